@@ -59,7 +59,7 @@ protected:
         Rc ccOutputMsg(const QzcStatusBlock&, QzcTaskletMsg& message) override {
             if (message.msgID == TaskletMsgId::failed)
                 told.push_back(static_cast<const QzcTaskletMsgFailed&>(message).failure);
-            return rc::proceed;
+            return rc::success;
         }
         std::vector<Rc>& told;
     };
@@ -825,7 +825,7 @@ TEST_F(Backup, removesArchivedFilesThatHaveNotChanged) {
         machine().write(name, "archived");
     const auto archive = [&](std::u16string_view operand) {
         return backUp(operand, RequestType::archive, [](baSpec& spec) {
-            spec.archDesc = u"away";
+            spec.extras.get<ArchiveRequest>().description = u"away";
             spec.extras.get<ArchiveRequest>().deleteFiles = true;
         });
     };

@@ -36,7 +36,7 @@ protected:
             ++heard[message.msgID];
             const auto* const failed = dynamic_cast<const QzcTaskletMsgFailed*>(&message);
             if (failed) failure = failed->failure;
-            return rc::proceed;
+            return rc::success;
         }
         std::map<TaskletMsgId, int> heard;
         Rc failure;
@@ -90,7 +90,7 @@ protected:
 
 TEST_F(FileServers, makeImagesOfThemselvesAndTakeThemBack) {
     EXPECT_EQ(backUp("/docs"), Rc());
-    EXPECT_EQ(people.failure, rc::pluginsUnusable);
+    EXPECT_EQ(people.failure, rc::pluginMissing);
     ASSERT_TRUE(table.add(u"filer.dll"));
 
     told = {{OperationState::waits}, {OperationState::waits}, {OperationState::completed, 100}};

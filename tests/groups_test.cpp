@@ -8,6 +8,7 @@
 #include <string>
 
 #include "backup/backup_controller.h"
+#include "backup/codes.h"
 #include "backup/groups/group_request.h"
 #include "backup/groups/group_table.h"
 #include "backup/groups/test_group_driver.h"
@@ -115,7 +116,7 @@ TEST_F(Groups, areSeenWhenTheyAreComplete) {
     EXPECT_TRUE(idsOf(spec, ObjType::groupBase).empty());
     EXPECT_TRUE(idsOf(named(u"\\data", u"\\b"), ObjType::file).empty());
     EXPECT_EQ(idsOf(named(u"\\data", u"\\a"), ObjType::file), std::vector{files[0]});  // is no member now
-    EXPECT_EQ(baCloseGroupLeader(*session, leader, id + 1000), groupInconsistent);
+    EXPECT_EQ(baCloseGroupLeader(*session, leader, id + 1000), rc::groupInconsistent);
     ASSERT_EQ(baCloseGroupLeader(*session, leader, id), Rc());
     EXPECT_EQ(idsOf(spec, ObjType::groupBase), std::vector{id});
     EXPECT_EQ(idsOf(named(u"\\data", u"\\b"), ObjType::file), std::vector{files[1]});
@@ -140,7 +141,7 @@ TEST_F(Groups, differFromACompleteOne) {
     RequestGroups first, second, third;
     const GroupLeader full{.spec = spec, .attrib = attrib},
         differs{.spec = spec, .attrib = attrib, .type = ObjType::groupDiff};
-    EXPECT_EQ(baOpenGroup(*session, request, differs, first), noGroupBase);
+    EXPECT_EQ(baOpenGroup(*session, request, differs, first), rc::noGroupBase);
     EXPECT_NE(first.id, 0u);
 
     ASSERT_EQ(baOpenGroup(*session, request, full, second), Rc());

@@ -27,7 +27,7 @@ protected:
                 broughtBack.push_back(restored->names.ll);
             if (const auto* one = dynamic_cast<const QzcTaskletMsgFailed*>(&message))
                 failed[one->names.ll] = one->failure;
-            return rc::proceed;
+            return rc::success;
         }
         std::vector<std::u16string> saved, broughtBack;
         std::map<std::u16string, Rc> failed;

@@ -8,6 +8,7 @@
 #include "session/session_check.h"
 #include "session/sign_on/password_utilities.h"
 #include "storage/test_server.h"
+#include "vm/backup/codes.h"
 #include "vm/backup/machine_backup.h"
 #include "vm/guest/codes.h"
 #include "vm/model/test_host.h"

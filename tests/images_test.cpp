@@ -17,6 +17,7 @@
 #include "session/codes.h"
 #include "session/session_check.h"
 #include "storage/test_server.h"
+#include "system/codes.h"
 #include "system/machine/sys_info.h"
 #include "system/paths/operands.h"
 #include "system/plugins/plugin_description.h"
@@ -104,7 +105,7 @@ protected:
         Rc ccOutputMsg(const QzcStatusBlock&, QzcTaskletMsg& message) override {
             if (message.msgID == TaskletMsgId::failed)
                 last = static_cast<const QzcTaskletMsgFailed&>(message).failure;
-            return rc::proceed;
+            return rc::success;
         }
         Rc last;
     };
@@ -208,7 +209,7 @@ TEST_F(Images, aDeviceThatFailsInTheMiddleLeavesNoImage) {
 }
 
 TEST_F(Images, needAPluginAndAServerThatKnowsThem) {
-    EXPECT_EQ(backUp(u"C:\\data\\volume"), rc::pluginsUnusable);
+    EXPECT_EQ(backUp(u"C:\\data\\volume"), rc::pluginMissing);
     ASSERT_TRUE(table.add(u"scripted.dll"));
     session->attr.serverFunctions = {};
     Rc rc;

@@ -11,10 +11,11 @@
 #include "session/session_check.h"
 #include "storage/catalogue/sqlite.h"
 #include "storage/test_server.h"
+#include "vm/backup/codes.h"
 #include "vm/backup/disk_sending.h"
 #include "vm/backup/side_objects.h"
 #include "vm/chains/backup_check.h"
-#include "vm/backup/codes.h"
+#include "vm/model/codes.h"
 #include "vm/mover/job_services.h"
 #include "vm/mover/storage_policy.h"
 #include "vm/tables/chain_queries.h"
@@ -233,7 +234,7 @@ TEST_F(MachineDisks, loseNothingWhereADiskIsFull) {
     EXPECT_TRUE(restored(disk.size()) == before);
     tables = u"C:\\full";  // no folder can be made there
     engine.machine().write("full", "");
-    EXPECT_EQ(tryToBackUp(disk), vmBackupFailed);
+    EXPECT_EQ(tryToBackUp(disk), rc::vmBackupFailed);
     EXPECT_TRUE(host.said.find("/full/Hard Disk 1") != std::string::npos) << host.said;
     EXPECT_TRUE(restored(disk.size()) == before);
     tables = u"C:\\tables";

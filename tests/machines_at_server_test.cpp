@@ -16,7 +16,9 @@
 #include "storage/catalogue/sqlite.h"
 #include "storage/containers/store_repair.h"
 #include "storage/test_server.h"
+#include "vm/guest/codes.h"
 #include "vm/guest/machine_scan.h"
+#include "vm/model/codes.h"
 #include "vm/model/application_info.h"
 #include "vm/mover/backup_queries.h"
 #include "vm/mover/job_services.h"
@@ -328,7 +330,7 @@ TEST_F(MachinesAtServer, anotherMachineOfTheSameNameIsRefused) {
     other.machine.uuid = u"other";
     ASSERT_EQ(VmStartAPISession(session, other.api, other.libraryReady), Rc());
     VmFilespaceNews news;
-    EXPECT_EQ(VmAddOrUpdateVmFilespace(other, u"API:Wardel", news), vmBackupFailed);
+    EXPECT_EQ(VmAddOrUpdateVmFilespace(other, u"API:Wardel", news), rc::vmBackupFailed);
     ASSERT_FALSE(host.messages.empty());
     EXPECT_NE(host.messages.back().find("-vmbackupupdateguid=yes"), std::string::npos);
     other.takesOverName = true;

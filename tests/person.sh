@@ -35,6 +35,12 @@ killed_with_snapshot() {
     wait $run 2>/dev/null
     rm -f taken
 }
+# Versions, deletions and images are told apart by seconds.
+next_second() {
+    local now
+    now=$(date +%s)
+    while [ "$(date +%s)" = "$now" ]; do sleep 0.02; done
+}
 says() { [ "$(grep -c -- "$1" said)" = "${2:-1}" ]; }
 
 # serve FOLDER OPTION...: a server that $server names and "${to[@]}" leads to

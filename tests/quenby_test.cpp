@@ -205,7 +205,7 @@ TEST_F(Quenby, schedulesGetScriptsWithoutPasswords) {
 
     // No command interpreter for them is here, and nothing secret stays.
     scripts.runScheduler = true;
-    EXPECT_EQ(createKrvScripts(*quenby, scripts), rc::lengthRefused);
+    EXPECT_EQ(createKrvScripts(*quenby, scripts), rc::unexpected);
     scripts.adminId = u"anna";
     scripts.adminPassword = scripts.clientNodePassword = Secret("hidden");
     EXPECT_EQ(createKrvScripts(*quenby, scripts), rc::refused);
@@ -215,7 +215,7 @@ TEST_F(Quenby, schedulesGetScriptsWithoutPasswords) {
 
     for (const char16_t* bad : {u"a\" & del", u"..\\a", u""}) {
         scripts.policy = bad;
-        EXPECT_EQ(createKrvScripts(*quenby, scripts), rc::lengthRefused);
+        EXPECT_EQ(createKrvScripts(*quenby, scripts), rc::unexpected);
     }
     scripts.policy = u"daily";
     scripts.serverNodeName.clear();

@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "backup/backup_controller.h"
+#include "base/answer.h"
 #include "base/codes.h"
 #include "base/text/dates.h"
 #include "base/trace/trace_flags.h"
@@ -56,10 +57,10 @@ public:
     Rc ccOutputMsg(const QzcStatusBlock&, QzcTaskletMsg& message) override {
         ++heard[message.msgID];
         if (message.wantsAnswer) message.answer = answer(message);
-        return rc::proceed;
+        return rc::success;
     }
 
-    std::function<Rc(const QzcTaskletMsg&)> answer = [](const QzcTaskletMsg&) { return rc::proceed; };
+    std::function<Rc(const QzcTaskletMsg&)> answer = [](const QzcTaskletMsg&) { return rc::success; };
     std::map<TaskletMsgId, int> heard;
 };
 
@@ -409,9 +410,9 @@ TEST_F(Restore, asksBeforeItReplaces) {
         int questions;
     };
     const Case cases[] = {
-        {Replace::prompt, {restoreAnswer::replace, restoreAnswer::skipThis, restoreAnswer::replace}, 2, 3},
-        {Replace::prompt, {restoreAnswer::yesToAll}, 3, 1},
-        {Replace::prompt, {restoreAnswer::noToAll}, 0, 1},
+        {Replace::prompt, {answer::replace, answer::skipThis, answer::replace}, 2, 3},
+        {Replace::prompt, {answer::yesToAll}, 3, 1},
+        {Replace::prompt, {answer::noToAll}, 0, 1},
         {Replace::yes, {}, 3, 0},
         {Replace::all, {}, 3, 0},
         {Replace::no, {}, 0, 0},
@@ -419,8 +420,8 @@ TEST_F(Restore, asksBeforeItReplaces) {
     const auto check = [&](const Case& c, const Edit& edit) {
         for (const std::string& name : all) machine().write(name, "local");
         std::size_t questions = 0;
-        person.answer = [&](const QzcTaskletMsg& message) {
-            if (message.msgID != TaskletMsgId::fileExists) return rc::proceed;
+        person.answer = [&](const QzcTaskletMsg& message) -> Rc {
+            if (message.msgID != TaskletMsgId::fileExists) return rc::success;
             return questions < c.answers.size() ? c.answers[questions++] : rc::abortedByUser;
         };
         replaceMode = c.mode;
@@ -535,14 +536,14 @@ TEST_F(Restore, doesWithoutAFurtherSession) {
     const Present<SessionPrompts> present(doorman);
     InProcessListeners nobody;
     std::optional<Present<InProcessListeners>> closed;
-    person.answer = [&](const QzcTaskletMsg& message) {
-        if (message.msgID != TaskletMsgId::fileExists) return rc::proceed;
+    person.answer = [&](const QzcTaskletMsg& message) -> Rc {
+        if (message.msgID != TaskletMsgId::fileExists) return rc::success;
         if (!closed) {
             closed.emplace(nobody);
             EXPECT_EQ(wantAnotherSession(), Rc());
             while (!doorman.asked) std::this_thread::yield();
         }
-        return restoreAnswer::replace;
+        return answer::replace;
     };
     EXPECT_EQ(restore(u"C:\\data\\").rc, Rc()) << engine.shown();
     EXPECT_EQ(machine().read("data/a"), "stored");

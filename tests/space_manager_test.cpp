@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "backup/backup_kind.h"
+#include "backup/codes.h"
 #include "backup/walk/file_kinds.h"
 #include "backup/walk/migrated_files.h"
 #include "base/codes.h"
@@ -136,7 +137,7 @@ protected:
         Rc ccOutputMsg(const QzcStatusBlock&, QzcTaskletMsg& message) override {
             if (const auto* one = dynamic_cast<const QzcTaskletMsgSent*>(&message))
                 sent.push_back(one->names.ll);
-            return rc::proceed;
+            return rc::success;
         }
         std::vector<std::u16string> sent;
     } people;
@@ -217,7 +218,7 @@ TEST_F(SpaceManagement, decidesWhenAStubGoes) {
     for (const auto& [name, at] : {std::pair(u"first", 31u), {u"third", 71u}, {u"second", 39u}}) {
         place = at;
         spec.ll = std::u16string(u"\\") + name;
-        EXPECT_EQ(migrated.psParvexTor(spec), MigratedFiles::comesLater);
+        EXPECT_EQ(migrated.psParvexTor(spec), rc::comesLater);
     }
     place = 5;  // nowhere
     EXPECT_EQ(migrated.psParvexTor(spec), Rc(115));

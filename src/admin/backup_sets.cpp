@@ -3,6 +3,7 @@
 #include <string>
 #include <vector>
 
+#include "admin/command_end.h"
 #include "admin/command_input.h"
 #include "admin/output.h"
 #include "admin/words.h"
@@ -16,7 +17,6 @@ namespace zar {
 namespace {
 
 constexpr std::size_t longestName = 4096;
-constexpr Rc incomplete{4}, nothingFound{8}, failed{12};  // as the server's commands end
 
 std::string wordOf(std::string_view command, int n) {
     const std::string word = admGetWord(command, n, longestName);
@@ -50,12 +50,12 @@ Rc admMakeBackupSet(admState& state, std::string_view command) {
     const std::string node = wordOf(command, 3), file = wordOf(command, 4);
     if (!isKeyword(admGetWord(command, 2, longestName), "BACKUPSET", 1) || file.empty()) {
         say("make backupset NODE FILE [FOLDER...]");
-        return failed;
+        return CommandEnd::refused;
     }
     const std::u16string path = windowsPathOf(file);
     if (const std::string why = BackupSetFile::refusal(path); !why.empty()) {
         say(why);
-        return failed;
+        return CommandEnd::refused;
     }
     std::vector<fileSpec_t> wanted;
     for (int n = 5; !wordOf(command, n).empty(); ++n) want(wordOf(command, n), wanted);
@@ -70,7 +70,7 @@ Rc admMakeBackupSet(admState& state, std::string_view command) {
     if (rc.ok() && set.files() == 0) rc = abortNoMatch;
     if (rc == Rc(abortNoMatch)) {
         say("There are no such backups of " + node + ".");
-        return nothingFound;
+        return CommandEnd::nothingFound;
     }
     if (rc.ok()) rc = set.commit();
     if (rc.failed()) {
@@ -78,7 +78,7 @@ Rc admMakeBackupSet(admState& state, std::string_view command) {
         return rc;
     }
     for (const std::string& text : set.describe()) say(text);
-    return set.isWhole() ? rc::success : incomplete;
+    return set.isWhole() ? rc::success : Rc(CommandEnd::incomplete);
 }
 
 }  // namespace zar

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "admin/backup_sets.h"
+#include "admin/command_end.h"
 #include "admin/command_input.h"
 #include "admin/console.h"
 #include "admin/output.h"
@@ -19,7 +20,6 @@ namespace {
 
 constexpr std::size_t mostMacros = 10, longestFileName = 101, longestWord = 30;
 constexpr Rc over = rc::refused;
-constexpr Rc incomplete{4}, nothingFound{8};  // what a question ends with; changes succeed or fail
 
 std::string firstWord(std::string_view text) {
     return admUpperOutsideQuotes(admGetWord(text, 1, longestWord));
@@ -88,7 +88,8 @@ private:
         raiseRc(state_, rc);
         const bool inMacro = !state_.macros.empty();
         if (input != Input::failed) admMsg(state_, 8001, Output::console, rc);
-        if (inMacro && (rc == incomplete || rc == nothingFound)) return;  // it only asked
+        if (inMacro && (rc == CommandEnd::incomplete || rc == CommandEnd::nothingFound))
+            return;  // it only asked
         if (inMacro) state_.macroRc = std::max(state_.macroRc, std::abs(rc.number()));
         if (state_.ends || (input == Input::failed && !inMacro)) return;
         if (admSendCommand(state_, "ROLLBACK", Echo::no, false) == over) state_.ends = true;

@@ -55,7 +55,7 @@ private:
     AddCode codeOf(const attrib_t& attrib) const {
         if ((attrib.type & objectType::linkKind) == objectType::symbolicLink)
             return deletes_ ? AddCode::archiveLinkAndDelete : AddCode::archiveLink;
-        if ((attrib.type & objectType::kind) == 2) return AddCode::archiveDirectory;
+        if (objectType::isDirectory(attrib.type)) return AddCode::archiveDirectory;
         return deletes_ ? AddCode::archiveFileAndDelete : AddCode::archiveFile;
     }
 
@@ -65,7 +65,8 @@ private:
 }  // namespace
 
 Rc ArchiveBackup::prepare(baProducerCtx&, baSpec& spec) {
-    return spec.archDesc.find_first_of(u"*?") == spec.archDesc.npos ? rc::success : rc::descriptionPattern;
+    const std::u16string& description = spec.extras.get<ArchiveRequest>().description;
+    return description.find_first_of(u"*?") == description.npos ? rc::success : rc::descriptionPattern;
 }
 
 Rc ArchiveBackup::walk(baProducerCtx& ctx, baSpec& spec) {

@@ -1,18 +1,13 @@
 // Archives of files. They are walked as a selective backup is, and sent with a description:
 //
 //     baSpec request = baInitSpec(fileSpec, RequestType::archive);
-//     request.archDesc = u"accounts 2026";
-//     request.extras.get<ArchiveRequest>().deleteFiles = true;
+//     request.extras.get<ArchiveRequest>().description = u"accounts 2026";
 #pragma once
 
+#include "backup/archive_request.h"
 #include "backup/backup_kind.h"
 
 namespace zar {
-
-struct ArchiveRequest {
-    // A file goes once the server has committed it, unless it has changed meanwhile. Directories stay.
-    bool deleteFiles = false;
-};
 
 class ArchiveBackup final : public BackupKind {
 public:

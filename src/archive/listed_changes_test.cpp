@@ -49,7 +49,7 @@ protected:
         const auto notify = [this](RestoreNews news, restNotifyInfo&, std::uint32_t value, std::uint64_t,
                                    double, std::uint32_t) {
             news_.push_back(news == RestoreNews::failed ? "refused " + std::to_string(value) : "done");
-            return rc::proceed;
+            return rc::success;
         };
         restoreObj restObj({std::shared_ptr<SessionObject>(), &line_.session()}, RestoreMode::retrieve,
                            notify);

@@ -11,6 +11,7 @@
 #include "base/trace/trace.h"
 #include "filedata/codes.h"
 #include "session/session_check.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {
@@ -95,7 +96,6 @@ Rc QzcBackupController::bacRequestHandler(baSpec& spec) {
 
     FirstFailure result;
     for (RequestStep* step : backupKinds().steps) result.note(step->queued(*copy, *run_.session));
-    if (copy->vssMark) ++markedRequests_;
     ++waitingRequests_;
     if (dispatcher_) {
         dispatcher_->add(std::move(copy));
@@ -122,13 +122,13 @@ void QzcBackupController::bacSetAllRequestsIn() {
 }
 
 Rc QzcBackupController::bacWaitTillComplete(bool printFinalStats) {
-    if (!status_) return rc::invalidHandle;
+    if (!status_) return rc::notOpened;
     const Rc rc = status_->ccMsgLoop(finished_, allRequestsIn_);
     if (rc == rc::abortedByUser) {
         bacSetRunRc(rc, {});
         bacAbortRun();
     }
-    if (!finished_ || !allRequestsIn_) return rc == rc::proceed ? rc::success : rc;
+    if (!finished_ || !allRequestsIn_) return rc;
 
     joinThreads();
     for (RequestStep* step : std::views::reverse(backupKinds().steps)) bacSetRunRc(step->runEnds(), {});
@@ -146,7 +146,7 @@ void QzcBackupController::bacAbortRun() {
 }
 
 void QzcBackupController::bacSetRunRc(Rc rc, const fileSpec_t& fileSpec) {
-    if (rc.ok() || rc == rc::proceed) return;
+    if (rc.ok()) return;
     const Lock lock(mutex_);
     if (runRc_.failed()) return;
     runRc_ = rc;
@@ -281,12 +281,6 @@ void QzcBackupController::producerLeft(Rc rc) {
 void QzcBackupController::waitForAllRequests() {
     Lock lock(mutex_);
     while (!allRequestsIn_ && !aborted_ && !threadStopRequested()) changedCond_.wait_for(lock, run_.tick);
-}
-
-bool QzcBackupController::takesNow(const baSpec& spec) {
-    if (!spec.vssMark) return markedRequests_ == 0;
-    --markedRequests_;
-    return true;
 }
 
 void QzcBackupController::dispatch() {

@@ -113,9 +113,6 @@ private:
     // it. Else false, with the result that it gets.
     bool triesLater(funcSpecInfo& funcSpec, Rc& why);
 
-    // Requests with vssMark go before others.
-    bool takesNow(const baSpec& spec);
-
     void open(const std::shared_ptr<baSpec>& request);
 
     // --- For the monitor ---
@@ -152,7 +149,7 @@ private:
     SpecQueue baSpecQ_;
     TransactionQueues txnQueues_;
     std::atomic<std::uint32_t> openRequests_{0}, waitingRequests_{0};
-    std::atomic<std::uint32_t> specIdCounter_{0}, markedRequests_{0};
+    std::atomic<std::uint32_t> specIdCounter_{0};
 
     std::atomic<bool> allRequestsIn_{false}, aborted_{false}, finished_{false}, workerInError_{false};
 

@@ -37,8 +37,8 @@ struct BackupKind {
 
     // --- On a consumer's thread, with the session's lock held ---
 
-    // Sends a whole transaction, for the first time or again. rc::proceed: what became of each
-    // object was told. Other results are judged by the run, which may call again.
+    // Sends a whole transaction, for the first time or again. 0: what became of each object
+    // was told. Failures are judged by the run, which may call again.
     virtual Rc send(txnConCtx& ctx, txnSpec& spec);
     // One object's verb. Its data follows, where it has some.
     virtual Rc tellServer(const SendContext& context, TxnItem& item, const ObjectHeader& header);
@@ -58,7 +58,7 @@ struct RequestStep {
     virtual Rc queued(baSpec&, SessionObject&) { return {}; }
     // No request of the run begins before all are queued.
     virtual bool wantsAllRequests() const { return false; }
-    // Before the walk. A failure is told and ends the request; rc::proceed ends it without a word.
+    // Before the walk. A failure is told and ends the request.
     virtual Rc begins(baProducerCtx&, baSpec&) { return {}; }
     // True: it knew what has changed and did the walk's work, with this result.
     virtual bool walks(baProducerCtx&, baSpec&, Rc& /*result*/) { return false; }

@@ -82,10 +82,6 @@ struct baSpec {
     InventoryMode inventoryMode = InventoryMode::perDirectory;
     bool solveSparse = true;  // missing parent directories are sent too
 
-    // Archives
-    std::u16string archDesc;
-    std::uint8_t txnMode = 0;  // 1: files only, for servers that can (V2ARCHIVE)
-
     // Options as they were when the record was made
     bool compression = false, compressAlways = false, resetArchAttr = false;
     bool diskCacheMethod = false;
@@ -103,17 +99,6 @@ struct baSpec {
     std::shared_ptr<ServerCorrTable> srvCorrTable;
     std::shared_ptr<ClientCorrTable> cliCorrTable;
     std::shared_ptr<FsStatistics> fsStats;
-
-    // Transactions of the request
-    struct {
-        std::uint32_t systemGroup = 0;  // its objects go as one system-object group
-        bool peerGroup = false;         // they become members of a group, led by `leader`
-        bool stopAtFailure = false;
-        std::shared_ptr<const fileSpec_t> leader;
-        std::shared_ptr<const attrib_t> leaderAttrib;
-    } funcSpec;
-
-    bool vssMark = false;  // goes before requests without it
 
     Extras extras;  // what one room alone understands of the request
 

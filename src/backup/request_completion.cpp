@@ -21,14 +21,10 @@
 namespace zar {
 namespace {
 
-bool isFailure(Rc rc) {
-    return rc.failed() && rc != rc::proceed;
-}
-
 // A volume may have got another file system since it was registered.
 Rc updateFileSpaceType(SessionObject& session, const baSpec& request) {
     const FileSpaceFacts& space = *request.fileSpec.space;
-    if (!request.srvCorrTable || !space.corrEntry || space.fsState == 2 || space.fsState == 4) return {};
+    if (!request.srvCorrTable || !space.corrEntry) return {};
     const ServerCorrEntryPtr atServer = request.srvCorrTable->ctFindCorrItem(request.fileSpec.fsID);
     const std::u16string& type = space.corrEntry->info.fsType;
     if (!atServer || type.empty() || atServer->fsType == type) return {};
@@ -64,7 +60,7 @@ void endSteps(txnConCtx& ctx, funcSpecInfo& funcSpec, bool failed) {
     const std::vector<RequestStep*>& steps = backupKinds().steps;
     while (funcSpec.stepsBegun > 0) {
         const Rc rc = steps[--funcSpec.stepsBegun]->ends(ctx, funcSpec, failed);
-        if (!isFailure(rc)) continue;
+        if (rc.ok()) continue;
         ++funcSpec.failCount;
         funcSpec.noteResult(rc);
     }
@@ -109,7 +105,7 @@ Rc assign(SessionObject& session, std::uint64_t leader, std::span<const std::uin
 
 void tlPostProcessTxnSpec(txnConCtx& ctx, txnSpecPtr spec, Rc rc) {
     const funcSpecPtr funcSpec = std::exchange(spec->funcSpec, nullptr);
-    if (isFailure(rc)) funcSpec->noteResult(rc);
+    if (rc.failed()) funcSpec->noteResult(rc);
     spec.reset();
     const bool last = funcSpec->transactionDone();
     ZAR_TRACE(TR_TXN, "tlPostProcessTxnSpec(): request %u, rc %d, the last one: %d", funcSpec->request.specId,

@@ -22,7 +22,7 @@ namespace {
 Rc failRequest(baProducerCtx& ctx, const baSpec& spec, Rc why) {
     const Rc answer = reportFailed(*ctx.tasklet, ctx.list.tlGetFuncSpecInfo().get(), spec.fileSpec, why);
     ctx.controller.bacSetRunRc(why, spec.fileSpec);
-    return answer == rc::abortedByUser ? answer : rc::proceed;
+    return ctx.endTold(why, answer);
 }
 
 // Its file spaces are prepared as its objects lead to them.
@@ -34,7 +34,6 @@ bool isFileList(const baSpec& spec) {
 Rc beginSteps(baProducerCtx& ctx, baSpec& spec) {
     for (RequestStep* step : backupKinds().steps) {
         const Rc rc = step->begins(ctx, spec);
-        if (rc == rc::proceed) return rc;
         if (rc.failed()) return failRequest(ctx, spec, rc);
         ++ctx.list.tlGetFuncSpecInfo()->stepsBegun;
     }
@@ -64,10 +63,9 @@ Rc baProcessRequest(baProducerCtx& ctx, const std::shared_ptr<baSpec>& request, 
         const auto lock = ctx.list.tlLockSessionTimed();
         rc = fsUpdateAndQuery(*ctx.session, spec.fileSpec.fsID, spec.fileSpec.fs, fsUpdate::backupStarts);
     }
-    ctx.list.tlSetCompression(spec.compression, spec.compressAlways);
     if (rc.ok()) rc = beginSteps(ctx, spec);
     if (rc.ok()) rc = walk(ctx, spec, kind);
-    if (rc.failed() && rc != rc::proceed) ctx.list.tlSetFuncSpecRC(rc);
+    if (rc.failed() && !ctx.isEndTold) ctx.list.tlSetFuncSpecRC(rc);
     if (rc.ok()) baUpdateFsStatistics(ctx, spec);
     const Rc ended = ctx.list.tlEndFuncSpec(spec.requestDone);
     return rc.failed() ? rc : ended;
@@ -77,6 +75,7 @@ Rc baProcessRequest(baProducerCtx& ctx, const std::shared_ptr<baSpec>& request, 
 
 Rc baRequestHandler(baProducerCtx& ctx, const std::shared_ptr<baSpec>& request) try {
     baSpec& spec = *request;
+    ctx.isEndTold = false;
     ZAR_TRACE(TR_GENERAL, "=========> Entering baRequestHandler(),  objectType = %u", spec.objType);
     if (const Rc rc = checkSessionOf(ctx); rc.failed()) return rc;
     if (isOneOf(spec.opType, RequestType::incremental, RequestType::incrByDate))
@@ -90,7 +89,7 @@ Rc baRequestHandler(baProducerCtx& ctx, const std::shared_ptr<baSpec>& request) 
     } else if (rc.ok()) {
         rc = baProcessRequest(ctx, request, *kind);
     }
-    return rc == rc::proceed ? rc::success : rc;
+    return ctx.isEndTold ? rc::success : rc;
 } catch (const std::bad_alloc&) {
     return rc::noMemory;
 }

@@ -648,7 +648,7 @@ TEST_F(BackupRun, triesAgainByTheSameSender) {
 
 struct Stopper : QzcStatusOutput {
     std::atomic<bool> stop{false};
-    Rc ccOutputProgress(const QzcStatusBlock&) override { return stop ? rc::abortedByUser : rc::proceed; }
+    Rc ccOutputProgress(const QzcStatusBlock&) override { return stop ? rc::abortedByUser : rc::success; }
 };
 
 TEST_F(BackupRun, stopsWhenTheOutputSaysSo) {

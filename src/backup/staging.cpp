@@ -27,7 +27,6 @@ namespace {
 
 constexpr std::u16string_view mark = u"KRV", ofProcess = u"psID_";
 constexpr std::size_t longestPath = 1279;
-constexpr Rc noSuchPlace{115};
 
 Rc logged(std::string_view operation, const std::u16string& text, Rc rc, int line) {
     (void)errorLogWrite(nlMsgTextW(5250, operation, text, rc, "staging.cpp", line));
@@ -80,7 +79,7 @@ Rc baGetStagingDirectory(std::u16string_view subPath, StagingOf whose, CleanUp b
 
     fileSpec_t parsed;
     if (parseFullQName(directory, parsed).failed())
-        return logged(operation, formatText(u"parseFullQName('%s') returned NULL", directory), noSuchPlace,
+        return logged(operation, formatText(u"parseFullQName('%s') returned NULL", directory), rc::notUsable,
                       __LINE__);
     Rc rc = fioMkDirPath(parsed);
     // What is staged was protected where it came from.

@@ -16,6 +16,7 @@
 #include "platform/names/path_map.h"
 #include "platform/snapshots/lent_snapshot.h"
 #include "platform/text/text.h"
+#include "system/codes.h"
 #include "wire/client_application_verbs.h"
 #include "wire/client_backup_verbs.h"
 #include "wire/client_contact_verbs.h"
@@ -27,7 +28,6 @@
 namespace zar {
 namespace {
 
-constexpr Rc unknownAction{113};
 constexpr int couldNotBeDone = 12;
 
 class Conversation {
@@ -187,7 +187,7 @@ private:
         if (const Rc rc = received.read(question); rc.failed()) return end(rc);
         if (question.appType == verb::IcQryApp::writers) return tellWriters();
         if (question.appType != verb::IcQryApp::backupClient)
-            return end(application_.isBegun() ? rc::success : unknownAction);
+            return end(application_.isBegun() ? rc::success : rc::unexpected);
         const AgentState state = work_.state();
         verb::IcQryAppResp answer;
         answer.instName = state.machine;
@@ -224,7 +224,7 @@ private:
         const bool isFile = action.appType == verb::IcPerformAction::files &&
                             (action.actionType == verb::IcPerformAction::sendFile ||
                              action.actionType == verb::IcPerformAction::takeFile);
-        return isFile ? answerFileAction(line_, action, work_.openFolders()) : end(unknownAction);
+        return isFile ? answerFileAction(line_, action, work_.openFolders()) : end(rc::unexpected);
     }
 
     Rc list(const ReceivedVerb& received) {

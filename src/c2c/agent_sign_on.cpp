@@ -8,6 +8,7 @@
 #include "base/codes.h"
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
+#include "c2c/codes.h"
 #include "object/product_levels.h"
 #include "options/codes.h"
 #include "platform/text/text.h"
@@ -135,11 +136,11 @@ Rc AgentSession::identify(const AgentCall& call) {
         if (const Rc rc = from->read(*to, {}, longestName); rc.failed()) return rc;
     ZAR_TRACE(TR_C2C, "Agent of '%s', platform '%s', server '%s'\n", agent_.machine, agent_.platform,
               agent_.server);
-    if (!isSameLevel(answer->agentBuild, answer->agentMod)) return agentOfOtherLevel;
-    if (call.server && *call.server != agent_.server) return agentOfOtherServer;
-    if (answer->authentication == 0) return agentWithoutPasswords;
+    if (!isSameLevel(answer->agentBuild, answer->agentMod)) return rc::agentOfOtherLevel;
+    if (call.server && *call.server != agent_.server) return rc::agentOfOtherServer;
+    if (answer->authentication == 0) return rc::agentWithoutPasswords;
     // Older agents knew only DES: whoever stands between the two could ask for it.
-    return answer->agentFuncMap[0] & aesBit ? rc::success : agentOfOtherLevel;
+    return answer->agentFuncMap[0] & aesBit ? rc::success : rc::agentOfOtherLevel;
 }
 
 Rc AgentSession::prove(const AgentCall& call) {

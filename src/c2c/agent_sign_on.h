@@ -20,8 +20,6 @@
 
 namespace zar {
 
-inline constexpr Rc agentWithoutPasswords{5852}, agentOfOtherLevel{5853}, agentOfOtherServer{5854};
-
 struct AgentFacts {
     std::u16string machine, platform;
     std::u16string server;  // that its backups go to; empty when they stay there

@@ -1,5 +1,6 @@
 #include "c2c/agent.h"
 #include "base/codes.h"
+#include "c2c/codes.h"
 #include "system/codes.h"
 
 #include <gtest/gtest.h>
@@ -87,7 +88,7 @@ TEST_F(Agent, letsInWhoProvesAPassword) {
         {"somebody", true, "open barley", {}, rc::authenticationFailure},
         {"the owner's password for a program", false, password, {}, rc::authenticationFailure},
         {"a client of the same server", true, password, u"Vault", {}},
-        {"a client of another server", true, password, u"vault", agentOfOtherServer},
+        {"a client of another server", true, password, u"vault", rc::agentOfOtherServer},
     };
     for (const auto& c : cases) {
         AgentSession session;
@@ -106,9 +107,9 @@ TEST(AgentSession, trustsNobodyWithoutAProof) {
         Rc result;
     } cases[] = {
         {"one that proves nothing", 44, 1, 0x02, rc::authenticationFailure},
-        {"one of another version", 1, 1, 0x02, agentOfOtherLevel},
-        {"one that asks for no password", 44, 0, 0x02, agentWithoutPasswords},
-        {"one that wants a weak cipher", 44, 1, 0, agentOfOtherLevel},
+        {"one of another version", 1, 1, 0x02, rc::agentOfOtherLevel},
+        {"one that asks for no password", 44, 0, 0x02, rc::agentWithoutPasswords},
+        {"one that wants a weak cipher", 44, 1, 0, rc::agentOfOtherLevel},
     };
     for (const auto& c : cases) {
         TestServer server(Way::inProcess, [&](CommObject& line) {

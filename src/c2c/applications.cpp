@@ -4,11 +4,10 @@
 #include "platform/text/text.h"
 #include "reduction/cipher.h"
 #include "session/sign_on/password_cipher.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {
-
-constexpr Rc outOfTurn{113};
 
 // An empty one is sent as it is.
 Rc encipher(const Secret& key, std::u16string_view text, Secret& out) {
@@ -54,7 +53,7 @@ Rc icTermApp(AgentSession& agent) {
 }
 
 Rc ServedApplication::begin(const verb::IcInitApp& request, const Secret& key) {
-    if (login_) return outOfTurn;
+    if (login_) return rc::unexpected;
     ApplicationLogin login{{},
                            request.instHome.text({}),
                            request.appName.text({}),
@@ -68,14 +67,14 @@ Rc ServedApplication::begin(const verb::IcInitApp& request, const Secret& key) {
             if (const Rc rc = sessionCipher(CipherMode::decrypt, cipher::aes128, key, *from, *to);
                 rc.failed())
                 return rc;
-    if (request.appType != verb::IcQryApp::database) return outOfTurn;
+    if (request.appType != verb::IcQryApp::database) return rc::unexpected;
     login.instance = toUtf16(instance.reveal());
     login_ = std::move(login);
     return {};
 }
 
 Rc ServedApplication::end() {
-    if (!login_) return outOfTurn;
+    if (!login_) return rc::unexpected;
     login_.reset();
     return {};
 }

@@ -13,6 +13,7 @@
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "session/codes.h"
+#include "system/codes.h"
 #include "wire/data_verbs.h"
 
 namespace zar {
@@ -95,8 +96,7 @@ bool goesUp(std::u16string path) {
 
 Rc icFileDataGet(CommObject& line, std::string_view remoteFile, std::u16string_view localFile) {
     FileReplacement file;
-    constexpr Rc cannotOpen{110};
-    if (file.begin(localFile).failed()) return cannotOpen;
+    if (file.begin(localFile).failed()) return rc::notOpened;
     if (const Rc rc = ask(line, verb::IcPerformAction::sendFile, remoteFile); rc.failed()) return rc;
     bool lost = false;
     const Rc rc = takeData(line, &file, lost);
@@ -105,8 +105,7 @@ Rc icFileDataGet(CommObject& line, std::string_view remoteFile, std::u16string_v
 
 Rc icFileDataPut(CommObject& line, std::u16string_view localFile, std::string_view remoteFile) {
     FileHandle file;
-    constexpr Rc cannotOpen{110};
-    if (openToRead(localFile, file).failed()) return cannotOpen;
+    if (openToRead(localFile, file).failed()) return rc::notOpened;
     if (const Rc rc = ask(line, verb::IcPerformAction::takeFile, remoteFile); rc.failed()) return rc;
     const Rc sent = sendData(line, file);
     if (!line.isOpen()) return sent;

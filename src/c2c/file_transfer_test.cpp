@@ -1,5 +1,6 @@
 #include "c2c/file_transfer.h"
 #include "base/codes.h"
+#include "c2c/codes.h"
 #include "localdb/codes.h"
 #include "options/codes.h"
 
@@ -214,10 +215,10 @@ TEST_F(FileTransfer, bringsTheFilesOfANodeToAnotherMachine) {
     } cases[] = {
         {"a file", u"SHOP", {here}, open, {}},
         {"none", u"SHOP", {}, open, {}},
-        {"one that may not come there", u"SHOP", {here, closed}, open, filesNotSent},
-        {"no agent", u"SHOP", {here}, silent, filesNotSent},
-        {"a node of others", u"FOREIGN", {here}, open, filesNotSent},
-        {"no name of a node", std::u16string(65, u'x'), {here}, open, filesNotSent},
+        {"one that may not come there", u"SHOP", {here, closed}, open, rc::filesNotSent},
+        {"no agent", u"SHOP", {here}, silent, rc::filesNotSent},
+        {"a node of others", u"FOREIGN", {here}, open, rc::filesNotSent},
+        {"no name of a node", std::u16string(65, u'x'), {here}, open, rc::filesNotSent},
     };
     for (const auto& c : cases) {
         actsFor.clear();

@@ -5,25 +5,27 @@
 
 #include "base/codes.h"
 #include "base/os_version.h"
+#include "c2c/codes.h"
 #include "c2c/request_end.h"
+#include "options/codes.h"
 #include "options/node_name.h"
 #include "platform/text/text.h"
 #include "settings/current_options.h"
+#include "system/codes.h"
 #include "wire/client_contact_verbs.h"
 
 namespace zar {
 namespace {
 
-constexpr Rc unexpected{113}, noSuchMount{136}, cannotTravel{6400}, mountsNoDisks{6566};
 constexpr std::size_t longestList = 255;
 
 // "a|b|c|": items are not escaped, so a name with the delimiter has no place there.
 template <class Items, class Member>
 Rc join(const Items& items, Member member, std::string& list) {
-    if (items.size() > longestList) return cannotTravel;
+    if (items.size() > longestList) return rc::cannotTravel;
     for (const auto& item : items) {
         const std::string& text = item.*member;
-        if (text.find('|') != text.npos) return cannotTravel;
+        if (text.find('|') != text.npos) return rc::cannotTravel;
         list += text + '|';
     }
     return {};
@@ -42,7 +44,7 @@ Rc split(const Text<VF_WIDE>& text, std::size_t count, Items& items, Member memb
     items.resize(count);
     if (list.empty()) return {};
     if (static_cast<std::size_t>(std::ranges::count(list, '|')) != count || !list.ends_with('|'))
-        return noSuchMount;
+        return rc::outOfSequence;
     std::size_t at = 0;
     for (auto& item : items) {
         const std::size_t end = list.find('|', at);
@@ -75,11 +77,11 @@ Rc hear(CommObject& line, const Take& take) {
         if (const Rc rc = line.receiveVerb(verb); rc.failed()) return rc;
         if (verb.read(end).ok()) {
             const Rc rc = resultOf(end);
-            return rc.failed() || answered ? rc : unexpected;
+            return rc.failed() || answered ? rc : rc::unexpected;
         }
         if (answered || verb.read(answer).failed()) {
             (void)refuseVerb(line, verb, Answer::code);
-            return unexpected;
+            return rc::unexpected;
         }
         answered = true;
         if (const Rc rc = take(answer); rc.failed()) {
@@ -149,7 +151,7 @@ Rc askMounts(CommObject& line, const MountRequest& request, MountAnswer& answer)
     if (const Rc rc = send(line, verb); rc.failed()) return rc;
     answer = {};
     const Rc rc = hear<verb::IcVMFileLevelRestoreResp>(line, [&](const verb::IcVMFileLevelRestoreResp& told) {
-        if (told.actionType != verb.actionType) return unexpected;
+        if (told.actionType != verb.actionType) return rc::unexpected;
         answer.rc = Rc(static_cast<std::int16_t>(told.agentRC));
         answer.info = narrow(told.agentInfoMsg);
         answer.error = narrow(told.agentErrMsg);
@@ -199,7 +201,7 @@ Rc answerMounts(CommObject& line, const verb::IcVMFileLevelRestore& verb, Machin
     request.action = static_cast<MountAction>(verb.actionType);
     const bool onlyAsks = request.action == MountAction::verifyDataMover;
     if (std::ranges::find(known, request.action) == std::end(known) || (!mounts && !onlyAsks))
-        return endRequest(line, unexpected);
+        return endRequest(line, rc::unexpected);
     FirstFailure failure;
     failure.note(split(verb.targetNameList, verb.numberOfTargets, request.targets, &MountTargetNews::name));
     failure.note(
@@ -223,7 +225,7 @@ Rc answerMounts(CommObject& line, const verb::IcVMFileLevelRestore& verb, Machin
         answer.platform = toUtf8(psGetOsName());
         answer.computer = toUtf8(optComputerName());
         answer.errorLog = toUtf8(optGetCurrentOptions()->errorLogName);
-        if (!mounts) answer.rc = mountsNoDisks;
+        if (!mounts) answer.rc = rc::mountsNoDisks;
     } else {
         mounts->answer(request, answer);
     }
@@ -273,7 +275,7 @@ Rc answerMounts(CommObject& line, const verb::IcVMFileLevelRestore& verb, Machin
 }
 
 Rc answerCopyIntoMachine(CommObject& line, const verb::DiFLRRestoreFile& verb, MachineMounts* mounts) {
-    if (!mounts) return endRequest(line, noSuchMount);
+    if (!mounts) return endRequest(line, rc::outOfSequence);
     const FileIntoMachine request{verb.mountID,
                                   narrow(verb.vmHost),
                                   narrow(verb.userName),

@@ -6,6 +6,7 @@
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/trace/trace.h"
+#include "c2c/codes.h"
 #include "c2c/file_transfer.h"
 #include "platform/text/text.h"
 #include "session/codes.h"
@@ -45,7 +46,7 @@ private:
 
 Rc fail(std::string_view what, Rc rc, int line) {
     (void)errorLogWrite(nlMsgText(9151, "sendFilesOnC2C", what, rc, "node_files.cpp", line));
-    return filesNotSent;
+    return rc::filesNotSent;
 }
 
 }  // namespace

@@ -11,8 +11,6 @@
 
 namespace zar {
 
-inline constexpr Rc filesNotSent{66};
-
 // Sends them to the same paths on another machine. `open` reaches its agent, after the server has let this
 // one act for `multiNode`: who may not has no say in that node's files. However it ends, the session then
 // acts for whom it did before. It belongs to this call until then. Failures are in the error log.

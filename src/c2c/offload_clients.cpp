@@ -2,11 +2,13 @@
 
 #include <algorithm>
 
+#include "backup/archive_request.h"
 #include "base/codes.h"
 #include "c2c/file_transfer.h"
 #include "c2c/known_agents.h"
 #include "c2c/remote_backup.h"
 #include "platform/text/text.h"
+#include "snapshot/codes.h"
 
 namespace zar {
 namespace {
@@ -33,7 +35,8 @@ public:
         backup.filesOnly = request.noDirs;
         backup.dirsOnly = request.noFiles;
         backup.journaled = request.journaled;
-        backup.description = toUtf8(request.archDesc);
+        if (const auto* const archive = request.extras.find<ArchiveRequest>())
+            backup.description = toUtf8(archive->description);
         const auto* const offloaded = request.extras.find<OffloadedRequest>();
         if (!offloaded) return rc::invalidParameter;
         for (const LentFiles& files : offloaded->files)
@@ -77,7 +80,7 @@ public:
             case RemoteNews::Kind::ended:
                 answer.kind = OffloadAnswer::Kind::ended;
                 // The program there ended as one does that has failed, and has said why.
-                if (news.result.ok() && news.exitStatus >= failedStatus) answer.result = offloadFailed;
+                if (news.result.ok() && news.exitStatus >= failedStatus) answer.result = rc::offloadFailed;
                 break;
         }
         return {};

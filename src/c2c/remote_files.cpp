@@ -4,6 +4,7 @@
 #include "base/files/file_times.h"
 #include "base/files/files.h"
 #include "base/win32_rc.h"
+#include "c2c/codes.h"
 #include "c2c/file_transfer.h"
 #include "c2c/request_end.h"
 #include "localdb/codes.h"
@@ -13,13 +14,12 @@
 #include "platform/text/text.h"
 #include "reduction/cipher.h"
 #include "session/sign_on/password_cipher.h"
+#include "system/codes.h"
 #include "system/machine/users.h"
 #include "wire/verb_dates.h"
 
 namespace zar {
 namespace {
-
-constexpr Rc noDriveShare{632}, noSuchUser{6516}, noGuestShare{6809};
 
 bool isFolder(const DirectoryEntry& entry) {
     return (entry.attributes & FILE_ATTRIBUTE_DIRECTORY) &&
@@ -44,7 +44,7 @@ Rc answerListing(CommObject& line, const Secret& key, const verb::DiFLRGetDirEnt
                  std::span<const std::u16string> openFolders) {
     const std::u16string fileSpace = question.fs.text({});
     if (!question.vmHostName.empty())
-        return fileSpace.find(u'$') == fileSpace.npos ? noDriveShare : noGuestShare;
+        return fileSpace.find(u'$') == fileSpace.npos ? rc::noDriveShare : rc::noGuestShare;
     std::u16string folder;
     if (const Rc rc = fileForOthers(toUtf8(fileSpace + question.hl.text({})), openFolders, folder);
         rc.failed())
@@ -58,7 +58,7 @@ Rc answerListing(CommObject& line, const Secret& key, const verb::DiFLRGetDirEnt
             return rc;
     const std::u16string user = question.userName.text({});
     Impersonation as;
-    if (!user.empty() && psImpersonateUser(as, user, password).failed()) return noSuchUser;
+    if (!user.empty() && psImpersonateUser(as, user, password).failed()) return rc::loginWrong;
     if (!psFileExists(folder)) return rc::pathNotFound;
     DirectoryReader reader;
     if (const DWORD error = reader.open(folder, DirectoryReader::Links::refuse); error != 0)

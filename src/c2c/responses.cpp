@@ -6,6 +6,7 @@
 
 #include "base/codes.h"
 #include "c2c/request_end.h"
+#include "system/codes.h"
 #include "wire/client_action_verbs.h"
 #include "wire/client_application_verbs.h"
 #include "wire/client_backup_verbs.h"
@@ -15,8 +16,6 @@
 
 namespace zar {
 namespace {
-
-constexpr Rc unexpected{113};
 
 enum class Answers : std::uint8_t {
     any,
@@ -107,7 +106,7 @@ bool hear(CommObject& line, const Row& row, IcResponse& response,
         }
         if (!belongs(row, verb.code(), response.count)) {
             (void)refuseVerb(line, verb, row.first);
-            response.rc = unexpected;
+            response.rc = rc::unexpected;
             return false;
         }
         ++response.count;
@@ -126,7 +125,7 @@ Rc icGetResp(C2C& agents, std::uint32_t request, IcSubject about, std::span<IcRe
     const auto row = std::ranges::find_if(table, [&](const Row& one) {
         return one.request == request && one.subtype1 == about.subtype1 && one.subtype2 == about.subtype2;
     });
-    if (row == std::end(table) || responses.empty()) return unexpected;
+    if (row == std::end(table) || responses.empty()) return rc::unexpected;
     std::mutex taking;
     std::atomic<bool> allBelongs{true};
     std::vector<std::future<Rc>> ends;
@@ -148,7 +147,7 @@ Rc icGetResp(C2C& agents, std::uint32_t request, IcSubject about, std::span<IcRe
     }
     // Also what never came to its turn has a result.
     for (std::size_t who = 0; who < responses.size(); ++who) responses[who].rc = ends[who].get();
-    return allBelongs ? rc::success : unexpected;
+    return allBelongs ? rc::success : rc::unexpected;
 }
 
 }  // namespace zar

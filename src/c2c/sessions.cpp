@@ -8,6 +8,7 @@
 #include "base/threads/mutex.h"
 #include "base/threads/thread_manager.h"
 #include "base/trace/trace.h"
+#include "c2c/codes.h"
 #include "wire/client_contact_verbs.h"
 
 namespace zar {
@@ -28,7 +29,7 @@ public:
         std::future<Rc> done = request.done.get_future();
         const pkMutexGuard hold(changed_.mutex());
         if (ending_) {
-            request.done.set_value(noSuchAgentSession);
+            request.done.set_value(rc::agentSessionMissing);
         } else {
             requests_.push_back(std::move(request));
             changed_.post();
@@ -132,7 +133,7 @@ std::shared_ptr<C2C::Session> C2C::find(std::uint16_t handle) {
 std::future<Rc> C2C::give(std::uint16_t handle, Work work) {
     if (const std::shared_ptr<Session> session = find(handle)) return session->give(std::move(work));
     std::promise<Rc> none;
-    none.set_value(noSuchAgentSession);
+    none.set_value(rc::agentSessionMissing);
     return none.get_future();
 }
 

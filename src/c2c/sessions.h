@@ -20,8 +20,6 @@
 
 namespace zar {
 
-inline constexpr Rc noSuchAgentSession{5851};
-
 class C2C {
 public:
     using Work = std::function<Rc(AgentSession& session)>;

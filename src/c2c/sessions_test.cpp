@@ -1,4 +1,5 @@
 #include "c2c/sessions.h"
+#include "c2c/codes.h"
 #include "options/codes.h"
 #include "system/codes.h"
 
@@ -101,7 +102,7 @@ TEST_F(AgentSessions, endAlsoWhenTheAgentIsSilent) {
     EXPECT_TRUE(waits.get().failed());
     EXPECT_EQ(agents_.C2CEndSession(stuck), Rc());
     for (const std::uint16_t gone : {stuck, std::uint16_t{0}, std::uint16_t{7}})
-        EXPECT_EQ(agents_.give(gone, [](AgentSession&) { return Rc(); }).get(), noSuchAgentSession);
+        EXPECT_EQ(agents_.give(gone, [](AgentSession&) { return Rc(); }).get(), rc::agentSessionMissing);
     std::uint32_t answer = 0;
     EXPECT_EQ(agents_.give(good, [&](AgentSession& one) { return askFor(one.line(), 5, answer); }).get(),
               Rc());
@@ -130,7 +131,7 @@ TEST_F(AgentSessions, hearEachAgentByItself) {
     EXPECT_EQ(heard.size(), 2u);
     EXPECT_EQ(responses[0].rc, Rc());
     EXPECT_EQ(responses[1].count, 1);
-    EXPECT_EQ(responses[2].rc, noSuchAgentSession);
+    EXPECT_EQ(responses[2].rc, rc::agentSessionMissing);
 
     // One refuses: the other one's answer counts all the same.
     std::vector<IcResponse> both = {{anna}, {berta}};

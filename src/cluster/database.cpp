@@ -5,8 +5,10 @@
 #include "base/messages/messages.h"
 #include "base/text/format.h"
 #include "base/trace/trace.h"
+#include "cluster/codes.h"
 #include "cluster/functions.h"
 #include "cluster/identity.h"
+#include "options/codes.h"
 #include "platform/files/files.h"
 #include "platform/system_info.h"
 #include "system/machine/file_subsystem.h"
@@ -17,11 +19,9 @@
 namespace zar {
 namespace {
 
-constexpr Rc notSupported{906}, noPlace{3029}, clusterRefuses{276};
-
 Rc refuses(const char* function, DWORD error) {
     (void)nlMsgTextLogW(1183, clmGetSysObjName(systemObject::clusterDb), function, error, error);
-    return clusterRefuses;
+    return rc::clusterRefuses;
 }
 
 // As a network sees a directory, while this object lives.
@@ -85,10 +85,11 @@ std::u16string clusterBackupPath() {
 }
 
 Rc processClusterDB(const std::u16string& directory) {
-    if (!canBackUpClusterDatabase()) return notSupported;
+    if (!canBackUpClusterDatabase()) return rc::notOffered;
     for (std::size_t end = 3; end != directory.npos;) {  // each that is missing, behind "C:\"
         end = directory.find(u'\\', end + 1);
-        if (psCreatePrivateDir(std::u16string_view(directory).substr(0, end)).failed()) return noPlace;
+        if (psCreatePrivateDir(std::u16string_view(directory).substr(0, end)).failed())
+            return rc::clusterPlaceMissing;
     }
     OpenedCluster cluster;
     if (const DWORD error = dsOpenCluster(cluster)) return refuses("OpenCluster", error);
@@ -128,7 +129,7 @@ Rc processRestoreClusDBWin2003() {
     ZAR_TRACE(TR_CLUSTER, "Copying %s to %s\n", from, to);
     WIN32_FIND_DATAW entry;
     const HANDLE search = FindFirstFileW((from + u'*').c_str(), &entry);
-    if (search == INVALID_HANDLE_VALUE) return clusterRefuses;
+    if (search == INVALID_HANDLE_VALUE) return rc::clusterRefuses;
     bool complete = true;
     do {
         const std::u16string name = entry.cFileName;
@@ -137,10 +138,10 @@ Rc processRestoreClusDBWin2003() {
     } while (FindNextFileW(search, &entry));
     const DWORD end = GetLastError();
     FindClose(search);
-    if (end == ERROR_NO_MORE_FILES) return complete ? Rc() : clusterRefuses;
+    if (end == ERROR_NO_MORE_FILES) return complete ? Rc() : rc::clusterRefuses;
     (void)errorLogWrite(
         formatNarrow("processRestoreClusDBWin2003():FindNextFile() failed, Windows rc = %u", end));
-    return clusterRefuses;
+    return rc::clusterRefuses;
 }
 
 }  // namespace zar

@@ -5,22 +5,23 @@
 #include "base/text/format.h"
 #include "base/trace/failed_step.h"
 #include "base/trace/trace.h"
+#include "cluster/codes.h"
 #include "platform/volumes/disks/disk_table.h"
 
 namespace zar {
 
 Rc RescanDisks(const dmDiskList& disks, bool clusterDisksOnly) {
-    constexpr Rc notRescanned{6051};
-    if (disks.empty()) return failedStep(TR_CLUSTER, "RescanDisks()", u"Bad input parameters.", notRescanned);
+    if (disks.empty())
+        return failedStep(TR_CLUSTER, "RescanDisks()", u"Bad input parameters.", rc::disksNotRescanned);
     FirstFailure failure;
     int queried = 0, scanned = 0;
     const auto fails = [&](std::u16string_view what, DWORD error) {
         failure.note(failedStep(TR_CLUSTER, "RescanDisks()",
-                                formatText(u"Error in %s, dwError=%d", what, error), notRescanned));
+                                formatText(u"Error in %s, dwError=%d", what, error), rc::disksNotRescanned));
     };
     dmDiskList present;
     if (const Rc rc = PsDiskMapper().dmGetDisksInSystem(present); rc.failed())
-        return failedStep(TR_CLUSTER, "RescanDisks()", u"The disks can't be listed.", notRescanned);
+        return failedStep(TR_CLUSTER, "RescanDisks()", u"The disks can't be listed.", rc::disksNotRescanned);
     for (const dmDiskInfo& one : present) {
         DiskLayout layout;
         ++queried;

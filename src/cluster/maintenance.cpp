@@ -8,6 +8,7 @@
 #include "base/text/format.h"
 #include "base/trace/failed_step.h"
 #include "base/trace/trace.h"
+#include "cluster/codes.h"
 #include "cluster/properties.h"
 #include "cluster/waiting.h"
 #include "system/machine/cluster.h"
@@ -17,7 +18,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr Rc controlFailed{276}, staysOnline{4608};
 constexpr int longestChange = 60;  // seconds
 
 DWORD queryMaintenance(const OpenedResource& resource, ClusterMaintenance& record) {
@@ -35,7 +35,7 @@ Rc waitForChange(const OpenedResource& resource, const std::u16string& name, boo
     const DWORD state = into ? resourceState::offline : resourceState::online;
     const auto givesUp = [&](const char* why) {
         ZAR_TRACE(TR_CLUSTER, "psSetClusterMaintMode(): '%s': %s. Exit now.\n", name, why);
-        return into ? controlFailed : Rc();
+        return into ? rc::clusterRefuses : Rc();
     };
     for (int seconds = 1; seconds <= longestChange; ++seconds) {
         if (const Rc rc = clusterWait(1s); rc.failed()) return rc;
@@ -47,7 +47,7 @@ Rc waitForChange(const OpenedResource& resource, const std::u16string& name, boo
                 formatText(u"ClusterResourceControl()- CLUSCTL_RESOURCE_QUERY_MAINTENANCE_MODE - failed for "
                            u"cluster resource <%s>",
                            name),
-                controlFailed);
+                rc::clusterRefuses);
         }
         ZAR_TRACE(TR_CLUSTER, "after %d s: type %u, state %u\n", seconds, now.type, now.internalState);
         if (now.type == type && now.internalState == state) return {};
@@ -68,7 +68,7 @@ Rc psSetClusterMaintMode(const std::u16string& name, MaintenanceMode mode, bool 
     if (name.empty()) return rc::invalidParameter;
     const auto fails = [&](std::u16string_view what, DWORD error) {
         ZAR_TRACE(TR_CLUSTER, "psSetClusterMaintMode(): error %u\n", error);
-        return failedStep(TR_CLUSTER, "psSetClusterMaintMode", what, controlFailed);
+        return failedStep(TR_CLUSTER, "psSetClusterMaintMode", what, rc::clusterRefuses);
     };
     const auto ofResource = [&](std::u16string_view what) {
         return formatText(u"%s failed for cluster resource <%s>", what, name);
@@ -131,7 +131,7 @@ Rc psTakeVMResourcesOffline(const std::u16string& machine) {
         if (!error || (error == ERROR_IO_PENDING && dsWaitForResourceToGoOffline(resource, 5000ms))) continue;
         ZAR_TRACE(TR_CLUSTER, "Failed to take offline resource '%s', error %u\n", name, error);
         (void)nlMsgTextLogW(2337, name);
-        failure.note(staysOnline);
+        failure.note(rc::clusterDiskStays);
     }
     return found ? failure.result() : rc::refused;
 }

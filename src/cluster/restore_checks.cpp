@@ -2,6 +2,7 @@
 
 #include "base/codes.h"
 #include "base/trace/trace.h"
+#include "cluster/codes.h"
 #include "cluster/identity.h"
 #include "cluster/maintenance.h"
 #include "cluster/nodes.h"
@@ -12,7 +13,6 @@
 namespace zar {
 
 Rc psVerifyClusterForRestore(std::size_t components, ClusterDatabaseRestore& restore) {
-    constexpr Rc notStarted{4337};
     restore = {};
     if (optGetCurrentOptions()->asrMode) return {};
     if (!psVerifyClusterExist()) {
@@ -27,7 +27,7 @@ Rc psVerifyClusterForRestore(std::size_t components, ClusterDatabaseRestore& res
                   "psVerifyClusterForRestore");
         const bool started = psStartMSClusterService(computerName());
         if (const Rc rc = clusterWait(std::chrono::seconds(5)); rc.failed()) return rc;
-        if (!started) return notStarted;
+        if (!started) return rc::clusterNotStarted;
         if (const Rc rc = psInitClusterInfo(); rc.failed()) return rc;
     }
     ZAR_TRACE(TR_CLUSTER, "%s(): Perform an authoritative cluster DB restore.\n",

@@ -3,22 +3,25 @@
 #include <algorithm>
 #include <source_location>
 
+#include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/text/format.h"
 #include "base/trace/failed_step.h"
 #include "base/trace/trace.h"
+#include "cluster/codes.h"
 #include "cluster/disk_rescan.h"
 #include "cluster/unwatched_disks.h"
 #include "cluster/waiting.h"
+#include "disks/codes.h"
 #include "filedata/codes.h"
 #include "platform/files/files.h"
+#include "system/codes.h"
 #include "system/machine/cluster.h"
 #include "system/machine/sys_info.h"
 
 namespace zar {
 namespace {
 
-constexpr Rc mapperFailed{6051}, noDisks{6211}, flushFailed{131};
 constexpr std::uint32_t snapshotProperties = 16;
 
 bool isWin2003OrOlder() {
@@ -56,7 +59,8 @@ public:
         return {};
     }
     Rc told(std::u16string_view step, std::u16string_view kind) const {
-        return fails(operation_, formatText(u"%s failed for %s <%s>", step, kind, name_), mapperFailed);
+        return fails(operation_, formatText(u"%s failed for %s <%s>", step, kind, name_),
+                     rc::disksNotRescanned);
     }
 
     PsDiskMapper mapper;
@@ -90,7 +94,7 @@ Rc unlock(const char* operation, std::u16string_view volume, FileHandle locked) 
 Rc psPrepareVolForSnapRestore(std::u16string_view name, std::uint32_t owner, FileHandle& locked) {
     constexpr const char* operation = "psPrepareVolForSnapRestore";
     locked = {};
-    if (name.empty()) return fails(operation, u"Bad input parms.", mapperFailed);
+    if (name.empty()) return fails(operation, u"Bad input parms.", rc::disksNotRescanned);
     VolumeOfRestore volume(operation, name);
     const dmVolConfig* config = nullptr;
     if (const Rc rc = volume.find(config); rc.failed()) return rc;
@@ -103,12 +107,12 @@ Rc psPrepareVolForSnapRestore(std::u16string_view name, std::uint32_t owner, Fil
         return fails(operation,
                      formatText(u"psFileOpen() failed for volume <%s> : <%s>, sys errcode=<%d>", path, name,
                                 GetLastError()),
-                     rc::invalidHandle);
+                     rc::notOpened);
     if (!FlushFileBuffers(device.get()))
         return fails(
             operation,
             formatText(u"FlushFileBuffers() failed for volume <%s>, errcode=<%d>", name, GetLastError()),
-            flushFailed);
+            rc::systemError);
 
     UnwatchedDisks unwatched(operation, MaintenanceMode::normal);
     if (mayHaveClusterDisks(owner)) {
@@ -133,7 +137,7 @@ Rc psPrepareVolForSnapRestore(std::u16string_view name, std::uint32_t owner, Fil
 
 Rc psConfigVolAfterSnapRestore(std::u16string_view name, std::uint32_t owner, FileHandle locked) {
     constexpr const char* operation = "psConfigVolAfterSnapRestore";
-    if (name.empty()) return mapperFailed;
+    if (name.empty()) return rc::disksNotRescanned;
     VolumeOfRestore volume(operation, name);
     UnwatchedDisks unwatched(operation, MaintenanceMode::normal);
     FirstFailure failure;
@@ -163,12 +167,12 @@ void psResetVolOnFail(std::u16string_view name, std::uint32_t owner, FileHandle 
 Rc psPrepareDiskForSnapRestore(const std::vector<std::u16string>& serialNumbers, dmDiskList& disks) {
     constexpr const char* operation = "psPrepareDiskForSnapRestore";
     disks.clear();
-    if (serialNumbers.empty()) return fails(operation, u"Bad input parms.", mapperFailed);
+    if (serialNumbers.empty()) return fails(operation, u"Bad input parms.", rc::disksNotRescanned);
     for (const std::u16string& number : serialNumbers) disks.emplace_back().serialNumber = number;
     PsDiskMapper mapper;
     if (mapper.dmGetDiskInfo(disks).failed()) {
         disks.clear();
-        return fails(operation, u"dmGetDiskInfo() failed", mapperFailed);
+        return fails(operation, u"dmGetDiskInfo() failed", rc::disksNotRescanned);
     }
     if (!GetClusterResourceNames(disks) || !isWin2003OrOlder()) return {};
     UnwatchedDisks unwatched(operation, MaintenanceMode::extended);
@@ -181,7 +185,7 @@ Rc psConfigDisksAfterSnapRestore(const dmDiskList& disks) {
     constexpr const char* operation = "psConfigDisksAfterSnapRestore";
     if (disks.empty()) {
         ZAR_TRACE(TR_CLUSTER, "diskListP is NULL. Bad input parameters!\n");
-        return noDisks;
+        return rc::diskRangeInvalid;
     }
     const bool ofCluster = psIsClusterNodeActive();
     const auto rescan = [&] {

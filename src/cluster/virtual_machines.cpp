@@ -5,9 +5,11 @@
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
+#include "cluster/codes.h"
 #include "cluster/properties.h"
 #include "cluster/waiting.h"
 #include "platform/volumes/volumes.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {
@@ -175,7 +177,6 @@ bool dsWalkVmResourceProperties(const OpenedResource& resource, std::u16string_v
 }
 
 Rc OfflineAndDestroyClusterHyperVVM(const std::u16string& machine, std::u16string_view id, bool destroy) {
-    constexpr Rc found{4609}, noCluster{4606}, noGroup{4612}, staysOnline{4613}, notDestroyed{4611};
     const auto fails = [](Rc rc, DWORD error) {
         ZAR_TRACE(TR_CLUSTER, "%s(): Error, could not destroy cluster group. RC=%d (%u)\n",
                   "OfflineAndDestroyClusterHyperVVM", rc, error);
@@ -183,15 +184,16 @@ Rc OfflineAndDestroyClusterHyperVVM(const std::u16string& machine, std::u16strin
     };
     OpenedCluster cluster;
     OpenedGroup group;
-    if (const DWORD error = dsOpenCluster(cluster)) return fails(noCluster, error);
-    if (const DWORD error = dsOpenClusterGroup(cluster, machine, group)) return fails(noGroup, error);
+    if (const DWORD error = dsOpenCluster(cluster)) return fails(rc::clusterNameUnreadable, error);
+    if (const DWORD error = dsOpenClusterGroup(cluster, machine, group))
+        return fails(rc::clusterGroupMissing, error);
     if (!hasBoth(resourcesIn(cluster, group), machine, [&](const NamedResource& one) {
             return dsWalkVmResourceProperties(one.handle, u"VmID", id);
         }))
         return {};
-    if (const DWORD error = takeOffline(group)) return fails(staysOnline, error);
+    if (const DWORD error = takeOffline(group)) return fails(rc::clusterMachineStays, error);
     const DWORD error = destroy ? callCluster(clusterFunctions().DestroyClusterGroup, group.get()) : 0;
-    return error ? fails(notDestroyed, error) : found;
+    return error ? fails(rc::clusterMachineNotDeleted, error) : rc::clusterMachineFound;
 }
 
 DWORD DeleteClusterHyperVVM(const std::u16string& name) {

@@ -2,6 +2,7 @@
 // platform gives the extents of a volume in their logical order.
 #include <algorithm>
 
+#include "disks/codes.h"
 #include "disks/disk_mapper.h"
 #include "platform/errors.h"
 
@@ -22,19 +23,19 @@ Rc PsDiskMapper::checkMappable() {
     const dmVolConfig* volume = nullptr;
     if (const Rc rc = dmGetVolConfig(volume); rc.failed()) return rc;
     if (volume->mappable) return {};
-    if (volume->fileSystemType == fat) return diskRc::fileSystemNotMappable;
-    return volume->mirrorCount < 2 ? diskRc::volumeNotMappable : diskRc::mirrorNotMappable;
+    if (volume->fileSystemType == fat) return rc::fileSystemNotMappable;
+    return volume->mirrorCount < 2 ? rc::volumeNotMappable : rc::mirrorNotMappable;
 }
 
 Rc PsDiskMapper::dmGenLogicalExtMap(std::uint32_t extent, std::uint64_t start, std::uint64_t count,
                                     dmExtMap& map) {
     map.clear();
-    if (count == 0) return diskRc::invalidArgument;
+    if (count == 0) return rc::diskRangeInvalid;
     if (const Rc rc = checkMappable(); rc.failed()) return rc;
     // One copy of a mirror is enough.
     const std::size_t known =
         volume_->mirrorCount <= 1 ? extents_.size() : std::min<std::size_t>(extents_.size(), 1);
-    if (extent == 0 || extent > known) return diskRc::invalidArgument;
+    if (extent == 0 || extent > known) return rc::diskRangeInvalid;
 
     const std::uint64_t end = start + count;
     std::uint64_t at = 0;  // where the extent begins
@@ -46,14 +47,14 @@ Rc PsDiskMapper::dmGenLogicalExtMap(std::uint32_t extent, std::uint64_t start, s
             if (std::ranges::find(volume_->disks, extents_[i].disk, &dmDiskInfo::diskNumber) ==
                 volume_->disks.end()) {
                 map.clear();
-                return diskRc::diskMissing;
+                return rc::diskMissing;
             }
             map.push_back({from, from - at + place.start / block, to - from,
                            sectorsOf(to - from, *volume_, extents_[i].disk), extents_[i].disk});
         }
         at += length;
     }
-    return map.empty() ? diskRc::invalidArgument : Rc();
+    return map.empty() ? rc::diskRangeInvalid : Rc();
 }
 
 Rc PsDiskMapper::dmGenerateBlockMap(std::uint32_t extent, dmExtMap& map) {
@@ -86,10 +87,10 @@ Rc PsDiskMapper::dmCollectUsedBlkInfo(std::uint32_t gapKilobytes, std::vector<dm
     const dmVolConfig* volume = nullptr;
     if (const Rc rc = dmGetVolConfig(volume); rc.failed()) return rc;
     if (volume->fileSystemType != ntfs)
-        return volume->fileSystemType == refs ? diskRc::notSupported : diskRc::fileSystemNotMappable;
+        return volume->fileSystemType == refs ? rc::mappingNotSupported : rc::fileSystemNotMappable;
     std::vector<ByteRange> ranges;
     if (const DWORD error = theDisks().usedSpace(root_, ranges))
-        return error == ERROR_NOT_SUPPORTED ? diskRc::fileSystemNotMappable : diskRcOf(error);
+        return error == ERROR_NOT_SUPPORTED ? rc::fileSystemNotMappable : diskRcOf(error);
 
     // Whole clusters; a free stretch ends a run once as many of them as the gap has were free.
     const std::uint64_t cluster = std::max<std::uint64_t>(volume->clusterSize / block, 1);

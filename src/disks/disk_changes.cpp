@@ -4,6 +4,7 @@
 #include "base/messages/messages.h"
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
+#include "disks/codes.h"
 #include "disks/disk_mapper.h"
 #include "disks/virtual_disks.h"
 #include "platform/errors.h"
@@ -70,7 +71,7 @@ Rc PsDiskMapper::dmResetSnapFlag(const dmDiskList& disks) {
         if (disk.clusterResource.empty()) continue;
         ++ofCluster;
         if (whenFree(tries, [&] { return theDisks().resetSnapshotInfo(disk.diskNumber); }) != 0)
-            return lastError_ = diskRc::systemCall;
+            return lastError_ = rc::mapperCallFailed;
     }
     letClusterSettle(ofCluster);
     return lastError_ = Rc();
@@ -102,15 +103,14 @@ Rc PsDiskMapper::dmUpdateVolProp(std::uint32_t properties) {
     if (properties == 0) return {};
     const dmVolConfig* volume = nullptr;
     if (const Rc rc = dmGetVolConfig(volume); rc.failed()) return rc;
-    if (!virtualDisks().findVolume(volume->deviceName)) return diskRc::volumeUnknown;
+    if (!virtualDisks().findVolume(volume->deviceName)) return rc::volumeUnknown;
     return vdsUpdateVolProp(volume->deviceName, properties);
 }
 
 Rc PsDiskMapper::dmVerifySnapshotVolume(std::u16string_view volumeName, bool& isSnapshot) {
     constexpr std::uint32_t ofSnapshot = volumeFlag::readOnly | volumeFlag::hidden | volumeFlag::shadowCopy;
     isSnapshot = false;
-    if (volumeName.empty())
-        return record(diskRc::invalidArgument, nlMsgTextW(3411, u"dmVerifySnapshotVolume"));
+    if (volumeName.empty()) return record(rc::diskRangeInvalid, nlMsgTextW(3411, u"dmVerifySnapshotVolume"));
     const std::u16string device = getKernelDeviceForVolume(volumeName);
     if (device.find(u"VolumeShadowCopy") != device.npos || device.find(u"volumeshadowcopy") != device.npos)
         isSnapshot = true;
@@ -121,7 +121,7 @@ Rc PsDiskMapper::dmVerifySnapshotVolume(std::u16string_view volumeName, bool& is
 
 Rc PsDiskMapper::dmMount() {
     if (const DWORD error = root_.empty() ? 0 : theDisks().mountAgain(root_)) return diskRcOf(error);
-    return GetLogicalDrives() != 0 ? Rc() : diskRc::systemCall;
+    return GetLogicalDrives() != 0 ? Rc() : rc::mapperCallFailed;
 }
 
 Rc PsDiskMapper::dmUnmount() {
@@ -138,7 +138,7 @@ Rc PsDiskMapper::dmDoInstantRestore() {
     const std::u16string device = u"\\\\.\\" + root_.substr(0, 2);
     const HANDLE opened = CreateFileW(device.c_str(), GENERIC_READ | GENERIC_WRITE,
                                       FILE_SHARE_READ | FILE_SHARE_WRITE, nullptr, OPEN_EXISTING, 0, nullptr);
-    if (opened == INVALID_HANDLE_VALUE) return diskRc::systemCall;
+    if (opened == INVALID_HANDLE_VALUE) return rc::mapperCallFailed;
     bool locked = false;
     for (int tries = 0; tries < lockTries && !locked; ++tries) {
         if (tries > 0 && psThreadDelay(1s).failed()) break;
@@ -151,7 +151,7 @@ Rc PsDiskMapper::dmDoInstantRestore() {
         (void)dmMount();
     }
     CloseHandle(opened);
-    return locked ? Rc() : diskRc::systemCall;
+    return locked ? Rc() : rc::mapperCallFailed;
 }
 
 }  // namespace zar

@@ -5,6 +5,7 @@
 
 #include "base/files/log_file.h"
 #include "base/trace/trace.h"
+#include "disks/codes.h"
 #include "disks/scsi_identity.h"
 #include "disks/virtual_disks.h"
 #include "platform/errors.h"
@@ -60,11 +61,11 @@ Rc diskRcOf(std::uint32_t win32) {
             return {};
         case ERROR_FILE_NOT_FOUND:
         case ERROR_PATH_NOT_FOUND:
-            return diskRc::notFound;
+            return rc::mapMissing;
         case ERROR_NOT_ENOUGH_MEMORY:
-            return diskRc::noMemory;
+            return rc::mapperNoMemory;
         default:
-            return diskRc::systemCall;
+            return rc::mapperCallFailed;
     }
 }
 
@@ -92,7 +93,7 @@ Rc PsDiskMapper::dmGetVolConfig(const dmVolConfig*& volume) {
 
 // "C:\dir" for a share's "\\host\c$\dir"; what names a volume stays as it is.
 Rc PsDiskMapper::resolve(std::u16string& path, std::u16string& mountPoint) {
-    if (entity_.empty()) return diskRc::noEntity;
+    if (entity_.empty()) return rc::entityMissing;
     path = entity_;
     if (path.starts_with(u"\\\\?\\Volume")) {
         mountPoint = path + (path.ends_with(u'\\') ? u"" : u"\\");
@@ -100,15 +101,15 @@ Rc PsDiskMapper::resolve(std::u16string& path, std::u16string& mountPoint) {
     }
     if (path.size() > 1 && path[1] == u'\\') {
         const std::size_t dollar = path.find(u'$');
-        if (dollar == path.npos || dollar == 0) return diskRc::notFound;
+        if (dollar == path.npos || dollar == 0) return rc::mapMissing;
         path = path.substr(dollar - 1, 1) + u":" + path.substr(dollar + 1);
     }
-    if (path.size() < 2 || path[1] != u':') return diskRc::notFound;
+    if (path.size() < 2 || path[1] != u':') return rc::mapMissing;
     if (path.size() == 2) path += u'\\';
     WCHAR root[1024];
     if (!GetVolumePathNameW(path.c_str(), root, 1024)) return diskRcOf(GetLastError());
     mountPoint = root;
-    return GetDriveTypeW(root) == DRIVE_REMOTE ? diskRc::notLocal : Rc();
+    return GetDriveTypeW(root) == DRIVE_REMOTE ? rc::diskNotLocal : Rc();
 }
 
 Rc PsDiskMapper::describeDisks(const VolumeOnDisks& volume, dmDiskList& disks) const {
@@ -137,7 +138,7 @@ Rc PsDiskMapper::collect() {
     const bool isRoot = path.size() <= root_.size();
     if (!isRoot) {
         WIN32_FILE_ATTRIBUTE_DATA facts;
-        if (!GetFileAttributesExW(path.c_str(), GetFileExInfoStandard, &facts)) return diskRc::notFound;
+        if (!GetFileAttributesExW(path.c_str(), GetFileExInfoStandard, &facts)) return rc::mapMissing;
         const bool directory = facts.dwFileAttributes & FILE_ATTRIBUTE_DIRECTORY;
         entityType_ = directory ? EntityType::directory : EntityType::file;
         fileSize_ = directory ? 0 : std::uint64_t{facts.nFileSizeHigh} << 32 | facts.nFileSizeLow;
@@ -219,7 +220,7 @@ Rc PsDiskMapper::dmGetDiskInfo(dmDiskList& disks) {
             disk = *found;
             disk.clusterResource = resource;
         } else if (result.ok()) {
-            result = diskRc::diskMissing;
+            result = rc::diskMissing;
         }
     }
     return result;

@@ -17,26 +17,10 @@
 #include <vector>
 
 #include "base/rc.h"
+#include "disks/codes.h"
 #include "platform/volumes/disks/disk_table.h"
 
 namespace zar {
-
-// clang-format off
-namespace diskRc {
-inline constexpr Rc systemCall{6201};
-inline constexpr Rc noMemory{6202};
-inline constexpr Rc noEntity{6203};
-inline constexpr Rc notFound{6204};
-inline constexpr Rc notLocal{6205};
-inline constexpr Rc diskMissing{6208};
-inline constexpr Rc notSupported{6210};
-inline constexpr Rc invalidArgument{6211};      // or a range that can't be mapped
-inline constexpr Rc volumeNotMappable{6212};
-inline constexpr Rc volumeUnknown{6213};        // to the virtual disk service
-inline constexpr Rc mirrorNotMappable{6214};
-inline constexpr Rc fileSystemNotMappable{6215};
-}  // namespace diskRc
-// clang-format on
 
 struct dmDiskInfo {
     std::u16string diskName;         // "Harddisk1"; empty for one that is not found
@@ -106,7 +90,7 @@ public:
 
     Rc dmGetDisksInSystem(dmDiskList& disks);
     // Completes records that have a serial number; an empty list becomes that of the entity's volume.
-    // diskRc::diskMissing when one is not there.
+    // rc::diskMissing when one is not there.
     Rc dmGetDiskInfo(dmDiskList& disks);
 
     // Gives each disk the signature or identifier of its record.

@@ -1,5 +1,6 @@
 #include "disks/disk_mapper.h"
 #include "base/codes.h"
+#include "disks/codes.h"
 
 #include <gtest/gtest.h>
 
@@ -78,8 +79,8 @@ TEST_F(DiskMapping, givesPlacesAcrossTheExtentsOfAVolume) {
     EXPECT_EQ(map[0].length, 10u);
     EXPECT_EQ(map[1].physicalStart, 50u);
     EXPECT_EQ(map[1].diskNumber, 2u);
-    EXPECT_EQ(mapper_.dmGenLogicalExtMap(3, 0, 1, map), diskRc::invalidArgument);
-    EXPECT_EQ(mapper_.dmGenLogicalExtMap(1, 0, 0, map), diskRc::invalidArgument);
+    EXPECT_EQ(mapper_.dmGenLogicalExtMap(3, 0, 1, map), rc::diskRangeInvalid);
+    EXPECT_EQ(mapper_.dmGenLogicalExtMap(1, 0, 0, map), rc::diskRangeInvalid);
 }
 
 TEST_F(DiskMapping, knowsVolumesByTheWayTheyAreMade) {
@@ -92,8 +93,8 @@ TEST_F(DiskMapping, knowsVolumesByTheWayTheyAreMade) {
     } cases[] = {
         {u"HarddiskVolume1", {{0, all}}, 1, Rc()},
         {u"Volume1", {{0, all}, {1, all}}, 2, Rc()},
-        {u"Volume1", {{0, all}, {1, all}, {2, all}}, 3, diskRc::mirrorNotMappable},
-        {u"Stripe1", {{0, {0, 500 * 512}}, {1, {0, 500 * 512}}}, 1, diskRc::volumeNotMappable},
+        {u"Volume1", {{0, all}, {1, all}, {2, all}}, 3, rc::mirrorNotMappable},
+        {u"Stripe1", {{0, {0, 500 * 512}}, {1, {0, 500 * 512}}}, 1, rc::volumeNotMappable},
     };
     for (const auto& c : cases) {
         disks_.onDisks = {c.device, all.length, c.extents, 4096};
@@ -134,7 +135,7 @@ TEST_F(DiskMapping, findsDisksBySerialNumberAndGivesThemTheirIdentity) {
     dmDiskList wanted(2);
     wanted[0].serialNumber = u"S1";
     wanted[1].serialNumber = u"S9";
-    EXPECT_EQ(mapper_.dmGetDiskInfo(wanted), diskRc::diskMissing);
+    EXPECT_EQ(mapper_.dmGetDiskInfo(wanted), rc::diskMissing);
     EXPECT_EQ(wanted[0].diskNumber, 1u);
     EXPECT_TRUE(wanted[1].diskName.empty());
 
@@ -146,7 +147,7 @@ TEST_F(DiskMapping, findsDisksBySerialNumberAndGivesThemTheirIdentity) {
     EXPECT_EQ(disks_.layouts[1].guid, "00112233-4455-6677-8899-aabbccddeeff");
     disks_.broken = 1;
     wanted[2].signature = 78;
-    EXPECT_EQ(mapper_.dmConfigureDisks(wanted), diskRc::systemCall);
+    EXPECT_EQ(mapper_.dmConfigureDisks(wanted), rc::mapperCallFailed);
     EXPECT_EQ(disks_.layouts[0].signature, 78u) << "one failure does not stop the others";
     EXPECT_EQ(mapper_.dmResetSnapFlag(wanted), Rc()) << "none belongs to a cluster";
 }
@@ -186,7 +187,7 @@ TEST(DiskMapper, answersForRealDisks) {
     ASSERT_EQ(mapper.dmCollectUsedBlkInfo(32, used), Rc());
     EXPECT_GT(used.size(), 1u);
     EXPECT_EQ(mapper.dmSetEntityName(u"nowhere"), Rc());
-    EXPECT_EQ(mapper.dmGenerateBlockMap(1, map), diskRc::notFound);
+    EXPECT_EQ(mapper.dmGenerateBlockMap(1, map), rc::mapMissing);
 }
 
 TEST(ScsiIdentity, isReadFromThePagesOfADisk) {
@@ -285,7 +286,7 @@ TEST(FilerVolumes, areFoundBehindDrives) {
     EXPECT_EQ(nsGetNasVolumeInfo(false, u"C:\\here", volume), Rc());
     EXPECT_TRUE(volume.filer.empty());
     EXPECT_EQ(mapper.dmRemoteUnmount(u"Y:"), Rc()) << "it was not connected";
-    EXPECT_EQ(mapper.dmRemoteMount(u"", u"Y:"), diskRc::invalidArgument);
+    EXPECT_EQ(mapper.dmRemoteMount(u"", u"Y:"), rc::diskRangeInvalid);
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
+#include "disks/codes.h"
 #include "disks/disk_mapper.h"
 #include "platform/errors.h"
 #include "platform/network/network.h"
@@ -55,22 +56,22 @@ std::u16string volumeBehind(std::u16string_view path, const std::u16string& shar
 
 Rc PsDiskMapper::dmRemoteMount(std::u16string_view remoteName, std::u16string_view localName) {
     if (remoteName.empty() || localName.empty())
-        return record(diskRc::invalidArgument, nlMsgTextW(3411, u"dmRemoteMount"));
+        return record(rc::diskRangeInvalid, nlMsgTextW(3411, u"dmRemoteMount"));
     const DWORD error = WNetAddConnection2W(lowered(localName), remoteName);
-    return error ? record(diskRc::systemCall, nlMsgTextW(3402, remoteName, u"WNetAddConnection2", error))
+    return error ? record(rc::mapperCallFailed, nlMsgTextW(3402, remoteName, u"WNetAddConnection2", error))
                  : Rc();
 }
 
 Rc PsDiskMapper::dmRemoteUnmount(std::u16string_view localName) {
-    if (localName.empty()) return record(diskRc::invalidArgument, nlMsgTextW(3411, u"dmRemoteUnmount"));
+    if (localName.empty()) return record(rc::diskRangeInvalid, nlMsgTextW(3411, u"dmRemoteUnmount"));
     const DWORD error = WNetCancelConnection2W(lowered(localName));
     if (error == 0 || error == ERROR_NOT_CONNECTED) return {};
-    return record(diskRc::systemCall, nlMsgTextW(3402, localName, u"WNetCancelConnection2", error));
+    return record(rc::mapperCallFailed, nlMsgTextW(3402, localName, u"WNetCancelConnection2", error));
 }
 
 Rc PsDiskMapper::dmMapNasVolume(dmVolConfig& volume) {
     volume = {};
-    if (entity_.empty()) return record(diskRc::noEntity, nlMsgTextW(3411, u"dmMapNasVolume"));
+    if (entity_.empty()) return record(rc::entityMissing, nlMsgTextW(3411, u"dmMapNasVolume"));
     const std::u16string name = entity_.starts_with(u"\\\\") ? entity_ : GetUniversalName(entity_[0]);
     const ShareName share = parseUncName(name);
     volume.fileSystemType = filer;

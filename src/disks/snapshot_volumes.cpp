@@ -3,14 +3,9 @@
 #include <iterator>
 
 #include "base/trace/trace.h"
+#include "disks/codes.h"
 
 namespace zar {
-namespace {
-
-constexpr Rc volumeSelectedAlready{6054};
-
-}  // namespace
-
 SnapPair findSnapElement(const SnapVolumeList& list, const krvSnapVolumeList_t& node) {
     for (const krvSnapVolumeList_t& other : list) {
         const bool source = !node.sourceName.empty() && node.sourceName == other.sourceName;
@@ -41,7 +36,7 @@ Rc CopySnapList(const SnapVolumeList& source, SnapVolumeList& out, SnapMerge mer
             if (found != SnapPair::conflict) continue;
             ZAR_TRACE(TR_SNAPSHOT, "CopySnapList(): source <%s> or target <%s> is selected already\n",
                       node.sourceName, node.targetName);
-            return volumeSelectedAlready;
+            return rc::volumeSelectedAlready;
         }
         if (!known) copies.push_back(copySnapNode(node));
     }

@@ -6,6 +6,7 @@
 
 #include "base/current.h"
 #include "base/text/strings.h"
+#include "disks/codes.h"
 #include "disks/disk_mapper.h"
 #include "platform/names/path_map.h"
 #include "platform/volumes/volumes.h"
@@ -73,15 +74,15 @@ std::u16string getKernelDeviceForVolume(std::u16string_view name) {
 
 Rc vdsUpdateVolProp(std::u16string_view kernelDevice, std::uint32_t properties) {
     constexpr std::uint32_t set = 1, clear = 2, ofSnapshots = 0x10;
-    if (kernelDevice.empty()) return diskRc::invalidArgument;
+    if (kernelDevice.empty()) return rc::diskRangeInvalid;
     const std::uint32_t mask = properties & clear         ? volumeFlag::readOnly
                                : properties & ofSnapshots ? volumeFlag::ofSnapshots
                                                           : 0;
     VirtualDiskService& service = virtualDisks();
     if (properties & (set | ofSnapshots))
-        if (service.setFlags(kernelDevice, mask).failed()) return diskRc::systemCall;
+        if (service.setFlags(kernelDevice, mask).failed()) return rc::mapperCallFailed;
     if (properties & (clear | ofSnapshots))
-        if (service.clearFlags(kernelDevice, mask).failed()) return diskRc::systemCall;
+        if (service.clearFlags(kernelDevice, mask).failed()) return rc::mapperCallFailed;
     return {};
 }
 

@@ -4,14 +4,16 @@
 
 #include "base/codes.h"
 #include "base/files/files.h"
+#include "base/files/whole_file.h"
 #include "base/text/strings.h"
+#include "localdb/codes.h"
 #include "platform/files/files.h"
 #include "platform/text/text.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {
 
-constexpr Rc cannotOpen{104}, damaged{115};
 constexpr std::u16string_view header = u"#===  Volume mapping for Windows system  ===#\n";
 constexpr std::u16string_view begins = u"VOLUME_INFO_BEGIN:", volumes = u"vol_source_target_pair:",
                               luns = u"lun_source_target_pair:", ends = u"VOLUME_INFO_END:";
@@ -61,7 +63,7 @@ Rc WinMDCtlFile::ctlWriteConfigToFile(std::u16string_view file) const {
     }
     const std::string bytes = toUtf8(text);
     FileHandle out;
-    if (psFileOpen(out, file, FILE_APPEND_DATA, FILE_SHARE_READ, OPEN_ALWAYS).failed()) return cannotOpen;
+    if (psFileOpen(out, file, FILE_APPEND_DATA, FILE_SHARE_READ, OPEN_ALWAYS).failed()) return rc::notFound;
     DWORD written = 0;
     const bool good = WriteFile(out.get(), bytes.data(), static_cast<DWORD>(bytes.size()), &written, nullptr);
     return good && written == bytes.size() ? Rc() : rc::systemError;
@@ -70,13 +72,8 @@ Rc WinMDCtlFile::ctlWriteConfigToFile(std::u16string_view file) const {
 Rc WinMDCtlFile::ctlReadConfigFromFile(std::u16string_view file) {
     map.clear();
     std::string bytes;
-    FileHandle in;
-    if (psFileOpen(in, file, GENERIC_READ, FILE_SHARE_READ, OPEN_EXISTING).failed()) return cannotOpen;
-    std::vector<std::uint8_t> part(65536);
-    for (std::size_t count = part.size(); count == part.size();) {
-        if (psFileReadFull(in, part, count).failed()) return damaged;
-        bytes.append(part.begin(), part.begin() + static_cast<std::ptrdiff_t>(count));
-    }
+    if (const Rc rc = psReadWholeFile(file, bytes); rc.failed())
+        return rc == rc::notFound || rc == rc::pathNotFound ? rc::notFound : rc::notUsable;
     const std::u16string all = toUtf16(bytes);
     volMapEntry* current = nullptr;
     for (std::u16string_view rest = all; !rest.empty();) {
@@ -96,7 +93,7 @@ Rc WinMDCtlFile::ctlReadConfigFromFile(std::u16string_view file) {
             !values.empty() && (is(begins) || (current && (is(ends) || values.size() % 2 == 0)));
         if (!whole) {
             map.clear();
-            return damaged;
+            return rc::notUsable;
         }
         if (is(begins)) {
             current = &map.emplace_back();

@@ -4,6 +4,7 @@
 #include "base/product.h"
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
+#include "engine/codes.h"
 #include "options/table/option_messages.h"
 #include "options/table/option_processing.h"
 #include "platform/errors.h"
@@ -13,8 +14,6 @@
 
 namespace zar {
 namespace {
-
-constexpr Rc errorLogNotOpened{427};
 
 Rc startAuditLog(Logs& logs, const clientOptions& options) {
     if (options.auditLogging == AuditLogging::off) return {};
@@ -87,7 +86,7 @@ Rc LogsMember::start(StartUp& startUp) {
     if (const Rc rc = optCheckLogs(options); rc.failed()) return rc;
     startUp.report.messageGiven = true;
     if (utOpenLog(object_.error, options.errorLogName, errorLogSettings(options)).failed())
-        return errorLogNotOpened;
+        return rc::errorLogNotOpened;
     if (!startUp.input.savedErrors.empty()) {
         for (const OptionError& error : startUp.input.savedErrors) clcOptionErrorMessage(error);
         return startUp.input.savedErrors.front().rc;

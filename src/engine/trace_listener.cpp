@@ -19,13 +19,13 @@
 #include "settings/codes.h"
 #include "settings/current_options.h"
 #include "status/return_code_messages.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {
 
 using namespace std::chrono_literals;
 
-constexpr Rc notSignedOn{113};
 // For each step of somebody who asks: he may run on a busy machine, and others wait behind him for
 // twice as long.
 constexpr auto patience = 5s;
@@ -183,7 +183,7 @@ private:
 
         verb::ClientTraceSignOnResp greeting;
         greeting.party.type = traceParty();
-        const Outcome refusal = failure(notSignedOn);
+        const Outcome refusal = failure(rc::unexpected);
         const bool signsOn = readVerb<verb::ClientTraceSignOn>(*first).has_value();
         if (!signsOn) greeting.result = refusal.level, greeting.message = traceBytes(refusal.text);
         if (sendTraceVerb(answers, greeting).failed() || !signsOn) return true;

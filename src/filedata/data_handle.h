@@ -63,10 +63,8 @@ struct DataHandle {
         return reading() && !streamFormat && !isDirectory() && fioAttribIsEncrypted(attrib) &&
                !spec.extras->dataSourceInUse;
     }
-    bool isDirectory() const { return (attrib.type & objectType::kind) == 2; }
-    bool isFile() const {
-        return (attrib.type & objectType::kind) == 1 || (attrib.type & objectType::kind) == 4;
-    }
+    bool isDirectory() const { return objectType::isDirectory(attrib.type); }
+    bool isFile() const { return objectType::isFile(attrib.type) || objectType::isLink(attrib.type); }
     bool has(std::uint32_t fileAttribute) const { return attrib.dep.dwFileAttributes & fileAttribute; }
     SnapshotErrors snapshotErrors() const {
         return spec.volAliasInUse && !spec.bSnapshotRoot ? SnapshotErrors::yes : SnapshotErrors::no;

@@ -115,7 +115,7 @@ Rc fioMakeObjectPath(const fileSpec_t& spec, const attrib_t& attrib) {
     const Rc found = fioCheckFileAccess(spec);
     if (found != rc::notFound) return found;
     fileSpec_t parent = spec;
-    if ((attrib.type & objectType::kind) == 2) parent.hl = spec.hl.str().append(spec.ll);
+    if (objectType::isDirectory(attrib.type)) parent.hl = spec.hl.str().append(spec.ll);
     return fioMkDirPath(parent);
 }
 

@@ -38,7 +38,7 @@ struct DirEntry {
         nameTooLong,  // for the engine or the server
     } state = State::good;
 
-    bool isDirectory() const { return (attrib.type & objectType::kind) == 2; }
+    bool isDirectory() const { return objectType::isDirectory(attrib.type); }
 };
 
 // The longest names that the server takes, in bytes of UTF-8; 0 for any.

@@ -16,6 +16,7 @@
 #include "filedata/stream_writer.h"
 #include "platform/files/files.h"
 #include "platform/time.h"
+#include "system/codes.h"
 
 namespace zar {
 
@@ -136,7 +137,7 @@ Rc fioClose(fioHandlePtr& handle, bool* stands) {
     const InstrInterval timed(InstrCategory::fileIo);
     if (stands) *stands = false;
     const fioHandlePtr closing = std::move(handle);
-    if (!closing) return rc::invalidHandle;
+    if (!closing) return rc::notOpened;
     DataHandle& object = *closing->object_;
     if (closing->writer_) {
         static_cast<void>(closing->note(closing->writer_->end()));

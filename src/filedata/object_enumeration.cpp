@@ -11,6 +11,7 @@
 #include "base/messages/print.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
+#include "filedata/codes.h"
 #include "localdb/codes.h"
 #include "platform/text/text.h"
 #include "system/codes.h"
@@ -18,8 +19,6 @@
 
 namespace zar {
 namespace {
-
-constexpr Rc volumeWithoutLetter{4368};
 
 Rc fail(Rc rc, const char* function, const std::u16string& what, int line) {
     (void)errorLogWrite(nlMsgTextW(5250, function, what, rc, __FILE__, line));
@@ -110,9 +109,9 @@ Rc ObjectEnumeration::expand(const EnumeratedFiles& files) {
         const bool hasNoLetter = request_.isLocalCopy && !request_.writerName.empty() &&
                                  request_.alternateVolumeScan && base_.find(u"\\\\?\\Volume{") != base_.npos;
         if (hasNoLetter) (void)errorLogWrite(nlMsgTextW(16252, base_));
-        if (rc != rc::directoryUnreadable)
+        if (rc != rc::notOpened)
             (void)fail(rc, "objEnumGetNextObj", u"psFileEnumEntries() failed for path " + base_, __LINE__);
-        return hasNoLetter ? volumeWithoutLetter : rc;
+        return hasNoLetter ? rc::volumeWithoutLetter : rc;
     }
     if (request_.bInclDirEntries) found_.push_back(base_);
     for (FoundEntry& entry : entries) found_.push_back(std::move(entry.path));

@@ -86,7 +86,7 @@ Rc fsUpdateAndQuery(SessionObject& session, std::uint32_t fsID, std::u16string_v
             *date = {};
             return {};
         default:
-            return rc::actionWithoutDate;
+            return rc::unexpected;
     }
 }
 

@@ -8,7 +8,6 @@ namespace zar::rc {
 inline constexpr Rc noServerSpace{11};           // the server's answer to an object
 inline constexpr Rc fileSpaceExists{19};         // the server has one of this name
 inline constexpr Rc unicodeDisabled{57};         // a test flag forbids it
-inline constexpr Rc actionWithoutDate{113};      // an update of a file space
 inline constexpr Rc unknownFileSpace{133};       // the server has none of this name
 inline constexpr Rc duplicateLabel{600};         // another removable volume has the same one
 inline constexpr Rc noVolumeLabel{601};          // a removable volume without one

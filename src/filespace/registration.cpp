@@ -20,8 +20,7 @@ namespace zar {
 namespace {
 
 constexpr std::uint32_t virtualFsCode = 48, shadowCopyFsCode = 56;
-constexpr std::uint32_t stateWithoutRename = 5;  // FileSpaceFacts::fsState
-constexpr std::uint16_t noTargetService = 9;     // FileSpaceFacts::tsaType
+constexpr std::uint16_t noTargetService = 9;  // FileSpaceFacts::tsaType
 
 // Why the file system must not be backed up under this node's name.
 Rc refusal(const fileSpec_t& spec, const ClientCorrEntry& entry) {
@@ -138,9 +137,6 @@ Rc migrateNames(SessionObject& session, const fileSpec_t& spec, const fsStatInfo
 
 Rc fsPrepareFilespace(SessionObject& session, ClientCorrTable& clientTable, ServerCorrTable& serverTable,
                       fileSpec_t& spec, std::u16string* fsName) {
-    if (!sessTestFuncMap(session, ServerFunction::backupRename))
-        spec.space.edit().fsState = stateWithoutRename;
-
     ClientCorrEntryPtr entry;
     if (clientTable.ctFindOrAddItem(spec, entry).failed()) return rc::fileSystemUnreadable;
     if (Rc rc = refusal(spec, *entry); rc.failed()) return rc;

@@ -212,7 +212,7 @@ Rc SnapdiffDB::SnapdiffProcessComittedList() {
 Rc SnapdiffDB::processSnapdiffFailuresList(const std::vector<SnapdiffFailure>& failures) {
     FirstFailure failure;
     for (const SnapdiffFailure& object : failures) {
-        const bool file = (object.type & objectType::kind) == 1;
+        const bool file = objectType::isFile(object.type);
         const SnapdiffChange change{.type = file ? SnapdiffType::file : SnapdiffType::directory};
         const Rc rc = mapDBResult(dbPut(object.name, change));
         if (rc.ok()) control_.counts.count(change.action, change.type);
@@ -232,7 +232,7 @@ Rc snapdiffResetDB(std::u16string_view directory, std::u16string_view volume) {
             TR_SNAPDIFFDB,
             "snapdiffDB::snapdiffDBResetDB(): error resetting change log db '%s': dbOpen: result=%d.\n", file,
             rc);
-    return rc.ok() ? Rc{} : Rc{-1};
+    return rc.ok() ? Rc{} : rc::refused;
 }
 
 Rc SnapdiffCheckDB(std::u16string_view volume, std::u16string_view directory) {
@@ -262,7 +262,7 @@ Rc SnapdiffMapResetRc(Rc rc) {
     return rc == rc::snapLogCorrupt || rc == rc::snapLogMissing || rc == rc::snapLogDownlevel ||
                    rc == rc::snapLogReset
                ? rc::snapLogReset
-               : Rc{-1};
+               : rc::refused;
 }
 
 }  // namespace zar

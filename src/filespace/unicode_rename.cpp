@@ -1,5 +1,6 @@
 #include "filespace/unicode_rename.h"
 
+#include "base/answer.h"
 #include "base/text/format.h"
 #include "base/trace/trace.h"
 #include "object/file_names.h"
@@ -85,18 +86,11 @@ Rc fsGetFsRenameId(SessionObject& session, const fileSpec_t& spec, ServerCorrTab
 }
 
 FsRename fsMapRenameAnswer(Rc answer) {
-    switch (answer.number()) {
-        case 952:
-            return FsRename::thisOne;
-        case 953:
-            return FsRename::all;
-        case 954:
-            return FsRename::neverThisOne;
-        case 955:
-            return FsRename::never;
-        default:
-            return FsRename::noAnswer;
-    }
+    return answer == answer::renameThis  ? FsRename::thisOne
+           : answer == answer::renameAll ? FsRename::all
+           : answer == answer::keepThis  ? FsRename::neverThisOne
+           : answer == answer::keepAll   ? FsRename::never
+                                         : FsRename::noAnswer;
 }
 
 Rc fsUpdFilespace(SessionObject& session, const fileSpec_t& spec, std::uint32_t fsID,

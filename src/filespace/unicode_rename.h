@@ -40,7 +40,7 @@ struct FsRenameId {
 // Loads the table.
 Rc fsGetFsRenameId(SessionObject& session, const fileSpec_t& spec, ServerCorrTable& table, FsRenameId& id);
 
-// The answer as a return code: 952 this one, 953 all, 954 not this one, 955 none.
+// From one of the answers about names.
 FsRename fsMapRenameAnswer(Rc answer);
 
 // Renames the file space, or marks it so that nobody is asked again.

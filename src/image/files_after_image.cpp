@@ -6,6 +6,7 @@
 #include "base/text/dates.h"
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
+#include "image/codes.h"
 #include "image/image_object.h"
 #include "object/file_names.h"
 #include "platform/names/path_map.h"
@@ -18,7 +19,6 @@
 namespace zar {
 namespace {
 
-constexpr Rc volumeMissing{266};
 constexpr std::int64_t dateStep = 2;  // dates of files are compared in such steps
 
 // In the same second there may have been changes behind it.
@@ -38,9 +38,9 @@ Rc folderSpec(const std::string& folder, fileSpec_t& spec) {
 Rc baIncrByImageDate(SessionObject& session, const fileSpec_t& volume, baSpec& request) {
     const LinuxPath path(fmGetRealFullName(volume));
     RawVolume opened;
-    if (path.error() || opened.open(path.c_str(), RawVolume::Access::read)) return volumeMissing;
+    if (path.error() || opened.open(path.c_str(), RawVolume::Access::read)) return rc::volumeMissing;
     const std::optional<MountedFileSystem> mount = opened.mount();
-    if (!mount) return volumeMissing;
+    if (!mount) return rc::volumeMissing;
     const std::string folder = mount->directory.empty() ? "/" : mount->directory;
 
     Rc rc;
@@ -72,7 +72,7 @@ Rc restoreFilesAfterImage(restoreObj& restObj, const restoreSpec& spec, const pi
                           const std::u16string& device, const FilesAfterImage& wanted) {
     const std::string folder = image.folder;
     ZAR_TRACE(TR_IMAGE, "files after the image: of '%s' to '%s'", folder, device);
-    if (folder.empty()) return volumeMissing;
+    if (folder.empty()) return rc::volumeMissing;
     WritableMount mount;
     if (const DWORD error = mount.open(std::string(LinuxPath(device).view()))) return TransWin32Err(error);
 

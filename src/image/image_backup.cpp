@@ -10,6 +10,7 @@
 #include "base/text/dates.h"
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
+#include "image/codes.h"
 #include "image/image_callback.h"
 #include "object/file_names.h"
 #include "options/policy/policy_binding.h"
@@ -24,7 +25,6 @@
 namespace zar {
 namespace {
 
-constexpr Rc volumeMissing{266}, unsupportedFileSystem{4050};
 constexpr std::uint32_t noProvider = 13, withVss = 3, withLvm = 2, withJfs2 = 6;  // as plug-ins count them
 constexpr std::uint16_t anybody = 0x0FFF;
 
@@ -225,10 +225,10 @@ Rc ImageBackup::prepare(baProducerCtx& ctx, baSpec& spec) {
     if (error) {
         const bool missing = error == ERROR_FILE_NOT_FOUND || error == ERROR_PATH_NOT_FOUND;
         const bool unfit = error == ERROR_DIRECTORY || error == ERROR_NOT_SUPPORTED;
-        return missing ? volumeMissing : unfit ? unsupportedFileSystem : TransWin32Err(error);
+        return missing ? rc::volumeMissing : unfit ? rc::unsupportedFileSystem : TransWin32Err(error);
     }
     constexpr std::uint32_t zfs = 59;
-    if (volume.fileSystem() == "zfs" && !imgIsFsTypeSupported(zfs)) return unsupportedFileSystem;
+    if (volume.fileSystem() == "zfs" && !imgIsFsTypeSupported(zfs)) return rc::unsupportedFileSystem;
 
     ImageRequest& request = spec.extras.get<ImageRequest>();
     attrib_t& attrib = request.attrib;
@@ -249,8 +249,7 @@ Rc ImageBackup::prepare(baProducerCtx& ctx, baSpec& spec) {
 
 Rc ImageBackup::walk(baProducerCtx& ctx, baSpec& spec) {
     spec.requestDone = true;
-    ctx.list.tlBegin(spec);
-    ctx.list.tlSetListKind(ListKind::image);
+    ctx.list.tlBegin(spec, ListKind::image);
     const attrib_t& attrib = spec.extras.get<ImageRequest>().attrib;
     reportInspected(*ctx.tasklet, spec.fileSpec, attrib);
     if (const Rc rc = ctx.list.tlBackObj(AddCode::image, spec, attrib, spec.fileSpec); rc.failed()) return rc;
@@ -276,13 +275,13 @@ Rc ImageBackup::send(txnConCtx& ctx, txnSpec& spec) {
                 data.objectInfo, data.objectInfo + data.objectInfoLength);
             sent = BackupKind::send(ctx, spec);
             item.extras.get<ReadByPlugin>().data = nullptr;
-            return *sent != rc::proceed ? *sent : item.status;
+            return sent->failed() ? *sent : item.status;
         };
         rc = imgSelective(*image, wanted ? *wanted : ImageRequest());
     }
     if (sent) return *sent;
     tlReportFailedObjects(ctx, spec, rc.failed() ? rc : Rc(rc::systemError));
-    return rc::proceed;
+    return {};
 }
 
 std::unique_ptr<ObjectSource> ImageBackup::sourceOf(const TxnItem& item) {

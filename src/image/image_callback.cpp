@@ -21,10 +21,6 @@ enum class Event : std::uint32_t {
 // clang-format on
 constexpr std::uint64_t saveTimeStampAction = 0x400;
 
-Rc reasonToStop(Rc answer) {
-    return answer == rc::proceed ? rc::success : answer;
-}
-
 RemoteOperation operationOf(const piImgCallbackMsg& message, std::u16string_view fileSpace) {
     RemoteOperation told;
     const auto* const given = reinterpret_cast<const piImgRemoteOperation*>(message.value);
@@ -67,20 +63,20 @@ Rc tellOfBackup(txnConCtx& ctx, txnSpec& spec, const piImgCallbackMsg& message) 
             item.attrib.fileSize = message.objectSize;
             return {};
         case Event::waits:
-            return reasonToStop(
-                tasklet.ccBackStatusCallbackRoutine(BackupNews::waiting, eventOf(item, spec.funcSpec.get())));
+            return tasklet.ccBackStatusCallbackRoutine(BackupNews::waiting,
+                                                       eventOf(item, spec.funcSpec.get()));
         case Event::status:
         case Event::number: {
             StatusChange change;
             change.subCode = message.type == 10 ? 10 : 11;
             change.spec = &item.fileSpec;
             change.largeNumber = message.value;
-            return reasonToStop(tasklet.ccMsgStatus(change));
+            return tasklet.ccMsgStatus(change);
         }
         case Event::failed:
             return rc::abortedByUser;
         case Event::remoteOperation:
-            return reasonToStop(tasklet.ccMsgRemoteOperation(operationOf(message, item.fileSpec.fs)));
+            return tasklet.ccMsgRemoteOperation(operationOf(message, item.fileSpec.fs));
         case Event::counters: {
             item.bytesRead += message.read;
             auto& counters = item.extras.get<TransferCounters>();

@@ -4,6 +4,7 @@
 
 #include "base/codes.h"
 #include "base/trace/trace.h"
+#include "image/codes.h"
 #include "object/file_names.h"
 #include "session/codes.h"
 #include "session/session_functions.h"
@@ -13,7 +14,6 @@ namespace zar {
 namespace {
 
 constexpr Rc hasResponse{imageEntry::hasResponse}, noMore{imageEntry::noMore};
-constexpr Rc noDiskQuery{4105};
 
 piImgHandleIn handleRecord(std::uint32_t handle) {
     return {1, handle};
@@ -183,7 +183,7 @@ Rc ImageObject::imgGetImageInfo() {
 
 Rc ImageObject::imgQueryDisk(std::uint64_t& firstCursor, std::uint64_t& secondCursor, Disk& disk) {
     using Entry = imageEntry::Call<piImgQueryDiskIn, piImgQueryDiskOut>;
-    if (!plugin_->function<Entry>(imageEntry::queryDisk)) return noDiskQuery;
+    if (!plugin_->function<Entry>(imageEntry::queryDisk)) return rc::diskQueryMissing;
     piImgQueryDiskIn in{1, handle_, firstCursor, secondCursor, {}};
     Rc rc;
     put(in.fsName, source.fs, rc);

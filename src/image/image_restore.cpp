@@ -4,6 +4,7 @@
 
 #include "base/codes.h"
 #include "base/trace/trace.h"
+#include "image/codes.h"
 #include "image/files_after_image.h"
 #include "image/image_callback.h"
 #include "object/file_names.h"
@@ -14,8 +15,6 @@
 
 namespace zar {
 namespace {
-
-constexpr Rc volumeMissing{266};
 
 // The plug-in's side of an object that comes from the server.
 class PluginPlace final : public ObjectPlace {
@@ -55,7 +54,7 @@ Rc findDestination(const std::u16string& name, bool& isFile) {
     RawVolume volume;
     const DWORD error = path.error() ? path.error() : volume.open(path.c_str(), RawVolume::Access::read);
     isFile = error ? !path.view().starts_with("/dev/") : !volume.isDevice();
-    return error && !isFile ? volumeMissing : rc::success;
+    return error && !isFile ? rc::volumeMissing : rc::success;
 }
 
 Rc fillRecord(piImgGetIn& in, const ImageObject& image, const piImgQueryResp& chosen,

@@ -6,6 +6,7 @@
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "options/codes.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {
@@ -64,7 +65,7 @@ std::unique_ptr<PiObj> beginWith(PluginType type, const void* in, void* out, Rc&
     const std::vector<std::uint16_t> ids =
         table ? table->piFindPluginsByType(type) : std::vector<std::uint16_t>();
     if (ids.empty()) {
-        rc = rc::pluginsUnusable;
+        rc = rc::pluginMissing;
         logFailure(type, "plugin could not be loaded. Plugin Library not found.", rc);
         return nullptr;
     }

@@ -6,12 +6,11 @@
 #include "platform/names/path_map.h"
 #include "platform/snapshots/snapshot_set.h"
 #include "platform/volumes/disks/raw_volume.h"
+#include "snapshot/codes.h"
 #include "system/machine/commands.h"
 
 namespace zar {
 namespace {
-
-constexpr Rc commandBeforeFailed{651}, commandAfterFailed{652};
 
 struct TakenSnapshot final : VolumeSnapshot {
     explicit TakenSnapshot(std::u16string volume) { volume_ = std::move(volume); }
@@ -43,9 +42,10 @@ Rc VolumeSnapshot::take(const std::string& device, const clientOptions& options,
     const auto taken = std::make_shared<TakenSnapshot>(std::u16string());
     const std::u16string drive = pathMap().toWindows(folder).substr(0, 2);
     if (taken->set.add(drive, {mount->directory}, SnapshotSet::Of::devices) != 0) return {};
-    if (const Rc rc = runFor(options.preSnapshotCmd, options, commandBeforeFailed); rc.failed()) return rc;
+    if (const Rc rc = runFor(options.preSnapshotCmd, options, rc::commandBeforeFailed); rc.failed())
+        return rc;
     const DWORD error = taken->set.take();
-    const Rc after = runFor(options.postSnapshotCmd, options, commandAfterFailed);
+    const Rc after = runFor(options.postSnapshotCmd, options, rc::commandAfterFailed);
     const std::string copy = error ? std::string() : taken->set.deviceOf(mount->source);
     ZAR_TRACE(TR_IMAGE, "the snapshot of '%s' is '%s', error %u", device, copy, error);
     if (after.failed() || copy.empty()) return after;

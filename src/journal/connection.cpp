@@ -2,16 +2,17 @@
 
 #include <chrono>
 
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
 #include "platform/processes/process.h"
+#include "session/codes.h"
 #include "settings/current_options.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {
-
-constexpr Rc noAnswer{-1}, writeFailed{-191}, protocolViolation{113};
 
 template <class... Values>
 void log(const char* format, const Values&... values) {
@@ -48,7 +49,7 @@ Rc JnlConnection::Responses::accept() {
         rc = pipe_.accept(betweenLooks);
         if (rc.failed() && isLast) return rc;
     } while (rc.failed());
-    return pipe_.isPartnerTrusted() ? Rc() : protocolViolation;
+    return pipe_.isPartnerTrusted() ? Rc() : rc::unexpected;
 }
 
 Rc JnlConnection::Responses::jnlRead(std::vector<std::uint8_t>& verb) {
@@ -56,25 +57,25 @@ Rc JnlConnection::Responses::jnlRead(std::vector<std::uint8_t>& verb) {
     verb.resize(jnlHeader);
     Rc rc;
     for (int silences = 0; (rc = pipe_.peek(verb, PipeTransport::peekTime())).failed();) {
-        if (rc != PipeTransport::timedOut) {
+        if (rc != rc::pipeTimedOut) {
             log("jnlRead(): Error waiting for response, commReadAvailable: rc=%d .\n", rc);
-            return noAnswer;
+            return rc::refused;
         }
         if (!session_.jnlPing()) {
             log("jnlRead(): Ping failed, Journal Daemon not responding.\n");
-            return noAnswer;
+            return rc::refused;
         }
-        if (++silences == mostSilences) return noAnswer;
+        if (++silences == mostSilences) return rc::refused;
     }
     ByteReader header(verb, ByteOrder::little);
     const std::uint32_t length = header.u32();
     if (!isValidVerb(verb[4])) {
         log("jnlRead(): Unknown verb 0x%02x.\n", unsigned{verb[4]});
-        return protocolViolation;
+        return rc::unexpected;
     }
     if (length < jnlHeader || length > jnlLongestResponse) {
         log("jnlRead(): Invalid verb length: verb=0x%02x, length=%u.\n", unsigned{verb[4]}, length);
-        return protocolViolation;
+        return rc::unexpected;
     }
     verb.resize(length);
     if (rc = pipe_.read(verb); rc.failed()) {
@@ -83,7 +84,7 @@ Rc JnlConnection::Responses::jnlRead(std::vector<std::uint8_t>& verb) {
     }
     if (validateResponseVerb(verb)) return {};
     log("jnlRead(): verb validation failed: verb=0x%02x .\n", unsigned{verb[4]});
-    return protocolViolation;
+    return rc::unexpected;
 }
 
 // --- The session ---
@@ -111,16 +112,16 @@ bool JnlConnection::signOn() {
         Responses responses(*this, u"jnlSignonResp");
         std::vector<std::uint8_t> verb;
         Rc rc = responses.isOpen() ? pipe_->write(jnlBytes(JnlPipeVerb{JnlVerbId::signon, responses.name()}))
-                                   : noAnswer;
+                                   : rc::refused;
         if (rc.ok()) rc = responses.accept();
         if (rc.ok()) rc = responses.jnlRead(verb);
         if (rc.ok() && !jnlRead(verb, answer)) {
             log("jnlSignon(): protocol violation, expected jnlSignon Response verb.\n");
-            rc = protocolViolation;
+            rc = rc::unexpected;
         }
         if (rc.ok() && answer.result != 0) {
             log("jnlSignon(): Journal Daemon reported signon error %d.\n", answer.result);
-            rc = noAnswer;
+            rc = rc::refused;
         }
         if (rc.failed()) {
             ZAR_TRACE(TR_JOURNAL, "jnlSignon(): rc=%d\n", rc);
@@ -140,16 +141,16 @@ bool JnlConnection::signOn() {
 
 Rc JnlConnection::jnlWrite(const std::vector<std::uint8_t>& verb, Retry retry) {
     constexpr int mostBreaks = 3;
-    if (verb.empty() || !pipe_) return writeFailed;
+    if (verb.empty() || !pipe_) return rc::pipeTransferFailed;
     for (int breaks = 1;; ++breaks) {
         const Rc rc = pipe_->write(verb);
         if (rc.ok()) return {};
-        if (rc != PipeTransport::broken) {
+        if (rc != rc::pipeBroken) {
             log("jnlWrite(): Write failed, rc %d from %s.\n", rc, "commWrite()");
-            return writeFailed;
+            return rc::pipeTransferFailed;
         }
-        if (retry == Retry::no || reconnecting_) return writeFailed;
-        if (breaks > mostBreaks) return PipeTransport::broken;
+        if (retry == Retry::no || reconnecting_) return rc::pipeTransferFailed;
+        if (breaks > mostBreaks) return rc::pipeBroken;
         log("jnlWrite(): Pipe connection was severed, attempting re-establish session on pipe '%s' ...\n",
             optGetCurrentOptions()->journalPipe);
         ++generation_;
@@ -158,7 +159,7 @@ Rc JnlConnection::jnlWrite(const std::vector<std::uint8_t>& verb, Retry retry) {
         reconnecting_ = false;
         if (!again) {
             log("jnlWrite(): Reconnect failed.\n");
-            return writeFailed;
+            return rc::pipeTransferFailed;
         }
         log("jnlWrite(): Successfully reconnected, resending buffer (retry %d of %d).\n", breaks, mostBreaks);
     }

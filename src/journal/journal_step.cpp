@@ -136,8 +136,7 @@ bool JournalStep::walks(baProducerCtx& ctx, baSpec& spec, Rc& result) {
     std::vector<JnlChange> changes;
     std::int64_t lastBackup = 0;
     const auto aborted = [&] {
-        const Rc answer = ctx.tasklet->ccMsgTimer({.kind = Transfer::Kind::time});
-        return answer == rc::proceed ? rc::success : rc::abortedByUser;
+        return ctx.tasklet->ccMsgTimer({.kind = Transfer::Kind::time}).ok() ? rc::success : rc::abortedByUser;
     };
     if (journal->state != JnlEventCode::journalValid ||
         jnlQuery(*journal->connection, journal->owner, journal->folder, true, changes, lastBackup, aborted)

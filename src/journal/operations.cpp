@@ -4,13 +4,14 @@
 
 #include "base/files/log_file.h"
 #include "base/trace/trace.h"
+#include "journal/codes.h"
+#include "session/codes.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {
 
 using Responses = JnlConnection::Responses;
-
-constexpr Rc noResponsePipe{-190}, readError{-191}, queryFailed{223}, protocolViolation{113};
 
 template <class... Values>
 void log(const char* format, const Values&... values) {
@@ -19,10 +20,10 @@ void log(const char* format, const Values&... values) {
 
 template <class Request>
 Rc ask(JnlConnection& session, Responses& responses, Request request) {
-    if (!responses.isOpen()) return noResponsePipe;
+    if (!responses.isOpen()) return rc::pipeFailed;
     request.responsePipe = responses.name();
     if (const Rc rc = session.jnlWrite(jnlBytes(request)); rc.failed()) return rc;
-    return responses.accept().ok() ? Rc() : noResponsePipe;
+    return responses.accept().ok() ? Rc() : rc::pipeFailed;
 }
 
 template <class Request, class Answer>
@@ -31,7 +32,7 @@ Rc askOnce(JnlConnection& session, std::u16string_view base, Request request, An
     if (const Rc rc = ask(session, responses, std::move(request)); rc.failed()) return rc;
     std::vector<std::uint8_t> verb;
     if (const Rc rc = responses.jnlRead(verb); rc.failed()) return rc;
-    return jnlRead(verb, answer) ? Rc() : protocolViolation;
+    return jnlRead(verb, answer) ? Rc() : rc::unexpected;
 }
 
 JnlVerbEventType eventTypeOf(JnlEventCode event) {
@@ -131,20 +132,20 @@ Rc jnlQuery(JnlConnection& session, const JnlOwner& owner, const std::u16string&
         JnlQueryObjResp response;
         if (const Rc rc = responses.jnlRead(verb); rc.failed()) {
             log("JnlNextQueryResp(): Error reading query response, jnlRead() rc=%d.\n", rc);
-            return readError;
+            return rc::pipeTransferFailed;
         }
         if (!jnlRead(verb, response)) {
             log("jnlQuery(): protocol violation - expected QueryRespVerb, received verb id=%d.\n",
                 unsigned{verb[4]});
-            return readError;
+            return rc::pipeTransferFailed;
         }
         const JnlEventCode event = codeOf(response);
         if (event == JnlEventCode::noMoreEntries) return {};
-        if (event == JnlEventCode::journalQueryFailure) return queryFailed;
+        if (event == JnlEventCode::journalQueryFailure) return rc::journalQueryFailed;
         if (event == JnlEventCode::journalReadError) {
             log("JnlNextQueryResp(): Unknown Response action: action type = %d.\n",
                 static_cast<std::uint32_t>(response.action));
-            return readError;
+            return rc::pipeTransferFailed;
         }
         if (event == JnlEventCode::journalQueryResults) lastBackup = response.objectTime;
         if (response.entryType != 0)

@@ -44,7 +44,7 @@ Rc bTree::btDbReadCtrlRec(DbDisk& disk, std::u16string_view fileName, ControlRec
     }
     if (rc.ok()) rc = record.readRest(*file);
     if (rc == rc::finished) rc = rc::dbBadMagic;
-    if (rc == rc::dbIoError) rc = rc::readFailed;
+    if (rc == rc::ioFailure) rc = rc::readFailed;
     if (rc.failed()) traceErrorMsg(TR_BTREEDB, "btDbReadCtrlRec(): '%s': rc=%d.\n", fileName, rc);
     return rc;
 }
@@ -82,7 +82,7 @@ Rc bTree::descend(std::u16string_view key, Way& way, bool& found) {
 
 Rc bTree::Search(std::u16string_view key, std::span<std::uint8_t> record) {
     if (!isOpen()) return noted(rc::dbUnusable);
-    if (record.size() != dataSize_) return noted(rc::dbBadCall);
+    if (record.size() != dataSize_) return noted(rc::invalidParameter);
     file_.nodes().begin();
     Way& way = way_;
     bool found = false;
@@ -98,7 +98,7 @@ Rc bTree::Search(std::u16string_view key, std::span<std::uint8_t> record) {
 Rc bTree::Insert(std::u16string_view key, ByteView record) {
     if (!isOpen() || file_.readOnly()) return noted(rc::dbUnusable);
     if (key.empty() || record.size() != dataSize_ || entrySize(key.size(), dataSize_) > maxEntrySize)
-        return noted(rc::dbBadCall);
+        return noted(rc::invalidParameter);
     NodeCache& nodes = file_.nodes();
     nodes.begin();
     Way& way = way_;

@@ -299,10 +299,10 @@ std::vector<std::uint8_t> cacheObject::dbGetUserCtrlData() const {
 Rc cacheObject::dbSetUserCtrlData(ByteView data) {
     const pkMutexGuard hold(mutex_);
     if (!tree_->isOpen()) return rc::dbUnusable;
-    if (data.size() > userDataSize) return rc::dbBadCall;
+    if (data.size() > userDataSize) return rc::invalidParameter;
     std::vector<std::uint8_t> record(ownerRecordSize + userDataSize);
     if (!writeRecord(OwnerRecord{.dbid = static_cast<std::uint8_t>(dbid_ + dbidOffset)}, record))
-        return rc::dbBadCall;
+        return rc::invalidParameter;
     std::copy(data.begin(), data.end(), record.begin() + ownerRecordSize);
     const Rc rc = tree_->file().setOwnerArea(0, record);
     if (rc.failed()) traceErrorMsg(TR_CACHEDB, "dbWriteCntrlRec(): WriteCtrlRec(): rc=%d\n", rc);
@@ -402,8 +402,8 @@ Rc cacheObject::dbReadCtrlRec(std::u16string_view fileName, ControlRecord& recor
 
 Rc mapDBResult(Rc result) {
     const Rc mapped = result.ok()                 ? Rc{}
-                      : result == rc::dbDiskFull  ? rc::cacheDiskFull
-                      : result == rc::dbNoMemory  ? rc::noMemory
+                      : result == rc::diskFull    ? rc::cacheDiskFull
+                      : result == rc::noMemory    ? rc::noMemory
                       : result == rc::nameTooLong ? rc::cacheKeyTooLong
                                                   : rc::cacheFailed;
     ZAR_TRACE(TR_BACACHE, "mapDBResult(): mapped db result code %d to retcode %d .\n", result, mapped);

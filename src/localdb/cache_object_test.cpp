@@ -58,8 +58,8 @@ TEST(CacheObject, answersAndLimitsOfItsOperations) {
     EXPECT_EQ(db.at(tooLong), -104);
     EXPECT_TRUE(db.dbDelEntry(tooLong).ok());
     EXPECT_EQ(db.dbDelEntry(tooLong + u'x'), rc::nameTooLong);
-    EXPECT_EQ(db.dbUpdEntry(u"", recordOf(1)), rc::dbBadCall);
-    EXPECT_EQ(db.dbUpdEntry(u"short", Bytes(3)), rc::dbBadCall);
+    EXPECT_EQ(db.dbUpdEntry(u"", recordOf(1)), rc::invalidParameter);
+    EXPECT_EQ(db.dbUpdEntry(u"short", Bytes(3)), rc::invalidParameter);
     EXPECT_EQ(db.dbEntryExists(longest), rc::alreadyExists);
     EXPECT_EQ(db.dbEntryExists(u"none"), rc::notFound);
     EXPECT_TRUE(db.dbDelEntry(u"none").ok());
@@ -137,7 +137,7 @@ TEST(CacheObject, reclaimsSpaceOrLeavesEverythingAsItWas) {
         const std::uint64_t before = db.dbGetSize();
 
         db.capacity = before + 6000;
-        EXPECT_EQ(db.dbReclaimSpace(), rc::dbDiskFull);
+        EXPECT_EQ(db.dbReclaimSpace(), rc::diskFull);
         EXPECT_EQ(db.count(), 100u);
         EXPECT_EQ(db.files.size(), 1u);
 

@@ -5,17 +5,13 @@
 
 // clang-format off
 namespace zar::rc {
-inline constexpr Rc dbIoError{5};            // a local database: its file can't be read or written
-inline constexpr Rc dbNoMemory{12};
 inline constexpr Rc dbUnusable{13};          // not open, or open for reading only
-inline constexpr Rc dbBadCall{22};           // an empty key, a record of another size
-inline constexpr Rc dbDiskFull{28};
 inline constexpr Rc pathNotFound{105};
-inline constexpr Rc dbDownlevel{224};        // the file has another format
+inline constexpr Rc dbDownlevel{224};  // the file has another format
 inline constexpr Rc dbRecordDownlevel{225};
-inline constexpr Rc dbBadMagic{227};         // not a database
+inline constexpr Rc dbBadMagic{227};   // not a database
 inline constexpr Rc dbCorrupt{228};
-inline constexpr Rc dbNotClosed{229};        // the process that had it open ended without closing it
+inline constexpr Rc dbNotClosed{229};  // the process that had it open ended without closing it
 inline constexpr Rc dbLocked{231};
 inline constexpr Rc dbLockFileFailed{232};
 inline constexpr Rc cacheDiskFull{700};

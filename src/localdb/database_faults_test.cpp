@@ -143,7 +143,7 @@ TEST(DatabaseFaults, aFullDiskRefusesTheChangeAndKeepsTheRest) {
             rc = tree.Insert(key, recordOf(i));
             if (rc.ok()) script.sure[key] = recordOf(i);
         }
-        EXPECT_EQ(rc, rc::dbDiskFull);
+        EXPECT_EQ(rc, rc::diskFull);
         EXPECT_GT(i, 500u);
 
         Reference found;

@@ -198,7 +198,7 @@ Rc DatabaseFile::redoChanges(const std::function<Rc(const RedoLog::Change&)>& re
 }
 
 Rc DatabaseFile::prepare(std::size_t depth, std::size_t entrySize) {
-    if (halfWritten_) return rc::dbIoError;
+    if (halfWritten_) return rc::ioFailure;
     touched_ = true;
     if (log_ && !redoing_ &&
         (nodes_.changedBytes() > nodes_.limit() / 2 || log_->size() > 4 * std::uint64_t{nodes_.limit()}))
@@ -211,9 +211,9 @@ Rc DatabaseFile::log(const RedoLog::Change& change) {
 }
 
 Rc DatabaseFile::setOwnerArea(std::size_t offset, ByteView bytes) {
-    if (halfWritten_) return rc::dbIoError;
+    if (halfWritten_) return rc::ioFailure;
     std::vector<std::uint8_t> area = control_.ownerArea;
-    if (offset > area.size()) return rc::dbBadCall;
+    if (offset > area.size()) return rc::invalidParameter;
     std::copy_n(bytes.begin(), std::min(bytes.size(), area.size() - offset), area.begin() + offset);
     if (const Rc rc = log({RedoLog::Kind::userData, {}, area}); rc.failed()) return rc;
     control_.ownerArea = std::move(area);
@@ -301,7 +301,7 @@ Rc DatabaseFile::closeCache() {
 }
 
 Rc DatabaseFile::closeRepository() {
-    if (halfWritten_) return rc::dbIoError;
+    if (halfWritten_) return rc::ioFailure;
     if (touched_)
         if (const Rc rc = checkpoint(true); rc.failed()) return rc;
     if (const Rc rc = writeDbState(*file_, DbState::closed); rc.failed()) return rc;

@@ -23,7 +23,7 @@ OVERLAPPED at(std::uint64_t position) {
 
 Rc lastFailure() {
     const DWORD error = GetLastError();
-    return error == ERROR_DISK_FULL || error == ERROR_HANDLE_DISK_FULL ? rc::dbDiskFull : rc::dbIoError;
+    return error == ERROR_DISK_FULL || error == ERROR_HANDLE_DISK_FULL ? rc::diskFull : rc::ioFailure;
 }
 
 Rc open(std::u16string_view name, DWORD disposition, FileHandle& file) {
@@ -42,7 +42,7 @@ public:
             DWORD done = 0;
             if (!ReadFile(file_.get(), bytes.data(), static_cast<DWORD>(std::min(bytes.size(), atOnce)),
                           &done, &place))
-                return GetLastError() == ERROR_HANDLE_EOF ? rc::finished : rc::dbIoError;
+                return GetLastError() == ERROR_HANDLE_EOF ? rc::finished : rc::ioFailure;
             if (done == 0) return rc::finished;
             bytes = bytes.subspan(done);
             position += done;
@@ -57,7 +57,7 @@ public:
             if (!WriteFile(file_.get(), bytes.data(), static_cast<DWORD>(std::min(bytes.size(), atOnce)),
                            &done, &place))
                 return lastFailure();
-            if (done == 0) return rc::dbIoError;
+            if (done == 0) return rc::ioFailure;
             bytes = bytes.subspan(done);
             position += done;
         }
@@ -66,7 +66,7 @@ public:
 
     Rc size(std::uint64_t& bytes) override {
         LARGE_INTEGER size;
-        if (!GetFileSizeEx(file_.get(), &size)) return rc::dbIoError;
+        if (!GetFileSizeEx(file_.get(), &size)) return rc::ioFailure;
         bytes = static_cast<std::uint64_t>(size.QuadPart);
         return {};
     }
@@ -82,8 +82,8 @@ public:
     Rc reserve(std::uint64_t bytes) override {
         const FILE_ALLOCATION_INFO space{{static_cast<LONGLONG>(bytes)}};
         if (!SetFileInformationByHandle(file_.get(), FileAllocationInfo, &space, sizeof space) &&
-            lastFailure() == rc::dbDiskFull)
-            return rc::dbDiskFull;
+            lastFailure() == rc::diskFull)
+            return rc::diskFull;
         return {};
     }
 
@@ -119,7 +119,7 @@ public:
     Rc remove(std::u16string_view name) override {
         if (DeleteFileW(std::u16string(name).c_str())) return {};
         const DWORD error = GetLastError();
-        return error == ERROR_FILE_NOT_FOUND || error == ERROR_PATH_NOT_FOUND ? Rc{} : rc::dbIoError;
+        return error == ERROR_FILE_NOT_FOUND || error == ERROR_PATH_NOT_FOUND ? Rc{} : rc::ioFailure;
     }
 
     Rc rename(std::u16string_view from, std::u16string_view to) override {

@@ -184,7 +184,7 @@ Rc NodeCache::writeAll(const Write& write) {
         const SlotTable::Slot& slot = slots_[subscript];
         if (slot.position == 0 || slot.nodeSize != 0) continue;  // in use again
         std::uint8_t header[slotHeaderSize];
-        if (!writeRecord(SlotTable::freeHeader(slot, subscript), header)) return rc::dbBadCall;
+        if (!writeRecord(SlotTable::freeHeader(slot, subscript), header)) return rc::invalidParameter;
         if (const Rc rc = write(slot.position, header); rc.failed()) return rc;
     }
     return {};

@@ -42,7 +42,7 @@ Rc RunCache::begin(std::u16string_view fsName, std::u16string_view cacheDirLoc) 
         rc = psCreatePrivateDir(directory_);
         if (rc == rc::accessDenied || rc == rc::diskFull) break;
         if (rc.ok()) rc = dbOpen(file, {.createNew = true});
-    } while (rc.failed() && rc != rc::dbDiskFull && --triesLeft > 0 && psThreadDelay(1ms).ok());
+    } while (rc.failed() && rc != rc::diskFull && --triesLeft > 0 && psThreadDelay(1ms).ok());
     if (rc.failed()) {
         traceErrorMsg(TR_BACACHE, "%sInit(): '%s' can't be created, rc=%d.\n", name_, file, rc);
         return mapDBResult(rc);

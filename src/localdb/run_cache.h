@@ -27,8 +27,8 @@ public:
     SizeEstimate estimateSize(std::uint64_t entries) const;
 
     // Which entries a walk visits: from startKey on, or that one alone when it is
-    // given. "report" is told each of them first; only rc::proceed lets "process"
-    // have the entry, and a failure of either ends the walk.
+    // given. "report" is told each of them first; a failure of either ends
+    // the walk.
     template <class Entry>
     struct Query {
         std::function<Rc(std::u16string_view key, const Entry& entry)> process;
@@ -69,7 +69,7 @@ Rc RunCache::query(const Query<Entry>& what) {
             Entry entry;
             if (!readRecord(record, entry)) return rc::dbCorrupt;
             if (what.report)
-                if (answer = what.report(entry.attributes.attrib); answer != rc::proceed) return answer;
+                if (answer = what.report(entry.attributes.attrib); answer.failed()) return answer;
             answer = entry.inspected == 0 || what.includeInspected ? what.process(key, entry) : Rc{};
             return answer;
         },

@@ -134,10 +134,10 @@ TEST(MigrationCache, givesNamesBackAndMarksWhatWasInspected) {
         Rc process, report, rc;
         unsigned processed;
     } const queries[] = {
-        {u"b", true, {}, rc::proceed, {}, 1},
-        {u"", false, {}, rc::proceed, {}, 1},
-        {u"", true, {}, rc::proceed, {}, 2},
-        {u"", true, rc::abortedByUser, rc::proceed, rc::abortedByUser, 1},
+        {u"b", true, {}, rc::success, {}, 1},
+        {u"", false, {}, rc::success, {}, 1},
+        {u"", true, {}, rc::success, {}, 2},
+        {u"", true, rc::abortedByUser, rc::success, rc::abortedByUser, 1},
         {u"", true, {}, rc::abortedByUser, rc::abortedByUser, 0},
     };
     for (const auto& q : queries) {

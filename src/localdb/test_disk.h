@@ -53,13 +53,13 @@ public:
         return {};
     }
     Rc remove(std::u16string_view name) override {
-        if (!change()) return rc::dbIoError;
+        if (!change()) return rc::ioFailure;
         if (const auto at = files.find(name); at != files.end()) files.erase(at);
         return {};
     }
     Rc rename(std::u16string_view from, std::u16string_view to) override {
         const auto at = files.find(from);
-        if (at == files.end() || !change()) return rc::dbIoError;
+        if (at == files.end() || !change()) return rc::ioFailure;
         const std::shared_ptr<Content> content = at->second;
         files.erase(at);
         files[std::u16string(to)] = content;
@@ -86,35 +86,35 @@ private:
         }
         Rc write(std::uint64_t position, ByteView bytes) override {
             const bool last = disk_.changesLeft == 1;
-            if (!disk_.change()) return rc::dbIoError;
+            if (!disk_.change()) return rc::ioFailure;
             if (last) bytes = bytes.first(bytes.size() / 2);
             const std::uint64_t end = position + bytes.size();
             if (end > std::max<std::uint64_t>(content_->reserved, content_->bytes.size()) &&
                 !disk_.grow(*content_, end))
-                return rc::dbDiskFull;
+                return rc::diskFull;
             if (end > content_->bytes.size()) content_->bytes.resize(end);
             std::copy(bytes.begin(), bytes.end(),
                       content_->bytes.begin() + static_cast<std::ptrdiff_t>(position));
-            return last ? rc::dbIoError : Rc{};
+            return last ? rc::ioFailure : Rc{};
         }
         Rc size(std::uint64_t& bytes) override {
             bytes = content_->bytes.size();
             return {};
         }
         Rc resize(std::uint64_t bytes) override {
-            if (!disk_.change()) return rc::dbIoError;
-            if (bytes > content_->bytes.size() && !disk_.grow(*content_, bytes)) return rc::dbDiskFull;
+            if (!disk_.change()) return rc::ioFailure;
+            if (bytes > content_->bytes.size() && !disk_.grow(*content_, bytes)) return rc::diskFull;
             content_->bytes.resize(bytes);
             content_->reserved = bytes;
             return {};
         }
         Rc reserve(std::uint64_t bytes) override {
-            if (!disk_.change()) return rc::dbIoError;
-            if (!disk_.grow(*content_, bytes)) return rc::dbDiskFull;
+            if (!disk_.change()) return rc::ioFailure;
+            if (!disk_.grow(*content_, bytes)) return rc::diskFull;
             content_->reserved = std::max(content_->reserved, bytes);
             return {};
         }
-        Rc sync() override { return disk_.change() ? Rc{} : rc::dbIoError; }
+        Rc sync() override { return disk_.change() ? Rc{} : rc::ioFailure; }
         Rc lock() override {
             const auto at = disk_.files.find(name_);
             if (content_->locked || at == disk_.files.end() || at->second != content_) return rc::dbLocked;

@@ -70,7 +70,7 @@ std::uint64_t fioCalcStreamSize(const attrib_t& attrib) {
     if (testFlag(TEST_NTBACKUPFORMAT)) {
         if (attrib.dep.totalBackupStreamSize) size = attrib.dep.totalBackupStreamSize + 10;
     } else {
-        const bool directory = (attrib.type & objectType::kind) == 2;
+        const bool directory = objectType::isDirectory(attrib.type);
         if (!directory && attrib.fileSize) size = attrib.fileSize + fileBlock;
         if (isNtfsLike(attrib.fs)) size += metadataSize(attrib);
     }

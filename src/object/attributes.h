@@ -69,6 +69,16 @@ inline constexpr std::uint16_t notFound = 0x86;
 inline constexpr std::uint16_t nameTooLong = 0x1288;  // with its kind
 inline constexpr std::uint16_t unmappableName = 0x2000;
 inline constexpr std::uint16_t vmFileSystem = 0x600;
+
+constexpr bool isFile(std::uint32_t type) {
+    return (type & kind) == 1;
+}
+constexpr bool isDirectory(std::uint32_t type) {
+    return (type & kind) == 2;
+}
+constexpr bool isLink(std::uint32_t type) {
+    return (type & kind) == 4;
+}
 }  // namespace objectType
 
 enum class EncrAlg : std::uint32_t { none = 0, des56 = 1, aes128 = 2, aes256 = 4 };

@@ -75,8 +75,6 @@ struct FileSpaceFacts {
     bool bIsMacHfsFS = false;
     std::u16string macHfsFsName;
     bool vmFileSystem = false;  // the virtual file system of a VM backup
-    std::uint32_t fsState = 0;  // 1 to 6, see the backup driver
-    std::uint32_t fsInfoWord = 0;
     std::shared_ptr<ClientCorrEntry> corrEntry;
 
     SharedText volAlias;  // stands in for the file space while a snapshot is read

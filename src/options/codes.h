@@ -35,7 +35,6 @@ inline constexpr Rc optionSource{429};          // the option may not come from 
 inline constexpr Rc hsmLogConflict{441};
 inline constexpr Rc notOffered{906};            // not on this platform
 inline constexpr Rc serverLacksFunction{3030};
-inline constexpr Rc pluginsUnusable{4004};
 inline constexpr Rc kindNotSupported{4312};     // objects of this kind, on this node or in this operation
 inline constexpr Rc notForProxy{5749};          // system objects, for another node
 }  // namespace zar::rc

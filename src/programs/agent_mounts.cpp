@@ -12,6 +12,7 @@
 #include "programs/commands/exposed_machines.h"
 #include "settings/current_options.h"
 #include "system/codes.h"
+#include "vm/files_back/codes.h"
 #include "vm/files_back/files_back.h"
 #include "vm/files_back/recovery_summary.h"
 #include "vm/files_back/sftp_way.h"
@@ -168,14 +169,14 @@ Rc AgentMounts::copyIntoMachine(const FileIntoMachine& request, std::string& sai
     std::u16string file;
     if (fileForOthers(request.sourceFile, openFolders_(), file).failed()) {
         said = "There is no " + request.sourceFile + " in a folder that is open.";
-        return outsideOfMount;
+        return rc::outsideOfMount;
     }
     FilesBackRequest copy{.source = typedPathOf(file), .destination = request.destFile};
     const vmFileLevelRestoreDataSet* const dataSet = findMountOf(list.dataSets(), copy.source);
     if (!dataSet || dataSet->MountInitiatingHost != toUtf8(visitor_.asNode) ||
         dataSet->MountTag != std::to_string(request.mountID)) {
         said = request.sourceFile + " is in no backup that is seen for " + toUtf8(visitor_.asNode) + '.';
-        return outsideOfMount;
+        return rc::outsideOfMount;
     }
     if (copy.destination.empty()) {
         if (const Rc rc = placeInMachine(*dataSet, copy.source, copy.destination); rc.failed()) return rc;
@@ -192,7 +193,7 @@ Rc AgentMounts::copyIntoMachine(const FileIntoMachine& request, std::string& sai
     }
     if (!isMachineOf(shell, dataSet->MountPoint)) {
         said = "The machine at " + request.vmHost + " is not the one that this is a backup of.";
-        return outsideOfMount;
+        return rc::outsideOfMount;
     }
     const OwnOptions own(optionsFor(visitor_.asNode));
     std::shared_ptr<SessionObject> session;
@@ -206,7 +207,7 @@ Rc AgentMounts::copyIntoMachine(const FileIntoMachine& request, std::string& sai
     if (rc == rc::accessDenied) said = request.userName + " may not write there: " + copy.destination;
     if (rc.failed()) return rc;
     for (const std::string& line : tellFilesBack(result, dataSet->VMName)) said += line + '\n';
-    return result.failed.empty() ? rc::success : someFilesFailed;
+    return result.failed.empty() ? rc::success : rc::someFilesFailed;
 }
 
 }  // namespace zar

@@ -66,7 +66,7 @@ private:
         BackupAnswers answers(session_);
         BackupObject object;
         while (cuGetBackQryResp(answers, object).ok())
-            names[object.ll] = (object.attrib.type & objectType::kind) == 2;
+            names[object.ll] = objectType::isDirectory(object.attrib.type);
         return {};
     }
 

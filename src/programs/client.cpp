@@ -26,6 +26,7 @@
 #include "reduction/cipher.h"
 #include "reduction/crypto_library.h"
 #include "session/session_check.h"
+#include "session/sign_on/connecting.h"
 #include "session/sign_on/password_utilities.h"
 #include "session/sign_on/sign_on.h"
 #include "session/sign_on/user_id.h"

@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <utility>
 
+#include "base/answer.h"
 #include "base/codes.h"
 #include "base/messages/global_rc.h"
 #include "base/messages/messages.h"
@@ -13,6 +14,7 @@
 #include "base/text/format.h"
 #include "filedata/codes.h"
 #include "filespace/codes.h"
+#include "image/codes.h"
 #include "localdb/codes.h"
 #include "platform/files/home.h"
 #include "platform/names/path_map.h"
@@ -25,18 +27,19 @@
 #include "session/codes.h"
 #include "session/session.h"
 #include "settings/current_options.h"
+#include "snapshot/codes.h"
 #include "status/codes.h"
 #include "status/restore_event.h"
 #include "status/return_code_messages.h"
 #include "status/status_block.h"
 #include "status/tasklet_status.h"
 #include "storage/codes.h"
+#include "vm/model/codes.h"
 
 namespace zar {
 namespace {
 
-constexpr MessageNumber notRestored = 1413;  // something was left out: exit status 4
-constexpr Rc snapshotLost{650}, specialFile{280}, folderNotMade{951}, machineFailed{4379};
+constexpr MessageNumber notRestored = 1413;   // something was left out: exit status 4
 constexpr MessageNumber nothingFound = 1302;  // of what was named: exit status 8
 
 // At most so many letters.
@@ -149,9 +152,8 @@ void Console::noteStore(std::string folder) {
 }
 
 bool Console::isStoreLost(Rc rc) {
-    constexpr Rc refused{1};  // the server's word for its own troubles
-    constexpr Rc ofStore[] = {refused,         rc::noServerSpace, rc::notFound, rc::ioFailure,
-                              rc::crcMismatch, rc::dbCannotOpen,  rc::dbCorrupt};
+    constexpr Rc ofStore[] = {rc::serverAborted, rc::noServerSpace, rc::notFound, rc::ioFailure,
+                              rc::crcMismatch,   rc::dbCannotOpen,  rc::dbCorrupt};
     const std::lock_guard lock(screen_);
     if (storeLost_ || store_.empty() || std::ranges::find(ofStore, rc) == std::end(ofStore))
         return storeLost_;
@@ -168,8 +170,7 @@ void Console::noteLeftOut() {
 }
 
 void Console::conclude(Rc rc) {
-    constexpr Rc volumeInUse{4153};  // is no failure of the run, but there is a way
-    if (rc.ok() && told_.contains(volumeInUse.number())) return say(adviceFor(volumeInUse));
+    if (rc.ok() && told_.contains(rc::volumeInUse.number())) return say(adviceFor(rc::volumeInUse));
     if (rc.ok() || failed_) return;
     if (told_.contains(rc::noServerSpace.number())) rc = rc::noServerSpace;  // which may have ended the run
     if (rc == rc::abortedByUser)
@@ -249,7 +250,7 @@ std::optional<Secret> Console::askNewSecret(std::string_view question) {
 
 Rc RunOutput::ccOutputProgress(const QzcStatusBlock& block) {
     if (stopped_ || !console_.goesOn(block.total)) return rc::abortedByUser;
-    if (detail_ == Detail::quiet) return rc::proceed;
+    if (detail_ == Detail::quiet) return {};
     std::string now;
     for (const QzcMiniStat& worker : block.workers)
         if (!worker.names.ll.empty()) now = shownPath(worker.names);
@@ -271,7 +272,7 @@ Rc RunOutput::ccOutputProgress(const QzcStatusBlock& block) {
     console_.progress(formatNarrow("%s, %s files, %s/s  %s", line,
                                    utFormatUInt32(std::max(total.objectsInspected, total.objectsSent)),
                                    shownSize(static_cast<std::uint64_t>(rate)), now));
-    return rc::proceed;
+    return {};
 }
 
 // Five lines that matter. With VERBOSE the run's own statistics follow.
@@ -344,7 +345,7 @@ void RunOutput::tellObject(const ObjectNames& names) {
 void RunOutput::tellFailure(Rc rc, const ObjectNames& names, std::uint32_t minutes) {
     const std::string path = shownPath(names);
     console_.noteFailure(rc, names);
-    if (rc == machineFailed) return;  // what was wrong with it has been said
+    if (rc == rc::vmBackupFailed) return;  // what was wrong with it has been said
     if (console_.isStoreLost(rc)) {
         stopped_ = true;
         return;
@@ -356,7 +357,7 @@ void RunOutput::tellFailure(Rc rc, const ObjectNames& names, std::uint32_t minut
             console_.say(path + " is not stored.");
         return;
     }
-    if (rc == snapshotLost) {  // nothing more can be read from it
+    if (rc == rc::snapshotLost) {  // nothing more can be read from it
         if (!stopped_.exchange(true))
             console_.say(
                 "The snapshot that the backup reads from is gone: somebody removed it, or its disk "
@@ -364,7 +365,7 @@ void RunOutput::tellFailure(Rc rc, const ObjectNames& names, std::uint32_t minut
         return;
     }
     const bool named = named_.contains(path);
-    if (rc == specialFile && !named && detail_ != Detail::verbose) return;  // every home has some
+    if (rc == rc::notDiskFile && !named && detail_ != Detail::verbose) return;  // every home has some
     if (!told_.insert(path).second) return;
     if (named) raiseGlobalRC(rc == rc::excludedFromBackup ? notRestored : nothingFound);
     tellReason(rc, path);
@@ -377,7 +378,7 @@ void RunOutput::tellReason(Rc rc, const std::string& path) {
     const bool concernsAll = rc == rc::objectHeld || rc == rc::backupInUse;  // of an archive, of a machine
     if (concernsAll && !denied_.insert("").second) return;
     constexpr Rc ofFolders[] = {rc::accessDenied, rc::readOnlyFileSystem, rc::directoryExpected,
-                                folderNotMade};
+                                rc::folderNotMade};
     const bool concernsFolder = std::ranges::find(ofFolders, rc) != std::end(ofFolders);
     if (concernsFolder && !denied_.insert(path.substr(0, path.rfind('/'))).second)
         ++alsoDenied_;
@@ -391,14 +392,13 @@ Rc RunOutput::answerExisting(const QzcTaskletMsgFileError& question) {
     const bool sameDate = question.localDate == question.serverDate || question.localDate == rounded;
     const std::string name = typedPathOf(question.displayName);
     const std::string device = describeDevice(name);
-    if (device.empty() && sameDate && question.localSize == question.serverSize)
-        return restoreAnswer::replace;
+    if (device.empty() && sameDate && question.localSize == question.serverSize) return answer::replace;
     if (!console_.isAttended()) {
         console_.say(
             name +
             " exists and stays as it is, and so do others that have changed. -replace=all replaces them.");
         raiseGlobalRC(notRestored);
-        return restoreAnswer::noToAll;
+        return answer::noToAll;
     }
     while (true) {
         const std::string here =
@@ -411,13 +411,13 @@ Rc RunOutput::answerExisting(const QzcTaskletMsgFileError& question) {
         if (!answer) return rc::abortedByUser;
         switch (answer->empty() ? 0 : (*answer)[0]) {
             case 'y':
-                return restoreAnswer::replace;
+                return answer::replace;
             case 'a':
-                return restoreAnswer::yesToAll;
+                return answer::yesToAll;
             case 'q':
                 return rc::abortedByUser;
             case 'n':
-                return *answer == "none" ? restoreAnswer::noToAll : restoreAnswer::skipThis;
+                return *answer == "none" ? answer::noToAll : answer::skipThis;
             default:
                 break;
         }
@@ -428,10 +428,10 @@ Rc RunOutput::answerDenied(const QzcTaskletMsgFileError& question) {
     const std::string name = typedPathOf(question.displayName);
     // Replacing it was agreed to, and a file that its owner made read-only, as git does, is no
     // reason to ask again.
-    if (isOwn(name) && forced_.insert(name).second) return restoreAnswer::retry;
+    if (isOwn(name) && forced_.insert(name).second) return answer::retry;
     if (!console_.isAttended()) {
         if (told_.insert(name).second) tellReason(rc::accessDenied, name);
-        return restoreAnswer::skip;
+        return answer::skip;
     }
     while (true) {
         const std::optional<std::string> answer =
@@ -439,11 +439,11 @@ Rc RunOutput::answerDenied(const QzcTaskletMsgFileError& question) {
         if (!answer) return rc::abortedByUser;
         switch (answer->empty() ? 0 : (*answer)[0]) {
             case 's':
-                return restoreAnswer::skip;
+                return answer::skip;
             case 'r':
-                return restoreAnswer::retry;
+                return answer::retry;
             case 'n':
-                return restoreAnswer::noToAll;
+                return answer::noToAll;
             case 'q':
                 return rc::abortedByUser;
             default:
@@ -454,17 +454,17 @@ Rc RunOutput::answerDenied(const QzcTaskletMsgFileError& question) {
 
 // Yes or no to a text. Nobody there means no.
 Rc RunOutput::answerPlain(const QzcTaskletMsg& question) {
-    if (question.text.empty()) return restoreAnswer::skip;
+    if (question.text.empty()) return answer::skip;
     const std::string text = toUtf8(question.text);
     if (!console_.isAttended()) {
         console_.say(text);
-        return restoreAnswer::skip;
+        return answer::skip;
     }
     while (true) {
         const std::optional<std::string> answer = console_.ask(text + " (yes, no)");
         if (!answer) return rc::abortedByUser;
-        if (answer->starts_with('y')) return rc::proceed;
-        if (answer->starts_with('n')) return restoreAnswer::skip;
+        if (answer->starts_with('y')) return {};
+        if (answer->starts_with('n')) return answer::skip;
     }
 }
 
@@ -478,7 +478,7 @@ Rc RunOutput::answerKey(QzcTaskletMsgKey& question) {
     noKey_ = !typed || typed->empty();
     if (noKey_) return rc::encryptionKeyMissing;
     question.key = *typed;
-    return rc::proceed;
+    return {};
 }
 
 Rc RunOutput::ccOutputMsg(const QzcStatusBlock&, QzcTaskletMsg& message) {
@@ -518,10 +518,11 @@ Rc RunOutput::ccOutputMsg(const QzcStatusBlock&, QzcTaskletMsg& message) {
             message.answer = answerKey(static_cast<QzcTaskletMsgKey&>(message));
             break;
         case TaskletMsgId::destinationLarger:
-            console_.say("The destination is larger than the volume was: " +
-                         toUtf8(utFormatByteCount(static_cast<const QzcTaskletMsgNamePrompt&>(message).size)) +
-                         " of it stay unused.");
-            message.answer = rc::proceed;
+            console_.say(
+                "The destination is larger than the volume was: " +
+                toUtf8(utFormatByteCount(static_cast<const QzcTaskletMsgNamePrompt&>(message).size)) +
+                " of it stay unused.");
+            message.answer = {};
             break;
         case TaskletMsgId::diskFull: {
             const auto& failure = static_cast<const QzcTaskletMsgFailedPrompt&>(message);
@@ -530,7 +531,7 @@ Rc RunOutput::ccOutputMsg(const QzcStatusBlock&, QzcTaskletMsg& message) {
             console_.say(othersFit ? failureText(failure.failure, path, Issue::shown)
                                    : "The disk is full: " + path +
                                          " could not be written. Make room and restore again.");
-            message.answer = othersFit ? restoreAnswer::skip : rc::abortedByUser;
+            message.answer = othersFit ? answer::skip : rc::abortedByUser;
             break;
         }
         case TaskletMsgId::status: {
@@ -547,7 +548,7 @@ Rc RunOutput::ccOutputMsg(const QzcStatusBlock&, QzcTaskletMsg& message) {
                 console_.say(message.text);
             break;
     }
-    return rc::proceed;
+    return {};
 }
 
 // --- Sessions ---

@@ -2,6 +2,7 @@
 
 #include "base/codes.h"
 #include "base/text/format.h"
+#include "c2c/codes.h"
 #include "c2c/known_agents.h"
 #include "options/table/option_names.h"
 #include "platform/text/text.h"
@@ -26,9 +27,9 @@ std::string explain(Rc rc, const AgentCall& call) {
     if (isCommFailure(rc))
         return "No agent answers at " + call.host + ", port " + port +
                ". 'zaragent' has to run there, and its port be open.";
-    if (rc == agentOfOtherLevel)
+    if (rc == rc::agentOfOtherLevel)
         return "The agent at " + call.host + " is of another version than this zarc.";
-    if (rc == agentOfOtherServer)
+    if (rc == rc::agentOfOtherServer)
         return "The agent at " + call.host +
                " uses another backup server. Both machines need the same TCPSERVERADDRESS.";
     return formatNarrow("The agent at %s can't be used (%d).", call.host, rc.number());

@@ -6,7 +6,9 @@
 #include "base/codes.h"
 #include "base/messages/messages.h"
 #include "filedata/blocks/encrypted_files.h"
+#include "filedata/codes.h"
 #include "filespace/codes.h"
+#include "image/codes.h"
 #include "localdb/codes.h"
 #include "options/codes.h"
 #include "platform/files/home.h"
@@ -16,6 +18,7 @@
 #include "status/return_code_messages.h"
 #include "system/codes.h"
 #include "system/paths/file_list.h"
+#include "wire/codes.h"
 
 namespace zar {
 namespace {
@@ -43,12 +46,13 @@ constexpr Advice advices[] = {
     {rc::certificateUntrusted, whomToTrust},
     {rc::certificateUnknown, whomToTrust},
     {rc::certificateNamesOther, "Use the name in TCPSERVERADDRESS that the certificate was made for."},
-    {Rc(2), "'zarc query backup FOLDER -inactive' lists all versions; with -latest deleted files come back."},
+    {Rc(abortNoMatch),
+     "'zarc query backup FOLDER -inactive' lists all versions; with -latest deleted files come back."},
     {rc::crcMismatch, "'zarc check' names all that is damaged in the backups."},
-    {Rc(4153),
+    {rc::volumeInUse,
      "Unmount the volume first. One on LVM is read from a snapshot by itself; -dynamicimage reads any other\n"
      "as it is, while it changes."},
-    {Rc(4190), "Nothing was written. Unmount the volume first."},
+    {rc::imageVolumeLocked, "Nothing was written. Unmount the volume first."},
     {rc::noServerSpace,
      "It needs a larger disk. Or 'zarc delete backup PATH -deltype=inactive' removes older versions."},
 };
@@ -78,7 +82,7 @@ std::string forShell(const std::string& text) {
 }
 
 std::string failureText(Rc rc, std::string_view path, Issue issue) {
-    if (rc == namesApartByZeros)
+    if (rc == rc::namesApartByZeros)
         return "This list has a zero behind each name. It needs one name a line: find -print, not -print0.";
     if (rc == rc::dbDownlevel)
         return "A newer version of this program has written what is there. Update this one.";

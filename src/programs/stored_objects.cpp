@@ -28,7 +28,7 @@ Stored storedInSet(SessionObject& session, const fileSpec_t& spec, const ServerC
     while (cuGetObjectSetTocResp(answers, session, entry).ok()) {
         if (entry.object.ll != spec.ll || entry.object.hl != spec.hl || entry.fsName != fileSpace->fsName)
             continue;
-        return (entry.object.attrib.type & objectType::kind) == 2 ? Stored::folder : Stored::file;
+        return objectType::isDirectory(entry.object.attrib.type) ? Stored::folder : Stored::file;
     }
     return Stored::nothing;
 }
@@ -53,7 +53,7 @@ Stored storedAs(SessionObject& session, const fileSpec_t& spec, const StoredQues
     while (next(answers, object).ok()) {
         const dsDate& date = object.record.insDate;
         if ((archived || !object.record.isActive()) && date < latest) continue;
-        stored = (object.attrib.type & objectType::kind) == 2 ? Stored::folder : Stored::file;
+        stored = objectType::isDirectory(object.attrib.type) ? Stored::folder : Stored::file;
         if (object.record.isActive() && !archived) break;
         latest = date;
     }

@@ -113,7 +113,7 @@ Rc keyRingObj::keyAskForKey(const KeyPrompt& prompt, Secret& key) {
     key.clear();
     if (!mayPrompt() || !prompt) return rc::encryptionKeyMissing;
     Secret answer;
-    if (const Rc rc = prompt(answer); rc.failed() && rc != rc::proceed) return rc;
+    if (const Rc rc = prompt(answer); rc.failed()) return rc;
     if (const Rc rc = keyAddKeyToRing(answer); rc.failed()) return rc;
     key = std::move(answer);
     return {};

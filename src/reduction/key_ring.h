@@ -42,7 +42,7 @@ public:
     virtual Rc writeEncryptKey(const KeyOwner& owner, const Secret& key) = 0;
 };
 
-// Asks the user for a key text and answers 0 or rc::proceed when he gave one.
+// Asks the user for a key text and answers 0 when he gave one.
 using KeyPrompt = std::function<Rc(Secret& key)>;
 
 // What somebody enters for old data may be mistyped: until it has deciphered something it is

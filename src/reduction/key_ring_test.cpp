@@ -118,7 +118,7 @@ TEST_F(KeyRingTest, onlyRealAnswersBecomeKeys) {
     } cases[] = {
         {"a service", MayPrompt::no, answers("key"), rc::encryptionKeyMissing},
         {"no display", MayPrompt::yes, {}, rc::encryptionKeyMissing},
-        {"an empty answer", MayPrompt::yes, answers("", rc::proceed), rc::encryptionKeyMissing},
+        {"an empty answer", MayPrompt::yes, answers("", rc::success), rc::encryptionKeyMissing},
         {"too long for the store", MayPrompt::yes, answers(std::string(65, 'k')), rc::invalidParameter},
         {"cancelled", MayPrompt::yes, answers("key", rc::abortedByUser), rc::abortedByUser},
     };
@@ -132,7 +132,7 @@ TEST_F(KeyRingTest, onlyRealAnswersBecomeKeys) {
     EXPECT_TRUE(store_.saved.empty());
 
     keyRingObj ring = walk(KeysSaved::yes);
-    EXPECT_EQ(ring.keyAskForKey(answers("key", rc::proceed), key), Rc{});
+    EXPECT_EQ(ring.keyAskForKey(answers("key", rc::success), key), Rc{});
     EXPECT_EQ(key, Secret("key"));
     EXPECT_EQ(store_.saved.size(), 1u);
 }

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "base/answer.h"
 #include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/text/format.h"
@@ -106,7 +107,7 @@ Rc BatchAnswer::end(restListEntry& entry, const ObjectResult& result) {
 
 Verdict BatchAnswer::judge(const ObjectResult& result) const {
     if (result.stands) return Verdict::goOn;
-    if (result.known) return result.rc == restoreAnswer::skipped ? Verdict::goOn : Verdict::stop;
+    if (result.known) return result.rc == answer::skipped ? Verdict::goOn : Verdict::stop;
     const Verdict verdict = verdictOn(result.rc, result.atPlace ? MetAt::place : asked());
     const bool isAlone = verdict == Verdict::alone && asked() == MetAt::alone;
     return isAlone ? verdictOn(result.rc, MetAt::alone) : verdict;

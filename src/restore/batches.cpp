@@ -3,6 +3,7 @@
 #include <span>
 #include <vector>
 
+#include "base/answer.h"
 #include "base/codes.h"
 #include "base/trace/trace.h"
 #include "object/file_names.h"
@@ -16,15 +17,14 @@
 #include "session/conversation/server_questions.h"
 #include "session/conversation/transaction.h"
 #include "session/session_check.h"
+#include "system/codes.h"
 #include "verbs/codes.h"
+#include "wire/codes.h"
 
 namespace zar {
 namespace {
 
 constexpr int mostTries = 5;  // without any progress
-
-constexpr Rc mountNeeded = 9;                                     // the server's reason
-constexpr Rc waitChosen = 911, skipOnce = 910, skipAlways = 912;  // answers about a volume
 
 class ListRun {
 public:
@@ -119,20 +119,20 @@ Rc ListRun::restoreAlone(restListEntry& entry) {
         rc = rpRestoreListEntry(entry);
         if (isCommFailure(rc)) {
             if (const Rc reopened = reopen(rc); reopened.failed()) return reopened;
-        } else if (rc != restoreAnswer::retry) {
+        } else if (rc != answer::retry) {
             break;
         }
     }
     rcResetReplaceAnswer(restObj_);
     entry.ignore = true;
-    return rc == restoreAnswer::retry ? rpTellFailed(restObj_, entry, rc) : rc;
+    return rc == answer::retry ? rpTellFailed(restObj_, entry, rc) : rc;
 }
 
-// 0 when the list goes on, restored or not; restoreAnswer::retry to try the object again.
+// 0 when the list goes on, restored or not; answer::retry to try the object again.
 Rc ListRun::rpRestoreListEntry(restListEntry& entry) {
     rpSetEntryNotifyInfo(restObj_, entry);
     const Rc existing = rcPromptFileExists(restObj_, entry);
-    if (existing.failed()) return existing == restoreAnswer::skip ? rc::success : existing;
+    if (existing.failed()) return existing == answer::skip ? rc::success : existing;
 
     restListEntry* const only[] = {&entry};
     const WithBases asked(restObj_.bases, only);
@@ -192,7 +192,7 @@ Rc ListRun::settle(const ObjectFailure& failure) {
     const Rc why = failure.result.rc;
     ZAR_TRACE(TR_RESTORE, "'%s%s%s' failed, rc = %d\n", entry.fs, entry.hl, entry.ll, why);
     if (failure.verdict == Verdict::alone) return {};
-    if (failure.verdict == Verdict::again && why != mountNeeded) return why;
+    if (failure.verdict == Verdict::again && why != rc::mountNeeded) return why;
     if (failure.verdict == Verdict::again && !entry.mountWait) return waitForVolume(entry);
     if (!failure.result.known && why != rc::abortedByUser)
         if (const Rc told = rpTellFailed(restObj_, entry, why, failure.result.bytes); told.failed())
@@ -201,10 +201,10 @@ Rc ListRun::settle(const ObjectFailure& failure) {
 }
 
 Rc ListRun::waitForVolume(restListEntry& entry) {
-    const Rc answer = rpHandleMountWait(restObj_, mountNeeded);
-    if (answer != rc::waitForVolume) return answer == restoreAnswer::skip ? rc::success : answer;
+    const Rc answer = rpHandleMountWait(restObj_, rc::mountNeeded);
+    if (answer != rc::waitForVolume) return answer == answer::skip ? rc::success : answer;
     entry.mountWait = true;
-    return restoreAnswer::retry;
+    return answer::retry;
 }
 
 // --- The end ---
@@ -225,7 +225,7 @@ Rc ListRun::tellStatistics() {
 }  // namespace
 
 Rc rpProcessRestList(restoreObj& restObj, const restoreSpec& spec) {
-    if (restObj.list.inUse()) return rc::listInUse;
+    if (restObj.list.inUse()) return rc::unexpected;
     if (restObj.list.empty()) return {};
     const RestoreList::Use use(restObj.list);
     const Rc rc = ListRun(restObj, spec).run();
@@ -235,24 +235,24 @@ Rc rpProcessRestList(restoreObj& restObj, const restoreSpec& spec) {
 
 Rc rpHandleMountWait(restoreObj& restObj, Rc why) {
     Rc answer = restObj.promptCode;
-    if (answer == promptForMount || answer == skipOnce)
+    if (answer == answer::askForVolume || answer == answer::skipObject)
         answer = restObj.notify(RestoreNews::mountVolume, why);
-    if (answer == waitChosen) {
+    if (answer == answer::waitAlways) {
         restObj.promptCode = answer;
         return rc::waitForVolume;
     }
-    if (answer == skipOnce || answer == skipAlways) {
+    if (answer == answer::skipObject || answer == answer::skipAll) {
         restObj.promptCode = answer;
-        const Rc told = restObj.report(RestoreNews::failed, restoreAnswer::skipped);
-        return told.failed() ? told : restoreAnswer::skip;
+        const Rc told = restObj.report(RestoreNews::failed, answer::skipped);
+        return told.failed() ? told : answer::skip;
     }
     if (answer == rc::abortedByUser) return answer;
-    if (answer == promptForMount || answer == waitForMount) {
+    if (answer == answer::askForVolume || answer == answer::waitForVolume) {
         restObj.promptCode = answer;
         const Rc told = restObj.report(RestoreNews::waiting, why);
         return told.failed() ? told : rc::waitForVolume;
     }
-    restObj.promptCode = promptForMount;
+    restObj.promptCode = answer::askForVolume;
     return rc::waitForVolume;
 }
 

@@ -6,12 +6,11 @@
 #include "base/text/dates.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
+#include "restore/codes.h"
 #include "system/machine/file_subsystem.h"
 
 namespace zar {
 namespace {
-
-constexpr Rc notInTree{5822}, notWritable{942};
 
 bool endsWith(std::u16string_view text, std::u16string_view ending) {
     return ending.size() <= text.size() && StriCmp(text.substr(text.size() - ending.size()), ending) == 0;
@@ -76,7 +75,7 @@ Rc ADTreeNode::ListTombstoneSubtree(std::u16string_view searchDN, std::u16string
                                     std::vector<Deleted>& subtree) const {
     if (searchDN.empty()) return rc::invalidParameter;
     const ADTreeNode* const found = FindTreeNode(searchDN, altDN);
-    if (!found) return notInTree;
+    if (!found) return rc::directoryObjectMissing;
     found->list(subtree);
     return {};
 }
@@ -84,7 +83,7 @@ Rc ADTreeNode::ListTombstoneSubtree(std::u16string_view searchDN, std::u16string
 Rc ADTreeNode::WriteTreeToFile() const {
     const std::u16string path = std::u16string{psGetSystemDriveLetter()} + u":\\KrvDeletedObjects.txt";
     const StreamPtr stream = pkFopen(path, "w");
-    if (!stream) return notWritable;
+    if (!stream) return rc::dbCannotOpen;
     DumpTreeNode(stream.get());
     return {};
 }

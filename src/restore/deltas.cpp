@@ -3,22 +3,18 @@
 #include <set>
 #include <utility>
 
+#include "base/answer.h"
 #include "base/trace/trace.h"
 #include "object/stubs.h"
 #include "platform/files/unfinished_files.h"
 #include "platform/text/text.h"
 #include "reduction/codes.h"
 #include "reduction/subfile/delta_file.h"
+#include "restore/codes.h"
 #include "restore/object_questions.h"
 #include "restore/stub_place.h"
 
 namespace zar {
-namespace {
-
-constexpr Rc rebuildFailed{645};
-
-}  // namespace
-
 // The name is nobody's, so that nothing can be in its way.
 class BasePlace final : public ObjectPlace {
 public:
@@ -66,7 +62,7 @@ private:
     static Rc judge(Rc rc) {
         const bool ofDelta = rc == rc::deltaHeaderBad || rc == rc::deltaCutShort || rc == rc::deltaCopyBad;
         if (ofDelta) ZAR_TRACE(TR_DELTA, "The file can't be rebuilt from its base: rc = %d\n", rc);
-        return ofDelta ? rebuildFailed : rc;
+        return ofDelta ? rc::deltaNotRebuilt : rc;
     }
 
     DeltaBases& bases_;
@@ -77,7 +73,7 @@ private:
 
 Rc DeltaBases::find(std::uint64_t id, const FileHandle*& data) const {
     const auto base = bases_.find(id);
-    if (base == bases_.end()) return restoreAnswer::retry;
+    if (base == bases_.end()) return answer::retry;
     data = base->second.data;
     return base->second.failure;
 }

@@ -30,7 +30,7 @@ public:
     // One that did not come: who needs it fails for the same reason.
     void failed(std::uint64_t id, Rc why) { bases_[id] = {nullptr, nullptr, why}; }
     void forget(std::uint64_t id) { bases_.erase(id); }
-    // restoreAnswer::retry for one that did not come yet.
+    // answer::retry for one that did not come yet.
     Rc find(std::uint64_t id, const FileHandle*& data) const;
 
 private:

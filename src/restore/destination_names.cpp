@@ -19,7 +19,7 @@ View tail(View text, std::size_t from) {
 
 // What of the server's path comes below the destination.
 View keptPath(const restoreSpec& spec, View hl) {
-    if (!spec.subdir && !spec.sysObjFlagA) return spec.preservePath == PreservePath::complete ? hl : View();
+    if (!spec.subdir) return spec.preservePath == PreservePath::complete ? hl : View();
     const View source = spec.srcFileSpec.hl;
     const char16_t delimiter = spec.srcFileSpec.space->dirDelimiter;
     const std::size_t lastLevel = source.empty() ? 0 : std::min(source.rfind(delimiter), source.size());

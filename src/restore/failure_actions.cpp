@@ -2,14 +2,25 @@
 
 #include <algorithm>
 
+#include "base/answer.h"
+#include "base/codes.h"
 #include "base/trace/trace.h"
+#include "filedata/codes.h"
+#include "localdb/codes.h"
+#include "options/codes.h"
+#include "reduction/codes.h"
+#include "restore/codes.h"
+#include "session/codes.h"
 #include "session/transport/comm_object.h"
+#include "system/codes.h"
+#include "verbs/codes.h"
+#include "wire/codes.h"
 
 namespace zar {
 namespace {
 
 struct Row {
-    std::int32_t from, to;
+    Rc code;
     Verdict verdicts[4];  // by MetAt
 };
 
@@ -18,85 +29,87 @@ constexpr Verdict none{255};  // of its own
 
 // clang-format off
 constexpr Row rows[] = {
-    // codes       place  batch  alone  stream
-    {-250, -250,   {none,  alone, goOn,  goOn}},
-    {1, 1,         {none,  stop,  stop,  none}},
-    {2, 2,         {none,  alone, goOn,  goOn}},
-    {3, 3,         {none,  stop,  stop,  none}},
-    {4, 4,         {none,  alone, stop,  none}},
-    {5, 5,         {none,  alone, goOn,  goOn}},
-    {6, 8,         {none,  stop,  stop,  none}},
-    {9, 9,         {none,  alone, again, none}},
-    {10, 10,       {none,  alone, stop,  none}},
-    {11, 13,       {none,  stop,  stop,  none}},
-    {14, 14,       {none,  alone, goOn,  none}},
-    {15, 15,       {none,  alone, stop,  none}},
-    {40, 40,       {none,  none,  none,  goOn}},
-    {101, 101,     {stop,  stop,  stop,  stop}},
-    {102, 102,     {stop,  none,  none,  none}},
-    {104, 104,     {none,  none,  stop,  goOn}},
-    {105, 107,     {none,  alone, goOn,  goOn}},
-    {108, 108,     {alone, alone, goOn,  goOn}},
-    {109, 110,     {none,  alone, goOn,  goOn}},
-    {111, 111,     {none,  alone, stop,  none}},
-    {112, 112,     {none,  alone, goOn,  none}},
-    {116, 119,     {none,  alone, goOn,  goOn}},
-    {122, 122,     {alone, alone, goOn,  goOn}},
-    {126, 126,     {none,  stop,  stop,  none}},
-    {127, 127,     {none,  alone, stop,  none}},
-    {128, 128,     {none,  alone, goOn,  goOn}},
-    {129, 130,     {alone, alone, goOn,  goOn}},
-    {137, 137,     {none,  alone, goOn,  goOn}},
-    {143, 143,     {alone, alone, again, none}},
-    {144, 144,     {none,  goOn,  goOn,  goOn}},
-    {150, 150,     {alone, alone, goOn,  goOn}},
-    {159, 159,     {none,  goOn,  goOn,  goOn}},
-    {164, 164,     {none,  alone, goOn,  goOn}},
-    {165, 165,     {alone, alone, goOn,  goOn}},
-    {166, 166,     {none,  alone, goOn,  goOn}},
-    {167, 167,     {none,  goOn,  goOn,  goOn}},
-    {172, 172,     {none,  none,  none,  goOn}},
-    {176, 176,     {alone, alone, goOn,  goOn}},
-    {180, 180,     {none,  none,  goOn,  none}},
-    {196, 197,     {none,  goOn,  goOn,  goOn}},
-    {204, 204,     {none,  goOn,  goOn,  goOn}},
-    {207, 207,     {none,  none,  none,  goOn}},
-    {209, 209,     {none,  goOn,  goOn,  goOn}},
-    {236, 236,     {none,  goOn,  goOn,  goOn}},
-    {274, 274,     {none,  alone, goOn,  goOn}},
-    {285, 285,     {none,  none,  none,  goOn}},
-    {287, 287,     {none,  none,  none,  goOn}},
-    {288, 288,     {none,  goOn,  goOn,  goOn}},
-    {435, 435,     {none,  none,  none,  goOn}},
-    {440, 440,     {none,  alone, goOn,  goOn}},
-    {645, 645,     {none,  alone, stop,  none}},
-    {933, 933,     {none,  none,  none,  goOn}},
-    {935, 935,     {none,  goOn,  goOn,  goOn}},
-    {991, 991,     {none,  none,  none,  goOn}},
-    {4221, 4221,   {none,  none,  none,  goOn}},
-    {4580, 4581,   {none,  goOn,  goOn,  goOn}},
-    {4582, 4582,   {none,  none,  goOn,  goOn}},
-    {4583, 4584,   {none,  goOn,  goOn,  goOn}},
-    {5751, 5751,   {none,  none,  none,  goOn}},
-    {5801, 5802,   {none,  goOn,  stop,  none}},
-    {5804, 5804,   {none,  goOn,  stop,  none}},
-    {6300, 6300,   {none,  goOn,  goOn,  goOn}},
+    // What the server says of an object
+    //                              place  batch  alone  stream
+    {Rc(abortNoMatch),             {none,  alone, goOn,  goOn}},
+    {rc::versionGone,              {none,  alone, stop,  none}},
+    {rc::dataMissing,              {none,  alone, goOn,  goOn}},
+    {rc::mountNeeded,              {none,  alone, again, none}},
+    {rc::tooLargeForServer,        {none,  alone, stop,  none}},
+    {rc::dataUnavailable,          {none,  alone, goOn,  none}},
+    {rc::serverWasBusy,            {none,  alone, stop,  none}},
+    {rc::machineDataSkipped,       {none,  none,  none,  goOn}},
+
+    // Answers
+    {rc::abortedByUser,            {stop,  stop,  stop,  stop}},
+    {answer::retry,                {alone, alone, again, none}},
+    {answer::skip,                 {none,  goOn,  goOn,  goOn}},
+    {answer::skipped,              {none,  goOn,  goOn,  goOn}},
+
+    // Places
+    {rc::spelledOtherwise,         {none,  alone, goOn,  goOn}},
+    {rc::notFound,                 {none,  none,  stop,  goOn}},
+    {rc::pathNotFound,             {none,  alone, goOn,  goOn}},
+    {rc::accessDenied,             {none,  alone, goOn,  goOn}},
+    {rc::tooManyOpen,              {none,  alone, goOn,  goOn}},
+    {rc::alreadyExists,            {alone, alone, goOn,  goOn}},
+    {rc::invalidParameter,         {none,  alone, goOn,  goOn}},
+    {rc::notOpened,                {none,  alone, goOn,  goOn}},
+    {rc::diskFull,                 {none,  alone, stop,  none}},
+    {rc::nameTooLong,              {none,  alone, goOn,  goOn}},
+    {rc::notDirectory,             {none,  stop,  stop,  none}},
+    {rc::pathTooLong,              {none,  alone, goOn,  goOn}},
+    {rc::authenticationFailure,    {none,  alone, goOn,  goOn}},
+    {rc::ioFailure,                {none,  alone, goOn,  goOn}},
+    {rc::writeFailed,              {alone, alone, goOn,  goOn}},
+    {rc::fileTooLarge,             {none,  alone, goOn,  goOn}},
+    {rc::directoryNotMade,         {none,  goOn,  goOn,  goOn}},
+    {rc::nullSymlink,              {none,  none,  goOn,  none}},
+    {rc::objectExcluded,           {none,  goOn,  goOn,  goOn}},
+    {rc::encryptionMissing,        {none,  goOn,  goOn,  goOn}},
+    {rc::streamNotCreated,         {none,  goOn,  goOn,  goOn}},
+    {rc::fileInUse,                {none,  none,  none,  goOn}},
+    {rc::nameInvalid,              {none,  goOn,  goOn,  goOn}},
+
+    // Data
+    {rc::noMemory,                 {stop,  none,  none,  none}},
+    {rc::attributesUnreadable,     {alone, alone, goOn,  goOn}},
+    {rc::notCompressed,            {alone, alone, goOn,  goOn}},
+    {rc::compressedTooWide,        {alone, alone, goOn,  goOn}},
+    {rc::compressedDamaged,        {alone, alone, goOn,  goOn}},
+    {rc::streamUnknown,            {alone, alone, goOn,  goOn}},
+    {rc::streamDamaged,            {none,  goOn,  goOn,  goOn}},
+    {rc::crcMismatch,              {none,  goOn,  goOn,  goOn}},
+    {rc::attributesUndecodable,    {none,  none,  none,  goOn}},
+    {rc::deltaNotRebuilt,          {none,  alone, stop,  none}},
+    {rc::encryptionKeyWrong,       {none,  goOn,  goOn,  goOn}},
+    {rc::encryptionKeyMissing,     {none,  goOn,  goOn,  goOn}},
+    {rc::encryptionKeyUnproven,    {none,  goOn,  goOn,  goOn}},
+    {rc::cipherUnknown,            {none,  goOn,  goOn,  goOn}},
+    {rc::cryptoFailed,             {none,  goOn,  stop,  none}},
+    {rc::cryptoMissing,            {none,  goOn,  stop,  none}},
+    {rc::decryptFailed,            {none,  goOn,  stop,  none}},
+    {rc::digestMismatch,           {none,  goOn,  goOn,  goOn}},
 };
 // clang-format on
+
+// What the server refuses otherwise, it refuses to every object.
+bool isServersReason(Rc rc) {
+    return rc.number() > 0 && rc.number() < 16;
+}
 
 }  // namespace
 
 // A code without a verdict ends the restore, but for those of a place: there are as many as the
 // machine has errors, and the other objects have places of their own.
 Verdict verdictOn(Rc rc, MetAt where) {
-    const std::int32_t code = rc.number();
-    const Row* const row = std::ranges::find_if(rows, [code](const Row& each) { return code <= each.to; });
-    if (row != std::end(rows) && code >= row->from) {
+    const Row* const row = std::ranges::find(rows, rc, &Row::code);
+    if (row != std::end(rows)) {
         const Verdict verdict = row->verdicts[static_cast<std::size_t>(where)];
         if (verdict != none) return verdict;
     }
     if (where == MetAt::place) return Verdict::goOn;
-    if (!testFlag(TEST_CONTINUERESTORE) || isCommFailure(rc)) return Verdict::stop;
+    if (!testFlag(TEST_CONTINUERESTORE) || isCommFailure(rc) || isServersReason(rc)) return Verdict::stop;
     return where == MetAt::batch ? Verdict::alone : Verdict::goOn;
 }
 

@@ -9,6 +9,7 @@
 #include "filedata/object_access.h"
 #include "filedata/object_names.h"
 #include "object/file_names.h"
+#include "restore/codes.h"
 #include "restore/destination_names.h"
 #include "restore/object_choice.h"
 #include "restore/restore_kind.h"
@@ -19,10 +20,9 @@ namespace zar {
 namespace {
 
 constexpr unsigned answersBetweenNews = 1000;
-constexpr Rc versionGone{4};  // the server does not have it any more
 
 bool isDirectory(const attrib_t& attrib) {
-    return (attrib.type & objectType::kind) == 2;
+    return objectType::isDirectory(attrib.type);
 }
 
 Rc nothingFoundIsFine(Rc rc) {
@@ -35,7 +35,7 @@ public:
         : restObj_(restObj),
           spec_(spec),
           choice_(restObj, spec),
-          useTree_(spec.subdir && !spec.filesOnly && !spec.sysObjFlagB),
+          useTree_(spec.subdir && !spec.filesOnly),
           tree_(NameOrder(spec.srcFileSpec), spec.srcFileSpec.space->escapeCharacter) {}
 
     Rc build();
@@ -88,7 +88,7 @@ Rc ListBuilder::build() {
     if (choice_.allExcluded())
         if (const Rc told = choice_.tellRequestFailed(rc::excludedFromBackup); told.failed()) return told;
 
-    if (spec_.dirPathEntries && !spec_.filesOnly && (!spec_.sysObjFlagB || !source.hl.empty()))
+    if (spec_.dirPathEntries && !spec_.filesOnly)
         if (const Rc rc = rpRestoreDirPath(); rc.failed()) return rc;
     const bool isOfSomeDays = spec_.fromDate || spec_.toDate;  // no folder is one
     if (useTree_ && !isOfSomeDays && !spec_.objectsAdded && source.ll == u"\\*" && !source.hl.empty())
@@ -156,8 +156,8 @@ Rc ListBuilder::ask(const Query& query, bool useTree) {
 Rc ListBuilder::takeAnswer(BackupObject& object, bool useTree) {
     if (asksDefunct_ && !object.isDefunct) return {};
     if (object.isDefunct)
-        return object.ll.empty() ? choice_.tellRequestFailed(versionGone)
-                                 : choice_.tellFailed(object, versionGone);
+        return object.ll.empty() ? choice_.tellRequestFailed(rc::versionGone)
+                                 : choice_.tellFailed(object, rc::versionGone);
     if (const Rc rc = take(object, useTree); rc.failed()) return rc;
     const bool tells = ++restObj_.notifyInfo.filesProcessed % answersBetweenNews == 0;
     return tells ? restObj_.report(RestoreNews::filesProcessed) : rc::success;

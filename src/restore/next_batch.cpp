@@ -6,11 +6,11 @@
 #include "filedata/attributes/attribute_reading.h"
 #include "filedata/codes.h"
 #include "filedata/object_access.h"
+#include "restore/codes.h"
 #include "restore/object_questions.h"
 
 namespace zar {
 
-static constexpr Rc baseMissing{646};
 static constexpr std::size_t mostObjects = 4094;  // whose ids fit into a small verb
 
 bool NextBatch::take() {
@@ -50,7 +50,7 @@ bool NextBatch::take() {
 
 Rc NextBatch::check(const restListEntry& entry) {
     if (entry.placeTaken) return rc::alreadyExists;
-    if (entry.objType == ObjType::delta && entry.baseId == 0) return baseMissing;  // is no file by itself
+    if (entry.objType == ObjType::delta && entry.baseId == 0) return rc::baseMissing;  // is no file by itself
     const bool undecodable =
         fioIsDepAttribUnusable(entry.attrib) || (entry.attrib.flags & attribFlag::unknownFormat);
     return undecodable ? rc::attributesUndecodable : rc::success;

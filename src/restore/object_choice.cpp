@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "base/answer.h"
 #include "base/codes.h"
 #include "filedata/attributes/attribute_reading.h"
 #include "filedata/object_names.h"
@@ -20,7 +21,7 @@ bool ObjectChoice::wants(BackupObject& object, Rc& told) {
         told = tellFailed(object, named);
         return false;
     }
-    if ((object.attrib.type & objectType::kind) == 2)
+    if (objectType::isDirectory(object.attrib.type))
         return rcCheckDirScope(spec_, object.hl, object.ll, destination_);
     if (!spec_.bringsObjects || !staysAsItIs(object, told)) return true;
     spec_.objectsAdded = true;
@@ -86,7 +87,7 @@ Rc ObjectChoice::tellSkipped(const BackupObject& object, const attrib_t& local) 
     info.attrib = &local;
     info.serverAttrib = &object.attrib;
     info.promptKind = PromptKind::skip;
-    const Rc told = restObj_.report(RestoreNews::fileExists, restoreAnswer::skip);
+    const Rc told = restObj_.report(RestoreNews::fileExists, answer::skip);
     info.promptKind = PromptKind::ask;
     info.attrib = info.serverAttrib = nullptr;
     return told == rc::abortedByUser ? told : rc::success;

@@ -1,5 +1,6 @@
 #include "restore/object_questions.h"
 
+#include "base/answer.h"
 #include "base/codes.h"
 #include "base/text/dates.h"
 #include "filedata/attributes/attribute_reading.h"
@@ -40,56 +41,53 @@ Rc rcPromptFileExists(restoreObj& restObj, const restListEntry& entry) {
     if (stored.dep.ftLastWriteTime == 0) stored.dep.ftLastWriteTime = fileTimeOf(entry.insDate);  // an image
     info.attrib = &local;
     info.serverAttrib = &stored;
-    const Rc answer =
-        restObj.notify(RestoreNews::fileExists, never ? restoreAnswer::skip : rc::alreadyExists);
+    const Rc answer = restObj.notify(RestoreNews::fileExists, never ? answer::skip : rc::alreadyExists);
     info.promptKind = PromptKind::ask;
     info.attrib = &entry.attrib;
     info.serverAttrib = nullptr;
 
     if (answer == rc::abortedByUser) return answer;
-    if (answer == restoreAnswer::noToAll) forAll.replaceMode = Replace::no;
-    if (answer == restoreAnswer::yesToAll) forAll.replaceMode = Replace::yes;
-    if (answer != restoreAnswer::replace && answer != restoreAnswer::yesToAll) return restoreAnswer::skip;
+    if (answer == answer::noToAll) forAll.replaceMode = Replace::no;
+    if (answer == answer::yesToAll) forAll.replaceMode = Replace::yes;
+    if (answer != answer::replace && answer != answer::yesToAll) return answer::skip;
     restObj.replaceAnswer = ReplaceAnswer::replace;
     return {};
 }
 
 Rc rcHandleFileInUse(restoreObj& restObj) {
     const Rc answer = restObj.notify(RestoreNews::accessDenied, rc::accessDenied);
-    if (answer == restoreAnswer::yesToAll) restObj.shared.globalData->replaceMode = Replace::all;
-    if (answer == restoreAnswer::yesToAll || answer == restoreAnswer::retry) {
+    if (answer == answer::yesToAll) restObj.shared.globalData->replaceMode = Replace::all;
+    if (answer == answer::yesToAll || answer == answer::retry) {
         restObj.replaceAnswer = ReplaceAnswer::replaceForced;
-        return restoreAnswer::retry;
+        return answer::retry;
     }
-    if (answer == restoreAnswer::noToAll) {
+    if (answer == answer::noToAll) {
         restObj.notifyInfo.skipAllApplies = restObj.notifyInfo.allInForce = true;
-        return restoreAnswer::skipped;
+        return answer::skipped;
     }
-    return answer == rc::proceed || answer == restoreAnswer::skip ? restoreAnswer::skipped : answer;
+    return answer.ok() || answer == answer::skip ? answer::skipped : answer;
 }
 
 Rc rcHandleWriteError(restoreObj& restObj, Rc why) {
     const Rc answer = restObj.notify(RestoreNews::diskFull, why);
     const bool ends = answer == rc::abortedByUser || answer == rc::diskFull || answer == rc::quotaExceeded;
-    return ends || answer == restoreAnswer::retry ? answer : restoreAnswer::skipped;
+    return ends || answer == answer::retry ? answer : answer::skipped;
 }
 
 Rc rcAskAboutPlace(restoreObj& restObj, Rc why, bool& decided) {
-    constexpr Rc busyTooLong{120};
-    const bool inUse = why == rc::accessDenied || why == rc::fileInUse || why == busyTooLong;
+    const bool inUse = why == rc::accessDenied || why == rc::fileInUse || why == rc::busyTooLong;
     const bool noRoom = why == rc::diskFull || why == rc::quotaExceeded || why == rc::fileTooLarge;
     if (!inUse && !noRoom) return why;
     const Rc answer = inUse ? rcHandleFileInUse(restObj) : rcHandleWriteError(restObj, why);
-    decided = answer != restoreAnswer::retry;
+    decided = answer != answer::retry;
     return answer;
 }
 
 Rc rpTellFailed(restoreObj& restObj, const restListEntry& entry, Rc why, std::uint64_t bytes) {
-    constexpr Rc dataUnavailable = 14, nullSymlink = 180;
     rpSetEntryNotifyInfo(restObj, entry);
-    const RestoreNews news = why == dataUnavailable ? RestoreNews::dataUnavailable
-                             : why == nullSymlink   ? RestoreNews::nullSymlink
-                                                    : RestoreNews::failed;
+    const RestoreNews news = why == rc::dataUnavailable ? RestoreNews::dataUnavailable
+                             : why == rc::nullSymlink   ? RestoreNews::nullSymlink
+                                                        : RestoreNews::failed;
     return restObj.report(news, why, bytes);
 }
 

@@ -1,7 +1,7 @@
 // What to do about an object that can't be written: the user says it, for this object or for
 // all. Each answers
-//     restoreAnswer::retry     once more; the answer stands in restoreObj::replaceAnswer
-//     restoreAnswer::skipped   without this object, which the user knows then
+//     answer::retry     once more; the answer stands in restoreObj::replaceAnswer
+//     answer::skipped   without this object, which the user knows then
 //     anything else            the restore ends with it
 #pragma once
 
@@ -16,7 +16,7 @@ namespace zar {
 bool rcPlaceIsNew(const restListEntry& entry);
 
 // About the local file that is in the object's place, if there is one. 0 to restore the object,
-// restoreAnswer::skip to leave the local one alone.
+// answer::skip to leave the local one alone.
 Rc rcPromptFileExists(restoreObj& restObj, const restListEntry& entry);
 
 // Somebody uses the object that is in the way, or it denies being replaced.

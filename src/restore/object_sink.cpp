@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/answer.h"
 #include "base/codes.h"
 #include "base/trace/trace.h"
 #include "object/file_names.h"
@@ -17,7 +18,7 @@ namespace {
 constexpr int mostOpenings = 100;  // of one object: somebody who always answers "again"
 
 // An object that can't be kept in memory after all is asked for again by itself.
-constexpr Rc comesAlone = restoreAnswer::retry;
+constexpr Rc comesAlone = answer::retry;
 
 }  // namespace
 
@@ -95,8 +96,8 @@ Rc ObjectSink::keep(ByteView bytes) {
 Rc ObjectSink::open() {
     keeps_ = false;
     if (!place_) place_ = std::make_unique<FilePlace>();
-    Rc rc = restoreAnswer::retry;
-    for (int i = 0; rc == restoreAnswer::retry && i < mostOpenings; ++i) {
+    Rc rc = answer::retry;
+    for (int i = 0; rc == answer::retry && i < mostOpenings; ++i) {
         if (!entry_->isBase)
             if (const Rc answer = restObj_.report(RestoreNews::restoring); answer.failed()) return answer;
         rc = atPlace(place_->open(*entry_, openModeFor(restObj_.replaceAnswer)));
@@ -106,7 +107,7 @@ Rc ObjectSink::open() {
     return atPlace(stream_.writeTo(*place_, restObj_.expander, restObj_.dataBuffer));
 }
 
-// What was written is lost with a failure: restoreAnswer::retry asks the server for the object again.
+// What was written is lost with a failure: answer::retry asks the server for the object again.
 Rc ObjectSink::atPlace(Rc rc) {
     failedAtPlace_ = rc.failed();
     if (rc.ok()) return rc;
@@ -169,11 +170,10 @@ Rc ObjectSink::complete() {
 }
 
 Rc ObjectSink::completeWithoutData() {
-    constexpr Rc noDataStored{5};
     constexpr std::uint32_t reparsePoint = 0x400;
     const attrib_t& attrib = entry_->attrib;
     const bool holdsData = !entry_->isDirectory() && attrib.fileSize != 0;
-    if (open_ || holdsData || attrib.dep.dwFileAttributes & reparsePoint) return noDataStored;
+    if (open_ || holdsData || attrib.dep.dwFileAttributes & reparsePoint) return rc::dataMissing;
     transformer_.beginPlain();
     return complete();
 }

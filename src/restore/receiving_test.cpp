@@ -1,3 +1,4 @@
+#include "base/answer.h"
 #include "base/codes.h"
 #include "reduction/codes.h"
 #include "restore/batch_answer.h"
@@ -232,7 +233,7 @@ protected:
             enteredKeys_.pop_front();
         }
         const auto answer = answers_.find(news);
-        return answer == answers_.end() ? rc::proceed : answer->second;
+        return answer == answers_.end() ? rc::success : answer->second;
     };
     std::ptrdiff_t count(RestoreNews news) const {
         return std::ranges::count(news_, news, &std::pair<RestoreNews, std::uint32_t>::first);
@@ -362,9 +363,9 @@ TEST_F(Receiving, asksForKeysUntilOneFits) {
         Rc answer, result;
         int asked;
     } const cases[] = {
-        {"nobody knows one", {}, rc::proceed, rc::encryptionKeyMissing, 1},
-        {"a wrong one, then the right one", {"wrong", "right"}, rc::proceed, {}, 2},
-        {"always a wrong one", {"a", "b", "c", "d", "e", "f", "g"}, rc::proceed, rc::encryptionKeyWrong, 5},
+        {"nobody knows one", {}, rc::success, rc::encryptionKeyMissing, 1},
+        {"a wrong one, then the right one", {"wrong", "right"}, rc::success, {}, 2},
+        {"always a wrong one", {"a", "b", "c", "d", "e", "f", "g"}, rc::success, rc::encryptionKeyWrong, 5},
         {"the end", {}, rc::abortedByUser, rc::abortedByUser, 1},
     };
     for (const auto& c : cases) {
@@ -399,9 +400,9 @@ TEST_F(Receiving, asksAboutFilesThatDenyIt) {
         Rc answer;
         bool replaced;
     } const cases[] = {
-        {"skip", restoreAnswer::skip, false},
-        {"by force", restoreAnswer::retry, true},
-        {"all by force", restoreAnswer::yesToAll, true},
+        {"skip", answer::skip, false},
+        {"by force", answer::retry, true},
+        {"all by force", answer::yesToAll, true},
     };
     for (const auto& c : cases) {
         machine().write("dst/file", "old");

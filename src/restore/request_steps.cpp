@@ -35,10 +35,9 @@ void prepareForSpec(restoreObj& restObj, restoreSpec& spec) {
     fmResolveVolume(spec.srcFileSpec);
     if (spec.destFileSpec) settleDestination(spec);
     spec.followSymbolic = restObj.options->followSymbolic;
-    restObj.objType = spec.vssGroupQuery ? ObjType::groupLeader
-                      : spec.dirsOnly    ? ObjType::directory
-                      : spec.filesOnly   ? ObjType::file
-                                         : ObjType::filesAndDirs;
+    restObj.objType = spec.dirsOnly    ? ObjType::directory
+                      : spec.filesOnly ? ObjType::file
+                                       : ObjType::filesAndDirs;
     if (!spec.bringsObjects || spec.fileRun) return;  // another session goes on with the first one's
     const fileSpec_t& place = spec.destFileSpec ? *spec.destFileSpec : spec.srcFileSpec;
     spec.destExistingLen = findExistingDestPrefix(place);
@@ -111,7 +110,7 @@ Rc rpPreRestoreProcessing(restoreObj& restObj, restoreSpec& spec) {
         return restObj.report(RestoreNews::failed, abortNoMatch);
     }
     if (!spec.pick) return {};
-    const Rc chosen = restoreKinds().choose ? restoreKinds().choose(restObj, spec) : rc::nobodyChooses;
+    const Rc chosen = restoreKinds().choose ? restoreKinds().choose(restObj, spec) : rc::notOffered;
     return chosen == Rc(abortNoMatch) ? rc::success : chosen;
 }
 
@@ -119,39 +118,6 @@ Rc ProcessRequest(restoreObj& restObj, std::span<restoreSpec* const> unit) {
     if (unit.empty()) return {};
     RestoreKind* const kind = kindOf(*unit.back());
     return kind ? kind->process(restObj, unit) : rc::systemError;
-}
-
-// --- Lists of requests ---
-
-void QzcRestoreRequestLists::addSpec(std::shared_ptr<restoreSpec> spec) {
-    const RestoreListKind kind = rlType(spec->func);
-    lists_[static_cast<std::size_t>(kind)].push_back(std::move(spec));
-}
-
-std::vector<std::shared_ptr<restoreSpec>> QzcRestoreRequestLists::release(RestoreListKind kind) {
-    return std::exchange(lists_[static_cast<std::size_t>(kind)], {});
-}
-
-Rc rpProcessRequestLists(restoreObj& restObj, QzcRestoreRequestLists& requests) {
-    constexpr RestoreListKind inTurn[] = {RestoreListKind::images, RestoreListKind::systemObjects,
-                                          RestoreListKind::legacyObject, RestoreListKind::objects,
-                                          RestoreListKind::unlooked};
-    FirstFailure result;
-    for (const RestoreListKind kind : inTurn) {
-        const std::vector<std::shared_ptr<restoreSpec>> specs = requests.release(kind);
-        std::vector<restoreSpec*> unit;
-        Rc rc;
-        for (const auto& spec : specs) {
-            unit.push_back(spec.get());
-            rc = rpSetupRestSpec(restObj, *spec);
-            if (rc.ok()) rc = rpPreRestoreProcessing(restObj, *spec);
-            if (rc.failed()) break;
-        }
-        if (rc.ok()) rc = ProcessRequest(restObj, unit);
-        result.note(rc);
-        restObj.list.clear();  // it names the requests
-    }
-    return result.result();
 }
 
 }  // namespace zar

@@ -3,7 +3,6 @@
 // of its session held.
 #pragma once
 
-#include <array>
 #include <memory>
 #include <span>
 #include <vector>
@@ -27,18 +26,5 @@ Rc rpPreRestoreProcessing(restoreObj& restObj, restoreSpec& spec);
 // The requests of one kind that came together; the last one says what is done. 2 when there
 // was nothing to do.
 Rc ProcessRequest(restoreObj& restObj, std::span<restoreSpec* const> unit);
-
-// The requests of a unit by their kind, until they are worked through.
-class QzcRestoreRequestLists {
-public:
-    void addSpec(std::shared_ptr<restoreSpec> spec);
-    std::vector<std::shared_ptr<restoreSpec>> release(RestoreListKind kind);
-
-private:
-    std::array<std::vector<std::shared_ptr<restoreSpec>>, restoreListKinds> lists_;
-};
-
-// For callers without a run of threads: all requests, kind by kind. The first failure.
-Rc rpProcessRequestLists(restoreObj& restObj, QzcRestoreRequestLists& requests);
 
 }  // namespace zar

@@ -1,6 +1,7 @@
 #include "restore/restore_consumer.h"
 
 #include <new>
+#include <utility>
 
 #include "base/codes.h"
 #include "base/trace/trace.h"
@@ -61,8 +62,7 @@ Rc QzcRestoreConsumer::handle(restQueueEntry& entry) try {
     if (entry.spec) {
         const auto spec = entry.byMonitor ? std::make_shared<restoreSpec>(*entry.spec) : entry.spec;
         if (entry.byMonitor) spec->processLAN = 0;
-        kind_ = rlType(spec->func);
-        requests_.addSpec(spec);
+        unit_.push_back(spec);
         if (const Rc rc = rpSetupRestSpec(*restObj_, *spec); rc.failed()) return rc;
         if (const Rc rc = rpPreRestoreProcessing(*restObj_, *spec); rc.failed()) return rc;
     }
@@ -72,7 +72,7 @@ Rc QzcRestoreConsumer::handle(restQueueEntry& entry) try {
 }
 
 Rc QzcRestoreConsumer::finishUnit() {
-    const std::vector<std::shared_ptr<restoreSpec>> unit = requests_.release(kind_);
+    const std::vector<std::shared_ptr<restoreSpec>> unit = std::exchange(unit_, {});
     if (unit.empty()) return {};
     std::vector<restoreSpec*> specs;
     for (const auto& spec : unit) specs.push_back(spec.get());

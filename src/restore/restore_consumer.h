@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <vector>
 
 #include "restore/request_steps.h"
 #include "restore/restore_controller.h"
@@ -23,9 +24,8 @@ private:
 
     QzcRestoreController& controller_;
     std::shared_ptr<QzcTaskletStatus> tasklet_;
-    QzcRestoreRequestLists requests_;  // of the unit
-    RestoreListKind kind_ = RestoreListKind::objects;
-    std::unique_ptr<restoreObj> restObj_;  // goes first: its list names the requests
+    std::vector<std::shared_ptr<restoreSpec>> unit_;
+    std::unique_ptr<restoreObj> restObj_;  // goes first: its list names the unit's requests
 };
 
 }  // namespace zar

@@ -10,6 +10,7 @@
 #include "restore/restore_consumer.h"
 #include "restore/restore_monitor.h"
 #include "session/session_check.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {
@@ -127,7 +128,7 @@ void QzcRestoreController::setShutdownMark() {
 }
 
 Rc QzcRestoreController::waitTillComplete(bool printFinalStats) {
-    if (!status_) return rc::invalidHandle;
+    if (!status_) return rc::notOpened;
     const Rc rc = status_->ccMsgLoop(finished_, shutdownMark_);
     if (rc == rc::abortedByUser) {
         setRunRc(rc);
@@ -135,7 +136,7 @@ Rc QzcRestoreController::waitTillComplete(bool printFinalStats) {
     }
     if (finished_ && shutdownMark_ && printFinalStats) status_->ccFinalStats();
     const Rc result = getRunRc();
-    return result.failed() || rc == rc::proceed ? result : rc;
+    return result.failed() ? result : rc;
 }
 
 std::unique_ptr<restoreObj> QzcRestoreController::newRestoreObj(
@@ -158,7 +159,7 @@ void QzcRestoreController::clearAbortFlag() {
 
 void QzcRestoreController::setRunRc(Rc rc) {
     Rc none;
-    if (rc.failed() && rc != rc::proceed) runRc_.compare_exchange_strong(none, rc);
+    if (rc.failed()) runRc_.compare_exchange_strong(none, rc);
 }
 
 Rc QzcRestoreController::signalMonitor(restMonEntry entry) {

@@ -53,7 +53,7 @@ struct restListEntry {
     bool ignore = false;
     bool restored = false;  // it stands at its place now: set by who received it, with `ignore`
 
-    bool isDirectory() const { return (attrib.type & objectType::kind) == 2; }
+    bool isDirectory() const { return objectType::isDirectory(attrib.type); }
 };
 
 // Where the object goes, ready for fioOpen.

@@ -1,4 +1,5 @@
 #include "restore/restore_list.h"
+#include "base/answer.h"
 #include "base/codes.h"
 #include "filedata/codes.h"
 #include "options/codes.h"
@@ -176,7 +177,7 @@ TEST(Failures, endTheListOnlyWhenTheyConcernAll) {
         {rc::accessDenied, Verdict::goOn, Verdict::alone, Verdict::goOn, Verdict::goOn},
         {rc::alreadyExists, Verdict::alone, Verdict::alone, Verdict::goOn, Verdict::goOn},
         {rc::notDirectory, Verdict::goOn, Verdict::stop, Verdict::stop, Verdict::stop},
-        {restoreAnswer::retry, Verdict::alone, Verdict::alone, Verdict::again, Verdict::stop},
+        {answer::retry, Verdict::alone, Verdict::alone, Verdict::again, Verdict::stop},
         {300, Verdict::goOn, Verdict::stop, Verdict::stop, Verdict::stop},  // without a row
     };
     for (const auto& c : cases) {

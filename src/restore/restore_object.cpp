@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "base/answer.h"
 #include "base/codes.h"
 #include "restore/destination_names.h"
 
@@ -15,21 +16,19 @@ restoreObj::restoreObj(std::shared_ptr<SessionObject> session, RestoreMode mode,
       options(sessP->options()),
       notifyFunc(std::move(notify)),
       dataBuffer(sessP->attr.largeVerbs ? 1'048'564 : 32'768),
-      promptCode(shared.globalData->tapePrompt ? promptForMount : waitForMount) {
+      promptCode(shared.globalData->tapePrompt ? answer::askForVolume : answer::waitForVolume) {
     rcResetReplaceAnswer(*this);
 }
 
 Rc restoreObj::notify(RestoreNews news, Rc value, std::uint64_t count, double elapsed, std::uint32_t kind) {
-    if (!notifyFunc) return rc::proceed;
+    if (!notifyFunc) return {};
     notifyInfo.session = sessP.get();
     return notifyFunc(news, notifyInfo, static_cast<std::uint32_t>(value.number()), count, elapsed, kind);
 }
 
 Rc restoreObj::report(RestoreNews news, Rc value, std::uint64_t count, double elapsed, std::uint32_t kind) {
     const Rc answer = notify(news, value, count, elapsed, kind);
-    return answer == rc::proceed || answer == restoreAnswer::skip || answer == restoreAnswer::skipThis
-               ? rc::success
-               : answer;
+    return answer == answer::skip || answer == answer::skipThis ? rc::success : answer;
 }
 
 void restoreObj::setSysStateResult(SysStateResult result) {

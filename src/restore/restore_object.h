@@ -26,9 +26,6 @@ namespace zar {
 
 class QzcRestoreController;
 
-// What happens when the server must have a volume mounted.
-inline constexpr Rc promptForMount{908}, waitForMount{909};
-
 enum class RestoreMode : std::uint8_t { restore = 0, retrieve = 1 };
 
 // What the consumers of a run have in common.
@@ -64,7 +61,7 @@ public:
     restNotifyInfo notifyInfo;
     ReplaceAnswer replaceAnswer = ReplaceAnswer::ask;
 
-    // Tells, or asks; the answer is rc::proceed to go on, or one of restoreAnswer.
+    // Tells, or asks; the answer is 0 to go on, or one of answer.
     Rc notify(RestoreNews news, Rc value = {}, std::uint64_t count = 0, double elapsed = 0,
               std::uint32_t kind = 0);
     // Tells: 0 to go on, else the reason to stop.
@@ -79,7 +76,7 @@ public:
 
     Crew writers{u"Restore Writer", 4};  // of small objects, see write_behind.h
 
-    Rc promptCode;  // promptForMount, waitForMount, or what the user answered
+    Rc promptCode;  // what happens when the server must have a volume mounted: an answer about volumes
 
     void setSysStateResult(SysStateResult result);
     SysStateResult getSysStateResult() const { return sysStateResult_; }

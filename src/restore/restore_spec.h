@@ -10,7 +10,6 @@
 // A plain value that belongs to one thread at a time: who asks, then the run.
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -57,23 +56,6 @@ enum class RestoreFunc : std::uint32_t {
     vmFileCopy = 24,
     vmFileSearch = 25,
 };
-inline constexpr std::uint32_t restoreFuncs = 26;
-
-// Which requests of a unit are worked through together.
-enum class RestoreListKind : std::uint8_t {
-    objects = 0,
-    images = 1,
-    systemObjects = 2,
-    legacyObject = 3,
-    unlooked = 4,
-    nas = 5,
-    groupware = 6,
-    unprepared = 7,
-    directoryService = 8,
-    vm = 9,
-};
-inline constexpr std::size_t restoreListKinds = 10;
-RestoreListKind rlType(RestoreFunc func);
 
 // How much of the source's path is repeated below the destination.
 enum class PreservePath : std::uint8_t { none = 0, subtree = 1, complete = 2, noBase = 3 };
@@ -122,9 +104,7 @@ struct restoreSpec {
 
     // System objects and groups
     std::uint32_t objectType = 0;  // kind bits, see system/machine/system_object_kinds.h
-    bool sysObjFlagA = false, sysObjFlagB = false;
-    bool vssGroupQuery = false;
-    bool keepDuplicates = false;  // objects of a group: all of them, whatever their names
+    bool keepDuplicates = false;   // objects of a group: all of them, whatever their names
 
     Extras extras;  // what one room alone understands of the request
 

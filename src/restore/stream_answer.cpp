@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "base/answer.h"
 #include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/text/format.h"
@@ -185,7 +186,7 @@ bool StreamAnswer::isWanted(Object& object, Rc& told) {
     if (restObj_.replaceAnswer != ReplaceAnswer::ask || !isInTheWay(object)) return true;
     rpSetEntryNotifyInfo(restObj_, object);
     const Rc answer = rcPromptFileExists(restObj_, object);
-    if (answer.failed() && answer != restoreAnswer::skip) told = answer;
+    if (answer.failed() && answer != answer::skip) told = answer;
     return answer.ok();
 }
 
@@ -222,10 +223,10 @@ Rc StreamAnswer::judge(Object& object, const ObjectResult& result) {
     restObj_.bases.forget(object.baseId);
     if (result.stands && object.isDirectory()) run_.directories.add(object);
     if (result.rc.ok()) return {};
-    if (result.known) return result.rc == restoreAnswer::skipped ? rc::success : result.rc;
+    if (result.known) return result.rc == answer::skipped ? rc::success : result.rc;
     Verdict verdict =
         result.stands ? Verdict::goOn : verdictOn(result.rc, result.atPlace ? MetAt::place : MetAt::stream);
-    if (result.rc == restoreAnswer::retry) verdict = Verdict::alone;
+    if (result.rc == answer::retry) verdict = Verdict::alone;
     ZAR_TRACE(TR_RESTORE, "RestoreFiles: '%s%s%s' failed, rc = %d\n", object.fs, object.hl, object.ll,
               result.rc);
     switch (verdict) {
@@ -270,7 +271,7 @@ Rc StreamAnswer::offer(const VerbView& verb) {
 
 Rc StreamAnswer::mediaMount(const VerbView& verb) {
     constexpr std::uint8_t mounted = 1, abort = 2, skip = 3, dontAskAgain = 4;
-    constexpr Rc skipOnce = 910, skipVolume = 911, skipAlways = 912;
+    constexpr Rc skipVolume = answer::waitAlways;  // here it says that
     const auto mount = readVerb<verb::MediaMount>(verb);
     if (!mount) return rc::outOfSequence;
     const TextRules rules = restObj_.sessP->textRules().with(Unicode::byMarker);
@@ -281,8 +282,9 @@ Rc StreamAnswer::mediaMount(const VerbView& verb) {
 
     const std::u16string volume = info.volumes[0] + u'\\' + info.volumes[1];
     Rc& answer = restObj_.promptCode;
-    if (answer == skipVolume && volume != skippedVolume_) answer = promptForMount;
-    if (answer == promptForMount || answer == skipOnce) answer = restObj_.notify(RestoreNews::mountVolume);
+    if (answer == skipVolume && volume != skippedVolume_) answer = answer::askForVolume;
+    if (answer == answer::askForVolume || answer == answer::skipObject)
+        answer = restObj_.notify(RestoreNews::mountVolume);
     if (answer == skipVolume) skippedVolume_ = volume;
 
     SessionObject& session = *restObj_.sessP;
@@ -292,14 +294,14 @@ Rc StreamAnswer::mediaMount(const VerbView& verb) {
     }
     Rc told;
     std::uint8_t response = mounted;
-    if (answer == skipOnce || answer == skipVolume || answer == skipAlways) {
+    if (answer == answer::skipObject || answer == skipVolume || answer == answer::skipAll) {
         response = skip;
-        told = restObj_.report(RestoreNews::failed, restoreAnswer::skipped);
+        told = restObj_.report(RestoreNews::failed, answer::skipped);
     } else {
-        if (answer == waitForMount)
+        if (answer == answer::waitForVolume)
             response = dontAskAgain;
         else
-            answer = promptForMount;
+            answer = answer::askForVolume;
         told = restObj_.report(RestoreNews::waiting);
     }
     return told.failed() ? told : cuMediaMountResp(session, response);

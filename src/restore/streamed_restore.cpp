@@ -2,10 +2,13 @@
 
 #include <utility>
 
+#include "base/answer.h"
 #include "base/codes.h"
 #include "base/text/name_tests.h"
 #include "base/trace/trace.h"
+#include "filedata/codes.h"
 #include "restore/batches.h"
+#include "restore/codes.h"
 #include "restore/earlier_runs.h"
 #include "restore/restart_list.h"
 #include "restore/restore_controller.h"
@@ -14,13 +17,13 @@
 #include "session/session_check.h"
 #include "session/session_functions.h"
 #include "verbs/restore_queries.h"
+#include "wire/codes.h"
 #include "wire/restore_verbs.h"
 
 namespace zar {
 namespace {
 
 constexpr int mostTries = 5;                   // to go on after a lost session, without any progress
-constexpr Rc restartNotPossible = 37;          // the server's reason
 constexpr std::uint32_t asksFrom = 64 * 1024;  // bytes that are worth a question before they are sent
 
 enum class Phase : std::uint8_t { begins = 0, goesOn = 1, ended = 2 };
@@ -115,8 +118,8 @@ Rc nqrNoQryRestore(restoreObj& restObj, restoreSpec& spec) {
         const std::uint64_t before = run.parts;
         rc = sendRequest(restObj, spec, phase);
         if (rc.ok()) rc = StreamAnswer(restObj, spec).receive();
-        if (rc == restartNotPossible &&
-            restObj.notify(RestoreNews::restartNotPossible) == restoreAnswer::retry) {
+        if (rc == rc::restartNotPossible &&
+            restObj.notify(RestoreNews::restartNotPossible) == answer::retry) {
             request.timeStamp = {};
             phase = Phase::begins;
             continue;
@@ -139,14 +142,13 @@ Rc nqrNoQryRestore(restoreObj& restObj, restoreSpec& spec) {
 }
 
 Rc nqrNotifyEndOfNoQryRestore(restoreObj& restObj, restoreSpec& spec, Rc result) {
-    constexpr Rc toldToReconnect = 69, excluded = 126;
     FirstFailure failure;
     if (result.ok()) result = checkSession(*restObj.sessP);  // others may have done without it
     if (result.ok() && spec.restart) result = joinNamesOfRuns(restObj, spec);
     failure.note(result);
     streamedRequest(spec).run->directories.setDates(spec);
-    const bool isOver =
-        result.ok() || result == Rc(abortNoMatch) || result == toldToReconnect || result == excluded;
+    const bool isOver = result.ok() || result == Rc(abortNoMatch) || result == rc::reconnectOrdered ||
+                        result == rc::notDirectory;
     if (isOver && !readsBackupSet(spec)) {
         Received<verb::EndNoQueryRestore> answer;
         Rc rc = sendRequest(restObj, spec, Phase::ended);

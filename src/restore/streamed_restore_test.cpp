@@ -1,4 +1,5 @@
 #include "restore/streamed_restore.h"
+#include "base/answer.h"
 #include "base/codes.h"
 #include "session/codes.h"
 
@@ -18,7 +19,7 @@ namespace {
 // A server whose data lies on volumes that somebody must put in.
 TEST(StreamedRestore, asksForVolumes) {
     constexpr std::uint8_t mounted = 1, abort = 2, skip = 3, dontAskAgain = 4;
-    constexpr Rc skipOnce = 910, skipVolume = 911, skipAlways = 912;
+    constexpr Rc skipVolume = answer::waitAlways;
     const struct {
         const char* name;
         Rc answer;
@@ -26,11 +27,11 @@ TEST(StreamedRestore, asksForVolumes) {
         int questions;
         Rc result;
     } cases[] = {
-        {"in", promptForMount, {mounted, mounted, mounted}, 3, {}},
-        {"wait", waitForMount, {dontAskAgain, dontAskAgain, dontAskAgain}, 1, {}},
-        {"skip", skipOnce, {skip, skip, skip}, 3, {}},
+        {"in", answer::askForVolume, {mounted, mounted, mounted}, 3, {}},
+        {"wait", answer::waitForVolume, {dontAskAgain, dontAskAgain, dontAskAgain}, 1, {}},
+        {"skip", answer::skipObject, {skip, skip, skip}, 3, {}},
         {"skip this volume", skipVolume, {skip, skip, skip}, 2, {}},
-        {"skip all", skipAlways, {skip, skip, skip}, 1, {}},
+        {"skip all", answer::skipAll, {skip, skip, skip}, 1, {}},
         {"abort", rc::abortedByUser, {abort}, 1, rc::abortedByUser},
     };
     Conversation line;
@@ -62,7 +63,7 @@ TEST(StreamedRestore, asksForVolumes) {
         restoreObj restObj(
             session, RestoreMode::restore,
             [&](RestoreNews news, restNotifyInfo&, std::uint32_t, std::uint64_t, double, std::uint32_t) {
-                if (news != RestoreNews::mountVolume) return rc::proceed;
+                if (news != RestoreNews::mountVolume) return rc::success;
                 ++questions;
                 return c.answer;
             },

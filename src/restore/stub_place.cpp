@@ -12,6 +12,7 @@
 #include "platform/files/data_copy.h"
 #include "platform/files/files.h"
 #include "platform/volumes/device_control.h"
+#include "restore/codes.h"
 #include "restore/object_questions.h"
 #include "system/paths/reparse_points.h"
 #include "system/plugins/space_manager.h"
@@ -19,7 +20,6 @@
 namespace zar {
 namespace {
 
-constexpr Rc rebuildFailed{645};
 constexpr std::uint32_t ofStubs =
     FILE_ATTRIBUTE_REPARSE_POINT | FILE_ATTRIBUTE_OFFLINE | FILE_ATTRIBUTE_SPARSE_FILE;
 
@@ -112,7 +112,7 @@ Rc StubPlace::dcReconstructParvex() {
     if (!GetFileSizeEx(data_->get(), &size) ||
         copyFileData(data_->get(), file.get(), static_cast<std::uint64_t>(size.QuadPart),
                      [](std::uint64_t) { return true; }) != 0)
-        return rebuildFailed;
+        return rc::deltaNotRebuilt;
     FILETIME written;
     if (lastWriteOf(entry_.attrib, written).ok()) SetFileTime(file.get(), nullptr, nullptr, &written);
     return file.close();

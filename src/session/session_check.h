@@ -44,8 +44,8 @@ Rc CheckAndSwitchSession(SessionObject& session, CheckFor what, bool force);
 
 // --- Restarting the communication ---
 
-// What is reported while a lost session is opened again; the answer rc::proceed goes
-// on, any other ends it with that answer.
+// What is reported while a lost session is opened again; a failure in answer to
+// that ends it.
 enum class RestartEvent : std::uint8_t {
     begins = 1,
     waiting = 2,          // once a second, with the time until the next try

@@ -63,7 +63,7 @@ TEST_F(SessionCheck, aRestartTriesAsLongAsItMay) {
     const RestartNotify notify = [&](SessionObject&, RestartEvent event, std::u16string_view) {
         events.push_back(event);
         if (event == RestartEvent::waiting && --repairAfter == 0) peer.vanishesAt = 0;
-        return rc::proceed;
+        return rc::success;
     };
     peer.vanishesAt = 1;
     session->breakOff();
@@ -81,7 +81,7 @@ TEST_F(SessionCheck, aRestartTriesAsLongAsItMay) {
     EXPECT_EQ(ReopenSess(*session, notify, {1ms, false, 1ms}), rc::noRestart);
     EXPECT_EQ(events.back(), RestartEvent::failed);
     const RestartNotify stops = [](SessionObject&, RestartEvent event, std::u16string_view) {
-        return event == RestartEvent::waiting ? rc::abortedByUser : rc::proceed;
+        return event == RestartEvent::waiting ? rc::abortedByUser : rc::success;
     };
     EXPECT_EQ(ReopenSess(*session, stops, {60s, true, 1ms}), rc::abortedByUser);
 }

@@ -12,8 +12,8 @@
 #include "session/codes.h"
 #include "session/conversation/server_questions.h"
 #include "session/session_check.h"
+#include "session/sign_on/connecting.h"
 #include "session/sign_on/proxy_nodes.h"
-#include "session/sign_on/sign_on.h"
 
 namespace zar {
 namespace {
@@ -43,7 +43,7 @@ public:
     // Calls one try after the other until it is over; `timeIsOver` may find another way then.
     Rc run(const std::function<Rc()>& tryOnce, bool atOnce, const std::function<bool()>& timeIsOver = {}) {
         if (times_.duration == 0ms || isServerInitiated()) return rc::noRestart;
-        if (Rc rc = tell(RestartEvent::begins); rc != rc::proceed) return rc;
+        if (Rc rc = tell(RestartEvent::begins); rc.failed()) return rc;
         ZAR_TRACE(TR_SESSION, "%s\n", nlMsgText(1809));
         const Clock::time_point end = Clock::now() + times_.duration;
         Rc rc;
@@ -60,13 +60,13 @@ public:
 
 private:
     Rc tell(RestartEvent event, std::u16string_view timeLeft = {}) {
-        return notify_ ? notify_(session_, event, timeLeft) : rc::proceed;
+        return notify_ ? notify_(session_, event, timeLeft) : Rc();
     }
 
     Rc wait() {
         const Clock::time_point next = Clock::now() + std::max(times_.interval, 50ms);
         for (auto left = next - Clock::now(); left > 0s; left = next - Clock::now()) {
-            if (Rc rc = tell(RestartEvent::waiting, timeText(left)); rc != rc::proceed) return rc;
+            if (Rc rc = tell(RestartEvent::waiting, timeText(left)); rc.failed()) return rc;
             const auto pause =
                 std::chrono::ceil<std::chrono::milliseconds>(std::min<Clock::duration>(left, 1s));
             if (Rc rc = psThreadDelay(pause); rc.failed()) return rc;

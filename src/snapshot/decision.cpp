@@ -16,14 +16,12 @@
 #include "options/statements/include_exclude.h"
 #include "platform/snapshots/snapshot_set.h"
 #include "snapshot/snapshot_control.h"
+#include "system/codes.h"
 #include "system/paths/path_parsing.h"
 #include "system/plugins/snapshot_providers.h"
 
 namespace zar {
 namespace {
-
-constexpr Rc volumeUnfit{665};
-constexpr Rc systemTooOld{678};
 
 // Sources of options that are somebody's wish; what the interface says counts for every file space.
 constexpr std::uint16_t fromInterface = 0x0008, fromAnybody = 0x0FFF;
@@ -170,7 +168,7 @@ bool baAllowSnapshot(baSpec& spec, SessionObject& session) {
 
     Rc reason;
     if (own.provider != filerProvider && !BaIsSnapshotFeatureReady(own.provider, spec, reason)) {
-        if (reason == systemTooOld) nlPrintf(3013);
+        if (reason == rc::systemTooOld) nlPrintf(3013);
         if (!choice.isWish) own.provider = SnapshotProvider::none;  // nobody misses it
         return false;
     }
@@ -201,7 +199,7 @@ Rc baHandleSnapshotPreProcess(std::shared_ptr<RunSnapshots> run, baSpec& spec, S
     }
 
     if (!baAllowSnapshot(spec, session)) {
-        if (needsSnapshot(own)) return volumeUnfit;
+        if (needsSnapshot(own)) return rc::providerMissing;
         const SnapshotProvider chosen = std::exchange(own.provider, SnapshotProvider::none);
         if (chosen != SnapshotProvider::none && spec.opType == RequestType::incremental)
             nlPrintf(11487, snapshotProviderText(chosen), spec.fileSpec.fs);

@@ -15,18 +15,16 @@
 #include "object/file_names.h"
 #include "platform/text/text.h"
 #include "session/conversation/server_events.h"
+#include "snapshot/codes.h"
 #include "snapshot/folder_changes.h"
 #include "snapshot/snapshot_control.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {
 
 using Action = QzcPISnapshot::Action;
 using NewBase = WantedSnapshots::NewBase;
-
-constexpr Rc versionRefused{681}, machineUnknown{699}, volumeNotSet{6130};
-constexpr Rc invalidAction{115}, commandBeforeFailed{651}, commandAfterFailed{652}, logUnusable{698},
-    nameUnsendable{6129};
 
 std::u16string textOf(const char16_t* text) {
     return text ? text : u"";
@@ -97,10 +95,10 @@ Rc FilerBackup::connect(const SnapControl& record) {
     request.svmFilerName = orNull(login.svmFilerName);
     request.connection = wish_.enciphered;
     const Rc rc = own_.run->manager.snapshotAction(record.snapHandle, Action::connect, &request, &filer_);
-    if (rc == versionRefused) {
+    if (rc == rc::filerTooOld) {
         tell(nlMsgTextW(1769, name, version()));
         own_.noDifferences(u"SnapDiff_Ontap_Version_Not_Supported");
-    } else if (rc == machineUnknown) {
+    } else if (rc == rc::filerUnknown) {
         tell(nlMsgTextW(2790, login.svmName, name));
     }
     address_ = textOf(filer_.address);
@@ -138,22 +136,22 @@ Rc FilerBackup::findShare(const SnapControl& record) {
     if (asked.failed() || scIsNasQtree(false, volume_, u" ") != FilerVolume::whole) {
         tell(nlMsgTextW(2836));
         own_.noDifferences(u"SnapDiff_Not_Supported_For_Qtrees");
-        return invalidAction;
+        return rc::notUsable;
     }
     name = toUtf8(volume_);
     const Rc rc = manager.snapshotAction(record.snapHandle, Action::setShareVolume, name.data(), nullptr);
-    if (rc == volumeNotSet) tell(nlMsgTextW(1794, spec_.fileSpec.space->serverName));
-    return rc == volumeNotSet ? Rc() : rc;
+    if (rc == rc::filerVolumeNotSet) tell(nlMsgTextW(1794, spec_.fileSpec.space->serverName));
+    return rc == rc::filerVolumeNotSet ? Rc() : rc;
 }
 
 Rc FilerBackup::openLog() {
     const std::u16string path = u"KrvSnapDiff\\.KrvSnapdiffChangeLogs\\" + entry_->remoteServer;
     if (const Rc rc = baGetStagingDirectory(path, StagingOf::all, CleanUp::no, logDirectory_); rc.failed())
-        return logUnusable;
+        return rc::changeLogUnusable;
     const Rc rc = SnapdiffCheckDB(volume_, logDirectory_);
     // What the last backup had to leave out stands in the log.
     needsFull_ = rc.failed() || toUtf8(base_.name) != changes_->base().snapshot;
-    return rc.ok() || SnapdiffMapResetRc(rc) == rc::snapLogReset ? Rc() : logUnusable;
+    return rc.ok() || SnapdiffMapResetRc(rc) == rc::snapLogReset ? Rc() : rc::changeLogUnusable;
 }
 
 Action FilerBackup::choose() {
@@ -221,7 +219,7 @@ Rc FilerBackup::act(SnapControl& record, Action action) {
     base_.timeStamp = facts.newSnapTime;
 
     if (isFull) log.reset();
-    if (isFull && snapdiffResetDB(logDirectory_, volume_).failed()) return logUnusable;
+    if (isFull && snapdiffResetDB(logDirectory_, volume_).failed()) return rc::changeLogUnusable;
     changes_->takeLog(logDirectory_, volume_, std::move(log));
     return {};
 }
@@ -241,8 +239,8 @@ Rc FilerBackup::askFiler() {
     if (rc.ok()) rc = openLog();
     if (rc.ok()) rc = act(*record, choose());
     const Rc after = manager.postStartSnapshot(answered);
-    if (after == commandAfterFailed) tell(nlMsgTextW(2861));  // the snapshot is there all the same
-    return rc.failed() || after == commandAfterFailed ? rc : after;
+    if (after == rc::commandAfterFailed) tell(nlMsgTextW(2861));  // the snapshot is there all the same
+    return rc.failed() || after == rc::commandAfterFailed ? rc : after;
 }
 
 void FilerBackup::baPrintFilerInfo() const {
@@ -296,10 +294,13 @@ Rc baPerformSnapdiff(baProducerCtx& ctx, baSpec& spec) {
     const Rc rc = FilerBackup(ctx, spec).run();
     if (rc.ok()) return rc;
     const std::u16string name = fmGetRealFsName(spec.fileSpec).str();
-    const std::uint32_t message = rc == commandBeforeFailed ? 2860 : rc == nameUnsendable ? 1790 : 2832;
+    const std::uint32_t message = rc == rc::commandBeforeFailed   ? 2860
+                                  : rc == rc::filerNameUnsendable ? 1790
+                                                                  : 2832;
     (void)tellText(*ctx.tasklet,
-                   rc == logUnusable ? nlMsgTextW(2325, spec.fileSpec.space->snapDiff.filerName, name)
-                                     : nlMsgTextW(MessageNumber::computed(message), name),
+                   rc == rc::changeLogUnusable
+                       ? nlMsgTextW(2325, spec.fileSpec.space->snapDiff.filerName, name)
+                       : nlMsgTextW(MessageNumber::computed(message), name),
                    &spec.fileSpec);
     SnapshotRequest& own = spec.extras.get<SnapshotRequest>();
     own.noDifferences(u"SnapDiff_Operation_Failed");

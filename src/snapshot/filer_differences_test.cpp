@@ -173,7 +173,7 @@ const LibraryFunction functions[] = {
 struct Heard : QzcStatusOutput {
     Rc ccOutputMsg(const QzcStatusBlock&, QzcTaskletMsg& news) override {
         appendUtf8(text, news.text + u"\n");
-        return rc::proceed;
+        return rc::success;
     }
     std::string text;
 };

@@ -11,6 +11,7 @@
 #include "object/file_names.h"
 #include "platform/snapshots/snapshot_set.h"
 #include "platform/text/text.h"
+#include "system/codes.h"
 #include "system/paths/directory_listing.h"
 #include "system/paths/file_removal.h"
 #include "system/paths/operands.h"
@@ -18,8 +19,6 @@
 
 namespace zar {
 namespace {
-
-constexpr Rc nobodyKeepsThem{115};
 
 // These providers keep snapshots on disks of their own.
 constexpr bool snapIsPersistentProviderType(std::uint8_t type) {
@@ -115,7 +114,7 @@ std::u16string generateSnapId() {
 Rc CreateSpaceForSnapshot(SessionObject& session, const baSpec& spec) {
     LocalSnapshots* const kept = current<LocalSnapshots>();
     return kept ? kept->lpmFindSpace(session, spec.extras.find<SnapshotRequest>()->destination, spec.fileSpec)
-                : nobodyKeepsThem;
+                : rc::notUsable;
 }
 
 Rc baCreateLocalBackup(SessionObject& session, const baSpec& spec) {
@@ -124,7 +123,7 @@ Rc baCreateLocalBackup(SessionObject& session, const baSpec& spec) {
         !isOneOf(spec.opType, RequestType::incremental, RequestType::selective, RequestType::vssGroup))
         return {};
     LocalSnapshots* const kept = current<LocalSnapshots>();
-    if (!kept) return nobodyKeepsThem;
+    if (!kept) return rc::notUsable;
     const std::u16string id = generateSnapId();
     SnapVolumeList volumes;
     for (const snapVolEntry& entry : own.volumes) {
@@ -150,7 +149,7 @@ Rc baCreateLocalBackup(SessionObject& session, const baSpec& spec) {
 Rc PrepareForSnapshotQuery(SessionObject& session, bool skipReconcile) {
     if (skipReconcile) return {};
     LocalSnapshots* const kept = current<LocalSnapshots>();
-    return kept ? kept->lpmPerformReconcile(session) : nobodyKeepsThem;
+    return kept ? kept->lpmPerformReconcile(session) : rc::notUsable;
 }
 
 }  // namespace zar

@@ -5,6 +5,7 @@
 #include <optional>
 #include <vector>
 
+#include "base/answer.h"
 #include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
@@ -23,6 +24,7 @@
 #include "restore/restored_directories.h"
 #include "restore/write_behind.h"
 #include "snapshot/volume_revert.h"
+#include "system/codes.h"
 #include "system/paths/path_parsing.h"
 #include "wire/codes.h"
 
@@ -183,7 +185,7 @@ Rc CopyRun::copy(restListEntry& entry) {
     rcResetReplaceAnswer(restObj_);
     rpSetEntryNotifyInfo(restObj_, entry);
     const Rc existing = isThere(getDestFileSpec(entry)) ? rcPromptFileExists(restObj_, entry) : Rc();
-    if (existing.failed()) return existing == restoreAnswer::skip ? rc::success : existing;
+    if (existing.failed()) return existing == answer::skip ? rc::success : existing;
 
     if (!mayBeWrittenBehind(entry)) return copyHere(entry);
     behind_.give({&entry, restObj_.replaceAnswer, {}, [&entry](FilePlace& place) {
@@ -202,8 +204,8 @@ Rc CopyRun::copyHere(restListEntry& entry) {
         return restObj_.report(RestoreNews::progress, {}, bytes, 0, written);
     };
     constexpr int mostTries = 100;  // of somebody who always answers "again"
-    Rc rc = restoreAnswer::retry;
-    for (int tries = 0; rc == restoreAnswer::retry && tries < mostTries; ++tries) {
+    Rc rc = answer::retry;
+    for (int tries = 0; rc == answer::retry && tries < mostTries; ++tries) {
         if (rc = restObj_.report(RestoreNews::restoring); rc.failed()) return rc;
         FilePlace place;  // what was not closed leaves nothing
         bool stands = false;
@@ -214,7 +216,7 @@ Rc CopyRun::copyHere(restListEntry& entry) {
         if (rc.ok() || stands) return end(entry, rc, stands);
         bool decided = false;
         rc = rcAskAboutPlace(restObj_, rc, decided);
-        if (decided) return rc == restoreAnswer::skipped ? rc::success : rc;
+        if (decided) return rc == answer::skipped ? rc::success : rc;
     }
     return end(entry, rc, false);
 }
@@ -275,14 +277,13 @@ Rc LocalRestore::buildList(restoreObj& restObj, restoreSpec& spec) {
         restObj.notifyInfo.source = {spec.srcFileSpec.fs.str(), spec.srcFileSpec.hl.str(), {}};
         return restObj.report(RestoreNews::restored);
     }
-    constexpr Rc volumeBusy{164}, volumeUnfit{665};
-    if (rc != volumeBusy && rc != volumeUnfit) return rc;
+    if (rc != rc::volumeLocked && rc != rc::providerMissing) return rc;
     const std::u16string told =
-        rc == volumeBusy ? nlMsgTextW(1050, windowsPathOf(directory)) : nlMsgTextW(5262);
+        rc == rc::volumeLocked ? nlMsgTextW(1050, windowsPathOf(directory)) : nlMsgTextW(5262);
     (void)errorLogWrite(told);
     restObj.notifyInfo.messageText = told;
     (void)restObj.report(RestoreNews::statusMessage);
-    return rc == volumeBusy ? rc : RestoreKind::buildList(restObj, spec);
+    return rc == rc::volumeLocked ? rc : RestoreKind::buildList(restObj, spec);
 }
 
 Rc LocalRestore::process(restoreObj& restObj, std::span<restoreSpec* const> unit) {

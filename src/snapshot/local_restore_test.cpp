@@ -1,5 +1,7 @@
 #include "snapshot/local_restore.h"
+#include "base/answer.h"
 #include "base/codes.h"
+#include "restore/test_unit.h"
 
 #include <sys/mount.h>
 #include <sys/stat.h>
@@ -39,9 +41,7 @@ protected:
         spec->initSpec(session, specOf(source), destination, RestoreFunc::restore);
         spec->subdir = true;
         spec->extras.get<LocalSource>() = source_;
-        QzcRestoreRequestLists requests;
-        requests.addSpec(std::move(spec));
-        return rpProcessRequestLists(restObj, requests);
+        return restoreUnit(restObj, {spec});
     }
 
     static constexpr char16_t device[] = u"\\\\?\\GLOBALROOT\\Device\\Then";
@@ -59,7 +59,7 @@ protected:
                                     std::uint32_t) {
         ++news_[news];
         const auto answer = answers_.find(news);
-        return answer == answers_.end() ? rc::proceed : answer->second;
+        return answer == answers_.end() ? rc::success : answer->second;
     };
 };
 
@@ -99,11 +99,11 @@ TEST_F(RestoreFromSnapshot, leavesWhatTheUserWantsToKeep) {
     had("docs/one", "then");
     machine_.write("docs/one", "now");
     replace_ = Replace::prompt;
-    answers_[RestoreNews::fileExists] = restoreAnswer::skip;
+    answers_[RestoreNews::fileExists] = answer::skip;
     (void)restore(u"C:\\docs\\*");
     EXPECT_EQ(read("docs/one"), "now");
     EXPECT_EQ(news_[RestoreNews::fileExists], 1);
-    answers_[RestoreNews::fileExists] = restoreAnswer::replace;
+    answers_[RestoreNews::fileExists] = answer::replace;
     EXPECT_EQ(restore(u"C:\\docs\\*"), Rc());
     EXPECT_EQ(read("docs/one"), "then");
 }
@@ -169,7 +169,7 @@ TEST_F(RestoreFromSnapshot, aStorageSystemBringsAVolumeBack) {
     provider("back      cp \"$DISK.$ID\" \"$DISK\"\n");
     {
         const std::ofstream busy(volume + "/busy");
-        EXPECT_EQ(restored(), Rc(164));
+        EXPECT_EQ(restored(), rc::volumeLocked);
         EXPECT_EQ(content(), "now new");
     }
     EXPECT_EQ(restored(), Rc());

@@ -16,6 +16,7 @@
 #include "platform/names/path_map.h"
 #include "platform/snapshots/lent_snapshot.h"
 #include "platform/text/text.h"
+#include "snapshot/codes.h"
 #include "snapshot/request_snapshot.h"
 #include "snapshot/snapshot_control.h"
 #include "system/codes.h"
@@ -56,7 +57,7 @@ Rc baHandleRemote(const baSpec& spec, const OffloadedRequest& offloaded, const O
                 break;
             case OffloadAnswer::Kind::object: {
                 if (answer.result.ok()) break;
-                result = offloadFailed;
+                result = rc::offloadFailed;
                 const fileSpec_t object = fmNewFileSpec(answer.fileSpace, answer.hl, answer.ll);
                 (void)errorLogWrite(nlMsgTextW(5281, offloaded.target.node, offloaded.target.address,
                                                answer.hl, answer.ll, answer.result));
@@ -75,8 +76,8 @@ Rc baHandleRemote(const baSpec& spec, const OffloadedRequest& offloaded, const O
             case OffloadAnswer::Kind::ended:
                 if (aborted) return rc::abortedByUser;
                 if (answer.result.ok()) return result;
-                if (answer.result != offloadFailed) note(reports.failed(spec.fileSpec, answer.result));
-                return offloadFailed;
+                if (answer.result != rc::offloadFailed) note(reports.failed(spec.fileSpec, answer.result));
+                return rc::offloadFailed;
         }
     }
 }

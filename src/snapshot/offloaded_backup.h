@@ -20,8 +20,6 @@ namespace zar {
 
 struct RestoreKinds;
 
-inline constexpr Rc offloadFailed{5750};  // people know why
-
 struct OffloadTarget {
     std::u16string node;
     std::u16string address = {};  // empty: found by the node
@@ -100,7 +98,7 @@ struct OffloadReports {
     std::function<void(const ObjEnumRequest::Figures&)> component = {};
 };
 
-// offloadFailed when something failed there, rc::abortedByUser when people wanted no more of it.
+// rc::offloadFailed when something failed there, rc::abortedByUser when people wanted no more of it.
 Rc baHandleRemote(const baSpec& spec, const OffloadedRequest& offloaded, const OffloadReports& reports);
 
 class OffloadStep final : public RequestStep {

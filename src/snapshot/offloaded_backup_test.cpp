@@ -63,11 +63,11 @@ protected:
     std::optional<Present<OffloadClients>> present_{std::in_place, other_};
     int failed_ = 0;
     std::uint64_t bytes_ = 0;
-    Rc answerToText_ = rc::proceed;
+    Rc answerToText_ = rc::success;
     OffloadReports reports_{
-        .failed = [this](const fileSpec_t&, Rc) { return ++failed_, rc::proceed; },
+        .failed = [this](const fileSpec_t&, Rc) { return ++failed_, rc::success; },
         .text = [this](std::u16string_view) { return answerToText_; },
-        .sent = [this](std::uint64_t bytes) { return bytes_ += bytes, rc::proceed; },
+        .sent = [this](std::uint64_t bytes) { return bytes_ += bytes, rc::success; },
     };
 };
 

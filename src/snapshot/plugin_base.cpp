@@ -2,11 +2,11 @@
 
 #include "base/codes.h"
 #include "base/current.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {
 
-constexpr Rc noSuchPlugin{4004};
 constexpr std::uint32_t textNews = 11;  // a status change that is only a text
 
 }  // namespace
@@ -26,7 +26,7 @@ Rc QzcPIBase::queryForPIType(PluginType type, const PiSnapProviderInfo* criteria
     const PluginTable* const table = current<PluginTable>();
     const std::vector<std::uint16_t> ids =
         table ? table->piFindPluginsByType(type) : std::vector<std::uint16_t>();
-    if (ids.empty()) return noSuchPlugin;
+    if (ids.empty()) return rc::pluginMissing;
     for (const std::uint16_t id : ids) {
         const PiSnapProviderInfo has = table->piGetPluginInfo(id)->provider.value_or(PiSnapProviderInfo());
         if (!criteria || matchPluginCriteria(*criteria, has)) found.push_back({type, id, has});

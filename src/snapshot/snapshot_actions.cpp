@@ -2,15 +2,12 @@
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/trace/trace.h"
+#include "snapshot/codes.h"
 #include "snapshot/snapshot_manager.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {
-
-constexpr Rc outOfTurn{115};
-constexpr Rc nothingThere{113};
-constexpr Rc doneWithWarning{681};
-constexpr Rc noDifferences{6129};  // the caller knows what to do
 
 // A first base needs no more than this.
 SnapDiffRequest forFirstBase(const SnapDiffRequest& all) {
@@ -28,11 +25,11 @@ SnapDiffRequest forFirstBase(const SnapDiffRequest& all) {
 }  // namespace
 
 Rc QzcPISnapshot::snapshotAction(std::uint32_t snapHandle, Action action, void* request, void* response) {
-    if (!isInitialized()) return outOfTurn;
-    if (records().empty()) return nothingThere;
+    if (!isInitialized()) return rc::notUsable;
+    if (records().empty()) return rc::unexpected;
     const SnapControlPtr record = find(snapHandle);
     if (!record || record->snapState == SnapState::none || record->snapState == SnapState::terminated)
-        return outOfTurn;
+        return rc::notUsable;
 
     SnapDiffRequest firstBase;
     Wiped<SnapDiffResponse> differences;
@@ -57,16 +54,16 @@ Rc QzcPISnapshot::snapshotAction(std::uint32_t snapHandle, Action action, void* 
         default:
             ZAR_TRACE(TR_SNAPSHOT, "snapshotAction(): Invalid action type: <%d>.\n",
                       static_cast<int>(action));
-            return outOfTurn;
+            return rc::notUsable;
     }
     const Rc rc = snapshotRc(call<snapEntry::Action>(snapEntry::action, snapHandle, &asked, &answer));
-    if (rc.ok() || rc == doneWithWarning) {
+    if (rc.ok() || rc == rc::filerTooOld) {
         if (answer.response == &differences) *static_cast<SnapDiffResponse*>(response) = differences;
         if (answer.response == &connection) *static_cast<FilerConnectResponse*>(response) = connection;
         record->snapState = action == Action::connect ? SnapState::initialised : SnapState::started;
         return rc;
     }
-    if (rc != noDifferences)
+    if (rc != rc::filerNameUnsendable)
         (void)errorLogWrite(nlMsgTextW(5263, "snapshotAction", getSnapshotErrorInfo(snapHandle).text));
     return rc;
 }

@@ -20,13 +20,13 @@
 #include "platform/text/text.h"
 #include "platform/volumes/volumes.h"
 #include "session/sign_on/password_utilities.h"
+#include "snapshot/codes.h"
+#include "system/codes.h"
 #include "system/paths/unc_names.h"
 
 namespace zar {
 namespace {
 
-constexpr Rc noProvider{665};
-constexpr Rc noSuchPlugin{4004};
 constexpr std::uint32_t setsOfVolumes = 0x2000;
 constexpr std::uint32_t defaultCacheSize = 1;  // percent
 
@@ -117,7 +117,7 @@ Rc BaGetFilerUidPwd(std::u16string_view filer, baSpec& spec, FilerLogin& login) 
 Rc BaInitSnapshotProvider(QzcPISnapshot& manager, baSpec& spec) {
     const SnapshotRequest& own = spec.extras.get<SnapshotRequest>();
     const auto row = std::ranges::find(providers, own.provider, &ProviderRow::provider);
-    if (row == std::end(providers)) return noProvider;
+    if (row == std::end(providers)) return rc::providerMissing;
     const pkMutexGuard held(manager.lock());
     if (manager.isInitialized()) return {};
 
@@ -127,13 +127,13 @@ Rc BaInitSnapshotProvider(QzcPISnapshot& manager, baSpec& spec) {
         if (const Rc rc = connectionOf(spec, connection); rc.failed()) return rc;
     std::vector<FoundPlugin> found;
     const Rc asked = manager.queryForPIType(PluginType::snapshot, &row->criteria, found);
-    if (asked.failed() && asked != noSuchPlugin) return asked;
+    if (asked.failed() && asked != rc::pluginMissing) return asked;
     if (found.empty()) {
         nlPrintf(MessageNumber::computed(row->missing));
-        return noProvider;
+        return rc::providerMissing;
     }
     if (const Rc rc = manager.setPIType(found.front(), filer ? &connection : nullptr); rc.failed()) {
-        if (rc == Rc(679) || rc == Rc(680))
+        if (rc == rc::filerLoginRefused || rc == rc::filerLoginWithoutRights)
             nlPrintf(2839, "Authorization failed", textIn(connection.server), textIn(connection.user));
         return rc;
     }

@@ -2,20 +2,17 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
 #include "base/threads/thread_manager.h"
 #include "base/trace/trace.h"
+#include "snapshot/codes.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {
-
-constexpr Rc outOfTurn{115};
-constexpr Rc nothingThere{113};
-constexpr Rc hasLiveSnapshot{-1};
-constexpr Rc commandBeforeFailed{651}, commandAfterFailed{652};
-constexpr Rc anyFailure{653};
 
 constexpr std::int16_t busy = 29;
 constexpr std::uint8_t hardware = 4;
@@ -101,7 +98,7 @@ void prepare(SnapInformation& information) {
 
 Rc snapshotRc(std::int16_t pluginCode) {
     const Code* const row = std::ranges::lower_bound(codes, pluginCode, {}, &Code::plugin);
-    return row != std::end(codes) && row->plugin == pluginCode ? Rc(row->engine) : anyFailure;
+    return row != std::end(codes) && row->plugin == pluginCode ? Rc(row->engine) : rc::snapshotFailed;
 }
 
 QzcPISnapshot::QzcPISnapshot()
@@ -204,10 +201,10 @@ Rc QzcPISnapshot::initialize(SnapControl& record, std::uint32_t phase) {
 
 Rc QzcPISnapshot::initializeSnapshot(const krvSnapVolumeList_t& volume, const SnapshotOptions& options,
                                      std::uint32_t& snapHandle) {
-    if (!isInitialized()) return outOfTurn;
+    if (!isInitialized()) return rc::notUsable;
     const pkMutexGuard held(lock());
     if (const SnapControlPtr before = find(volume.sourceName)) {
-        if (before->snapState != SnapState::terminated) return hasLiveSnapshot;
+        if (before->snapState != SnapState::terminated) return rc::refused;
         std::erase(records_, before);
     }
     auto record = std::make_shared<SnapControl>();
@@ -226,10 +223,10 @@ Rc QzcPISnapshot::initializeSnapshot(const krvSnapVolumeList_t& volume, const Sn
 }
 
 Rc QzcPISnapshot::initializeSnapshotSet(void* backupRequestor) {
-    if (!isInitialized()) return nothingThere;
+    if (!isInitialized()) return rc::unexpected;
     const pkMutexGuard held(lock());
     if (setState_ == SnapState::initialised) return {};
-    if (records_.empty()) return nothingThere;
+    if (records_.empty()) return rc::unexpected;
 
     char16_t name[2305] = {};
     SnapOptionsRecord options = {};
@@ -259,7 +256,7 @@ Rc QzcPISnapshot::initializeSnapshotSet(void* backupRequestor) {
 }
 
 QzcPISnapshot::ErrorInfo QzcPISnapshot::getSnapshotErrorInfo(std::uint32_t handle) const {
-    if (!isInitialized()) return {outOfTurn, {}};
+    if (!isInitialized()) return {rc::notUsable, {}};
     Wiped<SnapErrorInfo> info;
     (void)call<snapEntry::GetError>(snapEntry::getError, handle, static_cast<SnapErrorInfo*>(&info));
     return {snapshotRc(static_cast<std::int16_t>(info.code)), textIn(info.text)};
@@ -267,7 +264,7 @@ QzcPISnapshot::ErrorInfo QzcPISnapshot::getSnapshotErrorInfo(std::uint32_t handl
 
 // One place says what went wrong with a volume's command.
 Rc QzcPISnapshot::reportCommand(const SnapControl& record, bool post, Rc why) const {
-    const bool ofCommand = why == (post ? commandAfterFailed : commandBeforeFailed);
+    const bool ofCommand = why == (post ? rc::commandAfterFailed : rc::commandBeforeFailed);
     const std::u16string text =
         ofCommand ? nlMsgTextW(MessageNumber::computed(post ? 1374 : 1373), record.volume.sourceName)
                   : nlMsgTextW(5263, post ? "postStartSnapshot" : "preStartSnapshot",
@@ -290,13 +287,13 @@ Rc QzcPISnapshot::runCommand(SnapControl& record, bool post, std::int32_t& resul
 }
 
 Rc QzcPISnapshot::preStartSnapshot(std::int32_t& result, std::uint32_t snapHandle) {
-    if (!isInitialized()) return outOfTurn;
+    if (!isInitialized()) return rc::notUsable;
     if (setState_ >= SnapState::preCommandDone) return {};
-    if (records_.empty()) return nothingThere;
+    if (records_.empty()) return rc::unexpected;
     if (snapHandle != 0) {
         const SnapControlPtr record = find(snapHandle);
         return record && record->snapState == SnapState::initialised ? runCommand(*record, false, result)
-                                                                     : outOfTurn;
+                                                                     : rc::notUsable;
     }
     for (const SnapControlPtr& record : records_) {
         if (record->snapState != SnapState::initialised) continue;
@@ -321,7 +318,7 @@ Rc QzcPISnapshot::start(SnapControl& record, SnapInformation& information) {
     };
     if (record.virtualVolumeName.empty() || std::ranges::any_of(records_, sameName)) {
         record.virtualVolumeName.clear();
-        return anyFailure;
+        return rc::snapshotFailed;
     }
     if (record.snapshotName.empty()) record.snapshotName = textIn(information.snapshotName);
     if (record.snapshotAttr.empty()) record.snapshotAttr = textIn(information.snapshotAttr);
@@ -330,9 +327,9 @@ Rc QzcPISnapshot::start(SnapControl& record, SnapInformation& information) {
 }
 
 Rc QzcPISnapshot::startSnapshot() {
-    if (!isInitialized()) return outOfTurn;
+    if (!isInitialized()) return rc::notUsable;
     if (setState_ >= SnapState::started) return {};
-    if (records_.empty()) return nothingThere;
+    if (records_.empty()) return rc::unexpected;
     if (snapshotSet_) {
         Wiped<SnapInformation> information;
         const Rc rc = retrying("krvStartSnapshot", [&] {
@@ -356,13 +353,13 @@ Rc QzcPISnapshot::startSnapshot() {
 }
 
 Rc QzcPISnapshot::postStartSnapshot(std::int32_t& result, std::uint32_t snapHandle) {
-    if (!isInitialized()) return outOfTurn;
+    if (!isInitialized()) return rc::notUsable;
     if (setState_ >= SnapState::postCommandDone) return {};
-    if (records_.empty()) return nothingThere;
+    if (records_.empty()) return rc::unexpected;
     if (snapHandle != 0) {
         const SnapControlPtr record = find(snapHandle);
         return record && record->snapState == SnapState::started ? runCommand(*record, true, result)
-                                                                 : outOfTurn;
+                                                                 : rc::notUsable;
     }
     // What was stopped before the snapshot is started again everywhere.
     FirstFailure first;

@@ -8,13 +8,13 @@
 #include "object/file_spec.h"
 #include "session/session_check.h"
 #include "snapshot/snapshot_manager.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {
 
 using namespace std::chrono_literals;
 
-constexpr Rc outOfTurn{115};
 constexpr auto betweenPolls = 1s;  // for plug-ins that answer at once
 constexpr auto timeToEnd = 20s;    // of a status thread whose snapshot is gone
 
@@ -70,7 +70,7 @@ Rc QzcPISnapshot::startSnapshotCB(const SnapControlPtr& record) {
 
 Rc QzcPISnapshot::endSnapshot(SnapControl& record, bool failed) {
     const SnapState state = record.snapState;
-    if (state == SnapState::none || state == SnapState::initialised) return outOfTurn;
+    if (state == SnapState::none || state == SnapState::initialised) return rc::notUsable;
     if (state == SnapState::ended || record.numInUse != 0) return {};
     const Rc rc = snapshotRc(
         call<snapEntry::End>(snapEntry::end, record.snapHandle, static_cast<std::uint32_t>(failed)));
@@ -79,10 +79,10 @@ Rc QzcPISnapshot::endSnapshot(SnapControl& record, bool failed) {
 }
 
 Rc QzcPISnapshot::cancelSnapshot(std::uint32_t snapHandle) {
-    if (!isInitialized()) return outOfTurn;
+    if (!isInitialized()) return rc::notUsable;
     const pkMutexGuard held(lock());
     const SnapControlPtr record = find(snapHandle);
-    if (!record || !isLive(record->snapState)) return outOfTurn;
+    if (!record || !isLive(record->snapState)) return rc::notUsable;
     if (record->numInUse > 0 && --record->numInUse > 0) return {};
     const Rc rc = snapshotRc(call<snapEntry::Cancel>(snapEntry::cancel, snapHandle, snapshotType_));
     record->snapState = SnapState::ended;

@@ -4,16 +4,17 @@
 #include "backup/transactions/consumer_context.h"
 #include "backup/walk/object_news.h"
 #include "base/current.h"
+#include "snapshot/codes.h"
 #include "snapshot/decision.h"
 #include "snapshot/local_backup.h"
 #include "snapshot/shadow_plugin.h"
 #include "snapshot/taking.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {
 
 constexpr std::u16string_view ownPlugin = u"zerez.dll";
-constexpr Rc snapshotLost{650}, volumeUnfit{665};
 
 }  // namespace
 
@@ -54,7 +55,7 @@ bool SnapshotStep::walks(baProducerCtx&, baSpec& spec, Rc& result) {
     if (!own || !isLocal(own->destination)) return false;
     if (spec.opType == RequestType::vssGroup ? own->run != nullptr : own->destination != BackupDest::local)
         return false;
-    result = own->run ? Rc() : volumeUnfit;
+    result = own->run ? Rc() : rc::providerMissing;
     return true;
 }
 
@@ -63,7 +64,7 @@ Rc SnapshotStep::ends(txnConCtx& ctx, funcSpecInfo& funcSpec, bool failed) {
     if (!own || !own->run) return {};
     const Rc rc = CleanUpSnapshot(*own, failed);
     // Objects that were not found in it may well exist.
-    if (rc == snapshotLost) (void)reportFailed(*ctx.tasklet, &funcSpec, funcSpec.request.fileSpec, rc);
+    if (rc == rc::snapshotLost) (void)reportFailed(*ctx.tasklet, &funcSpec, funcSpec.request.fileSpec, rc);
     return rc;
 }
 

@@ -11,6 +11,7 @@
 #include "filespace/client_corr_table.h"
 #include "object/file_names.h"
 #include "settings/current_options.h"
+#include "snapshot/codes.h"
 #include "snapshot/filer_differences.h"
 #include "snapshot/local_backup.h"
 #include "snapshot/provider_types.h"
@@ -22,13 +23,10 @@
 namespace zar {
 namespace {
 
-constexpr Rc snapshotUnusable{650};
-constexpr Rc commandBeforeFailed{651}, commandAfterFailed{652};
-constexpr Rc writersBusy{4352}, writersFailed{4353};
 constexpr std::uint32_t clusterFileSystem = 41;  // keeps snapshots of its own
 
 bool isOfCommand(Rc rc) {
-    return rc == commandBeforeFailed || rc == commandAfterFailed;
+    return rc == rc::commandBeforeFailed || rc == rc::commandAfterFailed;
 }
 
 void tellStatus(baProducerCtx& ctx, std::uint32_t kind, std::u16string_view text, std::uint32_t number = 0) {
@@ -47,12 +45,12 @@ Rc BaWaitForVssWriters(baProducerCtx& ctx, SnapshotRequestor* requestor, const Q
     constexpr std::uint32_t waitingForWriters = 33;
     if (!requestor) return {};
     Rc rc = requestor->checkWriterStatus();
-    for (std::uint32_t tries = 0; rc == writersBusy && tries < manager.retryCount(); ++tries) {
+    for (std::uint32_t tries = 0; rc == rc::writersBusy && tries < manager.retryCount(); ++tries) {
         tellStatus(ctx, waitingForWriters, {}, manager.retryWait());
         if (const Rc stopped = psSleepSeconds(manager.retryWait()); stopped.failed()) return stopped;
         rc = requestor->checkWriterStatus();
     }
-    return rc.ok() ? rc : writersFailed;
+    return rc.ok() ? rc : rc::writersFailed;
 }
 
 // A backup that may be partly old and partly new: also who wants to hear of faults alone is told.
@@ -108,7 +106,7 @@ Rc BaStartSnapshot(baProducerCtx& ctx, const SnapshotRequest& own) {
     const Rc after = manager.postStartSnapshot(answered);
     if (after.failed()) (void)errorLogWrite(nlMsgTextW(1792, answered));
     if (started.failed()) return started;
-    if (after.failed() && !(after == commandAfterFailed && requestor)) return after;
+    if (after.failed() && !(after == rc::commandAfterFailed && requestor)) return after;
     if (const Rc rc = BaWaitForVssWriters(ctx, requestor, manager); rc.failed()) return rc;
     tellRemarks(ctx, manager);
     return {};
@@ -130,7 +128,7 @@ Rc takeOnce(baProducerCtx& ctx, const baSpec& spec, const SnapshotRequest& own) 
         }
     }
     if (run.state != SnapRunState::failed) return {};
-    return isOfCommand(run.failure) ? run.failure : snapshotUnusable;
+    return isOfCommand(run.failure) ? run.failure : rc::snapshotLost;
 }
 
 // Local names lead into the snapshot from now on; the server's stay.
@@ -139,7 +137,7 @@ Rc BaAccessSnapshot(baSpec& spec, SnapshotRequest& own) {
         krvSnapVolumeList_t node;
         if (const Rc rc = BaPrepareSnapshotVolumeInfo(entry, own.provider, node); rc.failed()) return rc;
         const SnapControlPtr record = own.run->manager.find(node.sourceName);
-        if (!record || record->snapState < SnapState::started) return snapshotUnusable;
+        if (!record || record->snapState < SnapState::started) return rc::snapshotLost;
         own.handles.push_back(record->snapHandle);
         entry.snapshotPath = own.provider == filerProvider
                                  ? entry.fileSpaceName + u"\\~snapshot\\" + record->virtualVolumeName
@@ -171,7 +169,7 @@ Rc BaHandleSystemPostSnapshotCmd(baProducerCtx& ctx, const SnapshotRequest& own)
     const std::u16string text = nlMsgTextW(5252, own.postCommand, status);
     baSendStatusText(ctx, text);
     (void)errorLogWrite(text);
-    return commandAfterFailed;
+    return rc::commandAfterFailed;
 }
 
 }  // namespace
@@ -197,7 +195,7 @@ Rc baHandleSnapshot(baProducerCtx& ctx, baSpec& spec) {
     const bool mayGoOn = !own->mustHave && !isOfCommand(rc) && rc != rc::abortedByUser;
     if (!mayGoOn) return rc;
     fmSetSpecUseVolAlias(spec.fileSpec, false);
-    if (rc != snapshotUnusable) baSendStatusText(ctx, nlMsgTextW(1377, fmGetRealFsName(spec.fileSpec)));
+    if (rc != rc::snapshotLost) baSendStatusText(ctx, nlMsgTextW(1377, fmGetRealFsName(spec.fileSpec)));
     *own = {};
     return {};
 }

@@ -14,6 +14,7 @@
 #include "platform/snapshots/writer.h"
 #include "platform/volumes/mount_table.h"
 #include "platform/volumes/remount.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {
@@ -40,11 +41,9 @@ private:
     std::vector<std::pair<Writer*, Component>> stopped_;
 };
 
-constexpr Rc volumeBusy{164}, volumeUnfit{665};
-
 Rc resultOf(DWORD error) {
-    return error == ERROR_BUSY            ? volumeBusy
-           : error == ERROR_NOT_SUPPORTED ? volumeUnfit
+    return error == ERROR_BUSY            ? rc::volumeLocked
+           : error == ERROR_NOT_SUPPORTED ? rc::providerMissing
                                           : TransWin32Err(error);
 }
 
@@ -67,7 +66,7 @@ Rc VolumeRevert::run(const std::string& directory) {
 // Its disks are not mounted meanwhile; a filer sees to that itself.
 Rc VolumeRevert::byStorage(const std::string& directory) const {
     const std::string device = deviceAt(directory);
-    if (device.empty() && !storage_->isShared()) return volumeUnfit;
+    if (device.empty() && !storage_->isShared()) return rc::providerMissing;
     if (const Rc rc = storage_->prepare(directory); rc.failed()) return rc;
     if (storage_->isShared()) return storage_->revert();
     Rc refused;
@@ -82,12 +81,12 @@ Rc VolumeRevert::bringBack(const std::string& directory) {
     const std::vector<SetRecord> kept = SnapshotSet::kept();
     const auto set = std::ranges::find(kept, snapshotSet_, &SetRecord::id);
     const bool canItself = set != kept.end() && !testFlag(TEST_DISABLERESYNCLUN);
-    if (!canItself && !storage_) return volumeUnfit;
+    if (!canItself && !storage_) return rc::providerMissing;
     UnwatchedDisks unwatched("VolumeRevert", MaintenanceMode::normal);
     if (const Rc rc = unwatched.takeThoseOf(windowsPathOf(directory)); rc.failed()) return rc;
     const StoppedPrograms stopped(directory);
-    const Rc rc = canItself ? resultOf(SnapshotSet::bringBack(*set, directory)) : volumeUnfit;
-    return rc == volumeUnfit && storage_ ? byStorage(directory) : rc;
+    const Rc rc = canItself ? resultOf(SnapshotSet::bringBack(*set, directory)) : rc::providerMissing;
+    return rc == rc::providerMissing && storage_ ? byStorage(directory) : rc;
 }
 
 }  // namespace zar

@@ -5,7 +5,9 @@
 
 // clang-format off
 namespace zar::rc {
-inline constexpr Rc grewCompressed{155};      // the object, which is to be sent uncompressed
+inline constexpr Rc grewCompressed{155};  // the object, which is to be sent uncompressed
 inline constexpr Rc readOnlyFileSystem{158};
+inline constexpr Rc folderNotMade{951};
+inline constexpr Rc noBackupOf{960};      // the operand as a whole
 }  // namespace zar::rc
 // clang-format on

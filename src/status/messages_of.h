@@ -26,12 +26,11 @@ std::shared_ptr<Message> QzcTaskletStatus::messageOf(TaskletMsgId id, const file
 
 template <class Message, class Fill>
 Rc QzcTaskletStatus::tell(TaskletMsgId id, Fill fill) {
-    if (!run_.listens()) return rc::proceed;
+    if (!run_.listens()) return {};
     auto message = std::make_shared<Message>(shared_from_this(), id);
     message->statusKind = static_cast<std::uint16_t>(kind_);
     fill(*message);
-    const Rc rc = run_.ccPostMsg(std::move(message));
-    return rc.ok() ? rc::proceed : rc;
+    return run_.ccPostMsg(std::move(message));
 }
 
 // The display name of a type bit of system objects.

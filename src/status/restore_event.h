@@ -84,17 +84,6 @@ enum class RestoreNews : std::uint16_t {
     vmTaskState = 100,
 };
 
-// The answers that restores know beside rc::proceed and rc::abortedByUser.
-namespace restoreAnswer {
-inline constexpr Rc replace{141};
-inline constexpr Rc skipThis{142};
-inline constexpr Rc retry{143};
-inline constexpr Rc skip{144};
-inline constexpr Rc skipped{159};
-inline constexpr Rc yesToAll{904};  // replace all; for files in use: retry by force
-inline constexpr Rc noToAll{905};
-}  // namespace restoreAnswer
-
 // Somebody who wants to know what came back, the journal service for one.
 class RestoredObjectListener {
 public:

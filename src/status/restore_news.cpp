@@ -2,17 +2,20 @@
 #include <algorithm>
 #include <optional>
 
+#include "base/answer.h"
 #include "base/codes.h"
 #include "base/files/file_times.h"
 #include "base/messages/messages.h"
 #include "base/text/display_names.h"
 #include "base/trace/trace.h"
 #include "filedata/codes.h"
+#include "options/codes.h"
 #include "session/conversation/server_events.h"
 #include "status/codes.h"
 #include "status/messages_of.h"
 #include "status/return_code_messages.h"
 #include "system/paths/unc_names.h"
+#include "wire/codes.h"
 
 namespace zar {
 namespace {
@@ -155,7 +158,7 @@ Rc RestoreNewsHandler::handle(RestoreNews news, std::uint64_t count, double elap
         case RestoreNews::restoringCounted:
         case RestoreNews::restoringAgain:
             restoring(news);
-            return rc::proceed;
+            return {};
         case RestoreNews::restored:
         case RestoreNews::restoredBySource:
         case RestoreNews::restoredUninspected:
@@ -182,13 +185,13 @@ Rc RestoreNewsHandler::handle(RestoreNews news, std::uint64_t count, double elap
             return tell(Id::finished, [&](auto& message) { message.value = value_; });
         case RestoreNews::progress:
             progress(count, elapsed, kind);
-            return rc::proceed;
+            return {};
         case RestoreNews::remoteProgress: {
             const Lock lock(tasklet_.mutex_);
             counters_.bytesTransferred = count;
             tasklet_.currentBytes_ = count;
             display_.percentage = info_.percentage;
-            return rc::proceed;
+            return {};
         }
         case RestoreNews::dataUnavailable:
         case RestoreNews::dataSkipped:
@@ -214,7 +217,7 @@ Rc RestoreNewsHandler::handle(RestoreNews news, std::uint64_t count, double elap
         case RestoreNews::listed:
             tasklet_.plan(count);
             tasklet_.run_.allIsPlanned();
-            return rc::proceed;
+            return {};
         case RestoreNews::filesProcessed:
             return tell<QzcTaskletMsgFilesProcessed>(
                 Id::filesProcessed, [&](auto& message) { message.files = info_.filesProcessed; });
@@ -264,7 +267,7 @@ Rc RestoreNewsHandler::handle(RestoreNews news, std::uint64_t count, double elap
         case RestoreNews::remoteOperation:
             return tasklet_.ccMsgRemoteOperation(info_.remoteOperation);
         case RestoreNews::ignored:
-            return rc::proceed;
+            return {};
         case RestoreNews::wrongKey:
             return tellNames(Id::wrongKey);
         case RestoreNews::keyWanted:
@@ -346,7 +349,7 @@ Rc RestoreNewsHandler::restored(RestoreNews news) {
 Rc RestoreNewsHandler::failed(Id id) {
     const bool whole = id == Id::restoreFailed;
     Rc code(static_cast<std::int32_t>(value_));
-    const bool counts = code != restoreAnswer::skipped && !(whole && code == 196);
+    const bool counts = code != answer::skipped && !(whole && code == rc::objectExcluded);
     {
         const Lock lock(tasklet_.mutex_);
         display_.displayBits = 0;
@@ -356,11 +359,12 @@ Rc RestoreNewsHandler::failed(Id id) {
     constexpr Rc aboutPlaces[] = {rc::notFound,         rc::alreadyExists,     rc::notDirectory,
                                   rc::directoryNotMade, rc::directoryExpected, rc::readOnlyFileSystem};
     const bool concernsPlace = std::ranges::find(aboutPlaces, code) != std::end(aboutPlaces);
-    const bool byDestination = !whole || concernsPlace || code == 122 || code == 287 || code == 150;
+    const bool byDestination = !whole || concernsPlace || code == rc::attributesUnreadable ||
+                               code == rc::attributesUndecodable || code == rc::streamUnknown;
     const ObjectNames& names =
         byDestination && !info_.destination.ll.empty() ? info_.destination : info_.source;
-    if (counts) tasklet_.logFailure(whole && code == 2 ? Rc(960) : code, names);
-    return tellFailure(id, code == 167 ? 951 : value_, names);
+    if (counts) tasklet_.logFailure(whole && code == Rc(abortNoMatch) ? rc::noBackupOf : code, names);
+    return tellFailure(id, code == rc::directoryNotMade ? rc::folderNotMade.number() : value_, names);
 }
 
 Rc RestoreNewsHandler::askAboutError(Id id, MessageNumber event) {
@@ -369,7 +373,7 @@ Rc RestoreNewsHandler::askAboutError(Id id, MessageNumber event) {
         display_.displayBits = 0;
     }
     logEvent(event, info_.destination);
-    Rc answer = restoreAnswer::skip;
+    Rc answer = answer::skip;
     bool counts = true;
     if (testFlag(TEST_SKIPONERROR)) {
         tasklet_.audit(1659, info_.destination);
@@ -413,16 +417,15 @@ Rc RestoreNewsHandler::fileExists(RestoreNews news) {
         const auto message = aboutExisting(Id::fileExists, news, false);
         if (tasklet_.run_.listens())
             if (Rc rc = tasklet_.run_.ccPostMsg(message); rc.failed()) return rc;
-        answer = replaces ? restoreAnswer::replace : restoreAnswer::skipThis;
+        answer = replaces ? answer::replace : answer::skipThis;
     } else {
         const bool dated = typeOfObject() != typeWithoutDates;
         const auto message = aboutExisting(Id::fileExists, news, dated);
         if (!dated) message->displayName = info_.source.ll;
         answer = tasklet_.ask(message);
     }
-    if (answer == restoreAnswer::skipThis || answer == restoreAnswer::noToAll)
-        tasklet_.audit(1659, info_.source);
-    if (answer != restoreAnswer::replace && answer != restoreAnswer::yesToAll) {
+    if (answer == answer::skipThis || answer == answer::noToAll) tasklet_.audit(1659, info_.source);
+    if (answer != answer::replace && answer != answer::yesToAll) {
         const Lock lock(tasklet_.mutex_);
         ++counters_.objectsInspected;
     }
@@ -434,14 +437,14 @@ Rc RestoreNewsHandler::accessDenied(RestoreNews news) {
         const Lock lock(tasklet_.mutex_);
         display_.displayBits = 0;
     }
-    Rc answer = restoreAnswer::skip;
+    Rc answer = answer::skip;
     if (!info_.allInForce) {
         if (testFlag(TEST_SKIPONERROR))
             tasklet_.audit(1659, info_.source);
         else
             answer = tasklet_.ask(aboutExisting(Id::accessDenied, news, true));
     }
-    if (answer == restoreAnswer::retry || answer == restoreAnswer::yesToAll) return answer;
+    if (answer == answer::retry || answer == answer::yesToAll) return answer;
     countFailure();
     logEvent(14007, info_.destination);
     return answer;
@@ -483,7 +486,7 @@ Rc RestoreNewsHandler::searchFound() {
     display_.largeObject = false;
     ++counters_.objectsSent;
     ++counters_.objectsInspected;
-    return rc::proceed;
+    return {};
 }
 
 Rc RestoreNewsHandler::backupsetVolume() {
@@ -492,7 +495,7 @@ Rc RestoreNewsHandler::backupsetVolume() {
     message->volume.requestFlag = info_.backupsetVolume.requestFlag;
     const bool asked = tasklet_.ask(message) != rc::abortedByUser;
     info_.backupsetVolume = asked && !message->volume.name.empty() ? message->volume : BackupsetVolume();
-    return info_.backupsetVolume.name.empty() ? rc::abortedByUser : rc::proceed;  // the name is the answer
+    return info_.backupsetVolume.name.empty() ? rc::abortedByUser : rc::success;  // the name is the answer
 }
 
 Rc RestoreNewsHandler::mountVolume() {
@@ -519,7 +522,7 @@ Rc RestoreNewsHandler::fileReadonly() {
     countFailure();
     logEvent(14007, info_.source);
     const Rc told = tellFailure(Id::fileReadonly, 106, info_.source);
-    return told == rc::proceed ? restoreAnswer::skipThis : told;
+    return told.ok() ? answer::skipThis : told;
 }
 
 Rc RestoreNewsHandler::changed(RestoreNews news) {
@@ -561,14 +564,13 @@ Rc RestoreNewsHandler::encryptionNotAuthorized() {
     const auto message = question<QzcTaskletMsgEncNotAuthorized>(Id::encryptionNotAuthorized);
     message->names = info_.source;
     (void)tasklet_.ask(message);  // shown until it is answered, whatever the answer
-    return rc::proceed;
+    return {};
 }
 
 Rc RestoreNewsHandler::lanFreeStats() {
     const auto message = question<QzcTaskletMsgLanFreeStats>(Id::lanFreeStats);
     message->counters = info_.lanFree;
-    const Rc rc = tasklet_.run_.ccPostMsg(message);  // the run adds them up
-    return rc.ok() ? rc::proceed : rc;
+    return tasklet_.run_.ccPostMsg(message);  // the run adds them up
 }
 
 Rc RestoreNewsHandler::statusMessage() {

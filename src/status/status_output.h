@@ -9,16 +9,16 @@ namespace zar {
 class QzcStatusBlock;
 struct QzcTaskletMsg;
 
-// All calls come from the thread that drains the run's messages. rc::proceed
-// goes on, rc::abortedByUser ends the run.
+// All calls come from the thread that drains the run's messages. rc::abortedByUser
+// ends the run.
 class QzcStatusOutput {
 public:
     virtual ~QzcStatusOutput() = default;
 
     // News, or a question when wantsAnswer is set: then the answer and the time
     // that it took stand in the message when the call returns.
-    virtual Rc ccOutputMsg(const QzcStatusBlock&, QzcTaskletMsg&) { return rc::proceed; }
-    virtual Rc ccOutputProgress(const QzcStatusBlock&) { return rc::proceed; }
+    virtual Rc ccOutputMsg(const QzcStatusBlock&, QzcTaskletMsg&) { return {}; }
+    virtual Rc ccOutputProgress(const QzcStatusBlock&) { return {}; }
     virtual void ccOutputFinalStats(const QzcStatusBlock&) {}
 
     bool complete = false;  // the run's workers have ended

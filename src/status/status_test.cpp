@@ -5,6 +5,7 @@
 #include <thread>
 #include <vector>
 
+#include "base/answer.h"
 #include "base/codes.h"
 #include "base/messages/test_messages.h"
 #include "platform/test_machine.h"
@@ -41,7 +42,7 @@ struct Output : QzcStatusOutput {
         return result;
     }
     std::map<TaskletMsgId, int> shown;
-    Rc answer = rc::proceed, result = rc::proceed;
+    Rc answer = rc::success, result = rc::success;
 };
 
 TEST_F(Status, everyReturnCodeHasItsMessage) {
@@ -65,10 +66,10 @@ TEST_F(Status, aRunAddsUpWhatItsWorkersReport) {
             const auto tasklet = run.ccAddTasklet(nullptr);
             for (int n = 0; n < objects; ++n) {
                 EXPECT_EQ(tasklet->ccBackStatusCallbackRoutine(BackupNews::inspected, about(10)),
-                          rc::proceed);
+                          rc::success);
                 EXPECT_EQ(tasklet->ccBackStatusCallbackRoutine(BackupNews::committed, about(10)),
-                          rc::proceed);
-                EXPECT_EQ(tasklet->ccMsgTimer({.bytes = 10, .microseconds = 1}), rc::proceed);
+                          rc::success);
+                EXPECT_EQ(tasklet->ccMsgTimer({.bytes = 10, .microseconds = 1}), rc::success);
             }
             run.ccDeleteTasklet(tasklet);
         });
@@ -89,21 +90,19 @@ TEST_F(Status, aRunAddsUpWhatItsWorkersReport) {
 
 TEST_F(Status, aQuestionWaitsForItsAnswerAndAnAbortReachesEveryWorker) {
     Output output;
-    output.answer = restoreAnswer::yesToAll;
+    output.answer = answer::yesToAll;
     QzcTaskStatus run(nullptr, RunKind::restore, {}, QzcTaskStatus::Drain::byWorkers);
     run.ccSetStatusOutput(&output, {.console = false});
     const auto tasklet = run.ccAddTasklet(nullptr);
     restNotifyInfo info;
-    EXPECT_EQ(tasklet->ccRestStatusCallbackRoutine(RestoreNews::fileExists, info, 108),
-              restoreAnswer::yesToAll);
+    EXPECT_EQ(tasklet->ccRestStatusCallbackRoutine(RestoreNews::fileExists, info, 108), answer::yesToAll);
     info.promptKind = PromptKind::skip;
-    EXPECT_EQ(tasklet->ccRestStatusCallbackRoutine(RestoreNews::fileExists, info, 144),
-              restoreAnswer::skipThis);
+    EXPECT_EQ(tasklet->ccRestStatusCallbackRoutine(RestoreNews::fileExists, info, 144), answer::skipThis);
     EXPECT_EQ(output.shown[TaskletMsgId::fileExists], 2);
 
-    output.answer = 962;  // no key, and don't ask again
-    EXPECT_EQ(tasklet->ccRestStatusCallbackRoutine(RestoreNews::keyWanted, info), restoreAnswer::skipped);
-    EXPECT_EQ(tasklet->ccRestStatusCallbackRoutine(RestoreNews::keyWanted, info), restoreAnswer::skipped);
+    output.answer = answer::noMoreKeys;  // no key, and don't ask again
+    EXPECT_EQ(tasklet->ccRestStatusCallbackRoutine(RestoreNews::keyWanted, info), answer::skipped);
+    EXPECT_EQ(tasklet->ccRestStatusCallbackRoutine(RestoreNews::keyWanted, info), answer::skipped);
     EXPECT_EQ(output.shown[TaskletMsgId::restoreKeyWanted], 1);
 
     output.result = rc::abortedByUser;
@@ -118,9 +117,9 @@ TEST_F(Status, aFailureCountsOnceAndStandsEscapedInTheReport) {
     std::atomic<std::uint32_t> ofRequest{0};
     BackupEvent event = about(1, rc::accessDenied);
     event.requestFailures = &ofRequest;
-    EXPECT_EQ(tasklet->ccBackStatusCallbackRoutine(BackupNews::failed, event), rc::proceed);
+    EXPECT_EQ(tasklet->ccBackStatusCallbackRoutine(BackupNews::failed, event), rc::success);
     EXPECT_EQ(tasklet->ccBackStatusCallbackRoutine(BackupNews::failed, about(1, 702)),
-              rc::proceed);  // told elsewhere
+              rc::success);  // told elsewhere
     EXPECT_EQ(ofRequest, 1u);
     run.readStatistics([](const QzcStatusBlock& block) {
         EXPECT_EQ(block.total.objectsFailed, 1u);

@@ -4,20 +4,20 @@
 #include <chrono>
 #include <utility>
 
+#include "base/answer.h"
 #include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/threads/shutdown.h"
 #include "base/trace/trace.h"
 #include "session/session.h"
 #include "settings/current_options.h"
+#include "status/codes.h"
 #include "system/machine/performance_counters.h"
 
 namespace zar {
 namespace {
 
 using namespace std::chrono_literals;
-
-constexpr Rc noMoreKeys{962};
 
 }  // namespace
 
@@ -105,7 +105,7 @@ void QzcTaskStatus::waitForAnswer(const QzcTaskletMsg& question) {
 Rc QzcTaskStatus::HandleMessages() {
     const pkMutexGuard draining(draining_);
     ccUpdateStats();
-    Rc result = output_ ? output_->ccOutputProgress(block_) : rc::proceed;
+    Rc result = output_ ? output_->ccOutputProgress(block_) : Rc();
     if (result == rc::abortedByUser) aborted_ = true;
 
     while (true) {
@@ -157,7 +157,7 @@ Rc QzcTaskStatus::ccMsgLoop(const std::atomic<bool>& finished, bool wait) {
 }
 
 Rc QzcTaskStatus::forward(QzcTaskletMsg& message) {
-    return output_ ? output_->ccOutputMsg(block_, message) : rc::proceed;
+    return output_ ? output_->ccOutputMsg(block_, message) : Rc();
 }
 
 Rc QzcTaskStatus::ccProcessMsg(QzcTaskletMsg& message) {
@@ -178,9 +178,11 @@ Rc QzcTaskStatus::ccProcessMsg(QzcTaskletMsg& message) {
             return forward(message);
         case TaskletMsgId::wait:
         case TaskletMsgId::restoreWait:
-            return askOnce(message, remembered_.wait, {909, 912, rc::abortedByUser});
+            return askOnce(message, remembered_.wait,
+                           {answer::waitForVolume, answer::skipAll, rc::abortedByUser});
         case TaskletMsgId::fsRename:
-            return askOnce(message, remembered_.rename, {953, 955, rc::abortedByUser});
+            return askOnce(message, remembered_.rename,
+                           {answer::renameAll, answer::keepAll, rc::abortedByUser});
         case TaskletMsgId::fileExists:
             return processFileExists(static_cast<QzcTaskletMsgFileError&>(message));
         case TaskletMsgId::accessDenied:
@@ -195,7 +197,7 @@ Rc QzcTaskStatus::ccProcessMsg(QzcTaskletMsg& message) {
         case TaskletMsgId::none:
         case TaskletMsgId::backupsetQuery:
             ZAR_TRACE(TR_GENERAL, "Invalid QzcTaskletMsg.msgID ==> %d", message.msgID);
-            return rc::proceed;
+            return {};
         default:
             return forward(message);
     }
@@ -203,7 +205,7 @@ Rc QzcTaskStatus::ccProcessMsg(QzcTaskletMsg& message) {
 
 // A question whose answer may hold for the rest of the run.
 Rc QzcTaskStatus::askOnce(QzcTaskletMsg& message, Rc& remembered, std::initializer_list<Rc> kept) {
-    Rc result = rc::proceed;
+    Rc result;
     if (remembered.ok()) {
         result = forward(message);
         if (std::ranges::find(kept, message.answer) != kept.end()) remembered = message.answer;
@@ -214,47 +216,44 @@ Rc QzcTaskStatus::askOnce(QzcTaskletMsg& message, Rc& remembered, std::initializ
 }
 
 Rc QzcTaskStatus::processFileExists(QzcTaskletMsgFileError& message) {
-    if (!output_) return rc::proceed;
+    if (!output_) return {};
     if (remembered_.existsSkipAll)
         message.promptKind = PromptKind::skip;
     else if (remembered_.existsReplaceAll)
         message.promptKind = PromptKind::replace;
     const Rc result = forward(message);
-    if (message.answer == restoreAnswer::noToAll) remembered_.existsSkipAll = true;
-    if (message.answer == restoreAnswer::yesToAll) remembered_.existsReplaceAll = true;
+    if (message.answer == answer::noToAll) remembered_.existsSkipAll = true;
+    if (message.answer == answer::yesToAll) remembered_.existsReplaceAll = true;
     return result;
 }
 
 Rc QzcTaskStatus::processAccessDenied(QzcTaskletMsgFileError& message) {
     if (shows_.scheduleLog && message.promptKind == PromptKind::replace) {
-        message.answer = restoreAnswer::noToAll;  // nobody is there to ask
-        return rc::proceed;
+        message.answer = answer::noToAll;  // nobody is there to ask
+        return {};
     }
     if (message.skipAllApplies && remembered_.accessDeniedForceAll) {
-        message.answer = restoreAnswer::yesToAll;
-        return rc::proceed;
+        message.answer = answer::yesToAll;
+        return {};
     }
-    if (!output_) return rc::proceed;
+    if (!output_) return {};
     if (remembered_.accessDeniedAll) message.allInForce = true;
     const Rc result = forward(message);
-    if (message.answer == restoreAnswer::noToAll) remembered_.accessDeniedAll = true;
-    if (message.answer == restoreAnswer::yesToAll && message.skipAllApplies)
-        remembered_.accessDeniedForceAll = true;
+    if (message.answer == answer::noToAll) remembered_.accessDeniedAll = true;
+    if (message.answer == answer::yesToAll && message.skipAllApplies) remembered_.accessDeniedForceAll = true;
     return result;
 }
 
 Rc QzcTaskStatus::processKeyQuestion(QzcTaskletMsg& message) {
     if (remembered_.keyAsked) {
-        message.answer = restoreAnswer::skipped;
-        return rc::proceed;
+        message.answer = answer::skipped;
+        return {};
     }
-    if (!output_) return rc::proceed;
+    if (!output_) return {};
     const Rc result = forward(message);
-    if (message.answer == noMoreKeys) {
-        message.answer = restoreAnswer::skipped;
+    if (message.answer == answer::noMoreKeys) {
+        message.answer = answer::skipped;
         remembered_.keyAsked = true;
-    } else if (message.answer.ok()) {
-        message.answer = rc::proceed;
     }
     return result;
 }

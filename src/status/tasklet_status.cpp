@@ -26,7 +26,7 @@ constexpr std::uint32_t fileSpecRequest = 44;
 constexpr std::uint32_t groupAction = 42;
 
 bool isDirectory(std::uint16_t type) {
-    return (type & objectType::kind) == 2;
+    return objectType::isDirectory(type);
 }
 
 // Result codes of failures that the snapshot and image steps have told already.
@@ -231,7 +231,7 @@ Rc QzcTaskletStatus::ccBackStatusCallbackRoutine(BackupNews news, const BackupEv
             return finish(started(event));
         case BackupNews::committed:
             committed(event);
-            return finish(rc::proceed);
+            return finish({});
         case BackupNews::failed:
             return finish(failed(event));
         case BackupNews::inspected:
@@ -240,7 +240,7 @@ Rc QzcTaskletStatus::ccBackStatusCallbackRoutine(BackupNews news, const BackupEv
         case BackupNews::inspectedSnapDiff:
         case BackupNews::journaled:
             inspected(news, event);
-            return finish(rc::proceed);
+            return finish({});
         case BackupNews::sent:
         case BackupNews::assigned:
             return finish(sent(news, event));
@@ -289,7 +289,7 @@ Rc QzcTaskletStatus::ccBackStatusCallbackRoutine(BackupNews news, const BackupEv
                 message.state = event.value;
             }));
     }
-    return finish(rc::proceed);
+    return finish({});
 }
 
 Rc QzcTaskletStatus::started(const BackupEvent& event) {
@@ -402,7 +402,7 @@ Rc QzcTaskletStatus::sent(BackupNews news, const BackupEvent& event) {
         message.objectType = event.objectType;
         message.size = event.size;
         message.isDirectory = isDirectory(event.objectType);
-        message.isLink = (event.objectType & objectType::kind) == 4;
+        message.isLink = objectType::isLink(event.objectType);
         message.value = static_cast<std::uint32_t>(event.result.number());
         message.callbackCode = static_cast<std::uint16_t>(news);
     });
@@ -417,8 +417,7 @@ Rc QzcTaskletStatus::wait(const BackupEvent& event) {
         SetStatusMsg(StatusKind::waiting);
     }
     message->subKind = 6;
-    const Rc rc = run_.listens() ? run_.ccPostMsg(message) : Rc();
-    return rc.ok() ? rc::proceed : rc;
+    return run_.listens() ? run_.ccPostMsg(message) : Rc();
 }
 
 Rc QzcTaskletStatus::reopen(QzcTaskletMsgReopen::SubKind subKind, std::u16string_view reason,
@@ -431,8 +430,7 @@ Rc QzcTaskletStatus::reopen(QzcTaskletMsgReopen::SubKind subKind, std::u16string
     const auto message = std::make_shared<QzcTaskletMsgReopen>(shared_from_this(), id);
     message->subKind = subKind;
     message->reason = reason;
-    const Rc rc = run_.ccPostMsg(message);
-    return rc.ok() ? rc::proceed : rc;
+    return run_.ccPostMsg(message);
 }
 
 void QzcTaskletStatus::cache(BackupNews news) {
@@ -460,7 +458,7 @@ Rc QzcTaskletStatus::ccMsgTimer(const Transfer& transfer) {
         const bool moves = (network && transfer.ofObject) || transfer.kind == Transfer::Kind::fileRead;
         if (moves && display_.largeObject && !display_.recoveryMedia) showProgress(transfer.bytes);
     }
-    return finish(rc::proceed);
+    return finish({});
 }
 
 Rc QzcTaskletStatus::ccMsgRemoteOperation(const RemoteOperation& operation) {
@@ -500,8 +498,7 @@ Rc QzcTaskletStatus::ccMsgStatus(const StatusChange& change) {
     message->number = change.number;
     message->largeNumber = change.largeNumber;
     if (systemType != 0) message->systemObjectName = systemObjectTypeName(systemType);
-    const Rc rc = run_.ccPostMsg(message);
-    return finish(rc.ok() ? rc::proceed : rc);
+    return finish(run_.ccPostMsg(message));
 }
 
 }  // namespace zar

@@ -2,7 +2,7 @@
 // Its counters are collected by the run once a second; what is to be shown goes
 // to the embedding program as a message; questions wait for their answer.
 //
-// Every call answers rc::proceed to go on, rc::abortedByUser to end the run, or
+// Every call answers 0 to go on, rc::abortedByUser to end the run, or
 // what a person answered. Only the worker that owns a tasklet calls it.
 #pragma once
 

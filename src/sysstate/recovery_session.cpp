@@ -14,7 +14,6 @@ namespace {
 
 constexpr std::u16string_view session =
     u"SOFTWARE\\Microsoft\\Windows NT\\CurrentVersion\\ASR\\RestoreSession";
-constexpr Rc cannotOpen{942};
 
 // False when the line has too few fields, or one that is no number where one belongs.
 bool readMapping(std::u16string_view line, VolumeMapping& mapping) {
@@ -56,9 +55,9 @@ Rc LoadVolumeMapping(std::u16string_view file, std::vector<VolumeMapping>& list)
     ConfigFile lines;
     if (lines.open(file).failed()) {
         (void)errorLogWrite(nlMsgTextW(5250, "LoadVolumeMapping",
-                                       formatText(u"Unable to open file '%s'", file), cannotOpen, __FILE__,
-                                       __LINE__));
-        return cannotOpen;
+                                       formatText(u"Unable to open file '%s'", file), rc::dbCannotOpen,
+                                       __FILE__, __LINE__));
+        return rc::dbCannotOpen;
     }
     while (const std::optional<std::u16string_view> line = lines.nextLine()) {
         VolumeMapping mapping;

@@ -16,13 +16,13 @@
 #include "platform/errors.h"
 #include "platform/registry/registry_hives.h"
 #include "platform/registry/registry_merge.h"
+#include "sysstate/codes.h"
 #include "system/paths/directory_listing.h"
 #include "system/paths/file_removal.h"
 
 namespace zar {
 namespace {
 
-constexpr Rc notSaved{4323}, notActivated{4324};
 constexpr std::u16string_view hiveList = u"SYSTEM\\CurrentControlSet\\Control\\hivelist";
 constexpr std::u16string_view ofMachine = u"\\REGISTRY\\MACHINE\\", ofUsers = u"\\REGISTRY\\USER\\";
 constexpr std::u16string_view system = u"SYSTEM", loadedSystem = u"TMP_SYSTEM";
@@ -75,7 +75,7 @@ Rc backupRegistryKey(const RegistryHive& hive, const std::u16string& file) {
     if (const Rc rc = psFileRemove(file); rc.failed()) return rc;
     const OpenKey key(hive.root, hive.key);
     const DWORD error = key.get() ? static_cast<DWORD>(RegSaveKeyW(key.get(), file.c_str())) : key.error();
-    return error == 0 ? Rc() : notSaved;
+    return error == 0 ? Rc() : rc::hivesNotSaved;
 }
 
 // Carries into a restored SYSTEM hive what the running machine must keep.
@@ -83,7 +83,8 @@ Rc MergeRegistryKey(const RegistryHive& hive, const std::u16string& file) {
     if (hive.root != HKEY_LOCAL_MACHINE || StriCmp(hive.key, system) != 0) return {};
     const std::u16string name(loadedSystem);
     if (const LONG error = RegLoadKeyW(HKEY_LOCAL_MACHINE, name.c_str(), file.c_str()))
-        return fail(notActivated, formatText(u"MergeRegistryKey: error %d from RegLoadKey()\n", error));
+        return fail(rc::hivesNotActivated,
+                    formatText(u"MergeRegistryKey: error %d from RegLoadKey()\n", error));
     Rc rc;
     {
         const OpenKey live(HKEY_LOCAL_MACHINE, system, KEY_ALL_ACCESS),
@@ -107,12 +108,13 @@ Rc MergeRegistryKey(const RegistryHive& hive, const std::u16string& file) {
                     (void)errorLogWrite(formatText(u"MergeRegistryKey: %s() failed. key: %s, error: %d\n",
                                                    entry.function, entry.path, entry.error));
         } else {
-            rc = fail(notActivated,
+            rc = fail(rc::hivesNotActivated,
                       formatText(u"MergeRegistryKey(): RegBuildMergeList() failed. rc=%d\n", error));
         }
     }
     if (const LONG error = RegUnLoadKeyW(HKEY_LOCAL_MACHINE, name.c_str()))
-        rc = fail(notActivated, formatText(u"MergeRegistryKey: error %d from RegUnLoadKeyEx()\n", error));
+        rc = fail(rc::hivesNotActivated,
+                  formatText(u"MergeRegistryKey: error %d from RegUnLoadKeyEx()\n", error));
     return rc;
 }
 
@@ -168,12 +170,13 @@ Rc regActivateWin2kReg(std::u16string_view directory, std::u16string_view saveDi
                              saved = std::u16string(saveDirectory) + path;
         RegistryHive hive;
         if (const Rc rc = regKeyFromStagingPath(path, hive); rc.failed()) return rc;
-        if (psFileCreateDir(saved.substr(0, saved.rfind(u'\\'))).failed()) return notActivated;
+        if (psFileCreateDir(saved.substr(0, saved.rfind(u'\\'))).failed()) return rc::hivesNotActivated;
         if (const Rc rc = MergeRegistryKey(hive, file); rc.failed()) return rc;
         if (hive.root == HKEY_LOCAL_MACHINE && StriCmp(hive.key, u"CLUSTER") == 0) continue;
         if (const DWORD error = replaceRegistryKey(hive, file, saved))
-            result = fail(notActivated, formatText(u"Error replacing registry key: %s, Windows rc = %d\n",
-                                                   hive.key, error));
+            result =
+                fail(rc::hivesNotActivated,
+                     formatText(u"Error replacing registry key: %s, Windows rc = %d\n", hive.key, error));
     }
     return result;
 }
@@ -187,7 +190,8 @@ Rc RegActivateRegistryFile(std::u16string_view name, std::u16string saveFile) {
     if (key.size() > 4 && key[key.size() - 4] == u'.') key.remove_suffix(4);
     const auto isIt = [&](std::u16string_view one) { return StriCmp(one, key) == 0; };
     if (std::ranges::none_of(known, isIt) || !psFileExists(file))
-        return fail(Rc(-1), formatText(u"parseRegistryFile(): '%s' invalid registry file format\n", file));
+        return fail(rc::refused,
+                    formatText(u"parseRegistryFile(): '%s' invalid registry file format\n", file));
     const RegistryHive hive = isIt(u"DEFAULT") ? RegistryHive{HKEY_USERS, u".DEFAULT"}
                                                : RegistryHive{HKEY_LOCAL_MACHINE, std::u16string(key)};
     if (const Rc rc = MergeRegistryKey(hive, file); rc.failed()) return rc;

@@ -100,21 +100,20 @@ Rc cuBackInsPrev(SessionObject& session, const BackupInsert& insert) {
 
 Rc cuBackIns(SessionObject& session, const BackupInsert& insert) {
     if (!sessTestFuncMap(session, ServerFunction::objectGroups)) return cuBackInsPrev(session, insert);
-    const fileSpec_t& place = insert.leader ? *insert.leader : insert.spec;
     const ServerName name(session, pathOf(insert), insert.spec.ll, insert.spec.space->dirDelimiter);
     const bool hasToken = std::any_of(insert.recogToken.begin(), insert.recogToken.end(),
                                       [](std::uint8_t byte) { return byte != 0; });
     const std::uint8_t sendHeader = !insert.clientDataHdr.empty();
 
-    const std::u16string_view fsName = insert.leader ? place.fs.view() : serverFsName(place);
+    const std::u16string_view fsName = serverFsName(insert.spec);
     if (!takesNames(session, fsName)) {
         verb::BackInsEnhanced verb;
         fill(verb, insert, name);
-        fillNumbers(verb, insert, place);
+        fillNumbers(verb, insert, insert.spec);
         if (hasToken) verb.recogToken = insert.recogToken;
         verb.clientDataHdr = insert.clientDataHdr;
         verb.sendClientHdr = sendHeader;
-        return sendInsert(session, verb, unicodeOf(place));
+        return sendInsert(session, verb, unicodeOf(insert.spec));
     }
 
     const PlaceNames names(session, insert);
@@ -137,7 +136,7 @@ Rc cuBackIns(SessionObject& session, const BackupInsert& insert) {
     } else {
         verb.bypassRecogToken = insert.objType == ObjType::delta;
     }
-    return sendInsert(session, verb, unicodeOf(place));
+    return sendInsert(session, verb, unicodeOf(insert.spec));
 }
 
 Rc cuSendMarker(SessionObject& session, sendMarkerState& markers) {

@@ -24,7 +24,6 @@ struct BackupInsert {
     std::uint8_t mountWait = 0;  // 2: the server may wait for a volume
     ByteView recogToken = {};    // 32 bytes that recognise a subfile delta; all zero is none
     ByteView clientDataHdr = {};
-    const fileSpec_t* leader = nullptr;  // of a peer group: the object goes into its file space
     // Members of groups of several file spaces have the name of theirs in front of the path.
     bool fsNameInPath = false;
 };

@@ -68,7 +68,7 @@ Rc readDependent(const ObjectInfo& info, attrib_t& attrib) {
     if (info.os == ownSystem) return transSrvAttribDep(info.dependent, attrib);
     // Other systems' attributes mean nothing here; the object itself does.
     const Rc rc = psConvertLegacyDepAttrib(info.dependent, info.os, info.major, attrib.dep);
-    return rc == rc::formatUnknown ? Rc() : rc;
+    return rc == rc::otherPlatform ? Rc() : rc;
 }
 
 }  // namespace

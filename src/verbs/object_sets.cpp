@@ -10,6 +10,7 @@
 #include "base/trace/trace.h"
 #include "options/codes.h"
 #include "session/session_functions.h"
+#include "verbs/codes.h"
 #include "verbs/query_transaction.h"
 #include "verbs/server_names.h"
 #include "wire/object_set_verbs.h"
@@ -18,13 +19,11 @@ namespace zar {
 namespace {
 
 constexpr std::uint8_t firstUnreadableProtocol = 8;
-constexpr Rc stoppedByServer{3};
 
 // The server's answer to a reason of its own, where one was given.
 Rc tellAbort(Rc rc, const char* receiver) {
-    constexpr Rc anyMatch{0x2A};
     if (rc.number() > 0 && rc != rc::finished && rc != rc::outOfSequence && rc != Rc(abortNoMatch) &&
-        rc != anyMatch)
+        rc != rc::notInSet)
         ZAR_TRACE(TR_SESSION, "%s: Server aborted txn, reason: %d\n", receiver, rc);
     return rc;
 }
@@ -38,7 +37,7 @@ std::u16string upperName(std::u16string_view name) {
 // A question whose answers are read to their end. A server without a match is no failure.
 Rc endOf(Rc rc) {
     if (rc == rc::finished || rc == Rc(abortNoMatch)) return {};
-    return rc == stoppedByServer ? rc::abortedByUser : rc;
+    return rc == rc::setNotSent ? rc::abortedByUser : rc;
 }
 
 }  // namespace

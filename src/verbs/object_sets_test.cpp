@@ -183,7 +183,7 @@ TEST_F(Sets, haveTablesThatTheServerLoads) {
     EXPECT_EQ(loadTables(session(), tooMany, token), rc::invalidParameter);
     state.verbVersion = 2;
     says(state);
-    EXPECT_EQ(loadTables(session(), ids, token), rc::verbUnexpected);
+    EXPECT_EQ(loadTables(session(), ids, token), rc::unexpected);
 }
 
 TEST_F(Sets, giveImagesByTheirTable) {

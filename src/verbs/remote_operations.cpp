@@ -7,6 +7,7 @@
 #include "options/codes.h"
 #include "session/codes.h"
 #include "session/session_functions.h"
+#include "system/codes.h"
 #include "verbs/query_transaction.h"
 #include "verbs/server_names.h"
 #include "wire/remote_op_verbs.h"
@@ -45,7 +46,7 @@ template <class Verb>
 Rc nextAnswer(AnswerLoop& answers, const char* receiver, Verb& answer) {
     Rc rc = answers.next(answer);
     if (rc.ok() && answer.verbVersion != answerVersion) rc = answers.refuse(Verb::code);
-    if (rc == rc::outOfSequence) return rc::verbUnexpected;
+    if (rc == rc::outOfSequence) return rc::unexpected;
     if (rc.number() > 0 && rc != rc::finished && rc != Rc(abortNoMatch))
         (void)errorLogWrite(formatNarrow("%s: Server aborted txn, reason: %u\n", receiver, rc));
     return rc;
@@ -59,7 +60,7 @@ Rc receiveAnswer(SessionObject& session, const char* receiver, std::uint16_t ver
         (void)errorLogWrite(formatNarrow("%s: Received rc: %d from sessRecvVerb\n", receiver, rc));
         return rc;
     }
-    return answer->verbVersion < version ? rc::verbUnexpected : rc::success;
+    return answer->verbVersion < version ? rc::unexpected : rc::success;
 }
 
 template <class Verb>

@@ -138,7 +138,7 @@ TEST_F(RemoteOperations, areListedWithTheirNodesAndFileSpaces) {
     ASSERT_EQ(cuSendQryRemoteFS(session(), u"n"), Rc());
     AnswerLoop answers(session());
     RemoteFileSpace found;
-    EXPECT_EQ(cuGetQryRemoteFSResp(answers, session(), found), rc::verbUnexpected);
+    EXPECT_EQ(cuGetQryRemoteFSResp(answers, session(), found), rc::unexpected);
 }
 
 }  // namespace

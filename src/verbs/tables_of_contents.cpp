@@ -1,9 +1,11 @@
 #include "verbs/tables_of_contents.h"
 
+#include "base/codes.h"
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
 #include "filedata/codes.h"
 #include "session/codes.h"
+#include "system/codes.h"
 #include "verbs/codes.h"
 #include "verbs/network_attributes.h"
 #include "verbs/server_names.h"
@@ -54,7 +56,7 @@ Rc cuLoadTocResp(SessionObject& session, LoadTocState& state) {
     ZAR_TRACE(TR_ENTER, "=========> Entering cuLoadTocResp()\n");
     Received<verb::LoadTocResp> answer;
     if (Rc rc = receive(session, answer); rc.failed()) return rc;
-    if (answer->verbVersion != 1) return rc::verbUnexpected;
+    if (answer->verbVersion != 1) return rc::unexpected;
     state.tocSetToken = answer->tocSetToken;
     state.status = answer->status;
     state.abortReason = answer->abortReasonCode;

@@ -8,6 +8,7 @@
 #include "base/files/files.h"
 #include "base/files/log_file.h"
 #include "base/files/long_path.h"
+#include "base/files/whole_file.h"
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
 #include "filedata/codes.h"
@@ -113,19 +114,10 @@ CIdsRecord readRecord(std::string_view line) {
 }
 
 LsmResult readText(const std::u16string& path, std::string& text) {
-    FileHandle file;
-    const Rc opened = psFileOpen(file, path, GENERIC_READ,
-                                 FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, OPEN_EXISTING);
-    if (opened == rc::notFound || opened == rc::pathNotFound) return LsmResult::notThere;
-    std::array<std::uint8_t, 65536> piece;
-    std::size_t count = 1;
-    Rc rc = opened;
-    while (rc.ok() && count > 0) {
-        rc = psFileReadFull(file, piece, count);
-        text.append(reinterpret_cast<const char*>(piece.data()), rc.ok() ? count : 0);
-    }
-    if (rc.failed()) return LsmResult::cannotRead;
-    return LsmResult::ok;
+    const Rc rc = psReadWholeFile(path, text);
+    return rc.ok()                                        ? LsmResult::ok
+           : rc == rc::notFound || rc == rc::pathNotFound ? LsmResult::notThere
+                                                          : LsmResult::cannotRead;
 }
 
 }  // namespace

@@ -15,11 +15,13 @@
 #include "filespace/registration.h"
 #include "object/file_names.h"
 #include "options/policy/policy_object.h"
+#include "snapshot/codes.h"
 #include "snapshot/offloaded_backup.h"
 #include "snapshot/request_snapshot.h"
 #include "system/paths/operands.h"
 #include "system/paths/path_parsing.h"
 #include "system/paths/system_state_names.h"
+#include "vss/codes.h"
 #include "vss/drive_images.h"
 #include "vss/setup_checks.h"
 #include "vss/shadow_copy_service.h"
@@ -94,9 +96,8 @@ Rc leadIntoSnapshot(const baSpec& request, std::u16string_view writer, fileSpec_
     const auto* const own = request.extras.find<SnapshotRequest>();
     if (!own || !own->run) return {};
     if (const Rc rc = vssWasKeptStill(fmGetRealFullName(file)); rc.failed()) {
-        constexpr Rc mayTryAgain{4352};
         constexpr std::uint32_t waitingForFreeze = 2, failedAtFreeze = 9;
-        if (rc != mayTryAgain)
+        if (rc != rc::writersBusy)
             nlPrintf(5269, writer, vssWriterStateName(failedAtFreeze),
                      vssHrName(VSS_E_WRITERERROR_NONRETRYABLE));
         else
@@ -248,10 +249,9 @@ Rc VssBackup::find(std::u16string_view writer, std::u16string_view component,
     std::vector<VssWriterStatus> troubled;
     (void)shared_->requestor.writersInTrouble(troubled);
     for (const VssWriterStatus& one : troubled) {
-        constexpr Rc notGathered{4343};
         if (StriCmp(one.writerName, writer) != 0) continue;
         nlPrintf(5269, one.writerName, vssWriterStateName(one.state), vssHrName(one.failure));
-        return notGathered;
+        return rc::writersFailedForGood;
     }
     return rc::notFound;
 }

@@ -8,13 +8,12 @@
 #include "base/trace/trace.h"
 #include "settings/current_options.h"
 #include "system/machine/installation.h"
+#include "vss/codes.h"
 #include "vss/setup_checks.h"
 #include "vss/vss_texts.h"
 
 namespace zar {
 namespace {
-
-constexpr Rc noComponent{4349};
 
 // "Host Component" and "Initial Store" keep the settings of the host, and are no machines.
 bool isMachine(const vssQueryEntry& entry) {
@@ -57,7 +56,7 @@ Rc vssGetVssRequestStr(std::u16string_view componentName, std::u16string& reques
     const auto found = std::ranges::find_if(entries, [&](const vssQueryEntry& entry) {
         return !entry.wholeWriter && StriCmp(entry.componentName, componentName) == 0;
     });
-    if (found == entries.end()) return noComponent;
+    if (found == entries.end()) return rc::componentMissing;
     request = found->requestString;
     return {};
 }

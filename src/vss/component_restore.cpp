@@ -22,8 +22,10 @@
 #include "restore/group_lists.h"
 #include "restore/restore_controller.h"
 #include "restore/restore_kind.h"
+#include "snapshot/codes.h"
 #include "system/paths/operands.h"
 #include "vss/backup_catalogue.h"
+#include "vss/codes.h"
 #include "vss/component_groups.h"
 #include "vss/drive_images.h"
 #include "vss/restore_places.h"
@@ -35,7 +37,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr Rc writersBusy{4352}, noDocuments{4353}, notPrepared{4346}, notEnded{4347};
 constexpr auto longestStop = 10min;  // of a writer with much to write before it ends
 
 bool isFolder(const VssFiledesc& file) {
@@ -159,7 +160,8 @@ Rc VssRestore::placeOf(const VssFiledesc& file, const VssTarget& target, std::u1
 Rc VssRestore::selectComponent(const VssTarget& target, restoreSpec& request) {
     const std::shared_ptr<IVssBackupComponents>& components = requestor_.backupComponents();
     const auto failed = [](const char16_t* text, HRESULT hr) {
-        return vssFailed("vssRequestor::prepareForRestore", formatText(text, vssHrName(hr)), notPrepared);
+        return vssFailed("vssRequestor::prepareForRestore", formatText(text, vssHrName(hr)),
+                         rc::writersNotPrepared);
     };
     GUID writer;
     if (const Rc rc = writerTextToGuid(component_.writerId, writer); rc.failed()) return rc;
@@ -243,7 +245,8 @@ Rc VssRestore::vssReadPlaces(std::u16string_view text) {
     if (rc.ok()) rc = requestor_.initializeForRestore(date);
     if (rc.ok()) rc = requestor_.readComponent(component_);
     if (rc.failed())
-        return vssFailed("vssInitRestSpec", formatText(u"InitializeVss() returned '%d'", rc), noDocuments);
+        return vssFailed("vssInitRestSpec", formatText(u"InitializeVss() returned '%d'", rc),
+                         rc::writersFailed);
     formerPlaces_.clear();
     for (const VssFiledesc& file : component_.fileList) formerPlaces_.push_back(pathOf(file));
     token_ = text;
@@ -286,7 +289,7 @@ Rc VssRestore::vssPreRestore() {
     psReportEventText(nlMsgTextW(16360), EventSeverity::information, EventSource::vssPlugin);
     if (const HRESULT hr = requestor_.backupComponents()->PreRestore(async); hr != S_OK)
         return vssFailed("vssRequestor::vssPreRestore",
-                         formatText(u"PreRestore() returned %s", vssHrName(hr)), notPrepared);
+                         formatText(u"PreRestore() returned %s", vssHrName(hr)), rc::writersNotPrepared);
     begun_ = true;
     {
         const std::lock_guard lock(waitMutex_);
@@ -302,14 +305,14 @@ Rc VssRestore::vssPreRestore() {
     if (waited.ok()) return {};
     HRESULT status = S_OK;
     static_cast<void>(async->QueryStatus(status));
-    return status == VSS_E_WRITERERROR_RETRYABLE ? writersBusy
+    return status == VSS_E_WRITERERROR_RETRYABLE ? rc::writersBusy
            : status == VSS_E_REVERT_IN_PROGRESS  ? rc::busy
-                                                 : notPrepared;
+                                                 : rc::writersNotPrepared;
 }
 
 Rc VssRestore::join(VssRestore& other) {
     const HRESULT hr = requestor_.backupComponents()->AddRestoresOf(*other.requestor_.backupComponents());
-    return hr == S_OK ? Rc() : notPrepared;
+    return hr == S_OK ? Rc() : rc::writersNotPrepared;
 }
 
 bool VssRestore::belongsTogether() const {
@@ -350,7 +353,7 @@ Rc VssRestore::vssPostRestore(Rc data) {
                                                                           : After::restored;
     if (data.ok()) restartCluster(cluster_);
     if (data.ok() && ended && testFlag(TEST_ENW2K8AUTHRESTORE)) return setAuthSysvolFrsDfsRegSettings();
-    return data.ok() && !ended ? notEnded : data;
+    return data.ok() && !ended ? rc::writersNotEnded : data;
 }
 
 }  // namespace zar

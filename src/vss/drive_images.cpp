@@ -2,14 +2,14 @@
 
 #include <filesystem>
 
+#include "image/codes.h"
 #include "platform/names/path_map.h"
 #include "platform/volumes/mount_table.h"
 #include "system/paths/operands.h"
+#include "vss/codes.h"
 
 namespace zar {
 namespace {
-
-constexpr Rc volumeMissing{266}, systemVolume{4365};
 
 // "D:" and "\\PC1\D$" are the directories that the drives stand for.
 std::u16string rootOf(std::u16string_view place) {
@@ -51,10 +51,10 @@ Rc DriveBackup::tellServer(const SendContext& context, TxnItem& item, const Obje
 Rc findVolume(std::u16string_view place, fileSpec_t& volume) {
     const LinuxPath path(rootOf(place));
     std::error_code error;
-    if (path.error()) return volumeMissing;
+    if (path.error()) return rc::volumeMissing;
     if (!std::filesystem::is_directory(path.view(), error)) return parseBackOperand(place, volume);
     const std::string device = deviceMountedAt(std::string(path.view()));
-    return device.empty() ? volumeMissing : parseBackOperand(pathMap().toWindows(device), volume);
+    return device.empty() ? rc::volumeMissing : parseBackOperand(pathMap().toWindows(device), volume);
 }
 
 Rc refuseSystemVolume(std::u16string_view place) {
@@ -63,7 +63,7 @@ Rc refuseSystemVolume(std::u16string_view place) {
     std::error_code error;
     const bool isSystem =
         path.view() == "/" || (!device.empty() && std::filesystem::equivalent(path.view(), device, error));
-    return isSystem ? systemVolume : Rc();
+    return isSystem ? rc::systemVolume : Rc();
 }
 
 }  // namespace zar

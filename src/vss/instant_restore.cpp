@@ -14,14 +14,13 @@
 #include "platform/processes/services.h"
 #include "platform/text/text.h"
 #include "snapshot/provider_types.h"
+#include "system/codes.h"
+#include "vss/codes.h"
 #include "vss/shadow_copy_service.h"
 #include "vss/vss_texts.h"
 
 namespace zar {
 namespace {
-
-constexpr Rc noProvider{115}, providerFailed{6052}, copyingAlready{6111}, copiesInTheWay{6128},
-    volumeGoes{682};
 
 struct Meaning {
     HRESULT result;
@@ -31,21 +30,21 @@ struct Meaning {
 constexpr std::string_view isCopying = "a mapping between the same volumes is copying already";
 constexpr Meaning ofRevert[] = {
     {0, rc::success, "done"},
-    {300, copiesInTheWay, "done; newer and current cascading snapshots were deleted"},
-    {301, copiesInTheWay, "done in part: some ids of deleted snapshots are left"},
-    {715, copyingAlready, isCopying},
+    {300, rc::copiesInTheWay, "done; newer and current cascading snapshots were deleted"},
+    {301, rc::copiesInTheWay, "done in part: some ids of deleted snapshots are left"},
+    {715, rc::copyingAlready, isCopying},
 };
 constexpr Meaning ofVerify[] = {
     {0, rc::success, "supported"},
-    {100, copiesInTheWay, "every mapping of the target disks has the copy rate 0"},
-    {800, copiesInTheWay, "a mapping with the copy rate 0 stands among faster ones"},
-    {715, copyingAlready, isCopying},
-    {721, volumeGoes, "the source volume is about to be deleted"},
+    {100, rc::copiesInTheWay, "every mapping of the target disks has the copy rate 0"},
+    {800, rc::copiesInTheWay, "a mapping with the copy rate 0 stands among faster ones"},
+    {715, rc::copyingAlready, isCopying},
+    {721, rc::volumeGoes, "the source volume is about to be deleted"},
 };
 
 // What people can do about it stands in the provider's own log.
 Rc refused(std::string_view operation, const std::u16string& text) {
-    const Rc rc = vssFailed(operation, text, providerFailed);
+    const Rc rc = vssFailed(operation, text, rc::copyProviderFailed);
     (void)errorLogWrite(nlMsgTextW(1687));
     return rc;
 }
@@ -137,7 +136,7 @@ Rc vssOKVSnapRestore(const std::vector<LunPair>& pairs, RevertStep step) {
     if (!provider) {
         (void)errorLogWrite(nlMsgTextW(5263, u"OKV VSS Hardware Provider",
                                        u"Cannot get a pointer to OKV VSS provider COM object interface"));
-        return vssFailed(own, u"CoCreateInstance() failed", noProvider);
+        return vssFailed(own, u"CoCreateInstance() failed", rc::notUsable);
     }
     constexpr HRESULT otherManager = 50;
     if (const HRESULT result = provider->init(); result != 0)
@@ -158,7 +157,7 @@ Rc vssZYLSnapRestore(const std::vector<LunPair>& pairs) {
     constexpr std::string_view own = "vssZYLSnapRestore";
     StorageProviders* const providers = current<StorageProviders>();
     const std::unique_ptr<ZylProvider> provider = providers ? providers->zyl() : nullptr;
-    if (!provider) return vssFailed(own, u"Can't create ZYL's zProvider COM object.", noProvider);
+    if (!provider) return vssFailed(own, u"Can't create ZYL's zProvider COM object.", rc::notUsable);
     bool done = false;
     if (provider->Init(done) < 0 || !done)
         return refused(own, u"Can't initialize ZYL's zProvider COM object.");

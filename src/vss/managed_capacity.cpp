@@ -11,6 +11,7 @@
 #include "platform/text/text.h"
 #include "session/session_check.h"
 #include "settings/current_options.h"
+#include "system/codes.h"
 #include "system/machine/sys_info.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"
@@ -20,8 +21,6 @@
 
 namespace zar {
 namespace {
-
-constexpr Rc noFigures{144};
 
 constexpr struct {
     std::u16string_view name;
@@ -115,7 +114,7 @@ Rc vssQueryManagedCapacity(SessionObject& session, std::vector<VolumeCapacity>& 
 Rc vssGetCapacityInfo(SessionObject& session, std::u16string_view product, std::u16string_view asNode,
                       VssCapacity& capacity) {
     const auto known = std::ranges::find(products, product, [](const auto& one) { return one.name; });
-    if (known == std::end(products) || testFlag(TEST_SKIPLPM)) return noFigures;
+    if (known == std::end(products) || testFlag(TEST_SKIPLPM)) return rc::leftOut;
     capacity.product = known->code;
     capacity.node = session.attr.names.authorizingNode();
     capacity.computer = psGetSysInfo().szComputerName;

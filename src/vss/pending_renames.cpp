@@ -4,6 +4,7 @@
 #include "base/win32_rc.h"
 #include "platform/errors.h"
 #include "platform/registry/registry.h"
+#include "system/codes.h"
 #include "vss/vss_texts.h"
 
 namespace zar {
@@ -11,7 +12,6 @@ namespace {
 
 constexpr std::u16string_view sessionManager = u"SYSTEM\\CurrentControlSet\\Control\\Session Manager";
 constexpr std::u16string_view valueName = u"PendingFileRenameOperations";
-constexpr Rc registryFailed{115};
 
 class Key {
 public:
@@ -64,7 +64,7 @@ Rc PendingRenames::save() {
     saved_ = error == 0 || error == ERROR_FILE_NOT_FOUND;
     if (saved_) return {};
     return vssFailed("SavePendingFileRenameKey", formatText(u"getRegValue from '%s' failed.", valueName),
-                     registryFailed);
+                     rc::notUsable);
 }
 
 Rc PendingRenames::restore() {
@@ -77,7 +77,7 @@ Rc PendingRenames::restore() {
                      formatText(before_.empty() ? u"RegDeleteValue for key '%s' failed."
                                                 : u"RegSetValueExW for key '%s' failed.",
                                 valueName),
-                     registryFailed);
+                     rc::notUsable);
 }
 
 }  // namespace zar

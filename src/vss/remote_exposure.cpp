@@ -18,6 +18,7 @@
 #include "platform/text/xml.h"
 #include "versions/policy_manager.h"
 #include "versions/version_files.h"
+#include "vss/codes.h"
 #include "vss/component_record.h"
 #include "vss/requestor.h"
 #include "vss/shadow_copy_service.h"
@@ -33,7 +34,7 @@ constexpr std::string_view foreignVersion = "foreign version";
 
 constexpr std::u16string_view documentEnd = u"_KRV_Backup", snapshotsEnd = u"_SNAPS";
 
-Rc notShown(std::u16string_view folder, const char16_t* why, Rc rc = notExposed) {
+Rc notShown(std::u16string_view folder, const char16_t* why, Rc rc = rc::snapshotNotExposed) {
     return vssFailed("exposeSnapshotForRemoteServer", formatText(u"The version of '%s' %s", folder, why), rc);
 }
 

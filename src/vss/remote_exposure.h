@@ -16,9 +16,7 @@
 
 namespace zar {
 
-inline constexpr Rc notExposed{4363};
-
-// notExposed also for one that is seen somewhere already: nothing has changed then.
+// rc::snapshotNotExposed also for one that is seen somewhere already: nothing has changed then.
 Rc exposeSnapshotForRemoteServer(const CDataContainer& version, std::u16string_view server,
                                  std::u16string_view directory);
 // rc::notFound when there is none.

@@ -7,13 +7,12 @@
 #include "base/text/strings.h"
 #include "base/trace/event_log.h"
 #include "base/trace/trace.h"
+#include "vss/codes.h"
 #include "vss/requestor.h"
 #include "vss/vss_texts.h"
 
 namespace zar {
 namespace {
-
-constexpr Rc notAnswered{4344};
 
 std::vector<VssFiledesc> filesOf(const VSS_COMPONENTINFO& info) {
     std::vector<VssFiledesc> all;
@@ -83,7 +82,6 @@ Rc VssRequestor::getRequestInfo(const ComponentRequest& request, std::vector<vss
 }
 
 Rc VssRequestor::addComponent(const vssCompInfo& component) {
-    constexpr Rc notAdded{-1};
     if (isImport_) return {};
     GUID writer, instance;
     if (const Rc rc = writerTextToGuid(component.writerId, writer); rc.failed()) return rc;
@@ -96,7 +94,7 @@ Rc VssRequestor::addComponent(const vssCompInfo& component) {
     return vssFailed("VssRequestor::addComponent",
                      formatText(u"AddComponent() for logical path '%s' component '%s' returned %s",
                                 component.componentLogicalPath, component.componentName, vssHrName(hr)),
-                     notAdded);
+                     rc::refused);
 }
 
 Rc VssRequestor::readComponent(vssCompInfo& component) {
@@ -123,7 +121,6 @@ Rc VssRequestor::readComponent(vssCompInfo& component) {
 
 // Each component as the document of the backup has it.
 Rc VssRequestor::markComponents() {
-    constexpr Rc notComplete{4345};
     for (const std::unique_ptr<VssRequest>& request : requests_)
         for (const vssCompInfo& component : request->components) {
             GUID writer, instance;
@@ -138,13 +135,12 @@ Rc VssRequestor::markComponents() {
                     "VssRequestor::VssBackupComplete",
                     formatText(u"SetBackupSucceed() for logical path '%s' component '%s' returned %s",
                                component.componentLogicalPath, component.componentName, vssHrName(hr)),
-                    notComplete);
+                    rc::documentsNotSaved);
         }
     return {};
 }
 
 Rc VssRequestor::VssBackupComplete() {
-    constexpr Rc notComplete{4345};
     constexpr std::string_view own = "VssRequestor::VssBackupComplete";
     if (isImport_ || state_ == RequestorState::backupComplete || !backupComponents_) return {};
     if (const Rc rc = markComponents(); rc.failed()) return rc;
@@ -158,13 +154,14 @@ Rc VssRequestor::VssBackupComplete() {
     VssAsyncPtr async;
     psReportEventText(nlMsgTextW(16357), EventSeverity::information, EventSource::vssPlugin);
     if (const HRESULT hr = backupComponents_->BackupComplete(async); hr != S_OK)
-        return vssFailed(own, formatText(u"BackupComplete() returned %s", vssHrName(hr)), notComplete);
+        return vssFailed(own, formatText(u"BackupComplete() returned %s", vssHrName(hr)),
+                         rc::documentsNotSaved);
     const bool ended = QueryStatus(async, own).ok();
     state_ = RequestorState::backupComplete;
     if (ended) return {};
     static_cast<void>(checkWriterStatus());
     nlPrintf(5274);
-    return notComplete;
+    return rc::documentsNotSaved;
 }
 
 }  // namespace zar

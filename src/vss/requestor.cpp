@@ -50,9 +50,8 @@ Rc VssRequestor::getRequest(std::uint32_t handle, VssRequest*& request, bool& la
 }
 
 Rc VssRequestor::QueryStatus(const VssAsyncPtr& async, std::string_view caller) {
-    constexpr Rc notDone{-1};
     const auto failed = [&](const char16_t* text, const std::u16string& why) {
-        return vssFailed("VssRequestor::QueryStatus", formatText(text, caller, why), notDone);
+        return vssFailed("VssRequestor::QueryStatus", formatText(text, caller, why), rc::refused);
     };
     const auto longest =
         std::min<std::int64_t>(longestWait_.count(), std::numeric_limits<std::int32_t>::max());

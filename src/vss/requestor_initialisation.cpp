@@ -11,8 +11,10 @@
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
 #include "settings/current_options.h"
+#include "snapshot/codes.h"
 #include "system/codes.h"
 #include "system/paths/file_removal.h"
+#include "vss/codes.h"
 #include "vss/requestor.h"
 #include "vss/shadow_copy_service.h"
 #include "vss/vss_texts.h"
@@ -21,8 +23,6 @@ namespace zar {
 namespace {
 
 using namespace std::chrono_literals;
-
-constexpr Rc serviceRefuses{4341}, otherDate{4353}, noDocument{4359}, mixedVolumes{6055};
 
 constexpr std::pair<VssBackupType, VSS_BACKUP_TYPE> backupTypes[] = {
     {VssBackupType::full, VSS_BT_FULL},
@@ -38,7 +38,7 @@ Rc VssRequestor::create(std::string_view operation) {
     const HRESULT hr = createVssBackupComponents(backupComponents_);
     if (hr >= 0) return {};
     return vssFailed(operation, formatText(u"CreateVssBackupComponents() returned %s", vssHrName(hr)),
-                     serviceRefuses);
+                     rc::vssRefuses);
 }
 
 void VssRequestor::setNames(std::u16string_view node, std::u16string_view server) {
@@ -92,7 +92,7 @@ Rc VssRequestor::initializeForBackup(const VssBackupSetUp& setUp) {
                          imports ? formatText(u"InitializeForBackup() using backup document '%s' returned %s",
                                               setUp.importDocPath, vssHrName(hr))
                                  : formatText(u"InitializeForBackup() returned %s", vssHrName(hr)),
-                         serviceRefuses);
+                         rc::vssRefuses);
     const auto type =
         std::ranges::find(backupTypes, setUp.backupType, &std::pair<VssBackupType, VSS_BACKUP_TYPE>::first);
     if (type == std::end(backupTypes))
@@ -101,7 +101,7 @@ Rc VssRequestor::initializeForBackup(const VssBackupSetUp& setUp) {
             rc::invalidParameter);
     backupType_ = setUp.backupType;
     if (const HRESULT hr = backupComponents_->SetBackupState(true, true, type->second, false); hr != S_OK)
-        return vssFailed(own, formatText(u"SetBackupState() returned %s", vssHrName(hr)), serviceRefuses);
+        return vssFailed(own, formatText(u"SetBackupState() returned %s", vssHrName(hr)), rc::vssRefuses);
 
     const bool kept = isLocal(backupDest_) || testFlag(TEST_VSSPERSISTENT) ||
                       (setUp.remoteRequest && setUp.fileSystemWriterRequest);
@@ -112,7 +112,7 @@ Rc VssRequestor::initializeForBackup(const VssBackupSetUp& setUp) {
 }
 
 Rc VssRequestor::setContextAfterInitForBackup(Volumes volumes, bool useSystemProvider) {
-    if (volumes == Volumes::mixed) return mixedVolumes;
+    if (volumes == Volumes::mixed) return rc::mixedVolumes;
     if (!backupComponents_) return rc::invalidParameter;
     if ((remoteRequest_ || volumes == Volumes::transportable) && !useSystemProvider)
         snapshotContext_ |= VSS_VOLSNAP_ATTR_TRANSPORTABLE;
@@ -120,7 +120,7 @@ Rc VssRequestor::setContextAfterInitForBackup(Volumes volumes, bool useSystemPro
     if (hr == S_OK) return {};
     return vssFailed("VssRequestor::setContextAfterInitForBackup",
                      formatText(u"SetBackupContext() to '%d' returned %s", snapshotContext_, vssHrName(hr)),
-                     serviceRefuses);
+                     rc::vssRefuses);
 }
 
 Rc VssRequestor::initializeForQuery() {
@@ -129,11 +129,11 @@ Rc VssRequestor::initializeForQuery() {
     if (const Rc rc = create(own); rc.failed()) return rc;
     if (const HRESULT hr = backupComponents_->InitializeForBackup(); hr < 0)
         return vssFailed(own, formatText(u"InitializeForBackup() returned %s", vssHrName(hr)),
-                         serviceRefuses);
+                         rc::vssRefuses);
     if (const HRESULT hr = backupComponents_->SetContext(VSS_CTX_ALL); hr != S_OK)
         return vssFailed(own,
                          formatText(u"SetBackupContext() to '%d' returned %s", VSS_CTX_ALL, vssHrName(hr)),
-                         serviceRefuses);
+                         rc::vssRefuses);
     state_ = RequestorState::query;
     return {};
 }
@@ -144,12 +144,12 @@ Rc VssRequestor::readDocument(std::u16string_view path, std::u16string& document
     if (const Rc rc = create(operation); rc.failed()) return rc;
     if (const Rc rc = LoadXmlDocument(path, document); rc.failed())
         return vssFailed(operation, formatText(u"LoadXmlDocument() from file '%s' returned %d", path, rc),
-                         serviceRefuses);
+                         rc::vssRefuses);
     const HRESULT hr = backupComponents_->InitializeForRestore(document);
     if (hr >= 0) return {};
     return vssFailed(operation,
                      formatText(u"InitializeForRestore() from file '%s' returned %s", path, vssHrName(hr)),
-                     hr == VSS_E_INVALID_XML_DOCUMENT ? noDocument : serviceRefuses);
+                     hr == VSS_E_INVALID_XML_DOCUMENT ? rc::writerDocumentMissing : rc::vssRefuses);
 }
 
 bool VssRequestor::rebuildsMachine() const {
@@ -164,7 +164,7 @@ Rc VssRequestor::initializeForRestore(std::u16string_view date, Writers writers)
         if (before.isZero() || before == backupTime_) return {};
         backupTime_ = before;
         (void)errorLogWrite(nlMsgTextW(5270, vssDateText(before), date));
-        return otherDate;
+        return rc::writersFailed;
     }
     if (rebuildsMachine())
         backupDocPath_ = date;
@@ -202,15 +202,14 @@ Rc VssRequestor::InitializeVss(VssRequestType type, VssQueryUsage usage) {
     if (const Rc rc = create(own); rc.failed()) return rc;
     if (const HRESULT hr = backupComponents_->InitializeForBackup(); hr < 0)
         return vssFailed(own, formatText(u"InitializeForBackup() returned %s", vssHrName(hr)),
-                         serviceRefuses);
+                         rc::vssRefuses);
     if (const HRESULT hr = backupComponents_->SetBackupState(true, true, VSS_BT_FULL, false); hr != S_OK)
-        return vssFailed(own, formatText(u"SetBackupState() returned %s", vssHrName(hr)), serviceRefuses);
+        return vssFailed(own, formatText(u"SetBackupState() returned %s", vssHrName(hr)), rc::vssRefuses);
     state_ = RequestorState::backup;
     return {};
 }
 
 Rc VssRequestor::psPrepareForAsrRestore(std::u16string_view backup, std::u16string_view volumeMap) {
-    constexpr Rc notPrepared{4346};
     asrRestore_ = true;
     SetQuickFormatValue(true);
     static_cast<void>(LoadVolumeMapping(volumeMap, asrVolumeList_));
@@ -218,7 +217,7 @@ Rc VssRequestor::psPrepareForAsrRestore(std::u16string_view backup, std::u16stri
     VssAsyncPtr async;
     const bool ready =
         backupComponents_->PreRestore(async) == S_OK && QueryStatus(async, "psPrepareForAsrRestore").ok();
-    return ready ? rc::success : notPrepared;
+    return ready ? rc::success : rc::writersNotPrepared;
 }
 
 Rc VssRequestor::initializeForImport(std::u16string_view docPath) {

@@ -6,15 +6,15 @@
 #include "base/trace/trace.h"
 #include "platform/snapshots/provider_id.h"
 #include "settings/current_options.h"
+#include "snapshot/codes.h"
 #include "system/paths/unc_names.h"
+#include "vss/codes.h"
 #include "vss/requestor.h"
 #include "vss/shadow_copy_service.h"
 #include "vss/vss_texts.h"
 
 namespace zar {
 namespace {
-
-constexpr Rc queryFailed{4353}, notSupported{4354}, notMoved{4360}, notImported{4361}, noProperties{4362};
 
 // Who asks tries such a volume again by its other name.
 bool isClusterVolume(std::u16string_view volume) {
@@ -27,7 +27,7 @@ Rc askProviders(IVssBackupComponents& components, const std::vector<VSS_PROVIDER
     LocalName local;
     if (const Rc rc = psGetNonUncName(volume, local); rc.failed())
         return vssFailed(own, formatText(u"psGetNonUncName returned '%d' for volume '%s'", rc, volume),
-                         queryFailed);
+                         rc::writersFailed);
     const std::u16string path = local.path + (local.path.ends_with(u'\\') ? u"" : u"\\");
     const bool systemOnly = optGetCurrentOptions()->vssUseSystemProvider;
     for (const VSS_PROVIDER_PROP& provider : providers) {
@@ -38,11 +38,11 @@ Rc askProviders(IVssBackupComponents& components, const std::vector<VSS_PROVIDER
             if (isClusterVolume(path)) return hr;
             return vssFailed(
                 own, formatText(u"IsVolumeSupported() returned '%s' for volume '%s'", vssHrName(hr), path),
-                queryFailed);
+                rc::writersFailed);
         }
         if (supported) return {};
     }
-    return notSupported;
+    return rc::vssNotSupported;
 }
 
 }  // namespace
@@ -55,15 +55,14 @@ Rc VssRequestor::isVolumeSupported(std::u16string_view volume) {
 }
 
 Rc VssRequestor::isVolumeTransportable(std::u16string_view volume) {
-    constexpr Rc serviceRefuses{4341};
     if (volume.empty())
         return vssFailed("isVolumeTransportable", u"Invalid parameter passed.", rc::invalidParameter);
-    if (volume.find(u"\\\\?\\GLOBALROOT") != npos) return notSupported;
+    if (volume.find(u"\\\\?\\GLOBALROOT") != npos) return rc::vssNotSupported;
     std::vector<VSS_PROVIDER_PROP> providers;
     if (const Rc rc = vssQueryProviders(providers, true); rc.failed()) return rc;
     std::shared_ptr<IVssBackupComponents> components;
     if (createVssBackupComponents(components) < 0 || components->InitializeForBackup() < 0)
-        return serviceRefuses;
+        return rc::vssRefuses;
     return askProviders(*components, providers, volume, "isVolumeTransportable");
 }
 
@@ -75,13 +74,14 @@ Rc VssRequestor::maskSnapshot(std::u16string_view snapshotSetId) {
     if (const Rc rc = writerTextToGuid(snapshotSetId, id); rc.failed()) return rc;
     VssAsyncPtr async;
     if (const HRESULT hr = backupComponents_->BreakSnapshotSetEx(id, maskDisks, async); hr < 0)
-        return vssFailed(own, formatText(u"BreakSnapshotSetEx() returned %s", vssHrName(hr)), notMoved);
+        return vssFailed(own, formatText(u"BreakSnapshotSetEx() returned %s", vssHrName(hr)),
+                         rc::snapshotNotMoved);
     HRESULT status = S_OK;
     if (async->Wait(static_cast<DWORD>(longestWait_.count())) != S_OK || async->QueryStatus(status) != S_OK)
-        return notMoved;
+        return rc::snapshotNotMoved;
     // A set that is no longer there is out of sight, too.
     if (status == VSS_S_ASYNC_FINISHED || status == VSS_E_OBJECT_NOT_FOUND) return {};
-    return vssFailed(own, formatText(u"QueryStatus() returned %s", vssHrName(status)), notMoved);
+    return vssFailed(own, formatText(u"QueryStatus() returned %s", vssHrName(status)), rc::snapshotNotMoved);
 }
 
 Rc VssRequestor::importSnapshot() {
@@ -89,16 +89,17 @@ Rc VssRequestor::importSnapshot() {
     if (!backupComponents_) return rc::invalidParameter;
     VssAsyncPtr async;
     if (const HRESULT hr = backupComponents_->ImportSnapshots(async); hr < 0)
-        return vssFailed(own, formatText(u"ImportSnapshots() returned %s", vssHrName(hr)), notMoved);
+        return vssFailed(own, formatText(u"ImportSnapshots() returned %s", vssHrName(hr)),
+                         rc::snapshotNotMoved);
     HRESULT status = S_OK;
     if (async->Wait(static_cast<DWORD>(longestWait_.count())) != S_OK || async->QueryStatus(status) != S_OK)
-        return notImported;
+        return rc::snapshotNotImported;
     if (status == VSS_S_ASYNC_FINISHED) return {};
-    if (status == VSS_E_NO_SNAPSHOTS_IMPORTED) return notImported;
+    if (status == VSS_E_NO_SNAPSHOTS_IMPORTED) return rc::snapshotNotImported;
     return vssFailed(own,
                      formatText(u"QueryStatus() returned error 0x%08x %s", static_cast<std::uint32_t>(status),
                                 vssHrName(status)),
-                     notImported);
+                     rc::snapshotNotImported);
 }
 
 Rc VssRequestor::querySnapshotProps(std::u16string_view snapshotId, VSS_SNAPSHOT_PROP& properties,
@@ -109,9 +110,9 @@ Rc VssRequestor::querySnapshotProps(std::u16string_view snapshotId, VSS_SNAPSHOT
                          rc::invalidParameter);
     const HRESULT hr = backupComponents_->GetSnapshotProperties(id, properties);
     if (hr >= 0) return {};
-    if (quiet) return noProperties;
+    if (quiet) return rc::snapshotUnknown;
     return vssFailed("VssRequestor::querySnapshotProps",
-                     formatText(u"GetSnapshotProperties() returned %s", vssHrName(hr)), noProperties);
+                     formatText(u"GetSnapshotProperties() returned %s", vssHrName(hr)), rc::snapshotUnknown);
 }
 
 }  // namespace zar

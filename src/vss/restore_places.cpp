@@ -10,12 +10,11 @@
 #include "platform/registry/registry.h"
 #include "settings/current_options.h"
 #include "system/machine/commands.h"
+#include "vss/codes.h"
 #include "vss/vss_texts.h"
 
 namespace zar {
 namespace {
-
-constexpr Rc badList{4355}, nothingFits{4356}, badVersion{4357};
 
 std::optional<std::size_t> numberIn(std::u16string_view text) {
     if (text.empty() || text.size() > 9 || StrSpn(text, u"0123456789") != text.size()) return std::nullopt;
@@ -56,20 +55,21 @@ Rc getRelocationDirFromRMS(std::u16string_view list, std::u16string_view file, s
     const auto failed = [](std::u16string_view text, Rc rc) {
         return vssFailed("getRelocationDirFromRMS", text, rc);
     };
-    if (list.empty() || file.empty()) return failed(u"rmsSpec or fileSpec are empty or NULL", badList);
+    if (list.empty() || file.empty())
+        return failed(u"rmsSpec or fileSpec are empty or NULL", rc::placesUnusable);
     const auto field = [&] { return StrTok(list, u"^"); };
     const std::optional<std::u16string_view> versionText = field();
     const auto version = versionText ? numberIn(*versionText) : std::nullopt;
-    if (!version) return failed(u"Invalid RMS Spec - expected version number", badList);
+    if (!version) return failed(u"Invalid RMS Spec - expected version number", rc::placesUnusable);
     if (*version != 1)
-        return failed(formatText(u"Invalid RMSspec version number '%u'", *version), badVersion);
+        return failed(formatText(u"Invalid RMSspec version number '%u'", *version), rc::placesOfOtherVersion);
     while (const auto pattern = field()) {
         const std::optional<std::u16string_view> destination = field();
-        if (!destination) return failed(u"StrTok returned NULL, expected Alternate Path", badList);
+        if (!destination) return failed(u"StrTok returned NULL, expected Alternate Path", rc::placesUnusable);
         const std::size_t mark = destination->find(u"\\=");
         std::optional<std::size_t> names;
         if (mark != npos && !(names = numberIn(destination->substr(mark + 2, 1))))
-            return failed(u"Invalid RMS Spec - expected a number", badList);
+            return failed(u"Invalid RMS Spec - expected a number", rc::placesUnusable);
         mxCompiledPattern compiled;
         if (const Rc rc = mxCompile(*pattern, compiled); rc.failed())
             return failed(u"mxCompile() returned error", rc);
@@ -78,7 +78,7 @@ Rc getRelocationDirFromRMS(std::u16string_view list, std::u16string_view file, s
         if (names) directory += tailOf(file, *names);
         return {};
     }
-    return failed(u"No match found in RMS List", nothingFits);
+    return failed(u"No match found in RMS List", rc::placeNotListed);
 }
 
 Rc BCDImportExport(std::u16string_view file, BootConfiguration what) {

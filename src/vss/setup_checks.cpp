@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "backup/codes.h"
+#include "base/codes.h"
 #include "base/current.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
@@ -14,12 +16,12 @@
 #include "platform/system_info.h"
 #include "system/codes.h"
 #include "system/plugins/plugins.h"
+#include "vss/codes.h"
 #include "vss/vss_texts.h"
 
 namespace zar {
 namespace {
 
-constexpr Rc noPlugin{4011}, notSupported{4354}, noCopyGroup{184}, writerMissing{-1};
 constexpr std::u16string_view plugin = u"zerez.dll";
 
 bool isClusterVolume(std::u16string_view name) {
@@ -30,7 +32,7 @@ bool isClusterVolume(std::u16string_view name) {
 
 Rc vssCheckPlugin() {
     const PluginTable* const plugins = current<PluginTable>();
-    if (!plugins) return noPlugin;
+    if (!plugins) return rc::copyPluginMissing;
     for (const std::uint16_t id : plugins->piFindPluginsByType(PluginType::snapshot)) {
         const PiAppInfo* const info = plugins->piGetPluginInfo(id);
         if (!info || StriCmp(info->libraryName, plugin) != 0) continue;
@@ -38,7 +40,7 @@ Rc vssCheckPlugin() {
                   info->version[2], info->version[3]);
         return {};
     }
-    return noPlugin;
+    return rc::copyPluginMissing;
 }
 
 Rc vssCheckVolumeSupport(VssRequestor& requestor, const std::vector<VolumeToCheck>& volumes) {
@@ -49,7 +51,7 @@ Rc vssCheckVolumeSupport(VssRequestor& requestor, const std::vector<VolumeToChec
             if (unique.ends_with(u'\\')) unique.remove_suffix(1);
             rc = requestor.isVolumeSupported(unique);
         }
-        if (rc == notSupported) {
+        if (rc == rc::vssNotSupported) {
             nlPrintf(5257, volume.name);
             return rc;
         }
@@ -95,7 +97,7 @@ Rc vssCheckSystemWriters() {
     }
     if (missing.empty()) return {};
     nlPrintf(1705, missing);
-    return writerMissing;
+    return rc::refused;
 }
 
 Rc vssQueryComponents(std::vector<vssQueryEntry>& entries, std::u16string_view writer,
@@ -132,7 +134,7 @@ Rc GetPolicyInfo(const PolicySet& policy, std::u16string_view className, std::u1
         if (!className.empty()) nlPrintf(2714, className, destination);
         chosen = find({});
     }
-    if (!chosen) return noCopyGroup;
+    if (!chosen) return rc::noBackupGroup;
     found = {chosen->number, chosen->backup->number, chosen->backup->versionsExists};
     return {};
 }

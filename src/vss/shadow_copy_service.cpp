@@ -16,13 +16,14 @@
 #include "platform/registry/registry.h"
 #include "platform/snapshots/snapshot_set.h"
 #include "platform/volumes/volumes.h"
+#include "snapshot/codes.h"
 #include "system/machine/installation.h"
+#include "vss/codes.h"
 #include "vss/vss_texts.h"
 
 namespace zar {
 namespace {
 
-constexpr Rc serviceFailed{4353}, notExposed{4363}, stillExposed{4364}, registryFailed{263};
 constexpr std::u16string_view library = u"vssapi.dll";
 constexpr char entry[] = "CreateVssBackupComponents";
 
@@ -60,11 +61,11 @@ Rc CreateBackupComponents(std::shared_ptr<IVssBackupComponents>& components) {
     }
     std::shared_ptr<IVssBackupComponents> made;
     if (const HRESULT hr = createVssBackupComponents(made); hr != S_OK)
-        return failedCall(own, entry, hr, serviceFailed);
+        return failedCall(own, entry, hr, rc::writersFailed);
     if (const HRESULT hr = made->InitializeForBackup(); hr < 0)
-        return failedCall(own, "InitializeForBackup", hr, serviceFailed);
+        return failedCall(own, "InitializeForBackup", hr, rc::writersFailed);
     if (const HRESULT hr = made->SetContext(VSS_CTX_ALL); hr < 0)
-        return failedCall(own, "SetContext", hr, serviceFailed);
+        return failedCall(own, "SetContext", hr, rc::writersFailed);
     components = std::move(made);
     return {};
 }
@@ -77,7 +78,7 @@ Rc vssQueryProviders(std::vector<VSS_PROVIDER_PROP>& providers, bool hardwareOnl
         return vssFailed(
             "vssQueryProviders",
             formatText(u"VSS[Query] VSS_OBJECT_PROVIDER failed, rc=%#8.8x", static_cast<std::uint32_t>(hr)),
-            serviceFailed);
+            rc::writersFailed);
     for (VSS_PROVIDER_PROP& one : found)
         if (!hardwareOnly || one.type == VSS_PROV_HARDWARE) providers.push_back(std::move(one));
     return {};
@@ -104,7 +105,7 @@ Rc vssQuerySnapshot(std::vector<winSnapEntry>& found) {
         return vssFailed(
             "vssQuerySnapshot",
             formatText(u"VSS[Query] VSS_OBJECT_SNAPSHOT failed, rc=%#8.8x", static_cast<std::uint32_t>(hr)),
-            serviceFailed);
+            rc::writersFailed);
     for (const VSS_SNAPSHOT_PROP& one : snapshots) {
         winSnapEntry& snapshot = found.emplace_back();
         snapshot.snapShotIdP = writerGuidToText(one.snapshotId);
@@ -118,14 +119,13 @@ Rc vssQuerySnapshot(std::vector<winSnapEntry>& found) {
 }
 
 Rc vssVolumeToDriveShare(std::u16string_view volume, std::u16string& share) {
-    constexpr Rc unknown{-1};
     share.clear();
-    if (volume.empty()) return unknown;
+    if (volume.empty()) return rc::refused;
     std::u16string path(volume);
     if (volume.starts_with(u"\\\\?\\")) {
         std::array<WCHAR, 6000> paths{};
         if (!GetVolumePathNamesForVolumeNameW(path.c_str(), paths.data(), paths.size(), nullptr))
-            return unknown;
+            return rc::refused;
         path = paths.data();
     }
     std::ranges::replace(path, u':', u'$');
@@ -136,38 +136,37 @@ Rc vssVolumeToDriveShare(std::u16string_view volume, std::u16string& share) {
 
 Rc vssExposeSnapshot(std::u16string_view snapshotId, std::u16string_view mountPoint) {
     GUID id;
-    if (mountPoint.empty() || writerTextToGuid(snapshotId, id).failed()) return notExposed;
+    if (mountPoint.empty() || writerTextToGuid(snapshotId, id).failed()) return rc::snapshotNotExposed;
     if (mountPoint.size() > 2 && !psFileExists(mountPoint)) {
         (void)errorLogWrite(nlMsgTextW(14006, mountPoint, u"", u""));
-        return notExposed;
+        return rc::snapshotNotExposed;
     }
     std::shared_ptr<IVssBackupComponents> components;
-    if (CreateBackupComponents(components).failed()) return notExposed;
+    if (CreateBackupComponents(components).failed()) return rc::snapshotNotExposed;
     std::u16string exposed;
     const HRESULT hr = components->ExposeSnapshot(id, mountPoint, exposed);
     if (hr >= 0) return {};
     return vssFailed("vssExposeSnapshot",
                      formatText(u"ExposeSnapshot() returned hr=%#8.8x", static_cast<std::uint32_t>(hr)),
-                     notExposed);
+                     rc::snapshotNotExposed);
 }
 
 Rc vssUnexposeSnapshot(std::u16string_view snapshotId) {
     GUID id;
     std::shared_ptr<IVssBackupComponents> components;
     if (writerTextToGuid(snapshotId, id).failed() || CreateBackupComponents(components).failed())
-        return stillExposed;
+        return rc::snapshotStillExposed;
     const HRESULT hr = components->UnexposeSnapshot(id);
     if (hr >= 0) return {};
     return vssFailed("vssUnexposeSnapshot",
                      formatText(u"UnexposeSnapshot() returned hr=%#8.8x", static_cast<std::uint32_t>(hr)),
-                     stillExposed);
+                     rc::snapshotStillExposed);
 }
 
 Rc vssWasKeptStill(std::u16string_view path) {
-    constexpr Rc inUse{4352};
     const LinuxPath file(path);
     const DWORD why = file.error() ? 0 : SnapshotSet::whyRestless(std::string(file.view()));
-    return why == 0 ? rc::success : why == ERROR_BUSY ? inUse : serviceFailed;
+    return why == 0 ? rc::success : why == ERROR_BUSY ? rc::writersBusy : rc::writersFailed;
 }
 
 Rc vssRegisterEventMessageFile(std::u16string_view source) {
@@ -180,17 +179,18 @@ Rc vssRegisterEventMessageFile(std::u16string_view source) {
     if (!RegOpenPathEx(HKEY_LOCAL_MACHINE, path, key, error, KEY_WRITE) &&
         !RegCreatePathEx(HKEY_LOCAL_MACHINE, path, key, error))
         return vssFailed(own, formatText(u"RegCreatePathEx(%s) failed with Win32 error %d", path, error),
-                         registryFailed);
+                         rc::vssRegistryFailed);
     const auto closes = [](void* open) { RegCloseKey(open); };
     const std::unique_ptr<void, decltype(closes)> closing(key, closes);
     const std::optional<std::u16string> directory = psGetRegInstallPath(InstalledPart::backupClient);
     if (!directory)
-        return vssFailed(own, u"psGetZarEnvVar failed to read the installation directory", registryFailed);
+        return vssFailed(own, u"psGetZarEnvVar failed to read the installation directory",
+                         rc::vssRegistryFailed);
     const std::u16string file = *directory + u"krvvssmr.dll";
     const auto set = [&](std::u16string_view name, const void* data, DWORD type, std::size_t size) -> Rc {
         if (setRegValue(key, name, data, type, static_cast<DWORD>(size), error)) return {};
         return vssFailed(own, formatText(u"setRegValue(\"%s\") failed with Win32 error %d", name, error),
-                         registryFailed);
+                         rc::vssRegistryFailed);
     };
     constexpr DWORD allTypes = 7;
     const Rc rc = set(u"EventMessageFile", file.c_str(), REG_SZ, (file.size() + 1) * sizeof(char16_t));

@@ -8,6 +8,7 @@
 #include "base/files/files.h"
 #include "base/files/log_file.h"
 #include "base/files/private_files.h"
+#include "base/files/whole_file.h"
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
 #include "base/text/format.h"
@@ -24,6 +25,7 @@
 #include "system/paths/directory_listing.h"
 #include "system/paths/file_removal.h"
 #include "system/volumes/vss_staging.h"
+#include "vss/codes.h"
 #include "vss/requestor.h"
 #include "vss/vss_texts.h"
 
@@ -36,7 +38,6 @@ constexpr std::size_t longestDirectory = 1023;
 constexpr std::uint64_t largestDocument = 256 << 20;
 constexpr auto betweenTries = std::chrono::milliseconds(500);
 constexpr int triesToRead = 60, triesToWrite = 32;
-constexpr Rc noImportFile{942};
 
 // Waits for whoever has the file open for himself.
 DWORD openAlone(std::u16string_view path, DWORD access, int tries, const Pause& pause, FileHandle& file) {
@@ -50,17 +51,10 @@ DWORD openAlone(std::u16string_view path, DWORD access, int tries, const Pause& 
 
 // The text before a line's last separator, and behind it.
 std::vector<std::u16string> linesOf(std::u16string_view path, Rc& rc) {
-    std::uint64_t size = 0;
-    FileHandle file;
     std::vector<std::u16string> lines;
-    rc = psFileOpen(file, path, GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE, OPEN_EXISTING);
-    if (rc.ok()) rc = psFileGetFileSize(path, size);
-    if (rc.ok() && size > largestDocument) rc = rc::invalidParameter;
-    if (rc.failed()) return lines;
-    std::vector<std::uint8_t> bytes(size);
-    std::size_t count = 0;
-    rc = psFileReadFull(file, bytes, count);
-    std::string_view text(reinterpret_cast<const char*>(bytes.data()), count);
+    std::string bytes;
+    rc = psReadWholeFile(path, bytes, largestDocument);
+    std::string_view text = bytes;
     while (const auto line = StrTok(text, "\n")) lines.push_back(toUtf16(*line));
     return lines;
 }
@@ -229,15 +223,14 @@ Rc SaveXmlDocument(std::u16string_view path, std::u16string_view document, const
 }
 
 Rc VssRequestor::saveBackupDocument() {
-    constexpr Rc notSaved{4345};
     constexpr std::string_view own = "VssRequestor::saveBackupDocument";
     if (!backupComponents_) return rc::invalidParameter;
     std::u16string document;
     if (const HRESULT hr = backupComponents_->SaveAsXML(document); hr != S_OK)
-        return vssFailed(own, formatText(u"SaveAsXML() returned %s", vssHrName(hr)), notSaved);
+        return vssFailed(own, formatText(u"SaveAsXML() returned %s", vssHrName(hr)), rc::documentsNotSaved);
     const std::u16string path = getBackupDocPath();
     if (SaveXmlDocument(path, document).ok()) return {};
-    return vssFailed(own, formatText(u"SaveXmlDocument() not written to '%s'", path), notSaved);
+    return vssFailed(own, formatText(u"SaveXmlDocument() not written to '%s'", path), rc::documentsNotSaved);
 }
 
 Rc VssRequestor::saveAuditList(const vssCompInfo& component) {
@@ -266,7 +259,6 @@ void VssRequestor::forgetOldDocuments() {
 }
 
 Rc VssRequestor::SaveWriterXML(RegisteredWriter& writer) {
-    constexpr Rc notWritten{-1};
     constexpr std::string_view own = "VssRequestor::SaveWriterXML";
     if (!gathered_ || gathered_->empty())
         return vssFailed(own, u"writer count is zero", rc::invalidParameter);
@@ -275,7 +267,7 @@ Rc VssRequestor::SaveWriterXML(RegisteredWriter& writer) {
             continue;
         writer.document = getWriterDocPath(writer.name);
         if (SaveXmlDocument(writer.document, one->SaveAsXML()).ok()) return {};
-        return vssFailed(own, u"SaveXmlDocument() failed", notWritten);
+        return vssFailed(own, u"SaveXmlDocument() failed", rc::refused);
     }
     return rc::notFound;
 }
@@ -287,7 +279,7 @@ Rc VssRequestor::WriteToVolMapFile(std::u16string_view local, std::u16string_vie
     if (addLine(path, formatText(u"%s|%s|1", local, vssVolume)).ok()) return {};
     return vssFailed("WriteToVolMapFile",
                      formatText(u"open of volume mapping file '%s' returned invalid file handle", path),
-                     noImportFile);
+                     rc::dbCannotOpen);
 }
 
 std::u16string VssRequestor::snapshotSet() {
@@ -298,10 +290,9 @@ std::u16string VssRequestor::snapshotSet() {
 }
 
 Rc VssRequestor::CreateAsrVolList() {
-    constexpr Rc noMap{4660};
     const std::u16string path = getStagingRoot().append(u"\\ASR").append(volumeMap);
     asrVolumeList_.clear();
-    return psFileExists(path) ? LoadVolumeMapping(path, asrVolumeList_) : noMap;
+    return psFileExists(path) ? LoadVolumeMapping(path, asrVolumeList_) : rc::volumeMapMissing;
 }
 
 Rc VssRequestor::WriteToImportFile(std::u16string_view local, std::u16string_view vssVolume) {
@@ -309,7 +300,7 @@ Rc VssRequestor::WriteToImportFile(std::u16string_view local, std::u16string_vie
     if (addLine(path, formatText(u"%s=%s", local, vssVolume)).ok()) return {};
     return vssFailed("WriteToImportFile",
                      formatText(u"open of VSS import file '%s' returned invalid file handle", path),
-                     noImportFile);
+                     rc::dbCannotOpen);
 }
 
 Rc VssRequestor::ReadFromImportFile(std::u16string_view path, std::u16string& local,
@@ -328,7 +319,7 @@ Rc VssRequestor::ReadFromImportFile(std::u16string_view path, std::u16string& lo
     }
     if (rc.failed())
         return vssFailed(own, formatText(u"Read of VSS import file '%s' returned invalid file handle", file),
-                         noImportFile);
+                         rc::dbCannotOpen);
     if (!local.empty()) return {};
     return vssFailed(own, formatText(u"Read of VSS import file '%s' did not find volume '%s'", file, path),
                      rc::invalidParameter);

@@ -22,17 +22,16 @@
 #include "snapshot/plugin_records.h"
 #include "snapshot/provider_types.h"
 #include "snapshot/snapshot_manager.h"
+#include "system/codes.h"
 #include "system/paths/unc_names.h"
 #include "system/plugins/storage_agent.h"
 #include "versions/version_files.h"
+#include "vss/codes.h"
 #include "vss/instant_restore.h"
 #include "vss/vss_texts.h"
 
 namespace zar {
 namespace {
-
-constexpr Rc copyTheFiles{665}, providerFailed{6052}, copyingAlready{6111}, copiesInTheWay{6128},
-    volumeGoes{682};
 
 // As versions remember who keeps their copies.
 enum class StorageKind : std::uint8_t {
@@ -118,12 +117,12 @@ bool StorageRestore::isOf(const std::string& directory) const {
 }
 
 Rc StorageRestore::prepare(const std::string& directory) {
-    if (!isOf(directory)) return copyTheFiles;
+    if (!isOf(directory)) return rc::providerMissing;
     Rc rc = kind_ == StorageKind::zyl ? checkZylProvider() : rpLoadInitSnapPlugin();
     if (rc.ok()) rc = rpCheckAddSnapList();
     if (rc.ok()) return kind_ == StorageKind::virtualizer ? verify() : Rc();
     ZAR_TRACE(TR_VSS, "the storage system can't bring back %s, rc = %d\n", directory, rc);
-    return copyTheFiles;
+    return rc::providerMissing;
 }
 
 Rc StorageRestore::checkZylProvider() {
@@ -131,14 +130,14 @@ Rc StorageRestore::checkZylProvider() {
     if (const Rc rc = vssCheckZylVssProvVersion(level_); rc.failed()) return rc;
     if (level_ >= able) return {};
     (void)errorLogWrite(nlMsgTextW(5287));
-    return copyTheFiles;
+    return rc::providerMissing;
 }
 
 // Only where the maker's provider is not there, or too old.
 Rc StorageRestore::rpLoadInitSnapPlugin() {
     const auto unknown = [&] {
         (void)errorLogWrite(nlMsgTextW(5264, name()));
-        return copyTheFiles;
+        return rc::providerMissing;
     };
     if (!hasOwnLogin() && vssCheckOKVVssProvVersion(level_).failed()) return unknown();
     if (level_ > 0) return {};
@@ -153,7 +152,7 @@ Rc StorageRestore::rpLoadInitSnapPlugin() {
         return vssFailed("rpLoadInitSnapPlugin", u"SetProviderConnectionInfo() failed", rc);
     if (provider->setPIType(found.front(), &connection).failed()) {
         (void)errorLogWrite(nlMsgTextW(5263, name(), u"Unable to initialize"));
-        return providerFailed;
+        return rc::copyProviderFailed;
     }
     snapProvider_ = std::move(provider);
     return {};
@@ -213,25 +212,25 @@ Rc StorageRestore::rpCheckAddSnapList() {
             return rc;
         }
     }
-    return snapList_.empty() ? copyTheFiles : Rc();  // nothing would come back
+    return snapList_.empty() ? rc::providerMissing : Rc();  // nothing would come back
 }
 
 Rc StorageRestore::verify() const {
     if (testFlag(TEST_VSSRESTOREFAILOVER)) {
         (void)errorLogWrite(u"Test flag VSSRESTOREFAILOVER is set. Restore fails over to file-level copy.");
-        return copyTheFiles;
+        return rc::providerMissing;
     }
     if (snapProvider_) return {};
     const Rc rc = vssOKVSnapRestore(pairs(), RevertStep::verify);
     constexpr std::uint32_t knowsCascades = 2;
-    if (rc.ok() || (rc == copiesInTheWay && level_ >= knowsCascades)) return {};
-    if (rc == copyingAlready)
+    if (rc.ok() || (rc == rc::copiesInTheWay && level_ >= knowsCascades)) return {};
+    if (rc == rc::copyingAlready)
         (void)errorLogWrite(nlMsgTextW(5298, joined(&krvSnapVolumeList_t::targetName),
                                        joined(&krvSnapVolumeList_t::sourceName)));
-    else if (rc == volumeGoes)
+    else if (rc == rc::volumeGoes)
         (void)errorLogWrite(nlMsgTextW(5263, name(), u"RC=721"));
     else
-        return copyTheFiles;
+        return rc::providerMissing;
     return rc;
 }
 
@@ -240,7 +239,7 @@ Rc StorageRestore::revert() {
     if (snapProvider_) return revertByPlugin();
     if (kind_ == StorageKind::zyl) return vssZYLSnapRestore(pairs());
     const Rc rc = vssOKVSnapRestore(pairs(), RevertStep::revert);
-    return rc == copiesInTheWay ? Rc() : rc;  // newer copies have gone with it
+    return rc == rc::copiesInTheWay ? Rc() : rc;  // newer copies have gone with it
 }
 
 Rc StorageRestore::revertByPlugin() {
@@ -260,7 +259,7 @@ Rc StorageRestore::revertByPlugin() {
     if (rc.ok()) return {};
     (void)errorLogWrite(
         nlMsgTextW(5263, name(), reason.empty() ? formatText(u"startSnapshot() failed, rc=%d", rc) : reason));
-    return providerFailed;
+    return rc::copyProviderFailed;
 }
 
 // Nobody works with it meanwhile. It comes back whatever becomes of the volume.

@@ -10,11 +10,11 @@
 #include "base/text/strings.h"
 #include "base/trace/failed_step.h"
 #include "base/trace/trace.h"
+#include "snapshot/codes.h"
+#include "vss/codes.h"
 
 namespace zar {
 namespace {
-
-constexpr Rc mayTryAgain{4352}, failedForGood{4343};
 
 enum class Known { everywhere, toComServices };
 struct HrRow {
@@ -109,7 +109,7 @@ Rc vssLogFailedHR(HRESULT hr, std::string_view caller, std::string_view operatio
     (void)errorLogWrite(formatText(again ? u"%s: %s failed with hr=%s" : u"%s: %s() failed with hr=%s",
                                    caller, operation, vssHrName(hr)));
     if (again) ZAR_TRACE(TR_VSS, "it's retryable error\n");
-    return again ? mayTryAgain : failedForGood;
+    return again ? rc::writersBusy : rc::writersFailedForGood;
 }
 
 void vssLogTraceHR(std::string_view callName, HRESULT hr) {

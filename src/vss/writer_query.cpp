@@ -10,14 +10,15 @@
 #include "base/trace/trace_flags.h"
 #include "platform/text/text.h"
 #include "platform/volumes/volumes.h"
+#include "snapshot/codes.h"
 #include "system/machine/writer_names.h"
+#include "vss/codes.h"
 #include "vss/requestor.h"
 #include "vss/vss_texts.h"
 
 namespace zar {
 namespace {
 
-constexpr Rc notAnswered{4344};
 constexpr std::uint8_t driveUsage = 9;
 
 std::u16string sysObjNameOf(std::u16string_view writer) {
@@ -114,14 +115,14 @@ void addDrives(std::vector<vssQueryEntry>& entries, std::uint32_t& number) {
 Rc VssRequestor::gatherWriters(std::vector<WriterMetadataPtr>& writers) {
     constexpr std::string_view own = "VssRequestor::gatherWriters";
     const auto failed = [&](const char16_t* text, HRESULT hr) {
-        return vssFailed(own, formatText(text, vssHrName(hr)), notAnswered);
+        return vssFailed(own, formatText(text, vssHrName(hr)), rc::writersNotAsked);
     };
     if (!backupComponents_) return rc::invalidParameter;
     if (!gathered_) {
         VssAsyncPtr async;
         if (const HRESULT hr = backupComponents_->GatherWriterMetadata(async); hr != S_OK)
             return failed(u"GatherWriterMetadata() returned %s", hr);
-        if (QueryStatus(async, own).failed()) return notAnswered;
+        if (QueryStatus(async, own).failed()) return rc::writersNotAsked;
         std::uint32_t count = 0;
         if (const HRESULT hr = backupComponents_->GetWriterMetadataCount(count); hr < 0)
             return failed(u"GatherWriterMetadataCount() returned %s", hr);
@@ -195,10 +196,10 @@ Rc VssRequestor::writerStatus(std::vector<VssWriterStatus>& found) {
     if (backupComponents_->GatherWriterStatus(async) != S_OK ||
         QueryStatus(async, "GatherWriterStatus()").failed() ||
         backupComponents_->GetWriterStatusCount(count) != S_OK)
-        return notAnswered;
+        return rc::writersNotAsked;
     found.resize(count);
     for (std::uint32_t i = 0; i < count; ++i)
-        if (backupComponents_->GetWriterStatus(i, found[i]) != S_OK) return notAnswered;
+        if (backupComponents_->GetWriterStatus(i, found[i]) != S_OK) return rc::writersNotAsked;
     return {};
 }
 
@@ -211,7 +212,6 @@ Rc VssRequestor::writersInTrouble(std::vector<VssWriterStatus>& found) {
 }
 
 Rc VssRequestor::checkWriterStatus() {
-    constexpr Rc mayTryAgain{4352}, writerFailed{4353};
     std::vector<VssWriterStatus> troubled;
     FirstFailure first;
     first.note(writersInTrouble(troubled));
@@ -220,12 +220,12 @@ Rc VssRequestor::checkWriterStatus() {
             continue;
         const std::u16string state = vssWriterStateName(one.state);
         const bool again =
-            vssLogFailedHR(one.failure, "checkWriterStatus", toUtf8(one.writerName)) == mayTryAgain;
+            vssLogFailedHR(one.failure, "checkWriterStatus", toUtf8(one.writerName)) == rc::writersBusy;
         if (again)
             nlPrintf(5268, one.writerName, state);
         else
             nlPrintf(5269, one.writerName, state, vssHrName(one.failure));
-        first.note(again ? mayTryAgain : writerFailed);
+        first.note(again ? rc::writersBusy : rc::writersFailed);
     }
     return first.result();
 }

@@ -9,6 +9,7 @@
 #include "base/text/ds_date.h"
 #include "wire/codes.h"
 #include "wire/fields.h"
+#include "wire/restore_order.h"
 
 namespace zar::verb {
 
@@ -295,17 +296,16 @@ struct ArchDescQryResp {
     }
 };
 
-struct ArchQryResp {
-    static constexpr std::uint32_t code = 0x0D;
-    static constexpr std::size_t fixedPart = 69;
-
+template <class Order>
+struct ArchiveAnswer {
     std::uint32_t fsID = 0;
     ObjType objType{};
     Text<VF_HL> hl;
     Text<VF_LL> ll;
     std::uint32_t copyGroup = 0, mgmtClass = 0;
     Text<VF_OWNER> owner;
-    std::uint64_t versId = 0, restoreOrder = 0;
+    std::uint64_t versId = 0;
+    Order restoreOrder{};
     std::uint8_t mediaClass = 0;
     dsDate insDate, expDate;
     Text<VF_DESCR> descr;
@@ -322,7 +322,7 @@ struct ArchQryResp {
         field("mgmtClass", mgmtClass);
         field("owner", owner);
         field("versIdHi", "versIdLo", versId);
-        field("restoreOrderHi", "restoreOrderLo", restoreOrder);
+        restoreOrderField(field, restoreOrder);
         field("mediaClass", mediaClass);
         field("insDate", insDate);
         field("expDate", expDate);
@@ -332,42 +332,20 @@ struct ArchQryResp {
     }
 };
 
-struct ArchQryRespEnhanced2 {
+struct ArchQryResp : ArchiveAnswer<std::uint64_t> {
+    static constexpr std::uint32_t code = 0x0D;
+    static constexpr std::size_t fixedPart = 69;
+};
+
+struct ArchQryRespEnhanced2 : ArchiveAnswer<RestoreOrder> {
     static constexpr std::uint32_t code = 0xC3;
     static constexpr std::size_t fixedPart = 97;
 
-    std::uint32_t fsID = 0;
-    ObjType objType{};
-    Text<VF_HL> hl;
-    Text<VF_LL> ll;
-    std::uint32_t copyGroup = 0, mgmtClass = 0;
-    Text<VF_OWNER> owner;
-    std::uint64_t versId = 0;
-    std::array<std::uint32_t, 5> restoreOrder{};
-    std::uint8_t mediaClass = 0;
-    dsDate insDate, expDate;
-    Text<VF_DESCR> descr;
-    std::uint8_t defunct = 0;
-    ByteView objInfo;
     std::uint8_t retentionInitiated = 0, objHeld = 0;
 
     template <class Visitor>
     void fields(Visitor&& field) {
-        field("fsID", fsID);
-        field("objType", objType);
-        field("hl", hl);
-        field("ll", ll);
-        field("copyGroup", copyGroup);
-        field("mgmtClass", mgmtClass);
-        field("owner", owner);
-        field("versIdHi", "versIdLo", versId);
-        field("restoreOrder", restoreOrder);
-        field("mediaClass", mediaClass);
-        field("insDate", insDate);
-        field("expDate", expDate);
-        field("descr", descr);
-        field("defunct", defunct);
-        field("objInfo", objInfo);
+        ArchiveAnswer::fields(field);
         field("retentionInitiated", retentionInitiated);
         field("objHeld", objHeld);
     }

@@ -41,36 +41,17 @@ struct BackIns {
     }
 };
 
-struct BackInsEnhanced {
+struct BackInsEnhanced : BackIns {
     static constexpr std::uint32_t code = 0xC6;
     static constexpr std::size_t fixedPart = 79;
 
-    std::uint32_t fsID = 0;
-    ObjType objType{};
-    Text<VF_HL> hl;
-    Text<VF_LL> ll;
-    std::uint32_t copyGroup = 0, mgmtClass = 0;
-    Text<VF_OWNER> owner;
-    ByteView objInfo;
-    std::uint64_t sizeEstimate = 0;
-    std::uint8_t spaceWait = 0, mountWait = 0;
     ByteView recogToken;
     std::uint8_t sendClientHdr = 0;
     ByteView clientDataHdr;
 
     template <class Visitor>
     void fields(Visitor&& field) {
-        field("fsID", fsID);
-        field("objType", objType);
-        field("hl", hl);
-        field("ll", ll);
-        field("copyGroup", copyGroup);
-        field("mgmtClass", mgmtClass);
-        field("owner", owner);
-        field("objInfo", objInfo);
-        field("sizeEstimateHi", "sizeEstimateLo", sizeEstimate);
-        field("spaceWait", spaceWait);
-        field("mountWait", mountWait);
+        BackIns::fields(field);
         field("recogToken", recogToken);
         field("sendClientHdr", sendClientHdr);
         field("clientDataHdr", clientDataHdr);
@@ -260,28 +241,16 @@ struct BackRename {
     }
 };
 
-struct BackRenameEnhanced {
+struct BackRenameEnhanced : BackRename {
     static constexpr std::uint32_t code = 0x97;
     static constexpr std::size_t fixedPart = 43;
 
-    std::uint8_t version = 0;
-    std::uint32_t fsID = 0;
-    ObjType objType{};
-    Text<VF_HL> hl;
-    Text<VF_LL> ll;
-    Text<VF_NEWHL> newhl;
-    Text<VF_NEWLL> newll;
-    std::uint8_t merge = 0, forceMerge = 0;
+    std::uint8_t version = 0, merge = 0, forceMerge = 0;
 
     template <class Visitor>
     void fields(Visitor&& field) {
         field("version", version);
-        field("fsID", fsID);
-        field("objType", objType);
-        field("hl", hl);
-        field("ll", ll);
-        field("newhl", newhl);
-        field("newll", newll);
+        BackRename::fields(field);
         field("merge", merge);
         field("forceMerge", forceMerge);
     }

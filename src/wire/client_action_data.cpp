@@ -7,12 +7,12 @@
 
 #include "base/codes.h"
 #include "base/trace/trace_diagnostics.h"
+#include "system/codes.h"
 #include "wire/names.h"
 
 namespace zar {
 namespace {
 
-constexpr Rc unreadable{113};
 constexpr std::uint16_t currentVersion = 1;
 constexpr std::size_t longestText = 8193;  // characters
 constexpr std::size_t longestBytes = 256;  // of a user's name or password
@@ -105,7 +105,7 @@ public:
             traceErrorMsg(TR_VERBINFO, "readActionData: %s invalid version=%d\n", kind, version_);
         else
             traceErrorMsg(TR_VERBINFO, "readActionData: %s invalid field %s\n", kind, badField_);
-        return unreadable;
+        return rc::unexpected;
     }
 
     void version() {

@@ -8,6 +8,7 @@
 #include "base/text/ds_date.h"
 #include "wire/codes.h"
 #include "wire/fields.h"
+#include "wire/restore_order.h"
 
 namespace zar::verb {
 
@@ -180,16 +181,10 @@ struct PITReconQryResp {
     }
 };
 
-struct PITReconQryRespEnh {
+struct PITReconQryRespEnh : PITReconQryResp {
     static constexpr std::uint32_t code = 0x4C;
     static constexpr std::size_t fixedPart = 99;
 
-    std::uint8_t action = 0;
-    Text<VF_HL> hl;
-    Text<VF_LL> ll;
-    std::uint64_t objId = 0;
-    std::array<std::uint32_t, 5> restoreOrder{};
-    ByteView objInfo;
     ObjType objType{};
     std::uint8_t groupType = 0;
     std::uint64_t groupObjId = 0;
@@ -198,12 +193,7 @@ struct PITReconQryRespEnh {
 
     template <class Visitor>
     void fields(Visitor&& field) {
-        field("action", action);
-        field("hl", hl);
-        field("ll", ll);
-        field("objIdHi", "objIdLo", objId);
-        field("restoreOrder", restoreOrder);
-        field("objInfo", objInfo);
+        PITReconQryResp::fields(field);
         field("objType", objType);
         field("groupType", groupType);
         field("groupObjIdHi", "groupObjIdLo", groupObjId);
@@ -237,47 +227,8 @@ struct BackActiveQryResp {
     }
 };
 
-struct BackQryResp {
-    static constexpr std::uint32_t code = 0x0E;
-    static constexpr std::size_t fixedPart = 66;
-
-    std::uint32_t fsID = 0;
-    ObjType objType{};
-    Text<VF_HL> hl;
-    Text<VF_LL> ll;
-    std::uint32_t copyGroup = 0, mgmtClass = 0;
-    Text<VF_OWNER> owner;
-    std::uint64_t versId = 0, restoreOrder = 0;
-    std::uint8_t mediaClass = 0;
-    ObjState objState{};
-    dsDate insDate, expDate;
-    std::uint8_t defunct = 0;
-    ByteView objInfo;
-
-    template <class Visitor>
-    void fields(Visitor&& field) {
-        field("fsID", fsID);
-        field("objType", objType);
-        field("hl", hl);
-        field("ll", ll);
-        field("copyGroup", copyGroup);
-        field("mgmtClass", mgmtClass);
-        field("owner", owner);
-        field("versIdHi", "versIdLo", versId);
-        field("restoreOrderHi", "restoreOrderLo", restoreOrder);
-        field("mediaClass", mediaClass);
-        field("objState", objState);
-        field("insDate", insDate);
-        field("expDate", expDate);
-        field("defunct", defunct);
-        field("objInfo", objInfo);
-    }
-};
-
-struct BackQryRespEnhanced2 {
-    static constexpr std::uint32_t code = 0x59;
-    static constexpr std::size_t fixedPart = 94;
-
+template <class Order>
+struct BackupAnswer {
     std::uint32_t fsID = 0;
     ObjType objType{};
     Text<VF_HL> hl;
@@ -285,7 +236,7 @@ struct BackQryRespEnhanced2 {
     std::uint32_t copyGroup = 0, mgmtClass = 0;
     Text<VF_OWNER> owner;
     std::uint64_t versId = 0;
-    std::array<std::uint32_t, 5> restoreOrder{};
+    Order restoreOrder{};
     std::uint8_t mediaClass = 0;
     ObjState objState{};
     dsDate insDate, expDate;
@@ -302,7 +253,7 @@ struct BackQryRespEnhanced2 {
         field("mgmtClass", mgmtClass);
         field("owner", owner);
         field("versIdHi", "versIdLo", versId);
-        field("restoreOrder", restoreOrder);
+        restoreOrderField(field, restoreOrder);
         field("mediaClass", mediaClass);
         field("objState", objState);
         field("insDate", insDate);
@@ -312,23 +263,20 @@ struct BackQryRespEnhanced2 {
     }
 };
 
-struct BackQryRespEnhanced3 {
+struct BackQryResp : BackupAnswer<std::uint64_t> {
+    static constexpr std::uint32_t code = 0x0E;
+    static constexpr std::size_t fixedPart = 66;
+};
+
+struct BackQryRespEnhanced2 : BackupAnswer<RestoreOrder> {
+    static constexpr std::uint32_t code = 0x59;
+    static constexpr std::size_t fixedPart = 94;
+};
+
+struct BackQryRespEnhanced3 : BackQryRespEnhanced2 {
     static constexpr std::uint32_t code = 0x4D;
     static constexpr std::size_t fixedPart = 131;
 
-    std::uint32_t fsID = 0;
-    ObjType objType{};
-    Text<VF_HL> hl;
-    Text<VF_LL> ll;
-    std::uint32_t copyGroup = 0, mgmtClass = 0;
-    Text<VF_OWNER> owner;
-    std::uint64_t versId = 0;
-    std::array<std::uint32_t, 5> restoreOrder{};
-    std::uint8_t mediaClass = 0;
-    ObjState objState{};
-    dsDate insDate, expDate;
-    std::uint8_t defunct = 0;
-    ByteView objInfo;
     std::uint8_t groupType = 0;
     std::uint64_t groupObjId = 0;
     std::array<std::uint32_t, 5> baseRestoreOrder{};
@@ -339,21 +287,7 @@ struct BackQryRespEnhanced3 {
 
     template <class Visitor>
     void fields(Visitor&& field) {
-        field("fsID", fsID);
-        field("objType", objType);
-        field("hl", hl);
-        field("ll", ll);
-        field("copyGroup", copyGroup);
-        field("mgmtClass", mgmtClass);
-        field("owner", owner);
-        field("versIdHi", "versIdLo", versId);
-        field("restoreOrder", restoreOrder);
-        field("mediaClass", mediaClass);
-        field("objState", objState);
-        field("insDate", insDate);
-        field("expDate", expDate);
-        field("defunct", defunct);
-        field("objInfo", objInfo);
+        BackQryRespEnhanced2::fields(field);
         field("groupType", groupType);
         field("groupObjIdHi", "groupObjIdLo", groupObjId);
         field("baseRestoreOrder", baseRestoreOrder);

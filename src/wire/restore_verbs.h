@@ -134,46 +134,16 @@ struct NoQueryRestore {
     }
 };
 
-struct NoQueryRestoreEnh {
+struct NoQueryRestoreEnh : NoQueryRestore {
     static constexpr std::uint32_t code = 0x65200;
     static constexpr std::size_t fixedPart = 91;
 
     std::uint8_t version = 1;
-    Text<VF_NODE> node;
-    std::uint32_t fsID = 0;
-    ObjType objType{};
-    Text<VF_OWNER, DOENCODE> owner;
-    dsDate pitRestDate;
-    std::uint8_t requestMigrInfo = 0, confirmsRequested = 0, aclInfoRequested = 0, mountWait = 0;
-    NameQualifier<std::uint16_t> qualifier;
-    std::uint8_t includeTopDir = 0, restart = 0;
-    std::uint32_t maxTxnByteLimit = 0, minFileSize = 0;
-    ByteView options;
-    std::uint8_t processLAN = 0;
-    dsDate timeStamp;
-    Text<VF_NODE, DOENCODE> stAgentName;
 
     template <class Visitor>
     void fields(Visitor&& field) {
         field("version", version);
-        field("node", node);
-        field("fsID", fsID);
-        field("objType", objType);
-        field("owner", owner);
-        field("pitRestDate", pitRestDate);
-        field("requestMigrInfo", requestMigrInfo);
-        field("confirmsRequested", confirmsRequested);
-        field("aclInfoRequested", aclInfoRequested);
-        field("mountWait", mountWait);
-        field.later("qualifierCount", "qualifierStart", qualifier);
-        field("includeTopDir", includeTopDir);
-        field("restart", restart);
-        field("maxTxnByteLimit", maxTxnByteLimit);
-        field("minFileSize", minFileSize);
-        field.later("options", options);
-        field("processLAN", processLAN);
-        field("timeStamp", timeStamp);
-        field("stAgentName", stAgentName);
+        NoQueryRestore::fields(field);
     }
 };
 
@@ -278,17 +248,16 @@ struct RestoreQry {
     }
 };
 
-struct RestoreQryResp {
-    static constexpr std::uint32_t code = 0x63;
-    static constexpr std::size_t fixedPart = 65;
-
+// A restore that can go on. `Width`: of its qualifier's count and place.
+template <class Width>
+struct RestoreInterrupted {
     Text<VF_NODE> node;
     std::uint32_t fsID = 0;
     ObjType objType{};
     Text<VF_OWNER> owner;
     dsDate restStartTime, pitRestDate;
     std::uint8_t requestMigrInfo = 0, confirmsRequested = 0, aclInfoRequested = 0, mountWait = 0;
-    NameQualifier<std::uint16_t> qualifier;
+    NameQualifier<Width> qualifier;
     std::uint8_t includeTopDir = 0, restart = 0;
     std::uint32_t maxTxnByteLimit = 0, minFileSize = 0;
     ByteView options;
@@ -316,42 +285,14 @@ struct RestoreQryResp {
     }
 };
 
-struct RestoreQryEnhResp {
+struct RestoreQryResp : RestoreInterrupted<std::uint16_t> {
+    static constexpr std::uint32_t code = 0x63;
+    static constexpr std::size_t fixedPart = 65;
+};
+
+struct RestoreQryEnhResp : RestoreInterrupted<std::uint32_t> {
     static constexpr std::uint32_t code = 0x65100;
     static constexpr std::size_t fixedPart = 75;
-
-    Text<VF_NODE> node;
-    std::uint32_t fsID = 0;
-    ObjType objType{};
-    Text<VF_OWNER> owner;
-    dsDate restStartTime, pitRestDate;
-    std::uint8_t requestMigrInfo = 0, confirmsRequested = 0, aclInfoRequested = 0, mountWait = 0;
-    NameQualifier<std::uint32_t> qualifier;
-    std::uint8_t includeTopDir = 0, restart = 0;
-    std::uint32_t maxTxnByteLimit = 0, minFileSize = 0;
-    ByteView options;
-    std::uint32_t sessionNum = 0;
-
-    template <class Visitor>
-    void fields(Visitor&& field) {
-        field("node", node);
-        field("fsID", fsID);
-        field("objType", objType);
-        field("owner", owner);
-        field("restStartTime", restStartTime);
-        field("pitRestDate", pitRestDate);
-        field("requestMigrInfo", requestMigrInfo);
-        field("confirmsRequested", confirmsRequested);
-        field("aclInfoRequested", aclInfoRequested);
-        field("mountWait", mountWait);
-        field.later("qualifierCount", "qualifierStart", qualifier);
-        field("includeTopDir", includeTopDir);
-        field("restart", restart);
-        field("maxTxnByteLimit", maxTxnByteLimit);
-        field("minFileSize", minFileSize);
-        field.later("options", options);
-        field("sessionNum", sessionNum);
-    }
 };
 
 struct CancelRestore {

@@ -250,7 +250,7 @@ void ComponentWalk::notRead(const fileSpec_t& directory) {
 bool ComponentWalk::isChanged(const Former& former, attrib_t& attrib) const {
     const std::optional<dsDate> written = fioGetAttribDate(attrib, AttribTime::lastWrite, true);
     const bool isYoung = !written || *written >= young_;
-    if ((attrib.type & objectType::kind) == 1 && isYoung) return true;
+    if (objectType::isFile(attrib.type) && isYoung) return true;
     const bool changed = fioCmpAttribs(former.attrib, attrib) != AttribChange::equal;
     attrib.attrOnly = false;
     return changed;
@@ -286,8 +286,7 @@ Rc ComponentWalk::compareAlone(DirEntry& entry) {
     event.spec = &directory_;
     event.objectType = entry.attrib.type;
     event.size = entry.attrib.fileSize;
-    const Rc answer = ctx_.tasklet->ccBackStatusCallbackRoutine(BackupNews::assigned, event);
-    return answer == rc::proceed ? rc::success : answer;
+    return ctx_.tasklet->ccBackStatusCallbackRoutine(BackupNews::assigned, event);
 }
 
 }  // namespace
@@ -321,7 +320,7 @@ ComponentFileKind::ComponentFileKind() : FileKind(psBaObjEnum) {}
 Rc ComponentFileKind::tellServer(const SendContext& context, TxnItem& item, const ObjectHeader& header) {
     if (rowOf(item.kind).verb != AddCodeRow::Verb::backIns)
         return FileKind::tellServer(context, item, header);
-    BackupInsert insert = insertOf(context, item, header);
+    BackupInsert insert = insertOf(item, header);
     insert.fsNameInPath = true;
     return cuBackIns(*context.session, insert);
 }

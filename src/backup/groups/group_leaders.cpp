@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "backup/codes.h"
 #include "backup/sending/sent_attributes.h"
 #include "base/codes.h"
 #include "base/messages/messages.h"
@@ -132,7 +133,7 @@ Rc baCloseGroupLeader(SessionObject& session, const GroupLeader& leader, std::ui
     std::vector<BackupObject> found, before;
     if (const Rc rc = find(session, temporary, leader.type, ObjState::active, found); rc.failed()) return rc;
     const auto isOther = [id](const BackupObject& object) { return object.record.objId != id; };
-    if (found.empty() || std::ranges::any_of(found, isOther)) return groupInconsistent;
+    if (found.empty() || std::ranges::any_of(found, isOther)) return rc::groupInconsistent;
 
     // All versions of a name have one class.
     if (const Rc rc = find(session, spec, leader.type, ObjState::active, before); rc.failed()) return rc;

@@ -25,10 +25,6 @@
 
 namespace zar {
 
-inline constexpr Rc noGroupBase{983};        // a differential group without a full one
-inline constexpr Rc groupRefused{987};       // in this file space
-inline constexpr Rc groupInconsistent{990};  // its leader or its files changed meanwhile
-
 struct GroupLeader {
     const fileSpec_t& spec;
     const attrib_t& attrib;             // with its management class

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "backup/codes.h"
 #include "backup/groups/group_request.h"
 #include "base/codes.h"
 #include "base/text/strings.h"
@@ -53,7 +54,7 @@ Rc gtCheckAddGroup(SessionObject& session, RequestGroups& groups, const fileSpec
 }
 
 Rc baOpenGroup(SessionObject& session, baSpec& request, const GroupLeader& leader, RequestGroups& groups) {
-    if (leader.spec.fs == u"SYSTEM STATE" && !leader.spec.groupLeader) return groupRefused;
+    if (leader.spec.fs == u"SYSTEM STATE" && !leader.spec.groupLeader) return rc::groupRefused;
     const SessionLock lock(session);
     fileSpec_t spec = leader.spec;
     if (request.cliCorrTable && request.srvCorrTable)
@@ -76,7 +77,7 @@ Rc baOpenGroup(SessionObject& session, baSpec& request, const GroupLeader& leade
     groups.id = id;
     if (leader.type == ObjType::groupDiff && prior.empty()) {
         ZAR_TRACE(TR_GROUPS, "NO base for a differential backup\n");
-        return noGroupBase;
+        return rc::noGroupBase;
     }
     for (const groupEntry_t& member : prior)
         if (member.hasData) groups.prior.push_back({member.name, member.parent, member.id});
@@ -140,7 +141,7 @@ Rc gtCheckGroupAttribs(std::vector<ListedAttributes> before, std::vector<ListedA
         if (!isNew) ++old;
         if (!gone) ++found;
     }
-    return same ? rc::success : groupInconsistent;
+    return same ? rc::success : rc::groupInconsistent;
 }
 
 }  // namespace zar

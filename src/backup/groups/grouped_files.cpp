@@ -49,7 +49,7 @@ Rc GroupedFileKind::walk(baProducerCtx& ctx, baSpec& spec) {
 Rc GroupedFileKind::tellServer(const SendContext& context, TxnItem& item, const ObjectHeader& header) {
     if (rowOf(item.kind).verb != AddCodeRow::Verb::backIns)
         return FileKind::tellServer(context, item, header);
-    BackupInsert insert = insertOf(context, item, header);
+    BackupInsert insert = insertOf(item, header);
     insert.fsNameInPath = true;
     return cuBackIns(*context.session, insert);
 }

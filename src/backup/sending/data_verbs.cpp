@@ -38,8 +38,8 @@ SentVerbs::SentVerbs(Way way, std::u16string_view storagePool)
 
 // Then asks the server whether all is well, when it is time for that.
 Rc SentVerbs::tell(const Transfer& transfer) {
-    const Rc answer = way_.tasklet ? way_.tasklet->ccMsgTimer(transfer) : rc::proceed;
-    return answer == rc::proceed ? way_.confirm.confirmWhenDue(*way_.session) : answer;
+    const Rc answer = way_.tasklet ? way_.tasklet->ccMsgTimer(transfer) : Rc();
+    return answer.ok() ? way_.confirm.confirmWhenDue(*way_.session) : answer;
 }
 
 std::size_t SentVerbs::capacityFor(const SessionObject& session) {

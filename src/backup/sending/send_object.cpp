@@ -23,7 +23,7 @@ namespace zar {
 namespace {
 
 bool isDirectory(const attrib_t& attrib) {
-    return (attrib.type & objectType::kind) == 2 &&
+    return objectType::isDirectory(attrib.type) &&
            (attrib.type & objectType::linkKind) != objectType::symbolicLink;
 }
 
@@ -140,24 +140,6 @@ Rc sdSendObj(const SendContext& context, TxnItem& item, DataAhead ahead) {
     for (TxnItem& belongs : databases->restOf(item))
         if (const Rc rc = sendAlone(context, belongs, {}); rc.failed()) return rc;
     return {};
-}
-
-Rc sdSendGroupLeader(const SendContext& context, const fileSpec_t& leader, const attrib_t& attrib,
-                     std::uint64_t groupSize) {
-    SessionObject& session = *context.session;
-    attrib_t ofGroup = attrib;
-    ofGroup.fileSize = groupSize;
-    fileSpec_t names = leader;
-    const std::vector<std::uint8_t> objInfo = objInfoOf(ofGroup, names);
-    if (const Rc rc = cuGroupHandler(session, GroupAction::close, groupType::peer); rc.failed()) return rc;
-    return cuBackIns(session, {.spec = names,
-                               .objType = ObjType::groupLeader,
-                               .mgmtClass = attrib.mcNum,
-                               .copyGroup = attrib.cgNum,
-                               .owner = session.attr.names.owner(),
-                               .objInfo = objInfo,
-                               .mountWait = 1,
-                               .leader = &leader});
 }
 
 }  // namespace zar

@@ -37,8 +37,7 @@ struct SendContext {
     ToolBox& tools;
     Crew& crew;
     BackupKind& kind;
-    ConsumerDedup* dedup;                    // null: objects go whole
-    const fileSpec_t* peerLeader = nullptr;  // members of its group take its file space
+    ConsumerDedup* dedup;  // null: objects go whole
 };
 
 // For the codes whose row names a verb. Fills the item's byte counts,
@@ -46,9 +45,5 @@ struct SendContext {
 // 153 it changed while it was read, 155 it grew when compressed, 101 the run ends.
 // `ahead`: its data, where that was read before its turn.
 Rc sdSendObj(const SendContext& context, TxnItem& item, DataAhead ahead = {});
-
-// Closes the open peer group with the object that leads it.
-Rc sdSendGroupLeader(const SendContext& context, const fileSpec_t& leader, const attrib_t& attrib,
-                     std::uint64_t groupSize);
 
 }  // namespace zar

@@ -8,16 +8,20 @@
 #include "backup/codes.h"
 #include "backup/walk/migrated_files.h"
 #include "backup/walk/object_news.h"
+#include "base/answer.h"
 #include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/trace/trace.h"
+#include "filedata/codes.h"
 #include "filespace/codes.h"
 #include "object/file_names.h"
+#include "options/codes.h"
 #include "reduction/subfile/delta_object.h"
 #include "session/codes.h"
 #include "session/conversation/answer_loop.h"
 #include "status/codes.h"
+#include "system/codes.h"
 #include "verbs/restore_queries.h"
 
 namespace zar {
@@ -99,27 +103,26 @@ Rc stopWith(TxnItem& item, Rc why) {
     return why;
 }
 
-constexpr Rc askForVolume = 908, waitForVolume = 909, skipObject = 910, waitAlways = 911, skipAll = 912;
-
-// rc::proceed to wait for the volume, rc::skippedByUser, or how the run ends.
+// 0 to wait for the volume, rc::skippedByUser, or how the run ends.
 Rc findMountWaitState(txnConCtx& ctx, TxnItem& item, funcSpecInfo& funcSpec) {
     const auto tell = [&](Rc status) {
         item.status = status;  // 0 asks, 1 only tells
         ctx.mountAsked = true;
         return ctx.tasklet->ccBackStatusCallbackRoutine(BackupNews::waiting, eventOf(item, &funcSpec));
     };
-    const bool asks = ctx.mountAnswer == askForVolume && !ctx.mountAsked;
+    const bool asks = ctx.mountAnswer == answer::askForVolume && !ctx.mountAsked;
     if (asks) ctx.mountAnswer = tell({});
 
-    if (ctx.mountAnswer == skipObject) {
-        ctx.mountAnswer = askForVolume;
+    if (ctx.mountAnswer == answer::skipObject) {
+        ctx.mountAnswer = answer::askForVolume;
         return rc::skippedByUser;
     }
-    if (ctx.mountAnswer == skipAll) return rc::skippedByUser;
-    if (ctx.mountAnswer == waitAlways) return rc::proceed;
+    if (ctx.mountAnswer == answer::skipAll) return rc::skippedByUser;
+    if (ctx.mountAnswer == answer::waitAlways) return {};
     if (ctx.mountAnswer == rc::abortedByUser) return rc::abortedByUser;
-    if (ctx.mountAnswer != askForVolume && ctx.mountAnswer != waitForVolume) ctx.mountAnswer = askForVolume;
-    return asks || ctx.mountAsked ? rc::proceed : tell(1);
+    if (ctx.mountAnswer != answer::askForVolume && ctx.mountAnswer != answer::waitForVolume)
+        ctx.mountAnswer = answer::askForVolume;
+    return asks || ctx.mountAsked ? Rc() : tell(1);
 }
 
 Rc waitForVolumeOf(txnConCtx& ctx, TxnItem& item, funcSpecInfo& funcSpec) {
@@ -133,7 +136,7 @@ Rc waitForVolumeOf(txnConCtx& ctx, TxnItem& item, funcSpecInfo& funcSpec) {
         giveUp(item, answer);
         return {};
     }
-    if (answer != rc::proceed) return stopWith(item, answer);
+    if (answer.failed()) return stopWith(item, answer);
     item.status = {};
     item.mountWait = 2;
     item.state.sendAgain();
@@ -205,8 +208,6 @@ bool isGoneAlready(const TxnItem& item, std::uint16_t reason, std::uint32_t obje
 Rc findAbortState(txnConCtx& ctx, const txnSpec& spec, TxnItem& item, std::uint16_t reason,
                   std::uint32_t objects) {
     if (reason == rc::dedupInconsistent || reason == rc::dedupOff) item.dedup = false;
-    const bool peerGroup = spec.funcSpec->request.funcSpec.peerGroup;
-    const bool mayGoAlone = objects > 1 && !peerGroup;
     const Row row = rowFor(reason);
     if (row.message != 0 && row.action == OnAbort::stop)
         (void)errorLogWrite(nlMsgTextW(MessageNumber::computed(row.message), reason));
@@ -235,7 +236,7 @@ Rc findAbortState(txnConCtx& ctx, const txnSpec& spec, TxnItem& item, std::uint1
             item.state.sendAgain();
             return reason;
         case OnAbort::noSpace:
-            if (!mayGoAlone) return findNoSpaceState(ctx, item, reason);
+            if (objects <= 1) return findNoSpaceState(ctx, item, reason);
             item.state.sendAlone();
             return {};
         case OnAbort::largerEstimate:
@@ -247,7 +248,7 @@ Rc findAbortState(txnConCtx& ctx, const txnSpec& spec, TxnItem& item, std::uint1
                 item.state.sendAgain();
             return {};
         case OnAbort::renameConflict:
-            if (mayGoAlone) {
+            if (objects > 1) {
                 item.state.sendAlone();
                 return {};
             }
@@ -288,13 +289,17 @@ bool CancelPendingRestart(SessionObject& session, const fileSpec_t& backedUp) {
 }
 
 Rc findSendFailState(TxnItem& item) {
-    constexpr int stops[] = {101, 102, 113, 114, 115, 131, 136, 154, 156, 500, 653};
-    constexpr int fails[] = {104, 106, 118, 119, 159, 162, 192, 280, 800, 802, 803, 993};
-    const int status = item.status.number();
+    constexpr Rc stops[] = {rc::abortedByUser, rc::noMemory,      rc::unexpected,    rc::unmappedError,
+                            rc::notUsable,     rc::systemError,   rc::outOfSequence, rc::unknownCommMethod,
+                            rc::noRestart,     rc::snapshotFailed};
+    constexpr Rc fails[] = {rc::notFound,           rc::accessDenied,    rc::nameTooLong, rc::skippedByUser,
+                            rc::fileSystemUnusable, rc::migratedAlready, rc::notDiskFile, rc::caseConflict};
+    const auto isOneOf = [&](const auto& codes) {
+        return std::ranges::find(codes, item.status) != std::end(codes);
+    };
 
-    if (status < -49) return stopWith(item, item.status);
-    if (std::ranges::binary_search(stops, status)) return stopWith(item, item.status);
-    if (std::ranges::binary_search(fails, status)) {
+    if (item.status.number() < -49 || isOneOf(stops)) return stopWith(item, item.status);
+    if (isOneOf(fails)) {
         item.state.fail();
     } else if (item.status == rc::notConfirmed) {
         item.state.sendAgain();
@@ -309,13 +314,11 @@ Rc findSendFailState(TxnItem& item) {
 
 TxnVerdict judge(const txnSpec& spec) {
     using enum TxnVerdict::Fate;
-    constexpr Rc snapshotWanted{6584};  // of a virtual machine, which has none now
     static constexpr struct {
         Rc result;
         TxnVerdict verdict;
     } verdicts[] = {
         {rc::success, {done}},
-        {rc::proceed, {done}},
         {rc::noMountPoint, {otherConsumer, 1, rc::noMountPoint}},
         {rc::dedupRefused, {otherSession, 1, rc::triesSpent}},
         {rc::dedupInconsistent, {otherSession, 1, rc::triesSpent}},
@@ -323,7 +326,7 @@ TxnVerdict judge(const txnSpec& spec) {
         {rc::newSessionWanted, {otherSession}},
         {rc::newSessionWithoutDedup, {otherSession}},
         {rc::sendUncompressed, {otherSession}},
-        {snapshotWanted, {later}},
+        {rc::snapshotLater, {later}},
     };
     for (const auto& row : verdicts)
         if (row.result == spec.result) return row.verdict;

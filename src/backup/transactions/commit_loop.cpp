@@ -28,10 +28,6 @@ namespace {
 constexpr std::uint32_t triesBeforeAside = 2, mostTries = 4;
 constexpr std::uint16_t clientFailed = 3;  // our reason for an abort
 
-bool isFailure(Rc rc) {
-    return rc.failed() && rc != rc::proceed;
-}
-
 bool isCommunicationFailure(Rc rc) {
     return rc.number() < -49;
 }
@@ -57,7 +53,7 @@ PackingRules rulesFor(const txnConCtx& ctx, const txnSpec& spec) {
     PackingRules rules =
         packingRulesFor(*ctx.session, spec.compressAlways, ctx.dedup ? &ctx.dedup->tiers : nullptr);
     // Groups are whole without objects outside of them.
-    if (!spec.funcSpec->request.funcSpec.peerGroup && spec.groupLeaderId == 0) rules.deltas = ctx.deltas;
+    if (spec.groupLeaderId == 0) rules.deltas = ctx.deltas;
     return rules;
 }
 
@@ -106,12 +102,8 @@ private:
     Rc aborted(const Round& round, std::uint16_t reason);
 
     SendContext sendContext(const Round& round) const {
-        const auto& group = funcSpec_.request.funcSpec;
-        return {ctx_.session,     *ctx_.tasklet,
-                *ctx_.confirm,    funcSpec_,
-                round.packing,    ctx_.tools,
-                ctx_.readers,     kind_,
-                ctx_.dedup.get(), group.peerGroup ? group.leader.get() : nullptr};
+        return {ctx_.session, *ctx_.tasklet, *ctx_.confirm, funcSpec_,       round.packing,
+                ctx_.tools,   ctx_.readers,  kind_,         ctx_.dedup.get()};
     }
     Rc tell(BackupNews news, const TxnItem& item) {
         return ctx_.tasklet->ccBackStatusCallbackRoutine(news, eventOf(item, &funcSpec_));
@@ -170,15 +162,15 @@ Rc CommitLoop::PrivFlush2() {
         Round round(ctx_, spec_, kind_);
         ctx_.confirm->startTransaction();
         ctx_.mountAsked = false;
-        if (const Rc rc = PFtxnListLoop(round); isFailure(rc)) return rc;
+        if (const Rc rc = PFtxnListLoop(round); rc.failed()) return rc;
         if (round.transaction.isOpen()) {
-            if (const Rc rc = end(round); isFailure(rc)) return rc;
+            if (const Rc rc = end(round); rc.failed()) return rc;
         } else if (open_ == before) {
             ZAR_TRACE(TR_TXN, "PrivFlush2(): nothing could be sent.");
             return rc::systemError;
         }
     }
-    return rc::proceed;
+    return {};
 }
 
 // Fills one server transaction.
@@ -203,7 +195,7 @@ Rc CommitLoop::PFtxnListLoop(Round& round) {
                 if (const Rc rc = begin(round); rc.failed()) return rc;
             const Rc answer = tell(BackupNews::started, item);
             if (answer == rc::abortedByUser) return answer;
-            if (answer == rc::proceed) {
+            if (answer.ok()) {
                 if (const Rc rc = settleSent(round, item, stopHere); rc.failed()) return rc;
             } else {
                 item.status = answer;
@@ -211,17 +203,17 @@ Rc CommitLoop::PFtxnListLoop(Round& round) {
             }
         }
         if (item.state.isFailed())
-            if (const Rc rc = giveUp(item); isFailure(rc)) return rc;
+            if (const Rc rc = giveUp(item); rc.failed()) return rc;
         if (stopHere || (item.state.awaitsVote() && item.state.isAlone())) break;
     }
-    return rc::proceed;
+    return {};
 }
 
 Rc CommitLoop::begin(Round& round) {
     const InstrInterval timed(InstrCategory::beginTxnVerb);
     const bool enhanced = sessTestFuncMap(session_, ServerFunction::version3);
-    if (const Rc rc =
-            enhanced ? round.transaction.begin(spec_.byteTotal, spec_.sendMode) : round.transaction.begin();
+    if (const Rc rc = enhanced ? round.transaction.begin(spec_.byteTotal, spec_.withoutDirectories)
+                               : round.transaction.begin();
         rc.failed())
         return rc;
     if (spec_.firstCg.set && session_.attr.mode == SessionMode::lanFree)
@@ -231,8 +223,6 @@ Rc CommitLoop::begin(Round& round) {
             return rc;
     if (spec_.groupLeaderId != 0)
         return cuGroupHandler(session_, GroupAction::add, groupType::peer, spec_.groupLeaderId);
-    if (funcSpec_.request.funcSpec.peerGroup)
-        return cuGroupHandler(session_, GroupAction::open, groupType::peer);
     return {};
 }
 
@@ -298,7 +288,7 @@ Rc CommitLoop::giveUp(TxnItem& item) {
     --open_;
     for (ObjectFollower* follower : backupKinds().followers) follower->failed(ctx_, funcSpec_, item);
     if (answer == rc::abortedByUser) return answer;
-    return funcSpec_.request.funcSpec.stopAtFailure ? item.status : Rc(rc::proceed);
+    return {};
 }
 
 Rc CommitLoop::end(Round& round) {
@@ -315,12 +305,6 @@ Rc CommitLoop::end(Round& round) {
         return {};
     }
 
-    const auto& group = funcSpec_.request.funcSpec;
-    if (group.peerGroup && group.leader && group.leaderAttrib)
-        if (const Rc rc =
-                sdSendGroupLeader(sendContext(round), *group.leader, *group.leaderAttrib, round.bytes);
-            rc.failed())
-            return rc;
     for (ObjectFollower* follower : backupKinds().followers)
         if (const Rc rc = follower->beforeVote(ctx_, spec_); rc.failed()) return rc;
 
@@ -402,7 +386,7 @@ Rc CommitLoop::aborted(const Round& round, std::uint16_t reason) {
 }  // namespace
 
 Rc tlFlushTxnSpec(txnConCtx& ctx, txnSpec& spec) try {
-    if (spec.items.empty()) return spec.result = rc::proceed;
+    if (spec.items.empty()) return spec.result = Rc();
     return spec.result = CommitLoop(ctx, spec).PrivFlush();
 } catch (const std::bad_alloc&) {
     return spec.result = rc::noMemory;

@@ -10,7 +10,7 @@ namespace zar {
 
 // With the session's lock held. A lost session is opened again and what was not committed is
 // sent anew. The result stands in the specification too:
-//     140  every object is done
+//     0    every object is done
 //     41, 254, 255, 257, 972, 973, 976  the transaction is to be sent over another session
 //     others  it can't be sent; its open objects were not reported
 Rc tlFlushTxnSpec(txnConCtx& ctx, txnSpec& spec);

@@ -7,6 +7,7 @@
 #include "backup/sending/consumer_dedup.h"
 #include "backup/sending/packing_tools.h"
 #include "backup/transactions/confirm_settings.h"
+#include "base/answer.h"
 #include "base/rc.h"
 #include "base/threads/crew.h"
 #include "session/session.h"
@@ -47,7 +48,7 @@ struct txnConCtx {
     } noSpace;
 
     // Waiting for a volume to be mounted: what the user answered, or is to be asked.
-    Rc mountAnswer = options->tapePrompt ? 908 : 909;
+    Rc mountAnswer = options->tapePrompt ? answer::askForVolume : answer::waitForVolume;
     bool mountAsked = false;  // in this server transaction
 };
 

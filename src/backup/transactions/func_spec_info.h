@@ -31,7 +31,7 @@ public:
 
     // Keeps the first failure.
     void noteResult(Rc rc) {
-        if (rc.ok() || rc == rc::proceed) return;
+        if (rc.ok()) return;
         std::int32_t none = 0;
         rc_.compare_exchange_strong(none, rc.number());
     }

@@ -20,6 +20,13 @@ struct baProducerCtx {
     const std::shared_ptr<SessionObject> session;
     const std::shared_ptr<QzcTaskletStatus> tasklet;
     txnList list;
+    bool isEndTold = false;  // why the request ends, if it does so early
+
+    // For a failure that ends the request, with what people answered to it.
+    Rc endTold(Rc why, Rc answer) {
+        isEndTold = answer.ok();
+        return isEndTold ? why : answer;
+    }
 };
 
 }  // namespace zar

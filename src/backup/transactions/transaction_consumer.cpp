@@ -119,8 +119,8 @@ QzcTxnConsumer::Next QzcTxnConsumer::handle(txnSpecPtr spec, std::optional<Sessi
 // For the first time or again.
 void QzcTxnConsumer::send(txnSpec& spec) {
     BackupKind* const kind = kindOf(spec.funcSpec->request.opType);
-    spec.result = kind && !spec.items.empty() ? kind->send(ctx_, spec) : rc::proceed;
-    if (spec.result == rc::proceed && !spec.idList.empty()) GroupAssign(ctx_, spec);
+    spec.result = kind && !spec.items.empty() ? kind->send(ctx_, spec) : Rc();
+    if (spec.result.ok() && !spec.idList.empty()) GroupAssign(ctx_, spec);
 }
 
 // What becomes of a transaction after it was sent, or was not.

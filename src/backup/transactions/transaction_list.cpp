@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 
+#include "backup/archive_request.h"
 #include "backup/codes.h"
 #include "backup/sending/send_decisions.h"
 #include "backup/sending/subfile_stage.h"
@@ -29,11 +30,6 @@ constexpr std::uint32_t usualGroupMax = 256;
 
 constexpr std::uint64_t placeholderSize = 1025;
 
-// File spaces that are being moved to other names: each object is renamed at the server.
-bool isRenamed(const fileSpec_t& fileSpec) {
-    return fileSpec.space->fsState == 2 || fileSpec.space->fsState == 4;
-}
-
 }  // namespace
 
 txnList::txnList(std::shared_ptr<SessionObject> session, std::shared_ptr<QzcTaskletStatus> tasklet)
@@ -44,7 +40,6 @@ txnList::txnList(std::shared_ptr<SessionObject> session, std::shared_ptr<QzcTask
         serverCompression_ = session_->attr.compression;
         tlSetTxnLimits(options_->txnByteLimit, session_->attr.txnGroupLimit);
     }
-    tlSetCompression(options_->compression, options_->compressAlways);
 }
 
 txnList::~txnList() {
@@ -81,10 +76,14 @@ Rc txnList::tlEndFuncSpec(bool workDone) {
 
 // --- The list ---
 
-void txnList::tlBegin(const baSpec&) {
+void txnList::tlBegin(const baSpec& spec, ListKind kind) {
     current_.reset();
     of_ = {};
-    sendMode_ = 0;
+    listKind_ = kind;
+    compress_ = serverCompression_ == 1 || (serverCompression_ != 2 && spec.compression);
+    compressAlways_ = spec.compressAlways;
+    const ArchiveRequest* const archive = spec.extras.find<ArchiveRequest>();
+    withoutDirectories_ = archive && archive->withoutDirectories;
 }
 
 Rc txnList::tlEnd(bool bigTxn) {
@@ -106,35 +105,18 @@ Rc txnList::tlQueueCurrent() {
     return rc.ok() ? rc : failList(rc);
 }
 
-void txnList::tlSetCompression(bool compression, bool always) {
-    compress_ = serverCompression_ == 1 || (serverCompression_ != 2 && compression);
-    compressAlways_ = always;
-}
-
-void txnList::tlSetTxnFsName(std::u16string_view name, std::uint32_t value) {
-    txnFsName_ = name;
-    txnFsValue_ = value;
-}
-
 void txnList::tlSetTxnLimits(std::uint64_t bytes, std::uint32_t objects) {
     byteLimit_ = bytes;
     groupMax_ = objects != 0 ? objects : usualGroupMax;
-}
-
-bool txnList::isWhole() const {
-    return funcSpec_ &&
-           (funcSpec_->request.funcSpec.systemGroup != 0 || funcSpec_->request.funcSpec.peerGroup);
 }
 
 txnSpecPtr txnList::newSpec() const {
     auto spec = std::make_unique<txnSpec>();
     spec->listKind = listKind_;
     spec->compressAlways = compressAlways_;
-    spec->sendMode = sendMode_;
+    spec->withoutDirectories = withoutDirectories_;
     spec->byteLimit = byteLimit_;
     spec->groupMax = groupMax_;
-    spec->fsName = txnFsName_;
-    spec->fsValue = txnFsValue_;
     spec->groupLeaderId = groupLeaderId_;
     return spec;
 }
@@ -185,13 +167,12 @@ RestartNotify txnList::restartNotify() const {
 // Null while the object still fits into the current transaction.
 const char* txnList::whyFull(const Addition& addition, const CopyGroup* group, std::uint64_t size,
                              std::optional<bool> dedup) const {
-    if (!current_ || isWhole()) return nullptr;
+    if (!current_) return nullptr;
     std::uint64_t limit = byteLimit_;
     if (const std::uint64_t most = session_->attr.dedupMaxTxnSize; options_->deduplication && most != 0)
         limit = std::min(limit, most);
     if (current_->byteTotal + size > limit && !current_->items.empty()) return "byte limit";
-    const std::uint32_t verbs = isRenamed(addition.fileSpec) ? 2 : 1;
-    if (of_.verbs != 0 && of_.verbs + verbs > groupMax_) return "group maximum";
+    if (!current_->items.empty() && current_->items.size() + 1 > groupMax_) return "group maximum";
     if (addition.onlyCounts) return nullptr;
     if (!addition.plain && of_.mgmtClass != 0 && addition.attrib.mcNum != 0 &&
         of_.mgmtClass != addition.attrib.mcNum)
@@ -246,7 +227,6 @@ Rc txnList::add(const Addition& addition, const Details& details) {
     if (!current_) current_ = newSpec();
     current_->byteTotal += size;
     tasklet_->plan(size);
-    of_.verbs += isRenamed(item.fileSpec) ? 2 : 1;
     if (!addition.onlyCounts && item.attrib.mcNum != 0) of_.mgmtClass = item.attrib.mcNum;
     if (largeDedup && !of_.largeDedup) of_.largeDedup = largeDedup;
     if (row.hasData && group) {
@@ -263,7 +243,7 @@ Rc txnList::add(const Addition& addition, const Details& details) {
 Rc txnList::refuse(TxnItem& item, Rc status) {
     item.status = status;
     const Rc answer = reportFailed(*tasklet_, funcSpec_.get(), item);
-    return answer == rc::proceed ? Rc() : failList(answer);
+    return answer.ok() ? Rc() : failList(answer);
 }
 
 Rc txnList::tlBackObj(AddCode code, const baSpec& spec, const attrib_t& attrib, const fileSpec_t& fileSpec) {
@@ -292,14 +272,15 @@ Rc txnList::tlBackObjPlain(AddCode code, const baSpec& spec, const attrib_t& att
 
 Rc txnList::tlArchObj(AddCode code, const baSpec& spec, const attrib_t& attrib, const fileSpec_t& fileSpec,
                       std::uint64_t objectId) {
-    const bool filesOnly = sendMode_ == 1 && sessTestFuncMap(*session_, ServerFunction::version3_7_4);
+    const bool filesOnly = withoutDirectories_ && sessTestFuncMap(*session_, ServerFunction::version3_7_4);
     if (!filesOnly) {
         if (const Rc rc = SolveSparseTree(spec, fileSpec); rc.failed()) return failList(rc);
     } else if (code == AddCode::archiveDirectory) {
         return {};
     }
     return add({.code = code, .fileSpec = fileSpec, .attrib = attrib}, [&](TxnItem& item) {
-        item.extras.get<ArchiveRecord>() = {objectId, spec.archDesc};
+        const ArchiveRequest* const request = spec.extras.find<ArchiveRequest>();
+        item.extras.get<ArchiveRecord>() = {objectId, request ? request->description : std::u16string()};
     });
 }
 
@@ -392,7 +373,7 @@ void txnList::tlMakeListUnique() {
 void txnList::tlRemoveDirEntries() {
     if (!current_) return;
     std::erase_if(current_->items, [this](const TxnItem& item) {
-        if ((item.attrib.type & objectType::kind) != 2) return false;
+        if (!objectType::isDirectory(item.attrib.type)) return false;
         (void)tasklet_->ccBackStatusCallbackRoutine(BackupNews::withdrawn, eventOf(item, funcSpec_.get()));
         return true;
     });

@@ -52,8 +52,8 @@ public:
 
     // --- One list of objects ---
 
-    // With the request's group and peer settings.
-    void tlBegin(const baSpec& spec);
+    // The request says how its objects are sent.
+    void tlBegin(const baSpec& spec, ListKind kind = ListKind::backup);
     // Queues what is left. A big transaction may exceed the limits; the consumer sends it in pieces.
     Rc tlEnd(bool bigTxn = false);
     void tlDiscardList();
@@ -61,12 +61,8 @@ public:
 
     std::size_t count() const { return current_ ? current_->items.size() : 0; }
 
-    // --- How objects are sent; holds until it is changed ---
+    // --- Until it is changed ---
 
-    void tlSetListKind(ListKind kind) { listKind_ = kind; }
-    void tlSetCompression(bool compression, bool always);
-    void tlSetSendMode(std::uint8_t mode) { sendMode_ = mode; }  // 1: archives take files only
-    void tlSetTxnFsName(std::u16string_view name, std::uint32_t value);
     // Whether directories above an object that the server lacks go first. Answers what was set before.
     bool tlSetSolveSparseTree(bool on) { return std::exchange(solveSparse_, on); }
     void tlSetTxnLimits(std::uint64_t bytes, std::uint32_t objects);
@@ -150,7 +146,6 @@ private:
                     std::uint64_t& id);
     void tlMakeListUnique();
     txnSpecPtr newSpec() const;
-    bool isWhole() const;  // its objects stay in one transaction
 
     const std::shared_ptr<SessionObject> session_;
     const std::shared_ptr<QzcTaskletStatus> tasklet_;
@@ -162,10 +157,8 @@ private:
     std::uint32_t groupMax_ = 0;
     std::uint8_t serverCompression_ = 0;  // 1: the server wants it, 2: it forbids it
     bool compress_ = false, compressAlways_ = false;
+    bool withoutDirectories_ = false;
     bool solveSparse_ = false;
-    std::uint8_t sendMode_ = 0;
-    std::u16string txnFsName_;
-    std::uint32_t txnFsValue_ = 0;
     std::uint64_t groupLeaderId_ = 0;
 
     funcSpecPtr funcSpec_;
@@ -175,7 +168,6 @@ private:
         std::uint32_t mgmtClass = 0;
         std::optional<std::u16string> destination;  // of the first object with data
         std::optional<bool> largeDedup;             // whether its large objects are deduplicated
-        std::uint32_t verbs = 0;                    // an object that is renamed as well counts twice
     } of_;                                          // the current transaction
 
     // By file space: paths of directories that the server has, or gets in this list.

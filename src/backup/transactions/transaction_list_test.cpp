@@ -155,7 +155,8 @@ TEST_F(TransactionList, leavesOutWhatCannotBeSent) {
 }
 
 TEST_F(TransactionList, compressesWhatIsWorthIt) {
-    list->tlSetCompression(true, true);
+    spec.compression = spec.compressAlways = true;
+    list->tlBegin(spec);
     for (const std::uint64_t size : {1U, 5000U})
         ASSERT_EQ(list->tlBackObj(AddCode::backupFile, spec, fileOf(size),
                                   named("\\data", ("\\" + std::to_string(size)).c_str())),

@@ -70,11 +70,6 @@ void QzcTxnProducer::HandleQueue(baProducerCtx& ctx) {
 void QzcTxnProducer::handle(baProducerCtx& ctx, std::shared_ptr<baSpec> spec) {
     if (std::ranges::any_of(backupKinds().steps, &RequestStep::wantsAllRequests))
         controller_.waitForAllRequests();
-    if (!controller_.takesNow(*spec)) {
-        ++controller_.waitingRequests_;
-        (void)controller_.baSpecQ_.insert(std::move(spec));
-        return;
-    }
     const Rc rc = baRequestHandler(ctx, spec);
     ZAR_TRACE(TR_THREAD, "Producer: request %u ended with rc: %d", spec->specId, rc);
     if (rc.ok()) return;

@@ -42,11 +42,10 @@ struct txnSpec {
     std::uint64_t groupLeaderId = 0;
 
     bool compressAlways = false;
-    std::uint8_t sendMode = 0;
+    bool withoutDirectories = false;  // of an archive
     std::uint64_t byteLimit = 0;
     std::uint32_t groupMax = 0;
     FirstCopyGroup firstCg;
-    std::u16string fsName;
     std::uint32_t fsValue = 0;  // file space to commit
     bool bigTxn = false;        // larger than the server takes at once
     Extras extras;

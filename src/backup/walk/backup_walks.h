@@ -1,5 +1,5 @@
 // The ways in which a request finds the objects that it queues. 0 also when single objects
-// failed, which was told; rc::proceed when there was nothing to walk, which was told as well.
+// failed, which was told.
 #pragma once
 
 #include "backup/transactions/producer_context.h"

@@ -19,8 +19,7 @@ std::int64_t timeOf(const dsDate& date) {
 }  // namespace
 
 bool coversFolder(const baSpec& spec) {
-    return spec.allNames && spec.subdirs && !spec.noFiles && !spec.noDirs && !spec.fileSpec.systemObject &&
-           !spec.funcSpec.peerGroup;
+    return spec.allNames && spec.subdirs && !spec.noFiles && !spec.noDirs && !spec.fileSpec.systemObject;
 }
 
 std::u16string rulesDigest(const clientOptions& options, SessionObject& session) {

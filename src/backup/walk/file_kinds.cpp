@@ -44,7 +44,7 @@ BackupKind* kindOf(RequestType type) {
     return found == kinds.end() ? nullptr : found->second;
 }
 
-BackupInsert insertOf(const SendContext& context, const TxnItem& item, const ObjectHeader& header) {
+BackupInsert insertOf(const TxnItem& item, const ObjectHeader& header) {
     return {.spec = header.names,
             .objType = header.type,
             .mgmtClass = item.attrib.mcNum,
@@ -52,8 +52,7 @@ BackupInsert insertOf(const SendContext& context, const TxnItem& item, const Obj
             .objInfo = header.objInfo,
             .sizeEstimate = header.sizeEstimate,
             .mountWait = item.mountWait,
-            .recogToken = header.recogToken,
-            .leader = context.peerLeader};
+            .recogToken = header.recogToken};
 }
 
 Rc BackupKind::send(txnConCtx& ctx, txnSpec& spec) {
@@ -66,7 +65,7 @@ Rc BackupKind::tellServer(const SendContext& context, TxnItem& item, const Objec
     const std::uint32_t copyGroup = item.attrib.cgNum;
     switch (rowOf(item.kind).verb) {
         case Verb::backIns:
-            return cuBackIns(session, insertOf(context, item, header));
+            return cuBackIns(session, insertOf(item, header));
         case Verb::backUpd:
             return cuBackUpd(session, {.spec = header.names,
                                        .objType = header.type,
@@ -85,9 +84,7 @@ Rc BackupKind::tellServer(const SendContext& context, TxnItem& item, const Objec
 
 Rc walkAsOneObject(baProducerCtx& ctx, baSpec& spec, AddCode code, ListKind list) {
     spec.requestDone = true;
-    ctx.list.tlBegin(spec);
-    ctx.list.tlSetListKind(list);
-    ctx.list.tlSetSendMode(spec.txnMode);
+    ctx.list.tlBegin(spec, list);
     return ctx.list.tlBackImage(code);
 }
 

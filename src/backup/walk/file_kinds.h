@@ -18,6 +18,6 @@ private:
 };
 
 // The insert verb of a backed-up object, which keeps a view of the header.
-BackupInsert insertOf(const SendContext& context, const TxnItem& item, const ObjectHeader& header);
+BackupInsert insertOf(const TxnItem& item, const ObjectHeader& header);
 
 }  // namespace zar

@@ -17,14 +17,15 @@
 #include "filedata/attributes/attribute_comparison.h"
 #include "filedata/attributes/attribute_reading.h"
 #include "filedata/attributes/attribute_setting.h"
+#include "filedata/codes.h"
 #include "localdb/codes.h"
 #include "object/file_names.h"
+#include "verbs/codes.h"
 #include "verbs/high_level_queries.h"
+#include "wire/codes.h"
 
 namespace zar {
 namespace {
-
-constexpr Rc notAtServer = 2;
 
 ServerObject objectOf(const DirFile& file) {
     return {file.name(), &file.attrib, file.insDate, file.value};
@@ -101,7 +102,7 @@ Rc IncrementalWalk::finish() {
     if (!inventory_.isOnDisk()) return {};
     return inventory_.forEachGone(
         [this](std::u16string_view hl, std::u16string_view ll, const attrib_t& attrib) {
-            const bool isDirectory = (attrib.type & objectType::kind) == 2;
+            const bool isDirectory = objectType::isDirectory(attrib.type);
             if (isDirectory ? spec_.noDirs : spec_.noFiles) return Rc();
             directory_.hl = hl;
             return expire(ll, attrib);
@@ -135,9 +136,8 @@ Rc IncrementalWalk::visitChanged(const ChangedObject& change) {
     Rc rc = readAlone(entry);
     if (liesInExcluded()) return {};  // the server never had it
     if (rc.ok() && isExcluded(pbDecision(entry.attrib))) rc = rc::excludedFromBackup;
-    constexpr Rc specialFile{280};
     const bool isAbsent =
-        rc == rc::notFound || rc == rc::pathNotFound || rc == rc::excludedFromBackup || rc == specialFile;
+        rc == rc::notFound || rc == rc::pathNotFound || rc == rc::excludedFromBackup || rc == rc::notDiskFile;
     if (rc.failed() && !isAbsent) return fail(rc);
     // The server may know something else by this name.
     const SharedText hl = directory_.hl, ll = directory_.ll;
@@ -159,7 +159,7 @@ Rc IncrementalWalk::visitChanged(const ChangedObject& change) {
 Rc IncrementalWalk::findHere(ObjType type, FoundVersion& version) {
     const VersionQuery query{.spec = directory_, .objType = type};
     const Rc rc = keeper_.run([&] { return hlQryObjList(*ctx_.session, query, {}, version); });
-    return rc == notAtServer ? Rc() : rc;
+    return rc == Rc(abortNoMatch) ? Rc() : rc;
 }
 
 Rc IncrementalWalk::expireFileHere() {
@@ -259,8 +259,8 @@ Rc IncrementalWalk::compareAlone(DirEntry& directory) {
                              .objType = directory.isDirectory() ? ObjType::directory : ObjType::file};
     const Rc rc =
         keeper_.run([&] { return hlQryObjList(*ctx_.session, query, memberCheck(group_), version); });
-    if (rc == rc::inGroupAlready) return unchanged(directory.attrib, {{}, nullptr, {}, version.record.objId});
-    if (rc.failed() && rc != notAtServer) return rc;
+    if (rc == rc::groupMember) return unchanged(directory.attrib, {{}, nullptr, {}, version.record.objId});
+    if (rc.failed() && rc != Rc(abortNoMatch)) return rc;
     ServerObject object;
     if (rc.ok() && version.found())
         object = {directory.name, &version.attrib, version.record.insDate, version.record.objId};
@@ -301,9 +301,7 @@ Rc IncrementalWalk::compareBoth(attrib_t& attrib, const CopyGroup& group, const 
     if (change == AttribChange::aclIncompat && fioGetLegacyAcl(directory_, attrib).ok())
         change = fioCmpAttribs(*server.attrib, attrib);
 
-    const std::uint32_t nameType = directory_.space->nameType;
     const bool changed = change == AttribChange::backup || change == AttribChange::aclIncompat ||
-                         nameType == 6 || nameType == 8 || nameType == 9 ||
                          (change == AttribChange::update && (group_ || testFlag(TEST_DISABLEATTRIBUPDATE))) ||
                          directory_.ll != server.name;  // in another spelling
     const bool absolute = spec_.absolute || copiesAlways(group);
@@ -348,8 +346,7 @@ Rc IncrementalWalk::unchanged(const attrib_t& attrib, const ServerObject& server
         event.spec = &directory_;
         event.objectType = attrib.type;
         event.size = attrib.fileSize;
-        const Rc answer = ctx_.tasklet->ccBackStatusCallbackRoutine(BackupNews::assigned, event);
-        return answer == rc::proceed ? rc::success : answer;
+        return ctx_.tasklet->ccBackStatusCallbackRoutine(BackupNews::assigned, event);
     }
     if (options_->auditLogging >= AuditLogging::full)
         auditLogWrite(nlMsgTextW(1661, fmGetRealFsName(directory_), directory_.hl, directory_.ll));

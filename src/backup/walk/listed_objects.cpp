@@ -24,8 +24,7 @@ void logRest(FileList& list) {
 
 Rc ListedObjects::fail(const fileSpec_t& spec, Rc why) {
     ++failed_;
-    const Rc answer = reportFailed(*ctx_.tasklet, ctx_.list.tlGetFuncSpecInfo().get(), spec, why);
-    return answer == rc::proceed ? rc::success : answer;
+    return reportFailed(*ctx_.tasklet, ctx_.list.tlGetFuncSpecInfo().get(), spec, why);
 }
 
 Rc ListedObjects::next() {

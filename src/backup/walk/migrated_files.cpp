@@ -3,6 +3,7 @@
 #include <atomic>
 #include <utility>
 
+#include "backup/codes.h"
 #include "backup/sending/send_object.h"
 #include "backup/staging.h"
 #include "base/codes.h"
@@ -12,12 +13,12 @@
 #include "options/codes.h"
 #include "platform/files/files.h"
 #include "session/session_functions.h"
+#include "system/codes.h"
 #include "system/paths/reparse_points.h"
 
 namespace zar {
 namespace {
 
-constexpr Rc notOnTheList{4004}, unusable{115};
 constexpr std::uint32_t ofStubs =
     FILE_ATTRIBUTE_REPARSE_POINT | FILE_ATTRIBUTE_OFFLINE | FILE_ATTRIBUTE_SPARSE_FILE;
 
@@ -71,9 +72,9 @@ Rc MigratedFiles::ask(const fileSpec_t& stub) {
     const std::u16string name = fmGetRealFullName(stub);
     SpaceManager::ServerObject object;
     const Rc rc = manager->psQueryKRVInf(name, fmGetRealFsName(stub).str(), ownOrder ? &object : nullptr);
-    if (rc == comesLater && ownOrder)
+    if (rc == rc::comesLater && ownOrder)
         if (const Rc listed = doInsRetrieveList(name, object); listed.failed()) return listed;
-    return rc == comesLater || rc == rc::notOffered ? rc : Rc();
+    return rc == rc::comesLater || rc == rc::notOffered ? rc : Rc();
 }
 
 Rc MigratedFiles::psParvexTor(const fileSpec_t& stub) {
@@ -102,7 +103,7 @@ Rc MigratedFiles::psParvexCmpIncRecallCheck(const fileSpec_t& stub, const attrib
         }
         if (SpaceManager* const manager = this->manager(); manager && ordersRecalls()) {
             const Rc rc = manager->psRemoveFileFromTor(fmGetRealFullName(stub), fmGetRealFsName(stub).str());
-            if (rc.failed() && rc != notOnTheList)
+            if (rc.failed() && rc != rc::pluginMissing)
                 ZAR_TRACE(TR_ARVEX, "PARVEX - '%s' stays on the list: rc = %d\n", stub.ll, rc);
         }
     }
@@ -111,7 +112,7 @@ Rc MigratedFiles::psParvexCmpIncRecallCheck(const fileSpec_t& stub, const attrib
 }
 
 Rc MigratedFiles::doInsRetrieveList(const std::u16string& name, const SpaceManager::ServerObject& object) {
-    if (object.last == 0) return unusable;
+    if (object.last == 0) return rc::notUsable;
     constexpr std::uint16_t longestKey = 10;
     if (!names_) {
         auto names = std::make_unique<baCacheMigr>(longestKey);

@@ -34,9 +34,7 @@ public:
     // Stubs are to stay out of this backup.
     bool leavesOut(const attrib_t& attrib) const;
 
-    // --- Each answers comesLater for a stub whose turn is after the walk; failures are the object's ---
-
-    static constexpr Rc comesLater{4012};
+    // --- Each answers rc::comesLater for a stub whose turn is after the walk; failures are the object's ---
 
     Rc psParvexTor(const fileSpec_t& stub);  // it is to be sent in any case
     // The server has none of its name.

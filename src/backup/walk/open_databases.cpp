@@ -22,8 +22,7 @@ bool isWhole(const SnapshotSet& copy) {
 }  // namespace
 
 bool OpenDatabases::isOne(const TxnItem& item) {
-    if ((item.attrib.type & objectType::kind) != 1 && (item.attrib.type & objectType::kind) != 4)
-        return false;
+    if (!objectType::isFile(item.attrib.type) && !objectType::isLink(item.attrib.type)) return false;
     // Most other files are told from their size: a database consists of pages.
     constexpr std::uint64_t smallestPage = 512;
     const std::u16string_view name = item.fileSpec.ll;

@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "backup/codes.h"
 #include "backup/request_preparation.h"
 #include "backup/walk/listed_objects.h"
 #include "backup/walk/object_news.h"
@@ -28,13 +29,6 @@ namespace {
 
 constexpr std::size_t longestPath = 6000;
 constexpr std::size_t readers = 4, directoriesAhead = 16;
-constexpr Rc corruptedObject{199};
-constexpr Rc specialFile{280};
-constexpr Rc nothingMatches{-254};
-
-Rc answerOf(Rc answer) {
-    return answer == rc::proceed ? Rc() : answer;
-}
 
 // What the scan of a directory has to say about single entries.
 class ScanEvents : public EventReceiver {
@@ -107,8 +101,8 @@ Rc OperandWalk::checkExcluded() {
     if (!isBelowExcluded(*rules, fmGetRealPathName(spec_.fileSpec))) return {};
     fileSpec_t named = spec_.fileSpec;
     if (takesAllNames()) named.ll = SharedText();
-    const Rc answer = reportFailed(*ctx_.tasklet, nullptr, named, rc::excludedFromBackup);
-    return answer == rc::abortedByUser ? answer : rc::proceed;
+    return ctx_.endTold(rc::excludedFromBackup,
+                        reportFailed(*ctx_.tasklet, nullptr, named, rc::excludedFromBackup));
 }
 
 // By a statement for the directory, or for one above it.
@@ -136,9 +130,7 @@ Rc OperandWalk::run(ListKind kind) {
     spec_.requestDone = true;
     if (!isListed())
         if (const Rc rc = checkExcluded(); rc.failed()) return rc;
-    list.tlSetListKind(kind);
-    list.tlBegin(spec_);
-    list.tlSetSendMode(spec_.txnMode);
+    list.tlBegin(spec_, kind);
     Rc rc = prepare();
     if (rc.ok()) rc = walkObjects();
     if (rc.ok()) rc = finish();
@@ -159,7 +151,7 @@ Rc OperandWalk::walkOperand() {
     if (rc.ok()) rc = PrivIncrFileSpace(true);
     if (rc.failed() || takesAllNames() || foundMatch_) return rc;
     directory_.ll = pattern_;
-    return fail(nothingMatches);
+    return fail(rc::nothingMatches);
 }
 
 // --- Objects of a list ---
@@ -197,7 +189,7 @@ Rc OperandWalk::readAlone(DirEntry& entry) {
         pbDirEntryBind(*rules, path, entry.attrib, kind_, directory_.objType);
     else
         pbFileBind(*rules, path, entry.attrib, kind_, directory_.objType);
-    if ((entry.attrib.type & objectType::kind) >= 3) return specialFile;
+    if ((entry.attrib.type & objectType::kind) >= 3) return rc::notDiskFile;
     return !entry.isDirectory() && isExcluded(pbDecision(entry.attrib)) ? rc::excludedFromBackup
                                                                         : rc::success;
 }
@@ -256,7 +248,7 @@ Rc OperandWalk::ProcBase() {
     if (rc.failed()) {
         const Rc answer = fail(rc, &base.attrib);
         ctx_.list.tlSetFuncSpecRC(rc);
-        return answer.failed() ? answer : rc::proceed;
+        return ctx_.endTold(rc, answer);
     }
     pbDirEntryBind(*ctx_.session->policy->rules(), fmGetRealFullName(directory_), base.attrib, kind_,
                    directory_.objType);
@@ -366,9 +358,9 @@ Rc OperandWalk::PrivIncrFileSpace(bool isTop, const ReadingPtr& begun) {
         BackupEvent event;
         event.spec = &directory_;
         event.objectType = entry.attrib.type;
-        event.result = specialFile;
+        event.result = rc::notDiskFile;
         event.skipped = true;
-        stop.note(answerOf(ctx_.tasklet->ccBackStatusCallbackRoutine(BackupNews::failed, event)));
+        stop.note(ctx_.tasklet->ccBackStatusCallbackRoutine(BackupNews::failed, event));
         return true;
     };
     std::erase_if(listing.files, [&](const std::unique_ptr<DirEntry>& entry) {
@@ -431,18 +423,18 @@ Rc OperandWalk::inspect(const SharedText& name, const attrib_t& attrib) {
     inspected_.objectType = attrib.type;
     inspected_.size = attrib.fileSize;
     const Rc answer = ctx_.tasklet->ccBackStatusCallbackRoutine(BackupNews::inspected, inspected_);
-    return answer == rc::proceed ? keeper_.keepAlive() : answer;
+    return answer.ok() ? keeper_.keepAlive() : answer;
 }
 
 Rc OperandWalk::fail(Rc why, const attrib_t* attrib) {
-    return answerOf(
-        reportFailed(*ctx_.tasklet, ctx_.list.tlGetFuncSpecInfo().get(), directory_, why, attrib));
+    return reportFailed(*ctx_.tasklet, ctx_.list.tlGetFuncSpecInfo().get(), directory_, why, attrib);
 }
 
 bool OperandWalk::isUnusable(const DirEntry& entry, Rc& rc) {
     if (entry.state == DirEntry::State::good) return false;
     directory_.ll = entry.name;
-    rc = fail(entry.state == DirEntry::State::corrupted ? corruptedObject : rc::accessDenied, &entry.attrib);
+    rc = fail(entry.state == DirEntry::State::corrupted ? rc::corruptedObject : rc::accessDenied,
+              &entry.attrib);
     return true;
 }
 
@@ -450,7 +442,7 @@ Rc OperandWalk::baQueueObject(const attrib_t& attrib) {
     const auto codeOf = [&] {
         switch ((attrib.type & objectType::linkKind) >> 3) {
             case 1:
-                return (attrib.type & objectType::kind) == 2 ? AddCode::backupDirectory : AddCode::backupFile;
+                return objectType::isDirectory(attrib.type) ? AddCode::backupDirectory : AddCode::backupFile;
             case 2:
                 return AddCode::backupLink;
             case 3:

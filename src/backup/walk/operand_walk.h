@@ -11,6 +11,7 @@
 #include <string>
 #include <string_view>
 
+#include "backup/codes.h"
 #include "backup/transactions/producer_context.h"
 #include "backup/walk/directory_reading.h"
 #include "backup/walk/migrated_files.h"
@@ -33,7 +34,7 @@ protected:
     OperandWalk(baProducerCtx& ctx, baSpec& spec, OperationKind kind);
     virtual ~OperandWalk() = default;
 
-    // The whole request: rc::proceed when there was nothing to walk, which was told.
+    // The whole request.
     Rc run(ListKind list);
 
     // Where it goes: over the operand, or the objects of a list.
@@ -87,7 +88,7 @@ protected:
     void noteKnownDirectory();
 
     // A stub's turn comes after the walk, or it failed: 0 to go on.
-    Rc putOff(Rc why) { return why == MigratedFiles::comesLater ? Rc() : fail(why); }
+    Rc putOff(Rc why) { return why == rc::comesLater ? Rc() : fail(why); }
     // Its turn has come. `directory_` names it.
     virtual Rc queueMigrated(DirEntry& stub) { return compareAlone(stub); }
 

@@ -1,6 +1,7 @@
 // Directories above an object. The server takes an object only below directories that it
 // knows, so those that it lacks are queued first.
 
+#include "backup/archive_request.h"
 #include "backup/groups/group_request.h"
 #include "backup/sending/sent_attributes.h"
 #include "backup/transactions/transaction_list.h"
@@ -14,11 +15,10 @@
 #include "session/session_functions.h"
 #include "verbs/codes.h"
 #include "verbs/high_level_queries.h"
+#include "wire/codes.h"
 
 namespace zar {
 namespace {
-
-constexpr Rc notAtServer = 2;
 
 std::u16string keyOf(const fileSpec_t& spec, std::u16string_view path) {
     if (fioFsIsCaseSensitive(spec)) return std::u16string(path);
@@ -76,12 +76,13 @@ Rc txnList::queueMissingDirectory(const baSpec& spec, fileSpec_t directory) {
         }
         // A damaged one looks as if it had been shared otherwise, and is sent again.
         if (rc.ok() && version.found() && version.attrib.dep.shareCRC == attrib.dep.shareCRC) return {};
-        if (rc.failed() && rc != notAtServer) return rc;
+        if (rc.failed() && rc != Rc(abortNoMatch)) return rc;
     }
 
     std::uint64_t archived = 0;
-    if (archive)
-        if (const Rc rc = findArchived(spec.archDesc, directory, attrib, archived); rc.failed()) return rc;
+    if (const ArchiveRequest* const request = spec.extras.find<ArchiveRequest>(); archive && request)
+        if (const Rc rc = findArchived(request->description, directory, attrib, archived); rc.failed())
+            return rc;
     if (archived != 0) return tlArchObj(AddCode::updateArchivedDirectory, spec, attrib, directory, archived);
 
     ZAR_TRACE(TR_TXN, "SolveSparseTree: queueing directory %s%s", directory.hl, directory.ll);
@@ -106,7 +107,7 @@ Rc txnList::findArchived(std::u16string_view description, const fileSpec_t& dire
     });
     id = version.record.objId;
     if (id != 0) keepMarks(version.attrib, attrib);
-    return rc == notAtServer ? rc::success : rc;
+    return rc == Rc(abortNoMatch) ? rc::success : rc;
 }
 
 void txnList::tlAddKnownDir(const fileSpec_t& directory) {

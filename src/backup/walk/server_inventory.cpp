@@ -61,7 +61,7 @@ Rc ServerInventory::load() {
     if (!cacheFailed) return rc;
     const Rc answer = reportFailed(*ctx_.tasklet, ctx_.list.tlGetFuncSpecInfo().get(), spec_.fileSpec, rc);
     ctx_.list.tlSetFuncSpecRC(rc);
-    return answer == rc::abortedByUser ? answer : rc::proceed;
+    return ctx_.endTold(rc, answer);
 }
 
 // Begins from nothing: half an inventory would make live files look gone.
@@ -149,7 +149,7 @@ Rc ServerInventory::takeAnswers(BackupAnswers& answers, ObjType type, const Plac
     while ((rc = cuGetBackQryResp(answers, object)).ok()) {
         if (++count % answersBetweenNews == 0) {
             const Rc answer = ctx_.tasklet->ccMsgTimer({.kind = Transfer::Kind::time});
-            if (answer != rc::proceed) return answer;
+            if (answer.failed()) return answer;
         }
         if (group && type == ObjType::file && !isMember(object, group->handle)) continue;
         if (const Rc taken = take(type, place, object); taken.failed()) return taken;
@@ -164,8 +164,7 @@ Rc ServerInventory::take(ObjType type, const Place* place, const BackupObject& o
         const Rc rc =
             cache_->baCacheAddEntry(object.hl + object.ll, object.attrib, packed(object.record.insDate));
         if (rc.failed()) return rc;
-        const Rc answer = ctx_.tasklet->ccBackStatusCallbackRoutine(BackupNews::cacheAdded, {});
-        return answer == rc::proceed ? rc::success : answer;
+        return ctx_.tasklet->ccBackStatusCallbackRoutine(BackupNews::cacheAdded, {});
     }
     if (type == ObjType::directory)
         return tree_->dtAddDir(object.hl + object.ll, object.attrib, &object.record, object.record.objId);

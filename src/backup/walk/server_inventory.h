@@ -38,7 +38,7 @@ public:
     ServerInventory(const ServerInventory&) = delete;
     ServerInventory& operator=(const ServerInventory&) = delete;
 
-    // rc::proceed when a database on disk was wanted and can't be had, which was told.
+    // Fails also when a database on disk was wanted and can't be had.
     Rc load();
 
     // --- In memory ---

@@ -1,38 +1,15 @@
 #include "base/files/config_lines.h"
 
 #include <algorithm>
-#include <span>
 
-#include "base/files/files.h"
+#include "base/files/whole_file.h"
 #include "base/text/strings.h"
 #include "base/text/words.h"
-#include "platform/files/files.h"
 #include "platform/text/text.h"
 #include "platform/text/unicode.h"
 
 namespace zar {
 namespace {
-
-Rc readAll(std::u16string_view path, std::string& bytes) {
-    FileHandle file;
-    if (const Rc rc = psFileOpen(file, path, GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE, OPEN_EXISTING);
-        rc.failed())
-        return rc;
-    std::uint64_t size = 0;
-    if (psFileSeekEx(file, 0, SeekFrom::end, &size).failed() || psFileSeekEx(file, 0).failed()) size = 0;
-    // What comes behind that size is read as well: a pipe has none, and files grow.
-    std::size_t room = static_cast<std::size_t>(size) + 1, read = 0, done = 0;
-    while (true) {
-        bytes.resize(read + room);
-        const std::span free(reinterpret_cast<std::uint8_t*>(bytes.data()) + read, room);
-        if (const Rc rc = psFileReadFull(file, free, done); rc.failed()) return rc;
-        read += done;
-        if (done < room) break;
-        room = 65536;
-    }
-    bytes.resize(read);
-    return {};
-}
 
 std::u16string fromUtf16(std::string_view bytes, bool bigEndian) {
     std::u16string text;
@@ -49,7 +26,7 @@ std::u16string fromUtf16(std::string_view bytes, bool bigEndian) {
 
 Rc ConfigFile::open(std::u16string_view path) {
     *this = {};
-    if (const Rc rc = readAll(path, bytes_); rc.failed()) return rc;
+    if (const Rc rc = psReadWholeFile(path, bytes_); rc.failed()) return rc;
     const std::string_view all = bytes_;
     if (all.starts_with("\xEF\xBB\xBF")) bytesAt_ = 3;
     if (all.starts_with("\xFF\xFE") || all.starts_with("\xFE\xFF")) {

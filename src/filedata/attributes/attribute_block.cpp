@@ -247,7 +247,7 @@ Rc psConvertLegacyDepAttrib(ByteView legacy, std::uint8_t os, std::uint8_t level
     if (os == 14)
         at = {4, 2, level >= 5 ? 1u : 0u};
     else if (os != 13)
-        return rc::formatUnknown;
+        return rc::otherPlatform;
     else if (level < 5)
         at = {12, 14, 24};
     else if (!legacy.empty() && (legacy[0] == 1 || legacy[0] == 2))

@@ -34,7 +34,7 @@ std::vector<std::uint8_t> transCliAttribDep(const depAttrib_t& dep);
 // unknown version and a block that is cut short; fioIsDepAttribUnusable tells so later on.
 Rc transSrvAttribDep(ByteView block, attrib_t& attrib);
 
-// The same for objects that two older systems stored (codes 13 and 14); rc::formatUnknown
+// The same for objects that two older systems stored (codes 13 and 14); rc::otherPlatform
 // for any other. `level` is that of the object's format.
 Rc psConvertLegacyDepAttrib(ByteView legacy, std::uint8_t os, std::uint8_t level, depAttrib_t& dep);
 

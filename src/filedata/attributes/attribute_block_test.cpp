@@ -170,7 +170,7 @@ TEST_F(AttributeBlock, convertsOlderSystems) {
     attrib_t attrib;
     attrib.dep = dep;
     EXPECT_EQ(fioGetAttribDate(attrib, AttribTime::lastWrite, true), dsDate(2009, 1, 1, 12));
-    EXPECT_EQ(psConvertLegacyDepAttrib(legacy, 22, 5, dep), rc::formatUnknown);
+    EXPECT_EQ(psConvertLegacyDepAttrib(legacy, 22, 5, dep), rc::otherPlatform);
     EXPECT_EQ(psConvertLegacyDepAttrib(ByteView(legacy).first(30), 13, 5, dep), rc::attributesUndecodable);
 }
 

@@ -108,7 +108,7 @@ Rc fioSetDirAttrib(const fileSpec_t& spec, const attrib_t& attrib) {
 }
 
 Rc FIOChgAttrib(const fileSpec_t& spec, const attrib_t& attrib) {
-    const bool file = (attrib.type & objectType::kind) == 1;
+    const bool file = objectType::isFile(attrib.type);
     const Rc rc = file ? fioSetAttrib(spec, attrib.dep.dwFileAttributes) : fioSetDirAttrib(spec, attrib);
     if (rc.failed()) ZAR_TRACE(TR_FILEOPS, "FIOChgAttrib(): rc = %d\n", rc);
     return rc;
@@ -139,7 +139,7 @@ bool fioResetBackupDate(const fileSpec_t& spec, const attrib_t& attrib) {
 
 void fioResetArchiveAttribute(const fileSpec_t& spec, const attrib_t& attrib) {
     constexpr std::uint32_t systemObjects = 0x27FBE0;
-    const bool directory = (attrib.type & objectType::kind) == 2;
+    const bool directory = objectType::isDirectory(attrib.type);
     if ((spec.objType & systemObjects) || directory ||
         !(attrib.dep.dwFileAttributes & FILE_ATTRIBUTE_ARCHIVE))
         return;

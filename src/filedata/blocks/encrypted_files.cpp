@@ -7,6 +7,7 @@
 #include "base/files/long_path.h"
 #include "base/messages/messages.h"
 #include "base/win32_rc.h"
+#include "filedata/codes.h"
 #include "platform/errors.h"
 #include "platform/files/files.h"
 #include "system/machine/file_subsystem.h"

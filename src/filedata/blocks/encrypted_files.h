@@ -14,11 +14,6 @@
 
 namespace zar {
 
-namespace rc {
-inline constexpr Rc encryptionMissing{204};  // the system can't read files that it enciphers
-inline constexpr Rc folderLocked{208};       // an enciphered one: nobody has unlocked it
-}  // namespace rc
-
 // A file's raw form while it is read or written. What the system refuses is told here.
 class RawEncryptedFile {
 public:

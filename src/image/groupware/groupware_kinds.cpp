@@ -7,6 +7,7 @@
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/trace/trace.h"
+#include "image/codes.h"
 #include "restore/restore_controller.h"
 #include "wire/codes.h"
 
@@ -22,14 +23,9 @@ enum class Event : std::uint32_t {
     databaseEnds = 6,
 };
 constexpr std::uint32_t withCounters = 2;  // the version from which messages have them
-constexpr Rc expired{1319};                // the database is gone from the server's list
 
 std::u16string textOf(const char* text) {
     return text ? toUtf16(text) : std::u16string();
-}
-
-Rc reasonToStop(Rc answer) {
-    return answer == rc::proceed ? rc::success : answer;
 }
 
 void logWords(const char* what, const std::u16string& database, const std::u16string& words) {
@@ -76,15 +72,15 @@ Rc BackupNewsOfDatabases::hear(const piTqkCallbackMsg& message, std::uint64_t by
         case Event::progress: {
             // What messages with counters have sent is counted at the end.
             const bool counted = message.version >= withCounters;
-            return reasonToStop(ctx_.tasklet->ccMsgTimer(
+            return ctx_.tasklet->ccMsgTimer(
                 {.kind = counted ? Transfer::Kind::fileRead : Transfer::Kind::network,
                  .ofObject = true,
-                 .bytes = bytes}));
+                 .bytes = bytes});
         }
         case Event::finished:
             return finished(message);
         case Event::text:
-            return reasonToStop(tellText(*ctx_.tasklet, textOf(message.text)));
+            return tellText(*ctx_.tasklet, textOf(message.text));
         case Event::databaseBegins:
             ZAR_TRACE(TR_TQK, "Beginning %s processing %d of %d", textOf(message.database), message.inspected,
                       message.attempted);
@@ -112,7 +108,7 @@ Rc BackupNewsOfDatabases::finished(const piTqkCallbackMsg& message) {
         event.dedup = {message.beforeDedup.value(), message.afterDedup.value(), message.afterDedup.value(),
                        message.compressed.value()};
     }
-    return reasonToStop(ctx_.tasklet->ccBackStatusCallbackRoutine(BackupNews::committed, event));
+    return ctx_.tasklet->ccBackStatusCallbackRoutine(BackupNews::committed, event);
 }
 
 Rc BackupNewsOfDatabases::databaseEnds(const piTqkCallbackMsg& message) {
@@ -121,7 +117,7 @@ Rc BackupNewsOfDatabases::databaseEnds(const piTqkCallbackMsg& message) {
     ZAR_TRACE(TR_TQK, "end processing for %s. Rc %d, %llu bytes", database, result,
               message.processed.value());
     TxnItem item = itemOf(database, message.processed.value());
-    if (result == expired) {
+    if (result == rc::databaseExpired) {
         item.kind = AddCode::expire;
         (void)tell(BackupNews::committed, item);
         return {};
@@ -134,7 +130,7 @@ Rc BackupNewsOfDatabases::databaseEnds(const piTqkCallbackMsg& message) {
         return {};
     }
     (void)tell(BackupNews::sent, item);
-    return reasonToStop(tell(BackupNews::committed, item));
+    return tell(BackupNews::committed, item);
 }
 
 // --- Restores ---
@@ -207,7 +203,7 @@ Rc GroupwareBackup::send(txnConCtx& ctx, txnSpec& spec) {
     if (server) rc = server->tqkOpen(words);
     if (rc.failed()) {
         tlReportFailedObjects(ctx, spec, rc);
-        return rc::proceed;
+        return {};
     }
     BackupNewsOfDatabases news(ctx, spec);
     server->news = [&](const piTqkCallbackMsg& message, std::uint64_t bytes) {
@@ -224,7 +220,7 @@ Rc GroupwareBackup::send(txnConCtx& ctx, txnSpec& spec) {
         if (!news.takeToldFailure() && rc.failed()) news.fail(database, rc);
     }
     spec.items.front().state.finish();
-    return rc::proceed;
+    return {};
 }
 
 Rc GroupwareRestore::buildList(restoreObj&, restoreSpec& spec) {

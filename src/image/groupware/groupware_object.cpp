@@ -12,6 +12,7 @@
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "status/return_code_messages.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {
@@ -115,7 +116,7 @@ Rc TqkObject::begin() {
         handle_ = answer.handle;
         return {};
     }
-    if (rc == rc::pluginsUnusable) return rc;
+    if (rc == rc::pluginMissing) return rc;
     nlPrintf(QzcRCMap::ccMap(rc));
     ZAR_TRACE(TR_TQK, "new_TqkObject: plugin could not be initialized rc %d: %s", rc,
               fieldText(std::span<const char>(message)));

@@ -6,6 +6,7 @@
 #include "backup/walk/object_news.h"
 #include "base/codes.h"
 #include "base/trace/trace.h"
+#include "image/codes.h"
 #include "restore/restore_controller.h"
 #include "system/codes.h"
 #include "wire/codes.h"
@@ -13,7 +14,6 @@
 namespace zar {
 namespace {
 
-constexpr Rc destinationTooSmall{4184};
 constexpr std::uint32_t wholeImage = 13, differentialImage = 14;
 
 // The names under which the server keeps what file servers send.
@@ -103,8 +103,7 @@ Rc nasSelective(txnConCtx& ctx, const txnSpec& spec, NasObject& nas, OperationTo
         return rc;
     }
     ZAR_TRACE(TR_NAS, "nasSelective() Remote Backup Started Successfully, process %u", out->processId);
-    const Rc answer = ctx.tasklet->ccMsgRemoteOperation(operationOf(*out));
-    return answer == rc::proceed ? rc::success : answer;
+    return ctx.tasklet->ccMsgRemoteOperation(operationOf(*out));
 }
 
 // Tells of what could not be followed to its end.
@@ -114,7 +113,7 @@ Rc follow(txnConCtx& ctx, txnSpec& spec, const OperationToken& token) {
     BackupOperationNews news(ctx, spec);
     const Rc rc = monitorProcess(*ctx.session, token, news);
     if (rc.failed()) tlReportFailedObjects(ctx, spec, rc);
-    return rc::proceed;
+    return {};
 }
 
 // --- Restores ---
@@ -175,7 +174,7 @@ Rc nasRestorePick(restoreObj& restObj, NasObject& nas, const NasRequest& request
     if (nas.info.sizeEstimate.value() > place.capacity.value()) {
         ZAR_TRACE(TR_NAS, "%s piNasGet() failed. Destination %s too small.", "nasRestorePick()",
                   nas.destination.fs);
-        return destinationTooSmall;
+        return rc::destinationTooSmall;
     }
     const auto in = std::make_unique<piNasGetIn>();
     const auto out = std::make_unique<piNasGetOut>();
@@ -245,14 +244,14 @@ Rc NasBackup::send(txnConCtx& ctx, txnSpec& spec) {
         return follow(ctx, spec, token);
     else
         item.state.finish();  // the file server goes on by itself
-    return rc::proceed;
+    return {};
 }
 
 Rc OperationFollowing::send(txnConCtx& ctx, txnSpec& spec) {
     const FollowedOperation* const operation = spec.funcSpec->request.extras.find<FollowedOperation>();
     if (operation) return follow(ctx, spec, operation->token);
     tlReportFailedObjects(ctx, spec, rc::systemError);
-    return rc::proceed;
+    return {};
 }
 
 Rc NasRestore::buildList(restoreObj& restObj, restoreSpec& spec) {

@@ -76,7 +76,7 @@ bool BackupOperationNews::isStopped() const {
 
 // Once for each change.
 Rc BackupOperationNews::tellChange(std::uint32_t subCode) {
-    if (std::exchange(toldChange_, subCode) == subCode) return rc::proceed;
+    if (std::exchange(toldChange_, subCode) == subCode) return {};
     StatusChange change;
     change.subCode = subCode;
     change.spec = &spec_.items.front().fileSpec;

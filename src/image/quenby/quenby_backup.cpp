@@ -7,6 +7,7 @@
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
+#include "image/codes.h"
 #include "platform/network/sockets.h"
 #include "platform/system_info.h"
 #include "platform/text/text.h"
@@ -17,8 +18,6 @@
 
 namespace zar {
 namespace {
-
-constexpr Rc quenbyMissing{6321}, mountedAlready{6322};
 
 bool contains(const std::vector<std::u16string>& names, std::u16string_view name) {
     return std::ranges::any_of(names, [&](const auto& one) { return StriCmp(one, name) == 0; });
@@ -123,7 +122,7 @@ Rc mountVolumes(const psQuenbyHlpr& quenby, const QjRequest& request, const Quen
         any = any || rc.ok();
         if (rc.failed())
             nlPrintf(7908, of.policy, of.client, volume,
-                     rc == mountedAlready ? nlMsgTextW(7910, rc) : nlMsgTextW(7909, rc));
+                     rc == rc::quenbyMountedAlready ? nlMsgTextW(7910, rc) : nlMsgTextW(7909, rc));
     }
     return any ? rc::success : rc::refused;
 }
@@ -181,7 +180,7 @@ Rc qjBackupInit(QjRequest& request) {
     if (!quenby) return rc;
     if (!psQuenbyShellExistsEx() || !psIsQuenbyMountInstalled()) {
         ZAR_TRACE(TR_GENERAL, "QuenbyShell and Quenby Mount required");
-        return quenbyMissing;
+        return rc::quenbyMissing;
     }
     const Options options = optGetCurrentOptions();
     if (options->qjPolicyName.empty()) rc = missing(u"QJPolicyName");

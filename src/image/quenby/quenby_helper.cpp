@@ -11,6 +11,7 @@
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
+#include "image/codes.h"
 #include "image/quenby/private_file.h"
 #include "platform/files/files.h"
 #include "platform/text/text.h"
@@ -24,7 +25,6 @@
 namespace zar {
 namespace {
 
-constexpr Rc quenbyMissing{6321}, mountedAlready{6322};
 constexpr int exitMountedAlready = 5, exitDismounted = 10;  // of the shell
 
 // What the shell ends with, for the trace.
@@ -131,7 +131,7 @@ bool hasQuenbyShellAlone() {
 
 std::unique_ptr<psQuenbyHlpr> psQuenbyHlpr::instance(Rc& rc) {
     std::optional<std::u16string> path = psGetQuenbyInstallPath();
-    rc = path ? rc::success : quenbyMissing;
+    rc = path ? rc::success : rc::quenbyMissing;
     if (path) return std::make_unique<psQuenbyHlpr>(std::move(*path));
     ZAR_TRACE(TR_GENERAL, "error: Quenby Install directory NOT FOUND: rc = %d", rc);
     return nullptr;
@@ -219,9 +219,9 @@ Rc psQuenbyHlpr::getQuenbyInformation(QuenbyInfo what, const QuenbyNames& of,
 Rc psQuenbyHlpr::executeQJMountVolume(const QuenbyNames& volume, std::u16string_view root) const {
     if (volume.policy.empty() || root.empty() || volume.client.empty() || volume.repository.empty() ||
         volume.volume.empty() || !CharIsAlpha(volume.volume.front()))
-        return rc::lengthRefused;
+        return rc::unexpected;
     QuenbyLogin login;
-    if (credentialsFor("psQuenbyHlpr::executeQJMountVolume", login).failed()) return rc::lengthRefused;
+    if (credentialsFor("psQuenbyHlpr::executeQJMountVolume", login).failed()) return rc::unexpected;
     std::u16string client = volume.client;
     std::ranges::replace(client, u' ', u'_');
     std::u16string directory;
@@ -243,11 +243,11 @@ Rc psQuenbyHlpr::executeQJMountVolume(const QuenbyNames& volume, std::u16string_
     ProgramResult result;
     if (const Rc rc = run(std::move(arguments), result); rc.failed()) return rc;
     appendToLog(result.output);
-    return result.status == exitMountedAlready ? mountedAlready : Rc(result.status);
+    return result.status == exitMountedAlready ? rc::quenbyMountedAlready : Rc(result.status);
 }
 
 Rc psQuenbyHlpr::disMountQjVolume(std::u16string_view target) const {
-    if (target.empty()) return rc::lengthRefused;
+    if (target.empty()) return rc::unexpected;
     ProgramResult result;
     if (const Rc rc = run({u"mount", u"del", u"-target", std::u16string(target), u"-force"}, result);
         rc.failed())

@@ -10,6 +10,7 @@
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
+#include "image/codes.h"
 #include "image/quenby/private_file.h"
 #include "platform/files/files.h"
 #include "platform/names/path_map.h"
@@ -19,8 +20,6 @@
 
 namespace zar {
 namespace {
-
-constexpr Rc serverNodeMissing{423};
 
 // What stands in braces is filled in. {LOG}: a line of the script's log follows; {AT}: where the volume is
 // mounted; {BEGIN TEXT} and {END TEXT}: the frames around what the script does.
@@ -153,7 +152,7 @@ private:
 Rc writeFile(const std::u16string& path, std::string_view content) {
     FileHandle file;
     Rc rc = psFileOpen(file, path, GENERIC_WRITE, 0, CREATE_ALWAYS);
-    if (rc.failed()) return rc::lengthRefused;
+    if (rc.failed()) return rc::unexpected;
     rc = psFileWrite(file, {reinterpret_cast<const std::uint8_t*>(content.data()), content.size()});
     const Rc closed = file.close();
     return rc.failed() ? rc : closed;
@@ -182,7 +181,7 @@ std::string registration(const std::u16string& node, const Secret& password, con
 }
 
 Rc defineSchedule(const std::u16string& directory, const KrvScripts& scripts) {
-    if (scripts.adminId.empty() || scripts.adminPassword.empty()) return rc::lengthRefused;
+    if (scripts.adminId.empty() || scripts.adminPassword.empty()) return rc::unexpected;
     PrivateFile password, macro;
     std::string registrations =
         registration(scripts.client, scripts.clientNodePassword, scripts.clientNodeContact) +
@@ -217,13 +216,13 @@ Rc createKrvScripts(const psQuenbyHlpr& quenby, KrvScripts scripts) {
     scripts.client = withUnderscores(scripts.client);
     scripts.serverNodeName = withUnderscores(scripts.serverNodeName);
     if (!isPlainName(scripts.policy) || !isPlainName(scripts.client) || !scripts.volumes.starts_with(u'['))
-        return rc::lengthRefused;
-    if (scripts.serverNodeName.empty()) return serverNodeMissing;
+        return rc::unexpected;
+    if (scripts.serverNodeName.empty()) return rc::serverNodeMissing;
     for (const std::u16string* text :
          {&scripts.repositoryDir, &scripts.volumes, &scripts.serverNodeName, &scripts.protectionType,
           &scripts.policyDomain, &scripts.startTime, &scripts.unit, &scripts.period, &scripts.dayOfWeek,
           &scripts.adminId, &scripts.serverNodeContact, &scripts.clientNodeContact})
-        if (!isPlainText(*text)) return rc::lengthRefused;
+        if (!isPlainText(*text)) return rc::unexpected;
 
     const std::u16string drive = driveOf(quenby.installDir()), here = windowsPathOf(".");
     const std::u16string below = psIsQuenbyHubInstalled() ? belowHub(scripts.repositoryDir) : u"";
@@ -232,7 +231,7 @@ Rc createKrvScripts(const psQuenbyHlpr& quenby, KrvScripts scripts) {
     for (const std::u16string& volume : volumesIn(scripts.volumes)) {
         std::u16string key = volume;
         if (const std::size_t at = key.find(u":\\"); at != key.npos) key.erase(at, 2);
-        if (!isPlainName(key)) return rc::lengthRefused;
+        if (!isPlainName(key)) return rc::unexpected;
         const std::u16string own = u"\\" + scripts.policy + u"\\" + scripts.client + u"\\" + key;
         const std::u16string directory = withUnderscores(drive + u"\\QuenbyKRVScripts" + below + own);
         if (const Rc rc = psFileCreateDir(directory); rc.failed()) return rc;

@@ -98,7 +98,7 @@ Rc clmCheckSysObjType(std::uint32_t systemObject, ObjectKindSession& session) {
 }
 
 Rc clmCheckSnapImageAvailable(ObjectKindSession& session, SnapshotProvider requested) {
-    if (!session.imagePlugin()) return rc::pluginsUnusable;
+    if (!session.imagePlugin()) return rc::pluginMissing;
     if (!session.hasFunction(version5_1)) return rc::serverLacksFunction;
     ProviderAnswer answer;
     const Rc rc = psQuerySnapshotProviderForFeature(SnapshotFeature::image, SnapshotProvider::none, answer);

@@ -4,6 +4,7 @@
 
 #include "base/messages/messages.h"
 #include "base/product.h"
+#include "system/codes.h"
 #include "system/machine/cluster.h"
 
 namespace zar {
@@ -25,7 +26,6 @@ constexpr MessageOfCode ofFile[] = {{401, 990}, {406, 1035}, {4322, 2191}};
 // These explain the line that was shown.
 constexpr MessageOfCode ofLine[] = {{148, 1041}, {149, 1042}, {400, 1038}, {402, 1043}, {408, 1219},
                                     {410, 1037}, {411, 1039}, {411, 1040}, {412, 1040}, {420, 297}};
-constexpr Rc clusterNameUnreadable{4606};
 
 template <std::size_t size>
 const MessageOfCode* find(const MessageOfCode (&rows)[size], Rc rc) {
@@ -40,7 +40,7 @@ void clcOptionErrorMessage(const OptionError& error) {
         nlPrintf(row->message, error.option);
     } else if (const MessageOfCode* file = find(ofFile, error.rc)) {
         nlPrintf(file->message, error.file);
-    } else if (error.rc == clusterNameUnreadable) {
+    } else if (error.rc == rc::clusterNameUnreadable) {
         nlPrintf(1482, psGetClusterInitRc());
     } else {
         nlPrintf(1036, productName, error.file, error.lineNumber, error.line);

@@ -2,8 +2,11 @@
 
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <unistd.h>
 
 #include <chrono>
+#include <filesystem>
+#include <string>
 #include <thread>
 
 #include "platform/errors.h"
@@ -81,12 +84,14 @@ TEST(Programs, whatCannotStartSaysWhy) {
 }
 
 TEST(Programs, endWhenTheCallerIsAskedToStop) {
-    std::jthread caller([](const std::stop_token& stop) {
-        EXPECT_FALSE(run(shell(u"exec sleep 100"), stop));
+    const std::string runs = testing::TempDir() + "zar-runs-" + std::to_string(getpid());
+    std::jthread caller([&](const std::stop_token& stop) {
+        EXPECT_FALSE(run(shell(u"echo >'" + toUtf16(runs) + u"'; exec sleep 100"), stop));
         EXPECT_EQ(GetLastError(), ERROR_OPERATION_ABORTED);
     });
-    std::this_thread::sleep_for(20ms);
+    while (!std::filesystem::exists(runs)) std::this_thread::yield();
     caller.request_stop();
+    std::filesystem::remove(runs);
 }
 
 TEST(Programs, oneThatReadsGetsWhatIsWritten) {

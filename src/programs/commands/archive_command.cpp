@@ -22,9 +22,9 @@ Rc archiveFiles(Client& client, Console& console, const CommandLine& line) {
         return rc::invalidParameter;
     }
     const auto choose = [&](baSpec& request) {
-        request.archDesc = description;
-        request.txnMode = line.options.has(u"V2ARCHIVE");
-        request.extras.get<ArchiveRequest>().deleteFiles = line.options.has(u"DELETEFILES");
+        request.extras.get<ArchiveRequest>() = {.description = description,
+                                                .deleteFiles = line.options.has(u"DELETEFILES"),
+                                                .withoutDirectories = line.options.has(u"V2ARCHIVE")};
     };
     return runBackup(client, console, line, {RequestType::archive, RunKind::archive, choose});
 }

@@ -59,7 +59,7 @@ private:
         if (shown_++ == 0)
             console_.say(formatNarrow("%14s  %-19s  %-10s  %-24s  %s", "Size", "Archived", "Kept until",
                                       "Description", "Name"));
-        const bool directory = (object.attrib.type & objectType::kind) == 2;
+        const bool directory = objectType::isDirectory(object.attrib.type);
         hasFolders_ |= directory;
         console_.say(formatNarrow(
             "%14s  %-19s  %-10s  %-24s  %s%s", utFormatByteCount(object.attrib.fileSize),

@@ -78,7 +78,7 @@ Rc leaveOutSaved(const std::shared_ptr<SessionObject>& session, Console& console
                  SavedComponents& saved) {
     const auto tell = [&](SessionObject&, RestartEvent event, std::u16string_view) {
         if (event == RestartEvent::begins) console.say("The connection to the server is lost; trying again.");
-        return rc::proceed;
+        return rc::success;
     };
     const Rc rc = SessionKeeper(session, tell).run([&] { return saved.find(*session); });
     if (isCommFailure(rc)) return rc;  // other failures only mean that all is backed up

@@ -54,7 +54,7 @@ private:
         if (object.attrib.mgmtClass) backup.className = toUtf8(object.attrib.mgmtClass->name);
         backup.size = object.attrib.fileSize;
         backup.date = date;
-        backup.folder = (object.attrib.type & objectType::kind) == 2;
+        backup.folder = objectType::isDirectory(object.attrib.type);
         backup.active = object.record.isActive();
         hasFolders_ |= backup.folder;
         return take_(backup);

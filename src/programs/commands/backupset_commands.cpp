@@ -195,7 +195,7 @@ Rc queryBackupSet(Client& client, Console& console, const CommandLine& line) {
     Rc rc;
     while ((rc = cuGetObjectSetTocResp(answers, *session, entry)).ok()) {
         const BackupObject& object = entry.object;
-        const bool isFolder = (object.attrib.type & objectType::kind) == 2;
+        const bool isFolder = objectType::isDirectory(object.attrib.type);
         console.say(formatNarrow("%14s  %-19s  %s%s", utFormatByteCount(object.attrib.fileSize),
                                  dateToString(object.record.insDate),
                                  shownPath({entry.fsName, object.hl, object.ll}), isFolder ? "/" : ""));

@@ -6,6 +6,8 @@
 #include "platform/text/text.h"
 #include "programs/commands/commands.h"
 #include "programs/state_run.h"
+#include "restore/codes.h"
+#include "sysstate/codes.h"
 #include "sysstate/directory/object_restore.h"
 
 namespace zar {
@@ -42,7 +44,7 @@ Rc findCopy(Client& client, Console& console, const CommandLine& line, SavedDire
 static Rc showLiveObjects(Console& console, ADAdaptor& domain, const std::string& typed) {
     std::vector<ADSObject> found;
     Rc rc = domain.EnumerateAD(typed.empty() ? domain.domainDN() : toUtf16(typed), found);
-    if (rc == adRc::notFound) console.failMissing("The domain has no object " + typed + ".");
+    if (rc == rc::directoryObjectMissing) console.failMissing("The domain has no object " + typed + ".");
     for (const ADSObject& object : found) {
         std::vector<ADAdaptor::Attribute> attributes;
         if (rc = domain.GetObjectAttributes(object.distinguishedName, attributes); rc.failed()) return rc;
@@ -62,7 +64,8 @@ Rc queryDirectoryObjects(Client&, Console& console, const CommandLine& line) {
     std::vector<ADSObject> deleted;
     const Rc rc =
         domain.EnumerateDeletedObjects(line.operands.empty() ? u"" : toUtf16(line.operands.front()), deleted);
-    if (rc == adRc::notFound) return console.say("No such object was deleted lately."), rc::success;
+    if (rc == rc::directoryObjectMissing)
+        return console.say("No such object was deleted lately."), rc::success;
     if (rc.failed()) return rc;
     console.say(formatNarrow("%-19s  %s", "Deleted", "Object"));
     for (const ADSObject& object : deleted)
@@ -91,7 +94,7 @@ Rc restoreDirectoryObjects(Client& client, Console& console, const CommandLine& 
         .failed =
             [&](std::u16string_view dn, Rc rc, std::u16string_view problem) {
                 console.fail(
-                    rc == adRc::attributesMissing
+                    rc == rc::attributesMissing
                         ? formatNarrow("%s: the directory did not take all of it; the error log names what "
                                        "is missing.",
                                        dn)
@@ -102,14 +105,14 @@ Rc restoreDirectoryObjects(Client& client, Console& console, const CommandLine& 
             const auto answer =
                 console.ask(formatNarrow("%s exists. Make it what it was? (yes, no, quit)", dn));
             if (answer && answer->starts_with('y')) return {};
-            return answer && answer->starts_with('q') ? rc::abortedByUser : adRc::exists;
+            return answer && answer->starts_with('q') ? rc::abortedByUser : rc::directoryObjectExists;
         }};
     FirstFailure failure;
     for (const std::string& typed : line.operands) {
         const std::u16string name = toUtf16(typed);
-        Rc rc = hasCopy ? psADRestore(domain, copy, name, news) : adRc::notFound;
-        if (rc == adRc::notFound) rc = psTombstoneRestore(domain, name, news);
-        if (rc == adRc::notFound)
+        Rc rc = hasCopy ? psADRestore(domain, copy, name, news) : rc::directoryObjectMissing;
+        if (rc == rc::directoryObjectMissing) rc = psTombstoneRestore(domain, name, news);
+        if (rc == rc::directoryObjectMissing)
             console.failMissing("Neither the backup nor what was deleted has an object of the name " + typed +
                                 ".");
         failure.note(rc);

@@ -25,6 +25,7 @@
 #include "settings/current_options.h"
 #include "snapshot/request_snapshot.h"
 #include "snapshot/volume_revert.h"
+#include "system/codes.h"
 #include "system/paths/operands.h"
 #include "versions/policy_manager.h"
 #include "versions/version_files.h"
@@ -34,8 +35,6 @@
 
 namespace zar {
 namespace {
-
-constexpr Rc volumeBusy{164}, volumeUnfit{665};
 
 std::string takenAt(const CDataContainer& version) {
     return dateToString(parseBackupDateString(version.getProperty(LmProperty::LM_BACKUP_DATE)));
@@ -142,7 +141,7 @@ Rc runBackupThatStays(Client& client, Console& console, const CommandLine& line,
         request.extras.get<SnapshotRequest>().destination = destination;
     };
     const Rc result = runBackup(client, console, line, command);
-    if (result == volumeUnfit) console.say(std::string(whereVersionsStay));
+    if (result == rc::providerMissing) console.say(std::string(whereVersionsStay));
     if (const Rc rc = manager.lpmQuery(after); rc.failed()) return result.failed() ? result : rc;
     const auto isNew = [&](const CDataContainer& version) {
         return std::ranges::none_of(before, [&](const CDataContainer& old) {
@@ -258,7 +257,7 @@ Rc restoreLocal(Client& client, Console& console, const CommandLine& line) {
             added.note(controller.addRequest(std::move(request), LastOfUnit::no));
         return added.result();
     });
-    if (revert && result == volumeBusy) console.noteFailure(volumeBusy, {});
+    if (revert && result == rc::volumeLocked) console.noteFailure(rc::volumeLocked, {});
     return result;
 }
 

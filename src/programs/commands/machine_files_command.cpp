@@ -11,8 +11,10 @@
 #include "programs/commands/exposed_machines.h"
 #include "programs/console.h"
 #include "programs/remote_agent.h"
+#include "session/codes.h"
 #include "session/transport/tcp_connect.h"
 #include "vm/files_back/agent_way.h"
+#include "vm/files_back/codes.h"
 #include "vm/files_back/files_back.h"
 #include "vm/files_back/guest_login.h"
 #include "vm/files_back/recovery_summary.h"
@@ -113,7 +115,7 @@ Rc copyElsewhere(Console& console, SessionObject& session, const vmFileLevelRest
                                         .destFile = request.top.empty() ? request.destination : ""},
                                        said);
     while (said.ends_with('\n')) said.pop_back();
-    if (rc == someFilesFailed) {
+    if (rc == rc::someFilesFailed) {
         console.say(said);
         console.noteLeftOut();
         return {};
@@ -145,7 +147,7 @@ Rc restoreIntoMachine(Client& client, Console& console, const CommandLine& line)
         console.fail(line.operands[1] + " is in no backup of " + machine + " that is seen " +
                      (node.empty() ? "here" : "on " + node) + ". 'zarc expose vm " + machine +
                      " /mnt/then' shows the last one.");
-        return outsideOfMount;
+        return rc::outsideOfMount;
     }
     if (line.operands.size() == 3) {
         request.destination = line.operands[2];
@@ -153,7 +155,7 @@ Rc restoreIntoMachine(Client& client, Console& console, const CommandLine& line)
         console.fail("Nothing tells where " + machine + " has " + request.source +
                      ". Say where it is to go: zarc restore vm " + machine + ' ' + line.operands[1] +
                      " /srv/look/");
-        return outsideOfMount;
+        return rc::outsideOfMount;
     } else {
         request.top = dataSet->MountPoint;
     }

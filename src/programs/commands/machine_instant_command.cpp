@@ -9,8 +9,11 @@
 #include "programs/commands/exposed_machines.h"
 #include "programs/console.h"
 #include "settings/current_options.h"
+#include "vm/databases/codes.h"
+#include "vm/instant/codes.h"
 #include "vm/instant/instant_restore.h"
 #include "vm/machine/codes.h"
+#include "vm/mount/codes.h"
 #include "vm/restore/codes.h"
 
 namespace zar {
@@ -26,22 +29,22 @@ void explain(Console& console, Rc rc, const std::string& backup, const std::stri
     else if (rc == rc::vmNameInUse)
         console.fail(machine + " runs from a backup already, or there is another machine of this name. " +
                      command(machine, "vmfullcleanup") + " ends the first, -vmname=NAME makes another one.");
-    else if (rc == noInstantRecord)
+    else if (rc == rc::notRestorable)
         console.failMissing("No virtual machine '" + machine + "' was started from a backup here.");
-    else if (rc == agentMissing || rc == shellMissing)
+    else if (rc == rc::agentMissing || rc == rc::shellMissing)
         console.fail("The program zarmount is missing, which belongs beside zarc.");
-    else if (rc == targetFailed)
+    else if (rc == rc::targetFailed)
         console.fail("The disks of the backup can't be shown.");
-    else if (rc == stillNeedsBackup)
+    else if (rc == rc::stillNeedsBackup)
         console.fail(machine + " still runs from its backup. " + command(machine, "vmfullcleanup") +
                      " ends it; one that is to stay has to be running to get its own disks.");
-    else if (rc == moveFailed)
+    else if (rc == rc::moveFailed)
         console.fail(machine + " still needs its backup: its disks did not move as wholes. " +
                      command(machine, "vmcleanup") + " goes on.");
-    else if (rc == datastoreTooSmall)
+    else if (rc == rc::datastoreTooSmall)
         console.fail("The datastore has not enough room for the disks of " + backup +
                      ": nothing was made. -datastore=NAME chooses another one.");
-    else if (rc == machineEnded)
+    else if (rc == rc::machineEnded)
         console.say(machine + " is gone, with all that it had written.");
 }
 

@@ -19,7 +19,9 @@
 #include "session/session_functions.h"
 #include "settings/current_options.h"
 #include "system/machine/sys_info.h"
+#include "vm/databases/codes.h"
 #include "vm/files_back/remote_mount.h"
+#include "vm/mount/codes.h"
 #include "vm/mount/file_level_restore.h"
 #include "vm/mount/mount_entries.h"
 #include "vm/mount/mount_place.h"
@@ -63,11 +65,11 @@ void explain(Console& console, Rc rc, const std::string& machine, const std::str
     while (why.ends_with('\n')) why.pop_back();
     if (rc == rc::alreadyExists)
         console.fail(place + " is not empty. Name a new folder.");
-    else if (rc == agentMissing || rc == shellMissing)
+    else if (rc == rc::agentMissing || rc == rc::shellMissing)
         console.fail("The program zarmount is missing, which belongs beside zarc.");
-    else if (rc == targetFailed)
+    else if (rc == rc::targetFailed)
         console.fail("The disks of " + machine + " can't be shown. " + why);
-    else if (rc == noVolumes)
+    else if (rc == rc::noVolumes)
         console.fail("The disks of " + machine + " hold no file system that this computer can read.");
     else if (!why.empty())
         console.fail(why);
@@ -83,7 +85,7 @@ Rc endElsewhere(Client& client, Console& console, const vmFileLevelRestoreDataSe
     const StopAtInterrupt interrupt([&] { agent.line().abort(); });
     RemoteMount there(agent.line());
     const Rc rc = there.unmount(dataSet);
-    if (rc == volumeInUse)
+    if (rc == rc::mountedVolumeInUse)
         console.fail("Somebody uses " + there.errorText() + " on " + dataSet.HostName +
                      ". The same command goes on when that has ended.");
     else if (rc.failed())
@@ -96,7 +98,7 @@ Rc endExposed(Client& client, Console& console, const vmFileLevelRestoreDataSet&
     if (isElsewhere(dataSet)) return endElsewhere(client, console, dataSet);
     vmFileLevelRestore run;
     const Rc rc = run.startCleanup(dataSet);
-    if (rc == volumeInUse)
+    if (rc == rc::mountedVolumeInUse)
         console.fail("Somebody uses " + run.errorText() + ". 'zarc unexpose " + forShell(dataSet.MountPoint) +
                      "' goes on when that has ended.");
     else if (rc.failed())
@@ -154,7 +156,7 @@ Rc exposeElsewhere(Console& console, SessionObject& session, const BackupContent
     const StopAtInterrupt interrupt([&] { agent.line().abort(); });
     RemoteMount there(agent.line());
     const Rc rc = there.mount(backup, node, place);
-    if (rc == agentMissing || rc == shellMissing)
+    if (rc == rc::agentMissing || rc == rc::shellMissing)
         console.fail("On " + node + " the program zarmount is missing, which belongs beside zaragent.");
     else if (rc.failed() && there.errorText().empty() && (isCommFailure(rc) || rc == rc::alreadyExists))
         console.fail(isCommFailure(rc) ? "The connection to " + node + " is lost. 'zarc unexpose " + place +

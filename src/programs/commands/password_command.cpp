@@ -6,8 +6,8 @@
 #include "programs/command_line.h"
 #include "programs/commands/commands.h"
 #include "programs/console.h"
-#include "session/sign_on/password_change.h"
 #include "session/sign_on/password_utilities.h"
+#include "session/sign_on/sign_on.h"
 
 namespace zar {
 namespace {

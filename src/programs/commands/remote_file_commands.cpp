@@ -60,8 +60,7 @@ Rc putFile(Console& console, const CommandLine& line) {
     std::string to = line.operands[1];
     if (to.ends_with('/')) to += nameOf(from);
     const Rc rc = icFileDataPut(agent.line(), windowsPathOf(from), to);
-    return rc == rc::directoryUnreadable ? finish(console, line, from, rc::notFound)
-                                         : finish(console, line, to, rc);
+    return rc == rc::notOpened ? finish(console, line, from, rc::notFound) : finish(console, line, to, rc);
 }
 
 Rc listFolder(Console& console, const CommandLine& line) {

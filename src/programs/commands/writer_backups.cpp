@@ -19,7 +19,10 @@
 #include "programs/stored_run.h"
 #include "session/session.h"
 #include "settings/current_options.h"
+#include "snapshot/codes.h"
+#include "system/codes.h"
 #include "vss/backup_catalogue.h"
+#include "vss/codes.h"
 #include "vss/component_backup.h"
 #include "vss/component_restore.h"
 #include "vss/restore_choice.h"
@@ -158,10 +161,9 @@ std::u16string relocationListIn(const CommandOptions& options) {
 
 // Whether it is the list's fault.
 bool tellBadList(Console& console, const VssRestore& restore, Rc rc) {
-    constexpr Rc badList{4355}, nothingFits{4356}, badVersion{4357};
-    if (rc == badList || rc == badVersion)
+    if (rc == rc::placesUnusable || rc == rc::placesOfOtherVersion)
         console.fail(listForm);
-    else if (rc == nothingFits)
+    else if (rc == rc::placeNotListed)
         console.fail("-rmslist does not say where all of its files go. 'zarc query writers' shows them.");
     else if (rc == rc::alreadyExists)
         console.fail(typedPathOf(restore.places().back()) +
@@ -186,7 +188,7 @@ Rc prepare(Console& console, const std::shared_ptr<SessionObject>& session, cons
     one.restore = std::make_unique<VssRestore>(session);
     const Rc rc = one.restore->vssInitRestSpec(backup.token, target, one.requests);
     if (!target.relocationList.empty() && tellBadList(console, *one.restore, rc)) return rc;
-    if (rc == Rc(4365))
+    if (rc == rc::systemVolume)
         console.fail(
             "That is the volume which this system runs from. Name another one behind the drive, or a file.");
     else if (rc.failed())
@@ -199,9 +201,8 @@ Rc prepare(Console& console, const std::shared_ptr<SessionObject>& session, cons
 
 void tellOutcome(Console& console, const Returning& one, const VssRestore& work, Rc data, Rc rc,
                  bool isInPlace) {
-    constexpr Rc writersBusy{4352};
     using enum VssRestore::After;
-    if (data == writersBusy)
+    if (data == rc::writersBusy)
         return console.fail(one.title + " is in use by programs that only you can end. Nothing was changed.");
     if (data == rc::busy) return console.fail(one.title + " is being restored already. Nothing was changed.");
     if (work.after() == halfThere)
@@ -432,11 +433,10 @@ Rc backUpWriter(Client& client, Console& console, const CommandLine& line) {
         failure.note(controller.bacWaitTillComplete(isOurs));
     }
     failure.note(backup.finish());
-    constexpr Rc notWhole{4345}, volumeUnfit{665};
-    if (failure.result() == volumeUnfit) console.say(std::string(whereVersionsStay));
+    if (failure.result() == rc::providerMissing) console.say(std::string(whereVersionsStay));
     for (const VssBackup::Outcome& one : backup.outcomes()) {
         tellOutcome(console, one, *destination);
-        if (!one.succeeded) failure.note(notWhole);
+        if (!one.succeeded) failure.note(rc::documentsNotSaved);
     }
     return failure.result();
 }

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/files/files.h"
+#include "base/files/whole_file.h"
 #include "base/trace/trace.h"
 #include "platform/files/files.h"
 #include "reduction/codes.h"
@@ -18,20 +19,8 @@ namespace {
 using Bytes = std::vector<std::uint8_t>;
 
 Rc readWhole(std::u16string_view path, Bytes& bytes) {
-    FileHandle file;
-    std::uint64_t size = 0;
-    Rc rc = psFileGetFileSize(path, size);
-    if (rc.ok())
-        rc = psFileOpen(file, path, GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE,
-                        OPEN_EXISTING, FILE_FLAG_SEQUENTIAL_SCAN);
-    if (rc.failed()) return rc;
-    // One that grows meanwhile is taken as long as it was.
-    bytes.resize(static_cast<std::size_t>(std::min(size, largestByteDifferenced + 1)));
-    std::size_t count = 0;
-    rc = psFileReadFull(file, bytes, count);
-    if (rc.ok() && count > largestByteDifferenced) return rc::subfileTooLarge;
-    bytes.resize(count);
-    return rc;
+    const Rc rc = psReadWholeFile(path, bytes, largestByteDifferenced);
+    return rc == rc::limitReached ? rc::subfileTooLarge : rc;
 }
 
 constexpr std::size_t window = 16;  // bytes that must agree before it is worth looking further

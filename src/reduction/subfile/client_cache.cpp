@@ -8,6 +8,7 @@
 #include "base/codes.h"
 #include "base/files/file_replacement.h"
 #include "base/files/private_files.h"
+#include "base/files/whole_file.h"
 #include "base/text/display_numbers.h"
 #include "base/text/format.h"
 #include "base/trace/trace.h"
@@ -34,17 +35,8 @@ std::uint64_t roomOf(const CachedBase& base) {
 }
 
 Rc readFile(std::u16string_view path, std::uint64_t most, std::vector<std::uint8_t>& bytes) {
-    std::uint64_t size = 0;
-    FileHandle file;
-    Rc rc = psFileGetFileSize(path, size);
-    if (rc.ok()) rc = psFileOpen(file, path, GENERIC_READ, FILE_SHARE_READ, OPEN_EXISTING);
-    if (rc.failed()) return rc;
-    if (size > most) return rc::subfileCacheUnreadable;
-    bytes.resize(static_cast<std::size_t>(size));
-    std::size_t count = 0;
-    rc = psFileReadFull(file, bytes, count);
-    bytes.resize(count);
-    return rc;
+    const Rc rc = psReadWholeFile(path, bytes, most);
+    return rc == rc::limitReached ? rc::subfileCacheUnreadable : rc;
 }
 
 std::vector<std::uint8_t> metaOf(const CachedBase& base, const HashValue& hash) {

@@ -166,7 +166,7 @@ TEST_F(Queries, accessRulesTravelAsTheyWereMade) {
     ASSERT_EQ(cuAuthDefEnh(*session_, rule), Rc());
     EXPECT_EQ(peer_.count("AuthDef"), 1);
     rule.node.assign(65, u'x');
-    EXPECT_EQ(cuAuthDefEnh(*session_, rule), rc::lengthRefused);
+    EXPECT_EQ(cuAuthDefEnh(*session_, rule), rc::unexpected);
 }
 
 }  // namespace

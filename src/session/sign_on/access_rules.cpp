@@ -5,6 +5,7 @@
 #include "session/codes.h"
 #include "session/conversation/transaction.h"
 #include "session/session_functions.h"
+#include "system/codes.h"
 #include "wire/access_verbs.h"
 
 namespace zar {
@@ -72,7 +73,7 @@ Rc take(const SessionObject& session, const Verb& verb, Unicode unicode, AccessR
 }  // namespace
 
 Rc cuAuthDefEnh(SessionObject& session, const AccessRule& rule) {
-    if (rule.node.size() > longestName || rule.owner.size() > longestName) return rc::lengthRefused;
+    if (rule.node.size() > longestName || rule.owner.size() > longestName) return rc::unexpected;
     if (!sessIsUnicodeEnabled(session)) return cuAuthDef(session, rule);
     const bool unicode = rule.objects.space->fsCSType == unicodeFileSpace;
     const RuleNames names(session, rule);

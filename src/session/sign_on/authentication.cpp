@@ -357,8 +357,7 @@ Rc cuSendVerUpdVerb(SessionObject& session, ByteView oldVerifier, ByteView newVe
 Rc cuUpdatePassword(SessionObject& session, const Secret& newPassword, OldPassword old) {
     const SessionAttributes& attr = session.attr;
     const auto isValid = [](const Secret& password) { return !password.empty() && password.size() <= 64; };
-    if (!isValid(newPassword) || (old == OldPassword::sent && !isValid(attr.password)))
-        return rc::lengthRefused;
+    if (!isValid(newPassword) || (old == OldPassword::sent && !isValid(attr.password))) return rc::unexpected;
     const bool complex = sessTestFuncMap(session, ServerFunction::version6_3_3);
     const auto verifier = [&](const Secret& password, Secret& field) {
         const Secret text = passwordForServer(password, attr.serverCharSet, complex);
@@ -373,7 +372,7 @@ Rc cuUpdatePassword(SessionObject& session, const Secret& newPassword, OldPasswo
 
 Rc cuOpenReg(SessionObject& session, const Secret& password, std::u16string_view contact) {
     if (needsTls(session, false)) return rc::tlsRequired;
-    if (password.empty() || password.size() > 64 || contact.size() > 255) return rc::lengthRefused;
+    if (password.empty() || password.size() > 64 || contact.size() > 255) return rc::unexpected;
     std::string text(password.reveal());
     if (!sessTestFuncMap(session, ServerFunction::version6_3_3)) StrUprAscii(text);
     const Secret verifier(text);

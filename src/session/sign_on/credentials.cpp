@@ -6,6 +6,7 @@
 #include "base/trace/trace.h"
 #include "session/codes.h"
 #include "session/sign_on/authentication.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {
@@ -21,7 +22,7 @@ CredentialObject::~CredentialObject() {
 
 Rc CredentialObject::putKeyOnRing(ByteView userId, ByteView password, std::u16string_view name, Kind kind) {
     if (name.size() > longestText || userId.size() > longestCipher || password.size() > longestCipher)
-        return rc::lengthRefused;
+        return rc::unexpected;
     ring_.push_back({std::u16string(name), Secret(userId), Secret(password), kind});
     ZAR_TRACE(TR_SESSION, "%s:- placed entry %d on encrypt key ring for object %s Total entry=%d.\n",
               __func__, ring_.size(), name, ring_.size());

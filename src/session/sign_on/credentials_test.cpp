@@ -29,8 +29,8 @@ TEST(Credentials, comeBackWhole) {
     ASSERT_EQ(put("centre", "a", u"one", dataCenter), Rc());
     ASSERT_EQ(put("guest", longest, u"one", guest), Rc());
     ASSERT_EQ(put("second", "c", u"one", guest), Rc());
-    EXPECT_EQ(put("u", std::string(97, 'p'), u"one", guest), rc::lengthRefused);
-    EXPECT_EQ(put("u", "p", std::u16string(65, u'n'), guest), rc::lengthRefused);
+    EXPECT_EQ(put("u", std::string(97, 'p'), u"one", guest), rc::unexpected);
+    EXPECT_EQ(put("u", "p", std::u16string(65, u'n'), guest), rc::unexpected);
     EXPECT_EQ(ring.count(), 3u);
 
     CredentialObject::Credential found;

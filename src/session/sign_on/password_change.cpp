@@ -15,9 +15,8 @@
 #include "session/prompts.h"
 #include "session/session_functions.h"
 #include "session/sign_on/authentication.h"
+#include "session/sign_on/connecting.h"
 #include "session/sign_on/password_utilities.h"
-#include "session/sign_on/proxy_nodes.h"
-#include "session/sign_on/sign_on.h"
 #include "session/sign_on/user_id.h"
 #include "system/codes.h"
 
@@ -252,7 +251,7 @@ Rc scSetPassword(SessionObject& session) {
 
 // --- Changes that people want ---
 
-Rc scChangePassword(SessionObject& session, const Secret& oldPassword, const Secret& newPassword) {
+Rc changePassword(SessionObject& session, const Secret& oldPassword, const Secret& newPassword) {
     SessionAttributes& attr = session.attr;
     if (oldPassword.size() > longestTyped || newPassword.size() > longestTyped) {
         sessionPrompts().notice(session, SessionNotice::passwordRejected);
@@ -265,7 +264,7 @@ Rc scChangePassword(SessionObject& session, const Secret& oldPassword, const Sec
     change.newPassword = newPassword;
     if (Rc rc = sessionPrompts().askMissingPasswords(session, change); rc.failed()) return rc;
 
-    const bool wasProxy = std::exchange(attr.names.proxy, false);
+    attr.names.proxy = false;
     (void)session.close();
     attr.password = change.oldPassword;
     attr.passwordFromStore = false;
@@ -306,51 +305,7 @@ Rc scChangePassword(SessionObject& session, const Secret& oldPassword, const Sec
     attr.password = change.newPassword;
     sessionPrompts().notice(session, SessionNotice::passwordChanged);
     if (authenticationIsOff) sessionPrompts().notice(session, SessionNotice::authenticationOff);
-
-    if (rc = OpenSess(session); rc.failed() || !wasProxy) return rc;
-    if (rc = cuProxyNodeBegin(session, attr.names.asNode()); rc.ok()) rc = cuProxyNodeOpResp(session);
-    attr.names.proxy = rc.ok();
-    return rc;
-}
-
-Rc scSignOnAsUser(SessionObject& session) {
-    if (!sessTestFuncMap(session, ServerFunction::version3_5)) return rc::serverTooOld;
-    SessionAttributes& attr = session.attr;
-    const Options before = session.options();
-    const std::u16string userBefore = attr.userId;
-    const Secret passwordBefore = attr.password;
-
-    UserIdQuestion question;
-    question.form = UserIdQuestion::Form::both;
-    if (before->appType == ProgramType::backupGui || attr.interactive) {
-        question.node = before->nodeName;
-        question.userId = userBefore.empty() ? before->nodeName : userBefore;
-    }
-    if (Rc rc = sessionPrompts().askUserId(session, question); rc.failed()) return rc;
-    if (question.node.empty()) return rc::nodeNameInvalid;
-
-    (void)session.close();
-    StrUprAscii(question.node);
-    StrUprAscii(question.userId);
-    attr.userId = question.userId.empty() ? question.node : question.userId;
-    attr.password = question.password;
-    attr.passwordFromStore = false;
-    const auto setNode = [&](std::u16string_view node, bool switched) {
-        (void)session.optionSet->change([&](clientOptions& options) {
-            options.nodeName = node;
-            options.nodeSwitched = switched;
-            return rc::success;
-        });
-        attr.names.setNode(node);
-    };
-    setNode(question.node, before->nodeSwitched || question.node != before->nodeName);
-    const Rc rc = OpenSess(session);
-    if (rc.failed()) {
-        attr.userId = userBefore;
-        attr.password = passwordBefore;
-        setNode(before->nodeName, before->nodeSwitched);
-    }
-    return rc;
+    return {};
 }
 
 // --- A node that the server does not know yet ---

@@ -20,11 +20,8 @@ Rc PasswordExpiredPrompt(SessionObject& session);
 Rc scSetPassword(SessionObject& session);
 
 // What is empty is asked for. 6 for a password that is too long, 137 when the server or
-// the user refuses.
-Rc scChangePassword(SessionObject& session, const Secret& oldPassword, const Secret& newPassword);
-
-// Signs on with another node name, user id and password that the user gives.
-Rc scSignOnAsUser(SessionObject& session);
+// the user refuses. The session is closed afterwards.
+Rc changePassword(SessionObject& session, const Secret& oldPassword, const Secret& newPassword);
 
 // After a sign-on that ended with 53, at a server with open registration.
 Rc scRegisterNode(SessionObject& session);

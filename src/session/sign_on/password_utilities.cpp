@@ -19,7 +19,7 @@
 #include "reduction/codes.h"
 #include "session/prompts.h"
 #include "session/session_functions.h"
-#include "session/sign_on/sign_on.h"
+#include "session/sign_on/user_id.h"
 #include "system/codes.h"
 
 namespace zar {
@@ -112,6 +112,13 @@ KeyOwner storeNames(const SessionObject& session) {
 
 bool keepsPassword(const SessionObject& session) {
     return current<PasswordFile>() && session.options()->passwordAccess == PasswordAccess::generate;
+}
+
+Rc scPromptPassword(SessionObject& session) {
+    SessionAttributes& attr = session.attr;
+    if (!attr.password.empty()) return {};
+    if (usesLocalServer(session)) return useLocalPassword(session);
+    return sessionPrompts().askPassword(session, signOnName(session), attr.password);
 }
 
 Rc pswdFGetPassword(SessionObject& session) {

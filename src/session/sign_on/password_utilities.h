@@ -11,7 +11,9 @@
 
 namespace zar {
 
-// The session's password routine under PASSWORDACCESS GENERATE: the store, else the user.
+// The session's password routine: the user, when there is none yet.
+Rc scPromptPassword(SessionObject& session);
+// The one under PASSWORDACCESS GENERATE: the store, else the user.
 Rc pswdFGetPassword(SessionObject& session);
 // Stores what a sign-on or change has marked for it.
 Rc pswdFStorePassword(SessionObject& session);

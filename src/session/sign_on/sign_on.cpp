@@ -3,6 +3,7 @@
 #include "base/codes.h"
 #include "base/current.h"
 #include "base/files/log_file.h"
+#include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "options/codes.h"
 #include "options/policy/policy_object.h"
@@ -14,9 +15,11 @@
 #include "session/prompts.h"
 #include "session/session_functions.h"
 #include "session/sign_on/authentication.h"
+#include "session/sign_on/connecting.h"
 #include "session/sign_on/password_change.h"
 #include "session/sign_on/password_file.h"
 #include "session/sign_on/password_utilities.h"
+#include "session/sign_on/proxy_nodes.h"
 #include "session/sign_on/sign_on_exchange.h"
 #include "session/sign_on/user_id.h"
 #include "system/codes.h"
@@ -108,18 +111,6 @@ Rc scSignOnTheSession(SessionObject& session) {
 bool staysOpen(SessionObject& session, Rc rc) {
     return rc == rc::passwordExpired && session.attr.start != SessionStart::byClient &&
            sessTestFuncMap(session, ServerFunction::version5_5);
-}
-
-// --- What follows from a sign-on ---
-
-void afterSignOn(SessionObject& session) {
-    SessionNames& names = session.attr.names;
-    if (names.queryOwner().empty()) names.setQueryOwner(names.owner());
-    const Options options = session.options();
-    if (options->migrateEncryptKey) {
-        const bool saved = options->encryptKey == EncryptKey::save && keepsPassword(session);
-        migrateEncryptKey(storeNames(session), saved ? KeysSaved::yes : KeysSaved::no);
-    }
 }
 
 // --- Opening ---
@@ -281,20 +272,6 @@ void showNotice(SessionObject& session) {
 
 }  // namespace
 
-void fillStartUpFromOptions(SessionObject& session) {
-    const Options options = session.options();
-    SessionStartUp startUp;
-    startUp.serverAddress = options->tcpServerAddress;
-    startUp.port = options->tcpPort;
-    startUp.nodeName = options->nodeName;
-    startUp.method = options->commMethod;
-    // Through a storage agent each verb passes one more thread.
-    startUp.largeVerbs = options->useLargeBuffers || session.attr.mode == SessionMode::lanFree;
-    startUp.language = options->languageCode;
-    startUp.namedPipe = options->namedPipeName;
-    session.fillStartUp(startUp);
-}
-
 Rc OpenSess(SessionObject& session) {
     SessionAttributes& attr = session.attr;
     if (session.state() == sUninit)
@@ -321,25 +298,6 @@ Rc TerminateSess(SessionObject& session) {
     return session.terminate();
 }
 
-Rc OpenSessComm(SessionObject& session) {
-    if (session.state() == sUninit) {
-        fillStartUpFromOptions(session);
-        if (Rc rc = session.init(); rc.failed()) return rc;
-    }
-    return session.open();
-}
-
-Rc scOpenAndSignOn(SessionObject& session, LockStore wantsLock) {
-    if (Rc rc = session.open(); rc.failed()) return rc;
-    PasswordFileLock lock;
-    if (wantsLock == LockStore::yes && testFlag(TEST_LOCKPWDFILE) && keepsPassword(session) &&
-        !session.attr.noPasswordStore)
-        if (Rc rc = lock.lock(); rc.failed()) return rc;
-    const Rc rc = session.routines.signOn ? session.routines.signOn(session) : rc::success;
-    if (rc.ok() || rc == rc::passwordExpires) afterSignOn(session);
-    return rc;
-}
-
 Rc scDefaultSignOn(SessionObject& session) {
     const auto broken = [&](Rc rc) {
         ZAR_TRACE(TR_SESSION, "scDefaultSignOn(): Error %d\n", rc);
@@ -364,11 +322,57 @@ Rc scDefaultSignOn(SessionObject& session) {
     return authenticated;
 }
 
-Rc scPromptPassword(SessionObject& session) {
+// --- Changes that people want ---
+
+Rc scChangePassword(SessionObject& session, const Secret& oldPassword, const Secret& newPassword) {
+    SessionNames& names = session.attr.names;
+    const bool wasProxy = names.proxy;
+    if (Rc rc = changePassword(session, oldPassword, newPassword); rc.failed()) return rc;
+    if (Rc rc = OpenSess(session); rc.failed() || !wasProxy) return rc;
+    Rc rc = cuProxyNodeBegin(session, names.asNode());
+    if (rc.ok()) rc = cuProxyNodeOpResp(session);
+    names.proxy = rc.ok();
+    return rc;
+}
+
+Rc scSignOnAsUser(SessionObject& session) {
+    if (!sessTestFuncMap(session, ServerFunction::version3_5)) return rc::serverTooOld;
     SessionAttributes& attr = session.attr;
-    if (!attr.password.empty()) return {};
-    if (usesLocalServer(session)) return useLocalPassword(session);
-    return sessionPrompts().askPassword(session, signOnName(session), attr.password);
+    const Options before = session.options();
+    const std::u16string userBefore = attr.userId;
+    const Secret passwordBefore = attr.password;
+
+    UserIdQuestion question;
+    question.form = UserIdQuestion::Form::both;
+    if (before->appType == ProgramType::backupGui || attr.interactive) {
+        question.node = before->nodeName;
+        question.userId = userBefore.empty() ? before->nodeName : userBefore;
+    }
+    if (Rc rc = sessionPrompts().askUserId(session, question); rc.failed()) return rc;
+    if (question.node.empty()) return rc::nodeNameInvalid;
+
+    (void)session.close();
+    StrUprAscii(question.node);
+    StrUprAscii(question.userId);
+    attr.userId = question.userId.empty() ? question.node : question.userId;
+    attr.password = question.password;
+    attr.passwordFromStore = false;
+    const auto setNode = [&](std::u16string_view node, bool switched) {
+        (void)session.optionSet->change([&](clientOptions& options) {
+            options.nodeName = node;
+            options.nodeSwitched = switched;
+            return rc::success;
+        });
+        attr.names.setNode(node);
+    };
+    setNode(question.node, before->nodeSwitched || question.node != before->nodeName);
+    const Rc rc = OpenSess(session);
+    if (rc.failed()) {
+        attr.userId = userBefore;
+        attr.password = passwordBefore;
+        setNode(before->nodeName, before->nodeSwitched);
+    }
+    return rc;
 }
 
 void installRoutines(SessionObject& session) {

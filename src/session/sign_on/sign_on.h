@@ -26,19 +26,15 @@ Rc OpenSess(SessionObject& session);
 void CloseSess(SessionObject& session);
 Rc TerminateSess(SessionObject& session);
 
-// Only connects.
-Rc OpenSessComm(SessionObject& session);
-
-// One try: connects, signs on and takes over what follows from it. 0, 443 or a failure.
-enum class LockStore : bool { no, yes };
-Rc scOpenAndSignOn(SessionObject& session, LockStore lock = LockStore::yes);
-
-// The session's own routines.
+// The session's own routine.
 Rc scDefaultSignOn(SessionObject& session);
-Rc scPromptPassword(SessionObject& session);
 
-// What a session starts from, out of its options.
-void fillStartUpFromOptions(SessionObject& session);
+// What is empty is asked for. 6 for a password that is too long, 137 when the server or
+// the user refuses.
+Rc scChangePassword(SessionObject& session, const Secret& oldPassword, const Secret& newPassword);
+
+// Signs on with another node name, user id and password that the user gives.
+Rc scSignOnAsUser(SessionObject& session);
 
 // Tells the people about the session, signed on or not.
 void scShowSessionInfo(SessionObject& session);

@@ -21,6 +21,7 @@
 #include "session/transport/pipe_transport.h"
 #include "session/transport/shared_memory.h"
 #include "session/transport/tcp_transport.h"
+#include "system/codes.h"
 #include "wire/catalogue.h"
 #include "wire/server_verbs.h"
 #include "wire/sign_on_verbs.h"
@@ -323,7 +324,7 @@ Rc CommObject::receiveVerb(ReceivedVerb& verb) {
 Rc CommObject::checkCrc(const verb::CRC& announced, const VerbView& verb) const {
     if (announced.vbFollowing != verb.code()) {
         nlPrintf(1867, trVerbName(verb.code()), trVerbName(announced.vbFollowing));
-        return rc::verbUnexpected;
+        return rc::unexpected;
     }
     const std::uint32_t found = utCrc32Update(verb.bytes(), 0);
     if (found == announced.crcValue) return {};

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <latch>
 #include <thread>
 #include <vector>
 
@@ -15,6 +16,7 @@
 #include "session/codes.h"
 #include "session/test_server.h"
 #include "session/transport/pipe_transport.h"
+#include "system/codes.h"
 #include "wire/server_verbs.h"
 #include "wire/sign_on_verbs.h"
 #include "wire/transaction_verbs.h"
@@ -178,7 +180,9 @@ TEST_P(Connection, anotherThreadEndsAWait) {
 }
 
 TEST_P(Connection, aThreadThatIsAskedToStopDoesNotWait) {
-    TestServer server(GetParam(), [](CommObject& client) {
+    std::latch connected(1);
+    TestServer server(GetParam(), [&](CommObject& client) {
+        connected.count_down();
         ReceivedVerb verb;
         (void)client.receiveVerb(verb);
     });
@@ -191,7 +195,7 @@ TEST_P(Connection, aThreadThatIsAskedToStopDoesNotWait) {
                                    return client.receiveVerb(verb);
                                }),
               Rc());
-    std::this_thread::sleep_for(5ms);
+    connected.wait();
     waiter.requestStop();
     ASSERT_TRUE(waiter.join(60s));
     EXPECT_EQ(waiter.result(), rc::abortedByUser);
@@ -405,7 +409,7 @@ TEST_F(Crc, damagedVerbsAreNoticed) {
     EXPECT_EQ(transfer(0), Rc());
     EXPECT_EQ(transfer(0x00000000 | 0x01 << 24 | 0x500, 0x500, CrcProtocol::allVerbs), rc::crcMismatch);
     EXPECT_EQ(transfer(0x10000000), rc::crcMismatch);
-    EXPECT_EQ(transfer(0x20000000), rc::verbUnexpected);
+    EXPECT_EQ(transfer(0x20000000), rc::unexpected);
     EXPECT_EQ(transfer(0x30000000), rc::crcMismatch);
     EXPECT_EQ(transfer(0x10000000, 0x500), Rc());  // not protected
 }
@@ -467,7 +471,7 @@ TEST(Listeners, methodsToComeAreUnknown) {
         info.method = static_cast<CommMethod>(method);
         CommObject client;
         const bool isKnown = info.method == CommMethod::namedPipes;  // to a client
-        EXPECT_EQ(client.open(info), isKnown ? PipeTransport::failed : rc::unknownCommMethod) << method;
+        EXPECT_EQ(client.open(info), isKnown ? rc::pipeFailed : rc::unknownCommMethod) << method;
         AcceptorObj acceptor([](CommObject&) {});
         ListenInfo listen;
         listen.method = info.method;

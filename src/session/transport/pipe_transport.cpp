@@ -56,14 +56,14 @@ Rc PipeTransport::open(std::u16string_view pipeName, bool quiet) {
             if (!quiet)
                 (void)errorLogWrite(formatText(
                     u"psNpOpen(): Error opening named pipe '%s', CreateFile: Win32 rc=%u.\n", name, error));
-            return failed;
+            return rc::pipeFailed;
         }
         if (attempt < attempts &&
             !WaitNamedPipeW(name.c_str(), forever ? NMPWAIT_WAIT_FOREVER : static_cast<DWORD>(limit.count())))
             break;
     }
     (void)errorLogWrite(formatText(u"psNpOpen(): Timed out waiting for pipe '%s' to become free.\n", name));
-    return failed;
+    return rc::pipeFailed;
 }
 
 Rc PipeTransport::create(std::u16string_view pipeName, std::uint32_t instances,
@@ -80,7 +80,7 @@ Rc PipeTransport::create(std::u16string_view pipeName, std::uint32_t instances,
     (void)errorLogWrite(formatText(
         u"psNpCreate(): Error creating Inbound Named Pipe connection, CreateNamedPipe: Win32 rc=%u .\n",
         GetLastError()));
-    return failed;
+    return rc::pipeFailed;
 }
 
 Rc PipeTransport::accept(std::chrono::milliseconds limit) {
@@ -120,13 +120,13 @@ Rc PipeTransport::peek(std::span<std::uint8_t> room, std::chrono::milliseconds l
     for (;;) {
         DWORD count = 0, available = 0;
         if (!PeekNamedPipe(pipe_, room.data(), static_cast<DWORD>(room.size()), &count, &available, nullptr))
-            return failed;
+            return rc::pipeFailed;
         if (count == room.size()) return {};
         if (threadStopRequested()) return rc::abortedByUser;
         if (aborted_.stop_requested()) return rc::commAborted;
         const auto left =
             std::chrono::ceil<std::chrono::milliseconds>(until - std::chrono::steady_clock::now());
-        if (left <= 0ms) return timedOut;
+        if (left <= 0ms) return rc::pipeTimedOut;
         if (count > 0)  // with some of the bytes there, a wait for more would end at once
             (void)psThreadDelay(1ms);
         else
@@ -138,7 +138,7 @@ Rc PipeTransport::waitForBytes() {
     std::uint8_t next;
     for (;;) {
         const Rc rc = peek({&next, 1}, silence_ == 0ms ? 1h : silence_);
-        if (rc != timedOut) return rc;
+        if (rc != rc::pipeTimedOut) return rc;
         if (stillThere_ && !stillThere_(aborted_.get_token())) return rc::connectionClosed;
     }
 }
@@ -148,7 +148,7 @@ Rc PipeTransport::read(std::span<std::uint8_t> room) {
         if (const Rc rc = waitForBytes(); rc.failed()) return rc;
         DWORD got = 0;
         if (!ReadFile(pipe_, room.data(), static_cast<DWORD>(room.size()), &got, nullptr) || got == 0)
-            return failed;
+            return rc::pipeFailed;
         room = room.subspan(got);
     }
     return {};
@@ -161,10 +161,10 @@ Rc PipeTransport::write(ByteView bytes) {
         const ByteView next = bytes.first(std::min(bytes.size(), piece));
         DWORD put = 0;
         if (!WriteFile(pipe_, next.data(), static_cast<DWORD>(next.size()), &put, nullptr)) {
-            if (GetLastError() == ERROR_PIPE_NOT_CONNECTED) return broken;
+            if (GetLastError() == ERROR_PIPE_NOT_CONNECTED) return rc::pipeBroken;
             (void)errorLogWrite(
                 formatText(u"win32NpWrite(): Error %u writing to named pipe\n", GetLastError()));
-            return failed;
+            return rc::pipeFailed;
         }
         bytes = bytes.subspan(next.size());
     }

@@ -11,14 +11,13 @@
 
 #include "base/messages/message_number.h"
 #include "platform/types.h"
+#include "session/codes.h"
 #include "session/transport/transport.h"
 
 namespace zar {
 
 class PipeTransport final : public StreamTransport {
 public:
-    static constexpr Rc failed{-190}, broken{-192}, timedOut{222};
-
     PipeTransport() = default;
     ~PipeTransport() override;
 
@@ -47,7 +46,7 @@ public:
 
     Rc read(std::span<std::uint8_t> room) override;
     Rc write(ByteView bytes) override;
-    Rc flush() override { return pipe_ == INVALID_HANDLE_VALUE ? failed : Rc(); }
+    Rc flush() override { return pipe_ == INVALID_HANDLE_VALUE ? rc::pipeFailed : Rc(); }
     void abort() override { aborted_.request_stop(); }
     Rc close() override;
     void whenSilent(std::chrono::milliseconds limit,

@@ -1,4 +1,5 @@
 #include "session/transport/pipe_transport.h"
+#include "session/codes.h"
 
 #include <gtest/gtest.h>
 
@@ -35,18 +36,18 @@ TEST(PipeTransport, bringsBytesBothWays) {
     EXPECT_EQ(answer.get(), Rc());
     EXPECT_EQ(got, sent);
 
-    EXPECT_EQ(client.peek({got.data(), 4}, 1ms), PipeTransport::timedOut);
+    EXPECT_EQ(client.peek({got.data(), 4}, 1ms), rc::pipeTimedOut);
     EXPECT_TRUE(client.isConnected());
     server.disconnect();
     EXPECT_FALSE(client.isConnected());
-    EXPECT_EQ(client.read({got.data(), 1}), PipeTransport::failed);
-    EXPECT_EQ(client.write(sent), PipeTransport::broken);
+    EXPECT_EQ(client.read({got.data(), 1}), rc::pipeFailed);
+    EXPECT_EQ(client.write(sent), rc::pipeBroken);
 }
 
 TEST(PipeTransport, waitsNoLongerThanItShould) {
     const TestMachine machine;
     PipeTransport server, client;
-    EXPECT_EQ(client.open(name, true), PipeTransport::failed);
+    EXPECT_EQ(client.open(name, true), rc::pipeFailed);
     ASSERT_EQ(server.create(name), Rc());
     EXPECT_TRUE(server.accept(1ms).failed());
     ASSERT_EQ(client.open(name), Rc());

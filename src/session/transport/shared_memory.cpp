@@ -18,7 +18,6 @@ namespace {
 using namespace std::chrono_literals;
 using std::chrono::steady_clock;
 
-constexpr Rc refused{-451};
 constexpr std::size_t publishedAt = 524'288;  // so that the other end works while this one writes on
 constexpr auto lifeCheck = 1s;                // between looks whether the other end's process is there
 
@@ -101,7 +100,7 @@ public:
             const DWORD outcome = WaitForSingleObject(area_.toServer.get(), time);
             if (stopped_) break;
             if (outcome == WAIT_TIMEOUT) return rc::nobodyConnected;
-            if (outcome != WAIT_OBJECT_0) return refused;
+            if (outcome != WAIT_OBJECT_0) return rc::sharedMemoryRefused;
             if (area_[MasterArea::state] == greeting) SetEvent(area_.toClient.get());
             if (area_[MasterArea::state] != version) continue;
             // It is taken away, so that nobody takes the answer to another client for his own.
@@ -146,7 +145,7 @@ SharedMemoryTransport::~SharedMemoryTransport() {
 
 Rc SharedMemoryTransport::connect(std::uint32_t port) {
     ZAR_TRACE(TR_COMM, "Shmport number %d\n", port);
-    if (!isServed(port)) return refused;
+    if (!isServed(port)) return rc::sharedMemoryRefused;
     const std::stop_callback onStop(threadStopToken(), [this] { abort(); });
     std::random_device random;
     std::uint32_t session = 0;
@@ -155,7 +154,7 @@ Rc SharedMemoryTransport::connect(std::uint32_t port) {
         own_.reset(CreateMutexW(nullptr, FALSE, nameOf(u"SESSION_MUTEX", session).c_str()));
     } while (session == 0 || (own_ && GetLastError() == ERROR_ALREADY_EXISTS));
     partner_ = nameOf(u"SESSION_EVENT", session);
-    Rc rc = own_ ? out_.create(ringName(u"C2S", session)) : refused;
+    Rc rc = own_ ? out_.create(ringName(u"C2S", session)) : rc::sharedMemoryRefused;
     if (rc.ok()) rc = in_.create(ringName(u"S2C", session));
     if (rc.ok()) rc = announce(port, session);
     in_.forgetNames();
@@ -163,7 +162,7 @@ Rc SharedMemoryTransport::connect(std::uint32_t port) {
     if (threadStopRequested()) return rc::abortedByUser;
     if (aborted_.stop_requested()) return rc::commAborted;
     ZAR_TRACE(TR_COMM, "Session %u at port %u: rc = %d\n", session, port, rc);
-    if (rc.failed()) return refused;
+    if (rc.failed()) return rc::sharedMemoryRefused;
     ready();
     return {};
 }
@@ -171,7 +170,7 @@ Rc SharedMemoryTransport::connect(std::uint32_t port) {
 // Nobody else announces himself meanwhile.
 Rc SharedMemoryTransport::announce(std::uint32_t port, std::uint32_t session) {
     MasterArea area;
-    if (!area.open(port)) return refused;
+    if (!area.open(port)) return rc::sharedMemoryRefused;
     const auto until = steady_clock::now() + answerLimit();
     const auto isSignalled = [&](const SharedHandle& object) {
         while (true) {
@@ -183,7 +182,7 @@ Rc SharedMemoryTransport::announce(std::uint32_t port, std::uint32_t session) {
             if (left <= lifeCheck || !SharedMemoryTransport::isServed(port)) return false;
         }
     };
-    if (!isSignalled(area.mutex)) return refused;
+    if (!isSignalled(area.mutex)) return rc::sharedMemoryRefused;
     const std::unique_ptr<void, decltype(&ReleaseMutex)> turn(area.mutex.get(), &ReleaseMutex);
     const auto say = [&](std::uint32_t word) {
         area[MasterArea::state] = word;
@@ -191,17 +190,18 @@ Rc SharedMemoryTransport::announce(std::uint32_t port, std::uint32_t session) {
         return isSignalled(area.toClient) && area[MasterArea::isClosed] == 0;
     };
     ResetEvent(area.toClient.get());  // for somebody who did not wait for it
-    if (area[MasterArea::isClosed] != 0 || !say(greeting)) return refused;
+    if (area[MasterArea::isClosed] != 0 || !say(greeting)) return rc::sharedMemoryRefused;
     area[MasterArea::session] = session;
     const bool answered = say(version);
-    return answered && area[MasterArea::state] == accepted && area[MasterArea::session] == 0 ? rc::success
-                                                                                             : refused;
+    return answered && area[MasterArea::state] == accepted && area[MasterArea::session] == 0
+               ? rc::success
+               : rc::sharedMemoryRefused;
 }
 
 Rc SharedMemoryTransport::take(std::uint32_t session) {
     own_.reset(CreateEventW(nullptr, FALSE, FALSE, nameOf(u"SESSION_EVENT", session).c_str()));
     partner_ = nameOf(u"SESSION_MUTEX", session);
-    if (!own_) return refused;
+    if (!own_) return rc::sharedMemoryRefused;
     if (const Rc rc = in_.open(ringName(u"C2S", session)); rc.failed()) return rc;
     if (const Rc rc = out_.open(ringName(u"S2C", session)); rc.failed()) return rc;
     ready();

@@ -8,6 +8,7 @@
 #include "base/codes.h"
 #include "platform/errors.h"
 #include "platform/processes/sync.h"
+#include "session/codes.h"
 
 namespace zar {
 namespace {
@@ -16,7 +17,6 @@ constexpr std::uint32_t slots = 3, endMark = 12345;
 constexpr std::size_t slotsBegin = 52, slotSize = 4 + SharedRing::slotRoom + 2;
 constexpr std::size_t segmentSize = slotsBegin + slots * slotSize + 4;
 constexpr auto failed = static_cast<std::uint32_t>(-458);
-constexpr Rc notFound{-453}, notMade{-454}, notMapped{-455}, noEvents{-457};
 
 static_assert(segmentSize == 3'145'802);
 
@@ -56,16 +56,16 @@ std::span<std::uint8_t> SharedRing::slot(std::uint32_t number) const {
 Rc SharedRing::join(const std::u16string& name, bool create) {
     const std::u16string segment = u"Global\\SHMEM" + name;
     segment_.reset(create ? createSection(segment.c_str(), segmentSize) : openSection(segment.c_str()));
-    if (!segment_) return create ? notMade : notFound;
-    if (create && GetLastError() == ERROR_ALREADY_EXISTS) return notMade;
+    if (!segment_) return create ? rc::sharedMemoryNotMade : rc::sharedMemoryMissing;
+    if (create && GetLastError() == ERROR_ALREADY_EXISTS) return rc::sharedMemoryNotMade;
     memory_ = sectionMemory(segment_.get());
-    if (memory_.size() < segmentSize) return notMapped;
+    if (memory_.size() < segmentSize) return rc::sharedMemoryUnmapped;
     const auto event = [&](const char16_t* kind) {
         return CreateEventW(nullptr, FALSE, FALSE, (kind + name).c_str());
     };
     notFull_.reset(event(u"Global\\RNGEVENTNOTFULL"));
     notEmpty_.reset(event(u"Global\\RNGEVENTNOTEMPTY"));
-    return notFull_ && notEmpty_ ? rc::success : noEvents;
+    return notFull_ && notEmpty_ ? rc::success : rc::sharedMemorySilent;
 }
 
 Rc SharedRing::create(const std::u16string& name) {

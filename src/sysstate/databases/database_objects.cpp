@@ -16,6 +16,7 @@
 #include "platform/system_info.h"
 #include "platform/text/text.h"
 #include "settings/current_options.h"
+#include "sysstate/codes.h"
 #include "sysstate/databases/replica_backup.h"
 #include "sysstate/databases/service_database.h"
 #include "system/machine/file_subsystem.h"
@@ -163,8 +164,6 @@ Rc activate(SystemObjectJob& job) {
 namespace replicas {
 namespace {
 
-constexpr Rc notPrepared{4330}, policiesNotPrepared{4332}, notBack{4333};
-
 bool isPolicies(const SystemObjectJob& job) {
     return job.object.code == systemObject::sysvol;
 }
@@ -181,7 +180,8 @@ Rc foldersOf(SystemObjectJob& job, std::vector<std::u16string>& folders) {
 
 Rc prepare(SystemObjectJob& job) {
     const auto own = std::make_shared<ReplicaBackup>();
-    if (own->begin(replicaFlags::backup) != 0) return isPolicies(job) ? policiesNotPrepared : notPrepared;
+    if (own->begin(replicaFlags::backup) != 0)
+        return isPolicies(job) ? rc::policiesNotPrepared : rc::domainNotPrepared;
     job.service = own;
     return {};
 }
@@ -205,7 +205,7 @@ Rc prepareRestore(SystemObjectJob& job) {
     const DWORD flags = !isPolicies(job) ? replicaFlags::backup
                         : isPrimary      ? replicaFlags::primaryRestore
                                          : replicaFlags::restoreFromOthers;
-    if (own->begin(flags) != 0) return notBack;
+    if (own->begin(flags) != 0) return rc::policiesNotBack;
     job.service = own;
     return {};
 }
@@ -224,8 +224,6 @@ Rc activate(SystemObjectJob& job) {
 
 namespace mediaLists {
 namespace {
-
-constexpr Rc notExported{270}, notImported{271};
 
 std::u16string exportFolder() {
     std::array<WCHAR, MAX_PATH> system{};
@@ -251,13 +249,13 @@ Rc save(SystemObjectJob& job) {
     const std::u16string folder = exportFolder();
     if (const Rc rc = psCreatePrivateDir(folder); rc.failed()) return rc;
     job.files.push_back({folder});
-    return withSession(job, "ExportNtmsDatabase", notExported);
+    return withSession(job, "ExportNtmsDatabase", rc::databaseNotExported);
 }
 
 Rc activate(SystemObjectJob& job) {
     const std::u16string folder = exportFolder();
     const Rc rc = bringBack(job, job.from + folder.substr(drive.size()), folder);
-    return rc.ok() ? withSession(job, "ImportNtmsDatabase", notImported) : rc;
+    return rc.ok() ? withSession(job, "ImportNtmsDatabase", rc::databaseNotImported) : rc;
 }
 
 }  // namespace mediaLists
@@ -265,7 +263,6 @@ Rc activate(SystemObjectJob& job) {
 namespace registeredPrograms {
 namespace {
 
-constexpr Rc notSaved{278}, notBack{279};
 constexpr std::u16string_view savedFile = u"\\COMPDBFILE";
 
 Rc call(const SystemObjectJob& job, const char* name, const std::u16string& file, Rc failure) {
@@ -278,11 +275,11 @@ Rc call(const SystemObjectJob& job, const char* name, const std::u16string& file
 
 Rc save(SystemObjectJob& job) {
     if (const Rc rc = beginExport(job); rc.failed()) return rc;
-    return call(job, "RegDBBackup", job.exported() + std::u16string(savedFile), notSaved);
+    return call(job, "RegDBBackup", job.exported() + std::u16string(savedFile), rc::databaseNotSaved);
 }
 
 Rc activate(SystemObjectJob& job) {
-    return call(job, "RegDBRestore", job.exportedThen() + std::u16string(savedFile), notBack);
+    return call(job, "RegDBRestore", job.exportedThen() + std::u16string(savedFile), rc::databaseNotBack);
 }
 
 }  // namespace registeredPrograms

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <thread>
 
+#include "base/codes.h"
 #include "base/files/files.h"
 #include "base/files/private_files.h"
 #include "base/messages/messages.h"
@@ -11,6 +12,7 @@
 #include "base/win32_rc.h"
 #include "platform/errors.h"
 #include "platform/files/files.h"
+#include "sysstate/codes.h"
 #include "system/machine/file_subsystem.h"
 #include "system/machine/machine_names.h"
 #include "system/machine/system_object_kinds.h"
@@ -23,11 +25,11 @@ constexpr DatabaseKind directoryDatabase = {
     .library = SystemLibrary::directoryBackup,
     .prefix = "Ds",
     .onlineFunction = "DsIsNTDSOnline",
-    .stopped = Rc(4319),
-    .running = Rc(4320),
-    .notSaved = Rc(4350),
-    .notEnded = Rc(114),
-    .notBack = Rc(114),
+    .stopped = rc::directoryStopped,
+    .running = rc::directoryRuns,
+    .notSaved = rc::serviceFailedAtStart,
+    .notEnded = rc::unmappedError,
+    .notBack = rc::unmappedError,
     .readSize = 32768,
     .restoreFlags = 4,
     .hasToken = true,
@@ -37,11 +39,11 @@ constexpr DatabaseKind certificateDatabase = {
     .library = SystemLibrary::certificates,
     .prefix = "CertSrv",
     .onlineFunction = "CertSrvIsServerOnline",
-    .stopped = Rc(4328),
-    .running = Rc(4329),
-    .notSaved = Rc(4350),
-    .notEnded = Rc(4350),
-    .notBack = Rc(4351),
+    .stopped = rc::certificatesStopped,
+    .running = rc::certificatesRun,
+    .notSaved = rc::serviceFailedAtStart,
+    .notEnded = rc::serviceFailedAtStart,
+    .notBack = rc::serviceFailed,
     .readSize = 0,
     .restoreFlags = 1,
     .hasToken = false,

@@ -13,6 +13,8 @@
 #include "base/trace/trace.h"
 #include "base/trace/trace_flags.h"
 #include "platform/text/text.h"
+#include "restore/codes.h"
+#include "sysstate/codes.h"
 #include "sysstate/directory/names.h"
 
 namespace zar {
@@ -101,28 +103,21 @@ Rc ADAdaptor::mapRC(int result, std::string_view call) {
     constexpr struct {
         int result;
         Rc rc;
-    } table[] = {{noSuchAttribute, adRc::noSuchValue},
-                 {exists, adRc::exists},
-                 {noSuchObject, adRc::notFound},
-                 {invalidDnSyntax, adRc::badName},
-                 {filterError, adRc::badName},
-                 {invalidCredentials, adRc::unreachable},
-                 {serverDown, adRc::unreachable},
-                 {connectError, adRc::unreachable},
-                 {noLibrary, adRc::unreachable},
-                 {insufficientAccess, rc::accessDenied},
-                 {unwillingToPerform, adRc::unwilling},
-                 {objectClassViolation, adRc::classViolation},
-                 {notAllowedOnNonLeaf, adRc::notAllowed},
-                 {notAllowedOnRdn, adRc::notAllowed},
-                 {entryAlreadyExists, adRc::exists},
-                 {noMemory, rc::noMemory}};
+    } table[] = {
+        {noSuchAttribute, rc::directoryValueMissing},    {exists, rc::directoryObjectExists},
+        {noSuchObject, rc::directoryObjectMissing},      {invalidDnSyntax, rc::directoryNameInvalid},
+        {filterError, rc::directoryNameInvalid},         {invalidCredentials, rc::directoryUnreachable},
+        {serverDown, rc::directoryUnreachable},          {connectError, rc::directoryUnreachable},
+        {noLibrary, rc::directoryUnreachable},           {insufficientAccess, rc::accessDenied},
+        {unwillingToPerform, rc::directoryUnwilling},    {objectClassViolation, rc::classViolation},
+        {notAllowedOnNonLeaf, rc::directoryNotAllowed},  {notAllowedOnRdn, rc::directoryNotAllowed},
+        {entryAlreadyExists, rc::directoryObjectExists}, {noMemory, rc::noMemory}};
     if (result == 0) return {};
     problem_ = toUtf16(client_.problem(result));
     ZAR_TRACE(TR_ACTIVEDIR, "ldapMapRC(): %s returned %d: '%s'\n", call, result, problem_);
     const auto* const row =
         std::ranges::find(table, result, &std::remove_reference_t<decltype(table[0])>::result);
-    return row == std::end(table) ? adRc::otherFailure : row->rc;
+    return row == std::end(table) ? rc::directoryFailed : row->rc;
 }
 
 Rc ADAdaptor::connect(const std::u16string& server, const std::u16string& login, const Secret& password) {
@@ -137,7 +132,7 @@ Rc ADAdaptor::connect(const std::u16string& server, const std::u16string& login,
     domainDN_ = toUtf16(root.value("defaultNamingContext"));
     deletedObjectsDN_ = u"CN=Deleted Objects," + domainDN_;
     ZAR_TRACE(TR_ACTIVEDIR, "CheckConnection(): domainDN: %s\n", domainDN_);
-    return domainDN_.empty() ? adRc::unreachable : rc::success;
+    return domainDN_.empty() ? rc::directoryUnreachable : rc::success;
 }
 
 // --- Lists ---
@@ -165,7 +160,7 @@ Rc ADAdaptor::EnumerateAD(std::u16string_view search, std::vector<ADSObject>& fo
     std::stable_sort(
         found.begin() + static_cast<std::ptrdiff_t>(before), found.end(),
         [](const ADSObject& a, const ADSObject& b) { return isBeforeDN(a.objectName, b.objectName); });
-    return rc.ok() && found.size() == before ? adRc::notFound : rc;
+    return rc.ok() && found.size() == before ? rc::directoryObjectMissing : rc;
 }
 
 const ADAdaptor::Tombstone* ADAdaptor::tombstone(std::u16string_view dn) const {
@@ -246,7 +241,7 @@ Rc ADAdaptor::EnumerateDeletedObjects(std::u16string_view search, std::vector<AD
                                                     : isBeforeDN(a.objectName, b.objectName);
     });
     found.insert(found.end(), all.begin(), all.end());
-    return all.empty() ? adRc::notFound : rc::success;
+    return all.empty() ? rc::directoryObjectMissing : rc::success;
 }
 
 Rc ADAdaptor::GetObjectAttributes(std::u16string_view dn, std::vector<Attribute>& attributes) {
@@ -265,7 +260,7 @@ Rc ADAdaptor::ObjectExists(std::u16string_view dn, bool& exists) {
     LdapEntry entry;
     const Rc rc = mapRC(client_.read(toUtf8(dn), entry), "ObjectExists");
     exists = rc.ok();
-    return rc == adRc::notFound ? rc::success : rc;
+    return rc == rc::directoryObjectMissing ? rc::success : rc;
 }
 
 // --- Deleted objects return ---
@@ -294,7 +289,7 @@ Rc ADAdaptor::MakeTombstonePath(std::u16string_view name, const Told& told) {
     }
     for (auto one = above.rbegin(); one != above.rend(); ++one) {
         const Rc rc = ReanimateTombstone(one->dn, one->newDN);
-        if (rc.failed() && rc != adRc::exists) return rc;
+        if (rc.failed() && rc != rc::directoryObjectExists) return rc;
         if (rc.ok()) told(one->newDN);
     }
     return {};
@@ -335,7 +330,7 @@ Rc ADAdaptor::writeAttributes(std::u16string_view dn, const LdapEntry& wanted,
         if (isSettableAttribute(attribute) && !wanted.find(attribute.name))
             static_cast<void>(
                 mapRC(client_.modify(name, {{Kind::remove, attribute.name}}), "SetObjectAttributes"));
-    return refused.empty() ? rc::success : adRc::attributesMissing;
+    return refused.empty() ? rc::success : rc::attributesMissing;
 }
 
 // Groups and members that are no longer there keep nobody from the others.
@@ -360,14 +355,14 @@ void ADAdaptor::restoreMemberships(std::u16string_view dn, const LdapEntry& want
 Rc ADAdaptor::RestoreObject(std::u16string_view dn, const SavedDirectory& source,
                             std::vector<std::u16string>& refused) {
     const LdapEntry* const wanted = source.find(dn);
-    if (!wanted) return adRc::notFound;
+    if (!wanted) return rc::directoryObjectMissing;
     const std::u16string_view parent = SplitDN(dn).rest;
     bool isThere = false;
     if (const Rc rc = ObjectExists(parent, isThere); rc.failed()) return rc;
     if (!isThere) {
         std::vector<std::u16string> ofParent;
         const Rc rc = RestoreObject(parent, source, ofParent);
-        if (rc.failed() && rc != adRc::attributesMissing) return rc;
+        if (rc.failed() && rc != rc::attributesMissing) return rc;
     }
     if (const Rc rc = ObjectExists(dn, isThere); rc.failed()) return rc;
     if (!isThere) {

@@ -24,11 +24,6 @@
 
 namespace zar {
 
-namespace adRc {
-inline constexpr Rc unreachable{5821}, notFound{5822}, exists{5823}, badName{5824}, notAllowed{5827},
-    otherFailure{5828}, attributesMissing{5829}, classViolation{5832}, noSuchValue{5833}, unwilling{5835};
-}  // namespace adRc
-
 struct ADSObject {
     std::u16string objectName;         // that it has, or will have when it is back
     std::u16string distinguishedName;  // that it has now

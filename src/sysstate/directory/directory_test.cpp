@@ -14,6 +14,7 @@
 #include "platform/system_info.h"
 #include "platform/test_machine.h"
 #include "platform/text/text.h"
+#include "sysstate/codes.h"
 #include "sysstate/directory/adaptor.h"
 #include "sysstate/directory/mounted_directory.h"
 #include "sysstate/directory/names.h"
@@ -39,7 +40,7 @@ TEST(DirectoryNames, areReadWithTheirEscapes) {
     for (const char16_t* text :
          {u"", u"70c44c1e-315d-433a-b352-e8db416333e6", u"{70c44c1e-315d-433a-b352-e8db416333e67}",
           u"{70c44c1e+315d-433a-b352-e8db416333e6}"})
-        EXPECT_EQ(StringToGUID(text, bytes), adRc::badName) << toUtf8(text);
+        EXPECT_EQ(StringToGUID(text, bytes), rc::directoryNameInvalid) << toUtf8(text);
 }
 
 // What the installation would bring, as a script.
@@ -196,7 +197,7 @@ TEST_F(Domain, bringsBackDeletedObjects) {
     // What the directory had forgotten comes from the copy, but for the group that is no more.
     std::vector<std::u16string> refused;
     const Rc rc = domain.RestoreObject(name, copy, refused);
-    EXPECT_TRUE(rc.ok() || rc == adRc::attributesMissing) << rc.number() << toUtf8(domain.problem());
+    EXPECT_TRUE(rc.ok() || rc == rc::attributesMissing) << rc.number() << toUtf8(domain.problem());
     EXPECT_EQ(valuesOf(anna, "description"), std::vector<std::string>{"sells pears"});
     EXPECT_EQ(valuesOf(anna, "memberOf"), std::vector<std::string>{sellers});
     for (const std::u16string& one : refused) std::printf("refused: %s\n", toUtf8(one).c_str());

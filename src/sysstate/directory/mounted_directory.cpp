@@ -11,12 +11,12 @@
 #include "platform/processes/handles.h"
 #include "platform/processes/process.h"
 #include "platform/text/text.h"
+#include "sysstate/codes.h"
 #include "system/machine/installation.h"
 
 namespace zar {
 namespace {
 
-constexpr Rc notMounted{5831};
 constexpr DWORD betweenTries = 5000;  // milliseconds
 constexpr DWORD triesInAMinute = 12;
 constexpr int mostPorts = 5;
@@ -59,9 +59,9 @@ Rc MountedDirectory::mount(std::u16string_view database) {
         if (port == 0) break;
         end();
         const Rc rc = serve(toUtf16(path.view()), port);
-        if (rc != notMounted || freePort(port) == port) return rc;
+        if (rc != rc::directoryNotMounted || freePort(port) == port) return rc;
     }
-    return notMounted;
+    return rc::directoryNotMounted;
 }
 
 Rc MountedDirectory::serve(std::u16string_view database, std::uint16_t port) {
@@ -72,16 +72,16 @@ Rc MountedDirectory::serve(std::u16string_view database, std::uint16_t port) {
         {.arguments = {program, u"-dbpath", std::u16string(database), u"-ldapPort", number}}, &input_);
     if (!program_) {
         ZAR_TRACE(TR_ACTIVEDIR, "ADAdaptor(): CreateProcess(%s) returned rc=%d\n", program, GetLastError());
-        return notMounted;
+        return rc::directoryNotMounted;
     }
     const DWORD minutes =
         testFlag(TEST_ADMOUNTWAIT) ? static_cast<DWORD>(testFlagNumber(TEST_ADMOUNTWAIT)) : 0;
-    Rc rc = adRc::unreachable;
-    for (DWORD tries = (minutes ? minutes : 10) * triesInAMinute; tries > 0 && rc == adRc::unreachable;
+    Rc rc = rc::directoryUnreachable;
+    for (DWORD tries = (minutes ? minutes : 10) * triesInAMinute; tries > 0 && rc == rc::directoryUnreachable;
          --tries) {
         if (WaitForSingleObject(program_, betweenTries) == WAIT_OBJECT_0) {
             ZAR_TRACE(TR_ACTIVEDIR, "ADAdaptor(): The child process went bye-bye :(\n");
-            return notMounted;
+            return rc::directoryNotMounted;
         }
         rc = directory_.connect(u"ldap://localhost:" + number);
     }

@@ -6,11 +6,10 @@
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "platform/text/text.h"
+#include "sysstate/codes.h"
 
 namespace zar {
 namespace {
-
-constexpr Rc invalidName{5824};
 
 bool isGraphic(char16_t c) {
     const bool plain = (c >= u'0' && c <= u'9') || (c >= u'a' && c <= u'z') || (c >= u'A' && c <= u'Z');
@@ -111,12 +110,12 @@ std::string SIDToString(std::string_view bytes) {
 
 Rc StringToGUID(std::u16string_view text, std::string& bytes) {
     constexpr std::u16string_view form = u"{xxxxxxxx-xxxx-xxxx-xxxx-xxxxxxxxxxxx}";
-    if (text.size() != form.size()) return invalidName;
+    if (text.size() != form.size()) return rc::directoryNameInvalid;
     std::string digits;
     for (std::size_t i = 0; i < form.size(); ++i) {
         const char16_t c = text[i];
         const bool isDigit = (c >= u'0' && c <= u'9') || (c >= u'a' && c <= u'f') || (c >= u'A' && c <= u'F');
-        if (form[i] == u'x' ? !isDigit : c != form[i]) return invalidName;
+        if (form[i] == u'x' ? !isDigit : c != form[i]) return rc::directoryNameInvalid;
         if (form[i] == u'x') digits += static_cast<char>(c);
     }
     bytes.clear();

@@ -4,6 +4,8 @@
 #include "base/files/files.h"
 #include "base/trace/trace.h"
 #include "platform/text/text.h"
+#include "restore/codes.h"
+#include "sysstate/codes.h"
 #include "sysstate/directory/mounted_directory.h"
 #include "sysstate/directory/names.h"
 #include "system/paths/directory_listing.h"
@@ -44,7 +46,7 @@ Rc psTombstoneRestore(ADAdaptor& domain, std::u16string_view search, const Direc
         former = object.objectName;
         Rc rc = domain.MakeTombstonePath(object.distinguishedName, news.restored);
         if (rc.ok()) rc = domain.ReanimateTombstone(object.distinguishedName, object.objectName);
-        if (rc == adRc::exists) {
+        if (rc == rc::directoryObjectExists) {
             const Rc answer = news.exists(object.objectName);
             if (answer == rc::abortedByUser) return answer;
             if (answer.failed()) continue;
@@ -59,7 +61,7 @@ Rc psTombstoneRestore(ADAdaptor& domain, std::u16string_view search, const Direc
 Rc psADRestore(ADAdaptor& domain, const SavedDirectory& copy, std::u16string_view dn,
                const DirectoryNews& news) {
     const std::vector<const LdapEntry*> wanted = copy.subtree(dn);
-    if (wanted.empty()) return adRc::notFound;
+    if (wanted.empty()) return rc::directoryObjectMissing;
     FirstFailure failure;
     for (const LdapEntry* const entry : wanted) {
         const std::u16string name = toUtf16(entry->dn);
@@ -73,7 +75,7 @@ Rc psADRestore(ADAdaptor& domain, const SavedDirectory& copy, std::u16string_vie
         std::vector<std::u16string> refused;
         if (rc.ok()) rc = domain.RestoreObject(name, copy, refused);
         if (rc.failed()) news.failed(name, rc, domain.problem());
-        if (rc.ok() || rc == adRc::attributesMissing)
+        if (rc.ok() || rc == rc::attributesMissing)
             news.restored(name);
         else
             failure.note(rc);

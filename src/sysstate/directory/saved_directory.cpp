@@ -6,6 +6,7 @@
 
 #include "base/codes.h"
 #include "base/files/file_replacement.h"
+#include "base/files/whole_file.h"
 #include "platform/text/text.h"
 #include "sysstate/directory/adaptor.h"
 #include "sysstate/directory/names.h"
@@ -49,21 +50,6 @@ std::u16string keyOf(std::u16string_view dn) {
     return key;
 }
 
-Rc readText(std::u16string_view path, std::string& text) {
-    constexpr DWORD genericRead = 0x80000000, openExisting = 3;
-    FileHandle file;
-    std::uint64_t size = 0;
-    Rc rc = psFileOpen(file, path, genericRead, 1, openExisting);
-    if (rc.ok()) rc = psFileSeekEx(file, 0, SeekFrom::end, &size);
-    if (rc.ok()) rc = psFileSeekEx(file, 0);
-    if (rc.failed()) return rc;
-    text.resize(size);
-    std::size_t done = 0;
-    rc = psFileReadFull(file, {reinterpret_cast<std::uint8_t*>(text.data()), text.size()}, done);
-    text.resize(done);
-    return rc;
-}
-
 }  // namespace
 
 Rc ADAdaptor::save(std::u16string_view file) {
@@ -88,7 +74,7 @@ Rc SavedDirectory::read(std::u16string_view file) {
     entries_.clear();
     byName_.clear();
     std::string text;
-    if (const Rc rc = readText(file, text); rc.failed()) return rc;
+    if (const Rc rc = psReadWholeFile(file, text); rc.failed()) return rc;
     std::string line;
     bool isInside = false;
     const auto take = [&]() -> Rc {

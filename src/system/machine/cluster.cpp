@@ -8,15 +8,11 @@
 #include "platform/errors.h"
 #include "platform/files/files.h"
 #include "platform/system_info.h"
+#include "system/codes.h"
 #include "system/paths/unc_names.h"
 
 namespace zar {
 namespace {
-
-constexpr Rc functionsMissing{4601};
-constexpr Rc libraryMissing{4602};
-constexpr Rc notRunning{4604};
-constexpr Rc nameUnreadable{4606};
 
 // Without an engine there is no cluster.
 const Cluster& cluster() {
@@ -68,24 +64,24 @@ Rc Cluster::detect() {
     if (!disksOnlySettled) disksOnly = true;
     const ClusterService service = runningService();
     if (service == ClusterService::none) {
-        message = notRunning;
+        message = rc::clusterNotRunning;
         return {};
     }
     ClusterServices& services = *current<ClusterServices>();
     if (service == ClusterService::windows) {
         if (!library_) library_ = loadClusterLibrary();
         if (!library_) {
-            message = libraryMissing;
+            message = rc::clusterLibraryMissing;
             return {};
         }
         if (!services.loadFunctions(library_)) {
-            message = functionsMissing;
+            message = rc::clusterFunctionsMissing;
             return Rc(static_cast<std::int32_t>(GetLastError()));
         }
     }
     error = services.clusterName(service, name);
     active = error == ERROR_SUCCESS;
-    if (!active) message = nameUnreadable;
+    if (!active) message = rc::clusterNameUnreadable;
     return {};
 }
 

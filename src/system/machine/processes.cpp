@@ -10,13 +10,10 @@
 #include "platform/processes/handles.h"
 #include "platform/processes/process.h"
 #include "platform/processes/services.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {
-
-constexpr Rc serviceUnknown{6571};
-constexpr Rc serviceStopped{6570};
-constexpr Rc serviceUnreadable{6561};
 
 constexpr DWORD processQuery = 0x0400 | 0x0010;
 constexpr DWORD allServiceAccess = 0xF003F;
@@ -63,7 +60,7 @@ Rc psCheckServiceStatus(std::u16string_view service, std::string_view& state) {
     state = "Unknown";
     if (service.empty()) return rc::invalidParameter;
     const SC_HANDLE manager = OpenSCManagerW(nullptr, nullptr, allServiceAccess);
-    if (!manager) return serviceUnreadable;
+    if (!manager) return rc::serviceUnreadable;
     const SC_HANDLE handle = OpenServiceW(manager, std::u16string(service).c_str(), allServiceAccess);
     const DWORD error = handle ? ERROR_SUCCESS : GetLastError();
     SERVICE_STATUS status{};
@@ -73,7 +70,7 @@ Rc psCheckServiceStatus(std::u16string_view service, std::string_view& state) {
     if (!known) {
         ZAR_TRACE(TR_VMRESTFILE, "service '%s' can't be asked, error %u\n", service, error);
         const bool noSuchService = error == ERROR_SERVICE_DOES_NOT_EXIST || error == ERROR_INVALID_NAME;
-        return noSuchService ? serviceUnknown : serviceUnreadable;
+        return noSuchService ? rc::serviceUnknown : rc::serviceUnreadable;
     }
     switch (status.dwCurrentState) {
         case SERVICE_START_PENDING:
@@ -86,13 +83,13 @@ Rc psCheckServiceStatus(std::u16string_view service, std::string_view& state) {
         case SERVICE_STOPPED:
         case SERVICE_STOP_PENDING:
             state = "Stopped";
-            return serviceStopped;
+            return rc::serviceStopped;
         case SERVICE_PAUSED:
         case SERVICE_PAUSE_PENDING:
             state = "Paused";
-            return serviceStopped;
+            return rc::serviceStopped;
         default:
-            return serviceStopped;
+            return rc::serviceStopped;
     }
 }
 

@@ -13,13 +13,12 @@
 #include "platform/security/accounts.h"
 #include "platform/system_info.h"
 #include "settings/current_options.h"
+#include "system/codes.h"
 #include "system/machine/system_objects.h"
 #include "system/volumes/raw_volumes.h"
 
 namespace zar {
 namespace {
-
-constexpr Rc privilegesMissing{6712};
 
 std::u16string userName() {
     std::array<WCHAR, 256> name{};
@@ -227,7 +226,7 @@ Rc psSysInfoInit(ProgramType program) {
     const bool worksWithFiles = program != ProgramType::admin;
     if (worksWithFiles && info->bRunningVista && (info->privilegesMask & needed) != needed) {
         nlPrintf(7650);
-        return privilegesMissing;
+        return rc::privilegesMissing;
     }
     // Ordinary users protect their own files; what a whole machine needs is the administrator's.
     if (worksWithFiles && info->bSupportVssAsr && !info->bRunningAsAdministrator)

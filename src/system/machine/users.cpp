@@ -18,12 +18,6 @@
 #include "system/machine/log_on.h"
 
 namespace zar {
-namespace {
-
-constexpr Rc invalidUser{6516};
-
-}  // namespace
-
 LogOn::~LogOn() {
     if (token_) CloseHandle(token_);
 }
@@ -50,17 +44,17 @@ Rc psValidateWindowsUser(std::u16string_view user, const Secret& password) {
     const std::size_t backslash = user.find(u'\\');
     if (backslash == std::u16string_view::npos || backslash == 0) {
         ZAR_TRACE(TR_GENERAL, "logon failure: domain not specified, please login with domain user\n");
-        return rc = invalidUser;
+        return rc = rc::loginWrong;
     }
     const std::optional<Account> account = accountByName(user);
     if (!account || StriCmp(account->domain, computerName()) == 0) {
         ZAR_TRACE(TR_GENERAL, "'%s' is %s\n", user, account ? "an account of this computer" : "not known");
-        return rc = invalidUser;
+        return rc = rc::loginWrong;
     }
     const DWORD error = LogOn().begin(user, password);
     if (error != ERROR_SUCCESS)
         ZAR_TRACE(TR_GENERAL, "LogonUser failed with windows system error = %u\n", error);
-    if (error == ERROR_LOGON_FAILURE) return rc = invalidUser;
+    if (error == ERROR_LOGON_FAILURE) return rc = rc::loginWrong;
     return rc = error == ERROR_SUCCESS ? Rc() : rc::authenticationFailure;
 }
 

@@ -47,7 +47,7 @@ std::optional<FileList::Entry> FileList::next() {
 
 Rc FileList::read(std::u16string_view line, Entry& entry) const {
     entry.text = line.substr(0, longestEntry);
-    if (line.find(u'\0') != line.npos) return namesApartByZeros;
+    if (line.find(u'\0') != line.npos) return rc::namesApartByZeros;
     if (quotesAreLiteral_)
         entry.text = line;
     else if (const Rc rc = nameOf(line, entry.text); rc.failed())

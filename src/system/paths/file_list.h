@@ -17,8 +17,6 @@
 
 namespace zar {
 
-inline constexpr Rc namesApartByZeros{947};  // as `find -print0` writes them
-
 class FileList {
 public:
     struct Entry {

@@ -81,7 +81,7 @@ Rc psFileRemoveDirEx(std::u16string_view directory) {
     const Rc rc = walkTree(directory, inside, [](const TreeEntry& entry) {
         return entry.isDirectory ? psFileRemoveDir(entry.path) : psFileRemove(entry.path);
     });
-    if (rc.failed()) return rc == rc::directoryUnreadable ? rc::ioFailure : rc;
+    if (rc.failed()) return rc == rc::notOpened ? rc::ioFailure : rc;
     return psFileRemoveDir(directory);
 }
 

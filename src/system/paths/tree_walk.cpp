@@ -129,7 +129,7 @@ private:
 
     void noteUnread(DWORD error) {
         ZAR_TRACE(TR_FILEOPS, "directory '%s' can't be read: error %u\n", path_, error);
-        unread_.note(rc::directoryUnreadable);
+        unread_.note(rc::notOpened);
     }
 
     std::u16string path_;

@@ -33,7 +33,7 @@ struct TreeEntry {
 
 // A failure of the visit ends the walk and is its answer; rc::abortedByUser as well when
 // the thread is asked to stop. A directory that can't be read is left out, and the walk
-// answers rc::directoryUnreadable when it is over. One that vanishes meanwhile is no failure.
+// answers rc::notOpened when it is over. One that vanishes meanwhile is no failure.
 Rc walkTree(std::u16string_view directory, const TreePolicy& policy,
             const std::function<Rc(const TreeEntry&)>& visit);
 

@@ -95,7 +95,7 @@ TEST_F(Trees, listsByPatternAndKind) {
     EXPECT_EQ(psFileEnumEntries(entries, u"", u"*", Subdirectories::no, EntryKinds::all),
               rc::invalidParameter);
     EXPECT_EQ(psFileEnumEntries(entries, u"C:\\none", u"*", Subdirectories::no, EntryKinds::all),
-              rc::directoryUnreadable);
+              rc::notOpened);
     EXPECT_EQ(psFileEnumEntries(entries, u"C:\\t", u"*", Subdirectories::no, EntryKinds::all,
                                 [] { return rc::abortedByUser; }),
               rc::abortedByUser);
@@ -139,7 +139,7 @@ TEST_F(Trees, unreadableDirectoriesAreReported) {
     machine.machine().mounts().remember(machine.linuxPath("t/unmounted"));
     std::vector<FoundEntry> entries;
     EXPECT_EQ(psFileEnumEntries(entries, u"C:\\t", u"*.txt", Subdirectories::yes, EntryKinds::all),
-              rc::directoryUnreadable);
+              rc::notOpened);
     EXPECT_EQ(entries.size(), 1u);
     EXPECT_TRUE(psFileRemoveDirEx(u"C:\\t").failed());
     EXPECT_TRUE(machine.exists("t/unmounted/b.txt"));

@@ -153,10 +153,9 @@ Rc psGetLocalUncName(std::u16string_view name, std::u16string& local) {
         return rc::invalidParameter;
     }
     const auto parts = splitUncName(name);
-    if (!parts || !driveOfShare(parts->share)) return rc::proceed;
-    if (StriCmp(parts->server, computerName()) == 0) {
-        ZAR_TRACE(TR_FS, "psGetLocalUncName(%s): already local machine\n", name);
-        return rc::proceed;
+    if (!parts || !driveOfShare(parts->share) || StriCmp(parts->server, computerName()) == 0) {
+        local = name;
+        return {};
     }
     std::u16string start = u"\\\\" + computerName() + u"\\" + std::u16string(parts->share);
     StrLwr(start);

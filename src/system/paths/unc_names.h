@@ -44,8 +44,8 @@ struct LocalName {
 };
 Rc psGetNonUncName(std::u16string_view name, LocalName& local);
 
-// The same administrative share with this computer as its host; rc::proceed when it
-// has that host already or is no such share.
+// The same administrative share with this computer as its host; unchanged when it has
+// that host already or is no such share.
 Rc psGetLocalUncName(std::u16string_view name, std::u16string& local);
 
 // "c:\dir" for "\\anyhost\c$\dir".

@@ -67,8 +67,10 @@ TEST(UncNames, onlyAdministrativeSharesAreDrives) {
     std::u16string name;
     EXPECT_TRUE(psGetLocalUncName(u"\\\\clustername\\E$\\Data", name).ok());
     EXPECT_EQ(name, u"\\\\pc1\\e$\\Data");
-    EXPECT_EQ(psGetLocalUncName(u"\\\\pc1\\e$\\data", name), rc::proceed);
-    EXPECT_EQ(psGetLocalUncName(u"\\\\other\\share\\a$", name), rc::proceed);
+    for (const std::u16string_view same : {u"\\\\pc1\\e$\\data", u"\\\\other\\share\\a$"}) {
+        EXPECT_TRUE(psGetLocalUncName(same, name).ok());
+        EXPECT_EQ(name, same);
+    }
     EXPECT_TRUE(psConvertUNCToLocalPathName(u"\\\\host\\c$\\dir", name).ok());
     EXPECT_EQ(name, u"c:\\dir");
     EXPECT_EQ(psConvertUNCToLocalPathName(u"\\\\host\\share\\a$b", name), rc::refused);

@@ -15,7 +15,6 @@
 namespace zar {
 namespace {
 
-constexpr Rc noPlugin{4004};
 enum Slot : std::size_t { open = 2, close = 3, status = 4, performAction = 5 };
 
 // A record of a separately built library, filled and read by places.
@@ -119,7 +118,7 @@ std::unique_ptr<HdwObject> pnew_HdwObject(Rc& rc, std::string_view traceFile, co
     PluginTable* const table = current<PluginTable>();
     const auto ids = table ? table->piFindPluginsByType(PluginType::hardware) : std::vector<std::uint16_t>();
     if (ids.empty()) {
-        rc = noPlugin;
+        rc = rc::pluginMissing;
         (void)nlMsgTextLog(1583);
         return nullptr;
     }

@@ -8,6 +8,7 @@
 #include "base/trace/trace.h"
 #include "platform/names/path_map.h"
 #include "platform/system_info.h"
+#include "system/codes.h"
 #include "system/machine/installation.h"
 #include "system/paths/directory_listing.h"
 #include "system/plugins/client_util.h"
@@ -18,8 +19,6 @@ namespace {
 
 constexpr std::uint16_t firstId = 1313;
 constexpr std::size_t terminateSlot = 1;
-constexpr Rc unknownPlugin{4004};
-constexpr Rc withoutObjects{4005};
 
 struct EntryPoints {
     PluginType type;
@@ -165,7 +164,7 @@ const PiAppInfo* PluginTable::piGetPluginInfo(std::uint16_t id) const {
 
 std::unique_ptr<PiObj> PluginTable::new_PiObj(std::uint16_t id, const void* input, void* output, Rc& rc) {
     auto* const entry = const_cast<Entry*>(find(id));
-    rc = !entry ? unknownPlugin : entryPointsOf(entry->info.type) ? Rc() : withoutObjects;
+    rc = !entry ? rc::pluginMissing : entryPointsOf(entry->info.type) ? Rc() : rc::pluginWithoutObjects;
     if (rc.failed()) return nullptr;
     using Initialise = std::int16_t(const void*, void*);
     const std::lock_guard lock(mutex_);

@@ -10,6 +10,7 @@
 #include "platform/registry/registry.h"
 #include "platform/system_info.h"
 #include "platform/volumes/device_control.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {
@@ -17,7 +18,6 @@ namespace {
 constexpr std::u16string_view snapshotKey = u"SOFTWARE\\OKV\\VELK\\CurrentVersion\\Snapshot";
 constexpr std::u16string_view legacyDriver = u"RURU";
 
-constexpr Rc systemTooOld{678};
 constexpr int otherProduct = 5;  // snapshots that another product takes: nothing to ask
 
 std::u16string_view valueOf(SnapshotFeature feature) {
@@ -36,7 +36,7 @@ Rc psQuerySnapshotProviderForFeature(SnapshotFeature feature, SnapshotProvider w
                                      ProviderAnswer& answer) {
     answer = {};
     if (wanted == SnapshotProvider::ruru || wanted == SnapshotProvider::vss) {
-        if (!psIsWin2003OrLater()) return systemTooOld;
+        if (!psIsWin2003OrLater()) return rc::systemTooOld;
         answer.provider = SnapshotProvider::vss;
         return {};
     }

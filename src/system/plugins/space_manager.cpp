@@ -13,7 +13,6 @@ namespace zar {
 namespace {
 
 constexpr Rc missing = rc::refused;  // -1
-constexpr Rc noMoreFiles{121};
 constexpr std::int16_t otherVersions = 4010;
 constexpr std::uint32_t knownVersion = 1;
 constexpr std::array<std::uint16_t, 3> wantedClient = {7, 1, 4};
@@ -247,7 +246,7 @@ Rc SpaceManager::psGetNextTapeMigrFile(const std::u16string& fileSpace, std::u16
     if (!rc) return missing;
     if (*rc != 0) return Rc(*rc);
     name = textOf(reply.name);
-    return name.empty() ? noMoreFiles : rc::success;
+    return name.empty() ? rc::finished : rc::success;
 }
 
 }  // namespace zar

@@ -6,6 +6,7 @@
 #include "base/codes.h"
 #include "base/trace/trace.h"
 #include "vm/mover/client_api.h"
+#include "vm/mover/codes.h"
 #include "vm/restore/codes.h"
 #include "vm/tables/chain_queries.h"
 #include "vm/tables/job_objects.h"

@@ -5,17 +5,14 @@
 
 // clang-format off
 namespace zar::rc {
-inline constexpr Rc diskUnnumbered{115};        // the host's label of a disk has no number
-inline constexpr Rc nothingAtOnce{4370};        // the server gives a machine no mount point, however few run
-inline constexpr Rc chainGoesOnForever{4376};   // a periodic backup can't follow it
-inline constexpr Rc machineFailed{4379};        // what was wrong has been said
+inline constexpr Rc nothingAtOnce{4370};       // the server gives a machine no mount point, however few run
+inline constexpr Rc chainGoesOnForever{4376};  // a periodic backup can't follow it
 inline constexpr Rc guestUnprotected{6503};    // nothing is to be done for its applications
 inline constexpr Rc freezeFailed{6511};
 inline constexpr Rc thawFailed{6512};
-inline constexpr Rc enciphered{6559};           // ENCRYPTKEY is in force
+inline constexpr Rc enciphered{6559};          // ENCRYPTKEY is in force
 inline constexpr Rc nameMissing{6576};
-inline constexpr Rc snapshotLater{6584};        // somebody works with the machine: it is tried again
-inline constexpr Rc snapshotImpossible{6585};   // however often it was tried
-inline constexpr Rc partsMissing{6715};         // of a backup: it can't be brought back whole
+inline constexpr Rc snapshotImpossible{6585};  // however often it was tried
+inline constexpr Rc partsMissing{6715};        // of a backup: it can't be brought back whole
 }  // namespace zar::rc
 // clang-format on

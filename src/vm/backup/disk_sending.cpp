@@ -14,6 +14,7 @@
 #include "base/trace/trace.h"
 #include "base/trace/trace_flags.h"
 #include "platform/text/text.h"
+#include "vm/model/codes.h"
 #include "vm/mover/job_services.h"
 #include "vm/mover/storage_policy.h"
 #include "vm/tables/chain_queries.h"
@@ -273,11 +274,11 @@ private:
                      megablock <= plan_.geometry.megablockOf(extent.end() - 1); ++megablock)
                     touched.insert(megablock);
             const Rc rc = VmRetrieveCTLFiles(backup_, disk_.number, touched, tables_, earlier_);
-            if (rc == rc::tablesDamaged) return vmBackupFailed;  // people have been told
+            if (rc == rc::tablesDamaged) return rc::vmBackupFailed;  // people have been told
             if (rc.failed()) return rc;
             if (!earlier_.found) {
                 (void)vmPostStatusMessage(backup_, VmMessageKind::error, 9919, backup_.vmName);
-                return vmBackupFailed;
+                return rc::vmBackupFailed;
             }
         }
         if (backup_.operation != VmOperation::ifIncr || !plan_.goesOn) {

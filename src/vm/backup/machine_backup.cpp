@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "backup/codes.h"
+#include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/text/display_numbers.h"
 #include "base/trace/trace.h"
@@ -34,7 +35,6 @@ namespace zar {
 namespace {
 
 constexpr std::u16string_view notInNames = u":;'\"*?,<>/\\|";
-constexpr Rc dedupRefused{254};
 
 class MachineBackup final : VmBackupHost {
 public:
@@ -80,7 +80,7 @@ private:
         if (rc.ok()) rc = takeSnapshot();
         if (rc.ok()) rc = chooseDisks();
         if (rc.ok()) rc = attempt();
-        if (rc == dedupRefused) rc = attemptWithoutDedup();
+        if (rc == rc::dedupRefused) rc = attemptWithoutDedup();
         if (rc.ok()) rc = noteCompletion();
         if (applications_) completeApplications(rc.ok());
         return rc;
@@ -117,7 +117,7 @@ private:
     Rc checkName() {
         if (backup_.vmName.empty()) return rc::nameMissing;
         if (backup_.vmName.find_first_of(notInNames) == std::u16string::npos) return rc::success;
-        return tell(VmMessageKind::error, 9117, rc::machineFailed, backup_.vmName, notInNames);
+        return tell(VmMessageKind::error, 9117, rc::vmBackupFailed, backup_.vmName, notInNames);
     }
 
     Rc meetServer() {
@@ -244,13 +244,13 @@ private:
     Rc whyNoSnapshot(Rc rc) {
         if (rc == rc::freezeFailed || rc == rc::thawFailed)
             return tell(VmMessageKind::error,
-                        rc == rc::freezeFailed ? MessageNumber(9417) : MessageNumber(2330), rc::machineFailed,
+                        rc == rc::freezeFailed ? MessageNumber(9417) : MessageNumber(2330), rc::vmBackupFailed,
                         backup_.vmName);
         const bool isBusy = rc == rc::machineBusy;
         if (!isBusy && rc != rc::hostRefused) return rc;
         const std::string why = visdk()->visdkGetLastSOAPError();
         return isBusy ? tell(VmMessageKind::information, 9385, rc::snapshotLater, backup_.vmName, why)
-                      : tell(VmMessageKind::error, 9384, rc::machineFailed, backup_.vmName, why);
+                      : tell(VmMessageKind::error, 9384, rc::vmBackupFailed, backup_.vmName, why);
     }
 
     // Disks that can't be saved are left out only where the options say so.
@@ -271,7 +271,7 @@ private:
             if (kind == std::end(kinds)) continue;
             const Rc rc = kind->isLeftOut ? tell(VmMessageKind::information, kind->told, rc::success,
                                                  diskName(disk.number), backup_.vmName)
-                                          : tell(VmMessageKind::error, kind->refused, rc::machineFailed,
+                                          : tell(VmMessageKind::error, kind->refused, rc::vmBackupFailed,
                                                  diskName(disk.number), backup_.vmName);
             if (rc.failed()) return rc;
         }
@@ -345,7 +345,7 @@ private:
         bool isNew = false;
         const Rc rc = chains->vmGenerateSyntheticFull(backup_, isNew);
         if (rc == rc::partsMissing)
-            return tell(VmMessageKind::error, 9919, rc::machineFailed, backup_.vmName);
+            return tell(VmMessageKind::error, 9919, rc::vmBackupFailed, backup_.vmName);
         if (rc.failed() || !isNew) return rc;
         std::uint16_t sinceFull = 0;
         if (Rc read = VmGetPreviousBackupInfo(backup_, last, sinceFull); read.failed()) return read;
@@ -425,7 +425,7 @@ Rc vmCheckLastBackup(vmBackupData_t& backup) {
         return rc::success;
     }
     const Rc told = vmPostStatusMessage(backup, VmMessageKind::error, 9919, backup.vmName);
-    return told.failed() ? told : rc::machineFailed;
+    return told.failed() ? told : rc::vmBackupFailed;
 }
 
 Rc vmVddkBackupVM(const MachineToSave& request) {

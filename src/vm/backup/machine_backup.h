@@ -10,6 +10,7 @@
 #include "settings/current_options.h"
 #include "vm/backup/codes.h"
 #include "vm/backup/utility_thread.h"
+#include "vm/model/codes.h"
 #include "vm/model/machine_records.h"
 #include "vm/mover/backup_context.h"
 
@@ -23,7 +24,7 @@ struct MachineNews {
 
 // What has become of it, for who backs up several machines as one.
 struct MachineOutcome {
-    Rc result{rc::machineFailed};
+    Rc result{rc::vmBackupFailed};
     std::u16string snapshot;  // the name of its leader: "\SNAPSHOT_002000000_20261224183000"
     std::uint64_t size = 0, sent = 0;
     bool isFull = false;

@@ -80,16 +80,14 @@ Rc MachineBackups::send(txnConCtx& ctx, txnSpec& spec) {
     Rc rc = request ? utility_.vmStartUtilityThread() : rc::systemError;
     if (rc.ok()) {
         const auto text = [&](VmMessageKind, const std::u16string& words) {
-            const Rc answer = tellText(*ctx.tasklet, words);
-            return answer == rc::proceed ? rc::success : answer;
+            return tellText(*ctx.tasklet, words);
         };
         const auto progress = [&](std::uint64_t bytes, double seconds) {
             if (ctx.controller.bacIsAborted()) return rc::abortedByUser;
-            const Rc answer = ctx.tasklet->ccMsgTimer({.kind = Transfer::Kind::network,
-                                                       .ofObject = true,
-                                                       .bytes = bytes,
-                                                       .microseconds = seconds * 1e6});
-            return answer == rc::proceed ? rc::success : answer;
+            return ctx.tasklet->ccMsgTimer({.kind = Transfer::Kind::network,
+                                            .ofObject = true,
+                                            .bytes = bytes,
+                                            .microseconds = seconds * 1e6});
         };
         rc = save({.machine = *request->machine,
                    .operation = operationOf(spec.funcSpec->request.opType),
@@ -110,7 +108,7 @@ Rc MachineBackups::send(txnConCtx& ctx, txnSpec& spec) {
                                                        eventOf(item, spec.funcSpec.get()));
         item.state.finish();
     }
-    return rc::proceed;
+    return {};
 }
 
 }  // namespace zar

@@ -8,7 +8,9 @@
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
 #include "base/trace/trace_flags.h"
+#include "filedata/codes.h"
 #include "platform/text/text.h"
+#include "system/codes.h"
 #include "vm/backup/codes.h"
 #include "vm/model/codes.h"
 #include "vm/tables/object_names.h"
@@ -139,7 +141,7 @@ Rc MachineSnapshot::listDisks() {
         std::u16string label;
         if (Rc rc = visdk()->visdkNormalizeVMDKDiskLabel(device.label, label); rc.failed()) return rc;
         const auto number = VmGetDiskNumber(label);
-        if (!number) return rc::diskUnnumbered;
+        if (!number) return rc::notUsable;
         SnapshotDisk& disk = disks_.emplace_back();
         disk.number = *number;
         disk.device = std::move(device);

@@ -6,6 +6,7 @@
 
 #include "base/codes.h"
 #include "vm/backup/codes.h"
+#include "vm/mover/codes.h"
 #include "vm/restore/disk_groups.h"
 #include "vm/tables/chain_queries.h"
 #include "vm/tables/codes.h"

@@ -12,6 +12,7 @@
 #include "platform/text/text.h"
 #include "restore/restore_kind.h"
 #include "system/paths/operands.h"
+#include "vm/databases/codes.h"
 #include "vm/model/application_info.h"
 #include "vm/mount/mount_place.h"
 
@@ -43,7 +44,7 @@ Rc VmDatabaseRestore::rpPreprocessLocalRest(const SessionObject& session, const 
     const std::vector<VmDatabaseFile> files = filesOf(backup);
     if (files.empty()) {
         (void)errorLogWrite(nlMsgTextW(9892));
-        return nothingKept;
+        return rc::databaseMissing;
     }
     const std::string place = homeDirectory() + "/databases-" + formatBackupDate(contents.date);
     if (!isShown_)
@@ -59,7 +60,7 @@ Rc VmDatabaseRestore::rpPreprocessLocalRest(const SessionObject& session, const 
         const auto volume = std::ranges::find_if(volumes, isItsVolume);
         if (volume == volumes.end()) {
             (void)errorLogWrite(nlMsgTextW(6586));
-            return volumeMissing;
+            return rc::volumeNotShown;
         }
         fileSpec_t source;
         if (const Rc rc = parseBackOperand(toUtf16(file.path), source); rc.failed()) return rc;

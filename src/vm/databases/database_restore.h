@@ -19,8 +19,6 @@
 
 namespace zar {
 
-inline constexpr Rc nothingKept{974}, volumeMissing{6586};
-
 struct VmDatabaseBackup {
     std::u16string metadataFile;  // of the backup; what is known of its databases lies beside it
     std::u16string server, database;

@@ -1,6 +1,8 @@
 // A small program stands in for the mount agent: it obeys its commands, and its backups are folders.
 #include "vm/databases/database_restore.h"
 #include "base/codes.h"
+#include "restore/test_unit.h"
+#include "vm/databases/codes.h"
 
 #include <gtest/gtest.h>
 
@@ -18,6 +20,7 @@
 #include "restore/request_steps.h"
 #include "settings/current_options.h"
 #include "snapshot/local_restore.h"
+#include "vm/mount/codes.h"
 
 namespace zar {
 namespace {
@@ -107,12 +110,10 @@ TEST_F(VmDatabases, comeBackFromTheirMachinesBackup) {
         ASSERT_EQ(prepare(restore), Rc());
         SharedByRun run;
         run.globalData->replaceMode = Replace::all;
-        restNotifyFunc notify = [](auto&&...) { return rc::proceed; };
+        restNotifyFunc notify = [](auto&&...) { return rc::success; };
         restoreObj restObj(std::shared_ptr<SessionObject>(std::shared_ptr<SessionObject>(), &session_),
                            RestoreMode::restore, notify, run);
-        QzcRestoreRequestLists requests;
-        for (auto& request : restore.requests()) requests.addSpec(std::move(request));
-        EXPECT_EQ(rpProcessRequestLists(restObj, requests), Rc());
+        EXPECT_EQ(restoreUnit(restObj, restore.requests()), Rc());
     }
     EXPECT_EQ(machine_.read("drive/data/orders.mdf"), "tables");
     EXPECT_EQ(machine_.read("drive/data/orders.ldf"), "log");
@@ -124,12 +125,12 @@ TEST_F(VmDatabases, comeBackFromTheirMachinesBackup) {
 TEST_F(VmDatabases, sayWhyTheyCannot) {
     {
         VmDatabaseRestore restore;
-        EXPECT_EQ(prepare(restore, u"none"), nothingKept);
-        EXPECT_EQ(prepare(restore, u"other"), volumeMissing) << "the machine has no such disk";
+        EXPECT_EQ(prepare(restore, u"none"), rc::databaseMissing);
+        EXPECT_EQ(prepare(restore, u"other"), rc::volumeNotShown) << "the machine has no such disk";
     }
     VmDatabaseRestore another;
     std::filesystem::remove(machine_.linuxPath("agent/shell/MendrelShell.exe"));
-    EXPECT_EQ(prepare(another), shellMissing);
+    EXPECT_EQ(prepare(another), rc::shellMissing);
 }
 
 }  // namespace

@@ -13,6 +13,7 @@
 #include "disks/vhdx/codes.h"
 #include "platform/text/text.h"
 #include "status/return_code_messages.h"
+#include "system/codes.h"
 #include "vm/backup/backup_summary.h"
 #include "vm/backup/codes.h"
 #include "vm/backup/disk_sending.h"
@@ -165,8 +166,7 @@ private:
         std::map<std::u16string, std::uint32_t> known;
         std::uint32_t next = std::max<std::uint32_t>(backup_.nextHardDisk, 1);
         const Rc rc = VmVddkGetLastDiskObjInfo(backup_.api, backup_.fsName, backup_.vmName, last);
-        constexpr Rc otherBackups{115};  // than those of a chain
-        if (rc.failed() && rc != otherBackups) return rc;
+        if (rc.failed() && rc != rc::notUsable) return rc;
         for (const vmQueryEntry& entry : last) {
             VmDiskInfo info;
             if (vmGetObjInfoDisk(entry.objInfo, info).failed()) continue;

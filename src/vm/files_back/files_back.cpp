@@ -12,6 +12,7 @@
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "platform/text/text.h"
+#include "vm/files_back/codes.h"
 #include "vm/files_back/restored_names.h"
 
 namespace zar {
@@ -200,10 +201,10 @@ Rc placeInMachine(const vmFileLevelRestoreDataSet& dataSet, const std::string& s
             (!found || volume.MountDir.size() > found->MountDir.size()))
             found = &volume;
     if (!found || found->OriginalMountPoint.empty() || found->OriginalMountPoint.starts_with("/Volume"))
-        return outsideOfMount;
+        return rc::outsideOfMount;
     const std::string rest = source.substr(found->MountDir.size());
     place = found->OriginalMountPoint == "/" ? rest : found->OriginalMountPoint + rest;
-    return place.empty() ? outsideOfMount : rc::success;
+    return place.empty() ? rc::outsideOfMount : rc::success;
 }
 
 std::vector<std::string> tellFilesBack(const FilesBackResult& result, const std::string& machine) {

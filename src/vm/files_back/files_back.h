@@ -15,10 +15,6 @@
 
 namespace zar {
 
-// 6856: the machine's place of it is not known.
-inline constexpr Rc outsideOfMount{6856};
-inline constexpr Rc someFilesFailed{8};  // of another computer's copy
-
 // The backup that is seen where this lies, on this computer or the one that is named, or null. Folders are
 // compared by whole names.
 const vmFileLevelRestoreDataSet* findMountOf(const std::vector<vmFileLevelRestoreDataSet>& dataSets,

@@ -1,4 +1,5 @@
 #include "vm/files_back/files_back.h"
+#include "vm/files_back/codes.h"
 
 #include <gtest/gtest.h>
 
@@ -60,7 +61,8 @@ TEST(FilesBack, knowsWhereTheMachineHasAFile) {
                        {"/m/data2/x", nullptr}};
     for (const auto& c : cases) {
         std::string place;
-        EXPECT_EQ(placeInMachine(web, c.source, place), c.place ? rc::success : outsideOfMount) << c.source;
+        EXPECT_EQ(placeInMachine(web, c.source, place), c.place ? rc::success : rc::outsideOfMount)
+            << c.source;
         EXPECT_EQ(place, c.place ? c.place : "");
     }
 }

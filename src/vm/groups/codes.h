@@ -5,7 +5,6 @@
 
 // clang-format off
 namespace zar::rc {
-inline constexpr Rc classUnusable{436};      // does not exist, or keeps no backups
 inline constexpr Rc groupExists{6614};
 inline constexpr Rc groupIncomplete{6628};   // its backup lacks a machine, or its own text
 }  // namespace zar::rc

@@ -16,6 +16,8 @@
 #include "vm/backup/codes.h"
 #include "vm/backup/side_objects.h"
 #include "vm/groups/codes.h"
+#include "vm/model/codes.h"
+#include "vm/mover/codes.h"
 #include "vm/mover/session_start.h"
 #include "vm/mover/storage_policy.h"
 #include "vm/mover/vapp_info.h"
@@ -211,7 +213,7 @@ Rc GroupBackup::PerformVAppCompletion() {
     for (const VappMachine& member : members_) failure.note(noteMember(member));
     // The last good one stays.
     Rc rc = completed_ == 0 ? failure.result() : updateAndCloseVApp();
-    if (completed_ == 0 && rc.ok()) rc = rc::machineFailed;
+    if (completed_ == 0 && rc.ok()) rc = rc::vmBackupFailed;
     if (group_.DisableMaintenance().failed()) nlPrintf(2246, group_.name());
     SessionObject* const session = session_.get();
     const std::u16string &organization = group_.organization(), &datacenter = group_.datacenter(),

@@ -14,12 +14,16 @@
 #include "options/statements/statement_matching.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
+#include "system/codes.h"
 #include "system/machine/installation.h"
 #include "system/paths/file_removal.h"
+#include "vm/backup/codes.h"
 #include "vm/guest/codes.h"
 #include "vm/guest/guest_commands.h"
 #include "vm/guest/guest_credentials.h"
 #include "vm/machine/machine_entry.h"
+#include "vm/model/codes.h"
+#include "vm/restore/codes.h"
 
 namespace zar {
 namespace {
@@ -41,8 +45,7 @@ std::u16string folderOf(const AcmTools& tools) {
 
 // Logins that a guest refuses, or can't check, are no reason to try anything else there.
 Rc loginResult(Rc rc) {
-    constexpr Rc uncheckable{3016};
-    return rc == rc::guestLoginRefused ? rc::guestLoginWrong : rc == uncheckable ? rc::guestUncheckable : rc;
+    return rc == rc::guestLoginRefused ? rc::loginWrong : rc == rc::loginNotTried ? rc::guestUncheckable : rc;
 }
 
 }  // namespace
@@ -123,7 +126,7 @@ Rc ACM::Init(SessionObject*, const std::vector<std::string>& excludedDisks) {
     marksGuest_ = tools_.makeGuest(machine_.vmMoRefP, toUtf8(login.userId), login.password);
     Rc rc = loginResult(CheckSupportedOS());
     if (rc.ok()) rc = findFolders();
-    guestUnusable_ = rc == rc::guestLoginWrong || rc == rc::guestUncheckable;
+    guestUnusable_ = rc == rc::loginWrong || rc == rc::guestUncheckable;
     if (rc.ok()) rc = MarkVMUsed();
     if (rc.failed()) return rc;
 
@@ -158,7 +161,7 @@ Rc ACM::findFolders() {
         remoteDir_ = wanted;
     } else {
         const Rc rc = loginResult(guest_->ReadEnvironmentVariable("TEMP", folder));
-        if (rc == rc::guestLoginWrong || rc == rc::guestUncheckable) return rc;
+        if (rc == rc::loginWrong || rc == rc::guestUncheckable) return rc;
         if (toldAs(rc, "ReadEnvironmentVariable").failed()) return rc::guestNotPrepared;
         remoteDir_ = (folder.empty() ? "C:\\TEMP" : folder) + (isScan_ ? "\\KRVSCAN" : "\\KRV");
     }

@@ -6,6 +6,7 @@
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "base/trace/trace_flags.h"
+#include "filedata/codes.h"
 #include "platform/text/text.h"
 #include "system/paths/file_removal.h"
 #include "vm/guest/acm.h"
@@ -47,7 +48,7 @@ Rc ACM::InitVMScan(SessionObject*, const CredentialObject* credentials) {
         return rc;
     }
     rc = findFolders();
-    guestUnusable_ = rc == rc::guestLoginWrong;
+    guestUnusable_ = rc == rc::loginWrong;
     std::string programs64;
     if (rc.ok() && read("ProgramW6432", programs64).failed()) rc = rc::guestNotPrepared;
     if (rc.failed()) return rc;
@@ -79,14 +80,14 @@ Rc ACM::findScanLogin(const CredentialObject* credentials, std::string& user, Se
         password = login.password;
         return {};
     }
-    return onRing(datacenter) ? rc::success : rc::guestLoginWrong;
+    return onRing(datacenter) ? rc::success : rc::loginWrong;
 }
 
 Rc ACM::checkScanned() const {
     const std::u16string_view name = machine_.guestFullName.view();
     const auto names = [&](std::u16string_view word) { return name.find(word) != npos; };
     if (tools_.isOldHost) return rc::hostTooOld;
-    if (!names(u"Windows") || names(u"Windows XP") || names(u"2003")) return rc::unsupportedPlatform;
+    if (!names(u"Windows") || names(u"Windows XP") || names(u"2003")) return rc::otherPlatform;
     if (machine_.isTemplate) return rc::machineIsTemplate;
     if (machine_.vmPowerState != host::powerState::on) return rc::machineNotRunning;
     if (StriCmp(machine_.toolsRunningState.view(), u"guestToolsRunning") != 0) return rc::toolsNotRunning;

@@ -49,8 +49,8 @@ Rc ACM::Freeze() {
     snapState_ = SnapState::freezes;
     if (start(inGuest(clientProgram), " PreConsistency 1", false).failed()) return rc::freezeFailed;
     const Rc rc = MonitorVmEnv({{"Freeze succeeded", rc::success},
-                                {"Freeze failed", rc::writersFailed},
-                                {"Freeze timeout", rc::writersTimedOut}});
+                                {"Freeze failed", rc::guestWritersFailed},
+                                {"Freeze timeout", rc::guestWritersTimedOut}});
     return rc.ok() ? rc : rc::freezeFailed;
 }
 
@@ -60,8 +60,8 @@ Rc ACM::Thaw() {
     snapState_ = SnapState::thawed;
     if (ended.failed()) return rc::thawFailed;
     const Rc rc = MonitorVmEnv({{"thaw successful", rc::success},
-                                {"thaw failed", rc::writersFailed},
-                                {"thaw timeout", rc::writersTimedOut}});
+                                {"thaw failed", rc::guestWritersFailed},
+                                {"thaw timeout", rc::guestWritersTimedOut}});
     return rc.ok() ? rc : rc::thawFailed;
 }
 
@@ -76,13 +76,13 @@ Rc ACM::MonitorVmEnv(std::initializer_list<Expected> expected) {
             return rc;
         for (const Expected& one : expected)
             if (state.find(one.text) != state.npos) return one.rc;
-        if (state.find("snapshot timeout") != state.npos) return rc::writersTimedOut;
+        if (state.find("snapshot timeout") != state.npos) return rc::guestWritersTimedOut;
         const auto now = Clock::now();
         if (state.find("Freeze succeeded") != state.npos) {  // they don't begin to thaw
             if (!stillFrozen) stillFrozen = now;
             if (now - *stillFrozen > 10s) return rc::thawFailed;
         }
-        if (now >= end) return rc::writersTimedOut;
+        if (now >= end) return rc::guestWritersTimedOut;
         if (const Rc rc = psThreadDelay(100ms); rc.failed()) return rc;
     }
 }

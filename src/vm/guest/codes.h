@@ -6,15 +6,15 @@
 
 // clang-format off
 namespace zar::rc {
-inline constexpr Rc guestNotMarked{4383};       // of a scan
-inline constexpr Rc writersFailed{6501};
-inline constexpr Rc writersTimedOut{6502};
-inline constexpr Rc guestNotPrepared{6510};     // or not cleaned up
+inline constexpr Rc guestCannotPack{-320};   // it has no tar, or no room
+inline constexpr Rc loginNotTried{3016};
+inline constexpr Rc guestNotMarked{4383};    // of a scan
+inline constexpr Rc guestWritersFailed{6501};
+inline constexpr Rc guestWritersTimedOut{6502};
+inline constexpr Rc guestNotPrepared{6510};  // or not cleaned up
 inline constexpr Rc completionFailed{6513};
 inline constexpr Rc guestLoginMissing{6515};
-inline constexpr Rc guestLoginWrong{6516};
-inline constexpr Rc guestUncheckable{6517};
-inline constexpr Rc guestTaken{6518};           // another computer works in it
+inline constexpr Rc guestTaken{6518};        // another computer works in it
 inline constexpr Rc machineNotRunning{6542};
 inline constexpr Rc toolsNotRunning{6543};
 inline constexpr Rc toolsTooOld{6544};

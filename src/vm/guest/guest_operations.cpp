@@ -13,12 +13,11 @@
 #include "system/codes.h"
 #include "system/paths/file_removal.h"
 #include "vm/guest/archives.h"
+#include "vm/guest/codes.h"
 #include "vm/model/codes.h"
 
 namespace zar {
 namespace {
-
-constexpr Rc guestCannotPack{-320};  // it has no tar, or no room
 
 // Calls a function of the host's library for this machine and login.
 template <class Function, class... Arguments>
@@ -113,7 +112,7 @@ Rc WsGuestOperations::CopyFileFrom(const std::string& guestSource, std::u16strin
 Rc WsGuestOperations::RCopyFilesFromDir(const std::string& guestDirectory,
                                         std::u16string_view localDirectory) {
     if (guestDirectory.starts_with('/'))
-        if (const Rc rc = copyPacked(guestDirectory, localDirectory); rc != guestCannotPack) return rc;
+        if (const Rc rc = copyPacked(guestDirectory, localDirectory); rc != rc::guestCannotPack) return rc;
     std::uint64_t room = mostGuestBytes;
     return copyTree(guestDirectory, std::u16string(localDirectory), 0, room);
 }
@@ -133,7 +132,7 @@ Rc WsGuestOperations::copyPacked(const std::string& guestDirectory, std::u16stri
         "[ -d \"$1\" ] || exit 4; [ -r \"$1\" ] && [ -x \"$1\" ] || exit 5; type tar || exit 6; umask 077; "
         "tar -C \"$1\" -cf \"$2\" .");
     if (rc.ok() && exitCode != 0)
-        rc = exitCode == missing ? rc::notFound : exitCode == refused ? rc::accessDenied : guestCannotPack;
+        rc = exitCode == missing ? rc::notFound : exitCode == refused ? rc::accessDenied : rc::guestCannotPack;
     std::u16string here;
     FileHandle file;
     if (rc.ok()) rc = psCreateTempFile(file, here);

@@ -77,7 +77,7 @@ Rc MachineScans::send(txnConCtx& ctx, txnSpec& spec) {
                                                        eventOf(item, spec.funcSpec.get()));
         item.state.finish();
     }
-    return rc::proceed;
+    return {};
 }
 
 }  // namespace zar

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "base/codes.h"
+#include "filedata/codes.h"
 #include "vm/host/exports.h"
 #include "vm/host/moments.h"
 #include "vm/host/new_disk.h"

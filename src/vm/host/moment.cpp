@@ -11,6 +11,7 @@
 #include <iterator>
 
 #include "base/codes.h"
+#include "filedata/codes.h"
 #include "vm/host/guest_facts.h"
 #include "vm/host/held_machine.h"
 #include "vm/host/services.h"

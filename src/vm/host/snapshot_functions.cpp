@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "base/codes.h"
+#include "filedata/codes.h"
 #include "platform/text/text.h"
 #include "vm/host/exports.h"
 #include "vm/host/moments.h"

@@ -14,6 +14,7 @@
 #include "session/conversation/server_events.h"
 #include "system/machine/commands.h"
 #include "system/paths/file_removal.h"
+#include "vm/instant/codes.h"
 #include "vm/machine/codes.h"
 #include "vm/machine/iscsi_disks.h"
 #include "vm/machine/lookups.h"
@@ -173,7 +174,7 @@ Rc FullVMInstantRestore::checkRoom(std::uint64_t room, vmAPISendData& api,
         needed += plan.bytes();
     }
     (void)folder.remove();
-    return rc.ok() && needed > room ? datastoreTooSmall : rc;
+    return rc.ok() && needed > room ? rc::datastoreTooSmall : rc;
 }
 
 // Where its disks end up must be there, with room for them, before anything is made.
@@ -232,7 +233,7 @@ Rc FullVMInstantRestore::makeMachine(const InstantRequest& request, visdkVmDevic
     if (rc.ok()) return rc;
     if (const std::string said = visdk()->visdkGetLastSOAPError(); !said.empty() && rc != rc::abortedByUser)
         news_.say(said);
-    if (machine.replaces()) return stillNeedsBackup;  // the one before is gone: this one stays
+    if (machine.replaces()) return rc::stillNeedsBackup;  // the one before is gone: this one stays
     (void)visdk()->visdkDestroy(vimP(), machine.vm());
     return rc;
 }
@@ -280,7 +281,8 @@ Rc FullVMInstantRestore::start(const InstantRequest& request, std::uint32_t type
         if (request.starts) (void)cuLogEvent(eventTo::server, session_.get(), 14911, record_.NewVMName);
         return rc;
     }
-    if (rc != stillNeedsBackup && agent.removeiSCSITarget(target, InUse::stays).ok()) (void)forget(record_);
+    if (rc != rc::stillNeedsBackup && agent.removeiSCSITarget(target, InUse::stays).ok())
+        (void)forget(record_);
     return rc;
 }
 
@@ -336,13 +338,13 @@ Rc FullVMInstantRestore::move(Reference vm, const InstantRestoreDataSet& record)
         host::Answer<host::TaskInfo> info;
         const std::int32_t state = visdk()->visdkGetTaskStatus(vimP(), task, info, false);
         if (state == host::taskState::success) return {};
-        if (state == host::taskState::error) return moveFailed;
+        if (state == host::taskState::error) return rc::moveFailed;
         news_.progress(formatNarrow("%d %% moved", info && info->progress ? *info->progress : 0));
         if (const StopWish wish = news_.stops(); wish != StopWish::none) {
             if (const Rc rc = visdk()->visdkCancelTask(vimP(), task); rc.failed()) return rc;
             if (wish == StopWish::move) return rc::abortedByUser;
             if (const Rc rc = visdk()->visdkDestroy(vimP(), vm); rc.failed()) return rc;
-            return machineEnded;
+            return rc::machineEnded;
         }
         if (const Rc rc = psThreadDelay(std::chrono::milliseconds(500)); rc.failed()) return rc;
     }
@@ -370,7 +372,7 @@ Rc FullVMInstantRestore::startVMCleanup(const std::u16string& name, Cleanup clea
     if (const Rc rc = hosts_.vmBackupInit(session_->optionSet, MachineTask::restore); rc.failed()) return rc;
     if (const Rc rc = list_.read(); rc.failed()) return rc;
     const auto known = std::ranges::find(list_.records(), toUtf8(name), &InstantRestoreDataSet::NewVMName);
-    if (known == list_.records().end()) return noInstantRecord;
+    if (known == list_.records().end()) return rc::notRestorable;
     const InstantRestoreDataSet record = *known;
     std::optional<Machine> machine;
     if (const Rc rc = find(record, machine); rc.failed()) return rc;
@@ -381,11 +383,11 @@ Rc FullVMInstantRestore::startVMCleanup(const std::u16string& name, Cleanup clea
             if (const Rc rc = visdk()->visdkDestroy(vimP(), vm); rc.failed()) return rc;
             vm = nullptr;
         } else if (record.RestoreType != moving || !machine->runs) {
-            return stillNeedsBackup;
+            return rc::stillNeedsBackup;
         } else {
             Rc rc = waitForGuest(vm);
             if (rc.ok()) rc = move(vm, record);
-            if (rc == machineEnded) (void)end(record, nullptr);
+            if (rc == rc::machineEnded) (void)end(record, nullptr);
             if (rc.failed()) return rc;
         }
     } else if (machine && cleanup == Cleanup::full) {

@@ -26,9 +26,6 @@
 
 namespace zar {
 
-inline constexpr Rc noInstantRecord{6520}, moveFailed{6538}, stillNeedsBackup{6537}, datastoreTooSmall{6534},
-    machineEnded{6539};  // by who interrupted its move
-
 struct InstantRequest {
     std::u16string machine;  // whose backup
     std::optional<dsDate> notLater = {};

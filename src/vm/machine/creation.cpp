@@ -14,8 +14,6 @@
 namespace zar {
 namespace {
 
-constexpr Rc notFoundHere{-1};
-
 struct Home {
     Reference datacenter = nullptr, computer = nullptr, folder = nullptr;
     FoundPool pool;
@@ -58,7 +56,7 @@ Rc findHome(VimBinding* binding, visdkVmDeviceOptions& options, MachineOrderKind
         if (options.hostManaged) nlPrintf(14187, manager);
     }
     const Reference resource = referenceOf(binding, home.computer, "parent");
-    if (!resource) return notFoundHere;
+    if (!resource) return rc::refused;
     if (!options.alternateLocation) {
         home.pool = visdkFindVmResourcePool(binding, resource, options);
         home.folder = visdkFindVmFolder(binding, options);
@@ -66,9 +64,9 @@ Rc findHome(VimBinding* binding, visdkVmDeviceOptions& options, MachineOrderKind
     if (!home.pool.pool) home.pool = {referenceOf(binding, resource, "resourcePool")};
     if (!home.folder) home.folder = referenceOf(binding, home.datacenter, "vmFolder");
     const Reference browser = referenceOf(binding, resource, "environmentBrowser");
-    if (!home.pool.pool || !home.folder || !browser) return notFoundHere;
+    if (!home.pool.pool || !home.folder || !browser) return rc::refused;
     (void)visdk()->visdkQueryConfigTarget(binding, browser, home.computer, home.target);
-    return home.target ? Rc() : notFoundHere;
+    return home.target ? Rc() : rc::refused;
 }
 
 // The snapshot management product names its copies of datastores: "prod_" and ten letters.

@@ -16,8 +16,6 @@
 namespace zar {
 namespace {
 
-constexpr Rc endsTooEarly{-1};
-
 class Reader {
 public:
     Reader(std::string_view text, visdkVmDeviceOptions& options) : in_(text), options_(options) {}
@@ -44,7 +42,7 @@ private:
     // The result of a block that may be missing its end.
     template <class Visit>
     Rc lines(std::string_view tag, Visit&& visit) {
-        return in_.eachLineOf(tag, visit) ? Rc() : endsTooEarly;
+        return in_.eachLineOf(tag, visit) ? Rc() : rc::refused;
     }
     template <class Record>
     void settings(std::string_view tag, Record& record) {
@@ -262,7 +260,7 @@ Rc Reader::extraConfig() {
         });
         if (isWhole && !isForeign(key)) entries.emplace_back(std::move(key), std::move(value));
     });
-    if (rc.failed() || !isSound) return endsTooEarly;
+    if (rc.failed() || !isSound) return rc::refused;
     options_.extraConfig = std::move(entries);
     return {};
 }
@@ -292,7 +290,7 @@ Rc Reader::hardware() {
 Rc Reader::item() {
     if (in_.line().find("krv:id=\"") == std::string_view::npos) return {};
     const std::optional<std::string_view> id = in_.attribute("krv:id");
-    if (!id) return endsTooEarly;
+    if (!id) return rc::refused;
     const auto kind = OvfReader::valueOf<std::int32_t>(*id);
     if (kind == 0 || kind == 1) return quantity(kind);
     visdkVirtualDevice* const made = options_.devices.add(DeviceKind{kind});

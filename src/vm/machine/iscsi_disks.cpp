@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/messages/messages.h"
 #include "vm/machine/codes.h"
 #include "vm/machine/lookups.h"
@@ -12,10 +13,10 @@ using namespace host;
 
 Rc getScsiLunForiScsiTarget(VimBinding* binding, Reference computer, const std::string& target, ScsiLun& lun) {
     Answer<HostStorageDeviceInfo> storage;
-    if (visdkQueryHostStorageDeviceInfo(binding, computer, storage).failed() || !storage) return Rc(-1);
+    if (visdkQueryHostStorageDeviceInfo(binding, computer, storage).failed() || !storage) return rc::refused;
     if (!storage->multipathInfo || storage->multipathInfo->lun.empty() || storage->scsiLun.empty()) {
         nlPrintf(1746);
-        return Rc(-1);
+        return rc::refused;
     }
     for (const HostMultipathInfoLogicalUnit* const unit : storage->multipathInfo->lun) {
         const bool leadsThere = std::ranges::any_of(unit->path, [&target](const HostMultipathInfoPath* path) {

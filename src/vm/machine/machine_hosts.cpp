@@ -9,6 +9,7 @@
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "base/trace/trace_flags.h"
+#include "filedata/codes.h"
 #include "options/codes.h"
 #include "platform/files/files.h"
 #include "platform/files/home.h"
@@ -22,8 +23,6 @@
 
 namespace zar {
 namespace {
-
-constexpr Rc notPossibleHere{922};
 
 // Where runs keep what they know of machines. Nobody needs to be root for it.
 void settleFolder(clientOptions& options) {
@@ -62,16 +61,16 @@ Rc findOlderProduct(const clientOptions& options, MachineTask operation) {
 }  // namespace
 
 Rc MachineHost::backUp(vmBackupData_t&) {
-    return notPossibleHere;
+    return rc::otherPlatform;
 }
 Rc MachineHost::scan(vmBackupData_t&) {
-    return notPossibleHere;
+    return rc::otherPlatform;
 }
 Rc MachineHost::cleanSnapshotsUp(vmBackupData_t&) {
-    return notPossibleHere;
+    return rc::otherPlatform;
 }
 Rc MachineHost::consolidate(vmBackupData_t&) {
-    return notPossibleHere;
+    return rc::otherPlatform;
 }
 
 MachineHost* MachineRun::host() const {
@@ -86,7 +85,7 @@ Rc MachineRun::vmBackupInit(std::shared_ptr<OptionSet> options, MachineTask oper
     const TraceScope scope("vmBackupInit", &rc);
     vmBackupEnd();
     MachineHosts* const hosts = current<MachineHosts>();
-    if (!hosts) return rc = notPossibleHere;
+    if (!hosts) return rc = rc::otherPlatform;
     const std::lock_guard lock(hosts->mutex_);
     if (hosts->users_ == 0) {
         rc = options->change([operation](clientOptions& settled) {
@@ -122,7 +121,7 @@ Rc MachineRun::beginHosts(MachineHosts& hosts) {
         if (rc.ok()) begun_.push_back(each);
     }
     if (!begun_.empty()) return {};
-    return failure.result().failed() ? failure.result() : Rc(notPossibleHere);
+    return failure.result().failed() ? failure.result() : Rc(rc::otherPlatform);
 }
 
 void MachineRun::endHosts() {
@@ -165,7 +164,7 @@ Rc MachineRun::vmGetVMList(const VmSelection& selection, VmList& machines) {
 
 Rc MachineRun::vmBackupVM(vmBackupData_t& machine) {
     MachineHost* const kind = host();
-    if (!kind) return notPossibleHere;
+    if (!kind) return rc::otherPlatform;
     const bool onlyCleans = testFlag(TEST_VM_SNAPSHOT_CLEANUP_ONLY);
     if (!onlyCleans && !testFlag(TEST_VM_SNAPSHOT_CONSOLIDATE_ONLY)) return kind->backUp(machine);
     if (onlyCleans)
@@ -177,7 +176,7 @@ Rc MachineRun::vmBackupVM(vmBackupData_t& machine) {
 
 Rc MachineRun::vmScanVM(vmBackupData_t& machine) {
     MachineHost* const kind = host();
-    return kind ? kind->scan(machine) : notPossibleHere;
+    return kind ? kind->scan(machine) : rc::otherPlatform;
 }
 
 Rc vmListOfNames(const clientOptions& options, std::u16string_view text, VmList& machines) {

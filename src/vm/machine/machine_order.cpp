@@ -4,6 +4,7 @@
 #include <array>
 #include <iterator>
 
+#include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
@@ -262,7 +263,7 @@ Rc MachineOrder::addRDMDevice(visdkVirtualDevice& disk, Reference datacenter) {
         return addVMDKDevice(flatDiskOf(disk), datacenter);
     if (target_.scsiDisk.empty()) {
         nlPrintf(1746);
-        return Rc(-1);
+        return rc::refused;
     }
     const auto found = std::ranges::find_if(target_.scsiDisk, [backing](const auto* one) {
         return backing->lunUuid && one->disk && one->disk->uuid == *backing->lunUuid;

@@ -8,7 +8,9 @@
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "base/trace/trace_flags.h"
+#include "filedata/codes.h"
 #include "platform/text/text.h"
+#include "system/codes.h"
 #include "vm/machine/codes.h"
 #include "vm/machine/disk_selection.h"
 #include "vm/machine/machine_selection.h"
@@ -16,8 +18,6 @@
 
 namespace zar {
 namespace {
-
-constexpr Rc leftOut{144};
 
 using Field = std::u16string_view (*)(const vmEntry&);
 
@@ -79,8 +79,8 @@ private:
     void tellUnmatched() const;
 
     bool isPlace(std::u16string_view word) const {
-        return std::ranges::any_of(
-                   everything, [word](std::u16string_view one) { return begins(word, one); }) ||
+        return std::ranges::any_of(everything,
+                                   [word](std::u16string_view one) { return begins(word, one); }) ||
                std::ranges::any_of(places_, [word](const Place& place) { return begins(word, place.word); });
     }
     template <class Take>
@@ -264,9 +264,8 @@ void Selection::judge() {
     });
     for (const std::unique_ptr<vmEntry>& entry : list_)
         if (entry->selected && entry->vmFinalRCInternal.ok()) entry->vmFinalRCInternal = problemOf(*entry);
-    std::erase_if(list_, [](const std::unique_ptr<vmEntry>& entry) {
-        return entry->vmFinalRCInternal == leftOut;
-    });
+    std::erase_if(
+        list_, [](const std::unique_ptr<vmEntry>& entry) { return entry->vmFinalRCInternal == rc::leftOut; });
     if (options_.vmBackupType == VmBackupType::file)
         for (std::size_t i = 0; i < list_.size(); ++i) findDoubles(i);
 }
@@ -284,14 +283,14 @@ Rc Selection::problemOf(vmEntry& entry) const {
     if (entry.vmBackupType != VmBackupType::file || vmGetGuestOsFamily(entry) == GuestFamily::windows)
         return rc::success;
     // The files of other guests can't be backed up this way. Who has named a whole place did not mean them.
-    if (std::ranges::none_of(places_, [&](const Place& place) {
-            return begins(entry.selectedDomainKey, place.word);
-        }))
-        return rc::unsupportedPlatform;
-    (void)errorLogWrite(formatText(u"KMQ1111I Virtual machine '%s' found in domain option '%s' excluded from File level "
-                            u"backup because of unsupported platform type '%s'.\n",
-                            vi.vmName.view(), entry.selectedDomainKey, vi.guestFullName.view()));
-    return leftOut;
+    if (std::ranges::none_of(places_,
+                             [&](const Place& place) { return begins(entry.selectedDomainKey, place.word); }))
+        return rc::otherPlatform;
+    (void)errorLogWrite(
+        formatText(u"KMQ1111I Virtual machine '%s' found in domain option '%s' excluded from File level "
+                   u"backup because of unsupported platform type '%s'.\n",
+                   vi.vmName.view(), entry.selectedDomainKey, vi.guestFullName.view()));
+    return rc::leftOut;
 }
 
 // Two machines whose files would mix.

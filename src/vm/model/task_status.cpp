@@ -15,7 +15,6 @@ namespace {
 
 constexpr std::string_view prefix = "net.zar.backup.";
 constexpr std::uint32_t usualRefresh = 15, longestRefresh = 3600;
-constexpr Rc alreadyCancelled{101};  // the host's answer to a new description
 
 bool isOurs(const std::string& type) {
     return std::ranges::any_of(
@@ -78,7 +77,7 @@ Rc vmVSphereTaskStatus::setVSphereTaskDescription(const std::string& text) {
         return rc::refused;
     }
     const Rc rc = visdk()->visdkSetTaskDescription(vimP(), task_, text);
-    if (rc != alreadyCancelled) return rc;
+    if (rc != rc::abortedByUser) return rc;
     ZAR_TRACE(TR_VMBACK, "setVSphereTaskDescription: The Task has already been canceled\n");
     cancelled_ = true;
     return rc::cancelledAtHost;

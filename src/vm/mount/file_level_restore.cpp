@@ -11,6 +11,7 @@
 #include "platform/text/text.h"
 #include "platform/volumes/file_mount.h"
 #include "vm/machine/iscsi_disks.h"
+#include "vm/mount/codes.h"
 #include "vm/mount/mount_place.h"
 #include "vm/mount/volume_mounting.h"
 
@@ -72,7 +73,7 @@ Rc vmFileLevelRestore::mountAllDisks(const std::string& folder) {
     const bool any = std::ranges::any_of(dataSet_.Volumes, [](const vmFileLevelRestoreVolumeData& volume) {
         return volume.VolumeMountStatus == volumeStatus::mounted;
     });
-    return orNothing(any ? list.SaveData(dataSet_) : noVolumes);
+    return orNothing(any ? list.SaveData(dataSet_) : rc::noVolumes);
 }
 
 Rc vmFileLevelRestore::prepareFolder(const std::string& folder) {
@@ -116,7 +117,7 @@ Rc vmFileLevelRestore::startCleanup(const vmFileLevelRestoreDataSet& dataSet) {
                 if (const DWORD error = endMount(place)) {
                     ZAR_TRACE(TR_VMRESTFILE, "%s can't be unmounted: %u\n", place, error);
                     errorText_ = place;
-                    return volumeInUse;
+                    return rc::mountedVolumeInUse;
                 }
         if (const Rc rc = agent.init(); rc.failed()) return rc;
         if (const Rc rc = agent.removeiSCSITarget(target.ShortName, InUse::goes); rc.failed()) return rc;

@@ -16,8 +16,6 @@
 
 namespace zar {
 
-inline constexpr Rc noInitiator{6800}, volumeInUse{6825}, noVolumes{6833};
-
 struct ExposedPlace {
     std::string folder;                         // an absolute Linux path: new, or empty
     std::vector<std::u16string> settings = {};  // "-storage=/srv/backups": what leads the agent to the backup

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "base/codes.h"
 #include "base/files/files.h"
 #include "base/text/format.h"
 #include "base/trace/trace.h"
@@ -12,6 +13,7 @@
 #include "platform/text/text.h"
 #include "system/machine/commands.h"
 #include "system/machine/installation.h"
+#include "vm/mount/codes.h"
 
 namespace zar {
 namespace {
@@ -53,9 +55,9 @@ dsDate dateOfAgent(std::string_view text) {
 // People may have another one.
 Rc WardelforVEMounter::init() {
     const auto path = registryText(HKEY_LOCAL_MACHINE, u"SOFTWARE\\OKV\\Mendrel", u"InstallPath");
-    if (path && path->empty()) return agentMissing;
+    if (path && path->empty()) return rc::agentMissing;
     shell_ = path ? *path + u"shell\\MendrelShell.exe" : psGetProgramDir() + u"\\zarmount";
-    return psFileExists(shell_) ? rc::success : shellMissing;
+    return psFileExists(shell_) ? rc::success : rc::shellMissing;
 }
 
 Rc WardelforVEMounter::run(std::vector<std::u16string> arguments, std::string& said) const {
@@ -65,7 +67,7 @@ Rc WardelforVEMounter::run(std::vector<std::u16string> arguments, std::string& s
         psCmdExecute({.arguments = std::move(arguments), .output = Program::Output::capture}, result);
     said = std::move(result.output);
     ZAR_TRACE(TR_VMRESTFILE, "WardelforVEMounter: status %d\n%s\n", result.status, said);
-    return rc.ok() && result.status == 0 ? rc::success : targetFailed;
+    return rc.ok() && result.status == 0 ? rc::success : rc::targetFailed;
 }
 
 Rc WardelforVEMounter::createiSCSITarget(const MountTarget& target, std::string& why) const {

@@ -11,8 +11,6 @@
 
 namespace zar {
 
-inline constexpr Rc agentMissing{6525}, shellMissing{6526}, targetFailed{6541};
-
 // The Linux path; empty when this user can have no such folder.
 std::string folderOfTarget(std::string_view target);
 

@@ -9,6 +9,7 @@
 #include "base/text/format.h"
 #include "filedata/codes.h"
 #include "platform/text/text.h"
+#include "system/codes.h"
 #include "vm/mover/client_api.h"
 
 namespace zar {
@@ -41,7 +42,7 @@ std::int16_t inSession(std::uint32_t handle, Work&& work) {
     return answered([&]() -> Rc {
         ApiLibrary* const library = current<ApiLibrary>();
         const std::shared_ptr<ApiSession> session = library ? library->find(handle) : nullptr;
-        return session ? work(*session) : rc::invalidHandle;
+        return session ? work(*session) : rc::notOpened;
     });
 }
 
@@ -60,7 +61,7 @@ constexpr Uncalled zarInit, zarChangePW, zarDeleteFS, zarEndGetData, zarEndSendO
 std::int16_t zarTerminate(std::uint32_t handle) {
     return answered([&]() -> Rc {
         ApiLibrary* const library = current<ApiLibrary>();
-        return library ? library->close(handle) : rc::invalidHandle;
+        return library ? library->close(handle) : rc::notOpened;
     });
 }
 std::int16_t zarBeginGetData(std::uint32_t handle, std::uint32_t, std::uint32_t, const ApiGetList* list) {
@@ -133,7 +134,7 @@ std::int16_t zarCleanUp(std::uint32_t) {
 std::int16_t zarInitEx(std::uint32_t* handle, const ApiOpen* open, ApiOpenResult*) {
     return answered([&]() -> Rc {
         ApiLibrary* const library = current<ApiLibrary>();
-        if (!library) return rc::invalidHandle;
+        if (!library) return rc::notOpened;
         const char* const password = open->password ? open->password : open->userPassword;
         return library->open({.beside = beside,
                               .node = textOf(open->node),
@@ -204,7 +205,7 @@ Rc ApiLibrary::close(std::uint32_t handle) {
     {
         const std::lock_guard lock(mutex_);
         const auto found = sessions_.find(handle);
-        if (found == sessions_.end()) return rc::invalidHandle;
+        if (found == sessions_.end()) return rc::notOpened;
         session = std::move(found->second);
         sessions_.erase(found);
     }

@@ -33,7 +33,6 @@ namespace zar {
 namespace {
 
 constexpr std::uint8_t applicationClient = 2;
-constexpr Rc fileSpaceMissing{124};
 
 // Texts of a caller end within their field.
 template <std::size_t size>
@@ -176,7 +175,7 @@ Rc ApiSession::findFileSpace(const std::u16string& name, std::uint32_t& id) {
     while ((rc = cuGetFSQryResp(answers, *session_, fileSpace)).ok())
         if (fileSpace.fsName == name) id = fileSpace.fsID;
     if (rc != rc::finished && rc != Rc(abortNoMatch)) return rc;
-    if (id == 0) return fileSpaceMissing;
+    if (id == 0) return rc::invalidFileSystem;
     fileSpaces_[name] = id;
     return {};
 }
@@ -254,7 +253,7 @@ std::vector<std::uint8_t> ApiSession::infoBlock(const ApiAttributes& attributes,
 
 Rc ApiSession::beginObject(const ApiObjectName& name, const ApiAttributes& attributes) {
     if (!transaction_ || upload_.isOpen()) return rc::outOfSequence;
-    if (attributes.infoLength > mostObjectInfo) return rc::lengthRefused;
+    if (attributes.infoLength > mostObjectInfo) return rc::unexpected;
     const SessionLock lock(*session_);
     fileSpec_t spec;
     if (const Rc rc = place(name, spec); rc.failed()) return rc;
@@ -312,7 +311,7 @@ Rc ApiSession::endObject(ApiSent& result) {
 
 Rc ApiSession::updateObject(const ApiObjectName& name, const ApiAttributes& attributes, std::uint32_t flags) {
     if (!transaction_) return rc::outOfSequence;
-    if (attributes.infoLength > mostObjectInfo) return rc::lengthRefused;
+    if (attributes.infoLength > mostObjectInfo) return rc::unexpected;
     const SessionLock lock(*session_);
     fileSpec_t spec;
     if (const Rc rc = place(name, spec); rc.failed()) return rc;
@@ -377,7 +376,7 @@ Rc ApiSession::close(const fileSpec_t& spec) {
 Rc ApiSession::registerFileSpace(const ApiFileSpace& fileSpace) {
     const SessionLock lock(*session_);
     const ApiFileSpaceAttributes& attributes = fileSpace.attributes;
-    if (attributes.infoLength > sizeof attributes.info) return rc::lengthRefused;
+    if (attributes.infoLength > sizeof attributes.info) return rc::unexpected;
     if (const Rc rc = checkSession(*session_); rc.failed()) return rc;
     const std::u16string name = textOf(fileSpace.name), type = textOf(fileSpace.type);
     const Rc rc = cuFSAdd(*session_, {.fsName = name,
@@ -391,7 +390,7 @@ Rc ApiSession::registerFileSpace(const ApiFileSpace& fileSpace) {
 Rc ApiSession::updateFileSpace(std::string_view name, const ApiFileSpaceUpdate& update, std::uint32_t flags) {
     const SessionLock lock(*session_);
     const ApiFileSpaceAttributes& attributes = update.attributes;
-    if (attributes.infoLength > sizeof attributes.info) return rc::lengthRefused;
+    if (attributes.infoLength > sizeof attributes.info) return rc::unexpected;
     if (const Rc rc = checkSession(*session_); rc.failed()) return rc;
     std::uint32_t id = 0;
     if (const Rc rc = findFileSpace(toUtf16(name), id); rc.failed()) return rc;

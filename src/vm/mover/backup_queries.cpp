@@ -9,6 +9,7 @@
 #include "base/text/format.h"
 #include "base/trace/trace.h"
 #include "settings/current_options.h"
+#include "system/codes.h"
 #include "vm/mover/object_info.h"
 #include "vm/mover/server_groups.h"
 #include "vm/mover/session_start.h"
@@ -17,7 +18,6 @@ namespace zar {
 namespace {
 
 constexpr std::uint8_t active = 1, inactive = 2, anyState = 255;
-constexpr Rc tooManyLeaders{115};
 
 std::u16string_view applicationOf(const SessionObject& session) {
     return session.options()->vmBackupType == VmBackupType::hyperVFull ? hyperVApplication
@@ -100,7 +100,7 @@ Rc vmVddkQueryBackups(vmAPISendData& api, const VmBackupsOf& query, std::vector<
     if (const Rc rc = ask(fullLeaderHl); rc.failed()) return rc;
     std::ranges::stable_sort(found, vmCompareBackupsByTime);
     if (ofMoment) {
-        if (found.size() > 2) return tooManyLeaders;
+        if (found.size() > 2) return rc::notUsable;
         if (found.size() == 2) found.erase(found.begin());
     }
     for (vmQueryEntry& entry : found)

@@ -14,6 +14,7 @@
 #include "platform/text/text.h"
 #include "session/codes.h"
 #include "system/codes.h"
+#include "vm/mover/codes.h"
 #include "vm/mover/loaded_api.h"
 
 namespace zar {
@@ -70,7 +71,7 @@ std::vector<std::uint8_t> infoOf(const std::uint8_t (&info)[size], std::uint16_t
 }
 
 Rc putInfo(ApiFileSpaceAttributes& attributes, ByteView info) {
-    if (info.size() > sizeof attributes.info) return rc::lengthRefused;
+    if (info.size() > sizeof attributes.info) return rc::unexpected;
     attributes.drive = 'z';
     attributes.infoLength = static_cast<std::uint16_t>(info.size());
     std::ranges::copy(info, attributes.info);
@@ -332,7 +333,7 @@ Rc vmAPISendData::initSendData(const NewObject& object) {
     if (ended_.failed()) return ended_;
     ApiObjectName name{};
     if (const Rc rc = fill(name, object.name, typeOf(object.kind)); rc.failed()) return rc;
-    if (object.objInfo.size() > mostObjectInfo) return rc::lengthRefused;
+    if (object.objInfo.size() > mostObjectInfo) return rc::unexpected;
     ApiBinding binding{};
     if (const Rc rc = bindName(name, binding); rc.failed()) return rc;
     const std::string mgmtClass = toUtf8(object.mgmtClass);
@@ -454,7 +455,7 @@ Rc vmAPISendData::updateObject(const NewObject& object) {
         ZAR_TRACE(TR_VMGEN, "vmAPISendData::updateObject(): No update is needed\n");
         return {};
     }
-    if (object.objInfo.size() > mostObjectInfo) return rc::lengthRefused;
+    if (object.objInfo.size() > mostObjectInfo) return rc::unexpected;
     ApiObjectName name{};
     if (const Rc rc = fill(name, object.name, typeOf(object.kind)); rc.failed()) return rc;
     const std::string mgmtClass = toUtf8(object.mgmtClass);
@@ -597,7 +598,7 @@ Rc vmAPISendData::beginQuery(const Query& query) {
 }
 
 Rc vmAPISendData::getNextQueryResp(vmQueryResp& found) {
-    const auto next = [&](auto& record) {
+    const auto next = [&](auto& record) -> Rc {
         ApiData data{3, sizeof record, 0, &record, 0};
         const Rc rc = callApi(handle_, "getNextQueryResp", InstrCategory::vmQuery,
                               [&](const ApiFunctions& api) { return api.zarGetNextQObj(handle_, &data); },
@@ -751,7 +752,7 @@ Rc vmAPISendData::getflrMountProxyInfo(std::u16string_view windowsProxyNode, std
                   "%s: The provided node name of the Windows MP '%s' does not comply with naming convention "
                   "*_MP_WIN.\n",
                   "vmAPISendData::getflrMountProxyInfo", windowsProxyNode);
-        return peerNameUnusable;
+        return rc::peerNameUnusable;
     }
     const std::u16string wanted = std::u16string(windowsProxyNode.substr(0, at)) + u"_MP_LNX";
     const std::string target = toUtf8(targetNode);

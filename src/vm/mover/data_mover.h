@@ -21,6 +21,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/answer.h"
 #include "base/rc.h"
 #include "base/secret.h"
 #include "base/text/bytes.h"
@@ -29,10 +30,8 @@
 
 namespace zar {
 
-// One more object, or one more buffer of data.
-inline constexpr Rc moreFollows{140};
-inline constexpr Rc apiTooOld{2064};
-inline constexpr Rc peerNameUnusable{6819};
+// One more object, or one more buffer of data; no failure either.
+inline constexpr Answer moreFollows{140};
 
 struct VmObjectName {
     std::u16string fs, hl, ll;

@@ -1,5 +1,6 @@
 // The data mover over libraries that answer as tests want: none of it may become a success, or harm.
 #include "vm/mover/data_mover.h"
+#include "vm/mover/codes.h"
 
 #include <gtest/gtest.h>
 
@@ -137,7 +138,7 @@ TEST_F(DataMover, setsTheLibraryUpOnceForAllItsUsers) {
 
 TEST_F(DataMover, refusesLibrariesThatLackSomething) {
     answers.level = 3;
-    EXPECT_EQ(use(), apiTooOld);
+    EXPECT_EQ(use(), rc::apiTooOld);
     answers.level = 4;
     answers.missing = "zarAddPGScan";
     put();

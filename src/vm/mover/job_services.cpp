@@ -9,11 +9,13 @@
 #include "base/trace/trace_flags.h"
 #include "session/conversation/server_events.h"
 #include "settings/current_options.h"
+#include "system/codes.h"
+#include "vm/machine/codes.h"
+#include "vm/model/codes.h"
+#include "vm/mover/codes.h"
 
 namespace zar {
 namespace {
-
-constexpr Rc treeInconsistent{115}, placeholder{6581}, placeholderSkipped{6582};
 
 Rc registerNew(vmBackupData_t& backup, std::u16string_view fsType) {
     backup.nextHardDisk = backup.machine.nextHardDisk = backup.isHyperV ? 1 : 0;
@@ -29,7 +31,7 @@ Rc registerNew(vmBackupData_t& backup, std::u16string_view fsType) {
     const bool refused = rc == Rc(apiRc::noMatch);
     (void)vmPostStatusMessage(backup, VmMessageKind::error,
                               refused ? MessageNumber(2693) : MessageNumber(2692), backup.vmName);
-    return refused ? vmBackupFailed : rc;
+    return refused ? rc::vmBackupFailed : rc;
 }
 
 Rc update(vmBackupData_t& backup, const VmFsInfo& info, bool withChangeVersion) {
@@ -48,12 +50,12 @@ Rc takeOver(vmBackupData_t& backup, VmFsInfo stored) {
                                               backup.machine.uuid);
             rc.failed())
             return rc;
-        return vmBackupFailed;
+        return rc::vmBackupFailed;
     }
     const Rc rc = update(backup, stored, true);
     if (rc.ok()) return rc;
     ZAR_TRACE(TR_VMBACK, "VmAddOrUpdateVmFilespace: Error %d updating uuid for %s.\n", rc, backup.vmName);
-    return vmBackupFailed;
+    return rc::vmBackupFailed;
 }
 
 }  // namespace
@@ -67,7 +69,7 @@ Rc VmAddOrUpdateVmFilespace(vmBackupData_t& backup, std::u16string_view fsType, 
         return rc;
     }
     std::erase_if(found, [&](const vmQueryEntry& entry) { return entry.hl != backup.fsName; });
-    if (found.size() > 1) return treeInconsistent;
+    if (found.size() > 1) return rc::notUsable;
     if (found.empty()) {
         news.isNew = true;
         return registerNew(backup, fsType);
@@ -216,8 +218,8 @@ Rc VmRollbackBackup(vmBackupData_t& backup) {
 }
 
 bool VmCheckPlaceholderVmRc(Rc& rc) {
-    if (rc != placeholder) return false;
-    rc = placeholderSkipped;
+    if (rc != rc::vmPlaceholder) return false;
+    rc = rc::placeholderSkipped;
     return true;
 }
 

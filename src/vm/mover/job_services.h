@@ -20,8 +20,6 @@
 
 namespace zar {
 
-inline constexpr Rc vmBackupFailed{4379};
-
 // With `entityType` the server notes what kind of machine it is. The answer about the past: what the
 // server had before, for who skips templates that have not changed.
 struct VmFilespaceNews {

@@ -2,6 +2,7 @@
 
 #include "base/trace/trace.h"
 #include "system/codes.h"
+#include "vm/mover/codes.h"
 #include "vm/mover/data_mover.h"
 
 namespace zar {
@@ -48,7 +49,7 @@ Rc LoadedClientApi::load(const ApiSetUp& setUp) {
               its.version, its.release, its.level, its.subLevel);
     if (value < lowestApiVersion) {
         ZAR_TRACE(TR_VMGEN, "vmAPISendData::initDataMoverAPI(): Please upgrade the API accordingly.\n");
-        return apiTooOld;
+        return rc::apiTooOld;
     }
     const Rc rc(table_->zarSetUp(multithread, &setUp));
     if (rc.ok()) return rc;

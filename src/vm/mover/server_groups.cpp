@@ -10,6 +10,7 @@
 #include "base/trace/trace.h"
 #include "base/trace/trace_flags.h"
 #include "settings/current_options.h"
+#include "system/codes.h"
 #include "vm/mover/object_info.h"
 
 namespace zar {
@@ -18,7 +19,6 @@ namespace {
 using GroupStep = vmAPISendData::GroupStep;
 
 constexpr std::u16string_view fileSpacePrefix = u"\\VMFULL-";
-constexpr Rc treeInconsistent{115}, fileSpaceMissing{124};
 
 // One transaction. The first failure is its result; what was sent in it is forgotten then.
 template <class Work>
@@ -213,7 +213,7 @@ Rc VmFindOpenGroups(vmAPISendData& api, std::uint8_t queryType, const VmObjectNa
               name.fs, name.hl, name.ll);
     std::vector<vmQueryEntry> found;
     const Rc rc = api.queryAll({.type = queryType, .name = name}, found);
-    if (rc == fileSpaceMissing) return {};
+    if (rc == rc::invalidFileSystem) return {};
     for (const vmQueryEntry& entry : found) ids.push_back(entry.objId);
     return rc;
 }
@@ -256,7 +256,7 @@ namespace {
 Rc find(vmAPISendData& api, const VmObjectName& name, std::vector<vmQueryEntry>& found) {
     constexpr std::uint8_t active = 1;
     const Rc rc = api.queryAll({.name = name, .objState = active}, found);
-    return rc == fileSpaceMissing ? rc::success : rc;
+    return rc == rc::invalidFileSystem ? rc::success : rc;
 }
 Rc membersOf(vmAPISendData& api, const VmObjectName& name, std::uint64_t leader,
              std::vector<vmQueryEntry>& found) {
@@ -320,11 +320,11 @@ Rc VmVddkGetLastDiskObjInfo(vmAPISendData& api, std::u16string_view fs, std::u16
     const VmObjectName name = vmLeaderName(fs, fullLeaderHl, vmName);
     std::vector<vmQueryEntry> found;
     if (const Rc rc = find(api, name, found); rc.failed() || found.empty()) return rc;
-    if (found.size() > 1) return treeInconsistent;
+    if (found.size() > 1) return rc::notUsable;
     if (const Rc rc = membersOf(api, name, found.front().objId, found); rc.failed()) return rc;
     std::uint32_t number = 0;
     std::erase_if(found, [&](const vmQueryEntry& member) { return !vmSnapshotNumber(member.ll, number); });
-    if (found.size() != 1) return treeInconsistent;
+    if (found.size() != 1) return rc::notUsable;
     if (const Rc rc = membersOf(api, name, found.front().objId, found); rc.failed()) return rc;
     for (vmQueryEntry& member : found)
         if (member.ll.find(u"Hard Disk") != member.ll.npos) disks.push_back(std::move(member));

@@ -16,12 +16,11 @@
 #include "options/policy/policy_object.h"
 #include "options/statements/include_exclude.h"
 #include "options/statements/statement_matching.h"
+#include "vm/mover/codes.h"
 #include "vm/mover/job_services.h"
 
 namespace zar {
 namespace {
-
-constexpr Rc classMissing{436}, classWithoutGroup{437};
 
 std::u16string inUpperCase(std::u16string text) {
     upperCase(text);
@@ -37,7 +36,7 @@ Rc checkClass(vmBackupData_t& backup, const PolicySetPtr& policy, const std::u16
               found ? "No backup CG found for MC" : "there is no MC", name);
     if (const Rc rc = vmPostStatusMessage(backup, VmMessageKind::error, 9388, name, source); rc.failed())
         return rc;
-    return found ? classWithoutGroup : classMissing;
+    return found ? rc::classWithoutGroup : rc::classUnusable;
 }
 
 }  // namespace
@@ -62,7 +61,7 @@ Rc VmSetDATAndCTLMgmtClasses(vmBackupData_t& backup) {
     backup.ctlMgmtClass = options->vmCtlMc.empty() ? backup.dataMgmtClass : inUpperCase(options->vmCtlMc);
     if (!options->vmCtlMc.empty())
         if (const Rc rc = checkClass(backup, policy, backup.ctlMgmtClass, u"VMCTLMC"); rc.failed())
-            return rc == classMissing ? classWithoutGroup : rc;
+            return rc == rc::classUnusable ? rc::classWithoutGroup : rc;
     if (options->dirMc.empty() || psqGetMCByName(policy.get(), inUpperCase(options->dirMc))) return {};
     ZAR_TRACE(TR_VMBACK,
               "VmSetDATAndCTLMgmtClasses: The management class '%s' assigned to directories does not "

@@ -4,6 +4,7 @@
 
 #include "base/codes.h"
 #include "vm/mover/backup_queries.h"
+#include "vm/mover/codes.h"
 #include "vm/mover/server_groups.h"
 #include "vm/restore/codes.h"
 #include "vm/tables/object_names.h"

@@ -6,8 +6,10 @@
 // clang-format off
 namespace zar::rc {
 inline constexpr Rc nothingFound{2};
+inline constexpr Rc dataFollows{2200};
 inline constexpr Rc backupIncomplete{4397};  // the server lacks a part of it
 inline constexpr Rc diskTooSmall{4398};
+inline constexpr Rc guestUncheckable{6517};  // its login can't be tried
 inline constexpr Rc notRestorable{6520};     // by this program, or while the machine runs
 }  // namespace zar::rc
 // clang-format on

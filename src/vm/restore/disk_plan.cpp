@@ -32,7 +32,7 @@ public:
         if (!geometry_.usable()) return rc::backupIncomplete;
         if (const Rc rc = findObjects(backup); rc.failed()) return rc;
         for (const auto& [megablock, table] : tables_)
-            if (const Rc rc = readTable(megablock, table.second); rc.failed()) return rc;
+            if (const Rc rc = readWholeFile(megablock, table.second); rc.failed()) return rc;
         return {};
     }
 
@@ -71,7 +71,7 @@ private:
         return {};
     }
 
-    Rc readTable(Megablock megablock, std::uint64_t id) {
+    Rc readWholeFile(Megablock megablock, std::uint64_t id) {
         std::vector<std::uint8_t> bytes;
         if (const Rc rc = readObject(api_, id, bytes); rc.failed()) return rc;
         if (const Rc rc = writeWholeFile(file_, {bytes}); rc.failed()) return rc;

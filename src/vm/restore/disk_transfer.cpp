@@ -7,13 +7,12 @@
 #include "base/codes.h"
 #include "base/threads/blocks_behind.h"
 #include "base/trace/trace_flags.h"
-#include "vm/restore/codes.h"
 #include "vm/model/disk_reader.h"
+#include "vm/mover/codes.h"
+#include "vm/restore/codes.h"
 
 namespace zar {
 namespace {
-
-constexpr Rc dataFollows{2200}, noData{121};
 
 struct Piece {
     std::uint64_t sector = 0;
@@ -47,13 +46,14 @@ public:
 private:
     Rc bring(std::uint64_t id, std::span<const vmDatExtent> extents) {
         std::vector<ObjectExtent> parts;
-        for (const vmDatExtent& extent : extents) parts.push_back({extent.offsetInDatFile, extent.numSectors});
+        for (const vmDatExtent& extent : extents)
+            parts.push_back({extent.offsetInDatFile, extent.numSectors});
         if (const Rc rc = api_.beginGetData(parts, id); rc.failed()) return rc;
         for (const vmDatExtent& extent : extents) {
             Rc rc = api_.getObj(id);
-            if (rc == dataFollows) rc = bring(extent);
+            if (rc == rc::dataFollows) rc = bring(extent);
             // There must be some: the tables say so.
-            if (rc == noData) rc = rc::backupIncomplete;
+            if (rc == rc::finished) rc = rc::backupIncomplete;
             if (rc.failed()) {
                 (void)api_.termGetDataWithObj();
                 return rc;
@@ -95,8 +95,9 @@ private:
         const auto start = std::chrono::steady_clock::now();
         Rc rc = place_.write(piece.sector, piece.bytes);
         if (rc.ok())
-            rc = progress_(piece.bytes.size(),
-                           std::chrono::duration<double, std::micro>(std::chrono::steady_clock::now() - start).count());
+            rc = progress_(
+                piece.bytes.size(),
+                std::chrono::duration<double, std::micro>(std::chrono::steady_clock::now() - start).count());
         const std::lock_guard lock(mutex_);
         failure_.note(rc);
     }

@@ -2,15 +2,15 @@
 
 #include "base/codes.h"
 #include "base/text/strings.h"
+#include "filedata/codes.h"
 #include "session/transport/tcp_connect.h"
 #include "vm/machine/codes.h"
 #include "vm/machine/machine_hosts.h"
 #include "vm/model/codes.h"
+#include "vm/restore/codes.h"
 
 namespace zar {
 namespace {
-
-constexpr Rc loginUnchecked{6517};
 
 bool equals(std::u16string_view a, std::u16string_view b) {
     return !a.empty() && StriCmp(a, b) == 0;
@@ -59,8 +59,8 @@ Rc vmAuthenticateVm(SessionObject& session, const GuestLogin& login, const Guest
     if (const Rc rc = VmFindVmByHostname(login.hostName, address, machines, machine); rc.failed()) return rc;
     found = {vmGetGuestOsFamily(*machine), std::u16string(machine->vi.vmName.view()),
              std::u16string(machine->vi.uuid.view())};
-    if (found.family == GuestFamily::unknown) return rc::unsupportedPlatform;
-    return check ? check(*machine, login) : loginUnchecked;
+    if (found.family == GuestFamily::unknown) return rc::otherPlatform;
+    return check ? check(*machine, login) : rc::guestUncheckable;
 }
 
 }  // namespace zar

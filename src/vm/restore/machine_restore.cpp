@@ -13,6 +13,7 @@
 #include "vm/machine/machine_hosts.h"
 #include "vm/model/host_functions.h"
 #include "vm/model/machine_folder.h"
+#include "vm/mover/codes.h"
 #include "vm/mover/server_groups.h"
 #include "vm/mover/session_start.h"
 #include "vm/restore/codes.h"

@@ -5,8 +5,8 @@
 
 namespace zar::rc {
 
-inline constexpr Rc nameUnreadable{105};  // of an object at the server
 inline constexpr Rc tablesDamaged{
     6560};  // of the job before, or missing: the next backup has to be a full one
 
+inline constexpr Rc controlFileCutShort{4388};
 }  // namespace zar::rc

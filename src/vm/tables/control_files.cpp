@@ -8,7 +8,10 @@
 #include "base/trace/trace.h"
 #include "base/trace/trace_flags.h"
 #include "platform/files/files.h"
+#include "system/codes.h"
 #include "system/paths/file_removal.h"
+#include "vm/model/codes.h"
+#include "vm/mover/codes.h"
 #include "vm/mover/job_services.h"
 #include "vm/mover/storage_policy.h"
 #include "vm/tables/chain_queries.h"
@@ -19,8 +22,6 @@
 
 namespace zar {
 namespace {
-
-constexpr Rc chainInconsistent{115}, shortWrite{4388};
 
 // --- The last backup's objects ---
 
@@ -43,7 +44,7 @@ public:
         // Each backup has all that its disks need, those before it or not.
         const auto last =
             std::ranges::find(snapshots, u'\\' + backup_.previous.snapshotName, &vmQueryEntry::ll);
-        if (last == snapshots.end()) return chainInconsistent;
+        if (last == snapshots.end()) return rc::notUsable;
         const VmObjectName any{backup_.fsName, {}, {}};
         if (Rc rc = backup_.api.queryAll({.type = apiQuery::groupMembers, .name = any, .leader = last->objId},
                                          disks);
@@ -219,10 +220,10 @@ Rc VmRestoreFile(vmAPISendData& api, std::uint64_t objectId, std::u16string_view
         rc = api.getData(buffer, count);
         if (rc != moreFollows) failure.note(rc);
         if (failure.result().ok() && psFileWrite(file, std::span(buffer).first(count)).failed())
-            failure.note(shortWrite);
+            failure.note(rc::controlFileCutShort);
     } while (rc == moreFollows && failure.result().ok());
     failure.note(api.termGetDataWithObj());
-    if (file.close().failed()) failure.note(shortWrite);
+    if (file.close().failed()) failure.note(rc::controlFileCutShort);
     return failure.result();
 }
 
@@ -231,7 +232,7 @@ Rc VmCreateLocalJobDir(vmBackupData_t& backup, const vmVolCtlHandle& job) {
     const std::u16string folder = job.folderOf(job.job);
     if (psFileRemoveDirEx(job.directory).ok() && psFileCreateDirOK(folder)) return rc::success;
     (void)vmPostStatusMessage(backup, VmMessageKind::error, 1706, folder);
-    return vmBackupFailed;
+    return rc::vmBackupFailed;
 }
 
 Rc VmRetrieveCTLFiles(vmBackupData_t& backup, std::uint32_t disk, const std::set<Megablock>& wanted,

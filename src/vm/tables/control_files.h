@@ -25,7 +25,7 @@ Rc joinJob(const vmBackupData_t& backup, vmAPISendData& api, std::uint32_t disk)
 // An object as a local file. 4388 when the disk is full, -1 when the file can't be made.
 Rc VmRestoreFile(vmAPISendData& api, std::uint64_t objectId, std::u16string_view path);
 
-// 4379; who watches has been told of the folder.
+// rc::vmBackupFailed; who watches has been told of the folder.
 Rc VmCreateLocalJobDir(vmBackupData_t& backup, const vmVolCtlHandle& job);
 
 // What the last backup has of a disk.

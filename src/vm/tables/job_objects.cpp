@@ -4,6 +4,7 @@
 #include <tuple>
 
 #include "base/trace/trace.h"
+#include "localdb/codes.h"
 #include "vm/tables/codes.h"
 #include "vm/tables/object_names.h"
 
@@ -24,7 +25,7 @@ Rc JobObjects::add(std::u16string_view highLevel, std::u16string_view lowLevel, 
     const bool isData = lowLevel.ends_with(u".DAT");
     if (!job || !megablock || (!isData && !lowLevel.ends_with(u".CTL"))) {
         ZAR_TRACE(TR_VMBACK, "JobObjects: %s%s (%llu) has no job or megablock\n", highLevel, lowLevel, id);
-        return rc::nameUnreadable;
+        return rc::pathNotFound;
     }
     object.megablock = *megablock;
     if (!isBitmap) object.kind = isData ? JobObject::Kind::data : JobObject::Kind::control;

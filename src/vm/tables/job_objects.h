@@ -22,7 +22,7 @@ struct JobObject {
 
 class JobObjects {
 public:
-    // rc::nameUnreadable for names that are none of a job's.
+    // rc::pathNotFound for names that are none of a job's.
     Rc add(std::u16string_view highLevel, std::u16string_view lowLevel, std::uint64_t id);
 
     // By megablock.

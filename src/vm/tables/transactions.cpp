@@ -2,14 +2,16 @@
 
 #include <vector>
 
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/trace/trace.h"
+#include "restore/codes.h"
 #include "session/transport/comm_object.h"
+#include "vm/tables/codes.h"
 
 namespace zar {
 namespace {
 
-constexpr Rc serverWasBusy{15};
 constexpr int mostLosses = 5;
 
 class Transactions {
@@ -28,7 +30,7 @@ public:
             }
             ZAR_TRACE(TR_VMBACK, "a transaction of %zu objects failed: rc = %d\n", taken_.size(), rc);
             const bool isLost = isCommFailure(rc);
-            if ((!isLost && rc != serverWasBusy) || ++losses > (isLost ? mostLosses : 1)) return rc;
+            if ((!isLost && rc != rc::serverWasBusy) || ++losses > (isLost ? mostLosses : 1)) return rc;
             if (isLost)
                 if (Rc restarted = VmRestartAPISession(api_, backup_, backup_.sessionOptions);
                     restarted.failed())

@@ -1,29 +1,17 @@
 #include "vm/tables/whole_files.h"
 
 #include "base/files/files.h"
+#include "base/files/whole_file.h"
+#include "localdb/codes.h"
 #include "platform/files/files.h"
 #include "vm/tables/codes.h"
 
 namespace zar {
-namespace {
-
-constexpr Rc pathMissing{105};  // a folder on the way
-
-}  // namespace
 
 Rc readWholeFile(std::u16string_view path, std::size_t limit, std::vector<std::uint8_t>& bytes) {
-    FileHandle file;
-    Rc rc = psFileOpen(file, path, GENERIC_READ, FILE_SHARE_READ, OPEN_EXISTING);
-    if (rc == rc::notFound || rc == pathMissing) return rc::tablesDamaged;
-    if (rc.failed()) return rc;
-    std::uint64_t size = 0;
-    if (rc = psFileSeekEx(file, 0, SeekFrom::end, &size); rc.failed()) return rc;
-    if (rc = psFileSeekEx(file, 0); rc.failed()) return rc;
-    if (size > limit) return rc::tablesDamaged;
-    bytes.resize(size);
-    std::size_t read = 0;
-    if (rc = psFileReadFull(file, bytes, read); rc.failed()) return rc;
-    return read == size ? rc::success : rc::tablesDamaged;
+    const Rc rc = psReadWholeFile(path, bytes, limit);
+    const bool isNone = rc == rc::notFound || rc == rc::pathNotFound || rc == rc::limitReached;
+    return isNone ? rc::tablesDamaged : rc;
 }
 
 Rc writeWholeFile(std::u16string_view path, std::initializer_list<std::span<const std::uint8_t>> parts) {

@@ -10,6 +10,7 @@
 #include "session/codes.h"
 #include "session/sign_on/authentication.h"
 #include "session/sign_on/authentication_exchange.h"
+#include "session/sign_on/connecting.h"
 #include "session/sign_on/password_cipher.h"
 #include "session/sign_on/proxy_nodes.h"
 #include "session/sign_on/sign_on.h"

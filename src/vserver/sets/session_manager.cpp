@@ -9,45 +9,33 @@
 #include "base/messages/messages.h"
 #include "base/text/format.h"
 #include "base/trace/trace.h"
+#include "options/codes.h"
 #include "session/codes.h"
+#include "system/codes.h"
+#include "verbs/codes.h"
+#include "vserver/codes.h"
 #include "vserver/object_set_codec.h"
 #include "vserver/sets/volume_session.h"
 #include "vserver/sign_on_codec.h"
 #include "vserver/virtual_server.h"
 #include "wire/all_verbs.h"
+#include "wire/codes.h"
 #include "wire/name_pattern.h"
 
 namespace zar {
 namespace {
 
-constexpr Rc noBackupSet{253}, notInSet{42}, newerSet{4218};
 constexpr std::uint8_t damagedData = 236;
 
 std::uint8_t vsRcToReason(Rc rc) {
     constexpr std::uint8_t system = 1, byUser = 3, volumeFailed = 43;
-    switch (rc.number()) {
-        case 0:
-        case 2:
-        case 42:
-        case damagedData:
-        case 253:
-            return static_cast<std::uint8_t>(rc.number());
-        case 101:
-            return byUser;
-        case 109:
-        case 110:
-        case 112:
-        case 114:
-        case 4203:
-        case 4204:
-        case 4205:
-        case 4206:
-        case 4207:
-        case 4210:
-            return volumeFailed;
-        default:
-            return system;
-    }
+    constexpr Rc known[] = {rc::success, Rc(abortNoMatch), rc::notInSet, rc::crcMismatch, rc::noBackupSet};
+    constexpr Rc ofVolumes[] = {rc::invalidParameter, rc::notOpened,        rc::setNotOpened,
+                                rc::unmappedError,    rc::noTape,           rc::tapeNotRewound,
+                                rc::volumeFileFailed, rc::volumeUnreadable, rc::wrongLabel};
+    if (std::ranges::find(known, rc) != std::end(known)) return static_cast<std::uint8_t>(rc.number());
+    if (std::ranges::find(ofVolumes, rc) != std::end(ofVolumes)) return volumeFailed;
+    return rc == rc::abortedByUser ? byUser : system;
 }
 
 // An older version that the object behind it is a difference to.
@@ -169,7 +157,7 @@ private:
             case verb::ObjectNoQueryRestore::code:
                 return restore(verb);
             default:
-                return inTransaction_ ? endTransaction({}) : rc::lengthRefused;
+                return inTransaction_ ? endTransaction({}) : rc::unexpected;
         }
     }
 
@@ -187,13 +175,13 @@ private:
         bool isFirst = true;
         while (true) {
             const Rc rc = volumes_.readVerb(verb);
-            if (isFirst && (rc == Rc(49) || (rc.ok() && !verb.is<verb::ObjectSetInsNorm>())))
-                return noBackupSet;
+            if (isFirst && (rc == rc::outOfSequence || (rc.ok() && !verb.is<verb::ObjectSetInsNorm>())))
+                return rc::noBackupSet;
             if (rc.failed()) return rc;
             isFirst = false;
-            if (verb.is<verb::ObjectSetMTOC>() || verb.is<verb::ObjectSetMTOCIndex>()) return notInSet;
+            if (verb.is<verb::ObjectSetMTOC>() || verb.is<verb::ObjectSetMTOCIndex>()) return rc::notInSet;
             if (!verb.is<verb::ObjectSetInsNorm>()) continue;
-            if (vscuGetObjectSetInsNorm(verb.view(), header).failed()) return noBackupSet;
+            if (vscuGetObjectSetInsNorm(verb.view(), header).failed()) return rc::noBackupSet;
             const TextRules rules = client_.textRules().with(Unicode::byMarker);
             const bool isIts = header.nodeName.text(rules) == client_.signedOn.client.node &&
                                (dataType == anyData || header.dataType == dataType);
@@ -285,7 +273,7 @@ private:
         ReceivedVerb stored;
         verb::ObjectSetInsNorm header;
         if (const Rc rc = locateObjectSet(stored, header, dataType); rc.failed()) return rc;
-        if (header.protocol > newestProtocol) return newerSet;
+        if (header.protocol > newestProtocol) return rc::newerSet;
         if (const Rc rc = client_.sendVerb(stored.take()); rc.failed()) return rc;
         bool any = false;
         bool isOpen = false;     // the object at hand has no end yet

@@ -11,15 +11,9 @@
 #include "platform/errors.h"
 #include "platform/files/files.h"
 #include "platform/volumes/tape.h"
+#include "vserver/codes.h"
 
 namespace zar {
-namespace {
-
-constexpr Rc cannotOpen{112}, noTape{4203}, cannotRewind{4204}, fileFailed{4205}, cannotRead{4206},
-    wrongLabel{4207};
-
-}  // namespace
-
 // --- Files ---
 
 Rc QzcPvrFileObj::devOpen(const pvrOpenRequest& request) {
@@ -27,7 +21,7 @@ Rc QzcPvrFileObj::devOpen(const pvrOpenRequest& request) {
                        FILE_FLAG_SEQUENTIAL_SCAN);
     if (rc.ok()) rc = psFileSeekEx(file_, 0, SeekFrom::end, &size_);
     if (rc.ok()) rc = devGoToHomePosition();
-    return rc.ok() ? rc : cannotOpen;
+    return rc.ok() ? rc : rc::setNotOpened;
 }
 
 Rc QzcPvrFileObj::devGoToHomePosition() {
@@ -38,7 +32,7 @@ Rc QzcPvrFileObj::devGoToHomePosition() {
 Rc QzcPvrFileObj::devRead(std::span<std::uint8_t> room, std::size_t& got) {
     if (const Rc rc = psFileReadFull(file_, room, got); rc.failed()) {
         (void)errorLogWrite(formatNarrow("Error %d reading from backup set file\n", rc));
-        return fileFailed;
+        return rc::volumeFileFailed;
     }
     next_ += got;
     return got == 0 ? rc::finished : rc::success;
@@ -62,7 +56,7 @@ Rc DecodeDwRc(std::uint32_t windowsError) {
             return 4216;
         case ERROR_NOT_READY:
         case ERROR_NO_MEDIA_IN_DRIVE:
-            return noTape;
+            return rc::noTape;
         case ERROR_NO_DATA:
             return 4217;
         case ERROR_FILEMARK_DETECTED:
@@ -71,7 +65,7 @@ Rc DecodeDwRc(std::uint32_t windowsError) {
         case ERROR_BUS_RESET:
             return 4215;
         default:
-            return cannotRead;
+            return rc::volumeUnreadable;
     }
 }
 
@@ -81,14 +75,14 @@ Rc QzcPvrTapeObj::devOpen(const pvrOpenRequest& request) {
     const HANDLE tape = openTape(request.name.c_str());
     if (tape == INVALID_HANDLE_VALUE) {
         ZAR_TRACE(TR_SESSION, "psPvrTapeOpen: Error %d opening Device %s\n", GetLastError(), request.name);
-        return noTape;
+        return rc::noTape;
     }
     tape_ = FileHandle(tape);
     return devGoToHomePosition();
 }
 
 Rc QzcPvrTapeObj::devGoToHomePosition() {
-    return DecodeDwRc(rewindTape(tape_.get())).ok() ? pvrDeviceReadLabelBlocks() : cannotRewind;
+    return DecodeDwRc(rewindTape(tape_.get())).ok() ? pvrDeviceReadLabelBlocks() : rc::tapeNotRewound;
 }
 
 Rc QzcPvrTapeObj::devRead(std::span<std::uint8_t> room, std::size_t& got) {
@@ -125,11 +119,11 @@ Rc QzcPvrTapeObj::pvrDeviceReadLabelBlocks() {
         if (const Rc rc = readLabel(label); rc.failed()) return rc;
         if (label == wanted) continue;
         ZAR_TRACE(TR_SESSION, "pvrDeviceReadLabelBlocks: Error invalid volume header; Expected %s\n", wanted);
-        return wrongLabel;
+        return rc::wrongLabel;
     }
     if (const Rc rc = readLabel(label); rc.failed() || label.empty()) return rc;
-    if (label != "UHL1") return wrongLabel;
-    if (const Rc rc = readLabel(label); rc.failed()) return cannotRead;
+    if (label != "UHL1") return rc::wrongLabel;
+    if (const Rc rc = readLabel(label); rc.failed()) return rc::volumeUnreadable;
     return {};
 }
 

@@ -10,6 +10,7 @@
 #include "base/crc32.h"
 #include "base/trace/trace.h"
 #include "session/codes.h"
+#include "vserver/codes.h"
 #include "vserver/object_set_codec.h"
 #include "wire/header.h"
 #include "wire/server_verbs.h"
@@ -17,8 +18,6 @@
 namespace zar {
 
 namespace {
-
-constexpr Rc noVerb{49};
 
 // The header of a checksum: so begins what stands before each verb.
 constexpr std::array<std::uint8_t, extendedHeader> checksumHeader = {
@@ -105,7 +104,7 @@ Rc QzcPvrSession::readRequestedAmount(std::span<std::uint8_t> room, std::size_t&
         std::size_t got = 0;
         const Rc rc = readSome(room.subspan(have, wanted - have), got);
         have += got;
-        if (rc == rc::finished && hasChecksums_ && endsWithVerbs(room.first(have))) return noVerb;
+        if (rc == rc::finished && hasChecksums_ && endsWithVerbs(room.first(have))) return rc::outOfSequence;
         if (const Rc next = goOn(rc); next.failed()) return next;
     }
     return {};
@@ -164,12 +163,12 @@ Rc QzcPvrSession::readHeader(std::span<std::uint8_t> room, std::size_t& have, st
                              std::uint32_t& code) {
     if (const Rc rc = readRequestedAmount(room, have, shortHeader); rc.failed()) return rc;
     const std::size_t header = verbHeaderSize(room.first<shortHeader>());
-    if (header == 0) return noVerb;
+    if (header == 0) return rc::outOfSequence;
     if (const Rc rc = readRequestedAmount(room, have, header); rc.failed()) return rc;
     const bool isShort = header == shortHeader;
     size = isShort ? ByteReader(room).u16() : ByteReader(room.subspan(8)).u32();
     code = isShort ? room[2] : ByteReader(room.subspan(4)).u32();
-    return size < header || size > longestVerb ? noVerb : rc::success;
+    return size < header || size > longestVerb ? rc::outOfSequence : rc::success;
 }
 
 Rc QzcPvrSession::read(ReceivedVerb& verb, Data data) {
@@ -185,10 +184,10 @@ Rc QzcPvrSession::read(ReceivedVerb& verb, Data data) {
         Rc rc = readNext(room, have, data, isMeant);
         if (rc.ok() && isMeant) {
             isFirst_ = false;
-            return verb.hold(buffer) ? rc::success : noVerb;
+            return verb.hold(buffer) ? rc::success : rc::outOfSequence;
         }
         if (rc.ok()) continue;
-        if (rc != noVerb || isFirst_) return rc;
+        if (rc != rc::outOfSequence || isFirst_) return rc;
         if (rc = findNextVerb(room.first(have)); rc.failed()) return rc;
         announced_.reset();
     }
@@ -203,13 +202,13 @@ Rc QzcPvrSession::readNext(std::span<std::uint8_t> room, std::size_t& have, Data
         if (const Rc rc = readRequestedAmount(room, have, size); rc.failed()) return rc;
         const auto view = VerbView::of(room.first(have));
         const auto checksum = view ? zar::readVerb<verb::CRC>(*view) : std::nullopt;
-        if (!checksum) return noVerb;
+        if (!checksum) return rc::outOfSequence;
         announced_ = Announced{checksum->vbFollowing, checksum->crcValue};
         hasChecksums_ = true;
         return {};
     }
     const std::optional<Announced> announced = std::exchange(announced_, std::nullopt);
-    if (hasChecksums_ && (!announced || announced->code != code)) return noVerb;
+    if (hasChecksums_ && (!announced || announced->code != code)) return rc::outOfSequence;
     const bool isSkipped = data == Data::skipped && (code == verb::Data::code || code == verb::ExtData::code);
     if (isSkipped) {
         bool isBehindEnd = false;
@@ -218,7 +217,7 @@ Rc QzcPvrSession::readNext(std::span<std::uint8_t> room, std::size_t& have, Data
     if (const Rc rc = readRequestedAmount(room, have, size); rc.failed()) return rc;
     isDamaged_ = announced && announced->checksum != utCrc32Update(room.first(have), 0);
     isMeant = !isSkipped;
-    return !isDamaged_ || isVerbNext() ? rc::success : noVerb;
+    return !isDamaged_ || isVerbNext() ? rc::success : rc::outOfSequence;
 }
 
 }  // namespace zar

@@ -1,0 +1,13 @@
+// The return codes that arise in this room, for all who compare with them.
+#pragma once
+
+#include "base/rc.h"
+
+// clang-format off
+namespace zar::rc {
+inline constexpr Rc datastoreTooSmall{6534};
+inline constexpr Rc stillNeedsBackup{6537};
+inline constexpr Rc moveFailed{6538};
+inline constexpr Rc machineEnded{6539};  // by who interrupted its move
+}  // namespace zar::rc
+// clang-format on

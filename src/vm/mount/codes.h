@@ -1,0 +1,15 @@
+// The return codes that arise in this room, for all who compare with them.
+#pragma once
+
+#include "base/rc.h"
+
+// clang-format off
+namespace zar::rc {
+inline constexpr Rc agentMissing{6525};
+inline constexpr Rc shellMissing{6526};
+inline constexpr Rc targetFailed{6541};
+inline constexpr Rc initiatorMissing{6800};
+inline constexpr Rc mountedVolumeInUse{6825};
+inline constexpr Rc noVolumes{6833};
+}  // namespace zar::rc
+// clang-format on

@@ -1,0 +1,17 @@
+// The return codes that arise in this room, for all who compare with them.
+#pragma once
+
+#include "base/rc.h"
+
+// clang-format off
+namespace zar::rc {
+inline constexpr Rc setNotOpened{112};
+inline constexpr Rc noBackupSet{253};
+inline constexpr Rc noTape{4203};
+inline constexpr Rc tapeNotRewound{4204};
+inline constexpr Rc volumeFileFailed{4205};
+inline constexpr Rc volumeUnreadable{4206};
+inline constexpr Rc wrongLabel{4207};
+inline constexpr Rc newerSet{4218};  // a newer program has written it
+}  // namespace zar::rc
+// clang-format on
