@@ -115,10 +115,8 @@ ExposedPlace placeOf(const clientOptions& options, const CommandLine& line, cons
 }
 
 bool isOlder(const vmFileLevelRestoreDataSet& dataSet, std::int64_t hours) {
-    dsDate since;
-    const bool isDate = dateParse(dataSet.TimeStamp.Date, since) == DateParse::valid &&
-                        timeParse(dataSet.TimeStamp.Time, since) == DateParse::valid;
-    return isDate && dateToTime(dateGetCurrent()) - dateToTime(since) >= hours * inHour;
+    const dsDate since = shownSince(dataSet);
+    return !since.isZero() && dateToTime(dateGetCurrent()) - dateToTime(since) >= hours * inHour;
 }
 
 Rc readList(Console& console, vmFileLevelRestoreLocalData& list) {

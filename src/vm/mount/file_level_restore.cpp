@@ -20,6 +20,11 @@ namespace {
 
 namespace fs = std::filesystem;
 
+DateAndTime recorded(const dsDate& date) {
+    return {formatNarrow("%.4d-%.2d-%.2d", date.year(), date.month, date.day),
+            formatNarrow("%.2d:%.2d:%.2d", date.hour, date.minute, date.second)};
+}
+
 // Nobody else's, and nothing that a link leads to.
 void removeEmptyFolder(const std::string& folder) {
     std::error_code ignored;
@@ -40,10 +45,16 @@ vmFileLevelRestoreDataSet describeBackup(const BackupContents& backup) {
     vmFileLevelRestoreDataSet dataSet;
     dataSet.BackupID = backup.leader;
     dataSet.VMName = toUtf8(backup.vmName);
-    const DateTexts now = dateToStrings(dateGetCurrent()), then = dateToStrings(backup.date);
-    dataSet.TimeStamp = {now.date, now.time};
-    dataSet.SnapShot = {then.date, then.time};
+    dataSet.TimeStamp = recorded(dateGetCurrent());
+    dataSet.SnapShot = recorded(backup.date);
     return dataSet;
+}
+
+dsDate shownSince(const vmFileLevelRestoreDataSet& dataSet) {
+    constexpr std::size_t length = 14;
+    const std::string digits =
+        keepAllowedCharacters(dataSet.TimeStamp.Date + dataSet.TimeStamp.Time, "0123456789");
+    return digits.size() == length ? dateFromWString(toUtf16(digits)) : dsDate();
 }
 
 Rc vmFileLevelRestore::startFileLevelRestore(const BackupContents& backup, const ExposedPlace& place) {

@@ -28,6 +28,9 @@ std::string targetNameOf(std::u16string_view machineName, const dsDate& when, st
 // What the list of what is seen has of every backup, from now on.
 vmFileLevelRestoreDataSet describeBackup(const BackupContents& backup);
 
+// Since when it is seen. Zero when the list does not tell.
+dsDate shownSince(const vmFileLevelRestoreDataSet& dataSet);
+
 class vmFileLevelRestore {
 public:
     // All of it or nothing, but for single volumes that can't be mounted: their status tells. 193 when the

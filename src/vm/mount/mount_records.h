@@ -52,7 +52,7 @@ struct vmFileLevelRestoreVolumeData {
 };
 
 struct DateAndTime {
-    std::string Date, Time;  // as people see them
+    std::string Date, Time;  // "2026-12-24", "18:30:00", whatever form people want to see
 
     template <class Visitor>
     void fields(Visitor&& field) {
