@@ -129,15 +129,16 @@ private:
         ByteView get() const { return ByteView(room).first(size); }
         void clear() { size = 0; }
     };
-    static constexpr std::uint64_t readSize = std::uint64_t{1} << 20;
+    // Hosts fetch the parts of one large request side by side.
+    static constexpr std::uint64_t readSize = std::uint64_t{4} << 20;
 
     Rc readAll(const Areas& extents) {
         for (const vmExtent& extent : extents)
             for (std::uint64_t at = extent.start * diskSectorSize, end = extent.end() * diskSectorSize;
                  at < end && !hasFailed_; at += std::min(readSize, end - at)) {
                 if (ends_) return rc::abortedByUser;
-                block_.room.resize(readSize);
                 block_.size = std::min(readSize, end - at);
+                block_.room.resize(std::max(block_.room.size(), block_.size));
                 if (Rc rc = reader_.read(at, std::as_writable_bytes(block_.get())); rc.failed()) return rc;
                 behind_.put(block_);
             }

@@ -3,6 +3,7 @@
 #include <libnbd.h>
 
 #include <algorithm>
+#include <deque>
 #include <utility>
 
 #include "base/codes.h"
@@ -12,7 +13,7 @@ namespace {
 
 // One request. For larger ones QEMU fetches memory from the system each time, which takes longer than
 // reading.
-constexpr std::size_t piece = 128 << 10;
+constexpr std::size_t piece = 96 << 10, mostUnderWay = 8;
 constexpr std::uint64_t longest = 1u << 30;  // that is asked about at once
 
 Rc refused() {
@@ -83,23 +84,25 @@ Rc NbdDisk::read(std::uint64_t at, std::span<std::byte> bytes) {
     }
     if (!line && !(line = connect(""))) return refused();
 
-    // All requests are on their way before the first answer is waited for.
-    std::vector<std::int64_t> requests;
+    std::deque<std::uint64_t> underWay;
+    const auto wait = [&]() -> Rc {
+        int done = 0;
+        while ((done = nbd_aio_command_completed(line.get(), underWay.front())) == 0)
+            if (nbd_poll(line.get(), -1) < 0) return refused();
+        underWay.pop_front();
+        return done < 0 ? refused() : Rc();
+    };
     Rc rc;
     for (std::size_t done = 0; done < bytes.size() && rc.ok(); done += piece) {
+        if (underWay.size() == mostUnderWay) rc = wait();
+        if (rc.failed()) break;
         const std::int64_t request =
             nbd_aio_pread(line.get(), bytes.data() + done, std::min(piece, bytes.size() - done), at + done,
                           NBD_NULL_COMPLETION, 0);
         if (request < 0) rc = refused();
-        requests.push_back(request);
+        underWay.push_back(static_cast<std::uint64_t>(request));
     }
-    for (const std::int64_t request : requests) {
-        int done = 0;
-        while (rc.ok() &&
-               (done = nbd_aio_command_completed(line.get(), static_cast<std::uint64_t>(request))) == 0)
-            if (nbd_poll(line.get(), -1) < 0) rc = refused();
-        if (rc.ok() && done < 0) rc = refused();
-    }
+    while (rc.ok() && !underWay.empty()) rc = wait();
     if (rc.failed()) return rc;  // answers may still be on their way: the line is given up
     const std::lock_guard lock(mutex_);
     free_.push_back(std::move(line));
