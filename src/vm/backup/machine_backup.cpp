@@ -1,6 +1,7 @@
 #include "vm/backup/machine_backup.h"
 
 #include <algorithm>
+#include <chrono>
 #include <iterator>
 #include <optional>
 #include <utility>
@@ -217,12 +218,16 @@ private:
         std::uint32_t others = wanted ? wanted->details().nonVssRetries : 0;
         while (true) {
             const bool quiesce = quiesced > 0;
+            const auto begun = std::chrono::steady_clock::now();
             --(quiesce ? quiesced : others);
             const Rc rc = snapshot_.vmVddkFullVMPrePareToOpenVMDKs(quiesce, applications_.get());
             if (rc.ok() && quiesce && !applications_) lookForDomainController();
             if (rc.ok() && snapshot_.isQuiesced())
                 return tell(VmMessageKind::information, 2270, rc, backup_.vmName);
             const bool isHeld = rc == rc::freezeFailed || rc == rc::thawFailed;
+            // What hangs once will hang again.
+            if (std::chrono::steady_clock::now() - begun >= std::chrono::seconds(options_->vmTimeout))
+                quiesced = 0;
             if ((rc != rc::hostRefused && !isHeld) || quiesced + others == 0) return whyNoSnapshot(rc);
             if (quiesced > 0) continue;
             const std::string why = visdk()->visdkGetLastSOAPError();

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <charconv>
 #include <chrono>
-#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
@@ -83,36 +82,6 @@ pid_t whoseJob(virDomain* machine, bool& isOurs) {
     pid_t process = 0;
     if (isOurs) std::from_chars(socket.data() + ourSocket.size(), socket.data() + socket.size(), process);
     return process > 0 && isRunning(process) ? process : 0;
-}
-
-// Programs that were killed may have left the guest frozen, and requests to freeze it that come only now. A
-// script in it that fails or hangs is no such thing; those that were called before it hold their databases,
-// which "thaw" lets go.
-Rc freeze(virDomain* machine, std::chrono::seconds limit) {
-    constexpr int mostTries = 4;
-    (void)virDomainAgentSetResponseTimeout(machine, static_cast<int>(limit.count()), 0);
-    Rc rc;
-    for (int i = 0; i < mostTries; ++i) {
-        if (virDomainFSFreeze(machine, nullptr, 0, 0) >= 0) return {};
-        const virError* const error = virGetLastError();
-        const bool hangs = error && error->code == VIR_ERR_AGENT_UNRESPONSIVE;
-        const bool fails = error && std::strstr(error->message, "hook");
-        if (hangs)  // the guest will still freeze when the script ends, and nobody asks it to thaw
-            rc = failure(
-                rc::hostRefused,
-                "its guest agent does not answer. A script that it calls with \"freeze\" may hang; when that "
-                "ends and the machine stands still, 'virsh domfsthaw " +
-                    std::string(virDomainGetName(machine)) + "' lets it go on");
-        else if (fails)
-            rc = failure(rc::hostRefused,
-                         "a script that its guest agent calls with \"freeze\" has failed; "
-                         "INCLUDE.VMSNAPSHOTATTEMPTS can back it up all the same");
-        else
-            rc = failure();
-        (void)virDomainFSThaw(machine, nullptr, 0, 0);
-        if (hangs || fails) break;
-    }
-    return rc;
 }
 
 }  // namespace
@@ -210,13 +179,12 @@ Rc Moment::begin() {
     id_ = std::string(ourCheckpoint) +
           std::to_string(std::chrono::duration_cast<std::chrono::microseconds>(now).count());
 
-    stoodStill_ = hasAgent_ && toFreeze_.count() > 0;
-    if (stoodStill_)
-        if (const Rc rc = freeze(machine_.get(), toFreeze_); rc.failed()) return rc;
+    if (hasAgent_ && toFreeze_.count() > 0)
+        if (const Rc rc = freeze_.begin(machine_.get(), toFreeze_); rc.failed()) return rc;
     Rc rc = beginJob();
     hasJob_ = rc.ok();
-    if (stoodStill_ && virDomainFSThaw(machine_.get(), nullptr, 0, 0) < 0 && rc.ok()) rc = failure();
-    return rc;
+    const Rc thawed = freeze_.end();
+    return rc.ok() ? thawed : rc;
 }
 
 Rc Moment::beginJob() {

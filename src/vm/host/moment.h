@@ -17,6 +17,7 @@
 #include <vector>
 
 #include "vm/host/change_steps.h"
+#include "vm/host/guest_freeze.h"
 #include "vm/host/host.h"
 #include "vm/host/nbd_disk.h"
 
@@ -38,7 +39,7 @@ public:
 
     const ChangeId& id() const { return id_; }
     std::int64_t time() const { return time_; }
-    bool stoodStill() const { return stoodStill_; }
+    bool stoodStill() const { return freeze_.stoodStill(); }
     std::shared_ptr<NbdDisk> disk(const std::string& target) const;  // null when it has no such disk
     // "*": all that is in use. Nothing for an id that is not known any more.
     std::optional<Areas> areas(const std::string& target, const ChangeId& since) const;
@@ -65,7 +66,8 @@ private:
     Domain machine_;
     std::string uuid_, folder_;  // where QEMU may have sockets
     std::vector<MachineDisk> disks_;
-    bool isHeld_ = false, hasJob_ = false, hasAgent_ = false, stoodStill_ = false;
+    bool isHeld_ = false, hasJob_ = false, hasAgent_ = false;
+    GuestFreeze freeze_;
     std::chrono::seconds toFreeze_{};
 
     ChangeId id_;
