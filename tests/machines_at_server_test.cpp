@@ -25,6 +25,8 @@
 #include "vm/mover/local_file_object.h"
 #include "vm/mover/storage_policy.h"
 #include "vm/mover/vapp_info.h"
+#include "vm/restore/disk_plan.h"
+#include "vm/restore/extent_lists.h"
 #include "vm/tables/control_files.h"
 #include "wire/query_verbs.h"
 
@@ -100,8 +102,10 @@ protected:
                 formatText(u"\\MBLK%04x.DAT", number)};
     }
     std::uint64_t send(vmBackupData_t& backup, int number, const Bytes& content) {
+        return send(backup, dataName(backup, number), content);
+    }
+    std::uint64_t send(vmBackupData_t& backup, const VmObjectName& name, const Bytes& content) {
         vmAPISendData& api = backup.api;
-        const VmObjectName name = dataName(backup, number);
         EXPECT_EQ(api.beginTxn(), Rc());
         EXPECT_EQ(api.openGroup({.step = vmAPISendData::GroupStep::add,
                                  .name = name,
@@ -174,6 +178,59 @@ class DeduplicatedMachines : public MachinesAtServer {
 protected:
     DeduplicatedMachines() : MachinesAtServer("DEDUPLICATION YES\nCOMPRESSION YES\n") {}
 };
+
+// The oldest backups have lists of extents in place of tables. Each disk is laid out of all since the full
+// one.
+TEST_F(MachinesAtServer, listsOfExtentsMakeUpADisk) {
+    struct Extent {
+        std::uint64_t start, count;
+    };
+    const auto sendJob = [&](vmBackupData_t& backup, const std::vector<Extent>& extents) {
+        Bytes list(16 * (extents.size() + 1));
+        ByteWriter out(list);
+        out.u16(0xEDDE);
+        out.u8(1);
+        out.u32(static_cast<std::uint32_t>(list.size()));
+        out.u32(static_cast<std::uint32_t>(extents.size()));
+        out.u32(512);
+        out.u8(0);
+        std::size_t size = 0;
+        for (const Extent& extent : extents) {
+            out.u64(extent.start);
+            out.u64(extent.count);
+            size += extent.count * 512;
+        }
+        VmObjectName name = dataName(backup, 0);
+        const std::uint64_t data = send(backup, 0, contentOf(size, 1));
+        name.ll = u"\\MBLK   0.NCTL";
+        send(backup, name, list);
+        EXPECT_EQ(VmSendOVF(backup), Rc());
+        commit(backup);
+        return data;
+    };
+    const std::uint64_t full = sendJob(*begin(VmOperation::full), {{0, 100}, {1000, 100}});
+    const std::uint64_t incr = sendJob(*begin(VmOperation::incr, u"20260103030405"), {{50, 10}, {1090, 20}});
+
+    std::unique_ptr<vmAPISendData> api;
+    ASSERT_EQ(vmVddkQueryVMInit(session, api), Rc());
+    BackupContents backup;
+    ASSERT_EQ(vmGetRestoreDetails(*api, u"web", std::nullopt, backup), Rc());
+    backup.info.dataFormat = extentLists;
+    ASSERT_EQ(backup.disks.size(), 1u);
+    DiskPlan plan;
+    ASSERT_EQ(plan.read(*api, backup, backup.disks[0], u"C:\\"), Rc());
+    std::string found;
+    for (const DataObject& object : plan.objects())
+        for (const vmDatExtent& extent : object.extents)
+            found += formatNarrow("%s %llu+%llu at %llu\n",
+                                  object.id == full   ? "full"
+                                  : object.id == incr ? "incr"
+                                                      : "?",
+                                  extent.startSector, extent.numSectors, extent.offsetInDatFile / 512);
+    EXPECT_EQ(found,
+              "full 0+50 at 0\nfull 60+40 at 60\nfull 1000+90 at 100\nincr 50+10 at 0\nincr 1090+20 at 10\n");
+    EXPECT_EQ(vmVddkQueryVMTerm(std::move(api)), Rc());
+}
 
 TEST_F(MachinesAtServer, aBackupCountsAtOnceOrNotAtAll) {
     auto first = begin();

@@ -326,6 +326,8 @@ private:
                 if (Rc rc = tell(VmMessageKind::information, 2712, rc::success, backup_.vmName); rc.failed())
                     return rc;
         }
+        constexpr std::uint8_t extentLists = 0;  // of the oldest backups: nothing can go on from them
+        if (!backup_.previous.objInfo.empty() && last.dataFormat == extentLists) becomeFull();
         if (!backup_.previous.objInfo.empty()) backup_.mblkNameLength = last.mblkNameLength;
         if (Rc rc = vmCheckLastBackup(backup_); rc.failed()) return rc;
         if (Rc rc = leavePeriodicBackups(last); rc.failed()) return rc;

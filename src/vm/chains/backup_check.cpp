@@ -7,7 +7,9 @@
 #include "base/codes.h"
 #include "vm/backup/codes.h"
 #include "vm/mover/codes.h"
+#include "vm/restore/codes.h"
 #include "vm/restore/disk_groups.h"
+#include "vm/restore/extent_lists.h"
 #include "vm/tables/chain_queries.h"
 #include "vm/tables/codes.h"
 #include "vm/tables/job_objects.h"
@@ -146,6 +148,14 @@ Rc vmVerifySnapshot(vmAPISendData& api, const BackupContents& backup, const Miss
     FirstFailure failure;
     for (const DiskRestoreData& disk : backup.disks) {
         if (disk.diskObjInfo.status != 0) continue;  // it was left out
+        if (backup.info.dataFormat == extentLists) {
+            std::vector<DataObject> objects;
+            const Rc rc = VmGetNDFExtentInfo(api, backup, disk, objects);
+            if (rc.failed() && rc != rc::backupIncomplete) return rc;
+            if (rc.failed()) tell(disk.diskNumber, u"\\MBLK   0.NCTL");
+            failure.note(rc.failed() ? rc::partsMissing : rc);
+            continue;
+        }
         const Rc rc = DiskCheck(api, backup, disk, tell, tellUnneeded).run();
         if (rc.failed() && rc != rc::partsMissing) return rc;
         failure.note(rc);

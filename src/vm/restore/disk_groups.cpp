@@ -6,6 +6,7 @@
 #include "base/codes.h"
 #include "vm/mover/server_groups.h"
 #include "vm/restore/codes.h"
+#include "vm/restore/extent_lists.h"
 #include "vm/tables/chain_queries.h"
 #include "vm/tables/job_objects.h"
 #include "vm/tables/megablock_bitmap.h"
@@ -64,8 +65,9 @@ Rc vmFindDiskGroups(vmAPISendData& api, const BackupContents& backup, const Disk
                     std::vector<std::uint64_t>& leaders) {
     leaders = {disk.diskObjId};
     if (backup.info.backupType != VmInfoBackupType::incr) return {};
-    bool whole = true;
-    if (const Rc rc = isWhole(api, backup, disk.diskObjId, whole); rc.failed() || whole) return rc;
+    bool whole = false;
+    if (backup.info.dataFormat != extentLists)
+        if (const Rc rc = isWhole(api, backup, disk.diskObjId, whole); rc.failed() || whole) return rc;
     std::uint64_t full = 0;
     if (const Rc rc = findFull(api, backup, full); rc.failed()) return rc;
     if (full == 0) return rc::backupIncomplete;

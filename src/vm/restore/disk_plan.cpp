@@ -8,6 +8,7 @@
 #include "system/paths/file_removal.h"
 #include "vm/restore/codes.h"
 #include "vm/restore/disk_groups.h"
+#include "vm/restore/extent_lists.h"
 #include "vm/tables/job_objects.h"
 #include "vm/tables/lookup_table.h"
 #include "vm/tables/object_names.h"
@@ -113,9 +114,15 @@ private:
 Rc DiskPlan::read(vmAPISendData& api, const BackupContents& backup, const DiskRestoreData& disk,
                   std::u16string_view folder) {
     if (!disk.diskObjId) return rc::backupIncomplete;
-    Planner planner(api, disk, folder);
-    if (const Rc rc = planner.plan(backup); rc.failed()) return rc;
-    for (auto& [key, object] : planner.data) {
+    std::vector<DataObject> all;
+    if (backup.info.dataFormat == extentLists) {
+        if (const Rc rc = VmGetNDFExtentInfo(api, backup, disk, all); rc.failed()) return rc;
+    } else {
+        Planner planner(api, disk, folder);
+        if (const Rc rc = planner.plan(backup); rc.failed()) return rc;
+        for (auto& [key, object] : planner.data) all.push_back(std::move(object));
+    }
+    for (DataObject& object : all) {
         if (object.extents.empty()) continue;
         for (const vmDatExtent& extent : object.extents) bytes_ += extent.numSectors * diskSectorSize;
         objects_.push_back(std::move(object));
