@@ -136,6 +136,10 @@ Rc AgentMounts::mount(const MountRequest& request, MountAnswer& answer) {
     if (rc.failed()) return rc;
     isConnected_ = false;
     answer.prefix = request.prefix;
+    if (!request.exportParameter.empty()) {
+        answer.exportRC = static_cast<std::uint16_t>(run_.share(request.exportParameter).number());
+        answer.exportParameter = request.exportParameter;
+    }
     for (const vmFileLevelRestoreVolumeData& volume : run_.dataSet().Volumes)
         answer.volumes.push_back({belowFolder(volume.MountDir, folder), volume.OriginalMountPoint,
                                   volume.DeviceName, volume.FileSystemType, volume.VolumeMountStatus,

@@ -8,6 +8,8 @@
 #include "platform/databases/database_services.h"
 #include "platform/errors.h"
 #include "platform/names/path_map.h"
+#include "platform/processes/process.h"
+#include "platform/security/access_list.h"
 #include "platform/system_info.h"
 #include "platform/text/text.h"
 
@@ -51,6 +53,48 @@ OwnShares& ownShares() {
     return *all;
 }
 
+// --- Shares by Samba, where that is installed: "net usershare" ---
+
+std::optional<ProgramResult> userShare(std::vector<std::u16string> words) {
+    words.insert(words.begin(), {u"net", u"usershare"});
+    return run({.arguments = std::move(words), .input = "", .output = Program::Output::capture});
+}
+
+// "anna:R"; empty when it lets nobody in.
+std::u16string readersOf(const Share& share) {
+    BOOL present = FALSE;
+    SecurityBytes list;
+    std::u16string readers;
+    if (!GetSecurityDescriptorDacl(share.security, &present, &list) || !present) return readers;
+    const auto entries = readAccessList(list);
+    if (!entries) return readers;
+    for (const AccessEntry& entry : *entries)
+        if (const auto account = accountBySid(entry.sid); account && entry.type == AccessEntry::allow)
+            readers += (readers.empty() ? u"" : u",") + account->name + u":R";
+    return readers;
+}
+
+DWORD addUserShare(const Share& share) {
+    const std::u16string readers = readersOf(share);
+    if (readers.empty()) return ERROR_NOT_SUPPORTED;
+    const auto known = userShare({u"info", share.name});
+    if (!known) return ERROR_NOT_SUPPORTED;
+    if (known->output.find("path=") != known->output.npos) return NERR_DuplicateShare;
+    const auto added = userShare(
+        {u"add", share.name, toUtf16(typedPathOf(share.path)), share.remark, readers, u"guest_ok=n"});
+    return added && added->status == 0 ? NERR_Success : ERROR_NOT_SUPPORTED;
+}
+
+// Who still reads there would keep the folder from being unmounted.
+DWORD deleteUserShare(std::u16string_view name) {
+    const auto deleted = userShare({u"delete", std::u16string(name)});
+    if (!deleted || deleted->status != 0) return NERR_NetNameNotFound;
+    (void)run({.arguments = {u"smbcontrol", u"smbd", u"close-share", std::u16string(name)},
+               .input = "",
+               .output = Program::Output::capture});
+    return NERR_Success;
+}
+
 }  // namespace
 
 std::vector<Share> NetworkTable::shares(std::u16string_view server) {
@@ -75,7 +119,8 @@ DWORD NetworkTable::disconnect(std::u16string_view) {
 }
 
 DWORD NetworkTable::addShare(std::u16string_view server, const Share& share) {
-    if (!isThisComputer(server) || !describedCluster()) return ERROR_NOT_SUPPORTED;
+    if (!isThisComputer(server)) return ERROR_NOT_SUPPORTED;
+    if (!describedCluster()) return addUserShare(share);
     const std::lock_guard lock(ownShares().mutex);
     ownShares().shares.push_back(share);
     return NERR_Success;
@@ -86,10 +131,13 @@ DWORD NetworkTable::changeShare(std::u16string_view, const Share&) {
 }
 
 DWORD NetworkTable::deleteShare(std::u16string_view server, std::u16string_view name) {
-    const std::lock_guard lock(ownShares().mutex);
+    if (!isThisComputer(server)) return NERR_NetNameNotFound;
     const auto isIt = [&](const Share& share) { return folded(share.name) == folded(name); };
-    return isThisComputer(server) && std::erase_if(ownShares().shares, isIt) ? NERR_Success
-                                                                             : NERR_NetNameNotFound;
+    {
+        const std::lock_guard lock(ownShares().mutex);
+        if (std::erase_if(ownShares().shares, isIt)) return NERR_Success;
+    }
+    return describedCluster() ? NERR_NetNameNotFound : deleteUserShare(name);
 }
 
 std::vector<DfsEntry> NetworkTable::dfsEntries() {

@@ -1,5 +1,5 @@
-// Network shares, connections and DFS. This machine offers none through the engine, so
-// lists are empty and look-ups find nothing; a test puts some of its own in place.
+// Network shares, connections and DFS. This machine offers folders where Samba is installed;
+// other lists are empty and look-ups find nothing. A test puts some of its own in place.
 #pragma once
 
 #include <optional>
@@ -59,7 +59,7 @@ public:
     virtual std::vector<Connection> connections();
     virtual DWORD connect(const Connection& connection);                     // ERROR_NOT_SUPPORTED
     virtual DWORD disconnect(std::u16string_view localName);                 // ERROR_NOT_CONNECTED
-    virtual DWORD addShare(std::u16string_view server, const Share& share);  // ERROR_NOT_SUPPORTED
+    virtual DWORD addShare(std::u16string_view server, const Share& share);  // ERROR_NOT_SUPPORTED without Samba
     virtual DWORD changeShare(std::u16string_view server, const Share& share);
     virtual DWORD deleteShare(std::u16string_view server, std::u16string_view name);
     virtual std::vector<DfsEntry> dfsEntries();  // roots, each before its links

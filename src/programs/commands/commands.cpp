@@ -377,6 +377,7 @@ constexpr Command table[] = {
      "  -fromnode=NAME         another machine's, which it lets this one read\n"
      "  -mountpoint=DIRECTORY  each backup gets a new directory below this one; -mounttag=NAME keeps some\n"
      "                         together\n"
+     "  -exportfs=yes -exportparameter=USER   this user reads the directory over the network, too\n"
      "  -node=NAME             another machine shows them, from the same server: its zaragent has opened "
      "the\n"
      "                         directory, and the server's PROXY line lets it\n"

@@ -8,6 +8,7 @@
 #include "base/text/dates.h"
 #include "base/text/strings.h"
 #include "base/threads/shutdown.h"
+#include "options/node_name.h"
 #include "platform/text/text.h"
 #include "programs/client.h"
 #include "programs/command_line.h"
@@ -25,6 +26,7 @@
 #include "vm/mount/file_level_restore.h"
 #include "vm/mount/mount_entries.h"
 #include "vm/mount/mount_place.h"
+#include "vm/mount/mount_shares.h"
 #include "vm/mover/backup_queries.h"
 #include "vm/mover/server_groups.h"
 #include "vm/restore/codes.h"
@@ -142,6 +144,22 @@ Rc endAll(Client& client, Console& console, SessionObject* session,
     return failure.result();
 }
 
+// Without a name nobody is let in.
+Rc shareMachine(Console& console, vmFileLevelRestore& run) {
+    const std::string reader = toUtf8(optGetCurrentOptions()->exportParameter);
+    const Rc rc = reader.empty() ? noSuchAccount : run.share(reader);
+    if (rc.ok())
+        console.say(formatNarrow("%s can read it over the network: \\\\%s\\%s", reader, optComputerName(),
+                                 run.dataSet().ExportDir));
+    else if (reader.empty())
+        console.fail("It is no share, for nobody was named: -exportparameter=NAME says who may read.");
+    else if (rc == noSuchAccount)
+        console.fail("It is no share: there is no user " + reader + " here.");
+    else
+        console.fail("It is no share: that takes Samba, and a right to 'net usershare'.");
+    return rc;
+}
+
 Rc exposeElsewhere(Console& console, SessionObject& session, const BackupContents& backup,
                    const std::string& node, const std::string& place) {
     const std::string machine = toUtf8(backup.vmName);
@@ -153,7 +171,9 @@ Rc exposeElsewhere(Console& console, SessionObject& session, const BackupContent
     if (const Rc rc = openAgentOf(console, toUtf16(node), session, agent); rc.failed()) return rc;
     const StopAtInterrupt interrupt([&] { agent.line().abort(); });
     RemoteMount there(agent.line());
-    const Rc rc = there.mount(backup, node, place);
+    const Options options = optGetCurrentOptions();
+    const std::string reader = options->exportFs ? toUtf8(options->exportParameter) : "";
+    const Rc rc = there.mount(backup, node, place, reader);
     if (rc == rc::agentMissing || rc == rc::shellMissing)
         console.fail("On " + node + " the program zarmount is missing, which belongs beside zaragent.");
     else if (rc.failed() && there.errorText().empty() && (isCommFailure(rc) || rc == rc::alreadyExists))
@@ -166,7 +186,8 @@ Rc exposeElsewhere(Console& console, SessionObject& session, const BackupContent
     console.say(formatNarrow("%s as it was at %s is seen on %s at %s. 'zarc unexpose %s -node=%s' ends that.",
                              machine, dateToString(backup.date), node, place, place, node));
     showVolumes(console, there.dataSet());
-    return {};
+    if (there.exportFailure().failed()) console.fail("It is no share on " + node + " for " + reader + '.');
+    return there.exportFailure();
 }
 
 }  // namespace
@@ -231,7 +252,7 @@ Rc exposeMachine(Client& client, Console& console, const CommandLine& line) {
     console.say(formatNarrow("%s as it was at %s is seen at %s. 'zarc unexpose %s' ends that.", machine,
                              dateToString(backup.date), place, forShell(place)));
     showVolumes(console, run.dataSet());
-    return {};
+    return options->exportFs ? shareMachine(console, run) : Rc();
 }
 
 std::optional<Rc> unexposeMachine(Client& client, Console& console, const std::string& typed,

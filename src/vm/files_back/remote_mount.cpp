@@ -13,7 +13,8 @@ Rc RemoteMount::ask(const MountRequest& request, MountAnswer& answer) {
     return rc;
 }
 
-Rc RemoteMount::mount(const BackupContents& backup, const std::string& computer, const std::string& folder) {
+Rc RemoteMount::mount(const BackupContents& backup, const std::string& computer, const std::string& folder,
+                      const std::string& reader) {
     dataSet_ = describeBackup(backup);
     dataSet_.HostName = dataSet_.MountDatamoverHost = computer;
     dataSet_.MountPoint = folder;
@@ -27,13 +28,18 @@ Rc RemoteMount::mount(const BackupContents& backup, const std::string& computer,
     if (rc.ok()) {
         dataSet_.Disks = {{target, target, {}}};
         const std::vector<MountDevice> devices = std::move(answer.devices);
-        rc = ask({.action = MountAction::mountDevices, .prefix = folder, .devices = devices}, answer);
+        rc = ask({.action = MountAction::mountDevices,
+                  .prefix = folder,
+                  .exportParameter = reader,
+                  .devices = devices},
+                 answer);
     }
     if (rc.failed()) {
         // What it has refused is not there; what is unknown stays in the list.
         if (answer.rc.failed()) (void)list.RemoveDataSetByMountID(dataSet_.MountID);
         return rc;
     }
+    exportFailure_ = Rc(answer.exportRC);
     for (const MountedVolume& volume : answer.volumes) {
         vmFileLevelRestoreVolumeData& record = dataSet_.Volumes.emplace_back();
         record.MountDir = volume.name.empty() ? folder : folder + '/' + volume.name;

@@ -13,6 +13,7 @@
 #include "vm/machine/iscsi_disks.h"
 #include "vm/mount/codes.h"
 #include "vm/mount/mount_place.h"
+#include "vm/mount/mount_shares.h"
 #include "vm/mount/volume_mounting.h"
 
 namespace zar {
@@ -39,6 +40,11 @@ std::string targetNameOf(std::u16string_view machineName, const dsDate& when, st
     const dsHostDate date = dateToHost(when);
     return formatNarrow("%s-%04u%02u%02u%02u%02u%02u-%u", machine, date.year, date.month, date.day, date.hour,
                         date.minute, date.second, id);
+}
+
+Rc vmFileLevelRestore::share(const std::string& account) {
+    const Rc rc = CreateShares(dataSet_, account);
+    return rc.ok() || rc == alreadyShared ? vmFileLevelRestoreLocalData().SaveData(dataSet_) : rc;
 }
 
 vmFileLevelRestoreDataSet describeBackup(const BackupContents& backup) {
@@ -120,6 +126,7 @@ Rc vmFileLevelRestore::connect(const BackupContents& backup, const std::vector<s
 Rc vmFileLevelRestore::startCleanup(const vmFileLevelRestoreDataSet& dataSet) {
     WardelforVEMounter agent;
     errorText_.clear();
+    if (const Rc rc = RemoveShares(dataSet); rc.failed()) return rc;
     for (const vmFileLevelRestoreDiskData& target : dataSet.Disks) {
         // Asked anew each time: others come and go meanwhile, and one may lie on another.
         for (std::vector<std::string> places = placesOfFilesIn(target.WindowsPath); !places.empty();

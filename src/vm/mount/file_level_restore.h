@@ -43,6 +43,9 @@ public:
     Rc connectTargets(const BackupContents& backup, const std::vector<std::u16string>& settings);
     Rc mountAllDisks(const std::string& folder);
 
+    // What is mounted, for this account, over the network: see mount_shares.h.
+    Rc share(const std::string& account);
+
     // Takes away what is left of it, whatever has happened meanwhile. 6825 while somebody uses a file: then
     // it can be repeated. Nothing but mounts and empty folders is ever removed.
     Rc startCleanup(const vmFileLevelRestoreDataSet& dataSet);

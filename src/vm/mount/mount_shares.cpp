@@ -1,0 +1,43 @@
+#include "vm/mount/mount_shares.h"
+
+#include "base/trace/trace.h"
+#include "platform/names/path_map.h"
+#include "platform/network/network.h"
+#include "platform/security/access_list.h"
+#include "platform/text/text.h"
+#include "reduction/cipher.h"
+
+namespace zar {
+
+Rc CreateShares(vmFileLevelRestoreDataSet& dataSet, const std::string& account) {
+    constexpr DWORD readAndExecute = 0x80000020, mayRead = 1;
+    const std::optional<Account> reader = accountByName(toUtf16(account));
+    if (!reader) return noSuchAccount;
+    const AccessEntry entry{.mask = readAndExecute, .sid = reader->sid, .rest = {}};
+    const std::vector<BYTE> list = makeAccessList({&entry, 1});
+    const std::string& path = dataSet.MountPoint;
+    const std::uint32_t hash =
+        Crypto::keyHash({reinterpret_cast<const std::uint8_t*>(path.data()), path.size()});
+    Share share;
+    share.name = u"MOUNT_" + toUtf16(std::to_string(hash));
+    share.path = windowsPathOf(path);
+    share.security = makeSecurityDescriptor({.owner = {}, .group = {}, .dacl = list, .sacl = {}});
+    share.permissions = mayRead;
+    const DWORD error = NetShareAdd({}, share);
+    if (error != NERR_Success && error != NERR_DuplicateShare) {
+        ZAR_TRACE(TR_VMRESTFILE, "%s: NetShareAdd failed with nas = %d\n", __func__, error);
+        return shareFailed;
+    }
+    dataSet.ExportDir = toUtf8(share.name);
+    dataSet.ExportParameter = account;
+    return error == NERR_Success ? Rc() : alreadyShared;
+}
+
+Rc RemoveShares(const vmFileLevelRestoreDataSet& dataSet) {
+    if (dataSet.ExportDir.empty()) return {};
+    const DWORD error = NetShareDel({}, toUtf16(dataSet.ExportDir));
+    ZAR_TRACE(TR_VMRESTFILE, "%s: NetShareDel for share \"%s\": %d\n", __func__, dataSet.ExportDir, error);
+    return error == NERR_Success || error == NERR_NetNameNotFound ? Rc() : shareFailed;
+}
+
+}  // namespace zar
