@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "c2c/applications.h"
+#include "c2c/machine_mounts.h"
 #include "c2c/remote_backup.h"
 #include "c2c/remote_query.h"
 #include "session/test_server.h"
@@ -46,9 +47,13 @@ struct Work : AgentWork {
         writers = {u"C:\\zar", u"C:\\staging\\" + who.name, Rc(4011)};
         return {};
     }
+    std::unique_ptr<MachineMounts> mountsFor(const AgentVisitor&) override {
+        return mounts ? mounts() : nullptr;
+    }
     std::vector<std::u16string> openFolders() override { return {u"C:\\open"}; }
     void stop() override { ++stops; }
 
+    std::function<std::unique_ptr<MachineMounts>()> mounts;
     AgentQuery asked;
     AgentRestore restored;
     FoundComponent component{9, 1, u"SQLite", u"shop.db", u"The shop", false, {"/srv/shop.db", "/srv/a b"}};
@@ -305,6 +310,121 @@ TEST_F(Agent, saysThatItMountsNoVirtualDisks) {
     Received<verb::DiEndTxn> end;
     EXPECT_EQ(receive(session.line(), end), Rc());
     EXPECT_EQ(end->vote, Vote::commit);
+}
+
+struct Mounts : MachineMounts {
+    void answer(const MountRequest& request, MountAnswer& answer) override {
+        EXPECT_EQ(request.targets.size(), request.action == MountAction::unmount ? 2u : 0u);
+        EXPECT_EQ(request.vmUserPwd, Secret(std::string_view(request.vmUserName.empty() ? "" : "p\u00e4ss")));
+        answer.prefix = request.prefix;
+        answer.volumes = {{"", "/", "disk1p1", "ext4", "mounted", ""},
+                          {"\u65e5\u672c", "/srv", "vg-srv", "xfs", "mount_failed", "a|b"}};
+        if (request.prefix == "/closed") answer.rc = rc::accessDenied, answer.error = "not open";
+        if (request.prefix == "/a|b") answer.volumes[0].name = "a|b";
+    }
+    Rc copyIntoMachine(const FileIntoMachine& request, std::string& said) override {
+        said = request.userName + ' ' + request.sourceFile;
+        return request.password == Secret(std::string_view("secret")) ? Rc() : rc::authenticationFailure;
+    }
+};
+
+TEST_F(Agent, mountsDisksOfMachinesForOthers) {
+    work_.mounts = [] { return std::make_unique<Mounts>(); };
+    AgentSession session;
+    ASSERT_EQ(call(session), Rc());
+    MountRequest request{
+        .action = MountAction::mountDevices, .prefix = "/mnt/\u65e5", .devices = {{"disk1p1", "ext4"}}};
+    MountAnswer answer;
+    ASSERT_EQ(askMounts(session.line(), request, answer), Rc());
+    EXPECT_EQ(answer.prefix, request.prefix);
+    ASSERT_EQ(answer.volumes.size(), 2u);
+    EXPECT_EQ(answer.volumes[0].originalMountPoint, "/");
+    EXPECT_EQ(answer.volumes[1].name, "\u65e5\u672c");
+    EXPECT_EQ(answer.volumes[1].error, "a/b");  // for people only
+
+    request = {.action = MountAction::unmount,
+               .prefix = "/closed",
+               .targets = {{"web-1"}, {"web-2"}},
+               .vmUserName = "anna",
+               .vmUserPwd = Secret(std::string_view("p\u00e4ss"))};
+    EXPECT_EQ(askMounts(session.line(), request, answer), rc::accessDenied);
+    EXPECT_EQ(answer.error, "not open");
+    // Names are whole, or they don't travel. Afterwards the session goes on.
+    request.prefix = "/a|b";
+    EXPECT_EQ(askMounts(session.line(), request, answer), 6400);
+    request.targets[0].name = "web|1";
+    EXPECT_EQ(askMounts(session.line(), request, answer), 6400);
+    request.targets[0].name = std::string(40000, 'x');
+    EXPECT_TRUE(askMounts(session.line(), request, answer).failed());
+
+    std::string said;
+    AgentSession again;
+    ASSERT_EQ(call(again), Rc());
+    FileIntoMachine file{7, "web", "anna", Secret(std::string_view("secret")), "/mnt/\u65e5", "", 0};
+    EXPECT_EQ(askToCopyIntoMachine(again.line(), file, said), Rc());
+    EXPECT_EQ(said, "anna /mnt/\u65e5");
+    file.password = {};
+    EXPECT_EQ(askToCopyIntoMachine(again.line(), file, said), rc::authenticationFailure);
+}
+
+// Its fields stand where other clients look for them.
+TEST(MountVerbs, haveTheirLayout) {
+    std::vector<std::uint8_t> room(4096);
+    const auto number = [&](std::size_t at, std::size_t size) {
+        std::uint64_t value = 0;
+        for (std::size_t i = 0; i < size; ++i) value = value << 8 | room[at + i];
+        return value;
+    };
+    const auto text = [&](std::size_t at) {
+        std::u16string found;
+        for (std::size_t i = 0; i < number(at + 2, 2); i += 2)
+            found += static_cast<char16_t>(number(number(14, 2) + number(at, 2) + i, 2));
+        return found;
+    };
+    verb::IcVMFileLevelRestore mount;
+    mount.actionType = 21;
+    mount.vmHost = std::u16string_view(u"web");
+    mount.vmUserPwd = std::u16string_view(u"\u65e5");
+    ASSERT_EQ(writeVerb(mount, room), Rc());
+    EXPECT_EQ(number(0, 8), 0x000008A50001C100u);
+    EXPECT_EQ(number(8, 8), 0x0000005000010048u);  // 80 bytes, version 1, texts from 72 on
+    EXPECT_EQ(number(16, 1), 21u);
+    EXPECT_EQ(text(60), u"web");
+    EXPECT_EQ(text(68), u"\u65e5");
+
+    verb::DiFLRRestoreFile file;
+    file.mountID = 7;
+    file.userName = std::u16string_view(u"anna");
+    file.destFile = std::u16string_view(u"/x");
+    file.finished = 1;
+    file.resWriteMode = 2;
+    ASSERT_EQ(writeVerb(file, room), Rc());
+    EXPECT_EQ(number(4, 4), 0x1DF90u);
+    EXPECT_EQ(number(14, 6), 0x2F00000007u);
+    EXPECT_EQ(text(24), u"anna");
+    EXPECT_EQ(number(32, 1), 1u);
+    EXPECT_EQ(text(41), u"/x");
+    EXPECT_EQ(number(45, 2), 2u);
+
+    verb::DiFLRRestoreFileResp copied;
+    copied.agentRC = 106;
+    copied.agentErrMsg = std::u16string_view(u"no");
+    copied.rc = 8;
+    ASSERT_EQ(writeVerb(copied, room), Rc());
+    EXPECT_EQ(number(4, 4), 0x1DFA0u);
+    EXPECT_EQ(number(16, 2), 106u);
+    EXPECT_EQ(text(22), u"no");
+    EXPECT_EQ(number(26, 2), 8u);
+
+    verb::IcVMFileLevelRestoreResp mounted;
+    mounted.agentRC = 5;
+    mounted.mountErrorList = std::u16string_view(u"|");
+    mounted.vmAuthStatus = std::u16string_view(u"authenticated");
+    ASSERT_EQ(writeVerb(mounted, room), Rc());
+    EXPECT_EQ(number(14, 2), 100u);
+    EXPECT_EQ(text(76), u"|");
+    EXPECT_EQ(number(86, 2), 5u);
+    EXPECT_EQ(text(96), u"authenticated");
 }
 
 // Their numbers have a meaning only between programs for databases and storage hardware.

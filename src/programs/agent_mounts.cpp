@@ -67,6 +67,12 @@ void AgentMounts::answer(const MountRequest& request, MountAnswer& answer) {
         case MountAction::unmount:
             answer.rc = unmount(request, answer);
             break;
+        case MountAction::authenticateUser: {
+            GuestShell shell;
+            (void)shell.open(request.vmHost, request.vmUserName, request.vmUserPwd);  // its status tells
+            answer.authStatus = shell.status();
+            break;
+        }
         default:
             answer.rc = rc::notOffered;
     }

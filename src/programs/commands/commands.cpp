@@ -147,6 +147,7 @@ constexpr Command table[] = {
      "  -vmrestoretype=vmcleanup        goes on with a move that was interrupted\n"
      "  -vmrestoretype=mount            like 'zarc expose vm'; mountcleanup and mountcleanupall end that\n"
      "  zarc restore vm web -pitdate=2026-12-20 -vmname=web-then\n"
+     "  -vmrestoretype=mountsearchfile  only lists what lies there, \"/mnt/then/srv/*.db\" by name\n"
      "  -node=NAME             a file or folder that another machine shows; it copies over the network, by SSH\n"
      "  zarc restore vm web /mnt/then/srv/shop            # back into the running machine\n"
      "  zarc restore vm web /mnt/then/srv/shop /srv/look/\n",

@@ -2,6 +2,8 @@
 #include <atomic>
 
 #include "base/codes.h"
+#include "base/text/dates.h"
+#include "base/text/display_numbers.h"
 #include "base/text/strings.h"
 #include "base/threads/shutdown.h"
 #include "platform/text/text.h"
@@ -132,6 +134,29 @@ Rc copyElsewhere(Console& console, SessionObject& session, const vmFileLevelRest
     return rc;
 }
 
+// "/mnt/then/srv/*.db": by their names, in all folders below.
+Rc listFound(Console& console, std::string root) {
+    std::string pattern = "*";
+    const std::size_t slash = root.rfind('/');
+    if (root.find_first_of("*?", slash) != root.npos) {
+        pattern = root.substr(slash + 1);
+        root.erase(slash);
+    }
+    std::atomic<bool> stopped = false;
+    const StopAtInterrupt interrupt([&] { stopped = true; });
+    bool any = false;
+    const Rc rc = scanFiles(root, pattern, [&](const ScannedFile& file) {
+        any = true;
+        console.say(formatNarrow("%14s  %-19s  %s%s", utFormatByteCount(file.size),
+                                 dateToString(dateFromTime(file.changed)), file.path,
+                                 file.isFolder ? "/" : ""));
+        return !stopped;
+    });
+    if (rc == rc::notFound || (rc.ok() && !any))
+        console.failMissing("Nothing of this name is in " + root + '.');
+    return rc;
+}
+
 }  // namespace
 
 Rc restoreIntoMachine(Client& client, Console& console, const CommandLine& line) {
@@ -148,6 +173,11 @@ Rc restoreIntoMachine(Client& client, Console& console, const CommandLine& line)
                      (node.empty() ? "here" : "on " + node) + ". 'zarc expose vm " + machine +
                      " /mnt/then' shows the last one.");
         return rc::outsideOfMount;
+    }
+    if (optGetCurrentOptions()->vmRestoreType == VmRestoreType::mountSearchFile) {
+        if (!isElsewhere(*dataSet)) return listFound(console, request.source);
+        console.fail("'zarc -agent=" + node + " list " + request.source + "' lists a folder there.");
+        return rc::invalidParameter;
     }
     if (line.operands.size() == 3) {
         request.destination = line.operands[2];

@@ -281,6 +281,8 @@ Rc mountByRestore(Client& client, Console& console, const CommandLine& line) {
     const VmRestoreType type = options->vmRestoreType;
     if (type == VmRestoreType::mount) return exposeMachine(client, console, line);
     if (type != VmRestoreType::mountCleanup && type != VmRestoreType::mountCleanupAll) {
+        if (line.operands.size() == 2 || line.operands.size() == 3)
+            return restoreIntoMachine(client, console, line);
         console.fail("Files of a backup come back by their names: zarc restore vm web /mnt/then/srv/shop");
         return rc::invalidParameter;
     }

@@ -22,13 +22,15 @@ namespace {
 // So much travels at once: the machine needs room for it beside the files themselves.
 constexpr std::int64_t parcelSize = 8 << 20;
 
-// The exit status says which folder, and whether the machine's tar knows more than names and contents.
+// The exit status says which folder, and whether the machine's tar knows more than names and contents. What a
+// killed copy has left there days ago goes.
 constexpr int firstFolder = 20, mayNotWrite = 5;
 constexpr std::string_view beginScript = R"(
 n=$1; shift; i=20
 case $(tar --help 2>&1) in *--xattrs-include*) i=21;; esac
 for f; do
     if [ -d "$f" ]; then
+        find "$f" -maxdepth 1 -name '.zar-????????????????' -mtime +1 -exec rm -rf {} + 2>/dev/null
         mkdir -m 700 "$f/$n" && mkdir "$f/$n/new" "$f/$n/aside" && exit $i
         exit 5
     fi

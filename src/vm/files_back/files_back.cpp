@@ -226,6 +226,30 @@ std::vector<std::string> tellFilesBack(const FilesBackResult& result, const std:
     return lines;
 }
 
+Rc scanFiles(const std::string& root, std::string_view pattern,
+             const std::function<bool(const ScannedFile&)>& found) {
+    const DiskReader disk(archive_read_disk_new());
+    archive_read_disk_set_symlink_physical(disk.get());
+    archive_read_disk_set_behavior(disk.get(), ARCHIVE_READDISK_NO_FFLAGS | ARCHIVE_READDISK_NO_XATTR |
+                                                   ARCHIVE_READDISK_NO_ACL | ARCHIVE_READDISK_NO_SPARSE);
+    if (archive_read_disk_open(disk.get(), root.c_str()) != ARCHIVE_OK) return rc::notFound;
+    bool isFirst = true;
+    for (;;) {
+        const Entry entry(archive_entry_new());
+        const int answer = archive_read_next_header2(disk.get(), entry.get());
+        if (answer == ARCHIVE_EOF) return {};
+        if (answer < ARCHIVE_WARN) return isFirst ? rc::notFound : rc::accessDenied;
+        const bool isFolder = archive_entry_filetype(entry.get()) == AE_IFDIR;
+        const std::string path = archive_entry_pathname(entry.get());
+        if (!(isFirst && isFolder) && StrWildMatch(toUtf16(nameOf(path)), toUtf16(pattern)) &&
+            !found({path, static_cast<std::uint64_t>(archive_entry_size(entry.get())),
+                    archive_entry_mtime(entry.get()), isFolder}))
+            return rc::abortedByUser;
+        isFirst = false;
+        if (archive_read_disk_can_descend(disk.get())) archive_read_disk_descend(disk.get());
+    }
+}
+
 Rc bringFilesBack(GuestWay& way, const FilesBackRequest& request, const FilesBackProgress& progress,
                   FilesBackResult& result) {
     return Bringing(way, request, progress, result).run();

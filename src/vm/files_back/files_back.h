@@ -38,6 +38,16 @@ struct FilesBackResult {
 // For people: how much went there, what came beside others, and what could not be put anywhere.
 std::vector<std::string> tellFilesBack(const FilesBackResult& result, const std::string& machine);
 
+struct ScannedFile {
+    std::string path;
+    std::uint64_t size = 0;
+    std::int64_t changed = 0;  // seconds since 1970
+    bool isFolder = false;
+};
+// All below a folder whose names match, or the file itself. Links are not followed. 104 when there is none.
+Rc scanFiles(const std::string& root, std::string_view pattern,
+             const std::function<bool(const ScannedFile&)>& found);
+
 // Told how many bytes have gone; false stops.
 using FilesBackProgress = std::function<bool(const FilesBackResult& soFar)>;
 
