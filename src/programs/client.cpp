@@ -126,6 +126,12 @@ Rc Client::start(const CommandLine& line, std::vector<std::string> arguments) {
 Rc Client::readOptions(const CommandLine& line, OptionInput& input) {
     if (const Rc rc = applySettings(line.settings, input); rc.failed()) return rc;
     clientOptions& options = input.options;
+    // Another computer only shows machines' backups; one that comes back does so here, and the name is whose
+    // it is.
+    if (line.command->run == restoreMachine && line.operands.size() == 1 && line.options.has(u"NODENAME") &&
+        options.vmRestoreType < VmRestoreType::mount)
+        if (const Rc rc = applySettings({{"nodename", line.options.value(u"NODENAME")}}, input); rc.failed())
+            return rc;
     const auto setBy = [&](OptionId id) { return options.setBy[static_cast<std::size_t>(id)]; };
     // A server's password is asked for once and then kept, encrypted.
     if (setBy(OptionId::passwordAccess) == 0 && !options.virtualNodeName)

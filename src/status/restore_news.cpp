@@ -185,7 +185,7 @@ Rc RestoreNewsHandler::handle(RestoreNews news, std::uint64_t count, double elap
             return tell(Id::finished, [&](auto& message) { message.value = value_; });
         case RestoreNews::progress:
             progress(count, elapsed, kind);
-            return {};
+            return tasklet_.run_.ccGetAbortFlag() ? rc::abortedByUser : Rc();
         case RestoreNews::remoteProgress: {
             const Lock lock(tasklet_.mutex_);
             counters_.bytesTransferred = count;
