@@ -205,6 +205,9 @@ private:
     // What only one machine can have, and what the other computer had and this one has not.
     void settle(XmlNode machine) const {
         if (others_.uuids.contains(machine["uuid"].text())) machine["uuid"].remove();
+        // By another one its system knows that it was brought back: a domain controller tells the others of
+        // it.
+        if (machine["genid"]) machine["genid"].setText("");
         XmlNode nvram = machine["os"]["nvram"];
         const std::filesystem::path variables = nvram.text();
         std::error_code error;

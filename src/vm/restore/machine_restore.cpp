@@ -1,12 +1,15 @@
 #include "vm/restore/machine_restore.h"
 
 #include <algorithm>
+#include <atomic>
+#include <chrono>
 #include <map>
 #include <optional>
 
 #include "base/codes.h"
 #include "base/messages/messages.h"
 #include "platform/text/text.h"
+#include "session/conversation/server_events.h"
 #include "system/paths/file_removal.h"
 #include "vm/machine/descriptor.h"
 #include "vm/machine/lookups.h"
@@ -14,6 +17,7 @@
 #include "vm/model/host_functions.h"
 #include "vm/model/machine_folder.h"
 #include "vm/mover/codes.h"
+#include "vm/model/task_status.h"
 #include "vm/mover/server_groups.h"
 #include "vm/mover/session_start.h"
 #include "vm/restore/codes.h"
@@ -21,6 +25,7 @@
 #include "vm/restore/host_disk.h"
 #include "vm/restore/machine_description.h"
 #include "vm/restore/new_machine.h"
+#include "vm/restore/restore_summary.h"
 #include "vm/tables/whole_files.h"
 
 namespace zar {
@@ -53,9 +58,14 @@ public:
         if (folder_) (void)folder_->remove(u"CDF_Restore");
     }
 
+    // The server's log and the host's tasks tell of it.
     Rc run();
 
 private:
+    Rc bringBack();
+    Rc protectDirectory() const;
+    Rc tellProgress(std::uint64_t bytes, double time);
+
     Rc begin();
     Rc planDisks();
     Rc restoreDisks(Reference vm);
@@ -74,6 +84,10 @@ private:
     BackupContents backup_;
     visdkVmDeviceOptions description_;
     std::map<std::uint32_t, DiskPlan> plans_;
+    vmVSphereTaskStatus task_;
+    std::chrono::steady_clock::time_point asked_ =
+        std::chrono::steady_clock::now();      // whether it is cancelled
+    std::atomic<std::uint64_t> restored_ = 0;  // bytes
 };
 
 Rc Run::begin() {
@@ -146,9 +160,7 @@ Rc Run::restoreDisks(Reference vm) {
         });
         if (const Rc rc = disk.open(connection.get(), device->path, dataSize, blockSizeMB); rc.failed())
             return rc;
-        const auto progress = [this](std::uint64_t bytes, double time) {
-            return restObj_.report(RestoreNews::progress, {}, bytes, time, 1);
-        };
+        const auto progress = [this](std::uint64_t bytes, double time) { return tellProgress(bytes, time); };
         if (const Rc rc = restoreDisk(api_, plan, disk, progress); rc.failed()) return rc;
         if (const Rc rc = restObj_.report(RestoreNews::restored, {}, plan.bytes()); rc.failed()) return rc;
     }
@@ -184,14 +196,54 @@ void Run::finish(NewMachine& machine) {
     if (options_->vmAutoStartVm) warn(visdk()->visdkPowerOnVm(vimP(), machine.vm()), "it does not start.");
 }
 
+Rc Run::tellProgress(std::uint64_t bytes, double time) {
+    restored_ += bytes;
+    if (const Rc rc = restObj_.report(RestoreNews::progress, {}, bytes, time, 1); rc.failed()) return rc;
+    const auto now = std::chrono::steady_clock::now();
+    if (now - asked_ < std::chrono::seconds(1)) return {};
+    asked_ = now;
+    const Rc asked = task_.checkForVSphereTaskCancel();
+    return task_.isCancelled() ? asked : Rc();
+}
+
+// The others of its domain must learn that its directory is a copy. Newer ones find that out by themselves;
+// for the older ones it is written into their registry, which is done on Windows only.
+Rc Run::protectDirectory() const {
+    constexpr std::uint64_t domainController = 0x80;
+    constexpr std::uint8_t oldest = 1, newestWithout = 3;
+    if (testFlag(TEST_VMRESTORE_SKIP_ADPROTECTION) || backup_.info.version < 3 ||
+        !(backup_.info.appProtection & domainController))
+        return {};
+    {
+        const SessionLock lock(*restObj_.sessP);
+        (void)cuLogEvent(eventTo::server, restObj_.sessP.get(), 14301, backup_.vmName);
+    }
+    const std::uint8_t guest = backup_.info.domainControllerGuest;
+    return guest >= oldest && guest <= newestWithout ? rc::directoryUnprotected : Rc();
+}
+
 Rc Run::run() {
+    const RestoreSummary summary(*restObj_.sessP, vmNameOf(spec_.srcFileSpec.fs.str()));
+    summary.tellBegin();
+    const Rc rc = bringBack();
+    summary.tellEnd(restored_, rc);
+    if (rc == rc::abortedByUser)
+        (void)task_.cancelVSphereTask();
+    else if (!task_.isCancelled())
+        (void)task_.setVSphereTaskState(rc.ok() ? host::taskState::success : host::taskState::error);
+    return rc;
+}
+
+Rc Run::bringBack() {
     if (const Rc rc = begin(); rc.failed()) return rc;
+    if (const Rc rc = protectDirectory(); rc.failed()) return rc;
     if (const Rc rc = readDescription(api_, backup_, description_); rc.failed()) return rc;
     if (const Rc rc = planDisks(); rc.failed()) return rc;
     const bool mayReplace = restObj_.shared.globalData->answerAtStart() == ReplaceAnswer::replaceForced;
     const Options settled = restObj_.sessP->options();
     NewMachine machine(*settled, description_, mayReplace);
     if (const Rc rc = machine.vmCreateNewVmMachine(); rc.failed()) return rc;
+    (void)task_.vmCreateCustomVSphereTask(machine.vm(), TaskType::restore, "");
     if (const Rc rc = restoreDisks(machine.vm()); rc.failed()) return rc;
     if (const Rc rc = restoreFirmware(machine); rc.failed())
         nlPrintf(24462, description_.name, "its firmware is new.");

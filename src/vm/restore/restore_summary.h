@@ -1,0 +1,28 @@
+// What the server's log says of a machine that comes back: a row when it begins and one when it ends, with
+// the facts that administrators look for. A server that can't be told changes nothing of that.
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "session/session.h"
+
+namespace zar {
+
+class RestoreSummary {
+public:
+    RestoreSummary(SessionObject& session, std::u16string_view machine);
+
+    void tellBegin() const;
+    void tellEnd(std::uint64_t bytes, Rc result) const;
+
+private:
+    SessionObject& session_;
+    const std::u16string machine_;
+    std::u16string node_, signedOn_;
+    const std::chrono::steady_clock::time_point begin_ = std::chrono::steady_clock::now();
+};
+
+}  // namespace zar
