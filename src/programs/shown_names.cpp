@@ -50,8 +50,8 @@ constexpr Advice advices[] = {
      "'zarc query backup FOLDER -inactive' lists all versions; with -latest deleted files come back."},
     {rc::crcMismatch, "'zarc check' names all that is damaged in the backups."},
     {rc::volumeInUse,
-     "Unmount the volume first. One on LVM is read from a snapshot by itself; -dynamicimage reads any other\n"
-     "as it is, while it changes."},
+     "Nothing was read. An image needs a volume that is not mounted, or one on LVM, which is read from a\n"
+     "snapshot by itself. -dynamicimage reads any other as it is, while it changes."},
     {rc::imageVolumeLocked, "Nothing was written. Unmount the volume first."},
     {rc::noServerSpace,
      "It needs a larger disk. Or 'zarc delete backup PATH -deltype=inactive' removes older versions."},

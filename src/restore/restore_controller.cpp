@@ -87,8 +87,8 @@ Rc QzcRestoreController::init(const Run& run) {
     ZAR_TRACE(TR_RESTORE, "Max number of restore sessions set to: %d\n", maxSessions_);
 
     const RunKind byMode = run.mode == RestoreMode::retrieve ? RunKind::retrieve : RunKind::restore;
-    status_ =
-        std::make_unique<QzcTaskStatus>(run.session, run.kind.value_or(byMode), run.session->attr.label);
+    status_ = std::make_unique<QzcTaskStatus>(run.noServer ? nullptr : run.session, run.kind.value_or(byMode),
+                                              run.session->attr.label);
     if (output_) status_->ccSetStatusOutput(output_, shows_);
 
     Rc rc = startThread(u"Restore Monitor", [this] {

@@ -175,14 +175,6 @@ Rc removeOld(ObjectStore& store, const PolicySet& policy, ServerProcesses::Runni
     return rc;
 }
 
-// Others may fill the disk to its last byte: what then goes first is this, so that something can be removed.
-void keepReserve(const ObjectStore& store) {
-    constexpr std::size_t size = 1 << 20;
-    const std::u16string path = store.path(u"reserve");
-    if (psFileExists(path) || store.containers.room().left < 8 * size) return;
-    (void)replaceFile(path, std::string(size, ' '));
-}
-
 }  // namespace
 
 Rc cleanUp(ObjectStore& store, const PolicySet& policy) {
@@ -197,7 +189,7 @@ Rc cleanUp(ObjectStore& store, const PolicySet& policy) {
     running.state("copies the catalogue");
     failure.note(describeUntold(store, policy));
     failure.note(copyCatalogue(store));
-    keepReserve(store);
+    store.keepReserve();
     return failure.result();
 }
 

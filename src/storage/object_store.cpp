@@ -1,6 +1,8 @@
 #include "storage/object_store.h"
 
 #include "base/codes.h"
+#include "base/files/file_replacement.h"
+#include "base/files/files.h"
 #include "base/files/log_file.h"
 #include "base/files/private_files.h"
 #include "base/text/format.h"
@@ -58,6 +60,7 @@ Rc ObjectStore::openCatalogue() {
             return rc::dbCorrupt;
         }
         if (const Rc rc = ObjectCatalogue::create(database); rc.failed()) return rc;
+        keepReserve();
     }
     CataloguePool::Lease catalogue;
     if (const Rc rc = catalogues.borrow(catalogue); rc.failed()) return rc;
@@ -74,6 +77,13 @@ Rc ObjectStore::catchUp(ObjectCatalogue& catalogue) {
         "The storage server's catalogue was older than its data: %d transactions were taken in, rc = %d.\n",
         taken.transactions, rc));
     return rc;
+}
+
+void ObjectStore::keepReserve() const {
+    constexpr std::size_t size = 1 << 20;
+    const std::u16string file = path(u"reserve");
+    if (psFileExists(file) || containers.room().left < 8 * size) return;
+    (void)replaceFile(file, std::string(size, ' '));
 }
 
 bool ObjectStore::giveUpCatalogueCopy() const {

@@ -35,6 +35,8 @@ public:
     // somebody has it.
     Rc openAlone();
     void close();
+    // Others may fill the disk to its last byte: what then goes first is this, so that something can be removed.
+    void keepReserve() const;
     // Room on a full disk, until a copy is due again. False when there is none.
     bool giveUpCatalogueCopy() const;
 

@@ -96,12 +96,10 @@ Rc leadIntoSnapshot(const baSpec& request, std::u16string_view writer, fileSpec_
     const auto* const own = request.extras.find<SnapshotRequest>();
     if (!own || !own->run) return {};
     if (const Rc rc = vssWasKeptStill(fmGetRealFullName(file)); rc.failed()) {
-        constexpr std::uint32_t waitingForFreeze = 2, failedAtFreeze = 9;
-        if (rc != rc::writersBusy)
-            nlPrintf(5269, writer, vssWriterStateName(failedAtFreeze),
-                     vssHrName(VSS_E_WRITERERROR_NONRETRYABLE));
+        constexpr std::uint32_t failedAtFreeze = 9;
+        if (rc != rc::writersBusy) nlPrintf(5269, writer, vssWhenItFailed(failedAtFreeze));
         else
-            nlPrintf(5268, writer, vssWriterStateName(waitingForFreeze));
+            nlPrintf(5268, writer);
         return rc::fileInUse;
     }
     for (std::size_t i = 0; i < std::min(own->volumes.size(), own->handles.size()); ++i) {
@@ -250,7 +248,7 @@ Rc VssBackup::find(std::u16string_view writer, std::u16string_view component,
     (void)shared_->requestor.writersInTrouble(troubled);
     for (const VssWriterStatus& one : troubled) {
         if (StriCmp(one.writerName, writer) != 0) continue;
-        nlPrintf(5269, one.writerName, vssWriterStateName(one.state), vssHrName(one.failure));
+        nlPrintf(5269, one.writerName, vssWhenItFailed(one.state));
         return rc::writersFailedForGood;
     }
     return rc::notFound;

@@ -160,7 +160,6 @@ Rc VssRequestor::VssBackupComplete() {
     state_ = RequestorState::backupComplete;
     if (ended) return {};
     static_cast<void>(checkWriterStatus());
-    nlPrintf(5274);
     return rc::documentsNotSaved;
 }
 

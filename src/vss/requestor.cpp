@@ -56,15 +56,13 @@ Rc VssRequestor::QueryStatus(const VssAsyncPtr& async, std::string_view caller) 
     const auto longest =
         std::min<std::int64_t>(longestWait_.count(), std::numeric_limits<std::int32_t>::max());
     if (const HRESULT hr = async->Wait(static_cast<DWORD>(longest)); hr != S_OK)
-        return failed(u"pAsync->Wait() for caller '%s' returned %s", vssHrName(hr));
+        return failed(u"%s: %s", vssHrName(hr));
     HRESULT status = S_OK;
     const HRESULT hr = async->QueryStatus(status);
-    if (hr != S_OK || status < 0)
-        return failed(u"pAsync->QueryStatus() for caller '%s' returned %s",
-                      vssHrName(hr != S_OK ? hr : status));
+    if (hr != S_OK || status < 0) return failed(u"%s: %s", vssHrName(hr != S_OK ? hr : status));
     if (status != VSS_S_ASYNC_PENDING) return {};
     static_cast<void>(async->Cancel());
-    return failed(u"pAsync->Wait() for caller '%s' returned %s", vssHrName(VSS_E_WRITERERROR_TIMEOUT));
+    return failed(u"%s: %s", vssHrName(VSS_E_WRITERERROR_TIMEOUT));
 }
 
 }  // namespace zar

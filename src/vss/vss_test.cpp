@@ -433,7 +433,7 @@ TEST(RelocationLists, sendFilesWhereTheFirstPatternSays) {
 }
 
 TEST(Results, goByTheirNames) {
-    EXPECT_EQ(vssHrName(VSS_S_ASYNC_FINISHED), u"VSS_S_ASYNC_FINISHED");
+    EXPECT_EQ(vssHrName(VSS_S_ASYNC_FINISHED), u"finished");
     EXPECT_EQ(vssHrName(static_cast<HRESULT>(0x80042305)), u"unknown error -2147212539(dec) 0x80042305");
     EXPECT_EQ(vssWriterStateName(16), u"Unknown '0x00000010'");
     EXPECT_EQ(vssRestoreMethodName(6), u"Unknown '6'");

@@ -29,6 +29,7 @@ std::u16string vssRestoreMethodName(std::uint32_t method);
 std::u16string vssWriterRestoreName(std::uint32_t when);
 std::u16string vssComponentTypeName(std::uint32_t type);
 std::u16string vssWriterStateName(std::uint32_t state);
+std::u16string_view vssWhenItFailed(std::uint32_t state);  // "before the snapshot", for people
 std::u16string vssFileRestoreStatusName(std::uint32_t status);
 std::u16string vssRestoreTargetName(std::uint32_t target);
 bool vssIsWriterWaiting(std::uint32_t state);

@@ -218,13 +218,12 @@ Rc VssRequestor::checkWriterStatus() {
     for (const VssWriterStatus& one : troubled) {
         if (std::ranges::find(writers_, one.instanceId, &RegisteredWriter::instanceId) == writers_.end())
             continue;
-        const std::u16string state = vssWriterStateName(one.state);
         const bool again =
             vssLogFailedHR(one.failure, "checkWriterStatus", toUtf8(one.writerName)) == rc::writersBusy;
         if (again)
-            nlPrintf(5268, one.writerName, state);
+            nlPrintf(5268, one.writerName);
         else
-            nlPrintf(5269, one.writerName, state, vssHrName(one.failure));
+            nlPrintf(5269, one.writerName, vssWhenItFailed(one.state));
         first.note(again ? rc::writersBusy : rc::writersFailed);
     }
     return first.result();

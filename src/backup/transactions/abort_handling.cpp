@@ -337,7 +337,7 @@ void reportBlamed(txnConCtx& ctx, txnSpec& spec) {
     // What the server refuses concerns every object; else one may have stopped the others.
     // None of them has to do with a lost line, or with a person's wish.
     if (spec.result.number() < -49 || spec.result == rc::abortedByUser) return;
-    if (spec.result != spec.vote.reason)
+    if (spec.result != spec.vote.reason && spec.result != rc::noServerSpace)
         std::erase_if(spec.items, [](const TxnItem& item) { return !item.state.isFatal(); });
     tlReportFailedObjects(ctx, spec, spec.result);
 }

@@ -195,14 +195,17 @@ void QzcTxnConsumer::fail(txnSpecPtr spec) {
     tlPostProcessTxnSpec(ctx_, std::move(spec), rc);
 }
 
+// Objects for which no room was left are missing in the backup, whether they were tried or not.
 void QzcTxnConsumer::finishUnsent(txnSpecPtr spec) {
-    if (ctx_.options->enhancedAuditLogging && controller_.bacGetRunRc() == rc::noServerSpace) {
+    const bool lackedRoom = controller_.bacGetRunRc() == rc::noServerSpace;
+    if (ctx_.options->enhancedAuditLogging && lackedRoom) {
         for (const TxnItem& item : spec->items) {
             const std::u16string text = nlMsgTextW(2105, fmGetRealFullName(item.fileSpec));
             (void)errorLogWrite(text);
             auditLogWrite(text);
         }
     }
+    if (lackedRoom) tlReportFailedObjects(ctx_, *spec, rc::noServerSpace);
     tlPostProcessTxnSpec(ctx_, std::move(spec), rc::runEnded);
 }
 

@@ -94,7 +94,12 @@ Rc txnList::tlEnd(bool bigTxn) {
     return tlQueueCurrent();
 }
 
-void txnList::tlDiscardList() {
+void txnList::tlDiscardList(Rc why) {
+    if (current_ && why.failed())
+        for (TxnItem& item : current_->items) {
+            item.status = why;
+            (void)reportFailed(*tasklet_, funcSpec_.get(), item);
+        }
     knownDirs_.clear();
     current_.reset();
     of_ = {};

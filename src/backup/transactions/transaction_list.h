@@ -56,7 +56,7 @@ public:
     void tlBegin(const baSpec& spec, ListKind kind = ListKind::backup);
     // Queues what is left. A big transaction may exceed the limits; the consumer sends it in pieces.
     Rc tlEnd(bool bigTxn = false);
-    void tlDiscardList();
+    void tlDiscardList(Rc why = {});  // with a reason its objects count as failed
     Rc tlQueueCurrent();
 
     std::size_t count() const { return current_ ? current_->items.size() : 0; }

@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "backup/backup_controller.h"
 #include "backup/codes.h"
 #include "backup/request_preparation.h"
 #include "backup/walk/listed_objects.h"
@@ -18,6 +19,7 @@
 #include "filedata/attributes/attribute_reading.h"
 #include "filedata/codes.h"
 #include "filedata/object_names.h"
+#include "filespace/codes.h"
 #include "localdb/codes.h"
 #include "object/file_names.h"
 #include "platform/files/files.h"
@@ -137,7 +139,7 @@ Rc OperandWalk::run(ListKind kind) {
     if (rc.ok()) rc = walkMigrated();
     sendMissingParents(false);
     if (rc.ok()) return list.tlEnd();
-    list.tlDiscardList();
+    list.tlDiscardList(ctx_.controller.bacGetRunRc() == rc::noServerSpace ? rc::noServerSpace : Rc());
     return rc;
 }
 
@@ -208,8 +210,8 @@ Rc OperandWalk::walkInto(const DirEntry& directory) {
 // Stubs whose turn is after the others, as the space manager has put them in order.
 Rc OperandWalk::walkMigrated() {
     const RequestType type = spec_.opType;
-    const bool takesThem = type == RequestType::incremental || type == RequestType::selective ||
-                           type == RequestType::archive;
+    const bool takesThem =
+        type == RequestType::incremental || type == RequestType::selective || type == RequestType::archive;
     if (isListed() || !takesThem) return {};
     return migrated_.forEachAfterWalk([this](const std::u16string& name) {
         fileSpec_t named;

@@ -154,7 +154,7 @@ activate  cp -a --no-clobber "$FROM/etc/apt/." "$ROOT/etc/apt/" 2>/dev/null
           [ -s missing ] || { hold; exit; }
           DEBIAN_FRONTEND=noninteractive
           export DEBIAN_FRONTEND
-          here apt-get -qq update || exit
+          LC_ALL=C here apt-get -qq update 2>update || { cat update; exit 1; }
           here apt-cache pkgnames | sort >known
           comm -12 missing known >wanted
           here apt-get -qq -y --no-install-recommends -o Dpkg::Options::=--force-confold install \
@@ -163,7 +163,13 @@ activate  cp -a --no-clobber "$FROM/etc/apt/." "$ROOT/etc/apt/" 2>/dev/null
           [ ! -s marks ] || here apt-mark -qq auto $(cat marks) >log
           hold
           comm -23 missing known >gone
-          [ ! -s gone ] || { echo "No source has these any more:" $(cat gone); exit 1; }
+          [ -s gone ] || exit 0
+          if grep -q "Failed to fetch" update; then
+              echo "Not all package sources can be reached. Once they can, restore this again. Missing:" $(cat gone)
+          else
+              echo "No source has these any more:" $(cat gone)
+          fi
+          exit 1
 )text",
     R"text(object    SYSFILES
 title     configuration and own programs

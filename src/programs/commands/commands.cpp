@@ -87,7 +87,7 @@ constexpr Command table[] = {
      "  -offloadnodename=HOST  the agent of another machine reads the files from a snapshot, on a disk\n"
      "                         that both can reach, and sends them\n"
      "  zarc backup writer postgresql\n"
-     "  zarc backup writer \"file system writer\" D:     a whole drive: the image of its volume\n",
+     "  zarc backup writer drives /srv     a whole drive: the image of its volume\n",
      backUpWriter},
     {"backup systemstate", "[OBJECT...]", "",
      "Backs up what a machine is besides its files: accounts, packages, services, configuration,\n"
@@ -172,7 +172,7 @@ constexpr Command table[] = {
      "                         the last two names of their own path go along\n"
      "  zarc restore writer postgresql -pitdate=2026-12-24\n"
      "  zarc restore writer postgresql 15/main /srv/look/\n"
-     "  zarc restore writer \"file system writer\" D: /dev/sdc1\n",
+     "  zarc restore writer drives /srv /dev/sdc1\n",
      restoreWriter, true},
     {"restore systemstate", "[OBJECT...] [FOLDER]", "NOPROMPT PITDATE PITTIME",
      "Makes this machine what it was: accounts, packages, services and configuration. All comes\n"

@@ -31,15 +31,28 @@
 namespace zar {
 namespace {
 
-constexpr std::u16string_view ofDrives = u"File System Writer";  // as 'zarc query writers' has it
+constexpr std::string_view ofDrives = "drives", ofDrivesBefore = "File System Writer";
 
 std::u16string writerNamed(const std::string& typed) {
-    const std::u16string name = toUtf16(typed);
-    return StriCmp(name, ofDrives) == 0 ? std::u16string(writerName::fileSystem) : name;
+    const bool isOfDrives = StriCmp(typed, ofDrives) == 0 || StriCmp(typed, ofDrivesBefore) == 0;
+    return isOfDrives ? std::u16string(writerName::fileSystem) : toUtf16(typed);
+}
+
+// People know a drive by its folder: "/srv" for "D:".
+std::vector<std::string> withDriveNamed(std::vector<std::string> operands) {
+    if (operands.size() < 2 || !operands[1].starts_with('/') ||
+        writerNamed(operands[0]) != writerName::fileSystem)
+        return operands;
+    const std::u16string path = enginePath(operands[1]);
+    if (path.size() == 2 || (path.size() == 3 && path.ends_with(u'\\')))
+        operands[1] = toUtf8(path.substr(0, 2));
+    return operands;
 }
 
 std::string titleOf(std::u16string_view writer, std::u16string_view component) {
-    return toUtf8(writer == writerName::fileSystem ? ofDrives : writer) + " " + toUtf8(component);
+    if (writer == writerName::fileSystem)
+        return "Drive " + typedPathOf(std::u16string(component.substr(0, 2)) + u'\\');
+    return toUtf8(writer) + " " + toUtf8(component);
 }
 
 // Null for a word that is none.
@@ -61,8 +74,8 @@ const BackupDest* destinationIn(const CommandOptions& options) {
 void tellOutcome(Console& console, const VssBackup::Outcome& one, BackupDest destination) {
     const std::string title = titleOf(one.writer, one.component);
     if (!one.succeeded) return console.fail(title + " was not backed up as a whole; its last backup stays.");
-    const std::string size =
-        formatNarrow("%s in %s objects", utFormatByteCount(one.bytes), std::to_string(one.objects));
+    const std::string size = formatNarrow("%s in %llu %s", utFormatByteCount(one.bytes), one.objects,
+                                          one.objects == 1 ? "object" : "objects");
     if (destination == BackupDest::local)
         return console.say(title + " is kept on this machine: " + size + ".");
     console.say(one.type == VssBackupType::full
@@ -301,7 +314,8 @@ Rc queryWriterBackup(Client& client, Console& console, const CommandLine& line) 
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     std::vector<VssStoredBackup> backups;
-    if (const Rc rc = findBackups(*session, line, line.operands, backups); rc.failed()) return rc;
+    if (const Rc rc = findBackups(*session, line, withDriveNamed(line.operands), backups); rc.failed())
+        return rc;
     if (line.options.pitDate) keepNewest(backups);
     if (backups.empty()) {
         console.failMissing(line.operands.empty()
@@ -328,7 +342,7 @@ Rc queryWriterBackup(Client& client, Console& console, const CommandLine& line) 
 }
 
 Rc restoreWriter(Client& client, Console& console, const CommandLine& line) {
-    std::vector<std::string> operands = line.operands;
+    std::vector<std::string> operands = withDriveNamed(line.operands);
     VssTarget target{.folder = {}, .relocationList = relocationListIn(line.options)};
     // A drive goes to a volume or a file, anything else below a folder.
     const bool ofDrive = operands.size() == 3 && writerNamed(operands[0]) == writerName::fileSystem;
@@ -404,7 +418,8 @@ Rc backUpWriter(Client& client, Console& console, const CommandLine& line) {
         if (rc.failed()) return rc;
     }
     std::vector<vssCompInfo> wanted;
-    const std::u16string component = line.operands.size() > 1 ? toUtf16(line.operands[1]) : u"";
+    const std::u16string component =
+        line.operands.size() > 1 ? toUtf16(withDriveNamed(line.operands)[1]) : u"";
     if (const Rc rc = backup.find(writer, component, wanted); rc.failed()) {
         if (rc == rc::notFound)
             console.failMissing("Nothing of that name runs here: " + line.operands.back() +

@@ -39,10 +39,12 @@ void showComponent(Console& console, const FoundComponent& component) {
     std::u16string title = component.wholeWriter || (ofSystem && !goesByCaption) ? component.writer
                            : goesByCaption                                       ? component.caption
                                                                                  : component.name;
-    if (title == writerName::fileSystem) title = u"File System Writer";
+    if (component.writer == writerName::fileSystem)
+        title = component.wholeWriter ? u"Drives" : toUtf16(typedPathOf(component.name + u'\\'));
     const bool hasCaption = !component.wholeWriter && !goesByCaption && !component.caption.empty();
     console.say(indent + toUtf8(title) + (hasCaption ? ": " + toUtf8(component.caption) : ""));
-    for (const std::string& file : component.files) console.say(indent + "    " + file);
+    for (const std::string& file : component.files)
+        if (toUtf16(file) != title) console.say(indent + "    " + file);
 }
 
 Rc listComponents(Console& console, std::u16string_view wanted,
