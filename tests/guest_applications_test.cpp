@@ -210,6 +210,7 @@ protected:
             auto* const config = store->make<host::VirtualMachineConfigInfo>();
             config->name = "web";
             config->uuid = "1-2";
+            config->changeVersion = changeVersion;
             auto* const content = store->make<host::ObjectContent>();
             for (const host::HostObject* const value :
                  {static_cast<const host::HostObject*>(config),
@@ -238,14 +239,14 @@ protected:
         if (rc.ok()) found = std::move(acm);
         return rc;
     }
-    Rc backUp() {
+    Rc backUp(VmOperation operation = VmOperation::ifFull) {
         MachineNews news{[this](VmMessageKind, const std::u16string& text) {
                              said += toUtf8(text);
                              return Rc();
                          },
                          [](std::uint64_t, double) { return Rc(); }};
         EXPECT_EQ(utility.vmStartUtilityThread(), Rc());
-        const Rc rc = vmVddkBackupVM({machine, VmOperation::ifFull, session, utility, news});
+        const Rc rc = vmVddkBackupVM({machine, operation, session, utility, news});
         utility.vmEndUtilityThread();
         return rc;
     }
@@ -259,6 +260,7 @@ protected:
     }
 
     static inline bool isLost = false;
+    static inline std::string changeVersion;
     host::ObjectStore store_;
     host::AboutInfo about;
     host::ServiceContent service;
@@ -278,6 +280,28 @@ TEST_F(WholeBackup, holdsTheDatabasesForItsSnapshot) {
               (Steps{"ProxyBAClient.exe PreConsistency", "snapshot", "thaw", "ProxyBAClient.exe PostSnapshot",
                      "KrvMSSqlLogTruncation.bat", "rmdir"}));
     EXPECT_NE(said.find("stood still"), said.npos) << said;
+}
+
+TEST_F(WholeBackup, ofATemplateIsMadeOnceForEachStateOfIt) {
+    isLost = false;
+    machine.isTemplate = 1;
+    changeVersion = "first";
+    EXPECT_NE(backUp(), Rc());
+    EXPECT_NE(said.find("VMENABLETEMPLATEBACKUPS"), said.npos) << said;
+    EXPECT_EQ(optCurrentSet()->change([](clientOptions& options) {
+        options.vmEnableTemplateBackups = true;
+        return Rc();
+    }),
+              Rc());
+    const auto snapshots = [&] { return std::ranges::count(guest.steps(), std::string("snapshot")); };
+    for (const char* const version : {"first", "first", "second", "second"}) {
+        const bool isNew = changeVersion != version || snapshots() == 0;
+        const auto before = snapshots();
+        changeVersion = version;
+        EXPECT_EQ(backUp(VmOperation::ifIncr), Rc()) << said << engine.shown();
+        EXPECT_EQ(snapshots() - before, isNew ? 1 : 0) << version;
+    }
+    changeVersion.clear();
 }
 
 TEST_F(WholeBackup, thatFailsLeavesTheirLogs) {

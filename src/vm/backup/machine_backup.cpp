@@ -60,11 +60,15 @@ public:
     Rc run() {
         const BackupSummary summary(backup_);
         Rc rc = checkName();
+        if (rc.ok() && machine_.isTemplate && !options_->vmEnableTemplateBackups)
+            rc = tell(VmMessageKind::warning, 2045, rc::machineFailed, backup_.vmName);
         if (rc.ok()) rc = meetServer();
         if (rc.ok() && options_->vmVerifyIfAction == VmVerifyIfAction::preview) return vmOnlyLook(backup_);
         if (rc.ok()) {
             summary.tellBegin();
-            rc = backUp();
+            bool isUnchanged = false;
+            if (machine_.isTemplate) rc = lookAtTemplate(isUnchanged);
+            if (rc.ok() && !isUnchanged) rc = backUp();
         }
         (void)task_.setVSphereTaskState(rc.ok() ? host::taskState::success : host::taskState::error);
         const bool comesAgain = rc == rc::snapshotLater || rc == rc::noMountPoint;
@@ -129,8 +133,8 @@ private:
         if (Rc rc = VmStartAPISession(request_.session, backup_.api, backup_.libraryReady); rc.failed())
             return rc;
         describe();
-        VmFilespaceNews news;
-        if (Rc rc = VmAddOrUpdateVmFilespace(backup_, request_.fsName.empty() ? u"KRVVM" : u"VCDVM", news);
+        if (Rc rc =
+                VmAddOrUpdateVmFilespace(backup_, request_.fsName.empty() ? u"KRVVM" : u"VCDVM", filespace_);
             rc.failed())
             return rc;
         if (Rc rc = VmVddkCleanupGroups(backup_.api, backup_.vmName, backup_.fsName, &backup_.turn);
@@ -140,6 +144,22 @@ private:
         if (VmIsCompressionEnabled(backup_).failed())
             return tell(VmMessageKind::information, 14164, rc::success, backup_.vmName);
         return rc::success;
+    }
+
+    // Nobody writes to a template: it is sent whole, and once for each state of its settings.
+    Rc lookAtTemplate(bool& isUnchanged) {
+        visdkVmDeviceOptions options;
+        if (Rc rc = visdkQueryVmForDeviceOptions(vimP(), machine_.vmMoRefP, options, nullptr); rc.failed())
+            return rc;
+        backup_.machine.changeVersion = toUtf16(options.changeVersion);
+        const bool isIncremental =
+            backup_.operation == VmOperation::incr || backup_.operation == VmOperation::ifIncr;
+        isUnchanged = isIncremental && !filespace_.isNew && !options.changeVersion.empty() &&
+                      filespace_.changeVersion == backup_.machine.changeVersion;
+        becomeFull();
+        if (!isUnchanged) return rc::success;
+        const Rc rc = markComplete();
+        return rc.ok() ? tell(VmMessageKind::information, 2043, rc, backup_.vmName) : rc;
     }
 
     void describe() {
@@ -381,10 +401,14 @@ private:
         return rc::success;
     }
 
-    Rc noteCompletion() {
+    Rc markComplete() {
         const std::vector<std::uint8_t> info = vmSetFsInfo(backup_.machine, true);
         const vmAPISendData::FilespaceUpdate done{.info = info, .backupComplete = true};
-        if (Rc rc = backup_.api.updateFilespace(backup_.fsName, done); rc.failed()) return rc;
+        return backup_.api.updateFilespace(backup_.fsName, done);
+    }
+
+    Rc noteCompletion() {
+        if (Rc rc = markComplete(); rc.failed()) return rc;
         return tell(VmMessageKind::information, 12109, rc::success, backup_.vmName,
                     utFormatByteCount(sent_.capacity), utFormatByteCount(sent_.bytes),
                     utFormatByteCount(backup_.stats.transferred));
@@ -408,6 +432,7 @@ private:
     bool isDomainController_ = false;
     bool keepsSqlLog_ = false;
     MachineSnapshot snapshot_;
+    VmFilespaceNews filespace_;  // as it was
     VmObjInfo info_;
     SentDisks sent_;
 };
