@@ -23,11 +23,19 @@ bool isNamed(const CommandLine& line, const std::u16string& machine) {
            });
 }
 
-Rc checkMachine(vmAPISendData& api, Console& console, const CommandLine& line, const std::u16string& name) {
+// "web", or "web of Shop" where it was backed up together with others.
+std::string titleOf(const std::u16string& fs) {
+    const std::string name = toUtf8(vmNameOf(fs));
+    if (!fs.starts_with(vappMemberPrefix)) return name;
+    const std::u16string_view group = std::u16string_view(fs).substr(0, fs.rfind(u"::"));
+    return name + " of " + toUtf8(group.substr(group.rfind(u':') + 1));
+}
+
+Rc checkMachine(vmAPISendData& api, Console& console, const CommandLine& line, const std::u16string& fs) {
     BackupContents backup;
-    Rc rc = vmGetRestoreDetails(api, name, line.options.pitDate, backup);
+    Rc rc = vmGetRestoreDetails(api, vmNameOf(fs), line.options.pitDate, backup, fs);
     if (rc == rc::nothingFound) return {};
-    const std::string shown = toUtf8(name);
+    const std::string shown = titleOf(fs);
     if (rc.ok())
         rc = vmVerifySnapshot(
             api, backup,
@@ -57,13 +65,17 @@ Rc checkMachines(Client& client, Console& console, const CommandLine& line) {
     const VmObjectName everything{vmFileSpaceOf(u"*"), {}, {}};
     FirstFailure failure;
     failure.note(api->queryAll({.type = apiQuery::fileSpaces, .name = everything}, fileSpaces));
+    std::vector<vmQueryEntry> members;
+    const VmObjectName together{std::u16string(vappMemberPrefix) + u'*', {}, {}};
+    failure.note(api->queryAll({.type = apiQuery::fileSpaces, .name = together}, members));
+    std::ranges::move(members, std::back_inserter(fileSpaces));
     std::ranges::sort(fileSpaces, {}, &vmQueryEntry::hl);
     std::size_t checked = 0;
     for (const vmQueryEntry& fileSpace : fileSpaces) {
         const std::u16string name = vmNameOf(fileSpace.hl);
         if (name.empty() || !isNamed(line, name)) continue;
         ++checked;
-        failure.note(checkMachine(*api, console, line, name));
+        failure.note(checkMachine(*api, console, line, fileSpace.hl));
     }
     if (checked == 0 && failure.result().ok()) {
         console.failMissing(line.operands.empty() ? "No virtual machine has been backed up yet."

@@ -235,9 +235,22 @@ private:
         backup_.operation = VmOperation::ifFull;
         if (isFirst) return {};
         if (!isOurs) return tell(VmMessageKind::information, 2336, backup_.vmName);
-        return machine_.BacktoFullRC == rc::takenBack
+        return machine_.BacktoFullRC == rc::takenBack && !lastFilesAreThere()
                    ? tell(VmMessageKind::information, 2339)
                    : tell(VmMessageKind::information, 2870, backup_.vmName);
+    }
+
+    // Then nobody went back to an older state: they were written to by themselves.
+    bool lastFilesAreThere() const {
+        const std::optional<BackupNote> note = readBackupNote(machine_.guidName, machine_.vssCaption);
+        const auto isThere = [&](const NotedFile& file) {
+            return !file.isLast ||
+                   std::ranges::any_of(machine_.VirtualDisks, [&](const HyperVDiskBase& disk) {
+                       return std::ranges::find(disk.subDisks, file.path, &HyperVDiskChain::path) !=
+                              disk.subDisks.end();
+                   });
+        };
+        return note && std::ranges::all_of(note->files, isThere);
     }
 
     // Byte for byte, so that the machine's own host takes it back.
