@@ -142,6 +142,8 @@ TEST_F(GuestApplicationsTest, areFoundByAScan) {
 TEST_F(GuestApplicationsTest, areNotAskedForWhereNothingCanBeDone) {
     machine.guestFullName.put(u"Debian GNU/Linux 12");
     EXPECT_EQ(ACM(machine, folder, tools).Init(nullptr, {}), rc::guestUnprotected);
+    machine.guestFullName.put(u"Microsoft Windows 10 (64-bit)");
+    EXPECT_EQ(ACM(machine, folder, tools).Init(nullptr, {}), rc::guestUnprotected);
     describeWindows(machine, u"web");
     guest.report = "OSmajor=6\nOSminor=1\nAD=1\n";
     EXPECT_EQ(ACM(machine, folder, tools).Init(nullptr, {}), rc::guestUnprotected);

@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <array>
-#include <charconv>
 #include <memory>
 #include <string_view>
 #include <vector>
@@ -16,6 +15,7 @@
 #include "platform/text/text.h"
 #include "platform/text/xml.h"
 #include "system/paths/file_removal.h"
+#include "vm/machine/machine_entry.h"
 #include "vm/model/host_functions.h"
 #include "vm/tables/whole_files.h"
 
@@ -23,15 +23,6 @@ namespace zar {
 namespace {
 
 constexpr std::size_t largestArchive = 64 << 20;
-
-// "Microsoft Windows Server 2012 (64-bit)"; 0 without a year.
-int yearOf(std::u16string_view guest) {
-    const std::string name = toUtf8(guest);
-    const std::size_t at = name.find("20");
-    int year = 0;
-    if (at != name.npos) std::from_chars(name.data() + at, name.data() + name.size(), year);
-    return year;
-}
 
 struct CloseArchive {
     void operator()(archive* one) const { archive_read_free(one); }
@@ -71,7 +62,7 @@ Rc IsDomainController(const viEntry& machine, const std::string& snapshot, const
                       bool& isController) {
     constexpr int firstWithList = 2008;
     isController = false;
-    if (yearOf(machine.guestFullName.view()) < firstWithList) return {};
+    if (vmGetGuestYear(machine) < firstWithList) return {};
     std::string remote;
     Rc rc = visdk()->visdkGetVmSnapshotBackupManifest(vimP(), snapshot, machine.vmMoRefP, remote);
     if (rc == rc::notFound || (rc.ok() && remote.empty())) return {};

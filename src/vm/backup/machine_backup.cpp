@@ -185,7 +185,12 @@ private:
         ApplicationProtection* const protection = current<ApplicationProtection>();
         const ieEntry* const wanted = statement(IeKind::krvVss);
         if (!protection || !wanted || wanted->mode != IeMode::include) return {};
-        const MessageNumber why = !backup_.poweredOn ? 9396 : !backup_.toolsRunning ? 9410 : MessageNumber(0);
+        const std::u16string_view tools = machine_.toolsVersionState.view();
+        const bool areToolsOld = tools != u"guestToolsCurrent" && tools != u"guestToolsSupportedNew";
+        const MessageNumber why = !backup_.poweredOn      ? 9396
+                                  : !backup_.toolsRunning ? 9410
+                                  : areToolsOld           ? 9499
+                                                          : MessageNumber(0);
         if (why != MessageNumber(0)) return tell(VmMessageKind::warning, why, rc::success, backup_.vmName);
         if (testFlag(TEST_KRVVSSLEVEL1)) return {};
         keepsSqlLog_ = wanted->details().keepSqlLog;
@@ -193,6 +198,7 @@ private:
             protection->begin(machine_, folder_, request_.session.get(), excludedDisks(), applications_);
         if (rc == rc::guestUnprotected)
             return tell(VmMessageKind::information, 9397, rc::success, backup_.vmName);
+        if (rc.ok()) backup_.machine.appProtection = applications_->detected();
         return rc;  // whose sentence says what is missing
     }
 

@@ -117,8 +117,12 @@ bool ACM::hasPrograms() const {
 // --- Before a backup ---
 
 Rc ACM::Init(SessionObject*, const std::vector<std::string>& excludedDisks) {
+    constexpr int lastWithout = 2003;
     traceOn_ = zar::traceOn(TR_VMKRVVSS);
-    if (vmGetGuestOsFamily(machine_) == GuestFamily::linuxOnes || !hasPrograms()) return rc::guestUnprotected;
+    const GuestFamily family = vmGetGuestOsFamily(machine_);
+    if (family == GuestFamily::windows && vmGetGuestYear(machine_) <= lastWithout)
+        return rc::guestUnprotected;
+    if (family == GuestFamily::linuxOnes || !hasPrograms()) return rc::guestUnprotected;
     StoredLogin login;
     std::u16string entry;
     if (GetGuestCredentials(machine_.vmName.view(), login, entry).failed()) return rc::guestLoginMissing;

@@ -1,9 +1,11 @@
 #include "vm/machine/machine_entry.h"
 
 #include <algorithm>
+#include <charconv>
 #include <new>
 
 #include "base/text/strings.h"
+#include "platform/text/text.h"
 #include "vm/model/machine_folder.h"
 
 namespace zar {
@@ -56,6 +58,14 @@ void vmSetMountPaths(vmEntry& entry, std::u16string_view base, std::u16string_vi
 GuestFamily vmGetGuestOsFamily(const viEntry& machine) {
     const GuestFamily family = familyOfName(machine.guestFullName.view());
     return family == GuestFamily::unknown ? familyOfId(machine.guestId.view()) : family;
+}
+
+int vmGetGuestYear(const viEntry& machine) {
+    const std::string name = toUtf8(machine.guestFullName.view());
+    const std::size_t at = name.find("20");
+    int year = 0;
+    if (at != name.npos) std::from_chars(name.data() + at, name.data() + name.size(), year);
+    return year;
 }
 
 }  // namespace zar

@@ -46,6 +46,8 @@ std::u16string vmGetVMEntryName(const vmEntry& entry);
 void vmSetMountPaths(vmEntry& entry, std::u16string_view base, std::u16string_view name);
 
 GuestFamily vmGetGuestOsFamily(const viEntry& machine);
+// "Microsoft Windows Server 2012 (64-bit)"; 0 without a year.
+int vmGetGuestYear(const viEntry& machine);
 inline GuestFamily vmGetGuestOsFamily(const vmEntry& entry) {
     return vmGetGuestOsFamily(entry.vi);
 }
