@@ -284,6 +284,7 @@ Rc answerCopyIntoMachine(CommObject& line, const verb::DiFLRRestoreFile& verb, M
                                   narrow(verb.destFile),
                                   verb.resWriteMode};
     std::string said;
+    mounts->isAwaited = [&line] { return !line.partnerIsGone(); };
     const Rc copied = mounts->copyIntoMachine(request, said);
     verb::DiFLRRestoreFileResp told;
     told.agentRC = told.rc = static_cast<std::uint16_t>(copied.number());

@@ -7,6 +7,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -84,6 +85,9 @@ public:
     virtual ~MachineMounts() = default;
     virtual void answer(const MountRequest& request, MountAnswer& answer) = 0;
     virtual Rc copyIntoMachine(const FileIntoMachine& request, std::string& said) = 0;
+
+    // Whether the visitor still waits: a copy for one that has gone ends, and leaves nothing.
+    std::function<bool()> isAwaited = [] { return true; };
 };
 
 // Without anybody who mounts, the agent says only who it is.

@@ -212,7 +212,8 @@ Rc AgentMounts::copyIntoMachine(const FileIntoMachine& request, std::string& sai
     summary.FLRStartExtendedSummaryTable();
     SftpWay way(shell);
     FilesBackResult result;
-    const Rc rc = bringFilesBack(way, copy, {}, result);
+    const Rc rc = bringFilesBack(
+        way, copy, [this](const FilesBackResult&) { return isAwaited(); }, result);
     summary.FLRFinishExtendedSummaryTable(result, rc);
     if (rc == rc::accessDenied) said = request.userName + " may not write there: " + copy.destination;
     if (rc.failed()) return rc;
