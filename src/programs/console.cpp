@@ -368,6 +368,14 @@ void RunOutput::tellFailure(Rc rc, const ObjectNames& names, std::uint32_t minut
     if (rc == rc::notDiskFile && !named && detail_ != Detail::verbose) return;  // every home has some
     if (!told_.insert(path).second) return;
     if (named) raiseGlobalRC(rc == rc::excludedFromBackup ? notRestored : nothingFound);
+    if (rc == rc::encryptionKeyMissing) {  // of all files alike
+        if (!std::exchange(toldOfKey_, true))
+            console_.fail(console_.isAttended()
+                              ? "Without the key nothing that is encrypted can be read or stored."
+                              : "What is encrypted needs its key, and nobody is here to type it. "
+                                "In a terminal this command asks for it.");
+        return;
+    }
     tellReason(rc, path);
     if (rc == rc::fileSpaceWaits && minutes != 0)
         console_.say(formatNarrow("It will be in %u minutes.", minutes));

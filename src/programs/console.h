@@ -109,6 +109,7 @@ private:
     std::set<std::string> withoutRoom_;  // the first files for which the server had none
     std::atomic<bool> stopped_{false};
     bool noKey_ = false;  // the person has none, and is not asked again
+    bool toldOfKey_ = false;
     int lostSessions_ = 0;
 };
 
