@@ -133,8 +133,14 @@ Rc NewDisk::eachRun(std::uint64_t at, Bytes bytes, Move move) const {
 }
 
 Rc NewDisk::write(std::uint64_t at, std::span<const std::byte> bytes) {
-    return eachRun(at, bytes,
-                   [&](auto part, off_t place) { return pwrite(file_, part.data(), part.size(), place); });
+    const Rc rc = eachRun(
+        at, bytes, [&](auto part, off_t place) { return pwrite(file_, part.data(), part.size(), place); });
+    // On its way to the disk while the next data comes: else all of that is left for the end.
+    constexpr std::uint64_t portion = 32 << 20;
+    const std::uint64_t before = written_.fetch_add(bytes.size());
+    if (before / portion != (before + bytes.size()) / portion)
+        (void)sync_file_range(file_, 0, 0, SYNC_FILE_RANGE_WRITE);
+    return rc;
 }
 Rc NewDisk::read(std::uint64_t at, std::span<std::byte> bytes) const {
     return eachRun(at, bytes,

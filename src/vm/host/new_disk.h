@@ -2,6 +2,7 @@
 // straight to its place in the file, which stays sparse.
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -44,6 +45,7 @@ private:
     std::string name_;
     int file_ = -1;
     std::uint64_t size_ = 0;
+    std::atomic<std::uint64_t> written_ = 0;  // bytes
     std::vector<Run> runs_;
 };
 
