@@ -61,7 +61,7 @@ public:
         const BackupSummary summary(backup_);
         Rc rc = checkName();
         if (rc.ok() && machine_.isTemplate && !options_->vmEnableTemplateBackups)
-            rc = tell(VmMessageKind::warning, 2045, rc::machineFailed, backup_.vmName);
+            rc = tell(VmMessageKind::warning, 2045, rc::vmBackupFailed, backup_.vmName);
         if (rc.ok()) rc = meetServer();
         if (rc.ok() && options_->vmVerifyIfAction == VmVerifyIfAction::preview) return vmOnlyLook(backup_);
         if (rc.ok()) {
