@@ -7,6 +7,7 @@
 namespace zar::rc {
 inline constexpr Rc nothingAtOnce{4370};       // the server gives a machine no mount point, however few run
 inline constexpr Rc chainGoesOnForever{4376};  // a periodic backup can't follow it
+inline constexpr Rc mountFailed{4394};         // by the tool that mounts volumes of machines
 inline constexpr Rc guestUnprotected{6503};    // nothing is to be done for its applications
 inline constexpr Rc freezeFailed{6511};
 inline constexpr Rc thawFailed{6512};

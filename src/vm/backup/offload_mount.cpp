@@ -10,17 +10,19 @@
 #include "base/text/words.h"
 #include "base/trace/trace.h"
 #include "base/trace/trace_flags.h"
+#include "filedata/codes.h"
 #include "options/statements/domain_names.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
+#include "system/codes.h"
 #include "system/machine/commands.h"
 #include "system/paths/directory_listing.h"
 #include "system/paths/file_removal.h"
+#include "vm/backup/codes.h"
 
 namespace zar {
 namespace {
 
-constexpr Rc notPossibleHere{922}, volumeMissing{124}, mountFailed{4394};
 constexpr std::u16string_view exported = u"\\BACKUP_CURRENT";
 
 // What the guest says of its address ends in a command: only what host names and addresses consist of.
@@ -82,7 +84,7 @@ bool isForTool(VmBackupType type) {
 
 Rc vmStartOffloadMount(const clientOptions& options, vmEntry& entry, VmBackupType type) {
     if (type == VmBackupType::fullVm) return {};  // its disks are read without
-    if (!isForTool(type)) return notPossibleHere;
+    if (!isForTool(type)) return rc::otherPlatform;
     const std::u16string_view address = entry.vi.hostAddress.view();
     if (!isAddress(address)) return rc::invalidParameter;
     entry.vmBackupType = VmBackupType::file;
@@ -102,14 +104,14 @@ Rc vmStartOffloadMount(const clientOptions& options, vmEntry& entry, VmBackupTyp
     }
     if (rc.failed()) {
         static_cast<void>(vmEndOffloadMount(options, entry));
-        entry.vmFinalRCInternal = mountFailed;
+        entry.vmFinalRCInternal = rc::mountFailed;
     }
     return rc;
 }
 
 Rc vmEndOffloadMount(const clientOptions& options, const vmEntry& entry) {
     if (entry.vmBackupType == VmBackupType::fullVm) return {};
-    if (!isForTool(entry.vmBackupType)) return notPossibleHere;
+    if (!isForTool(entry.vmBackupType)) return rc::otherPlatform;
     nlPrintf(12091, entry.vi.vmName.view());
     return Mounter(options).add(u"-U", toUtf16(typedPathOf(entry.vmMountpointDirString))).run();
 }
@@ -143,7 +145,7 @@ Rc vmGetVmFsAccess(const vmEntry& entry, std::u16string_view fsName, std::u16str
     if (!mounted) return rc::invalidParameter;
     for (const vmFSEntry& each : mounted->vmFSListP)
         if (StriCmp(each.fsKrvFS, fsName) == 0) access = each.fsAccess;
-    return access.empty() ? volumeMissing : Rc();
+    return access.empty() ? rc::invalidFileSystem : Rc();
 }
 
 std::u16string vmGetVmDetailInfo(const vmEntry& entry) {
