@@ -1,4 +1,5 @@
 // Files of a machine's backup, back into the machine while it runs.
+#include <algorithm>
 #include <atomic>
 
 #include "base/codes.h"
@@ -177,6 +178,15 @@ Rc restoreIntoMachine(Client& client, Console& console, const CommandLine& line)
     if (optGetCurrentOptions()->vmRestoreType == VmRestoreType::mountSearchFile) {
         if (!isElsewhere(*dataSet)) return listFound(console, request.source);
         console.fail("'zarc -agent=" + node + " list " + request.source + "' lists a folder there.");
+        return rc::invalidParameter;
+    }
+    const auto isDrive = [](const vmFileLevelRestoreVolumeData& volume) {
+        return volume.OriginalMountPoint.size() == 1 && volume.OriginalMountPoint != "/";
+    };
+    if (std::ranges::any_of(dataSet->Volumes, isDrive)) {
+        console.fail(machine +
+                     " is a Windows machine: files go back into Linux ones only. -exportfs=yes with "
+                     "'zarc expose vm' lets it fetch them over the network.");
         return rc::invalidParameter;
     }
     if (line.operands.size() == 3) {
