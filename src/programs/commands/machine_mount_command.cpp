@@ -147,13 +147,13 @@ Rc endAll(Client& client, Console& console, SessionObject* session,
 // Without a name nobody is let in.
 Rc shareMachine(Console& console, vmFileLevelRestore& run) {
     const std::string reader = toUtf8(optGetCurrentOptions()->exportParameter);
-    const Rc rc = reader.empty() ? noSuchAccount : run.share(reader);
+    const Rc rc = reader.empty() ? rc::noSuchAccount : run.share(reader);
     if (rc.ok())
         console.say(formatNarrow("%s can read it over the network: \\\\%s\\%s", reader, optComputerName(),
                                  run.dataSet().ExportDir));
     else if (reader.empty())
         console.fail("It is no share, for nobody was named: -exportparameter=NAME says who may read.");
-    else if (rc == noSuchAccount)
+    else if (rc == rc::noSuchAccount)
         console.fail("It is no share: there is no user " + reader + " here.");
     else
         console.fail("It is no share: that takes Samba, and a right to 'net usershare'.");

@@ -44,7 +44,7 @@ std::string targetNameOf(std::u16string_view machineName, const dsDate& when, st
 
 Rc vmFileLevelRestore::share(const std::string& account) {
     const Rc rc = CreateShares(dataSet_, account);
-    return rc.ok() || rc == alreadyShared ? vmFileLevelRestoreLocalData().SaveData(dataSet_) : rc;
+    return rc.ok() || rc == rc::alreadyShared ? vmFileLevelRestoreLocalData().SaveData(dataSet_) : rc;
 }
 
 vmFileLevelRestoreDataSet describeBackup(const BackupContents& backup) {

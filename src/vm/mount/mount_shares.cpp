@@ -1,18 +1,20 @@
 #include "vm/mount/mount_shares.h"
 
 #include "base/trace/trace.h"
+#include "c2c/codes.h"
 #include "platform/names/path_map.h"
 #include "platform/network/network.h"
 #include "platform/security/access_list.h"
 #include "platform/text/text.h"
 #include "reduction/cipher.h"
+#include "vm/mount/codes.h"
 
 namespace zar {
 
 Rc CreateShares(vmFileLevelRestoreDataSet& dataSet, const std::string& account) {
     constexpr DWORD readAndExecute = 0x80000020, mayRead = 1;
     const std::optional<Account> reader = accountByName(toUtf16(account));
-    if (!reader) return noSuchAccount;
+    if (!reader) return rc::noSuchAccount;
     const AccessEntry entry{.mask = readAndExecute, .sid = reader->sid, .rest = {}};
     const std::vector<BYTE> list = makeAccessList({&entry, 1});
     const std::string& path = dataSet.MountPoint;
@@ -26,18 +28,18 @@ Rc CreateShares(vmFileLevelRestoreDataSet& dataSet, const std::string& account) 
     const DWORD error = NetShareAdd({}, share);
     if (error != NERR_Success && error != NERR_DuplicateShare) {
         ZAR_TRACE(TR_VMRESTFILE, "%s: NetShareAdd failed with nas = %d\n", __func__, error);
-        return shareFailed;
+        return rc::noGuestShare;
     }
     dataSet.ExportDir = toUtf8(share.name);
     dataSet.ExportParameter = account;
-    return error == NERR_Success ? Rc() : alreadyShared;
+    return error == NERR_Success ? Rc() : rc::alreadyShared;
 }
 
 Rc RemoveShares(const vmFileLevelRestoreDataSet& dataSet) {
     if (dataSet.ExportDir.empty()) return {};
     const DWORD error = NetShareDel({}, toUtf16(dataSet.ExportDir));
     ZAR_TRACE(TR_VMRESTFILE, "%s: NetShareDel for share \"%s\": %d\n", __func__, dataSet.ExportDir, error);
-    return error == NERR_Success || error == NERR_NetNameNotFound ? Rc() : shareFailed;
+    return error == NERR_Success || error == NERR_NetNameNotFound ? Rc() : rc::noGuestShare;
 }
 
 }  // namespace zar

@@ -8,8 +8,6 @@
 
 namespace zar {
 
-inline constexpr Rc shareFailed{6809}, noSuchAccount{6837}, alreadyShared{6839};
-
 // Only this account may read it. The record then has its name and the account.
 Rc CreateShares(vmFileLevelRestoreDataSet& dataSet, const std::string& account);
 // One that is not there is none to remove.
