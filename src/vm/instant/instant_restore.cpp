@@ -298,6 +298,12 @@ Rc FullVMInstantRestore::startInstantRestore(const InstantRequest& request) {
 
 // --- It moves ---
 
+Rc FullVMInstantRestore::obey(StopWish wish, Reference vm) const {
+    if (wish == StopWish::move) return rc::abortedByUser;
+    const Rc rc = visdk()->visdkDestroy(vimP(), vm);
+    return rc.failed() ? rc : rc::machineEnded;
+}
+
 // A system that is just starting needs its disks for itself.
 Rc FullVMInstantRestore::waitForGuest(Reference vm) {
     constexpr int usual = 300, fewest = 60;
@@ -314,7 +320,7 @@ Rc FullVMInstantRestore::waitForGuest(Reference vm) {
         if (answers && !std::exchange(hasStarted, true)) left = most;
         if (answers && guest->guestState == "running" && !guest->ipAddress.empty()) --needed;
         news_.progress(answers ? "Its system settles" : "Its system starts");
-        if (news_.isInterrupted()) return rc::abortedByUser;
+        if (const StopWish wish = news_.stops(); wish != StopWish::none) return obey(wish, vm);
         if (const Rc rc = psThreadDelay(std::chrono::seconds(1)); rc.failed()) return rc;
     }
     return {};
@@ -341,10 +347,8 @@ Rc FullVMInstantRestore::move(Reference vm, const InstantRestoreDataSet& record)
         if (state == host::taskState::error) return rc::moveFailed;
         news_.progress(formatNarrow("%d %% moved", info && info->progress ? *info->progress : 0));
         if (const StopWish wish = news_.stops(); wish != StopWish::none) {
-            if (const Rc rc = visdk()->visdkCancelTask(vimP(), task); rc.failed()) return rc;
-            if (wish == StopWish::move) return rc::abortedByUser;
-            if (const Rc rc = visdk()->visdkDestroy(vimP(), vm); rc.failed()) return rc;
-            return rc::machineEnded;
+            const Rc rc = visdk()->visdkCancelTask(vimP(), task);
+            return rc.failed() ? rc : obey(wish, vm);
         }
         if (const Rc rc = psThreadDelay(std::chrono::milliseconds(500)); rc.failed()) return rc;
     }
@@ -388,6 +392,8 @@ Rc FullVMInstantRestore::startVMCleanup(const std::u16string& name, Cleanup clea
             Rc rc = waitForGuest(vm);
             if (rc.ok()) rc = move(vm, record);
             if (rc == rc::machineEnded) (void)end(record, nullptr);
+            if (rc == rc::abortedByUser)
+                news_.say(record.NewVMName + " goes on from its backup; -vmrestoretype=vmcleanup moves it.");
             if (rc.failed()) return rc;
         }
     } else if (machine && cleanup == Cleanup::full) {

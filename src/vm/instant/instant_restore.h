@@ -68,6 +68,7 @@ private:
                    const std::vector<std::uint8_t>& variables);
     Rc interrupted() const;
     Rc layUpon(Reference vm, const std::string& target);
+    Rc obey(StopWish wish, Reference vm) const;
     Rc waitForGuest(Reference vm);
     Rc move(Reference vm, const InstantRestoreDataSet& record);
     Rc end(const InstantRestoreDataSet& record, Reference vm);
