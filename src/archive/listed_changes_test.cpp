@@ -1,5 +1,4 @@
 #include "archive/listed_changes.h"
-#include "base/codes.h"
 
 #include <gtest/gtest.h>
 
@@ -8,6 +7,7 @@
 #include <vector>
 
 #include "archive/listed_kinds.h"
+#include "base/codes.h"
 #include "verbs/archive_updates.h"
 #include "verbs/test_conversation.h"
 
@@ -45,7 +45,7 @@ protected:
     Rc change(RestoreKind& kind, std::size_t objects, std::uint16_t serversMost) {
         line_.session().attr.txnGroupLimit = serversMost;
         restoreSpec spec;
-        spec.eventType = static_cast<std::uint32_t>(RetentionSignal::hold);
+        spec.extras.get<WantedArchives>().signal = RetentionSignal::hold;
         const auto notify = [this](RestoreNews news, restNotifyInfo&, std::uint32_t value, std::uint64_t,
                                    double, std::uint32_t) {
             news_.push_back(news == RestoreNews::failed ? "refused " + std::to_string(value) : "done");

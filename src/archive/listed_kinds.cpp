@@ -56,12 +56,14 @@ Rc RetrieveArchives::setUp(restoreObj& restObj, restoreSpec& spec) {
 Rc RetrieveArchives::query(restoreObj& restObj, const restoreSpec& spec, const BackupQuery& question,
                            const Take& take, std::size_t& unreadable) {
     SessionObject& session = *restObj.sessP;
-    const ArchiveQuery query{.spec = question.spec,
-                             .objType = question.objType,
-                             .node = question.node,
-                             .owner = question.owner,
-                             .description = spec.archiveDescription,
-                             .ordering = 1};
+    const WantedArchives* const wanted = spec.extras.find<WantedArchives>();
+    const ArchiveQuery query{
+        .spec = question.spec,
+        .objType = question.objType,
+        .node = question.node,
+        .owner = question.owner,
+        .description = wanted ? std::u16string_view(wanted->description) : std::u16string_view(),
+        .ordering = 1};
     if (const Rc rc = cuArchQry(session, query); rc.failed()) return rc;
     BackupAnswers answers(session);
     BackupObject object;
@@ -86,7 +88,7 @@ Rc DeleteArchives::process(restoreObj& restObj, std::span<restoreSpec* const>) {
 }
 
 Rc SignalRetention::process(restoreObj& restObj, std::span<restoreSpec* const> unit) {
-    const auto signal = static_cast<RetentionSignal>(unit.back()->eventType);
+    const auto signal = unit.back()->extras.get<WantedArchives>().signal;
     const auto tellServer = [&](std::span<const restListEntry> objects) {
         std::vector<std::uint64_t> ids;
         for (const restListEntry& object : objects) ids.push_back(object.versId);

@@ -2,9 +2,18 @@
 // objects as a restore does.
 #pragma once
 
+#include <string>
+
 #include "restore/restore_kind.h"
+#include "verbs/archive_updates.h"
 
 namespace zar {
+
+// What such a request says of archives, among its extras.
+struct WantedArchives {
+    std::u16string description;  // that they must have; empty for any
+    RetentionSignal signal{};    // that they get
+};
 
 // Archived objects come back: of each the newest, unless the description or dates say more.
 class RetrieveArchives : public RestoreKind {
@@ -22,7 +31,7 @@ public:
     Rc process(restoreObj& restObj, std::span<restoreSpec* const> unit) override;
 };
 
-// Tells of the event in the request: see RetentionSignal.
+// Tells of the event in the request.
 class SignalRetention final : public DeleteArchives {
 public:
     Rc process(restoreObj& restObj, std::span<restoreSpec* const> unit) override;

@@ -1,8 +1,8 @@
 #include "base/win32_rc.h"
-#include "base/codes.h"
 
 #include <gtest/gtest.h>
 
+#include "base/codes.h"
 #include "base/os_version.h"
 #include "base/trace/trace_flags.h"
 

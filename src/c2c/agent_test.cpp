@@ -1,18 +1,18 @@
 #include "c2c/agent.h"
-#include "base/codes.h"
-#include "c2c/codes.h"
-#include "system/codes.h"
 
 #include <gtest/gtest.h>
 
 #include <functional>
 #include <vector>
 
+#include "base/codes.h"
 #include "c2c/applications.h"
+#include "c2c/codes.h"
 #include "c2c/machine_mounts.h"
 #include "c2c/remote_backup.h"
 #include "c2c/remote_query.h"
 #include "session/test_server.h"
+#include "system/codes.h"
 #include "wire/client_action_verbs.h"
 #include "wire/client_contact_verbs.h"
 #include "wire/codes.h"

@@ -1,8 +1,4 @@
 #include "c2c/file_transfer.h"
-#include "base/codes.h"
-#include "c2c/codes.h"
-#include "localdb/codes.h"
-#include "options/codes.h"
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
@@ -11,9 +7,13 @@
 #include <filesystem>
 #include <map>
 
+#include "base/codes.h"
 #include "c2c/agent.h"
+#include "c2c/codes.h"
 #include "c2c/node_files.h"
 #include "c2c/remote_files.h"
+#include "localdb/codes.h"
+#include "options/codes.h"
 #include "platform/errors.h"
 #include "platform/names/path_map.h"
 #include "platform/security/accounts.h"

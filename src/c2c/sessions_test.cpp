@@ -1,17 +1,17 @@
 #include "c2c/sessions.h"
-#include "c2c/codes.h"
-#include "options/codes.h"
-#include "system/codes.h"
 
 #include <gtest/gtest.h>
 
 #include <atomic>
 #include <latch>
 
+#include "c2c/codes.h"
 #include "c2c/request_end.h"
 #include "c2c/responses.h"
+#include "options/codes.h"
 #include "platform/test_speed.h"
 #include "session/test_server.h"
+#include "system/codes.h"
 #include "wire/client_application_verbs.h"
 #include "wire/client_contact_verbs.h"
 

@@ -1,12 +1,12 @@
 #include "disks/disk_mapper.h"
-#include "base/codes.h"
-#include "disks/codes.h"
 
 #include <gtest/gtest.h>
 
 #include <cstring>
 
+#include "base/codes.h"
 #include "base/current.h"
+#include "disks/codes.h"
 #include "disks/nas_volumes.h"
 #include "disks/scsi_identity.h"
 #include "disks/virtual_disks.h"

@@ -1,6 +1,4 @@
 #include "engine/engine.h"
-#include "options/codes.h"
-#include "system/codes.h"
 
 #include <gtest/gtest.h>
 #include <stdlib.h>
@@ -19,8 +17,10 @@
 #include "base/trace/trace.h"
 #include "engine/start_options.h"
 #include "engine/test_engine.h"
+#include "options/codes.h"
 #include "platform/processes/libraries.h"
 #include "settings/current_options.h"
+#include "system/codes.h"
 #include "system/machine/sys_info.h"
 
 namespace zar {

@@ -1,5 +1,4 @@
 #include "engine/trace_listener.h"
-#include "base/codes.h"
 
 #include <gtest/gtest.h>
 #include <unistd.h>
@@ -7,6 +6,7 @@
 #include <filesystem>
 #include <thread>
 
+#include "base/codes.h"
 #include "base/trace/trace.h"
 #include "engine/test_engine.h"
 #include "engine/trace_request.h"

@@ -1,10 +1,9 @@
 #include "filedata/directory_lists.h"
-#include "base/codes.h"
-#include "system/codes.h"
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include "base/codes.h"
 #include "base/messages/test_messages.h"
 #include "base/trace/trace_flags.h"
 #include "filedata/test_failing_directory.h"
@@ -12,6 +11,7 @@
 #include "options/files/option_lines.h"
 #include "options/table/option_defaults.h"
 #include "platform/test_files.h"
+#include "system/codes.h"
 #include "system/machine/file_subsystem.h"
 
 namespace zar {

@@ -1,8 +1,4 @@
 #include "filedata/directory_scan.h"
-#include "base/codes.h"
-#include "filedata/codes.h"
-#include "localdb/codes.h"
-#include "system/codes.h"
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
@@ -10,15 +6,19 @@
 
 #include <map>
 
+#include "base/codes.h"
 #include "base/messages/test_messages.h"
 #include "filedata/attributes/attribute_comparison.h"
 #include "filedata/attributes/attribute_reading.h"
 #include "filedata/blocks/named_stream_list.h"
 #include "filedata/blocks/security_access.h"
+#include "filedata/codes.h"
 #include "filedata/test_failing_directory.h"
 #include "filedata/test_objects.h"
+#include "localdb/codes.h"
 #include "platform/names/path_map.h"
 #include "platform/test_files.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {

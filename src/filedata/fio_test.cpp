@@ -1,5 +1,4 @@
 #include "filedata/fio.h"
-#include "base/codes.h"
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
@@ -7,6 +6,7 @@
 
 #include <functional>
 
+#include "base/codes.h"
 #include "base/trace/trace_flags.h"
 #include "filedata/test_objects.h"
 #include "filedata/test_trees.h"

@@ -1,20 +1,20 @@
 #include "filedata/object_access.h"
-#include "base/codes.h"
-#include "filedata/codes.h"
-#include "localdb/codes.h"
-#include "system/codes.h"
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include "base/codes.h"
 #include "base/messages/test_messages.h"
 #include "base/trace/trace_flags.h"
 #include "filedata/attributes/attribute_reading.h"
 #include "filedata/attributes/attribute_setting.h"
+#include "filedata/codes.h"
 #include "filedata/directory_creation.h"
 #include "filedata/object_names.h"
 #include "filedata/test_objects.h"
+#include "localdb/codes.h"
 #include "platform/test_files.h"
+#include "system/codes.h"
 #include "system/machine/file_subsystem.h"
 
 namespace zar {

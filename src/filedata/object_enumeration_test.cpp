@@ -1,11 +1,11 @@
 #include "filedata/object_enumeration.h"
-#include "base/codes.h"
-#include "localdb/codes.h"
 
 #include <gtest/gtest.h>
 
 #include <set>
 
+#include "base/codes.h"
+#include "localdb/codes.h"
 #include "platform/test_machine.h"
 #include "platform/text/text.h"
 

@@ -1,8 +1,8 @@
 #include "filespace/inventory_cache.h"
-#include "base/codes.h"
 
 #include <gtest/gtest.h>
 
+#include "base/codes.h"
 #include "platform/test_machine.h"
 
 namespace zar {

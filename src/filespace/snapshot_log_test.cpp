@@ -1,10 +1,10 @@
 #include "filespace/snapshot_log.h"
-#include "filespace/codes.h"
 
 #include <gtest/gtest.h>
 
 #include "base/text/format.h"
 #include "base/trace/trace_flags.h"
+#include "filespace/codes.h"
 #include "filespace/snapshot_report.h"
 #include "object/attributes.h"
 #include "platform/test_machine.h"

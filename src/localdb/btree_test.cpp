@@ -1,11 +1,11 @@
 #include "localdb/btree.h"
-#include "base/codes.h"
 
 #include <gtest/gtest.h>
 
 #include <map>
 #include <random>
 
+#include "base/codes.h"
 #include "base/text/format.h"
 #include "localdb/test_disk.h"
 

@@ -1,13 +1,13 @@
 #include "localdb/cache_object.h"
-#include "base/codes.h"
-#include "localdb/codes.h"
 
 #include <gtest/gtest.h>
 
 #include <atomic>
 #include <thread>
 
+#include "base/codes.h"
 #include "base/text/format.h"
+#include "localdb/codes.h"
 #include "localdb/test_disk.h"
 
 namespace zar {

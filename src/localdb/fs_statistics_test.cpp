@@ -1,10 +1,10 @@
 #include "localdb/fs_statistics.h"
-#include "base/codes.h"
 
 #include <gtest/gtest.h>
 
 #include <cstdlib>
 
+#include "base/codes.h"
 #include "platform/test_machine.h"
 
 namespace zar {

@@ -1,6 +1,4 @@
 #include "reduction/cipher.h"
-#include "base/codes.h"
-#include "reduction/codes.h"
 
 #include <gtest/gtest.h>
 #include <openssl/evp.h>
@@ -9,9 +7,11 @@
 #include <string>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/text/hex_text.h"
 #include "base/trace/trace.h"
 #include "platform/test_machine.h"
+#include "reduction/codes.h"
 #include "reduction/crypto_library.h"
 #include "reduction/des.h"
 

@@ -1,10 +1,10 @@
 #include "reduction/digest.h"
-#include "base/codes.h"
 
 #include <gtest/gtest.h>
 
 #include <vector>
 
+#include "base/codes.h"
 #include "base/text/hex_text.h"
 #include "base/trace/trace_flags.h"
 #include "reduction/key_derivation.h"

@@ -1,8 +1,9 @@
 #include "reduction/key_ring.h"
-#include "base/codes.h"
-#include "reduction/codes.h"
 
 #include <gtest/gtest.h>
+
+#include "base/codes.h"
+#include "reduction/codes.h"
 
 namespace zar {
 namespace {

@@ -1,5 +1,4 @@
 #include "reduction/lzw.h"
-#include "reduction/codes.h"
 
 #include <gtest/gtest.h>
 
@@ -11,6 +10,7 @@
 #include <vector>
 
 #include "platform/test_machine.h"
+#include "reduction/codes.h"
 
 namespace zar {
 namespace {

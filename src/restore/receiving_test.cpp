@@ -1,20 +1,19 @@
-#include "base/answer.h"
-#include "base/codes.h"
-#include "reduction/codes.h"
-#include "restore/batch_answer.h"
-#include "restore/codes.h"
-#include "session/codes.h"
-#include "verbs/codes.h"
-
 #include <algorithm>
 #include <filesystem>
 #include <random>
 
+#include "base/answer.h"
+#include "base/codes.h"
 #include "filedata/test_objects.h"
 #include "reduction/cipher.h"
+#include "reduction/codes.h"
 #include "reduction/digest.h"
+#include "restore/batch_answer.h"
 #include "restore/batches.h"
+#include "restore/codes.h"
+#include "session/codes.h"
 #include "session/conversation/object_requests.h"
+#include "verbs/codes.h"
 #include "verbs/test_conversation.h"
 #include "wire/dedup_verbs.h"
 

@@ -1,18 +1,18 @@
 #include "restore/restore_list.h"
-#include "base/answer.h"
-#include "base/codes.h"
-#include "filedata/codes.h"
-#include "options/codes.h"
-#include "system/codes.h"
 
 #include <gtest/gtest.h>
 
 #include <string>
 
+#include "base/answer.h"
+#include "base/codes.h"
+#include "filedata/codes.h"
+#include "options/codes.h"
 #include "restore/destination_names.h"
 #include "restore/failure_actions.h"
 #include "restore/restart_list.h"
 #include "status/restore_event.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {

@@ -92,13 +92,11 @@ struct restoreSpec {
     StateSelector stateSelector = StateSelector::active;
     std::optional<dsDate> fromDate, toDate, pitDate;
     std::uint64_t versionId = 0;
-    std::u16string archiveDescription;  // that archived objects must have; empty for any
 
     // One object that is known already: nothing is asked of the server.
     std::optional<BackupObject> singleObject;
 
     std::shared_ptr<ServerCorrTable> corrTable;  // of a backup set, or of the node
-    std::uint32_t eventType = 0;                 // of a retention event
     std::u16string objectSetName;
     std::uint8_t objectSetType = 0;
 

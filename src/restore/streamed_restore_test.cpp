@@ -1,7 +1,4 @@
 #include "restore/streamed_restore.h"
-#include "base/answer.h"
-#include "base/codes.h"
-#include "session/codes.h"
 
 #include <gtest/gtest.h>
 
@@ -9,7 +6,10 @@
 #include <semaphore>
 #include <vector>
 
+#include "base/answer.h"
+#include "base/codes.h"
 #include "restore/stream_answer.h"
+#include "session/codes.h"
 #include "system/paths/operands.h"
 #include "verbs/test_conversation.h"
 

@@ -1,15 +1,15 @@
 #include "session/session_check.h"
-#include "base/codes.h"
-#include "options/codes.h"
-#include "session/codes.h"
 
 #include <gtest/gtest.h>
 
 #include <chrono>
 #include <thread>
 
+#include "base/codes.h"
 #include "base/trace/trace_flags.h"
+#include "options/codes.h"
 #include "options/policy/policy_object.h"
+#include "session/codes.h"
 #include "session/conversation/server_events.h"
 #include "session/conversation/server_questions.h"
 #include "session/session_functions.h"

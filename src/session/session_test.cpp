@@ -1,15 +1,15 @@
 #include "session/session.h"
-#include "base/codes.h"
-#include "options/codes.h"
-#include "session/codes.h"
 
 #include <gtest/gtest.h>
 
 #include <atomic>
 #include <thread>
 
+#include "base/codes.h"
 #include "base/trace/trace_flags.h"
+#include "options/codes.h"
 #include "platform/text/text.h"
+#include "session/codes.h"
 #include "session/session_functions.h"
 #include "session/sign_on/attribute_ids.h"
 #include "session/test_server.h"

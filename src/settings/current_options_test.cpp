@@ -1,14 +1,14 @@
 #include "settings/current_options.h"
-#include "base/codes.h"
-#include "settings/codes.h"
 
 #include <gtest/gtest.h>
 
 #include <thread>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/current.h"
 #include "base/threads/thread_manager.h"
+#include "settings/codes.h"
 
 namespace zar {
 namespace {

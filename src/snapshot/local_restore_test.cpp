@@ -1,17 +1,17 @@
 #include "snapshot/local_restore.h"
-#include "base/answer.h"
-#include "base/codes.h"
-#include "restore/test_unit.h"
 
 #include <sys/mount.h>
 #include <sys/stat.h>
 
 #include <map>
 
+#include "base/answer.h"
+#include "base/codes.h"
 #include "base/threads/thread_manager.h"
 #include "filedata/test_objects.h"
 #include "platform/volumes/test_disk.h"
 #include "restore/request_steps.h"
+#include "restore/test_unit.h"
 #include "snapshot/test_snapshot.h"
 #include "snapshot/volume_revert.h"
 

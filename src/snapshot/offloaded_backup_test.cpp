@@ -1,14 +1,14 @@
 #include "snapshot/offloaded_backup.h"
-#include "base/codes.h"
-#include "options/codes.h"
-#include "session/codes.h"
 
 #include <gtest/gtest.h>
 
 #include <deque>
 
+#include "base/codes.h"
 #include "base/current.h"
 #include "object/file_names.h"
+#include "options/codes.h"
+#include "session/codes.h"
 
 namespace zar {
 namespace {

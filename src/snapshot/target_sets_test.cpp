@@ -1,5 +1,4 @@
 #include "snapshot/target_sets.h"
-#include "base/codes.h"
 
 #include <gtest/gtest.h>
 
@@ -9,6 +8,7 @@
 #include <memory>
 #include <set>
 
+#include "base/codes.h"
 #include "base/current.h"
 #include "base/messages/test_messages.h"
 #include "base/text/format.h"

@@ -1,6 +1,4 @@
 #include "storage/storage_server.h"
-#include "settings/codes.h"
-#include "system/codes.h"
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
@@ -15,9 +13,11 @@
 #include "base/text/dates.h"
 #include "base/text/format.h"
 #include "session/test_server.h"
+#include "settings/codes.h"
 #include "storage/catalogue/catalogue.h"
 #include "storage/test_client.h"
 #include "storage/test_server.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {

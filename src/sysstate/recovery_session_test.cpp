@@ -1,8 +1,8 @@
 #include "sysstate/recovery_session.h"
-#include "base/codes.h"
 
 #include <gtest/gtest.h>
 
+#include "base/codes.h"
 #include "platform/registry/registry.h"
 #include "platform/test_machine.h"
 

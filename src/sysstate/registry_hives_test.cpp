@@ -1,9 +1,9 @@
 #include "sysstate/registry_hives.h"
-#include "base/codes.h"
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include "base/codes.h"
 #include "platform/registry/registry_hives.h"
 #include "platform/test_machine.h"
 #include "platform/text/text.h"

@@ -1,9 +1,9 @@
 #include "verbs/api_answers.h"
-#include "base/codes.h"
-#include "filedata/codes.h"
 
 #include <gtest/gtest.h>
 
+#include "base/codes.h"
+#include "filedata/codes.h"
 #include "verbs/archive_queries.h"
 #include "verbs/backup_queries.h"
 #include "verbs/test_conversation.h"

@@ -1,15 +1,15 @@
 #include "verbs/backup_answers.h"
-#include "base/codes.h"
-#include "options/codes.h"
-#include "verbs/codes.h"
 
 #include <gtest/gtest.h>
 
 #include <random>
 
+#include "base/codes.h"
 #include "base/text/case_map.h"
 #include "filedata/fs_types.h"
+#include "options/codes.h"
 #include "verbs/backup_queries.h"
+#include "verbs/codes.h"
 #include "verbs/high_level_queries.h"
 #include "verbs/network_attributes.h"
 #include "verbs/test_conversation.h"

@@ -1,10 +1,10 @@
 #include "verbs/directory_tree.h"
-#include "base/codes.h"
 
 #include <gtest/gtest.h>
 
 #include <malloc.h>
 
+#include "base/codes.h"
 #include "base/trace/trace_flags.h"
 #include "platform/text/text.h"
 

@@ -1,9 +1,9 @@
 #include "verbs/remote_operations.h"
-#include "base/codes.h"
-#include "session/codes.h"
 
 #include <gtest/gtest.h>
 
+#include "base/codes.h"
+#include "session/codes.h"
 #include "verbs/test_conversation.h"
 
 namespace zar {

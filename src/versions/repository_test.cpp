@@ -1,5 +1,4 @@
 #include "versions/repository.h"
-#include "filedata/codes.h"
 
 #include <sched.h>
 #include <signal.h>
@@ -12,6 +11,7 @@
 #include <set>
 
 #include "base/messages/test_messages.h"
+#include "filedata/codes.h"
 #include "platform/test_machine.h"
 #include "versions/records.h"
 #include "versions/version_files.h"

@@ -1,13 +1,13 @@
 #include "vserver/codec.h"
-#include "base/codes.h"
-#include "options/codes.h"
-#include "session/codes.h"
 
 #include <gtest/gtest.h>
 
 #include <limits>
 #include <vector>
 
+#include "base/codes.h"
+#include "options/codes.h"
+#include "session/codes.h"
 #include "session/test_server.h"
 #include "session/transport/in_process.h"
 #include "vserver/lan_free_codec.h"

@@ -1,5 +1,4 @@
 #include "vserver/virtual_server.h"
-#include "base/codes.h"
 
 #include <gtest/gtest.h>
 
@@ -10,6 +9,7 @@
 #include <thread>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/text/hex_text.h"
 #include "base/trace/trace.h"
 #include "session/sign_on/password_cipher.h"

@@ -1,11 +1,11 @@
 #include "vss/component_choice.h"
-#include "base/codes.h"
 
 #include <gtest/gtest.h>
 
 #include <filesystem>
 #include <fstream>
 
+#include "base/codes.h"
 #include "base/messages/test_messages.h"
 #include "platform/test_machine.h"
 

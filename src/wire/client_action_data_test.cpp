@@ -1,5 +1,4 @@
 #include "wire/client_action_data.h"
-#include "base/codes.h"
 
 #include <gtest/gtest.h>
 
@@ -7,6 +6,7 @@
 #include <memory>
 #include <typeinfo>
 
+#include "base/codes.h"
 #include "wire/client_action_verbs.h"
 #include "wire/verb_dump.h"
 #include "wire/verb_writer.h"

@@ -1,11 +1,11 @@
 #include "wire/names.h"
-#include "base/codes.h"
-#include "filedata/codes.h"
-#include "options/codes.h"
 
 #include <gtest/gtest.h>
 
+#include "base/codes.h"
 #include "base/trace/trace_flags.h"
+#include "filedata/codes.h"
+#include "options/codes.h"
 #include "platform/text/unicode.h"
 #include "wire/lan_free_options.h"
 #include "wire/object_info.h"

@@ -1,5 +1,4 @@
 #include "backup/sending/read_ahead.h"
-#include "base/codes.h"
 
 #include <gtest/gtest.h>
 
@@ -8,6 +7,7 @@
 #include <vector>
 
 #include "backup/backup_kind.h"
+#include "base/codes.h"
 #include "filedata/test_trees.h"
 
 namespace zar {

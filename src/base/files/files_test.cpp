@@ -1,5 +1,4 @@
 #include "base/files/files.h"
-#include "base/codes.h"
 
 #include <gtest/gtest.h>
 #include <sched.h>
@@ -14,6 +13,7 @@
 #include <functional>
 #include <thread>
 
+#include "base/codes.h"
 #include "base/files/file_replacement.h"
 #include "base/files/lock_file.h"
 #include "base/files/long_path.h"

@@ -1,5 +1,4 @@
 #include "base/files/log_file.h"
-#include "base/codes.h"
 
 #include <gtest/gtest.h>
 #include <sys/resource.h>
@@ -13,6 +12,7 @@
 #include <thread>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/current.h"
 #include "base/messages/test_messages.h"
 #include "base/text/dates.h"

@@ -1,10 +1,10 @@
 #include "base/messages/messages.h"
-#include "base/codes.h"
 
 #include <gtest/gtest.h>
 
 #include <thread>
 
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/languages.h"
 #include "base/messages/message_file.h"

@@ -1,10 +1,10 @@
 #include "base/text/format.h"
-#include "base/codes.h"
 
 #include <gtest/gtest.h>
 
 #include <limits>
 
+#include "base/codes.h"
 #include "base/secret.h"
 
 namespace zar {

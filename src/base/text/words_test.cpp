@@ -1,8 +1,8 @@
 #include "base/text/words.h"
-#include "base/codes.h"
 
 #include <gtest/gtest.h>
 
+#include "base/codes.h"
 #include "base/files/config_lines.h"
 #include "base/messages/print.h"
 #include "base/text/hex_text.h"

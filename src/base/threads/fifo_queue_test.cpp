@@ -1,5 +1,4 @@
 #include "base/threads/fifo_queue.h"
-#include "base/codes.h"
 
 #include <gtest/gtest.h>
 
@@ -9,6 +8,8 @@
 #include <string>
 #include <thread>
 #include <vector>
+
+#include "base/codes.h"
 
 namespace zar {
 namespace {

@@ -1,6 +1,3 @@
-#include "base/codes.h"
-#include "base/threads/thread_manager.h"
-
 #include <gtest/gtest.h>
 
 #include <atomic>
@@ -10,9 +7,11 @@
 #include <thread>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/threads/fifo_queue.h"
 #include "base/threads/mutex.h"
 #include "base/threads/named_mutex.h"
+#include "base/threads/thread_manager.h"
 #include "platform/test_machine.h"
 
 namespace zar {

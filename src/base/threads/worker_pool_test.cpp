@@ -1,11 +1,11 @@
 #include "base/threads/worker_pool.h"
-#include "base/codes.h"
 
 #include <gtest/gtest.h>
 
 #include <atomic>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/threads/buffer_pool.h"
 
 namespace zar {

@@ -1,5 +1,4 @@
 #include "disks/vhdx/virtual_disks.h"
-#include "base/codes.h"
 
 #include <gtest/gtest.h>
 

@@ -1,13 +1,13 @@
 #include "filedata/attributes/attribute_block.h"
-#include "base/codes.h"
-#include "filedata/codes.h"
 
 #include <gtest/gtest.h>
 
 #include <random>
 
+#include "base/codes.h"
 #include "base/messages/test_messages.h"
 #include "base/trace/trace_flags.h"
+#include "filedata/codes.h"
 #include "platform/test_machine.h"
 
 namespace zar {

@@ -1,9 +1,9 @@
 #include "filedata/attributes/attribute_comparison.h"
-#include "base/codes.h"
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include "base/codes.h"
 #include "filedata/attributes/attribute_reading.h"
 #include "filedata/test_objects.h"
 #include "settings/current_options.h"

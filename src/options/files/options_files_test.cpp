@@ -1,18 +1,18 @@
 #include "options/files/options_files.h"
-#include "base/codes.h"
-#include "options/codes.h"
-#include "settings/codes.h"
 
 #include <gtest/gtest.h>
 
 #include <thread>
 
+#include "base/codes.h"
+#include "options/codes.h"
 #include "options/files/option_lines.h"
 #include "options/replication.h"
 #include "options/statements/domain_names.h"
 #include "options/table/option_defaults.h"
 #include "options/table/option_processing.h"
 #include "platform/test_machine.h"
+#include "settings/codes.h"
 #include "system/paths/unc_names.h"
 
 namespace zar {

@@ -1,10 +1,10 @@
 #include "options/statements/object_kinds.h"
-#include "base/codes.h"
-#include "options/codes.h"
 
 #include <gtest/gtest.h>
 
+#include "base/codes.h"
 #include "object/product_levels.h"
+#include "options/codes.h"
 #include "options/files/option_lines.h"
 #include "options/table/option_text.h"
 #include "platform/test_machine.h"

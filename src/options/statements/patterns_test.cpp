@@ -1,17 +1,17 @@
 #include "options/statements/patterns.h"
-#include "base/codes.h"
-#include "options/codes.h"
-#include "system/codes.h"
 
 #include <gtest/gtest.h>
 
 #include <chrono>
 #include <random>
 
+#include "base/codes.h"
 #include "base/text/strings.h"
+#include "options/codes.h"
 #include "options/table/option_text.h"
 #include "platform/test_machine.h"
 #include "platform/text/text.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {

@@ -1,8 +1,8 @@
 #include "options/table/option_display.h"
-#include "base/codes.h"
 
 #include <gtest/gtest.h>
 
+#include "base/codes.h"
 #include "base/messages/test_messages.h"
 #include "base/trace/trace.h"
 #include "options/files/option_lines.h"

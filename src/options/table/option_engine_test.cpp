@@ -1,16 +1,16 @@
 #include "options/table/option_engine.h"
-#include "base/codes.h"
-#include "settings/codes.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "options/files/option_lines.h"
 #include "options/table/option_callbacks.h"
 #include "options/table/option_defaults.h"
 #include "options/table/option_display.h"
 #include "platform/test_machine.h"
+#include "settings/codes.h"
 
 namespace zar {
 namespace {

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "archive/listed_kinds.h"
 #include "base/codes.h"
 #include "base/text/strings.h"
 #include "base/threads/shutdown.h"
@@ -282,7 +283,7 @@ private:
         request->initSpec(*session_, spec, target, command_.func);
         if (!node_.empty()) request->nodeName = node_;
         request->corrTable = table_;
-        request->archiveDescription = toUtf16(options_.value(u"DESCRIPTION"));
+        request->extras.get<WantedArchives>().description = toUtf16(options_.value(u"DESCRIPTION"));
         chooseObjects(options_, *request);
         if (command_.choose) command_.choose(*request);
         return request;

@@ -1,4 +1,5 @@
 // Commands that bring archives back, or change what the server has.
+#include "archive/listed_kinds.h"
 #include "base/codes.h"
 #include "base/text/strings.h"
 #include "platform/processes/console.h"
@@ -31,7 +32,7 @@ bool isConfirmed(Console& console, const CommandLine& line, std::string_view wha
 }
 
 Rc signal(Client& client, Console& console, const CommandLine& line, RetentionSignal event) {
-    const auto choose = [&](restoreSpec& request) { request.eventType = static_cast<std::uint32_t>(event); };
+    const auto choose = [&](restoreSpec& request) { request.extras.get<WantedArchives>().signal = event; };
     return runStored(client, console, line,
                      {.func = RestoreFunc::retentionEvent,
                       .repository = Repository::archive,

@@ -1,5 +1,4 @@
 #include "reduction/dedup/dedup.h"
-#include "base/codes.h"
 
 #include <gtest/gtest.h>
 
@@ -9,6 +8,7 @@
 #include <set>
 #include <thread>
 
+#include "base/codes.h"
 #include "platform/test_machine.h"
 #include "reduction/dedup/chunking.h"
 

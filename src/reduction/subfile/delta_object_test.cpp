@@ -1,6 +1,4 @@
 #include "reduction/subfile/delta_object.h"
-#include "base/codes.h"
-#include "reduction/codes.h"
 
 #include <gtest/gtest.h>
 
@@ -9,10 +7,12 @@
 #include <optional>
 #include <random>
 
+#include "base/codes.h"
 #include "base/trace/trace_flags.h"
 #include "platform/files/files.h"
 #include "platform/test_machine.h"
 #include "platform/text/text.h"
+#include "reduction/codes.h"
 #include "reduction/subfile/delta_file.h"
 
 namespace zar {

@@ -1,10 +1,10 @@
 #include "session/conversation/transaction.h"
-#include "base/codes.h"
-#include "options/codes.h"
-#include "session/codes.h"
 
 #include <gtest/gtest.h>
 
+#include "base/codes.h"
+#include "options/codes.h"
+#include "session/codes.h"
 #include "session/conversation/answer_loop.h"
 #include "session/conversation/server_questions.h"
 #include "session/sign_on/access_rules.h"

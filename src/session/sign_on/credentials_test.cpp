@@ -1,9 +1,9 @@
 #include "session/sign_on/credentials.h"
-#include "base/codes.h"
-#include "session/codes.h"
 
 #include <gtest/gtest.h>
 
+#include "base/codes.h"
+#include "session/codes.h"
 #include "session/session_check.h"
 #include "session/sign_on/authentication.h"
 #include "session/test_peer.h"

@@ -1,6 +1,4 @@
 #include "session/sign_on/sign_on.h"
-#include "session/codes.h"
-#include "system/codes.h"
 
 #include <gtest/gtest.h>
 
@@ -9,11 +7,13 @@
 #include "base/trace/trace_flags.h"
 #include "options/policy/policy_object.h"
 #include "options/server_options.h"
+#include "session/codes.h"
 #include "session/session_check.h"
 #include "session/sign_on/authentication.h"
 #include "session/sign_on/password_change.h"
 #include "session/sign_on/password_utilities.h"
 #include "session/test_peer.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {

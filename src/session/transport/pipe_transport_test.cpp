@@ -1,5 +1,4 @@
 #include "session/transport/pipe_transport.h"
-#include "session/codes.h"
 
 #include <gtest/gtest.h>
 
@@ -8,6 +7,7 @@
 #include <vector>
 
 #include "platform/test_machine.h"
+#include "session/codes.h"
 
 namespace zar {
 namespace {

@@ -1,16 +1,16 @@
 #include "system/machine/commands.h"
-#include "base/codes.h"
-#include "system/codes.h"
 
 #include <gtest/gtest.h>
 #include <unistd.h>
 
 #include <filesystem>
 
+#include "base/codes.h"
 #include "base/messages/test_messages.h"
 #include "platform/files/files.h"
 #include "platform/security/accounts.h"
 #include "platform/test_machine.h"
+#include "system/codes.h"
 #include "system/machine/processes.h"
 #include "system/machine/users.h"
 

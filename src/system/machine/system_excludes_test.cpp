@@ -1,10 +1,10 @@
 #include "system/machine/system_excludes.h"
-#include "base/codes.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/current.h"
 #include "base/messages/test_messages.h"
 #include "platform/registry/registry.h"

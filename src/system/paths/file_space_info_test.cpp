@@ -1,10 +1,11 @@
 #include "system/paths/file_space_info.h"
-#include "base/codes.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <random>
+
+#include "base/codes.h"
 
 namespace zar {
 namespace {

@@ -1,8 +1,8 @@
 #include "system/paths/journaled_paths.h"
-#include "base/codes.h"
 
 #include <gtest/gtest.h>
 
+#include "base/codes.h"
 #include "platform/text/text.h"
 #include "system/machine/temporary_shares.h"
 #include "system/machine/test_network.h"

@@ -1,12 +1,12 @@
 #include "system/paths/operands.h"
-#include "base/codes.h"
-#include "system/codes.h"
 
 #include <gtest/gtest.h>
 
 #include <filesystem>
 
+#include "base/codes.h"
 #include "platform/text/text.h"
+#include "system/codes.h"
 #include "system/machine/test_network.h"
 
 namespace zar {

@@ -1,11 +1,11 @@
 #include "system/paths/path_parsing.h"
-#include "base/codes.h"
-#include "system/codes.h"
 
 #include <gtest/gtest.h>
 
+#include "base/codes.h"
 #include "base/current.h"
 #include "platform/text/text.h"
+#include "system/codes.h"
 #include "system/machine/cluster.h"
 #include "system/machine/test_network.h"
 #include "system/paths/known_file_spaces.h"

@@ -1,8 +1,8 @@
 #include "system/paths/renaming.h"
-#include "base/codes.h"
 
 #include <gtest/gtest.h>
 
+#include "base/codes.h"
 #include "platform/files/files.h"
 #include "system/machine/test_network.h"
 

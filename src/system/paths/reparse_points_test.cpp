@@ -1,8 +1,8 @@
 #include "system/paths/reparse_points.h"
-#include "base/codes.h"
 
 #include <gtest/gtest.h>
 
+#include "base/codes.h"
 #include "base/trace/trace_flags.h"
 #include "platform/test_machine.h"
 #include "platform/text/text.h"

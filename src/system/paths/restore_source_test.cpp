@@ -1,10 +1,10 @@
 #include "system/paths/restore_source.h"
-#include "base/codes.h"
 
 #include <gtest/gtest.h>
 
 #include <map>
 
+#include "base/codes.h"
 #include "base/text/strings.h"
 #include "platform/system_info.h"
 #include "platform/text/text.h"

@@ -1,11 +1,11 @@
 #include "system/paths/unc_names.h"
-#include "base/codes.h"
-#include "settings/codes.h"
-#include "system/codes.h"
 
 #include <gtest/gtest.h>
 
+#include "base/codes.h"
 #include "platform/text/text.h"
+#include "settings/codes.h"
+#include "system/codes.h"
 #include "system/machine/test_network.h"
 
 namespace zar {

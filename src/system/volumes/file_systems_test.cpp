@@ -1,12 +1,12 @@
 #include "system/volumes/file_systems.h"
-#include "base/codes.h"
-#include "system/codes.h"
 
 #include <gtest/gtest.h>
 #include <sys/statvfs.h>
 
+#include "base/codes.h"
 #include "platform/registry/registry.h"
 #include "platform/text/text.h"
+#include "system/codes.h"
 #include "system/machine/test_network.h"
 #include "system/paths/file_space_list.h"
 

@@ -1,10 +1,10 @@
 #include "vm/files_back/files_back.h"
-#include "vm/files_back/codes.h"
 
 #include <gtest/gtest.h>
 
 #include "base/codes.h"
 #include "base/text/dates.h"
+#include "vm/files_back/codes.h"
 #include "vm/files_back/restored_names.h"
 
 namespace zar {
