@@ -11,6 +11,8 @@ inline constexpr Rc commandAfterFailed{652};   // POSTSNAPSHOTCMD
 inline constexpr Rc filerLoginRefused{679};
 inline constexpr Rc filerLoginWithoutRights{680};
 inline constexpr Rc filerTooOld{681};          // to compare snapshots; what it answered besides counts
+inline constexpr Rc filerIsVirtual{683};
+inline constexpr Rc filerInterfaceMissing{685};  // for comparing snapshots
 inline constexpr Rc changeLogUnusable{698};
 inline constexpr Rc filerUnknown{699};
 inline constexpr Rc writersBusy{4352};         // it may work later

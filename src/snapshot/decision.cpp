@@ -15,6 +15,7 @@
 #include "object/file_names.h"
 #include "options/statements/include_exclude.h"
 #include "platform/snapshots/snapshot_set.h"
+#include "snapshot/filer_differences.h"
 #include "snapshot/snapshot_control.h"
 #include "system/codes.h"
 #include "system/paths/path_parsing.h"
@@ -208,7 +209,8 @@ Rc baHandleSnapshotPreProcess(std::shared_ptr<RunSnapshots> run, baSpec& spec, S
     if (own.provider == filerProvider) run = std::make_shared<RunSnapshots>();  // with a plug-in of its own
     if (const Rc rc = BaInitSnapshotProvider(run->manager, spec); rc.failed()) {
         own.provider = SnapshotProvider::none;
-        return wantsDifferences ? refuseSnapDiff(spec, u"SnapDiff_Api_NotAvailable") : rc;
+        if (wantsDifferences) own.whyNoDifferences = rc;
+        return wantsDifferences ? refuseSnapDiff(spec, reasonOf(rc)) : rc;
     }
     if (own.volumes.empty()) {
         snapVolEntry volume;

@@ -98,8 +98,6 @@ Rc FilerBackup::connect(const SnapControl& record) {
     if (rc == rc::filerTooOld) {
         tell(nlMsgTextW(1769, name, version()));
         own_.noDifferences(u"SnapDiff_Ontap_Version_Not_Supported");
-    } else if (rc == rc::filerUnknown) {
-        tell(nlMsgTextW(2790, login.svmName, name));
     }
     address_ = textOf(filer_.address);
     return rc.ok() ? checkVersion() : rc;
@@ -276,7 +274,8 @@ Rc FilerBackup::noteBase() {
 }
 
 Rc FilerBackup::run() {
-    if (own_.snapDiffNotPossible || !own_.run || own_.volumes.empty() || !changes_) return rc::refused;
+    if (own_.snapDiffNotPossible) return own_.whyNoDifferences;
+    if (!own_.run || own_.volumes.empty() || !changes_) return rc::refused;
     entry_ = spec_.fileSpec.space->corrEntry;
     atServer_ = spec_.srvCorrTable ? spec_.srvCorrTable->ctFindCorrItem(spec_.fileSpec.fsID) : nullptr;
     if (!entry_ || !atServer_) return rc::invalidParameter;
@@ -290,20 +289,31 @@ Rc FilerBackup::run() {
 
 }  // namespace
 
+std::u16string_view reasonOf(Rc refusal) {
+    return refusal == rc::filerIsVirtual          ? u"SnapDiff_vFiler_Not_Supported"
+           : refusal == rc::filerUnknown          ? u"Snap_Invalid_Svm"
+           : refusal == rc::filerInterfaceMissing ? u"SnapDiff_Api_NotAvailable"
+                                                  : u"SnapDiff_Operation_Failed";
+}
+
 Rc baPerformSnapdiff(baProducerCtx& ctx, baSpec& spec) {
     const Rc rc = FilerBackup(ctx, spec).run();
     if (rc.ok()) return rc;
     const std::u16string name = fmGetRealFsName(spec.fileSpec).str();
-    const std::uint32_t message = rc == rc::commandBeforeFailed   ? 2860
-                                  : rc == rc::filerNameUnsendable ? 1790
-                                                                  : 2832;
+    const SnapDiffSession& facts = spec.fileSpec.space->snapDiff;
+    const std::uint32_t message = rc == rc::commandBeforeFailed     ? 2860
+                                  : rc == rc::filerNameUnsendable   ? 1790
+                                  : rc == rc::filerIsVirtual        ? 1784
+                                  : rc == rc::filerInterfaceMissing ? 2041
+                                                                    : 2832;
     (void)tellText(*ctx.tasklet,
-                   rc == rc::changeLogUnusable
-                       ? nlMsgTextW(2325, spec.fileSpec.space->snapDiff.filerName, name)
+                   rc == rc::changeLogUnusable ? nlMsgTextW(2325, facts.filerName, name)
+                   : rc == rc::filerUnknown && !facts.svmName.empty()
+                       ? nlMsgTextW(2790, facts.svmName, facts.svmFilerName)
                        : nlMsgTextW(MessageNumber::computed(message), name),
                    &spec.fileSpec);
     SnapshotRequest& own = spec.extras.get<SnapshotRequest>();
-    own.noDifferences(u"SnapDiff_Operation_Failed");
+    own.noDifferences(reasonOf(rc));
     ZAR_TRACE(TR_SNAPSHOT, "baPerformSnapdiff(): '%s': %s, rc = %d\n", name, own.snapdiffFailReason, rc);
     ctx.list.tlSetFuncSpecRC(rc);  // nobody notes that it was backed up
     return rc;

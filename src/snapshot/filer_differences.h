@@ -11,4 +11,7 @@ namespace zar {
 // filer names, or it looks at everything. A failure was told, and nothing is backed up.
 Rc baPerformSnapdiff(baProducerCtx& ctx, baSpec& spec);
 
+// As monitoring programs know it: "Snap_Invalid_Svm".
+std::u16string_view reasonOf(Rc refusal);
+
 }  // namespace zar

@@ -35,7 +35,7 @@ namespace fs = std::filesystem;
 struct Filer {
     fs::path volume;
     std::uint32_t major = 9, minor = 1;
-    std::int16_t connects = 0, compares = 0;
+    std::int16_t begins = 0, connects = 0, compares = 0;
     std::string behindShare = "vol1";
     bool isEnciphered = false;
     bool isStopped = false;  // what writes into the volume, while a snapshot is made
@@ -87,7 +87,7 @@ void query(const void*, void* out) {
     describePlugin(out, {1, 3, 4, 1, 0});
 }
 std::int16_t init(const void*, void*) {
-    return 0;
+    return filer->begins;
 }
 std::int16_t initialise(SnapVolumeRecord*, SnapOptionsRecord*, std::uint32_t, std::uint32_t* handle,
                         std::uint32_t) {
@@ -263,6 +263,10 @@ protected:
         EXPECT_EQ(controller.bacRequestHandler(spec), Rc());
         controller.bacSetAllRequestsIn();
         result_ = controller.bacWaitTillComplete(false);
+        failures_.clear();
+        controller.bacGetTaskStatus().readStatistics([&](const QzcStatusBlock& block) {
+            for (const FailureEntry& failure : block.failures) appendUtf8(failures_, failure.text + u"\n");
+        });
         said_ = heard.text + process_.messages.shown();
         process_.messages.forget();
         FileSpaceRecord atServer;
@@ -296,7 +300,7 @@ protected:
     bool stays_ = false;  // the snapshot is the backup
     WantedSnapshots wish_;
     Rc result_;
-    std::string said_;
+    std::string said_, failures_;
     bool isNoted_ = false;  // by the server, that there is a backup
 };
 
@@ -371,6 +375,21 @@ TEST_F(FilerBackups, sayWhyTheyCannotBe) {
         EXPECT_FALSE(isNoted_);
         EXPECT_EQ(filer_.snapshots, 0);
     }
+    // The statistics at the end say it once more.
+    logIn(u"root");
+    filer_.major = 9;
+    for (const auto& [answer, reason] :
+         {std::pair<std::int16_t, std::string_view>{38, "A virtual file server"},
+          {40, "interface for comparing snapshots is not available"},
+          {43, "cannot be backed up by comparing snapshots"}})
+        for (std::int16_t* const when : {&filer_.begins, &filer_.connects}) {
+            SCOPED_TRACE(reason);
+            *when = answer;
+            EXPECT_EQ(backUp(), 0);
+            EXPECT_NE(said_.find(reason), said_.npos) << said_;
+            EXPECT_NE(failures_.find(reason), failures_.npos) << failures_;
+            *when = 0;
+        }
     // Names are as long as they are.
     filerName_ = std::u16string(200, u'f');
     const std::u16string user(64, u'u');

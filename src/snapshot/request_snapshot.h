@@ -81,6 +81,7 @@ struct SnapshotRequest {
     // A request that can only run over the differences of a filer's snapshots, and why it can't.
     bool snapDiffNotPossible = false;
     std::u16string snapdiffFailReason;  // the first one
+    Rc whyNoDifferences{-1};
     void noDifferences(std::u16string_view reason) {
         snapDiffNotPossible = true;
         if (snapdiffFailReason.empty()) snapdiffFailReason = reason;
