@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/messages/messages.h"
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
 #include "cluster/unwatched_disks.h"
@@ -55,6 +56,11 @@ std::string deviceAt(const std::string& directory) {
     return isWhole ? mounts.front().source : std::string();
 }
 
+bool isMounted(const std::string& directory) {
+    const std::vector<MountedFileSystem> mounts = mountsOf(directory);
+    return !mounts.empty() && mounts.front().directory == directory;
+}
+
 }  // namespace
 
 Rc VolumeRevert::run(const std::string& directory) {
@@ -85,8 +91,12 @@ Rc VolumeRevert::bringBack(const std::string& directory) {
     UnwatchedDisks unwatched("VolumeRevert", MaintenanceMode::normal);
     if (const Rc rc = unwatched.takeThoseOf(windowsPathOf(directory)); rc.failed()) return rc;
     const StoppedPrograms stopped(directory);
-    const Rc rc = canItself ? resultOf(SnapshotSet::bringBack(*set, directory)) : rc::providerMissing;
-    return rc == rc::providerMissing && storage_ ? byStorage(directory) : rc;
+    const bool wasMounted = isMounted(directory);
+    Rc rc = canItself ? resultOf(SnapshotSet::bringBack(*set, directory)) : rc::providerMissing;
+    if (rc == rc::providerMissing && storage_) rc = byStorage(directory);
+    if (!wasMounted || isMounted(directory)) return rc;
+    nlPrintf(5259, directory);
+    return rc::notUsable;  // files copied there now would lie on another one
 }
 
 }  // namespace zar

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/messages/test_messages.h"
 #include "platform/snapshots/snapshot_set.h"
 #include "platform/test_machine.h"
 #include "platform/volumes/test_disk.h"
@@ -37,12 +38,14 @@ struct ScriptedStorage : StorageRevert {
         Rc prepared, reverted;
         int reverts = 0;
         bool wasMounted = false;
+        std::string destroys;  // a device
     };
     ScriptedStorage(Seen& seen, const std::string& file) : seen(seen), file(file) {}
     Rc prepare(const std::string&) override { return seen.prepared; }
     Rc revert() override {
         ++seen.reverts;
         seen.wasMounted = std::filesystem::exists(file);
+        if (!seen.destroys.empty()) std::ofstream(seen.destroys) << std::string(1 << 16, 'x');
         return seen.reverted;
     }
     Seen& seen;
@@ -72,6 +75,14 @@ TEST(VolumeRevert, aStorageSystemIsAskedOnceAndWithoutTheFileSystem) {
     seen.prepared = 6111;
     EXPECT_EQ(revert().run(disk.directory()), Rc(6111));
     EXPECT_EQ(seen.reverts, 2);
+
+    // Nothing is copied to where it was.
+    seen.prepared = {};
+    seen.reverted = 665;
+    seen.destroys = disk.device();
+    const TestMessages shown;
+    EXPECT_EQ(revert().run(disk.directory()), Rc(115));
+    EXPECT_TRUE(shown.shows("is not mounted any more")) << shown.shown();
 }
 
 }  // namespace zar

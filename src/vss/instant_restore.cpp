@@ -45,7 +45,7 @@ constexpr Meaning ofVerify[] = {
 // What people can do about it stands in the provider's own log.
 Rc refused(std::string_view operation, const std::u16string& text) {
     const Rc rc = vssFailed(operation, text, rc::copyProviderFailed);
-    (void)errorLogWrite(nlMsgTextW(1687));
+    nlPrintf(1687);
     return rc;
 }
 

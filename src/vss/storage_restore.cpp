@@ -235,6 +235,7 @@ Rc StorageRestore::verify() const {
 }
 
 Rc StorageRestore::revert() {
+    nlPrintf(5286);  // which may take long
     if (kind_ == StorageKind::filer) return revertNetworkDrive();
     if (snapProvider_) return revertByPlugin();
     if (kind_ == StorageKind::zyl) return vssZYLSnapRestore(pairs());
