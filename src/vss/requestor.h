@@ -60,6 +60,10 @@ enum class RequestorState : std::uint8_t {
     restored = 10
 };
 
+// Whether a writer waits for a step that should be over. That it waits for the end of a backup is as it
+// should be until then.
+bool vssStillWaits(VSS_WRITER_STATE writer, RequestorState state);
+
 enum class VssRequestType : std::uint8_t {
     backup = 1,
     restoreFromDocument = 2,
@@ -146,7 +150,8 @@ public:
                     bool ignoreExcludeOptions = false);
     // Who can't be asked, and why.
     Rc writersInTrouble(std::vector<VssWriterStatus>& found);
-    // Whether a writer that takes part is in trouble: 4352 when that may be over soon, else 4353.
+    // Whether a writer that takes part is in trouble or still waits: 4352 when that may be over soon,
+    // else 4353.
     Rc checkWriterStatus();
     // Of one writer, by its name; 0 when there is none.
     Rc GatherWriterStatus(std::string_view when, std::u16string_view writerName, VSS_WRITER_STATE& state);

@@ -116,6 +116,16 @@ TEST(WriterQuery, endsWhenAWriterOrTheServiceDoesNotAnswer) {
     EXPECT_EQ(query(entries), Rc(4341));
 }
 
+TEST(WriterStatus, whoStillWaitsIsNotSound) {
+    using enum RequestorState;
+    for (const RequestorState state : {backup, snapshotTaken, backupComplete, restored}) {
+        EXPECT_FALSE(vssStillWaits(VSS_WS_STABLE, state));
+        EXPECT_TRUE(vssStillWaits(VSS_WS_WAITING_FOR_THAW, state));
+        EXPECT_EQ(vssStillWaits(VSS_WS_WAITING_FOR_BACKUP_COMPLETE, state),
+                  state == backupComplete || state == restored);
+    }
+}
+
 // What is looked at before a backup.
 TEST(SetUp, namesWhatIsMissing) {
     Writers writers;

@@ -110,7 +110,18 @@ void addDrives(std::vector<vssQueryEntry>& entries, std::uint32_t& number) {
     }
 }
 
+bool isSound(const VssWriterStatus& one) {
+    return one.failure == S_OK && one.state < VSS_WS_FAILED_AT_IDENTIFY;
+}
+
 }  // namespace
+
+bool vssStillWaits(VSS_WRITER_STATE writer, RequestorState state) {
+    if (writer < VSS_WS_WAITING_FOR_FREEZE || writer > VSS_WS_WAITING_FOR_BACKUP_COMPLETE) return false;
+    using enum RequestorState;
+    const bool goesOn = state == backup || state == restore || state == snapshotTaken;
+    return state != writersExamined && !(goesOn && writer == VSS_WS_WAITING_FOR_BACKUP_COMPLETE);
+}
 
 Rc VssRequestor::gatherWriters(std::vector<WriterMetadataPtr>& writers) {
     constexpr std::string_view own = "VssRequestor::gatherWriters";
@@ -205,21 +216,21 @@ Rc VssRequestor::writerStatus(std::vector<VssWriterStatus>& found) {
 
 Rc VssRequestor::writersInTrouble(std::vector<VssWriterStatus>& found) {
     const Rc rc = writerStatus(found);
-    std::erase_if(found, [](const VssWriterStatus& one) {
-        return one.failure == S_OK && one.state < VSS_WS_FAILED_AT_IDENTIFY;
-    });
+    std::erase_if(found, isSound);
     return rc;
 }
 
 Rc VssRequestor::checkWriterStatus() {
-    std::vector<VssWriterStatus> troubled;
+    std::vector<VssWriterStatus> all;
     FirstFailure first;
-    first.note(writersInTrouble(troubled));
-    for (const VssWriterStatus& one : troubled) {
+    first.note(writerStatus(all));
+    for (const VssWriterStatus& one : all) {
+        const bool waits = one.failure == S_OK && vssStillWaits(one.state, state_);
+        if (!waits && isSound(one)) continue;
         if (std::ranges::find(writers_, one.instanceId, &RegisteredWriter::instanceId) == writers_.end())
             continue;
-        const bool again =
-            vssLogFailedHR(one.failure, "checkWriterStatus", toUtf8(one.writerName)) == rc::writersBusy;
+        const bool again = waits || vssLogFailedHR(one.failure, "checkWriterStatus",
+                                                   toUtf8(one.writerName)) == rc::writersBusy;
         if (again)
             nlPrintf(5268, one.writerName);
         else
