@@ -273,7 +273,7 @@ constexpr Command table[] = {
      queryCluster},
     {"query plugins", "", "DETAIL",
      "Shows which libraries extend this program.\n"
-     "  -detail                also where others are looked for\n",
+     "  -detail                also where others are looked for, and what they need of a server\n",
      queryPlugins},
     {"query running", "", "",
      "Shows your backups and restores that run now, with the numbers that 'zarc trace' takes.\n",

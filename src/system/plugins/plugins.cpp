@@ -20,6 +20,15 @@ namespace {
 constexpr std::uint16_t firstId = 1313;
 constexpr std::size_t terminateSlot = 1;
 
+constexpr std::uint32_t noDirectory = 0x00010000;
+constexpr std::uint32_t noLibrary = 0xC1020000;
+
+// What a server must be able to do before plug-ins of a type are of use.
+constexpr struct {
+    PluginType type;
+    std::uint8_t level;
+} serverLevels[] = {{PluginType::image, 10}, {PluginType::nas, 22}};
+
 struct EntryPoints {
     PluginType type;
     std::array<const char*, 16> names;
@@ -109,10 +118,13 @@ std::vector<std::u16string> PluginTable::psGetPluginDir() {
 }
 
 void PluginTable::piCreateTable() {
-    for (const std::u16string& directory : psGetPluginDir()) {
+    const std::vector<std::u16string> directories = psGetPluginDir();
+    scanStatus_ = directories.empty() ? noDirectory : noLibrary;
+    for (const std::u16string& directory : directories) {
         std::vector<FoundEntry> libraries;
         (void)psFileEnumEntries(libraries, directory, u"pi*.dll", Subdirectories::no, EntryKinds::files);
         std::ranges::sort(libraries, {}, &FoundEntry::path);  // ids don't depend on the file system's order
+        if (!libraries.empty()) scanStatus_ = 0;
         for (const FoundEntry& library : libraries) (void)add(library.path);
     }
 }
@@ -281,7 +293,14 @@ std::u16string piListPlugins(const PluginTable& table, bool details) {
     for (const std::u16string& directory : directories)
         text += formatText(u"Plug-in directory search path       : %s\n", typedPathOf(directory));
     if (directories.empty()) text += u"Plug-in directory search path       : n/a\n";
-    return text + u"Plug-in name criteria               : pi*.dll\n";
+    text += u"Plug-in name criteria               : pi*.dll\n";
+    std::u16string levels;
+    for (const auto& [type, level] : serverLevels)
+        if (!table.piFindPluginsByType(type).empty())
+            levels += formatText(u"Supported plug-in type/server level : %#2.2x, %#8.8x\n",
+                                 static_cast<unsigned>(type), level);
+    text += levels.empty() ? u"Supported plug-in type/server level : none\n" : levels;
+    return text + formatText(u"Return code from piTable creation   : %#8.8x\n\n", table.scanStatus());
 }
 
 }  // namespace zar

@@ -75,6 +75,8 @@ public:
     void piCreateTable();
     // Where they are looked for: nowhere but in the installation.
     static std::vector<std::u16string> psGetPluginDir();
+    // How that went: 0, or what was missing, the folder or libraries in it.
+    std::uint32_t scanStatus() const { return scanStatus_; }
 
     // False for a library that is missing or no plug-in.
     bool add(std::u16string_view library);
@@ -96,6 +98,7 @@ private:
     };
     const Entry* find(std::uint16_t id) const;
 
+    std::uint32_t scanStatus_ = 0;
     std::unique_ptr<SharedUtil> services_;  // made for the first plug-in
     std::mutex mutex_;                      // guards the beginning of work
     std::vector<std::unique_ptr<Entry>> entries_;

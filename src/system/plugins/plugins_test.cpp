@@ -33,6 +33,9 @@ void queryOld(const PiQueryAppIn*, PiQueryAppOut* out) {
 void queryNew(const PiQueryAppIn*, PiQueryAppOut* out) {
     describe(out, u"space", PluginType::hsm, 3);
 }
+void queryFiler(const PiQueryAppIn*, PiQueryAppOut* out) {
+    describe(out, u"filer", PluginType::nas, 3);
+}
 std::int16_t refuse(const void*, void*) {
     return 7;
 }
@@ -65,7 +68,8 @@ TEST(Plugins, areThoseOfTheInstallation) {
         const std::u16string text = piListPlugins(table, true);
         for (const std::u16string_view part :
              {u"plug-in ver. : 5.2.1\n", u"plug-in ver. : 5.3.1.4 beta\n", u"plug-in type : HDW\n",
-              u"Plug-in directory search path       : /"})
+              u"Plug-in directory search path       : /", u"Supported plug-in type/server level : none\n",
+              u"Return code from piTable creation   : 00000000\n"})
             EXPECT_NE(text.find(part), text.npos) << toUtf8(part) << toUtf8(text);
 
         Rc rc;
@@ -78,6 +82,22 @@ TEST(Plugins, areThoseOfTheInstallation) {
         EXPECT_EQ(rc, Rc(4004));
     }
     EXPECT_EQ(ended, 1);  // only what had begun
+    unsetenv("ZAR_DIR");
+}
+
+TEST(Plugins, saysWhatServersTheyNeedAndWhyNoneWereFound) {
+    TestMachine machine;
+    machine.write("zar/plugins/other.dll", "");
+    setenv("ZAR_DIR", machine.linuxPath("zar").c_str(), 1);
+    const LibraryFunction ofFiler[] = {exported("piQueryApp", queryFiler)};
+    const LibraryInPlace filer(u"piFiler.dll", ofFiler);
+    PluginTable table;
+    table.piCreateTable();
+    ASSERT_TRUE(table.add(u"piFiler.dll"));  // as the programs add their own
+    const std::u16string text = piListPlugins(table, true);
+    for (const std::u16string_view part : {u"Supported plug-in type/server level : 0x08, 0x00000016\n",
+                                           u"Return code from piTable creation   : 0xc1020000\n"})
+        EXPECT_NE(text.find(part), text.npos) << toUtf8(part) << toUtf8(text);
     unsetenv("ZAR_DIR");
 }
 
