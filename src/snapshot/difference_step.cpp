@@ -10,6 +10,7 @@
 #include "backup/walk/object_news.h"
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
+#include "base/trace/trace_flags.h"
 #include "filespace/attribute_updates.h"
 #include "filespace/client_corr_table.h"
 #include "object/file_names.h"
@@ -173,7 +174,11 @@ bool DifferenceStep::walks(baProducerCtx& ctx, baSpec& spec, Rc& result) {
     }
     (void)tellText(*ctx.tasklet, nlMsgTextW(7590, folderForPeople(spec), changes.size()), &spec.fileSpec);
     spec.requestDone = true;
-    result = changes.empty() ? Rc() : baIncrementalOf(ctx, spec, changes);
+    if (changes.empty()) return true;
+    // All that the snapshots tell of is sent then, whatever the server has.
+    spec.absolute = testFlag(TEST_SNAPDIFFNOINCR);
+    result = baIncrementalOf(ctx, spec, changes);
+    spec.absolute = false;
     return true;
 }
 

@@ -42,6 +42,7 @@ struct Filer {
     std::u16string name, user;
     std::vector<std::uint32_t> actions;
     int snapshots = 0;
+    std::uint32_t sessions = 0;  // with the server, when the last one was taken
     std::u16string newest;
 };
 Filer* filer = nullptr;
@@ -112,6 +113,7 @@ fs::path takeSnapshot() {
 }
 std::int16_t start(std::uint32_t, SnapInformation* information) {
     EXPECT_TRUE(filer->isStopped);
+    filer->sessions = current<SessionTable>()->serverSessions();
     (void)takeSnapshot();
     putText(information->volumeName, filer->newest);
     return 0;
@@ -343,6 +345,33 @@ TEST_F(FilerBackups, sendEverythingOnceAndThenWhatHasChanged) {
     EXPECT_EQ(backUp(), 0);
     EXPECT_EQ(filer_.actions, (Actions{3, 6}));
     EXPECT_TRUE(isFull());
+}
+
+// What looks as before is sent where the filer's word alone counts.
+TEST_F(FilerBackups, compareWithTheServerUnlessTheyAreToldNotTo) {
+    const fs::path letter = filer_.volume / "docs/letter";
+    const fs::file_time_type time = fs::last_write_time(letter);
+    EXPECT_EQ(backUp(), 6);
+    for (const bool compares : {true, false}) {
+        write("docs/letter", compares ? "two" : "six");
+        fs::last_write_time(letter, time);
+        setTestFlag(TEST_SNAPDIFFNOINCR, !compares);
+        EXPECT_EQ(backUp(), compares ? 0 : 1);
+    }
+    setTestFlag(TEST_SNAPDIFFNOINCR, false);
+}
+
+TEST_F(FilerBackups, tellTheirNewsInASessionOfTheirOwnWhereThatIsWanted) {
+    stays_ = true;
+    CLocalPolicyManager manager;
+    const Present<LocalSnapshots> present(manager);
+    for (const bool wanted : {false, true}) {
+        setTestFlag(TEST_CREATEPLUGINSESSION, wanted);
+        (void)backUp();
+        EXPECT_EQ(result_, Rc()) << said_;
+        EXPECT_EQ(filer_.sessions, wanted ? 2u : 1u);
+    }
+    setTestFlag(TEST_CREATEPLUGINSESSION, false);
 }
 
 TEST_F(FilerBackups, sayWhyTheyCannotBe) {

@@ -8,6 +8,7 @@
 #include "base/current.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
+#include "base/trace/trace_flags.h"
 #include "base/win32_rc.h"
 #include "object/file_names.h"
 #include "options/codes.h"
@@ -37,6 +38,11 @@ Rc OffloadDocuments::sendOnce(OffloadSession& session) {
 }
 
 Rc baHandleRemote(const baSpec& spec, const OffloadedRequest& offloaded, const OffloadReports& reports) {
+    constexpr std::int64_t onlySnapshot = 3;
+    if (testFlagNumber(TEST_VSSEXPIMP) == onlySnapshot) {
+        (void)errorLogWrite(u"baHandleRemote(): VSSEXPIMP TESTFLAG - bypassing offload.");
+        return {};
+    }
     OffloadClients* const clients = current<OffloadClients>();
     if (!clients) return rc::notOffered;
     std::unique_ptr<OffloadSession> session;

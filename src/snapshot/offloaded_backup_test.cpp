@@ -6,6 +6,7 @@
 
 #include "base/codes.h"
 #include "base/current.h"
+#include "base/trace/trace_flags.h"
 #include "object/file_names.h"
 #include "options/codes.h"
 #include "session/codes.h"
@@ -100,6 +101,16 @@ TEST_F(OffloadedBackup, stopsThereWhenPeopleWantNoMoreOfIt) {
     const OffloadAnswer asks{.kind = Kind::mayItGoOn}, says{.kind = Kind::texts, .texts = {u"text"}};
     EXPECT_EQ(run({asks, says, asks, {.kind = Kind::ended, .result = rc::abortedByUser}}), rc::abortedByUser);
     EXPECT_EQ(other_.wentOn, (std::vector<bool>{true, false}));
+}
+
+TEST_F(OffloadedBackup, isLeftOutWhereOnlyTheSnapshotIsTried) {
+    setTestFlag(TEST_VSSEXPIMP, true, 3);
+    EXPECT_EQ(run({}), Rc());
+    EXPECT_EQ(other_.requests, 0);
+    setTestFlag(TEST_VSSEXPIMP, true, 1);
+    EXPECT_EQ(run({{.kind = Kind::ended}}), Rc());
+    EXPECT_EQ(other_.requests, 1);
+    setTestFlag(TEST_VSSEXPIMP, false);
 }
 
 // Nobody waits for documents that never come.

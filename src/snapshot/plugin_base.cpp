@@ -2,12 +2,27 @@
 
 #include "base/codes.h"
 #include "base/current.h"
+#include "base/trace/trace_flags.h"
+#include "session/session.h"
+#include "session/session_check.h"
+#include "session/session_functions.h"
 #include "system/codes.h"
 
 namespace zar {
 namespace {
 
 constexpr std::uint32_t textNews = 11;  // a status change that is only a text
+
+// One beside the given, for the news of a plug-in alone.
+Rc openOwnSession(std::shared_ptr<SessionObject>& session) {
+    const std::shared_ptr<SessionObject> own = new_SessionObject(session->optionSet);
+    if (!own) return rc::noMemory;
+    sessSetOpenInfo(*own, sessGetOpenInfo(*session));
+    own->attr.child = true;
+    const Rc rc = checkSession(*own);
+    if (rc.ok()) session = own;
+    return rc;
+}
 
 }  // namespace
 
@@ -47,6 +62,8 @@ void QzcPIBase::setTaskStatus(QzcTaskStatus* status) {
 Rc QzcPIBase::prepareCallBack(std::shared_ptr<SessionObject> session) {
     const pkMutexGuard held(lock_);
     if (!session || !status_) return rc::invalidParameter;
+    if (testFlag(TEST_CREATEPLUGINSESSION))
+        if (const Rc rc = openOwnSession(session); rc.failed()) return rc;
     const std::shared_ptr<QzcTaskletStatus> tasklet = status_->ccAddTasklet(std::move(session));
     if (!tasklet) return rc::noMemory;
     if (callBack_) callBack_->close();
