@@ -33,6 +33,7 @@ struct Script {
     std::vector<piImgSendIn> sends;
     std::string data, rest;
     std::size_t failsAt = std::string::npos;
+    int refusals = 0;  // sendings that are to be tried again
     std::vector<std::u16string> listed;
 } script;
 
@@ -66,6 +67,7 @@ std::int16_t getQueryResp(const piImgNextIn*, piImgQueryResp* out) {
 }
 std::int16_t sendImage(const piImgSendIn* in, piImgSendOut*, piImgCallback*) {
     script.sends.push_back(*in);
+    if (script.refusals > 0 && script.refusals--) return 143;
     static constexpr std::uint8_t facts[] = {1, 2, 3};
     const PluginSource source{.size = script.data.size(),
                               .objectInfo = facts,
@@ -206,6 +208,26 @@ TEST_F(Images, aDeviceThatFailsInTheMiddleLeavesNoImage) {
     script.failsAt = std::string::npos;
     EXPECT_EQ(backUp(u"C:\\data\\volume"), Rc());
     EXPECT_EQ(imagesAtServer(), 1u);
+}
+
+TEST_F(Images, goOnceMoreTheLanFreeWayWhenThePluginWantsIt) {
+    ASSERT_TRUE(table.add(u"scripted.dll"));
+    const struct {
+        bool lanFree;
+        int refusals;
+        Rc result;
+        std::size_t sends, images;
+    } cases[] = {{false, 1, Rc(143), 1, 0}, {true, 1, Rc(), 2, 1}, {true, 2, Rc(143), 2, 1}};
+    for (const auto& one : cases) {
+        clientOptions options = *session->options();
+        options.enableLanFree = one.lanFree;
+        session->optionSet->publish(options);
+        script.sends.clear();
+        script.refusals = one.refusals;
+        EXPECT_EQ(backUp(u"C:\\data\\volume"), one.result) << engine.shown();
+        EXPECT_EQ(script.sends.size(), one.sends);
+        EXPECT_EQ(imagesAtServer(), one.images);
+    }
 }
 
 TEST_F(Images, needAPluginAndAServerThatKnowsThem) {

@@ -4,6 +4,7 @@
 
 #include "backup/transactions/abort_handling.h"
 #include "backup/walk/object_news.h"
+#include "base/answer.h"
 #include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
@@ -20,6 +21,7 @@
 #include "platform/text/text.h"
 #include "platform/volumes/disks/raw_volume.h"
 #include "session/conversation/server_clock.h"
+#include "session/session_check.h"
 #include "session/session_functions.h"
 
 namespace zar {
@@ -277,7 +279,13 @@ Rc ImageBackup::send(txnConCtx& ctx, txnSpec& spec) {
             item.extras.get<ReadByPlugin>().data = nullptr;
             return sent->failed() ? *sent : item.status;
         };
-        rc = imgSelective(*image, wanted ? *wanted : ImageRequest());
+        const ImageRequest how = wanted ? *wanted : ImageRequest();
+        rc = imgSelective(*image, how);
+        if (rc == answer::retry && !sent && ctx.session->options()->enableLanFree) {
+            ZAR_TRACE(TR_IMAGE, "image backup will be retried from scratch via LAN-free\n");
+            rc = CheckAndSwitchSession(*ctx.session, CheckFor::use, false);
+            if (rc.ok()) rc = imgSelective(*image, how);
+        }
     }
     if (sent) return *sent;
     tlReportFailedObjects(ctx, spec, rc.failed() ? rc : Rc(rc::systemError));
