@@ -154,7 +154,9 @@ private:
         backup_.machine.changeVersion = toUtf16(options.changeVersion);
         const bool isIncremental =
             backup_.operation == VmOperation::incr || backup_.operation == VmOperation::ifIncr;
-        isUnchanged = isIncremental && !filespace_.isNew && !options.changeVersion.empty() &&
+        // A backup together with others needs one of the same time.
+        isUnchanged = isIncremental && !request_.outcome && !filespace_.isNew &&
+                      !options.changeVersion.empty() &&
                       filespace_.changeVersion == backup_.machine.changeVersion;
         becomeFull();
         if (!isUnchanged) return rc::success;
@@ -275,8 +277,8 @@ private:
     Rc whyNoSnapshot(Rc rc) {
         if (rc == rc::freezeFailed || rc == rc::thawFailed)
             return tell(VmMessageKind::error,
-                        rc == rc::freezeFailed ? MessageNumber(9417) : MessageNumber(2330), rc::vmBackupFailed,
-                        backup_.vmName);
+                        rc == rc::freezeFailed ? MessageNumber(9417) : MessageNumber(2330),
+                        rc::vmBackupFailed, backup_.vmName);
         const bool isBusy = rc == rc::machineBusy;
         if (!isBusy && rc != rc::hostRefused) return rc;
         const std::string why = visdk()->visdkGetLastSOAPError();
