@@ -1,11 +1,13 @@
 #include "disks/vhdx/placed_file.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/codes.h"
 #include "base/win32_rc.h"
 #include "platform/errors.h"
 #include "platform/files/files.h"
+#include "platform/files/write_back.h"
 #include "system/paths/unc_names.h"
 
 namespace zar {
@@ -60,6 +62,7 @@ Rc PlacedFile::read(std::uint64_t at, std::span<std::uint8_t> room) const {
 }
 
 Rc PlacedFile::write(std::uint64_t at, std::span<const std::uint8_t> bytes) {
+    const std::size_t count = bytes.size();
     while (!bytes.empty()) {
         OVERLAPPED place = placeOf(at);
         DWORD done = 0;
@@ -71,6 +74,10 @@ Rc PlacedFile::write(std::uint64_t at, std::span<const std::uint8_t> bytes) {
         size_ = std::max(size_, at);
         bytes = bytes.subspan(done);
     }
+    // On its way to the disk while the next data comes: else all of that is left for the end.
+    constexpr std::uint64_t portion = 32 << 20;
+    const std::uint64_t before = std::exchange(written_, written_ + count);
+    if (before / portion != written_ / portion) startWriteBack(file_.get(), 0, 0);
     return {};
 }
 

@@ -34,6 +34,7 @@ public:
 private:
     FileHandle file_;
     std::uint64_t size_ = 0;
+    std::uint64_t written_ = 0;  // bytes
 };
 
 }  // namespace zar
