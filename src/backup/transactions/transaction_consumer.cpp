@@ -188,6 +188,9 @@ QzcTxnConsumer::Next QzcTxnConsumer::passOn(txnSpecPtr spec) {
 // queue has ended, so that no producer waits for it in vain.
 void QzcTxnConsumer::fail(txnSpecPtr spec) {
     const Rc rc = spec->result;
+    // Another one has ended the run: this transaction was stopped in the middle.
+    if (rc == rc::abortedByUser && controller_.bacGetRunRc() == rc::noServerSpace)
+        return finishUnsent(std::move(spec));
     reportBlamed(ctx_, *spec);
     controller_.workerInError();
     controller_.bacSetRunRc(rc, spec->funcSpec->request.fileSpec);
