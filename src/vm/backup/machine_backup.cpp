@@ -189,11 +189,12 @@ private:
         if (!protection || !wanted || wanted->mode != IeMode::include) return {};
         const std::u16string_view tools = machine_.toolsVersionState.view();
         const bool areToolsOld = tools != u"guestToolsCurrent" && tools != u"guestToolsSupportedNew";
-        const MessageNumber why = !backup_.poweredOn      ? 9396
-                                  : !backup_.toolsRunning ? 9410
-                                  : areToolsOld           ? 9499
-                                                          : MessageNumber(0);
-        if (why != MessageNumber(0)) return tell(VmMessageKind::warning, why, rc::success, backup_.vmName);
+        if (!backup_.poweredOn || !backup_.toolsRunning || areToolsOld) {
+            const MessageNumber why = !backup_.poweredOn      ? MessageNumber(9396)
+                                      : !backup_.toolsRunning ? MessageNumber(9410)
+                                                              : MessageNumber(9499);
+            return tell(VmMessageKind::warning, why, rc::success, backup_.vmName);
+        }
         if (testFlag(TEST_KRVVSSLEVEL1)) return {};
         keepsSqlLog_ = wanted->details().keepSqlLog;
         const Rc rc =
