@@ -15,7 +15,7 @@ namespace {
 TEST(OffloadMount, mountsByTheToolAndFindsTheVolumes) {
     const TestMachine machine;
     machine.write("bin/vcbMounter", "#!/bin/sh\nprintf '%s\\n' \"$*\" >>" + machine.linuxPath("told") +
-                                        "\ncase \"$*\" in *'-m nbd'* | *-U*) exit 0 ;; esac\nexit 3\n");
+                                        "\ncase \"$*\" in *'-m nbd'* | *' -U '*) exit 0 ;; esac\nexit 3\n");
     std::filesystem::permissions(machine.linuxPath("bin/vcbMounter"), std::filesystem::perms::owner_all);
     const std::string path = std::getenv("PATH");
     setenv("PATH", (machine.linuxPath("bin") + ":" + path).c_str(), 1);
