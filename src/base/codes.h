@@ -21,7 +21,6 @@ inline constexpr Rc nameTooLong{119};
 inline constexpr Rc finished{121};              // no more entries, end of data
 inline constexpr Rc runEnded{125};              // before the transaction's turn came
 inline constexpr Rc systemError{131};
-inline constexpr Rc proceed{140};               // a callback's "go on"
 inline constexpr Rc readFailed{152};
 inline constexpr Rc ioFailure{164};
 inline constexpr Rc writeFailed{165};

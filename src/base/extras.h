@@ -1,8 +1,8 @@
 // What one room alone understands of a record that every room handles: a class of its own,
 // found again by its type.
 //
-//     request.extras.get<ArchiveRequest>().description = text;     // made at first use
-//     if (const auto* archive = request.extras.find<ArchiveRequest>()) …
+//     record.extras.get<RoomsPart>().text = text;     // made at first use
+//     if (const auto* part = record.extras.find<RoomsPart>()) …
 //
 // Extras are copied with their owner. A record without any has one empty pointer.
 #pragma once
