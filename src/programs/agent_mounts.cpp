@@ -1,9 +1,11 @@
 #include "programs/agent_mounts.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <fstream>
 
 #include "base/codes.h"
+#include "c2c/codes.h"
 #include "c2c/file_transfer.h"
 #include "options/codes.h"
 #include "options/node_name.h"
@@ -16,6 +18,7 @@
 #include "vm/files_back/files_back.h"
 #include "vm/files_back/recovery_summary.h"
 #include "vm/files_back/sftp_way.h"
+#include "vm/files_back/share_way.h"
 #include "vm/mount/file_systems.h"
 #include "vm/mount/mount_list.h"
 #include "vm/mover/backup_queries.h"
@@ -41,6 +44,47 @@ std::string_view withoutNumber(std::string_view target) {
 
 std::string belowFolder(const std::string& path, const std::string& folder) {
     return path.size() > folder.size() ? path.substr(folder.size() + 1) : "";
+}
+
+// The ways into the machine that the backup is of, and into no other.
+Rc notItsMachine(const FileIntoMachine& request, std::string& said) {
+    said = "The machine at " + request.vmHost + " is not the one that this is a backup of.";
+    return rc::outsideOfMount;
+}
+Rc connectShell(const FileIntoMachine& request, const vmFileLevelRestoreDataSet& dataSet, GuestShell& shell,
+                std::string& said) {
+    if (const Rc rc = shell.open(request.vmHost, request.userName, request.password); rc.failed()) {
+        said = request.vmHost + " does not let " + request.userName + " in (" + shell.status() + ").";
+        return rc;
+    }
+    return isMachineOf(shell, dataSet.MountPoint) ? rc::success : notItsMachine(request, said);
+}
+Rc connectDrive(const FileIntoMachine& request, const vmFileLevelRestoreDataSet& dataSet,
+                FilesBackRequest& copy, std::unique_ptr<RemoteShare>& share, FilesBackResult& result,
+                std::string& said) {
+    char drive = 0;
+    std::string place;
+    if (!splitDrivePath(copy.destination, drive, place)) {
+        said = "A place in a Windows machine begins with a drive: " + copy.destination;
+        return rc::noDriveShare;
+    }
+    copy.destination = place;
+    result.drive = {drive, ':'};
+    const StoredLogin login{toUtf16(request.userName), request.password};
+    const auto connect = [&](char letter, std::unique_ptr<RemoteShare>& connected) {
+        DWORD error = 0;
+        const Rc rc = connectVmGuestWindows(request.vmHost, letter, login, connected, error);
+        if (rc.failed()) said = tellNoDrive(rc, error, request.vmHost, letter, request.userName);
+        return rc;
+    };
+    for (const vmFileLevelRestoreVolumeData& volume : dataSet.Volumes) {
+        std::error_code none;
+        if (!isDrive(volume) || !std::filesystem::exists(volume.MountDir + "/Windows", none)) continue;
+        std::unique_ptr<RemoteShare> system;
+        if (const Rc rc = connect(volume.OriginalMountPoint.front(), system); rc.failed()) return rc;
+        return isMachineOf(*system, volume.MountDir) ? connect(drive, share) : notItsMachine(request, said);
+    }
+    return notItsMachine(request, said);
 }
 
 }  // namespace
@@ -197,23 +241,24 @@ Rc AgentMounts::copyIntoMachine(const FileIntoMachine& request, std::string& sai
         return rc::authenticationFailure;
     }
     GuestShell shell;
-    if (const Rc rc = shell.open(request.vmHost, request.userName, request.password); rc.failed()) {
-        said = request.vmHost + " does not let " + request.userName + " in (" + shell.status() + ").";
-        return rc;
-    }
-    if (!isMachineOf(shell, dataSet->MountPoint)) {
-        said = "The machine at " + request.vmHost + " is not the one that this is a backup of.";
-        return rc::outsideOfMount;
-    }
+    std::unique_ptr<RemoteShare> share;
+    std::unique_ptr<GuestWay> way;
+    FilesBackResult result;
+    const bool isWindows = std::ranges::any_of(dataSet->Volumes, isDrive);
+    const Rc connected = isWindows ? connectDrive(request, *dataSet, copy, share, result, said)
+                                   : connectShell(request, *dataSet, shell, said);
+    if (connected.failed()) return connected;
+    if (isWindows)
+        way = std::make_unique<ShareWay>(*share);
+    else
+        way = std::make_unique<SftpWay>(shell);
     const OwnOptions own(optionsFor(visitor_.asNode));
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client_.openSession(session); rc.failed()) return rc;
     FLRExtendedSummary summary(toUtf16(dataSet->VMName), *session);
     summary.FLRStartExtendedSummaryTable();
-    SftpWay way(shell);
-    FilesBackResult result;
     const Rc rc = bringFilesBack(
-        way, copy, [this](const FilesBackResult&) { return isAwaited(); }, result);
+        *way, copy, [this](const FilesBackResult&) { return isAwaited(); }, result);
     summary.FLRFinishExtendedSummaryTable(result, rc);
     if (rc == rc::accessDenied) said = request.userName + " may not write there: " + copy.destination;
     if (rc.failed()) return rc;

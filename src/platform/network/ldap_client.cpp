@@ -1,13 +1,14 @@
 #include "platform/network/ldap_client.h"
 
 #include <dlfcn.h>
-#include <signal.h>
 #include <strings.h>
 #include <sys/time.h>
 
 #include <algorithm>
 #include <memory>
 #include <utility>
+
+#include "platform/network/no_pipe_signal.h"
 
 namespace zar {
 namespace {
@@ -41,29 +42,6 @@ constexpr long longestWait = 120;  // seconds for an answer
 berval view(std::string_view bytes) {
     return {static_cast<unsigned long>(bytes.size()), const_cast<char*>(bytes.data())};
 }
-
-// The library writes to servers that may be gone, and knows no other way to hear of it than a signal that
-// ends the process. This thread does not get it meanwhile.
-class NoPipeSignal {
-public:
-    NoPipeSignal() {
-        sigemptyset(&signal_);
-        sigaddset(&signal_, SIGPIPE);
-        pthread_sigmask(SIG_BLOCK, &signal_, &before_);
-    }
-    ~NoPipeSignal() {
-        constexpr timespec now{0, 0};
-        if (sigismember(&before_, SIGPIPE)) return;
-        while (sigtimedwait(&signal_, nullptr, &now) > 0) {
-        }
-        pthread_sigmask(SIG_SETMASK, &before_, nullptr);
-    }
-    NoPipeSignal(const NoPipeSignal&) = delete;
-    NoPipeSignal& operator=(const NoPipeSignal&) = delete;
-
-private:
-    sigset_t signal_, before_;
-};
 
 // The lists of pointers that the library wants, over attributes that stay where they are.
 class Modifications {

@@ -8,6 +8,7 @@
 #include "platform/databases/database_services.h"
 #include "platform/errors.h"
 #include "platform/names/path_map.h"
+#include "platform/network/samba_share.h"
 #include "platform/processes/process.h"
 #include "platform/security/access_list.h"
 #include "platform/system_info.h"
@@ -118,6 +119,11 @@ DWORD NetworkTable::disconnect(std::u16string_view) {
     return ERROR_NOT_CONNECTED;
 }
 
+DWORD NetworkTable::use(std::u16string_view remoteName, std::u16string_view user, std::string_view password,
+                        std::unique_ptr<RemoteShare>& share) {
+    return openSambaShare(remoteName, user, password, share);
+}
+
 DWORD NetworkTable::addShare(std::u16string_view server, const Share& share) {
     if (!isThisComputer(server)) return ERROR_NOT_SUPPORTED;
     if (!describedCluster()) return addUserShare(share);
@@ -198,6 +204,11 @@ DWORD WNetEnumResources(ResourceScope scope, std::vector<zar::Connection>& conne
 
 DWORD WNetAddConnection2W(std::u16string_view localName, std::u16string_view remoteName) {
     return zar::networkTable().connect({std::u16string(localName), std::u16string(remoteName)});
+}
+
+DWORD WNetUseConnectionW(std::u16string_view remoteName, std::u16string_view user, std::string_view password,
+                         std::unique_ptr<zar::RemoteShare>& share) {
+    return zar::networkTable().use(remoteName, user, password, share);
 }
 
 DWORD WNetCancelConnection2W(std::u16string_view localName) {

@@ -2,6 +2,7 @@
 // other lists are empty and look-ups find nothing. A test puts some of its own in place.
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -50,6 +51,8 @@ struct DfsEntry {
 };
 enum class DfsAddition { link, serverRoot, domainRoot };
 
+class RemoteShare;  // platform/network/remote_share.h
+
 // What the functions below answer from. In place of the machine's own, which has the
 // administrative share of each drive and nothing else.
 class NetworkTable {
@@ -57,9 +60,12 @@ public:
     virtual ~NetworkTable() = default;
     virtual std::vector<Share> shares(std::u16string_view server);
     virtual std::vector<Connection> connections();
-    virtual DWORD connect(const Connection& connection);                     // ERROR_NOT_SUPPORTED
-    virtual DWORD disconnect(std::u16string_view localName);                 // ERROR_NOT_CONNECTED
-    virtual DWORD addShare(std::u16string_view server, const Share& share);  // ERROR_NOT_SUPPORTED without Samba
+    virtual DWORD connect(const Connection& connection);      // ERROR_NOT_SUPPORTED
+    virtual DWORD disconnect(std::u16string_view localName);  // ERROR_NOT_CONNECTED
+    virtual DWORD use(std::u16string_view remoteName, std::u16string_view user, std::string_view password,
+                      std::unique_ptr<RemoteShare>& share);
+    virtual DWORD addShare(std::u16string_view server,
+                           const Share& share);  // ERROR_NOT_SUPPORTED without Samba
     virtual DWORD changeShare(std::u16string_view server, const Share& share);
     virtual DWORD deleteShare(std::u16string_view server, std::u16string_view name);
     virtual std::vector<DfsEntry> dfsEntries();  // roots, each before its links

@@ -22,6 +22,7 @@
 #include "vm/files_back/guest_login.h"
 #include "vm/files_back/recovery_summary.h"
 #include "vm/files_back/remote_mount.h"
+#include "vm/files_back/share_way.h"
 #include "vm/model/codes.h"
 #include "vm/mount/mount_list.h"
 
@@ -59,33 +60,39 @@ void explain(Console& console, Rc rc, const std::string& machine, const std::str
         console.fail("Nothing was copied: " + machine + " has no room for it, or refuses what it holds.");
 }
 
+// The server hears of it, too.
+Rc copy(Console& console, SessionObject& session, const std::string& machine, GuestWay& way,
+        const FilesBackRequest& request, FilesBackResult& result) {
+    std::atomic<bool> stopped = false;
+    const StopAtInterrupt interrupt([&] { stopped = true; });
+    FLRExtendedSummary summary(toUtf16(machine), session);
+    summary.FLRStartExtendedSummaryTable();
+    const Rc rc = bringFilesBack(
+        way, request,
+        [&](const FilesBackResult& soFar) {
+            console.progress(machine + ": " + std::to_string(soFar.bytes >> 20) + " MB copied");
+            return !stopped;
+        },
+        result);
+    summary.FLRFinishExtendedSummaryTable(result, rc);
+    console.endProgress();
+    if (rc.ok())
+        for (const std::string& told : tellFilesBack(result, machine)) console.say(told);
+    if (!result.failed.empty()) console.noteLeftOut();
+    return rc;
+}
+
 Rc copyByAgent(Console& console, SessionObject& session, const std::string& machine, const StoredLogin& login,
                const FilesBackRequest& request) {
     const std::string user = toUtf8(login.userId);
-    std::atomic<bool> stopped = false;
-    const StopAtInterrupt interrupt([&] { stopped = true; });
     Rc rc;
     WsGuestOperations guest(optCurrentSet(), toUtf16(machine), user, login.password, rc);
     FilesBackResult result;
     if (rc.ok()) {
-        FLRExtendedSummary summary(toUtf16(machine), session);
-        summary.FLRStartExtendedSummaryTable();
         AgentWay way(guest);
-        rc = bringFilesBack(
-            way, request,
-            [&](const FilesBackResult& soFar) {
-                console.progress(machine + ": " + std::to_string(soFar.bytes >> 20) + " MB copied");
-                return !stopped;
-            },
-            result);
-        summary.FLRFinishExtendedSummaryTable(result, rc);
+        rc = copy(console, session, machine, way, request, result);
     }
-    console.endProgress();
-    if (rc.failed())
-        explain(console, rc, machine, user, request);
-    else
-        for (const std::string& told : tellFilesBack(result, machine)) console.say(told);
-    if (!result.failed.empty()) console.noteLeftOut();
+    if (rc.failed()) explain(console, rc, machine, user, request);
     return rc;
 }
 
@@ -100,6 +107,24 @@ std::string addressOfMachine(const std::string& machine) {
             if (StriCmp(one->vi.vmName.view(), toUtf16(machine)) == 0 && !one->vi.ipAddress.empty())
                 return toUtf8(one->vi.ipAddress.view());
     return machine;
+}
+
+// Windows lets its administrators reach each drive over the network.
+Rc copyToDrive(Console& console, SessionObject& session, const std::string& machine, char drive,
+               const StoredLogin& login, const FilesBackRequest& request) {
+    const std::string host = addressOfMachine(machine), user = toUtf8(login.userId);
+    std::unique_ptr<RemoteShare> share;
+    DWORD error = 0;
+    if (const Rc rc = connectVmGuestWindows(host, drive, login, share, error); rc.failed()) {
+        console.fail(tellNoDrive(rc, error, host, drive, user));
+        return rc;
+    }
+    ShareWay way(*share);
+    FilesBackResult result;
+    result.drive = {drive, ':'};
+    const Rc rc = copy(console, session, machine, way, request, result);
+    if (rc.failed()) explain(console, rc, machine, user, request);
+    return rc;
 }
 
 // The computer that shows the backup copies, over the network.
@@ -180,15 +205,7 @@ Rc restoreIntoMachine(Client& client, Console& console, const CommandLine& line)
         console.fail("'zarc -agent=" + node + " list " + request.source + "' lists a folder there.");
         return rc::invalidParameter;
     }
-    const auto isDrive = [](const vmFileLevelRestoreVolumeData& volume) {
-        return volume.OriginalMountPoint.size() == 1 && volume.OriginalMountPoint != "/";
-    };
-    if (std::ranges::any_of(dataSet->Volumes, isDrive)) {
-        console.fail(machine +
-                     " is a Windows machine: files go back into Linux ones only. -exportfs=yes with "
-                     "'zarc expose vm' lets it fetch them over the network.");
-        return rc::invalidParameter;
-    }
+    const bool isWindows = std::ranges::any_of(dataSet->Volumes, isDrive);
     if (line.operands.size() == 3) {
         request.destination = line.operands[2];
     } else if (placeInMachine(*dataSet, request.source, request.destination).failed()) {
@@ -199,7 +216,13 @@ Rc restoreIntoMachine(Client& client, Console& console, const CommandLine& line)
     } else {
         request.top = dataSet->MountPoint;
     }
-    if (!request.destination.starts_with('/')) {
+    char drive = 0;
+    std::string onDrive;
+    if (isWindows && !splitDrivePath(request.destination, drive, onDrive)) {
+        console.fail("A place in a Windows machine begins with a drive: 'C:\\look\\'");
+        return rc::invalidParameter;
+    }
+    if (!isWindows && !request.destination.starts_with('/')) {
         console.fail("A place in " + machine + " begins with a slash: /srv/look/");
         return rc::invalidParameter;
     }
@@ -207,8 +230,10 @@ Rc restoreIntoMachine(Client& client, Console& console, const CommandLine& line)
     if (!loginFor(console, machine, login)) return rc::signOnCancelled;
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
-    return isElsewhere(*dataSet) ? copyElsewhere(console, *session, *dataSet, login, request)
-                                 : copyByAgent(console, *session, machine, login, request);
+    if (isElsewhere(*dataSet)) return copyElsewhere(console, *session, *dataSet, login, request);
+    if (!isWindows) return copyByAgent(console, *session, machine, login, request);
+    request.destination = onDrive;
+    return copyToDrive(console, *session, machine, drive, login, request);
 }
 
 }  // namespace zar

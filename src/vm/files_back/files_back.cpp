@@ -194,6 +194,10 @@ const vmFileLevelRestoreDataSet* findMountOf(const std::vector<vmFileLevelRestor
     return found;
 }
 
+bool isDrive(const vmFileLevelRestoreVolumeData& volume) {
+    return volume.OriginalMountPoint.size() == 1 && volume.OriginalMountPoint != "/";
+}
+
 Rc placeInMachine(const vmFileLevelRestoreDataSet& dataSet, const std::string& source, std::string& place) {
     const vmFileLevelRestoreVolumeData* found = nullptr;
     for (const vmFileLevelRestoreVolumeData& volume : dataSet.Volumes)
@@ -203,6 +207,11 @@ Rc placeInMachine(const vmFileLevelRestoreDataSet& dataSet, const std::string& s
     if (!found || found->OriginalMountPoint.empty() || found->OriginalMountPoint.starts_with("/Volume"))
         return rc::outsideOfMount;
     const std::string rest = source.substr(found->MountDir.size());
+    if (isDrive(*found)) {
+        if (rest.empty()) return rc::outsideOfMount;
+        place = found->OriginalMountPoint + ':' + rest;
+        return {};
+    }
     place = found->OriginalMountPoint == "/" ? rest : found->OriginalMountPoint + rest;
     return place.empty() ? rc::outsideOfMount : rc::success;
 }
@@ -214,12 +223,12 @@ std::vector<std::string> tellFilesBack(const FilesBackResult& result, const std:
                                       '.'};
     for (std::size_t i = 0; i < result.beside.size() && i < shownAtMost; ++i)
         lines.push_back(
-            "  " + result.beside[i].first +
+            "  " + result.drive + result.beside[i].first +
             " was there already. The one from the backup is beside it: " + result.beside[i].second);
     if (result.beside.size() > shownAtMost)
         lines.push_back("  ... and " + std::to_string(result.beside.size() - shownAtMost) + " more such");
     for (std::size_t i = 0; i < result.failed.size() && i < shownAtMost; ++i)
-        lines.push_back("  " + result.failed[i] + " could not be put there.");
+        lines.push_back("  " + result.drive + result.failed[i] + " could not be put there.");
     if (result.failed.size() > shownAtMost)
         lines.push_back("  ... and " + std::to_string(result.failed.size() - shownAtMost) +
                         " more could not");

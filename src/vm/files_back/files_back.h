@@ -20,7 +20,10 @@ namespace zar {
 const vmFileLevelRestoreDataSet* findMountOf(const std::vector<vmFileLevelRestoreDataSet>& dataSets,
                                              const std::string& source, std::string_view computer = {});
 
-// Where the machine has it.
+// One that a Windows machine has a letter for.
+bool isDrive(const vmFileLevelRestoreVolumeData& volume);
+
+// Where the machine has it; "C:/Users/anna" in a Windows one.
 Rc placeInMachine(const vmFileLevelRestoreDataSet& dataSet, const std::string& source, std::string& place);
 
 struct FilesBackRequest {
@@ -33,6 +36,7 @@ struct FilesBackResult {
     std::uint64_t files = 0, bytes = 0;                       // folders are no files
     std::vector<std::pair<std::string, std::string>> beside;  // what was there, and its new neighbour
     std::vector<std::string> failed;                          // places where nothing could be put
+    std::string drive = {};  // "C:" in front of all these, in a Windows machine
 };
 
 // For people: how much went there, what came beside others, and what could not be put anywhere.

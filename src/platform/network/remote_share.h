@@ -1,0 +1,50 @@
+// A share of another computer, with the rights that a login has there. Names lie below it: "Users/anna".
+// Nothing that is there is ever written over.
+//
+//     std::unique_ptr<RemoteShare> drive;
+//     DWORD error = WNetUseConnectionW(u"\\\\pc\\C$", u"SALES\\anna", password, drive);
+//     if (!error) error = drive->makeFolder("Users/anna/then");
+//
+// One thread at a time.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/files/ntfs_facts.h"
+#include "platform/types.h"
+
+namespace zar {
+
+class RemoteShare {
+public:
+    virtual ~RemoteShare() = default;
+
+    enum class Kind { missing, file, folder };
+    struct Entry {
+        std::string name;
+        Kind kind = Kind::missing;
+    };
+
+    // The functions answer 0 or an error. 183 when something is there already.
+    virtual Kind kindOf(const std::string& name) = 0;
+    virtual DWORD list(const std::string& folder, std::vector<Entry>& entries) = 0;
+    virtual DWORD makeFolder(const std::string& name) = 0;
+    // One file or stream ("report.doc:notes") is written at a time.
+    virtual DWORD create(const std::string& name) = 0;
+    virtual DWORD write(std::uint64_t at, std::string_view bytes) = 0;
+    virtual DWORD close(std::uint64_t size) = 0;
+    virtual DWORD setFacts(const std::string& name, const NtfsFacts& facts) = 0;  // not the streams
+    virtual DWORD move(const std::string& from, const std::string& to, Kind kind) = 0;
+    virtual DWORD remove(const std::string& name, Kind kind) = 0;  // a folder when it is empty
+};
+
+}  // namespace zar
+
+// "\\host\share". 1326 for a login that is refused, 5 for one that may not use the share, 50 without the
+// library for it. It ends with the object.
+DWORD WNetUseConnectionW(std::u16string_view remoteName, std::u16string_view user, std::string_view password,
+                         std::unique_ptr<zar::RemoteShare>& share);

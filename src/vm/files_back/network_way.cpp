@@ -1,0 +1,127 @@
+#include "vm/files_back/network_way.h"
+
+#include <archive.h>
+#include <archive_entry.h>
+
+#include <random>
+#include <utility>
+
+#include "base/codes.h"
+#include "base/text/format.h"
+
+namespace zar {
+namespace {
+
+bool isBelow(const std::string& name, const std::string& folder) {
+    return name.size() > folder.size() && name.starts_with(folder) && name[folder.size()] == '/';
+}
+
+}  // namespace
+
+Rc NetworkWay::begin(std::span<const std::string> folders, std::size_t& found) {
+    for (found = 0; found < folders.size(); ++found) {
+        const std::string& folder = folders[found];
+        if (kindOf(folder, true) != Kind::folder) continue;
+        std::random_device random;
+        base_ = folder == "/" ? folder : folder + '/';
+        const std::string own = base_ + formatNarrow(".zar-%08x%08x", random(), random());
+        if (!makeFolder(own)) return rc::accessDenied;
+        folder_ = own + '/';
+        return {};
+    }
+    return rc::notFound;
+}
+
+Rc NetworkWay::eachPiece(archive* source,
+                         const std::function<bool(std::uint64_t at, const std::string& piece)>& send) {
+    constexpr std::size_t enough = 4 << 20;  // so much is under way at once
+    std::string piece;
+    std::int64_t start = 0;
+    const auto flush = [&]() -> Rc {
+        if (!piece.empty() && !send(static_cast<std::uint64_t>(start), piece)) return rc::writeFailed;
+        const std::size_t gone = piece.size();
+        piece.clear();
+        return goesOn(gone) ? rc::success : rc::abortedByUser;
+    };
+    const void* data = nullptr;
+    std::size_t length = 0;
+    std::int64_t offset = 0;
+    int answer = ARCHIVE_OK;
+    while ((answer = archive_read_data_block(source, &data, &length, &offset)) == ARCHIVE_OK) {
+        if (offset != start + static_cast<std::int64_t>(piece.size()) || piece.size() >= enough)
+            if (const Rc rc = flush(); rc.failed()) return rc;
+        if (piece.empty()) start = offset;
+        piece.append(static_cast<const char*>(data), length);
+    }
+    return answer == ARCHIVE_EOF ? flush() : rc::readFailed;
+}
+
+Rc NetworkWay::add(archive_entry* entry, archive* source) {
+    const std::string name = archive_entry_pathname(entry), path = folder_ + name;
+    const auto type = archive_entry_filetype(entry);
+    const char* const here = archive_entry_sourcepath(entry);
+    Item item{name,
+              type == AE_IFDIR,
+              {static_cast<unsigned long>(archive_entry_perm(entry)),
+               static_cast<unsigned long>(archive_entry_uid(entry)),
+               static_cast<unsigned long>(archive_entry_gid(entry)),
+               static_cast<unsigned long>(archive_entry_atime(entry)),
+               static_cast<unsigned long>(archive_entry_mtime(entry)), here ? here : ""}};
+    if (!canMake(entry)) {
+        refused_.push_back({name, name, false});
+        return {};
+    }
+    if (item.isFolder) {
+        if (!makeFolder(path)) return rc::writeFailed;
+    } else if (type == AE_IFLNK) {
+        if (!makeLink(path, archive_entry_symlink(entry))) return rc::writeFailed;
+    } else {
+        if (const Rc rc = makeFile(path, source, archive_entry_size(entry)); rc.failed()) return rc;
+        if (!setFacts(path, item.facts)) return rc::writeFailed;
+    }
+    items_.push_back(std::move(item));
+    return {};
+}
+
+// What a folder is, it becomes where it stays: until then others come into it.
+bool NetworkWay::put(const Item& item, std::size_t index, const std::string& place) {
+    const std::string to = base_ + place;
+    if (!move(folder_ + item.name, to, item.isFolder)) return false;
+    if (!item.isFolder) return true;
+    std::size_t end = index + 1;
+    while (end < items_.size() && isBelow(items_[end].name, item.name)) ++end;
+    while (end-- > index)
+        if (items_[end].isFolder)
+            (void)setFacts(to + items_[end].name.substr(item.name.size()), items_[end].facts);
+    return true;
+}
+
+Rc NetworkWay::settle(std::vector<UnsettledFile>& unsettled) {
+    unsettled = std::move(refused_);
+    for (std::size_t i = 0; i < items_.size(); ++i) {
+        const Item& item = items_[i];
+        if (!goesOn(0)) return rc::abortedByUser;
+        if (item.isFolder && kindOf(base_ + item.name) == Kind::folder) continue;  // its content joins
+        if (!put(item, i, item.name))
+            unsettled.push_back({item.name, std::to_string(i), kindOf(base_ + item.name) != Kind::missing});
+        while (i + 1 < items_.size() && isBelow(items_[i + 1].name, item.name)) ++i;
+    }
+    return {};
+}
+
+Rc NetworkWay::settleAs(std::span<const UnsettledFile> files, std::vector<UnsettledFile>& unsettled) {
+    for (const UnsettledFile& file : files) {
+        const std::size_t index = std::stoul(file.key);
+        if (!put(items_.at(index), index, file.name))
+            unsettled.push_back({file.name, file.key, kindOf(base_ + file.name) != Kind::missing});
+    }
+    return {};
+}
+
+void NetworkWay::end() {
+    if (!folder_.empty()) removeAll(folder_.substr(0, folder_.size() - 1));
+    folder_.clear();
+    items_.clear();
+}
+
+}  // namespace zar

@@ -1,0 +1,46 @@
+// Into a Windows machine by the share of one of its drives, with the rights of a login. What NTFS keeps of a
+// file goes with it: its protection, attributes, times and further streams.
+#pragma once
+
+#include <memory>
+
+#include "platform/network/remote_share.h"
+#include "session/sign_on/password_file.h"
+#include "vm/files_back/network_way.h"
+
+namespace zar {
+
+class ShareWay final : public NetworkWay {
+public:
+    explicit ShareWay(RemoteShare& drive) : drive_(drive) {}
+    ~ShareWay() override { end(); }
+
+protected:
+    Kind kindOf(const std::string& path, bool follows = false) override;
+    bool makeFolder(const std::string& path) override;
+    bool makeLink(const std::string& path, const std::string& to) override;
+    Rc makeFile(const std::string& path, archive* source, std::int64_t size) override;
+    bool setFacts(const std::string& path, const Facts& facts) override;
+    bool move(const std::string& from, const std::string& to, bool isFolder) override;
+    void removeAll(const std::string& path) override;
+    bool canMake(archive_entry* entry) const override;
+
+private:
+    RemoteShare& drive_;
+};
+
+// A drive of a machine, by its administrative share: 137 for a login that is refused, or may not use it;
+// 6858 when nothing answers there. 50 as the error means that Samba's library is missing here.
+Rc connectVmGuestWindows(const std::string& host, char drive, const StoredLogin& login,
+                         std::unique_ptr<RemoteShare>& share, DWORD& error);
+
+// For people.
+std::string tellNoDrive(Rc rc, DWORD error, const std::string& host, char drive, const std::string& user);
+
+// Whether it is the machine whose system drive lies in this folder: by the names of its own keys.
+bool isMachineOf(RemoteShare& systemDrive, const std::string& root);
+
+// "C:\Users\anna" or "C:/Users/anna" is '/Users/anna' on 'C'; false for other texts.
+bool splitDrivePath(const std::string& typed, char& drive, std::string& path);
+
+}  // namespace zar
