@@ -191,7 +191,7 @@ TEST_F(Components, haveBackupsThatSupersedeOthers) {
         ComponentGroup group{BackupDest::server, leader, attrib};
         EXPECT_EQ(createComponentGroup(*session, component, u"C:\\staged", group), Rc());
         if (ends) {
-            EXPECT_EQ(closeComponentGroup(*session, group, 0), Rc());
+            EXPECT_EQ(closeComponentGroup(*session, group, 0, 0), Rc());
         }
         if (ends && type == VssBackupType::full) {
             EXPECT_EQ(vssExpireBackup(*session, leader, component), Rc());

@@ -23,6 +23,7 @@
 #include "session/session_check.h"
 #include "storage/test_server.h"
 #include "system/paths/file_list.h"
+#include "system/paths/unc_names.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_inserts.h"
 #include "verbs/file_space_verbs.h"
@@ -56,8 +57,9 @@ protected:
     }
 
     // A file of the group file space, or another object.
-    std::uint64_t file(std::u16string_view ll, ObjType type = ObjType::file) {
-        const fileSpec_t spec = named(u"\\data", ll);
+    std::uint64_t file(std::u16string_view ll, ObjType type = ObjType::file,
+                       std::u16string_view hl = u"\\data") {
+        const fileSpec_t spec = named(hl, ll);
         std::vector<std::uint8_t> objInfo;
         AttribToNet(attrib, objInfo);
         Transaction transaction(*session);
@@ -215,12 +217,14 @@ TEST_F(Groups, holdComponents) {
                    {top, file(u"\\edb.chk")},
                    {top, file(u"\\volume", ObjType::image)},
                    {inner, file(u"\\edb.log")},
+                   {inner, file(u"\\hosts", ObjType::file, u"\\\\cluster\\c$|\\etc")},
                    {documents, file(u"\\writer.xml")}};
     for (const auto& [group, member] : members)
         ASSERT_EQ(baAssignMembersToGroup(*session, groupType::peer, group, {&member, 1}), Rc());
     ASSERT_EQ(gtCloseOpenGroups(*session, open), Rc());
     EXPECT_EQ(backup.groups.id, 0u);
 
+    std::u16string placeOfHosts;
     const auto listed = [&](Rc (*build)(restoreObj&, restoreSpec&)) {
         restoreObj restObj(session, RestoreMode::restore, {});
         restoreSpec spec;
@@ -228,10 +232,18 @@ TEST_F(Groups, holdComponents) {
         spec.extras.get<GroupRestore>().components = {{.name = u"NTDS", .groups = {top}}};
         EXPECT_EQ(build(restObj, spec), Rc());
         std::set<std::string> names;
-        for (std::size_t i = 0; i < restObj.list.count(); ++i) names.insert(toUtf8(restObj.list.entry(i).ll));
+        for (std::size_t i = 0; i < restObj.list.count(); ++i) {
+            const restListEntry entry = restObj.list.entry(i);
+            names.insert(toUtf8(entry.ll));
+            if (entry.ll == u"\\hosts") placeOfHosts = entry.destFs;
+        }
         return names;
     };
-    EXPECT_EQ(listed(rpBuildVssFileList), (std::set<std::string>{"\\ntds.dit", "\\edb.chk", "\\edb.log"}));
+    EXPECT_EQ(listed(rpBuildVssFileList),
+              (std::set<std::string>{"\\ntds.dit", "\\edb.chk", "\\edb.log", "\\hosts"}));
+    std::u16string here;
+    EXPECT_EQ(psGetUncName(u"C:", here), Rc());
+    EXPECT_EQ(toUtf8(placeOfHosts), toUtf8(here)) << "not on another machine of that name";
     EXPECT_EQ(listed(rpBuildVssComponentFileList), std::set<std::string>{"\\ntds.dit"});
     EXPECT_EQ(listed(rpBuildVssXmlFileList), std::set<std::string>{"\\writer.xml"});
 

@@ -1,5 +1,6 @@
 // Backs disk images up as the disks of a virtual machine, for scripts that need no host of machines:
-//     save_images MACHINE IMAGE... [-OPTION=VALUE...]
+//     save_images MACHINE IMAGE... [DOCUMENT.xml] [-OPTION=VALUE...]
+// The document is what the machine has written down of its databases.
 // The next backup of the machine sends where its images differ from these, so they have to stay.
 #include <fcntl.h>
 #include <unistd.h>
@@ -73,7 +74,12 @@ struct Host final : VmBackupHost {
     }
 };
 
-Rc save(const std::shared_ptr<SessionObject>& session, const std::vector<std::string>& words) {
+Rc save(const std::shared_ptr<SessionObject>& session, std::vector<std::string> words) {
+    std::string document;
+    if (words.back().ends_with(".xml") || words.back().ends_with(".XML")) {
+        document = words.back();
+        words.pop_back();
+    }
     Host host;
     vmBackupData_t backup(session, host);
     backup.operation = VmOperation::ifIncr;
@@ -96,6 +102,7 @@ Rc save(const std::shared_ptr<SessionObject>& session, const std::vector<std::st
     if (!backup.previous.objInfo.empty()) backup.mblkNameLength = last.mblkNameLength;
     if (rc.ok()) rc = VmRebindBackups(backup);
     info.size = u"1";
+    info.databaseProtection = document.empty() ? 0 : 1;
     if (rc.ok()) rc = VmCreateGroup(backup, info);
     if (rc.ok()) rc = VmSendOVF(backup);
     for (std::uint32_t number = 1; number < words.size() && rc.ok(); ++number) {
@@ -109,7 +116,10 @@ Rc save(const std::shared_ptr<SessionObject>& session, const std::vector<std::st
                         folder.below(u"CDF_Local"), sent);
     }
     info.numberOfDisks = static_cast<std::uint16_t>(words.size() - 1);
-    return rc.ok() ? VmCommitBackup(backup, info) : rc;
+    if (rc.ok()) rc = VmCommitBackup(backup, info);
+    if (rc.failed() || document.empty()) return rc;
+    const std::size_t name = document.rfind('/');
+    return vmBackupAcmObjects(backup, enginePath(document.substr(0, name)), {document.substr(name + 1)});
 }
 
 int run(const std::vector<std::string>& arguments) {

@@ -15,7 +15,13 @@
 
 namespace zar {
 
-enum class BackupDest : std::uint8_t { none = 0, local = 1, server = 2, both = 3 };
+enum class BackupDest : std::uint8_t {
+    none = 0,
+    local = 1,
+    server = 2,
+    both = 3,
+    virtualMachine = 4,  // in the backup of the machine that has it
+};
 constexpr bool isLocal(BackupDest destination) {
     return static_cast<std::uint8_t>(destination) & 1;
 }

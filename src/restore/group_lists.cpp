@@ -14,6 +14,7 @@
 #include "restore/object_choice.h"
 #include "system/codes.h"
 #include "system/paths/operands.h"
+#include "system/paths/unc_names.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"
 #include "verbs/group_queries.h"
@@ -36,6 +37,14 @@ Rc nothingFoundIsFine(Rc rc) {
 std::u16string fileSpaceOf(std::u16string_view group) {
     const std::size_t delimiters = std::min(group.find_first_not_of(u'\\'), group.size());
     return std::u16string(group.substr(delimiters >= 2 ? delimiters - 2 : delimiters));
+}
+
+// What a component has of this machine's drives returns to them, also when they were backed up under the name
+// of a cluster or a former one.
+std::u16string placeHere(std::u16string_view fileSpace) {
+    std::u16string local(fileSpace);
+    if (!testFlag(TEST_RESTOREORIGMACHINE)) static_cast<void>(psGetLocalUncName(fileSpace, local));
+    return local;
 }
 
 class MemberLists {
@@ -81,7 +90,8 @@ public:
         spec_.objectsAdded = true;
         restListEntry entry = choice_.entryOf(object);
         if (!from.empty()) entry.fs = from;
-        if (!from.empty() && !entry.hasDestination) entry.destFs = from;
+        const std::u16string here = itsFileSpace.empty() ? std::u16string(from) : placeHere(from);
+        if (!from.empty() && !entry.hasDestination) entry.destFs = here;
         return restObj_.list.rpAdd(entry);
     }
 

@@ -63,6 +63,7 @@ Rc queryFileSpace(SessionObject& session, const ServerCorrEntry& fileSpace, cons
         backup.fsName = fileSpace.fsName;
         backup.id = object.record.objId;
         backup.bytes = object.attrib.fileSize;
+        backup.result = information->result;
         backup.isActive = object.record.isActive();
         const Rc rc = vssCreateRestRequestStr(
             {backup.fsName, object.hl, object.ll, information->backupTime, {backup.id}}, backup.token);

@@ -25,6 +25,7 @@ struct VssStoredBackup {
     vssCompInfo component;  // as the names say; with the time and type of the backup
     std::u16string fsName;
     std::uint64_t id = 0, bytes = 0;
+    std::uint32_t result = 0;  // how its files lie at the server: bits of VssGroupInformation
     bool isActive = false;
     std::u16string token;    // restores it
     std::u16string shownAt;  // of one that is kept here: where people can look into it now

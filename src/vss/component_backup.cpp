@@ -33,6 +33,7 @@ struct VssBackup::Component {
     vssCompInfo info;
     std::vector<ComponentGroup> groups;  // one for each destination
     std::shared_ptr<std::vector<ObjEnumRequest::Figures>> figures;
+    std::shared_ptr<const std::atomic<std::uint32_t>> result;
     std::uint32_t request = 0;  // its handle
     bool closed = false;
 };
@@ -97,7 +98,8 @@ Rc leadIntoSnapshot(const baSpec& request, std::u16string_view writer, fileSpec_
     if (!own || !own->run) return {};
     if (const Rc rc = vssWasKeptStill(fmGetRealFullName(file)); rc.failed()) {
         constexpr std::uint32_t failedAtFreeze = 9;
-        if (rc != rc::writersBusy) nlPrintf(5269, writer, vssWhenItFailed(failedAtFreeze));
+        if (rc != rc::writersBusy)
+            nlPrintf(5269, writer, vssWhenItFailed(failedAtFreeze));
         else
             nlPrintf(5268, writer);
         return rc::fileInUse;
@@ -191,7 +193,7 @@ Rc VssBackup::Shared::close(SessionObject& session, Component& component) {
     Rc rc;
     // The server's comes last: with it the backup counts.
     for (auto group = component.groups.rbegin(); rc.ok() && group != component.groups.rend(); ++group)
-        rc = closeComponentGroup(session, *group, bytes);
+        rc = closeComponentGroup(session, *group, bytes, *component.result);
     component.closed = rc.ok();
     for (const ComponentGroup& group : component.groups)
         if (rc.ok() && group.destination == BackupDest::server &&
@@ -337,6 +339,7 @@ Rc VssBackup::setUp(Component& one, baSpec& request) {
 
     // What is read, and from where.
     one.figures = own.figures;
+    one.result = own.result;
     const std::u16string& first = component.fileList.front().path;
     if (isDrive(component)) return requestOfDrive(first, std::move(own), request);
     if (const Rc rc = requestOfComponents(first + u'\\', std::move(own), request); rc.failed()) return rc;

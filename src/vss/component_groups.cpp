@@ -111,7 +111,8 @@ Rc createComponentGroup(SessionObject& session, const vssCompInfo& component,
     return rc;
 }
 
-Rc closeComponentGroup(SessionObject& session, ComponentGroup& group, std::uint64_t bytes) {
+Rc closeComponentGroup(SessionObject& session, ComponentGroup& group, std::uint64_t bytes,
+                       std::uint32_t result) {
     if (const Rc rc = baCloseGroupLeader(session, group.leader(), group.id); rc.failed())
         return vssFailed("vssCloseGroups",
                          formatText(u"baCloseGroupLeader() for file '%s%s' returned rc=%d", group.names.hl,
@@ -120,6 +121,8 @@ Rc closeComponentGroup(SessionObject& session, ComponentGroup& group, std::uint6
     std::optional<VssGroupInformation> information = vssGroupInformationOf(group.attrib);
     information->state = static_cast<std::uint16_t>((information->state & ~VssGroupInformation::open) |
                                                     VssGroupInformation::updated);
+    information->result |=
+        group.destination == BackupDest::local ? VssGroupInformation::notEnciphered : result;
     group.attrib.fileSize = bytes;
     vssGroupInitializeAttribs(group.attrib, *information);
     const Rc rc = baUpdateGroupLeader(session, group.leader());

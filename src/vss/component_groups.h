@@ -37,8 +37,9 @@ struct ComponentGroup {
 // Creates the leader with what is below it, open. `group` has the file space and the management class.
 Rc createComponentGroup(SessionObject& session, const vssCompInfo& component,
                         std::u16string_view stagingDirectory, ComponentGroup& group);
-// From now on people see the backup. `bytes`: the size of its files.
-Rc closeComponentGroup(SessionObject& session, ComponentGroup& group, std::uint64_t bytes);
+// From now on people see the backup. `bytes`: the size of its files; `result`: of VssGroupInformation.
+Rc closeComponentGroup(SessionObject& session, ComponentGroup& group, std::uint64_t bytes,
+                       std::uint32_t result);
 
 // Whoever watches the server hears of a backup that is whole.
 void vssTellServer(SessionObject& session, const vssCompInfo& component);

@@ -112,12 +112,12 @@ Rc vssIsSystemStateFS(std::u16string_view name, bool& isSystemState) {
 }
 
 std::u16string_view vssDestinationName(BackupDest destination) {
-    switch (static_cast<int>(destination)) {
-        case 1:
+    switch (destination) {
+        case BackupDest::local:
             return u"LOCAL";
-        case 2:
+        case BackupDest::server:
             return u"KRV";
-        case 4:
+        case BackupDest::virtualMachine:
             return u"KRVVM";
         default:
             return u"UNKNOWN";

@@ -15,6 +15,7 @@ namespace zar {
 namespace {
 
 constexpr std::size_t longestDestination = 9, longestType = 19, longestDate = 14;
+constexpr std::u16string_view ofMachines = u"\\VMFULL-";
 
 bool isDate(std::u16string_view text) {
     return text.size() == longestDate && StrSpn(text, u"0123456789") == longestDate;
@@ -79,6 +80,16 @@ Rc vssParseCompGroupName(std::u16string_view fs, std::u16string_view hl, std::u1
     const auto failed = [](const std::u16string& text, Rc rc) {
         return vssFailed("vssParseCompGroupName", text, rc);
     };
+    // The file space of a machine says nothing of the database; its own stands in the path.
+    std::u16string machine;
+    if (const std::size_t at = fs.find(ofMachines); at != npos) {
+        machine = fs.substr(at + ofMachines.size());
+        const std::size_t bar = hl.find(u'|');
+        if (bar == npos || bar == 0)
+            return failed(formatText(u"Unexpected group name '%s'", hl), rc::refused);
+        fs = hl.substr(1, bar - 1);
+        hl.remove_prefix(bar + 1);
+    }
     if (const Rc rc = vssParseFSName(fs, component); rc.failed())
         return failed(formatText(u"vssParseFSName() returned '%d'", rc), rc);
     // "\KRV\FULL\date\logical path\component"
@@ -95,6 +106,7 @@ Rc vssParseCompGroupName(std::u16string_view fs, std::u16string_view hl, std::u1
         return failed(formatText(u"Unexpected group name '%s'", hl), rc::invalidParameter);
     if (segments[0] == u"KRV") component.backupDest = BackupDest::server;
     if (segments[0] == u"LOCAL") component.backupDest = BackupDest::local;
+    if (segments[0] == u"KRVVM") component.backupDest = BackupDest::virtualMachine;
     if (const Rc rc = vssGetBackupTypeFromStr(segments[1], component.backupType); rc.failed())
         return failed(
             formatText(u"vssGetBackupTypeFromStr() doesn't recognize backup type '%s'", segments[1]), rc);
@@ -106,6 +118,11 @@ Rc vssParseCompGroupName(std::u16string_view fs, std::u16string_view hl, std::u1
                                   (component.componentLogicalPath.empty() ? u"" : u"\\") +
                                   component.componentName;
     component.selectableForRestore = true;
+    if (component.backupDest == BackupDest::virtualMachine) {
+        if (component.componentCaption == u"null") component.componentCaption.clear();
+        component.componentFullPath.insert(0, machine + u'\\');
+        return {};
+    }
 
     // "\caption", of the system's state "\caption\1\writer"
     std::u16string_view caption = ll.substr(std::min<std::size_t>(1, ll.size()));

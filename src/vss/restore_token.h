@@ -27,7 +27,8 @@ Rc vssCreateRestRequestStr(const VssRestoreToken& parts, std::u16string& token);
 // 109 for a text that is none.
 Rc vssParseQueryTokenString(std::u16string_view token, VssRestoreToken& parts);
 
-// What the names of a group say of its component.
+// What the names of a group say of its component. One in a machine's backup has the machine's name in front
+// of its whole path: "web\PC1\orders".
 Rc vssParseCompGroupName(std::u16string_view fs, std::u16string_view hl, std::u16string_view ll,
                          vssCompInfo& component);
 

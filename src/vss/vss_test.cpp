@@ -471,6 +471,15 @@ TEST(RestoreToken, readsBackAndRefusesOthers) {
     EXPECT_EQ(component.componentFullPath, u"15\\main");
     EXPECT_EQ(component.backupType, VssBackupType::full);
 
+    const std::u16string inMachine =
+        u"\\PC1\\SqlServerWriter\\{id}\\null\\orders|\\KRVVM\\FULL\\20260507080910\\PC1\\orders";
+    vssCompInfo database;
+    ASSERT_EQ(vssParseCompGroupName(u"\\VMFULL-web", inMachine, u"\\null", database), Rc());
+    EXPECT_EQ(database.backupDest, BackupDest::virtualMachine);
+    EXPECT_EQ(database.writerName, u"SqlServerWriter");
+    EXPECT_EQ(database.componentFullPath, u"web\\PC1\\orders");
+    EXPECT_TRUE(vssParseCompGroupName(u"\\VMFULL-web", parts.hl, u"\\null", database).failed());
+
     for (const char16_t* const text : {u"", u"a^b^c", u"a^b^c^yesterday", u"a^b^c^20260507080910^7",
                                        u"a^b^c^20260507080910^7|x", u"a^b^c^20260507080910^99999999999|1"})
         EXPECT_EQ(vssParseQueryTokenString(text, again), rc::invalidParameter) << toUtf8(text);

@@ -4,6 +4,7 @@
 #include <unordered_map>
 
 #include "backup/groups/group_leaders.h"
+#include "backup/groups/vss_groups.h"
 #include "backup/sending/send_decisions.h"
 #include "backup/walk/operand_walk.h"
 #include "base/codes.h"
@@ -322,6 +323,8 @@ Rc ComponentFileKind::tellServer(const SendContext& context, TxnItem& item, cons
         return FileKind::tellServer(context, item, header);
     BackupInsert insert = insertOf(item, header);
     insert.fsNameInPath = true;
+    const auto* const own = context.funcSpec.request.extras.find<ObjEnumRequest>();
+    if (own && rowOf(item.kind).hasData) *own->result |= vssResultOf(item.attrib);
     return cuBackIns(*context.session, insert);
 }
 

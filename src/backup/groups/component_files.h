@@ -10,6 +10,7 @@
 // Where nothing at all has changed the former group itself takes the place of the new one.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -58,6 +59,8 @@ struct ObjEnumRequest {
     };
     // Of each component, once the walk is done.
     std::shared_ptr<std::vector<Figures>> figures = std::make_shared<std::vector<Figures>>();
+    // Of all files that were sent: bits of VssGroupInformation.
+    std::shared_ptr<std::atomic<std::uint32_t>> result = std::make_shared<std::atomic<std::uint32_t>>(0);
 };
 
 class ComponentFileKind : public FileKind {

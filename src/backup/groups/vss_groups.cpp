@@ -45,6 +45,22 @@ std::optional<VssGroupInformation> vssGroupInformationOf(const attrib_t& attrib)
     return record.ok() ? std::optional(information) : std::nullopt;
 }
 
+std::uint32_t vssResultOf(const attrib_t& sent) {
+    using Group = VssGroupInformation;
+    std::uint32_t result = 0;
+    if (sent.flags & attribFlag::compressed) result |= Group::compressed;
+    if (sent.flags2 & attribFlag2::clientDedup) result |= Group::deduplicated;
+    if (!(sent.flags & attribFlag::encrypted)) return result | Group::notEnciphered;
+    switch (sent.encrAlg) {
+        case EncrAlg::aes256:
+            return result | Group::aes256;
+        case EncrAlg::aes128:
+            return result | Group::aes128;
+        default:
+            return result | Group::des56;
+    }
+}
+
 bool snapIsPersistentProviderType(std::uint32_t type) {
     constexpr std::uint32_t system = 3, vlq = 7, enterprise = 10, zyl = 12;
     if (type == system) return testFlag(TEST_IR_SIM_ON_MSVSS);

@@ -15,10 +15,14 @@ struct VssGroupInformation {
     dsDate backupTime;  // when its snapshot was taken, by the clock of the machine
     BackupDest dest = BackupDest::server;
     std::uint16_t state = open;
-    std::uint32_t result = 0;
+    std::uint32_t result = 0;  // how its files lie at the server
 
     static constexpr std::uint16_t open = 1, updated = 2, selectableForRestore = 0x2000;
+    static constexpr std::uint32_t compressed = 1, deduplicated = 2, notEnciphered = 8, des56 = 16,
+                                   aes128 = 32, aes256 = 64;
 };
+// The same of one object that was sent.
+std::uint32_t vssResultOf(const attrib_t& sent);
 void vssGroupInitializeAttribs(attrib_t& attrib, const VssGroupInformation& information);
 std::optional<VssGroupInformation> vssGroupInformationOf(const attrib_t& attrib);
 

@@ -148,7 +148,8 @@ constexpr Command table[] = {
      "  -vmrestoretype=mount            like 'zarc expose vm'; mountcleanup and mountcleanupall end that\n"
      "  zarc restore vm web -pitdate=2026-12-20 -vmname=web-then\n"
      "  -vmrestoretype=mountsearchfile  only lists what lies there, \"/mnt/then/srv/*.db\" by name\n"
-     "  -node=NAME             a file or folder that another machine shows; it copies over the network, by SSH\n"
+     "  -node=NAME             a file or folder that another machine shows; it copies over the network, by "
+     "SSH\n"
      "  zarc restore vm web /mnt/then/srv/shop            # back into the running machine\n"
      "  zarc restore vm web /mnt/then/srv/shop /srv/look/\n",
      restoreMachine, true},
@@ -167,7 +168,8 @@ constexpr Command table[] = {
      "  -pitdate=DATE -pittime=TIME   as it was then\n"
      "  -replace=all           without asking about what is there now\n"
      "  -backupdestination=server   not what was kept on this machine\n"
-     "  FOLDER/                below another folder, beside the one that runs\n"
+     "  FOLDER/                below another folder, beside the one that runs; a database in a virtual\n"
+     "                         machine needs one, and comes out of the machine's backup\n"
      "  -rmslist='1^/srv/db/.../*^/mnt/new/=2'   to a folder for each pattern that files fit; with =2\n"
      "                         the last two names of their own path go along\n"
      "  zarc restore writer postgresql -pitdate=2026-12-24\n"
@@ -315,7 +317,8 @@ constexpr Command table[] = {
      "  -inactive              older backups, too\n",
      queryGroups, true},
     {"query writerbackup", "[WRITER [COMPONENT]]", "INACTIVE PITDATE PITTIME",
-     "Lists what 'backup writer' has saved.\n"
+     "Lists what 'backup writer' has saved, and databases in the backups of virtual machines whose\n"
+     "guests have written down where they lie.\n"
      "  -inactive              superseded backups, too\n",
      queryWriterBackup, true},
     {"check vm", "[MACHINE...]", "PITDATE PITTIME",

@@ -1,4 +1,7 @@
 // Databases and other components of writers, as wholes.
+#include <functional>
+
+#include "backup/groups/vss_groups.h"
 #include "base/codes.h"
 #include "base/files/files.h"
 #include "base/text/dates.h"
@@ -14,6 +17,7 @@
 #include "programs/client.h"
 #include "programs/command_line.h"
 #include "programs/commands/commands.h"
+#include "programs/commands/exposed_machines.h"
 #include "programs/console.h"
 #include "programs/remote_agent.h"
 #include "programs/stored_run.h"
@@ -21,6 +25,9 @@
 #include "settings/current_options.h"
 #include "snapshot/codes.h"
 #include "system/codes.h"
+#include "vm/databases/codes.h"
+#include "vm/databases/database_backups.h"
+#include "vm/mount/codes.h"
 #include "vss/backup_catalogue.h"
 #include "vss/codes.h"
 #include "vss/component_backup.h"
@@ -84,6 +91,10 @@ void tellOutcome(Console& console, const VssBackup::Outcome& one, BackupDest des
     if (destination == BackupDest::both) console.say("It is kept on this machine, too.");
 }
 
+bool isInMachine(const VssStoredBackup& backup) {
+    return backup.component.backupDest == BackupDest::virtualMachine;
+}
+
 std::string pathOf(const vssCompInfo& component) {
     std::string path = toUtf8(component.componentFullPath);
     std::ranges::replace(path, '\\', '/');
@@ -91,14 +102,17 @@ std::string pathOf(const vssCompInfo& component) {
 }
 
 // What the operands and options mean.
-Rc findBackups(SessionObject& session, const CommandLine& line, std::span<const std::string> operands,
-               std::vector<VssStoredBackup>& found) {
-    const SessionLock lock(session);
+Rc findBackups(const std::shared_ptr<SessionObject>& session, const CommandLine& line,
+               std::span<const std::string> operands, std::vector<VssStoredBackup>& found) {
     VssQuery query{.inactive = line.options.has(u"INACTIVE")};
     if (!operands.empty()) query.writer = writerNamed(operands[0]);
     if (operands.size() > 1) query.component = toUtf16(operands[1]);
     query.pitDate = line.options.pitDate.value_or(dsDate());
-    if (const Rc rc = vssQueryBackup(session, query, found); rc.failed()) return rc;
+    {
+        const SessionLock lock(*session);
+        if (const Rc rc = vssQueryBackup(*session, query, found); rc.failed()) return rc;
+    }
+    if (const Rc rc = vmQueryDatabases(session, query, found); rc.failed()) return rc;
     if (line.options.has(u"BACKUPDESTINATION"))
         if (const BackupDest* const wanted = destinationIn(line.options))
             std::erase_if(found, [&](const auto& one) { return one.component.backupDest != *wanted; });
@@ -277,6 +291,68 @@ Rc bringAllBack(Console& console, Client& client, const std::shared_ptr<SessionO
     return failure.result();
 }
 
+void explain(Console& console, const std::string& title, Rc rc) {
+    if (rc == rc::volumeNotShown)
+        console.fail(title + " lies on a volume that this computer can't read.");
+    else if (rc == rc::agentMissing || rc == rc::shellMissing)
+        console.fail("The program zarmount is missing, which belongs beside zarc.");
+    else
+        console.fail(title + " could not be restored.");
+}
+
+// Databases of one machine come back without it, as files in a folder.
+Rc bringOutOfMachine(Console& console, Client& client, const std::shared_ptr<SessionObject>& session,
+                     std::span<const VssStoredBackup> backups, const std::u16string& folder) {
+    VmDatabaseRestore machine;
+    FirstFailure failure;
+    std::string titles;
+    for (const VssStoredBackup& one : backups) {
+        const std::string title = titleOf(one.component.writerName, toUtf16(pathOf(one.component)));
+        BackupContents contents;
+        VmDatabaseBackup database;
+        Rc rc = vmFindDatabase(session, one.token, contents, database);
+        database.folder = folder;
+        database.settings = settingsForAgent();
+        if (rc.ok()) rc = machine.rpPreprocessLocalRest(*session, contents, database);
+        if (rc.failed())
+            explain(console, title, rc);
+        else
+            titles += (titles.empty() ? "" : " and ") + title;
+        failure.note(rc);
+    }
+    const std::string then = dateToString(backups.front().component.backupTime);
+    if (failure.result().failed() || !mayReplace(console, machine.places(), then))
+        return failure.result().failed() ? failure.result() : rc::abortedByUser;
+    RunOutput output(console, client.store(), typedPathOf(folder));
+    const StopAtInterrupt interrupt([&] { output.stop(); });
+    const Rc rc = vssRunRestore(session, machine.requests(), &output, wantedDetail() == Detail::verbose);
+    if (rc.ok())
+        console.say(titles + " is back as it was at " + then + ", in " + typedPathOf(folder) + ".");
+    else
+        console.fail(titles + " did not come back as a whole.");
+    return rc;
+}
+
+Rc bringOutOfMachines(Console& console, Client& client, const std::shared_ptr<SessionObject>& session,
+                      std::vector<VssStoredBackup> backups, const std::u16string& folder) {
+    if (folder.empty()) {
+        console.fail(
+            "That is a database in a virtual machine. Say where its files go: a folder, with a / at its "
+            "end.");
+        return rc::invalidParameter;
+    }
+    keepNewest(backups);
+    std::ranges::stable_sort(backups, {}, &VssStoredBackup::id);
+    FirstFailure failure;
+    for (auto first = backups.begin(); first != backups.end();) {
+        const auto last =
+            std::find_if(first, backups.end(), [&](const auto& one) { return one.id != first->id; });
+        failure.note(bringOutOfMachine(console, client, session, {first, last}, folder));
+        first = last;
+    }
+    return failure.result();
+}
+
 // Those that come back, and a word about the others.
 Rc chooseBackups(Console& console, const std::shared_ptr<SessionObject>& session, const std::string& typed,
                  std::vector<VssStoredBackup>& backups) {
@@ -314,7 +390,7 @@ Rc queryWriterBackup(Client& client, Console& console, const CommandLine& line) 
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     std::vector<VssStoredBackup> backups;
-    if (const Rc rc = findBackups(*session, line, withDriveNamed(line.operands), backups); rc.failed())
+    if (const Rc rc = findBackups(session, line, withDriveNamed(line.operands), backups); rc.failed())
         return rc;
     if (line.options.pitDate) keepNewest(backups);
     if (backups.empty()) {
@@ -328,14 +404,18 @@ Rc queryWriterBackup(Client& client, Console& console, const CommandLine& line) 
     for (const VssStoredBackup& one : backups) {
         const VssBackupType type = one.component.backupType;
         const char* const name = one.component.backupDest == BackupDest::local ? "kept here"
+                                 : isInMachine(one)                            ? "in a machine"
                                  : type == VssBackupType::full                 ? "full"
                                  : type == VssBackupType::incremental          ? "incremental"
                                                                                : "differential";
         const std::string caption = toUtf8(one.component.componentCaption);
-        console.say(formatNarrow("%-19s  %-12s  %10s  %s    %s%s%s", dateToString(one.component.backupTime),
+        constexpr std::uint32_t enciphered =
+            VssGroupInformation::des56 | VssGroupInformation::aes128 | VssGroupInformation::aes256;
+        console.say(formatNarrow("%-19s  %-12s  %10s  %s    %s%s%s%s", dateToString(one.component.backupTime),
                                  name, utFormatByteCount(one.bytes), one.isActive ? "A" : "I",
                                  titleOf(one.component.writerName, toUtf16(pathOf(one.component))),
                                  caption.empty() ? "" : ": " + caption,
+                                 one.result & enciphered ? "  (enciphered)" : "",
                                  one.shownAt.empty() ? "" : "  (seen at " + typedPathOf(one.shownAt) + ")"));
     }
     return {};
@@ -368,7 +448,11 @@ Rc restoreWriter(Client& client, Console& console, const CommandLine& line) {
     // A place is compared with where the files were, whatever it was called.
     const std::span<const std::string> named(operands.data(),
                                              component.starts_with('/') ? 1 : operands.size());
-    if (const Rc rc = findBackups(*session, line, named, backups); rc.failed()) return rc;
+    if (const Rc rc = findBackups(session, line, named, backups); rc.failed()) return rc;
+    const auto inMachines = std::ranges::stable_partition(backups, std::not_fn(isInMachine));
+    if (inMachines.begin() == backups.begin() && !inMachines.empty() && !component.starts_with('/'))
+        return bringOutOfMachines(console, client, session, std::move(backups), target.folder);
+    backups.erase(inMachines.begin(), inMachines.end());
     keepNewestReadable(session, backups);
     if (const Rc rc = chooseBackups(console, session, component, backups); rc.failed()) return rc;
     if (backups.empty()) {

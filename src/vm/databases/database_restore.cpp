@@ -6,6 +6,7 @@
 #include "base/files/files.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
+#include "base/text/format.h"
 #include "base/text/strings.h"
 #include "platform/files/home.h"
 #include "platform/names/path_map.h"
@@ -13,24 +14,36 @@
 #include "restore/restore_kind.h"
 #include "system/paths/operands.h"
 #include "vm/databases/codes.h"
-#include "vm/model/application_info.h"
 #include "vm/mount/mount_place.h"
 
 namespace zar {
 namespace {
 
-std::u16string infoFileBeside(std::u16string_view metadataFile) {
-    const std::u16string directory(metadataFile.substr(0, metadataFile.rfind(u'\\') + 1));
-    const std::u16string current = directory + u"appprotectiondbinfo.xml";
-    return psFileExists(current) ? current : directory + u"SQLDBINFO.XML";
+// Where it lies in its volume, behind the machine's name for that: "D:\data\orders.mdf". A volume may be a
+// folder of another one: "C:\mounted\".
+Rc inVolume(const VmDatabaseFile& file, fileSpec_t& spec) {
+    std::u16string path = toUtf16(file.path);
+    const std::u16string volume = toUtf16(file.volume);
+    if (volume.size() > 3 && volume.ends_with(u'\\') && StrniCmp(path, volume, volume.size()) == 0)
+        path.erase(2, volume.size() - 3);
+    const bool isPath = path.size() > 3 && path[1] == u':' && path[2] == u'\\' && !path.ends_with(u'\\');
+    if (!isPath || (path + u'\\').find(u"\\..\\") != npos) return rc::invalidParameter;
+    const std::size_t name = path.rfind(u'\\');
+    spec =
+        fmNewFileSpec(std::u16string_view(path).substr(0, 2), std::u16string_view(path).substr(2, name - 2),
+                      std::u16string_view(path).substr(name));
+    return {};
 }
 
-std::vector<VmDatabaseFile> filesOf(const VmDatabaseBackup& backup) {
-    VmApplicationInfo info;
-    if (vmAppParseVMInfo(infoFileBeside(backup.metadataFile), info).failed()) return {};
-    std::u16string server = backup.server;
-    StrUpr(server);
-    return vmAppGetDatabaseFiles(info, toUtf8(server), toUtf8(backup.database));
+// No two go to the same place.
+Rc placeIn(const std::u16string& folder, std::u16string_view name, std::vector<std::u16string>& taken,
+           fileSpec_t& to) {
+    const std::u16string wanted = folder + std::u16string(name);
+    std::u16string place = wanted;
+    for (int number = 2; std::ranges::find(taken, place) != taken.end(); ++number)
+        place = wanted + formatText(u"_%d", number);
+    taken.push_back(place);
+    return parseBackOperand(place, to);
 }
 
 }  // namespace
@@ -41,7 +54,8 @@ VmDatabaseRestore::~VmDatabaseRestore() {
 
 Rc VmDatabaseRestore::rpPreprocessLocalRest(const SessionObject& session, const BackupContents& contents,
                                             const VmDatabaseBackup& backup) {
-    const std::vector<VmDatabaseFile> files = filesOf(backup);
+    const std::vector<VmDatabaseFile> files =
+        vmAppGetDatabaseFiles(backup.info, toUtf8(backup.server), toUtf8(backup.database));
     if (files.empty()) {
         (void)errorLogWrite(nlMsgTextW(9892));
         return rc::databaseMissing;
@@ -63,9 +77,15 @@ Rc VmDatabaseRestore::rpPreprocessLocalRest(const SessionObject& session, const 
             return rc::volumeNotShown;
         }
         fileSpec_t source;
-        if (const Rc rc = parseBackOperand(toUtf16(file.path), source); rc.failed()) return rc;
+        std::optional<fileSpec_t> to;
+        Rc rc = inVolume(file, source);
+        if (rc.ok() && !backup.folder.empty())
+            rc = placeIn(backup.folder, source.ll.view(), places_, to.emplace());
+        else if (rc.ok())
+            places_.push_back(toUtf16(file.path)), rc = parseBackOperand(places_.back(), to.emplace());
+        if (rc.failed()) return rc;
         auto request = std::make_shared<restoreSpec>();
-        request->initSpec(session, std::move(source), {}, RestoreFunc::restore);
+        request->initSpec(session, std::move(source), std::move(to), RestoreFunc::restore);
         request->extras.get<LocalSource>().volume = windowsPathOf(volume->MountDir);
         requests_.push_back(std::move(request));
     }

@@ -1,5 +1,5 @@
 // Databases of a virtual machine come back without the machine: its backup is shown here for a while, and
-// their files are copied from it, each to its place on this machine.
+// their files are copied from it, into a folder or each to its place on this machine.
 //
 //     VmDatabaseRestore restore;
 //     Rc rc = restore.rpPreprocessLocalRest(*session, contents, backup);
@@ -15,13 +15,15 @@
 #include "base/rc.h"
 #include "restore/restore_spec.h"
 #include "session/session.h"
+#include "vm/model/application_info.h"
 #include "vm/mount/file_level_restore.h"
 
 namespace zar {
 
 struct VmDatabaseBackup {
-    std::u16string metadataFile;  // of the backup; what is known of its databases lies beside it
+    VmApplicationInfo info;  // what the machine has written down of its databases
     std::u16string server, database;
+    std::u16string folder = {};                 // its files go there; empty: to where the machine had them
     std::vector<std::u16string> settings = {};  // what leads the mount agent to the backup
 };
 
@@ -38,11 +40,13 @@ public:
                              const VmDatabaseBackup& backup);
 
     std::vector<std::shared_ptr<restoreSpec>>& requests() { return requests_; }
+    const std::vector<std::u16string>& places() const { return places_; }  // where they go
 
 private:
     vmFileLevelRestore shown_;
     bool isShown_ = false;
     std::vector<std::shared_ptr<restoreSpec>> requests_;  // one for each file
+    std::vector<std::u16string> places_;
 };
 
 }  // namespace zar

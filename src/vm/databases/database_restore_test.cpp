@@ -72,7 +72,7 @@ protected:
         machine_.write("volume/data/orders.mdf", "tables");
         machine_.write("volume/data/orders.ldf", "log");
         machine_.write("drive/data/orders.mdf", "damaged");
-        machine_.write("backup/SQLDBINFO.XML", document);
+        EXPECT_EQ(vmAppReadVMInfo(document, info_), Rc());
         restores_.local = &local_;
     }
 
@@ -86,15 +86,17 @@ protected:
         ASSERT_EQ(std::system(command.c_str()), 0);
     }
 
-    Rc prepare(VmDatabaseRestore& restore, std::u16string_view database = u"orders") const {
+    Rc prepare(VmDatabaseRestore& restore, std::u16string_view database = u"orders",
+               const std::u16string& folder = {}) const {
         BackupContents contents;
         contents.vmName = u"web 1 \"; touch x &%";
         contents.date = {2026, 12, 24, 18, 30, 0};
-        return restore.rpPreprocessLocalRest(
-            session_, contents, {u"C:\\backup\\meta.ctl", u"sql\\main", std::u16string(database)});
+        return restore.rpPreprocessLocalRest(session_, contents,
+                                             {info_, u"sql\\main", std::u16string(database), folder});
     }
 
     TestMachine machine_;
+    VmApplicationInfo info_;
     TestMessages messages_;
     thrdMgr threads_;
     Present<thrdMgr> threadsPresent_{threads_};

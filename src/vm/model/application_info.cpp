@@ -7,6 +7,7 @@
 
 #include "base/codes.h"
 #include "base/files/files.h"
+#include "base/text/strings.h"
 #include "platform/errors.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
@@ -86,6 +87,11 @@ Rc vmAppParseVMInfo(std::u16string_view path, VmApplicationInfo& info) {
     std::uint64_t size = 0;
     if (psFileGetFileSize(path, size).ok() && size > largest) return rc::invalidParameter;
     if (file.error() || readWholeFile(std::string(file.view()), text) != 0) return rc::notFound;
+    return vmAppReadVMInfo(text, info);
+}
+
+Rc vmAppReadVMInfo(std::string_view text, VmApplicationInfo& info) {
+    if (text.size() > largest) return rc::invalidParameter;
     const std::optional<XmlElement> document = readXml(text);
     if (!document || document->name != "VMname") return rc::invalidParameter;
     info = {wordIn(*document, "name"), {}};
@@ -133,7 +139,7 @@ std::vector<VmDatabaseFile> vmAppGetDatabaseFiles(const VmApplicationInfo& info,
     std::vector<VmDatabaseFile> files;
     for (const VmServerInstance& instance : info.servers)
         for (const VmDatabase& one : instance.databases)
-            if (instance.name == server && one.name == database)
+            if (StriCmp(instance.name, server) == 0 && StriCmp(one.name, database) == 0)
                 files.insert(files.end(), one.files.begin(), one.files.end());
     return files;
 }

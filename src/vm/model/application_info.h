@@ -39,16 +39,19 @@ struct VmApplicationInfo {
     std::vector<VmServerInstance> servers = {};
 };
 
-inline constexpr std::u16string_view appProtectionFile = u"APPPROTECTIONDBINFO.XML";
+inline constexpr std::u16string_view appProtectionFile = u"APPPROTECTIONDBINFO.XML",
+                                     appProtectionFileBefore = u"SQLDBINFO.XML";  // of former releases
 
 // rc::notFound, or 109 when the file is no such document, or larger than any of them.
 Rc vmAppParseVMInfo(std::u16string_view path, VmApplicationInfo& info);
+Rc vmAppReadVMInfo(std::string_view document, VmApplicationInfo& info);
 
 // Those that can come back by themselves.
 std::vector<const VmDatabase*> vmAppGetProtectableDatabases(const VmServerInstance& server);
 // And a sentence for each of the others, which says why not.
 std::vector<std::string> vmAppBuildDatabaseStatusText(const VmServerInstance& server);
 
+// Names go by whatever case.
 std::vector<VmDatabaseFile> vmAppGetDatabaseFiles(const VmApplicationInfo& info, std::string_view server,
                                                   std::string_view database);
 
