@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/codes.h"
+#include "base/text/dates.h"
 #include "c2c/applications.h"
 #include "c2c/codes.h"
 #include "c2c/machine_mounts.h"
@@ -425,6 +426,35 @@ TEST(MountVerbs, haveTheirLayout) {
     EXPECT_EQ(text(76), u"|");
     EXPECT_EQ(number(86, 2), 5u);
     EXPECT_EQ(text(96), u"authenticated");
+
+    verb::DiFLRGetDirEntries question;
+    question.fs = std::u16string_view(u"/mnt");
+    question.userName = std::u16string_view(u"anna");
+    question.mountID = 7;
+    question.searchPattern = std::u16string_view(u"*.db");
+    ASSERT_EQ(writeVerb(question, room), Rc());
+    EXPECT_EQ(number(4, 4), 0x1DF70u);
+    EXPECT_EQ(number(14, 2), 52u);
+    EXPECT_EQ(text(16), u"/mnt");
+    EXPECT_EQ(text(28), u"anna");
+    EXPECT_EQ(number(36, 4), 7u);
+    EXPECT_EQ(text(48), u"*.db");
+
+    verb::DiFLRGetDirEntriesResp entry;
+    entry.agentRC = 105;
+    entry.name = std::u16string_view(u"prices.db");
+    entry.canAccess = 1;
+    entry.fileSize = 0x100000002;
+    entry.lastModifiedDate = dateFromHost({2026, 12, 24, 18, 30, 5});
+    entry.fileGroup = std::u16string_view(u"staff");
+    ASSERT_EQ(writeVerb(entry, room), Rc());
+    EXPECT_EQ(number(4, 4), 0x1DF80u);
+    EXPECT_EQ(number(14, 4), 0x00490069u);
+    EXPECT_EQ(text(26), u"prices.db");
+    EXPECT_EQ(number(30, 2), 0x0001u);
+    EXPECT_EQ(number(32, 8), 0x100000002u);
+    EXPECT_EQ(number(54, 7), 0x07EA0C18121E05u);
+    EXPECT_EQ(text(69), u"staff");
 }
 
 // Their numbers have a meaning only between programs for databases and storage hardware.

@@ -20,6 +20,7 @@
 #include "vm/files_back/codes.h"
 #include "vm/files_back/files_back.h"
 #include "vm/files_back/guest_login.h"
+#include "vm/files_back/linux_partner.h"
 #include "vm/files_back/recovery_summary.h"
 #include "vm/files_back/remote_mount.h"
 #include "vm/files_back/share_way.h"
@@ -128,16 +129,29 @@ Rc copyToDrive(Console& console, SessionObject& session, const std::string& mach
 }
 
 // The computer that shows the backup copies, over the network.
-Rc copyElsewhere(Console& console, SessionObject& session, const vmFileLevelRestoreDataSet& dataSet,
-                 const StoredLogin& login, const FilesBackRequest& request) {
+Rc copyElsewhere(Console& console, const std::shared_ptr<SessionObject>& session,
+                 const vmFileLevelRestoreDataSet& dataSet, const StoredLogin& login,
+                 const FilesBackRequest& request) {
+    const std::string host = addressOfMachine(dataSet.VMName), user = toUtf8(login.userId);
+    const bool isWindows = std::ranges::any_of(dataSet.Volumes, isDrive);
+    if (!isWindows && hasLinuxMountPartner(session->attr.names.authorizingNode())) {
+        vmAPISendData::MountProxy partner;
+        const Rc rc = vmAuthenticateLinux(host, user, login.password, session, partner);
+        if (rc == rc::authenticationFailure) {
+            console.fail(host + " does not let " + user +
+                         " in, or is not reached by SSH. Nothing was copied.");
+            return rc;
+        }
+    }
     AgentSession agent;
-    if (const Rc rc = openAgentOf(console, toUtf16(dataSet.HostName), session, agent); rc.failed()) return rc;
+    if (const Rc rc = openAgentOf(console, toUtf16(dataSet.HostName), *session, agent); rc.failed())
+        return rc;
     const StopAtInterrupt interrupt([&] { agent.line().abort(); });
     std::string said;
     const Rc rc = askToCopyIntoMachine(agent.line(),
                                        {.mountID = dataSet.MountID,
-                                        .vmHost = addressOfMachine(dataSet.VMName),
-                                        .userName = toUtf8(login.userId),
+                                        .vmHost = host,
+                                        .userName = user,
                                         .password = login.password,
                                         .sourceFile = request.source,
                                         .destFile = request.top.empty() ? request.destination : ""},
@@ -230,7 +244,7 @@ Rc restoreIntoMachine(Client& client, Console& console, const CommandLine& line)
     if (!loginFor(console, machine, login)) return rc::signOnCancelled;
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
-    if (isElsewhere(*dataSet)) return copyElsewhere(console, *session, *dataSet, login, request);
+    if (isElsewhere(*dataSet)) return copyElsewhere(console, session, *dataSet, login, request);
     if (!isWindows) return copyByAgent(console, *session, machine, login, request);
     request.destination = onDrive;
     return copyToDrive(console, *session, machine, drive, login, request);

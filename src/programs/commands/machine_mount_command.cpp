@@ -21,6 +21,8 @@
 #include "settings/current_options.h"
 #include "system/machine/sys_info.h"
 #include "vm/databases/codes.h"
+#include "vm/files_back/codes.h"
+#include "vm/files_back/linux_partner.h"
 #include "vm/files_back/remote_mount.h"
 #include "vm/mount/codes.h"
 #include "vm/mount/file_level_restore.h"
@@ -190,6 +192,22 @@ Rc exposeElsewhere(Console& console, SessionObject& session, const BackupContent
     return there.exportFailure();
 }
 
+Rc exposeAtPartner(Console& console, const std::shared_ptr<SessionObject>& session,
+                   const BackupContents& backup, const CommandLine& line) {
+    vmAPISendData::MountProxy partner;
+    const Rc rc = getLinuxMountPartner(session, partner);
+    const std::string own = toUtf8(session->attr.names.authorizingNode());
+    if (rc == rc::noMountPartner)
+        console.fail(own + " leaves this to its partner, and the server knows none: 'PROXY " +
+                     own.substr(0, own.rfind("_MP_WIN")) + "_MP_LNX " + toUtf8(session->attr.names.node()) +
+                     "' in its server.opt names it. With -node=" + own + " it is done here.");
+    if (rc.failed()) return rc;
+    if (line.operands.size() == 2)
+        return exposeElsewhere(console, *session, backup, addressOfPartner(partner), line.operands[1]);
+    console.fail("Where on " + toUtf8(partner.node) + "? For example: zarc expose vm web /mnt/then");
+    return rc::invalidParameter;
+}
+
 }  // namespace
 
 std::string absolutePath(const std::string& typed) {
@@ -239,7 +257,10 @@ Rc exposeMachine(Client& client, Console& console, const CommandLine& line) {
         return rc;
     }
     if (rc.failed() || ended.failed()) return rc.failed() ? rc : ended;
-    if (!node.empty()) return exposeElsewhere(console, *session, backup, node, line.operands[1]);
+    const std::u16string own = session->attr.names.authorizingNode();
+    if (node.empty() && hasLinuxMountPartner(own)) return exposeAtPartner(console, session, backup, line);
+    if (!node.empty() && StriCmp(toUtf16(node), own) != 0)
+        return exposeElsewhere(console, *session, backup, node, line.operands[1]);
     const ExposedPlace wanted = placeOf(*options, line, backup);
     const std::string& place = wanted.folder;
     vmFileLevelRestore run;

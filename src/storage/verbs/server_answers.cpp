@@ -1,4 +1,5 @@
 // About the server and its settings.
+#include <algorithm>
 #include <vector>
 
 #include "base/text/dates.h"
@@ -109,6 +110,28 @@ Rc proxyEnd(ClientSession& session, const ReceivedVerb&) {
     return answerWith(session, answerOfSignOn(session, answer));
 }
 
+// Who may act for a node is told to that node and to those. The server knows them by their names.
+Rc agentsOf(ClientSession& session, const ReceivedVerb& verb) {
+    verb::ProxyNodeQry question;
+    if (const Rc rc = verb.read(question); rc.failed()) return rc;
+    const std::u16string target = question.targetNode.text(session.line.textRules());
+    const std::u16string& own = session.signedOnAs.client.node;
+    const auto& all = session.settings->proxies;
+    const bool mayKnow = target == own || std::ranges::any_of(all, [&](const ProxyRight& right) {
+                             return right.target == target && right.agent == own;
+                         });
+    bool any = false;
+    for (const ProxyRight& right : all) {
+        if (!mayKnow || right.target != target) continue;
+        verb::ProxyNodeQryResp answer;
+        answer.authTargetNode = target;
+        answer.peerTargetNode = right.agent;
+        if (const Rc rc = send(session.line, answer); rc.failed()) return rc;
+        any = true;
+    }
+    return session.endQuestion(any ? std::uint16_t{0} : abortReason::noMatch);
+}
+
 Rc administrator(ClientSession& session, const ReceivedVerb&) {
     verb::SignOnAsAdminResp answer;
     answer.resultCode = signOnResult::refused;
@@ -131,7 +154,7 @@ constexpr AnswerRow answers[] = {
     {verb::PSQry::code, When::inTransaction, policySet<verb::PSQry>},
     {verb::PSQryEnhanced::code, When::inTransaction, policySet<verb::PSQryEnhanced>},
 
-    {verb::ProxyNodeQry::code, When::always, nothingFound},
+    {verb::ProxyNodeQry::code, When::always, agentsOf},
     {verb::QryNodes::code, When::always, nothingFound},
     {verb::ObjectSetQuery::code, When::inTransaction, nothingFound},
     {verb::FSObjectSetQry::code, When::inTransaction, nothingFound},

@@ -3,6 +3,7 @@
 #include <archive.h>
 #include <archive_entry.h>
 
+#include <algorithm>
 #include <random>
 #include <utility>
 
@@ -14,6 +15,12 @@ namespace {
 
 bool isBelow(const std::string& name, const std::string& folder) {
     return name.size() > folder.size() && name.starts_with(folder) && name[folder.size()] == '/';
+}
+
+// All that a folder holds follows it at once.
+bool isBefore(const std::string& a, const std::string& b) {
+    const auto rank = [](char c) { return c == '/' ? 0 : static_cast<unsigned char>(c) + 1; };
+    return std::ranges::lexicographical_compare(a, b, {}, rank, rank);
 }
 
 }  // namespace
@@ -98,6 +105,7 @@ bool NetworkWay::put(const Item& item, std::size_t index, const std::string& pla
 
 Rc NetworkWay::settle(std::vector<UnsettledFile>& unsettled) {
     unsettled = std::move(refused_);
+    std::ranges::sort(items_, isBefore, &Item::name);
     for (std::size_t i = 0; i < items_.size(); ++i) {
         const Item& item = items_[i];
         if (!goesOn(0)) return rc::abortedByUser;

@@ -49,7 +49,7 @@ private:
     bool put(const Item& item, std::size_t index, const std::string& place);
 
     std::string base_, folder_;           // where all belongs, with a slash at its end; and our own there
-    std::vector<Item> items_;             // in the order of the walk
+    std::vector<Item> items_;             // in the order of the walk, until they settle
     std::vector<UnsettledFile> refused_;  // what this way can't make
 };
 

@@ -1,0 +1,28 @@
+// A computer whose node is called "SALES_MP_WIN" leaves file systems to its partner "SALES_MP_LNX", which may
+// act for the same nodes and whose agent mounts them.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "base/secret.h"
+#include "session/session.h"
+#include "vm/mover/data_mover.h"
+
+namespace zar {
+
+bool hasLinuxMountPartner(std::u16string_view node);
+
+// As the server knows it; 6578 when there is none.
+Rc getLinuxMountPartner(const std::shared_ptr<SessionObject>& session, vmAPISendData::MountProxy& partner);
+
+// Where its agent is: the address that the server has, else its name.
+std::string addressOfPartner(const vmAPISendData::MountProxy& partner);
+
+// Whether a machine at this address lets a login in, as the partner finds: 137 when it does not. Nothing is
+// told of the partner then.
+Rc vmAuthenticateLinux(std::string_view guestAddress, std::string_view user, const Secret& password,
+                       const std::shared_ptr<SessionObject>& session, vmAPISendData::MountProxy& partner);
+
+}  // namespace zar

@@ -1,0 +1,159 @@
+#include "vm/files_back/share_way.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "base/codes.h"
+#include "platform/errors.h"
+#include "platform/network/network.h"
+#include "platform/test_files.h"
+#include "platform/test_machine.h"
+#include "system/codes.h"
+#include "vm/files_back/codes.h"
+#include "vm/files_back/files_back.h"
+
+namespace zar {
+namespace {
+
+namespace fs = std::filesystem;
+
+void write(const fs::path& file, std::string_view text) {
+    fs::create_directories(file.parent_path());
+    std::ofstream(file, std::ios::binary) << text;
+}
+std::string read(const fs::path& file) {
+    std::ifstream in(file, std::ios::binary);
+    return {std::istreambuf_iterator(in), {}};
+}
+
+// A folder is the drive of a Windows machine.
+class FolderShare final : public RemoteShare {
+public:
+    FolderShare(fs::path top, std::size_t room) : top_(std::move(top)), room_(room) {}
+
+    Kind kindOf(const std::string& name) override {
+        const fs::path path = top_ / name;
+        return !fs::exists(path) ? Kind::missing : fs::is_directory(path) ? Kind::folder : Kind::file;
+    }
+    DWORD list(const std::string& folder, std::vector<Entry>& entries) override {
+        if (kindOf(folder) != Kind::folder) return ERROR_PATH_NOT_FOUND;
+        for (const auto& entry : fs::directory_iterator(top_ / folder))
+            entries.push_back({entry.path().filename(), entry.is_directory() ? Kind::folder : Kind::file});
+        return ERROR_SUCCESS;
+    }
+    DWORD makeFolder(const std::string& name) override {
+        std::error_code error;
+        return fs::create_directory(top_ / name, error) ? ERROR_SUCCESS : ERROR_ALREADY_EXISTS;
+    }
+    DWORD create(const std::string& name) override {
+        if (kindOf(name) != Kind::missing) return ERROR_ALREADY_EXISTS;
+        file_.open(top_ / name, std::ios::binary);
+        return ERROR_SUCCESS;
+    }
+    DWORD write(std::uint64_t at, std::string_view bytes) override {
+        if (bytes.size() > room_) return ERROR_DISK_FULL;
+        room_ -= bytes.size();
+        file_.seekp(static_cast<std::streamoff>(at));
+        file_ << bytes;
+        return ERROR_SUCCESS;
+    }
+    DWORD close(std::uint64_t) override {
+        file_.close();
+        return ERROR_SUCCESS;
+    }
+    DWORD setFacts(const std::string& name, const NtfsFacts& facts) override {
+        return facts.written != 0 && kindOf(name) != Kind::missing ? ERROR_SUCCESS : ERROR_INVALID_PARAMETER;
+    }
+    DWORD move(const std::string& from, const std::string& to, Kind) override {
+        if (kindOf(to) != Kind::missing) return ERROR_ALREADY_EXISTS;
+        fs::rename(top_ / from, top_ / to);
+        return ERROR_SUCCESS;
+    }
+    DWORD remove(const std::string& name, Kind) override {
+        return fs::remove(top_ / name) ? ERROR_SUCCESS : ERROR_PATH_NOT_FOUND;
+    }
+
+private:
+    const fs::path top_;
+    std::size_t room_;
+    std::ofstream file_;
+};
+
+class WindowsNetwork : public NetworkTable {
+public:
+    explicit WindowsNetwork(fs::path drive) : drive_(std::move(drive)) {}
+
+    DWORD use(std::u16string_view remoteName, std::u16string_view user, std::string_view password,
+              std::unique_ptr<RemoteShare>& share) override {
+        if (remoteName != u"\\\\pc\\C$") return ERROR_BAD_NETPATH;
+        if (user != u"SALES\\anna" || password != "right") return ERROR_LOGON_FAILURE;
+        share = std::make_unique<FolderShare>(drive_, room);
+        return ERROR_SUCCESS;
+    }
+    std::size_t room = 1 << 20;
+
+private:
+    const fs::path drive_;
+};
+
+class IntoWindows : public testing::Test {
+protected:
+    fs::path folder() const { return machine_.folder(); }
+    Rc copy(const std::string& source, const std::string& typed, FilesBackResult& result) {
+        char drive = 0;
+        std::string place;
+        if (!splitDrivePath(typed, drive, place)) return rc::invalidParameter;
+        std::unique_ptr<RemoteShare> share;
+        DWORD error = 0;
+        const StoredLogin login{u"SALES\\anna", Secret(std::string_view("right"))};
+        if (const Rc rc = connectVmGuestWindows("pc", drive, login, share, error); rc.failed()) return rc;
+        ShareWay way(*share);
+        return bringFilesBack(way, {.source = folder() / source, .destination = place}, {}, result);
+    }
+
+    TestMachine machine_;
+    WindowsNetwork network_{folder() / "drive"};
+    const Present<NetworkTable> present_{network_};
+};
+
+TEST_F(IntoWindows, nothingIsOverwrittenAndNothingWaitsThere) {
+    write(folder() / "backup/anna/letter.doc", "old");
+    write(folder() / "backup/anna/more/list", "list");
+    write(folder() / "drive/Users/anna/letter.doc", "new");
+    FilesBackResult result;
+    ASSERT_EQ(copy("backup/anna", "C:\\Users\\anna", result), Rc());
+    EXPECT_EQ(read(folder() / "drive/Users/anna/letter.doc"), "new");
+    EXPECT_EQ(read(folder() / "drive/Users/anna/more/list"), "list");
+    ASSERT_EQ(result.beside.size(), 1u);
+    EXPECT_EQ(read(folder() / "drive/Users/anna" / result.beside[0].second), "old");
+    EXPECT_EQ(result.files, 2u);
+
+    network_.room = 3;
+    ASSERT_EQ(copy("backup/anna", "C:/then/", result), rc::diskFull);
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder() / "drive"), {}), 1);
+}
+
+TEST_F(IntoWindows, nobodyComesInWithoutTheRightLogin) {
+    struct {
+        const char *host, *password;
+        char drive;
+        Rc rc;
+    } const cases[] = {{"pc", "right", 'C', Rc()},
+                       {"pc", "wrong", 'C', rc::authenticationFailure},
+                       {"pc", "right", 'D', rc::guestNotConnected},
+                       {"other", "right", 'C', rc::guestNotConnected}};
+    for (const auto& c : cases) {
+        std::unique_ptr<RemoteShare> share;
+        DWORD error = 0;
+        EXPECT_EQ(connectVmGuestWindows(c.host, c.drive,
+                                        {u"SALES\\anna", Secret(std::string_view(c.password))}, share, error),
+                  c.rc)
+            << c.host << c.password << c.drive;
+        EXPECT_EQ(share != nullptr, c.rc.ok());
+    }
+}
+
+}  // namespace
+}  // namespace zar
