@@ -2,6 +2,7 @@
 #include <atomic>
 
 #include "base/threads/shutdown.h"
+#include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "programs/client.h"
 #include "programs/command_line.h"
@@ -44,6 +45,11 @@ void explain(Console& console, Rc rc, const std::string& backup, const std::stri
     else if (rc == rc::datastoreTooSmall)
         console.fail("The datastore has not enough room for the disks of " + backup +
                      ": nothing was made. -datastore=NAME chooses another one.");
+    else if (rc == rc::listUnusable)
+        console.fail(
+            "'" + typedPathOf(instantRestoreList()) +
+            "' lists the machines that run from backups, and can't be read or changed. Once it can, " +
+            command(machine, "vmcleanup") + " does what is left.");
     else if (rc == rc::machineEnded)
         console.say(machine + " is gone, with all that it had written.");
 }
@@ -113,8 +119,6 @@ Rc runFromBackup(Client& client, Console& console, const CommandLine& line) {
     console.endProgress();
     if (rc.failed())
         explain(console, rc, backup, machine);
-    else if (type == VmRestoreType::instantRestore)
-        console.say(machine + " has its own disks now.");
     else if (type == VmRestoreType::instantAccess)
         console.say(machine + (request.starts ? " runs from its backup. " : " is there, and off. ") +
                     command(machine, "vmfullcleanup") +

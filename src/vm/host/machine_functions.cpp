@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <filesystem>
+#include <iterator>
 #include <map>
 #include <optional>
 #include <set>
@@ -11,6 +12,7 @@
 #include "platform/files/home.h"
 #include "platform/processes/service_folder.h"
 #include "vm/host/exports.h"
+#include "vm/host/half_copies.h"
 #include "vm/host/host.h"
 #include "vm/host/machine_text.h"
 #include "vm/host/networks.h"
@@ -217,6 +219,12 @@ private:
             machine.set("type", "qemu");
             machine["cpu"].remove();
         }
+        for (const XmlNode& port : portsOf(machine["devices"]))
+            for (const auto& [element, attribute] : filesOfPorts)
+                if (XmlNode file = port[element]; others_.ports.contains(file.get(attribute)))
+                    file.set(attribute, file.get(attribute) + '-' + nameOfFiles());
+        for (XmlNode screen : machine["devices"].all("graphics"))
+            if (others_.screens.contains(screen.get("port"))) screen.set("port", "-1").set("autoport", "yes");
         XmlNode emulator = machine["devices"]["emulator"];
         if (emulator && !std::filesystem::exists(emulator.text())) emulator.remove();
     }
@@ -229,11 +237,22 @@ private:
         return freeName(datastore->path, nameOfFiles(), ".nvram");
     }
 
-    // What the machines that are there already have.
-    struct Others {
-        std::set<std::string> uuids, macs, files;
+    static std::vector<XmlNode> portsOf(XmlNode devices) {
+        std::vector<XmlNode> ports;
+        for (const char* const kind : {"serial", "console", "parallel", "channel"})
+            std::ranges::move(devices.all(kind), std::back_inserter(ports));
+        return ports;
+    }
+    // Where a port leads to, and where what is said there is kept.
+    static constexpr std::pair<const char*, const char*> filesOfPorts[] = {{"source", "path"},
+                                                                           {"log", "file"}};
 
-        explicit Others(virConnect* connection) {
+    // What the machines that are there already have. The new one takes the ports of the one whose name it
+    // gets.
+    struct Others {
+        std::set<std::string> uuids, macs, files, ports, screens;
+
+        Others(virConnect* connection, const std::string& name) {
             virDomainPtr* domains = nullptr;
             const int count = virConnectListAllDomains(connection, &domains, 0);
             for (int i = 0; i < count; ++i) {
@@ -244,16 +263,24 @@ private:
                 files.insert(tree.root()["os"]["nvram"].text());
                 for (const XmlNode& card : tree.root()["devices"].all("interface"))
                     macs.insert(card["mac"].get("address"));
+                if (tree.root()["name"].text() == name) continue;
+                for (const XmlNode& port : portsOf(tree.root()["devices"]))
+                    for (const auto& [element, attribute] : filesOfPorts)
+                        ports.insert(port[element].get(attribute));
+                for (const XmlNode& screen : tree.root()["devices"].all("graphics"))
+                    screens.insert(screen.get("port"));
             }
             std::free(domains);
-            files.erase("");
+            for (auto* const names : {&files, &ports, &screens}) names->erase("");
+            ports.erase("/dev/null");
+            screens.erase("-1");
         }
     };
 
     Host& host_;
     const host::VirtualMachineConfigSpec& wanted_;
     Datastores datastores_;
-    Others others_{host_.connection.get()};
+    Others others_{host_.connection.get(), nameOfFiles()};
     XmlTree tree_;
     struct NewFile {
         Datastore datastore;
@@ -272,6 +299,7 @@ Rc destroy(Host& host, virDomain* domain) {
     const LibvirtText text(virDomainGetXMLDesc(domain, VIR_DOMAIN_XML_INACTIVE));
     if (!text) return failure();
     if (virDomainIsActive(domain) == 1) (void)virDomainDestroy(domain);
+    HalfCopies(domain).removeUnused();
     for (const MachineDisk& disk : disksOf(XmlTree(text.get()).root(), host.connection.get()))
         removeDisk(host.connection.get(), disk.file);
     constexpr unsigned all = VIR_DOMAIN_UNDEFINE_MANAGED_SAVE | VIR_DOMAIN_UNDEFINE_SNAPSHOTS_METADATA |

@@ -6,12 +6,11 @@
 
 #include <algorithm>
 #include <array>
-#include <charconv>
 #include <filesystem>
-#include <string_view>
 #include <utility>
 
 #include "base/codes.h"
+#include "vm/host/disk_layout.h"
 #include "vm/host/xml_tree.h"
 
 namespace zar {
@@ -41,12 +40,21 @@ bool qemuImg(std::vector<std::string> arguments, std::string& output) {
     return process > 0 && waitpid(process, &status, 0) == process && status == 0;
 }
 
-// A number in what "qemu-img map --output=json" says of an area.
-bool numberIn(std::string_view area, std::string_view name, std::uint64_t& number) {
-    const std::size_t at = area.find(name);
-    if (at == area.npos) return false;
-    const std::string_view text = area.substr(area.find_first_of("0123456789", at + name.size()));
-    return std::from_chars(text.data(), text.data() + text.size(), number).ec == std::errc();
+// Numbers in qcow2 files begin with their highest byte.
+std::uint64_t numberAt(const unsigned char* bytes, std::size_t size) {
+    std::uint64_t number = 0;
+    for (std::size_t i = 0; i < size; ++i) number = number << 8 | bytes[i];
+    return number;
+}
+
+bool readAll(int file, std::span<unsigned char> room, std::uint64_t at) {
+    while (!room.empty()) {
+        const ssize_t count = pread(file, room.data(), room.size(), static_cast<off_t>(at));
+        if (count <= 0) return false;
+        room = room.subspan(static_cast<std::size_t>(count));
+        at += static_cast<std::uint64_t>(count);
+    }
+    return true;
 }
 
 }  // namespace
@@ -82,14 +90,13 @@ Rc makeDisk(virConnect* connection, const Datastore& datastore, const std::strin
         target.add("format").set("type", format);
         // Older qcow2 files keep no bitmaps: it could not be told later what has changed.
         if (format == "qcow2") target.add("compat").setText("1.1");
-        const unsigned flags = isLaidOut ? VIR_STORAGE_VOL_CREATE_PREALLOC_METADATA : 0;
-        return StorageVolume(virStorageVolCreateXML(pool.get(), tree.text().c_str(), flags)) ? Rc()
-                                                                                             : failure();
+        if (!StorageVolume(virStorageVolCreateXML(pool.get(), tree.text().c_str(), 0))) return failure();
+        return isLaidOut ? layOutDisk(file, size) : Rc();
     }
     std::string output;
     std::vector<std::string> arguments{"create", "-q", "-f", format, file, std::to_string(size)};
-    if (isLaidOut) arguments.insert(arguments.end() - 2, {"-o", "preallocation=metadata"});
-    return qemuImg(std::move(arguments), output) ? Rc() : failure(rc::writeFailed, output);
+    if (!qemuImg(std::move(arguments), output)) return failure(rc::writeFailed, output);
+    return isLaidOut ? layOutDisk(file, size) : Rc();
 }
 
 NewDisk::~NewDisk() {
@@ -98,36 +105,73 @@ NewDisk::~NewDisk() {
 
 Rc NewDisk::open(const std::string& file, const std::string& format) {
     name_ = file;
-    std::string map;
-    if (!qemuImg({"map", "-f", format, "--output=json", file}, map)) return failure(rc::writeFailed, map);
-    for (std::size_t at = 0; (at = map.find('{', at)) != map.npos; ++at) {
-        const std::string_view area = std::string_view(map).substr(at, map.find('}', at) - at);
-        Run run{};
-        if (!numberIn(area, "\"start\":", run.at) || !numberIn(area, "\"length\":", run.length)) break;
-        size_ = run.at + run.length;
-        if (numberIn(area, "\"offset\":", run.place)) runs_.push_back(run);
-    }
     file_ = ::open(file.c_str(), O_RDWR | O_CLOEXEC);
-    return file_ < 0 ? failure(rc::writeFailed, file + " can't be opened") : Rc();
+    if (file_ < 0) return failure(rc::writeFailed, file + " can't be opened");
+    if (format == "qcow2") return readTables();
+    const off_t end = lseek(file_, 0, SEEK_END);
+    size_ = static_cast<std::uint64_t>(std::max<off_t>(end, 0));
+    return {};
+}
+
+//   0  "QFI" 0xfb        24  size of the disk       40  where the first table lies: it names the
+//  20  bits of a cluster 36  entries of that table      others, and they the clusters
+Rc NewDisk::readTables() {
+    std::array<unsigned char, 48> head{};
+    constexpr std::uint64_t fewestBits = 9, mostBits = 21, mostTables = 1 << 22;
+    const bool isRead = readAll(file_, head, 0) && numberAt(&head[0], 4) == qcow2::magic;
+    const std::uint64_t bits = numberAt(&head[20], 4), count = numberAt(&head[36], 4);
+    if (!isRead || bits < fewestBits || bits > mostBits || count > mostTables)
+        return failure(rc::writeFailed, name_ + " is no new disk");
+    clusterSize_ = std::uint64_t{1} << bits;
+    size_ = numberAt(&head[24], 8);
+    std::vector<unsigned char> entries(count * qcow2::entrySize);
+    if (!readAll(file_, entries, numberAt(&head[40], 8)))
+        return failure(rc::writeFailed, name_ + " can't be read");
+    for (std::size_t at = 0; at < entries.size(); at += qcow2::entrySize)
+        tables_.push_back(numberAt(&entries[at], qcow2::entrySize) & qcow2::placeInEntry);
+    return {};
+}
+
+NewDisk::Run NewDisk::runAt(std::uint64_t at, std::uint64_t wanted) const {
+    if (at >= size_) return {};
+    wanted = std::min(wanted, size_ - at);
+    if (clusterSize_ == 0) return {at, wanted};
+    const std::uint64_t perTable = clusterSize_ / qcow2::entrySize, cluster = at / clusterSize_,
+                        first = cluster % perTable;
+    if (cluster / perTable >= tables_.size() || tables_[cluster / perTable] == 0) return {};
+    std::array<unsigned char, 64 * qcow2::entrySize> entries;
+    const std::uint64_t count = std::min({entries.size() / qcow2::entrySize, perTable - first,
+                                          (at % clusterSize_ + wanted + clusterSize_ - 1) / clusterSize_});
+    if (!readAll(file_, std::span(entries).first(count * qcow2::entrySize),
+                 tables_[cluster / perTable] + first * qcow2::entrySize))
+        return {};
+    Run run;
+    for (std::uint64_t i = 0; i < count; ++i) {
+        const std::uint64_t entry = numberAt(&entries[i * qcow2::entrySize], qcow2::entrySize),
+                            place = entry & qcow2::placeInEntry;
+        if (place == 0 || (entry & qcow2::unlikeData) || (i > 0 && place != run.place + run.length)) break;
+        if (i == 0) run.place = place;
+        run.length += clusterSize_;
+    }
+    if (run.length == 0) return {};
+    const std::uint64_t before = at % clusterSize_;
+    return {run.place + before, std::min(run.length - before, wanted)};
 }
 
 template <class Bytes, class Move>
 Rc NewDisk::eachRun(std::uint64_t at, Bytes bytes, Move move) const {
-    auto run = std::ranges::upper_bound(runs_, at, {}, &Run::at);
-    if (run != runs_.begin()) --run;
-    for (; !bytes.empty(); ++run) {
-        if (run == runs_.end() || at < run->at || at >= run->at + run->length)
-            return failure(rc::writeFailed, name_ + " has no place for some of the data");
-        const std::size_t count = std::min<std::uint64_t>(bytes.size(), run->at + run->length - at);
-        for (std::size_t done = 0; done < count;) {
+    while (!bytes.empty()) {
+        const Run run = runAt(at, bytes.size());
+        if (run.length == 0) return failure(rc::writeFailed, name_ + " has no place for some of the data");
+        for (std::size_t done = 0; done < run.length;) {
             const ssize_t moved =
-                move(bytes.subspan(done, count - done), static_cast<off_t>(run->place + at - run->at + done));
+                move(bytes.subspan(done, run.length - done), static_cast<off_t>(run.place + done));
             if (moved <= 0)
                 return failure(errno == ENOSPC ? rc::diskFull : rc::writeFailed, name_ + " can't be written");
             done += static_cast<std::size_t>(moved);
         }
-        at += count;
-        bytes = bytes.subspan(count);
+        at += run.length;
+        bytes = bytes.subspan(run.length);
     }
     return {};
 }

@@ -36,9 +36,11 @@ public:
     Rc close();  // brought to the disk
 
 private:
-    struct Run {  // of bytes that follow each other in the disk and in the file
-        std::uint64_t at, length, place;
+    struct Run {  // of bytes that follow each other in the file, too
+        std::uint64_t place = 0, length = 0;
     };
+    Rc readTables();
+    Run runAt(std::uint64_t at, std::uint64_t wanted) const;  // none where the file has no place
     template <class Bytes, class Move>
     Rc eachRun(std::uint64_t at, Bytes bytes, Move move) const;
 
@@ -46,7 +48,8 @@ private:
     int file_ = -1;
     std::uint64_t size_ = 0;
     std::atomic<std::uint64_t> written_ = 0;  // bytes
-    std::vector<Run> runs_;
+    std::uint64_t clusterSize_ = 0;           // 0 for a raw disk: its bytes lie in their order
+    std::vector<std::uint64_t> tables_;       // where those lie that name the clusters
 };
 
 }  // namespace zar

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "vm/host/exports.h"
+#include "vm/host/half_copies.h"
 #include "vm/host/host.h"
 #include "vm/host/machine_disks.h"
 #include "vm/host/new_disk.h"
@@ -15,7 +16,6 @@ struct MovingDisk {
     MachineDisk disk;
     bool readsFromElsewhere = false;
     bool isThere = false;  // its copy has all that it has, and gets what it writes
-    std::string copy;
 };
 
 std::vector<MovingDisk> disksOfRunning(virDomain* domain) {
@@ -26,9 +26,8 @@ std::vector<MovingDisk> disksOfRunning(virDomain* domain) {
     for (MachineDisk& disk : disksOf(tree.root(), virDomainGetConnect(domain))) {
         const auto node = std::ranges::find_if(
             nodes, [&](const XmlNode& one) { return one["target"].get("dev") == disk.target; });
-        const XmlNode mirror = (*node)["mirror"];
         moving.push_back({std::move(disk), bool((*node)["backingStore"]["source"]),
-                          mirror.get("ready") == "yes", mirror["source"].get("file")});
+                          (*node)["mirror"].get("ready") == "yes"});
     }
     return moving;
 }
@@ -38,12 +37,13 @@ bool jobOf(virDomain* domain, const std::string& target, virDomainBlockJobInfo& 
     return virDomainGetBlockJobInfo(domain, target.c_str(), &info, 0) == 1;
 }
 
-Rc copy(virDomain* domain, const MachineDisk& disk, const Datastore& place) {
+Rc copy(virDomain* domain, const MachineDisk& disk, const Datastore& place, HalfCopies& copies) {
     const std::string format = place.keepsFiles() ? "qcow2" : "raw";
     const std::string file = freeName(place.path, std::string(virDomainGetName(domain)) + '-' + disk.target,
                                       place.keepsFiles() ? ".qcow2" : "");
-    virConnect* const connection = virDomainGetConnect(domain);
-    if (const Rc rc = makeDisk(connection, place, file, format, sizeOf(domain, disk), Layout::later);
+    if (const Rc rc = copies.add(file); rc.failed()) return rc;
+    if (const Rc rc =
+            makeDisk(virDomainGetConnect(domain), place, file, format, sizeOf(domain, disk), Layout::later);
         rc.failed())
         return rc;
     XmlTree tree("<disk/>");
@@ -56,7 +56,7 @@ Rc copy(virDomain* domain, const MachineDisk& disk, const Datastore& place) {
     if (virDomainBlockCopy(domain, disk.target.c_str(), tree.text().c_str(), nullptr, 0, flags) == 0)
         return {};
     const Rc rc = failure();
-    removeDisk(connection, file);
+    copies.removeUnused();
     return rc;
 }
 
@@ -80,6 +80,7 @@ Relocation relocationOf(virDomain* domain) {
         }
     }
     relocation.isWhole = !relocation.runs && !readsFromElsewhere && virDomainIsActive(domain) == 1;
+    if (!relocation.runs) HalfCopies(domain).removeUnused();
     relocation.percent = relocation.isWhole ? 100 : all == 0 ? 0 : static_cast<int>(done * 100 / all);
     return relocation;
 }
@@ -89,11 +90,9 @@ Rc cancelRelocation(virDomain* domain) {
     for (const MovingDisk& moving : disksOfRunning(domain)) {
         virDomainBlockJobInfo info;
         if (!jobOf(domain, moving.disk.target, info)) continue;
-        if (virDomainBlockJobAbort(domain, moving.disk.target.c_str(), 0) < 0)
-            rc = failure();
-        else if (!moving.copy.empty())
-            removeDisk(virDomainGetConnect(domain), moving.copy);
+        if (virDomainBlockJobAbort(domain, moving.disk.target.c_str(), 0) < 0) rc = failure();
     }
+    HalfCopies(domain).removeUnused();
     return rc;
 }
 
@@ -103,6 +102,8 @@ Rc visdkRelocateVM(VimBinding* binding, Reference vm, Reference datastore, Refer
     Host& host = Host::of(binding);
     const Domain domain = host.domainOf(vm);
     if (!domain) return failure();
+    HalfCopies copies(domain.get());
+    copies.removeUnused();
     if (virDomainIsActive(domain.get()) != 1)
         return failure(rc::hostRefused, "the disks of a machine move while it runs, and this one is off");
     const Datastores datastores(host.connection.get());
@@ -113,7 +114,7 @@ Rc visdkRelocateVM(VimBinding* binding, Reference vm, Reference datastore, Refer
             datastore ? Inventory::of(datastore)->key : datastores.pathOf(moving.disk.file).datastore;
         const std::optional<Datastore> place = datastores.find(name);
         if (!place) return failure(rc::datastoreUnusable, "there is no datastore " + name);
-        if (const Rc rc = copy(domain.get(), moving.disk, *place); rc.failed()) return rc;
+        if (const Rc rc = copy(domain.get(), moving.disk, *place, copies); rc.failed()) return rc;
     }
     return visdkCreateTask(binding, vm, task, "relocate", "", false);
 }

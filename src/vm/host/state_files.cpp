@@ -36,19 +36,26 @@ Rc replaceStateFile(const std::string& file, const std::string& text) {
     return failure(rc::writeFailed, file + " can't be written");
 }
 
+std::vector<std::string> linesOf(const std::string& file) {
+    std::ifstream text(file);
+    std::vector<std::string> lines;
+    for (std::string line; std::getline(text, line);) lines.push_back(line);
+    return lines;
+}
+Rc replaceLines(const std::string& file, const std::vector<std::string>& lines) {
+    std::string text;
+    for (const std::string& line : lines) text += line + '\n';
+    return replaceStateFile(file, text);
+}
+
 std::vector<std::string> knownFolders() {
-    std::ifstream file(stateFolder() + "/folders");
-    std::vector<std::string> folders;
-    for (std::string folder; std::getline(file, folder);) folders.push_back(folder);
-    return folders;
+    return linesOf(stateFolder() + "/folders");
 }
 void rememberFolder(const std::string& folder) {
     std::vector<std::string> folders = knownFolders();
     if (folder.find('\n') != folder.npos || std::ranges::find(folders, folder) != folders.end()) return;
-    std::string text;
     folders.push_back(folder);
-    for (const std::string& known : folders) text += known + '\n';
-    (void)replaceStateFile(stateFolder() + "/folders", text);
+    (void)replaceLines(stateFolder() + "/folders", folders);
 }
 
 std::string stateFile(const std::string& uuid, const std::string& name) {

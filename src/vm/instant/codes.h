@@ -9,5 +9,6 @@ inline constexpr Rc datastoreTooSmall{6534};
 inline constexpr Rc stillNeedsBackup{6537};
 inline constexpr Rc moveFailed{6538};
 inline constexpr Rc machineEnded{6539};  // by who interrupted its move
+inline constexpr Rc listUnusable{6540};   // of the machines that run from backups
 }  // namespace zar::rc
 // clang-format on

@@ -34,9 +34,6 @@ namespace {
 constexpr std::uint32_t moving = 2, lookedAt = 3;
 
 constexpr char listRoot[] = "InstantRestoreData";
-std::u16string listPath() {
-    return mountListPath("InstantRestoreDataSet.xml");
-}
 
 std::string newTargetName(const std::string& machine) {
     constexpr std::size_t longest = 64;
@@ -49,8 +46,12 @@ Rc readVariables(vmAPISendData& api, const BackupContents& backup, std::vector<s
 
 }  // namespace
 
+std::u16string instantRestoreList() {
+    return mountListPath("InstantRestoreDataSet.xml");
+}
+
 std::map<std::string, std::string> machinesOnBackups() {
-    RecordFile<InstantRestoreDataSet> list(listPath(), listRoot);
+    RecordFile<InstantRestoreDataSet> list(instantRestoreList(), listRoot);
     std::map<std::string, std::string> machines;
     if (list.read().ok())
         for (const InstantRestoreDataSet& record : list.records())
@@ -59,7 +60,7 @@ std::map<std::string, std::string> machinesOnBackups() {
 }
 
 Rc showBackupsAgain(const std::function<void(const std::string&)>& say) {
-    RecordFile<InstantRestoreDataSet> list(listPath(), listRoot);
+    RecordFile<InstantRestoreDataSet> list(instantRestoreList(), listRoot);
     if (const Rc rc = list.read(); rc.failed()) return rc;
     WardelforVEMounter agent;
     if (const Rc rc = agent.init(); rc.failed()) return rc;
@@ -81,21 +82,27 @@ Rc showBackupsAgain(const std::function<void(const std::string&)>& say) {
 }
 
 FullVMInstantRestore::FullVMInstantRestore(std::shared_ptr<SessionObject> session, News news)
-    : session_(std::move(session)), news_(std::move(news)), list_(listPath(), listRoot) {}
+    : session_(std::move(session)), news_(std::move(news)), list_(instantRestoreList(), listRoot) {}
 
 // --- The list ---
 
+Rc FullVMInstantRestore::readList() {
+    return list_.read().ok() ? rc::success : rc::listUnusable;
+}
+
 Rc FullVMInstantRestore::save(const InstantRestoreDataSet& record) {
-    return list_.change([&](std::vector<InstantRestoreDataSet>& all) {
+    const Rc rc = list_.change([&](std::vector<InstantRestoreDataSet>& all) {
         const auto old = std::ranges::find(all, record.NewVMName, &InstantRestoreDataSet::NewVMName);
         old == all.end() ? all.push_back(record) : void(*old = record);
     });
+    return rc.ok() ? rc : rc::listUnusable;
 }
 
 Rc FullVMInstantRestore::forget(const InstantRestoreDataSet& record) {
-    return list_.change([&](std::vector<InstantRestoreDataSet>& all) {
+    const Rc rc = list_.change([&](std::vector<InstantRestoreDataSet>& all) {
         std::erase_if(all, [&](const auto& one) { return one.NewVMName == record.NewVMName; });
     });
+    return rc.ok() ? rc : rc::listUnusable;
 }
 
 // --- The way to the host ---
@@ -249,7 +256,7 @@ Rc FullVMInstantRestore::start(const InstantRequest& request, std::uint32_t type
     record_.Date = now.date;
     record_.Time = now.time;
     for (const std::u16string& setting : request.settings) record_.Settings.push_back({toUtf8(setting)});
-    if (const Rc rc = list_.read(); rc.failed()) return rc;
+    if (const Rc rc = readList(); rc.failed()) return rc;
     if (std::ranges::find(list_.records(), record_.NewVMName, &InstantRestoreDataSet::NewVMName) !=
         list_.records().end())
         return rc::vmNameInUse;
@@ -374,7 +381,7 @@ Rc FullVMInstantRestore::end(const InstantRestoreDataSet& record, Reference vm) 
 
 Rc FullVMInstantRestore::startVMCleanup(const std::u16string& name, Cleanup cleanup) {
     if (const Rc rc = hosts_.vmBackupInit(session_->optionSet, MachineTask::restore); rc.failed()) return rc;
-    if (const Rc rc = list_.read(); rc.failed()) return rc;
+    if (const Rc rc = readList(); rc.failed()) return rc;
     const auto known = std::ranges::find(list_.records(), toUtf8(name), &InstantRestoreDataSet::NewVMName);
     if (known == list_.records().end()) return rc::notRestorable;
     const InstantRestoreDataSet record = *known;
@@ -386,7 +393,10 @@ Rc FullVMInstantRestore::startVMCleanup(const std::u16string& name, Cleanup clea
         if (cleanup == Cleanup::full) {
             if (const Rc rc = visdk()->visdkDestroy(vimP(), vm); rc.failed()) return rc;
             vm = nullptr;
-        } else if (record.RestoreType != moving || !machine->runs) {
+        } else if (record.RestoreType != moving) {
+            return rc::stillNeedsBackup;
+        } else if (!machine->runs) {
+            (void)move(vm, record);  // is refused, but what was there of new disks goes
             return rc::stillNeedsBackup;
         } else {
             Rc rc = waitForGuest(vm);
@@ -395,6 +405,7 @@ Rc FullVMInstantRestore::startVMCleanup(const std::u16string& name, Cleanup clea
             if (rc == rc::abortedByUser)
                 news_.say(record.NewVMName + " goes on from its backup; -vmrestoretype=vmcleanup moves it.");
             if (rc.failed()) return rc;
+            news_.say(record.NewVMName + " has its own disks now.");
         }
     } else if (machine && cleanup == Cleanup::full) {
         news_.say(record.NewVMName + " has disks of its own by now, so it stays.");

@@ -73,6 +73,7 @@ private:
     Rc move(Reference vm, const InstantRestoreDataSet& record);
     Rc end(const InstantRestoreDataSet& record, Reference vm);
     Rc find(const InstantRestoreDataSet& record, std::optional<Machine>& machine);
+    Rc readList();
     Rc save(const InstantRestoreDataSet& record);
     Rc forget(const InstantRestoreDataSet& record);
 
@@ -82,6 +83,9 @@ private:
     RecordFile<InstantRestoreDataSet> list_;
     InstantRestoreDataSet record_;
 };
+
+// The file that lists them.
+std::u16string instantRestoreList();
 
 // Those of this computer that still need one, by their UUIDs, with the date of each backup.
 std::map<std::string, std::string> machinesOnBackups();
