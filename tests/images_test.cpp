@@ -164,6 +164,7 @@ TEST_F(Images, thePluginIsToldHowToReadAVolume) {
     ImageRequest asItIs, ofSnapshot;
     asItIs.dynamic = true;
     ofSnapshot.snapshotVolume = u"C:\\dev\\snapshot";
+    ofSnapshot.name = u"D:";
     const struct {
         std::u16string name;
         ImageRequest how;
@@ -182,6 +183,7 @@ TEST_F(Images, thePluginIsToldHowToReadAVolume) {
         EXPECT_EQ(in.snapshotFlags[0], one.firstFlag);
         EXPECT_EQ(in.gapSize, one.gap);
         EXPECT_EQ(in.hasSnapshotVolume, one.hasSnapshot);
+        EXPECT_EQ(textIn(in.imageName), one.how.name);
         EXPECT_EQ(textIn(in.hl), u"\\data\\" + one.name);
         EXPECT_EQ(in.handle, 7u);
         EXPECT_EQ(in.version, 5);

@@ -104,7 +104,8 @@ private:
         const std::vector<std::u16string> open = work_.openFolders();
         const std::u16string component = request.request.text({});
         if (!component.empty()) lent.component = readComponent(toUtf8(component));
-        const bool isMeant = lent.component.has_value() == (backup_.type == RequestType::vssGroup);
+        const bool isComponent = isOneOf(backup_.type, RequestType::vssGroup, RequestType::vssImage);
+        const bool isMeant = lent.component.has_value() == isComponent;
         for (const AgentOperand& operand : backup_.operands) {
             const std::vector<std::string> disks = LentSnapshot(operand.snapshot).disks();
             std::u16string file;

@@ -13,6 +13,7 @@ inline constexpr Rc diskQueryMissing{4105};   // the plug-in has none
 inline constexpr Rc volumeInUse{4153};
 inline constexpr Rc destinationTooSmall{4184};
 inline constexpr Rc imageVolumeLocked{4190};  // nothing was written to it
+inline constexpr Rc driveOfOtherSize{4438};   // than the one that a writer's backup has
 inline constexpr Rc quenbyMissing{6321};
 inline constexpr Rc quenbyMountedAlready{6322};
 }  // namespace zar::rc

@@ -118,12 +118,12 @@ Rc fillFixedFields(piImgSendIn& in, const ImageObject& image, const ImageRequest
                    const clientOptions& options) {
     in.version = 5;
     in.handle = image.handle();
-    const bool named = putText(in.fsName, image.source.fs) &&
-                       putText(in.hl, image.source.hl.str().append(image.source.ll)) &&
-                       putText(in.fromNode, image.fromNode) &&
-                       putText(in.origFsName, image.source.space->origFsName) &&
-                       putText(in.secondName, toUtf16(request.folder)) &&
-                       putText(in.cacheLocation, options.snapshotCacheLocation);
+    const bool named =
+        putText(in.fsName, image.source.fs) &&
+        putText(in.hl, image.source.hl.str().append(image.source.ll)) &&
+        putText(in.fromNode, image.fromNode) && putText(in.origFsName, image.source.space->origFsName) &&
+        putText(in.secondName, toUtf16(request.folder)) && putText(in.imageName, request.name) &&
+        putText(in.cacheLocation, options.snapshotCacheLocation);
     in.drive = image.source.driveLetter;
     in.objectType = 6;
     in.isRaw = request.isRaw;
@@ -221,7 +221,8 @@ Rc imgSelective(ImageObject& image, const ImageRequest& request) {
 
 Rc ImageBackup::prepare(baProducerCtx& ctx, baSpec& spec) {
     RawVolume volume;
-    const LinuxPath path(fmGetRealFullName(spec.fileSpec));
+    ImageRequest& request = spec.extras.get<ImageRequest>();
+    const LinuxPath path(request.isLent ? request.snapshotVolume : fmGetRealFullName(spec.fileSpec));
     DWORD error = path.error();
     if (!error) error = volume.open(path.c_str(), RawVolume::Access::read);
     if (error) {
@@ -232,7 +233,6 @@ Rc ImageBackup::prepare(baProducerCtx& ctx, baSpec& spec) {
     constexpr std::uint32_t zfs = 59;
     if (volume.fileSystem() == "zfs" && !imgIsFsTypeSupported(zfs)) return rc::unsupportedFileSystem;
 
-    ImageRequest& request = spec.extras.get<ImageRequest>();
     attrib_t& attrib = request.attrib;
     attrib.fs = FsCode::raw;
     attrib.fileSize = volume.size();

@@ -21,7 +21,9 @@ struct ImageRequest {
     bool dynamic = false;           // as it is, while others write to it
     std::u16string snapshotVolume;  // that shows it as it was; empty: none
     std::uint32_t snapshotValue = 0;
-    dsDate taken;  // when it did, by the server's clock
+    std::u16string name;  // that people know the volume by, where it has one: "D:"
+    bool isLent = false;  // the volume is another machine's: only its snapshot is here
+    dsDate taken;         // when it did, by the server's clock
 
     // Found out by the request's preparation
     std::shared_ptr<VolumeSnapshot> snapshot;

@@ -6,6 +6,7 @@
 #include "base/messages/global_rc.h"
 #include "base/trace/trace.h"
 #include "filespace/attribute_updates.h"
+#include "image/codes.h"
 #include "image/image_object.h"
 #include "session/session_check.h"
 #include "status/return_code_messages.h"
@@ -139,6 +140,8 @@ Rc tellOfRestore(restoreObj& restObj, piImgCallbackMsg& message, bool noPrompt) 
 void ImageCallback(piImgCallbackMsg* message, piImgCallbackResp* answer) {
     const auto* const image = reinterpret_cast<const ImageObject*>(message->imageObject);
     raiseProcessCode(*message);
+    if (image && image->group != 0 && static_cast<Event>(message->type) == Event::destinationLarger)
+        message->rc = static_cast<std::int16_t>(rc::driveOfOtherSize.number());  // people are told below
     const Rc rc = image && image->news ? image->news(*message) : rc::success;
     if (rc.failed()) ZAR_TRACE(TR_IMAGE, "Action Aborted because or rc = %d from user", rc);
     answer->version = 1;

@@ -1,6 +1,7 @@
 #include "image/image_restore.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "base/codes.h"
 #include "base/trace/trace.h"
@@ -12,6 +13,7 @@
 #include "platform/volumes/disks/raw_volume.h"
 #include "restore/batches.h"
 #include "restore/list_building.h"
+#include "system/machine/cluster.h"
 
 namespace zar {
 namespace {
@@ -86,7 +88,12 @@ Rc fillRecord(piImgGetIn& in, const ImageObject& image, const piImgQueryResp& ch
         in.skipsBlocks ? static_cast<std::uint32_t>(testFlagNumber(TEST_IMGSKIPBLKONRESTORE)) : 0;
     in.objectSet = image.objectSet();
     in.fsID = image.source.fsID;
-    return {};
+    in.isClusterNode = psUseClusterNodeName();
+    const bool named =
+        putText(in.origFsName, image.source.space->origFsName) &&
+        putText(in.secondName,
+                toUtf16(std::string_view(chosen.folder, strnlen(chosen.folder, sizeof chosen.folder))));
+    return named ? rc::success : rc::nameTooLong;
 }
 
 // Tells of a failure that the plug-in met before anything came from the server.
@@ -126,6 +133,7 @@ Rc imgRestorePick(restoreObj& restObj, restoreSpec& spec, FoundImages& found, co
                                          &ImageCallback);
     ZAR_TRACE(TR_IMAGE, "imgRestorePick(): '%s', rc = %d", name, rc);
     if (listed) return *listed;
+    if (rc == rc::destinationTooSmall && image.group != 0) rc = rc::driveOfOtherSize;
     return rc.failed() ? tellRefused(restObj, chosen, destination, rc) : rc::success;
 }
 

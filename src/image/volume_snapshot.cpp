@@ -4,9 +4,11 @@
 #include "base/trace/trace.h"
 #include "platform/errors.h"
 #include "platform/names/path_map.h"
+#include "platform/snapshots/lent_snapshot.h"
 #include "platform/snapshots/snapshot_set.h"
 #include "platform/volumes/disks/raw_volume.h"
 #include "snapshot/codes.h"
+#include "system/codes.h"
 #include "system/machine/commands.h"
 
 namespace zar {
@@ -15,7 +17,11 @@ namespace {
 struct TakenSnapshot final : VolumeSnapshot {
     explicit TakenSnapshot(std::u16string volume) { volume_ = std::move(volume); }
     void setVolume(std::u16string volume) { volume_ = std::move(volume); }
+    Rc lend(std::string& text) const override {
+        return lendDevice(set.id(), device, text) == 0 ? rc::success : rc::providerMissing;
+    }
     SnapshotSet set;
+    std::string device;  // that was copied
 };
 
 Rc runFor(const std::u16string& command, const clientOptions& options, Rc whenFailed) {
@@ -50,6 +56,7 @@ Rc VolumeSnapshot::take(const std::string& device, const clientOptions& options,
     ZAR_TRACE(TR_IMAGE, "the snapshot of '%s' is '%s', error %u", device, copy, error);
     if (after.failed() || copy.empty()) return after;
     taken->setVolume(pathMap().toWindows(copy));
+    taken->device = mount->source;
     snapshot = taken;
     return {};
 }

@@ -14,6 +14,8 @@ class VolumeSnapshot {
 public:
     virtual ~VolumeSnapshot() = default;
     const std::u16string& volume() const { return volume_; }
+    // How another machine reads it, where it reaches the disk: platform/snapshots/lent_snapshot.h
+    virtual Rc lend(std::string& text) const = 0;
 
     // Null, without a failure, when nobody uses the device, or nobody can take its snapshot. People's
     // commands before and after it are run: 651 and 652 when they fail.

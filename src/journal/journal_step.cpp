@@ -27,6 +27,8 @@ struct JournaledRequest {
     std::unique_ptr<JnlConnection> connection;
     std::uint32_t generation = 0;  // of the connection, when the service took the mark
     JnlOwner owner;
+    std::u16string rules;  // by which the request was to be compared
+    bool hasNewRules = false;
     std::u16string folder;  // as the service knows it
     std::u16string hl;      // and as the request does
     JnlEventCode state{};
@@ -111,6 +113,7 @@ Rc JournalStep::queued(baSpec& spec, SessionObject& session) {
     if (journal->folder.empty() || rules.empty()) return {};
     journal->owner = {session.attr.serverName + u'#' + spec.fileSpec.fs.str() + u'#' + rules,
                       session.attr.names.node()};
+    journal->rules = rules;
     journal->generation = journal->connection->generation();
     Rc rc = JnlNotify(*journal->connection, journal->owner,
                       {.event = JnlEventCode::startingInitialBackup, .name = journal->folder});
@@ -126,12 +129,15 @@ Rc JournalStep::queued(baSpec& spec, SessionObject& session) {
 
 bool JournalStep::walks(baProducerCtx& ctx, baSpec& spec, Rc& result) {
     JournaledRequest* const journal = journalOf(spec);
-    if (!journal || !spec.extras.find<JournalPart>()->isAsked) return false;
+    if (!journal) return false;
+    journal->hasNewRules = rulesChangedSince(journal->rules, *ctx.session);
+    if (!spec.extras.find<JournalPart>()->isAsked) return false;
     const auto walksAll = [&](MessageNumber why) {
         (void)tellText(*ctx.tasklet, nlMsgTextW(why, folderForPeople(spec)), &spec.fileSpec, 0);
         return false;
     };
     if (journal->state == JnlEventCode::journalInvalidActive) return walksAll(7562);
+    if (journal->hasNewRules) return walksAll(7561);
 
     std::vector<JnlChange> changes;
     std::int64_t lastBackup = 0;
@@ -158,7 +164,7 @@ bool JournalStep::walks(baProducerCtx& ctx, baSpec& spec, Rc& result) {
 // Everything was looked at. What could not be backed up is for the next time.
 void JournalStep::noted(txnConCtx& ctx, const funcSpecInfo& funcSpec) {
     JournaledRequest* const journal = journalOf(funcSpec.request);
-    if (!journal || !funcSpec.workDone) return;
+    if (!journal || !funcSpec.workDone || journal->hasNewRules) return;
     FileSpaceRecord atServer;
     if (fsQueryByName(*ctx.session, fmGetRealFsName(funcSpec.request.fileSpec), atServer).failed()) return;
     const std::lock_guard lock(journal->mutex);

@@ -5,15 +5,18 @@
 
 #include "base/codes.h"
 #include "base/win32_rc.h"
+#include "image/codes.h"
 #include "localdb/codes.h"
 #include "object/file_names.h"
 #include "options/codes.h"
 #include "options/files/option_lines.h"
+#include "platform/names/path_map.h"
 #include "platform/snapshots/lent_snapshot.h"
 #include "programs/backup_run.h"
 #include "settings/current_options.h"
 #include "system/paths/operands.h"
 #include "system/paths/path_parsing.h"
+#include "vss/drive_images.h"
 
 namespace zar {
 namespace {
@@ -107,11 +110,32 @@ Rc componentRequest(const AgentBackup& backup, const Snapshots& snapshots, baSpe
     return requestOfComponents(first, std::move(own), request);
 }
 
+// A whole drive, from the copy of its device.
+Rc driveRequest(const AgentBackup& backup, baSpec& request) {
+    const AgentOperand& operand = backup.operands.front();
+    ObjEnumRequest own = *backup.lent->component;
+    const std::u16string path = pathThere(operand.names);
+    const std::string device = LentSnapshot(operand.snapshot).copyOfDevice();
+    fileSpec_t volume;
+    if (path.empty()) return rc::notOffered;
+    if (device.empty()) return rc::volumeMissing;
+    if (const Rc rc = parseBackOperand(path + operand.names.ll, volume, OperandParsing::lite); rc.failed())
+        return rc;
+    volume.fs = operand.names.fs;
+    request = requestOfDrive(volume, std::move(own));
+    ImageRequest& image = request.extras.get<ImageRequest>();
+    image.snapshotVolume = pathMap().toWindows(device);
+    image.isLent = true;
+    return {};
+}
+
 }  // namespace
 
 Rc backUpLent(Client& client, Console& console, const AgentBackup& backup, AgentReport& report) {
     Snapshots snapshots;
-    if (const Rc rc = snapshots.open(backup.operands); rc.failed()) {
+    baSpec drive;
+    const bool isDrive = backup.type == RequestType::vssImage;
+    if (const Rc rc = isDrive ? driveRequest(backup, drive) : snapshots.open(backup.operands); rc.failed()) {
         if (rc != rc::pathNotFound)
             console.fail("The snapshot can't be read on this machine: its disk is not here.");
         return rc;
@@ -128,8 +152,9 @@ Rc backUpLent(Client& client, Console& console, const AgentBackup& backup, Agent
     std::shared_ptr<std::vector<ObjEnumRequest::Figures>> figures;
     for (const AgentOperand& operand : backup.operands) {
         baSpec& request = command.requests.emplace_back();
-        const Rc rc = isFolder ? folderRequest(backup, operand, snapshots, request)
-                               : componentRequest(backup, snapshots, request);
+        const Rc rc = isFolder  ? folderRequest(backup, operand, snapshots, request)
+                      : isDrive ? (request = std::move(drive), Rc())
+                                : componentRequest(backup, snapshots, request);
         if (rc.failed()) return rc;
         if (isFolder) continue;
         figures = request.extras.get<ObjEnumRequest>().figures;

@@ -28,6 +28,9 @@
 namespace zar {
 namespace {
 
+// The command before the snapshot has changed the rules by which the request was to be compared.
+struct NewRules {};
+
 // A request that leaves all folders alone which the book knows, but works in their file space.
 struct Neighbour {
     std::string server;
@@ -162,10 +165,13 @@ Rc DifferenceStep::queued(baSpec& spec, SessionObject& session) {
 
 bool DifferenceStep::walks(baProducerCtx& ctx, baSpec& spec, Rc& result) {
     FolderChanges* const folder = changesOf(spec);
-    if (!folder || spec.absolute) return false;
+    if (!folder) return false;
+    const bool hasNewRules = rulesChangedSince(toUtf16(folder->rules()), *ctx.session);
+    if (hasNewRules) (void)spec.extras.get<NewRules>();
+    if (spec.absolute) return false;
     const std::string snapshot = snapshotOf(spec);
     std::vector<ChangedObject> changes;
-    if (snapshot.empty() || !folder->find(snapshot, changes)) {
+    if (snapshot.empty() || hasNewRules || !folder->find(snapshot, changes)) {
         const bool isFirst = !snapshot.empty() && spec.extras.find<DifferenceRequest>()->isFirst;
         (void)tellText(*ctx.tasklet,
                        nlMsgTextW(isFirst ? MessageNumber(7591) : MessageNumber(7592), folderForPeople(spec)),
@@ -189,7 +195,8 @@ void DifferenceStep::noted(txnConCtx& ctx, const funcSpecInfo& funcSpec) {
     if (!folder && !neighbour) return;
     const std::string& server = folder ? folder->base().server : neighbour->server;
     const std::int64_t used = lastUse(*ctx.session, fmGetRealFsName(spec.fileSpec));
-    const std::string snapshot = folder && funcSpec.workDone ? snapshotOf(spec) : std::string();
+    const bool counts = folder && funcSpec.workDone && !spec.extras.find<NewRules>();
+    const std::string snapshot = counts ? snapshotOf(spec) : std::string();
     const bool isBase = !snapshot.empty() && used != 0 && folder->finish(snapshot, funcSpec.failCount);
     (void)changeDifferenceBases([&](std::vector<DifferenceBase>& bases) {
         // Doubtful ones went when the run began.

@@ -293,6 +293,7 @@ std::u16string_view reasonOf(Rc refusal) {
     return refusal == rc::filerIsVirtual          ? u"SnapDiff_vFiler_Not_Supported"
            : refusal == rc::filerUnknown          ? u"Snap_Invalid_Svm"
            : refusal == rc::filerInterfaceMissing ? u"SnapDiff_Api_NotAvailable"
+           : refusal == rc::notOnFiler            ? u"SnapDiff_Not_Netapp_Fs"
                                                   : u"SnapDiff_Operation_Failed";
 }
 
@@ -305,6 +306,7 @@ Rc baPerformSnapdiff(baProducerCtx& ctx, baSpec& spec) {
                                   : rc == rc::filerNameUnsendable   ? 1790
                                   : rc == rc::filerIsVirtual        ? 1784
                                   : rc == rc::filerInterfaceMissing ? 2041
+                                  : rc == rc::notOnFiler            ? 1685
                                                                     : 2832;
     (void)tellText(*ctx.tasklet,
                    rc == rc::changeLogUnusable ? nlMsgTextW(2325, facts.filerName, name)

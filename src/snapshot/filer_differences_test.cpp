@@ -4,6 +4,8 @@
 #include "base/codes.h"
 
 #include <gtest/gtest.h>
+#include <sys/fsuid.h>
+#include <unistd.h>
 
 #include <map>
 
@@ -44,6 +46,7 @@ struct Filer {
     int snapshots = 0;
     std::uint32_t sessions = 0;  // with the server, when the last one was taken
     std::u16string newest;
+    bool keepsOut = false;  // who backs up may not look into "docs"
 };
 Filer* filer = nullptr;
 
@@ -159,6 +162,11 @@ std::int16_t before(std::uint32_t, SnapInformation*) {
 }
 std::int16_t after(std::uint32_t, SnapInformation*) {
     filer->isStopped = false;
+    const fs::path docs = filer->volume / "~snapshot" / filer->newest / "docs";
+    if (filer->keepsOut) {
+        fs::permissions(docs, fs::perms::owner_all);
+        setfsuid(65534);  // the thread that asks is the one that reads
+    }
     return 0;
 }
 
@@ -361,6 +369,23 @@ TEST_F(FilerBackups, compareWithTheServerUnlessTheyAreToldNotTo) {
     setTestFlag(TEST_SNAPDIFFNOINCR, false);
 }
 
+TEST_F(FilerBackups, leaveWhatTheyMayNotReadToTheNextOneWhereThatIsWanted) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs a second account";
+    EXPECT_EQ(backUp(), 6);
+    write("docs/letter", "changed");
+    for (const bool fails : {true, false}) {
+        SCOPED_TRACE(fails);
+        setTestFlag(TEST_SNAPDIFFDONTFAILNFADRCS, !fails);
+        filer_.keepsOut = true;
+        EXPECT_EQ(backUp(), 0);
+        EXPECT_EQ(!failures_.empty(), fails) << failures_;
+        filer_.keepsOut = false;
+    }
+    setTestFlag(TEST_SNAPDIFFDONTFAILNFADRCS, false);
+    EXPECT_EQ(backUp(), 1);
+    EXPECT_EQ(filer_.actions, (Actions{3, 1}));
+}
+
 TEST_F(FilerBackups, tellTheirNewsInASessionOfTheirOwnWhereThatIsWanted) {
     stays_ = true;
     CLocalPolicyManager manager;
@@ -410,7 +435,8 @@ TEST_F(FilerBackups, sayWhyTheyCannotBe) {
     for (const auto& [answer, reason] :
          {std::pair<std::int16_t, std::string_view>{38, "A virtual file server"},
           {40, "interface for comparing snapshots is not available"},
-          {43, "cannot be backed up by comparing snapshots"}})
+          {43, "cannot be backed up by comparing snapshots"},
+          {6124, "not on a file server that compares snapshots"}})
         for (std::int16_t* const when : {&filer_.begins, &filer_.connects}) {
             SCOPED_TRACE(reason);
             *when = answer;

@@ -132,12 +132,12 @@ void OffloadStep::join(BackupKinds& backups, RestoreKinds&) {
 Rc OffloadStep::queued(baSpec& spec, SessionObject& session) {
     const Options options = session.options();
     const bool mayBe =
-        spec.opType == RequestType::vssGroup
+        isOneOf(spec.opType, RequestType::vssGroup, RequestType::vssImage)
             ? spec.extras.find<OffloadedRequest>() != nullptr
             : isOneOf(spec.opType, RequestType::incremental, RequestType::incrByDate, RequestType::selective);
     if (options->offloadNodeName.empty() || spec.extras.find<FileListRequest>() || !mayBe) return {};
-    spec.extras.get<SnapshotRequest>().isLent = true;
     OffloadedRequest& request = spec.extras.get<OffloadedRequest>();
+    spec.extras.get<SnapshotRequest>().isLent = !request.lend;
     request.target = {.node = options->offloadNodeName, .server = session.attr.serverName};
     request.node = session.attr.names.node();
     request.rules = mxStatementLines(*options);
@@ -149,8 +149,9 @@ bool OffloadStep::walks(baProducerCtx& ctx, baSpec& spec, Rc& result) {
     if (!offloaded) return false;
     auto* const components = spec.extras.find<ObjEnumRequest>();
     offloaded->files.clear();
-    result =
-        components ? lendComponent(spec, *components, offloaded->files) : lendFolder(spec, offloaded->files);
+    result = offloaded->lend ? offloaded->lend(spec, offloaded->files)
+             : components    ? lendComponent(spec, *components, offloaded->files)
+                             : lendFolder(spec, offloaded->files);
     if (result.failed()) return true;
     QzcTaskletStatus& tasklet = *ctx.tasklet;
     const OffloadReports reports{

@@ -83,6 +83,8 @@ struct LentFiles {
 // Among the extras of a request that another client does. Of a component's, whoever makes the request puts
 // it there; the documents stay with this machine.
 struct OffloadedRequest {
+    // Finds the files and their snapshot. None: the request's own snapshot has them.
+    std::function<Rc(const baSpec& request, std::vector<LentFiles>& files)> lend = {};
     OffloadTarget target;
     std::shared_ptr<OffloadDocuments> documents = {};  // of its set; may be null
     std::u16string node = {};                          // whose files they are

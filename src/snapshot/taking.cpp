@@ -1,5 +1,7 @@
 #include "snapshot/taking.h"
 
+#include <algorithm>
+
 #include "backup/backup_controller.h"
 #include "backup/walk/object_news.h"
 #include "base/codes.h"
@@ -10,6 +12,7 @@
 #include "base/trace/trace.h"
 #include "filespace/client_corr_table.h"
 #include "object/file_names.h"
+#include "options/table/option_processing.h"
 #include "settings/current_options.h"
 #include "snapshot/codes.h"
 #include "snapshot/filer_differences.h"
@@ -80,6 +83,15 @@ void tellCommand(baProducerCtx& ctx, MessageNumber which, std::u16string_view co
     if (!command.empty()) baSendStatusText(ctx, nlMsgTextW(which, command));
 }
 
+// The command may have changed what is left out of backups. Rules that can't be read are its fault.
+Rc readRulesAgain(const SessionObject& session, const QzcPISnapshot& manager) {
+    const auto hasCommand = [](const SnapControlPtr& record) {
+        return !record->options.preSnapshotCmd.empty();
+    };
+    if (std::ranges::none_of(manager.records(), hasCommand) || testFlag(TEST_NOINCLEXCLREFRESH)) return {};
+    return session.optionSet->change(optRefreshStatements).ok() ? Rc() : rc::commandBeforeFailed;
+}
+
 Rc BaStartSnapshot(baProducerCtx& ctx, const SnapshotRequest& own) {
     QzcPISnapshot& manager = own.run->manager;
     SnapshotRequestor* const requestor = own.requestor.get();
@@ -98,7 +110,11 @@ Rc BaStartSnapshot(baProducerCtx& ctx, const SnapshotRequest& own) {
         if (started.failed())
             (void)errorLogWrite(nlMsgTextW(1786, answered));
         else
+            started = readRulesAgain(*ctx.session, manager);
+        if (started.ok()) {
             started = manager.startSnapshot();
+            if (started.failed() && requestor) baSendStatusText(ctx, nlMsgTextW(15016, started));
+        }
     }
     // What was stopped for the snapshot is started again, whether there is one or not.
     std::int32_t answered = 0;

@@ -79,19 +79,6 @@ bool isDrive(const vssCompInfo& component) {
     return component.writerName == writerName::fileSystem;
 }
 
-Rc requestOfDrive(std::u16string_view drive, ObjEnumRequest own, baSpec& request) {
-    fileSpec_t volume;
-    if (const Rc rc = findVolume(drive, volume); rc.failed()) return rc;
-    request = baInitSpec(volume, RequestType::vssImage);
-    FileSpaceFacts& space = request.fileSpec.space.edit();
-    space.origFsName = own.fsName;
-    space.fsCSType = 1;
-    request.fileSpec.fsID = own.fsID;
-    request.solveSparse = false;
-    request.extras.get<ObjEnumRequest>() = std::move(own);
-    return {};
-}
-
 // A database that was neither still nor copied is worth nothing.
 Rc leadIntoSnapshot(const baSpec& request, std::u16string_view writer, fileSpec_t& file) {
     const auto* const own = request.extras.find<SnapshotRequest>();
@@ -341,7 +328,13 @@ Rc VssBackup::setUp(Component& one, baSpec& request) {
     one.figures = own.figures;
     one.result = own.result;
     const std::u16string& first = component.fileList.front().path;
-    if (isDrive(component)) return requestOfDrive(first, std::move(own), request);
+    if (isDrive(component)) {
+        fileSpec_t volume;
+        if (const Rc rc = findVolume(first, volume); rc.failed()) return rc;
+        request = requestOfDrive(volume, std::move(own));
+        if (isOffloaded_) request.extras.get<OffloadedRequest>().lend = lendDrive;
+        return {};
+    }
     if (const Rc rc = requestOfComponents(first + u'\\', std::move(own), request); rc.failed()) return rc;
     SnapshotRequest& snapshot = request.extras.get<SnapshotRequest>();
     snapshot.destination = destination_;

@@ -3,8 +3,10 @@
 #include <filesystem>
 
 #include "image/codes.h"
+#include "object/file_names.h"
 #include "platform/names/path_map.h"
 #include "platform/volumes/mount_table.h"
+#include "system/codes.h"
 #include "system/paths/operands.h"
 #include "vss/codes.h"
 
@@ -28,7 +30,8 @@ Rc DriveBackup::walk(baProducerCtx& ctx, baSpec& spec) {
     const fileSpec_t volume = spec.fileSpec;
     const Rc rc = psBaObjEnum(ctx, spec);
     spec.fileSpec = volume;
-    if (rc.failed()) return rc;
+    const bool isSent = spec.extras.find<OffloadedRequest>() != nullptr;  // by another machine
+    if (rc.failed() || isSent) return rc;
     const ObjEnumRequest& own = spec.extras.get<ObjEnumRequest>();
     own.figures->front() = {
         .objects = 1, .bytes = spec.extras.get<ImageRequest>().attrib.fileSize, .sent = 1};
@@ -46,6 +49,27 @@ Rc DriveBackup::send(txnConCtx& ctx, txnSpec& spec) {
 Rc DriveBackup::tellServer(const SendContext& context, TxnItem& item, const ObjectHeader& header) {
     return item.kind == AddCode::image ? image_.tellServer(context, item, header)
                                        : ComponentFileKind::tellServer(context, item, header);
+}
+
+baSpec requestOfDrive(const fileSpec_t& volume, ObjEnumRequest own) {
+    baSpec request = baInitSpec(volume, RequestType::vssImage);
+    FileSpaceFacts& space = request.fileSpec.space.edit();
+    space.origFsName = own.fsName;
+    space.fsCSType = 1;
+    request.fileSpec.fsID = own.fsID;
+    request.solveSparse = false;
+    request.extras.get<ImageRequest>().name = own.components.front().componentName;
+    request.extras.get<ObjEnumRequest>() = std::move(own);
+    return request;
+}
+
+Rc lendDrive(const baSpec& spec, std::vector<LentFiles>& lent) {
+    const ImageRequest* const image = spec.extras.find<ImageRequest>();
+    if (!image || !image->snapshot) return rc::providerMissing;
+    const fileSpec_t& volume = spec.fileSpec;
+    LentFiles& one =
+        lent.emplace_back(volume.fs.str(), volume.hl.str(), volume.ll.str(), false, std::string());
+    return image->snapshot->lend(one.snapshot);
 }
 
 Rc findVolume(std::u16string_view place, fileSpec_t& volume) {

@@ -7,6 +7,7 @@
 
 #include "backup/groups/component_files.h"
 #include "image/image_backup.h"
+#include "snapshot/offloaded_backup.h"
 
 namespace zar {
 
@@ -25,6 +26,12 @@ public:
 private:
     ImageBackup image_;
 };
+
+// The request that sends a volume, and the documents of its component.
+baSpec requestOfDrive(const fileSpec_t& volume, ObjEnumRequest own);
+
+// For another machine, which sends the image in place of this one.
+Rc lendDrive(const baSpec& spec, std::vector<LentFiles>& lent);
 
 // The volume that a drive or a folder stands for: "D:", "\\PC1\D$". The name of a volume, or of a file, means
 // itself. 266 where no volume is mounted.

@@ -47,6 +47,10 @@ std::u16string rulesDigest(const clientOptions& options, SessionObject& session)
     return shortDigest(rules + options.dirMc + u'\n' + options.backMc);
 }
 
+bool rulesChangedSince(std::u16string_view digest, SessionObject& session) {
+    return rulesDigest(*session.options(), session) != digest;
+}
+
 std::u16string shortDigest(std::u16string_view whole) {
     Digest digest(DigestType::sha256);
     Sha256Value value{};

@@ -17,6 +17,8 @@ bool coversFolder(const baSpec& spec);
 // What decides which objects are backed up, and how: with other rules a backup has to look at all.
 // Empty when it can't be told.
 std::u16string rulesDigest(const clientOptions& options, SessionObject& session);
+// As the command before the snapshot may do.
+bool rulesChangedSince(std::u16string_view digest, SessionObject& session);
 
 // 16 hexadecimal digits. Empty when there is no memory.
 std::u16string shortDigest(std::u16string_view text);

@@ -138,6 +138,10 @@ Rc IncrementalWalk::visitChanged(const ChangedObject& change) {
     if (rc.ok() && isExcluded(pbDecision(entry.attrib))) rc = rc::excludedFromBackup;
     const bool isAbsent =
         rc == rc::notFound || rc == rc::pathNotFound || rc == rc::excludedFromBackup || rc == rc::notDiskFile;
+    if (rc == rc::accessDenied && testFlag(TEST_SNAPDIFFDONTFAILNFADRCS)) {  // for the next backup
+        noteLeftOut(ctx_.list.tlGetFuncSpecInfo().get(), directory_);
+        return {};
+    }
     if (rc.failed() && !isAbsent) return fail(rc);
     // The server may know something else by this name.
     const SharedText hl = directory_.hl, ll = directory_.ll;

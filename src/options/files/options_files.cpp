@@ -14,6 +14,7 @@
 #include "options/codes.h"
 #include "options/files/file_lines.h"
 #include "options/statements/domain_names.h"
+#include "options/table/option_callbacks.h"
 #include "options/table/option_defaults.h"
 #include "settings/codes.h"
 
@@ -202,6 +203,19 @@ Rc optReadPlainFile(OptionInput& input, std::u16string_view name) {
     const std::u16string path = optUserFilePath(input.options, name);
     if (const Rc rc = openOptionsFile(input, path, Unlocked::readAnyway, file); rc.failed()) return rc;
     return readLines(input, file, PrescanOptions::read);
+}
+
+Rc optReadStatements(OptionInput& input, std::u16string_view name) {
+    ConfigFile file;
+    const std::u16string path = optUserFilePath(input.options, name);
+    if (const Rc rc = openOptionsFile(input, path, Unlocked::readAnyway, file); rc.failed()) return rc;
+    while (const std::optional<FileLine> line = nextLine(file)) {
+        const OptionRow* const row = line->row();
+        const OptionCallback reads = row ? row->reading.callback : nullptr;
+        if (reads != mxIECallBack && reads != mxInclExclFileCallBack) continue;
+        if (const Rc rc = readLine(input, *line, PrescanOptions::skip); rc.failed()) return rc;
+    }
+    return rc::success;
 }
 
 Rc optReadOptionLines(OptionInput& input, const std::vector<std::u16string>& texts) {

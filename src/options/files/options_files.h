@@ -46,6 +46,8 @@ Rc optReadAlternateFile(OptionInput& input, std::u16string_view name, PrescanOpt
 Rc optReadSystemFile(OptionInput& input, std::u16string_view name, PrescanOptions prescan);
 // Lines alone, from the source that the input names.
 Rc optReadPlainFile(OptionInput& input, std::u16string_view name);
+// Of the user's options file its statements alone, and those of the files that it names with INCLEXCL.
+Rc optReadStatements(OptionInput& input, std::u16string_view name);
 Rc optReadOptionLines(OptionInput& input, const std::vector<std::u16string>& lines);
 
 // --- Before everything else ---

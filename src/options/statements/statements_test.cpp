@@ -231,6 +231,41 @@ TEST_F(Statements, mayLieBelowTheClientsOwn) {
     EXPECT_EQ(order, u"C:\\own C:\\b C:\\a ");
 }
 
+TEST_F(Statements, keepTheirPlacesWhenTheyAreReadAgain) {
+    machine_.write("rules.txt", "EXCLUDE C:\\b\n");
+    EXPECT_EQ(readFile("EXCLUDE C:\\a\nINCLEXCL C:\\rules.txt\nEXCLUDE C:\\c\nCOMPRESSION YES\n"),
+              rc::success);
+    options_.optFile = u"C:\\zar.opt";
+    EXPECT_EQ(set(u"EXCLUDE", u"C:\\typed", optionSource::application), rc::success);
+    EXPECT_EQ(optPostProcessOptions(input_), rc::success);
+    input_.origin = StatementOrigin::server;
+    EXPECT_EQ(set(u"INCLUDE", u"C:\\server", optionSource::server), rc::success);
+    // Each of ours, and a star for those of the machine.
+    const auto order = [&] {
+        std::u16string names;
+        for (const auto& one : anchor()->fileList) {
+            const bool isOwn = one.sourceId == 2 || one.sourceId == 3;
+            if (!isOwn || !names.ends_with(u"* ")) names += isOwn ? u"* " : mxEntryText(one).substr(3) + u' ';
+        }
+        return names;
+    };
+    EXPECT_EQ(order(), u"server * typed c b a ");
+    const std::size_t count = anchor()->fileList.size();
+
+    machine_.write("rules.txt", "EXCLUDE C:\\new\nEXCLUDE.DIR C:\\folder\n");
+    machine_.write("zar.opt", "INCLEXCL C:\\rules.txt\nEXCLUDE C:\\c\nEXCLUDE C:\\d\nCOMPRESSION NO\n");
+    EXPECT_EQ(optRefreshStatements(options_), rc::success);
+    EXPECT_EQ(order(), u"server * typed d c new ");
+    EXPECT_EQ(anchor()->fileList.size(), count);
+    EXPECT_TRUE(options_.compression);  // only rules are read
+    const ieEntry& ofFile = *std::prev(anchor()->fileList.end());
+    EXPECT_EQ(mxGetSourceName(options_, ofFile.sourceId), u"\"C:\\rules.txt\"");
+
+    machine_.write("rules.txt", "EXCLUDE C:\\[a\n");
+    EXPECT_TRUE(optRefreshStatements(options_).failed());
+    EXPECT_EQ(order(), u"server * typed d c new ");
+}
+
 TEST_F(Statements, answerQuestionsAboutOneObject) {
     for (const char16_t* line : {
              u"EXCLUDE.COMPRESSION *.zip",

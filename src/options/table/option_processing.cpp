@@ -1,6 +1,8 @@
 #include "options/table/option_processing.h"
 
 #include <algorithm>
+#include <iterator>
+#include <utility>
 
 #include "base/codes.h"
 #include "base/current.h"
@@ -15,10 +17,12 @@
 #include "options/node_name.h"
 #include "options/replication.h"
 #include "options/statements/include_exclude.h"
+#include "options/table/option_messages.h"
 #include "options/table/option_text.h"
 #include "platform/files/links.h"
 #include "system/machine/cluster.h"
 #include "system/machine/system_excludes.h"
+#include "system/plugins/snapshot_providers.h"
 
 namespace zar {
 namespace {
@@ -94,7 +98,44 @@ void addOwnExcludes(OptionInput& input, FirstFailure& failure) {
             statements.push_back(u"EXCLUDE \"" + mxQuotePath(followLinks(options.subfileCachePath)) + u'\\' +
                                  own + u'"');
     statements.push_back(u"EXCLUDE.DIR \\...\\.KrvCacheDir");
+    const std::u16string& cache = options.snapshotCacheLocation;  // of snapshots that a plug-in takes
+    std::ranges::move(psBuildSnapshotCacheExclList(cache.empty() ? u"*:" : mxQuotePath(followLinks(cache))),
+                      std::back_inserter(statements));
     addStatements(input, StatementOrigin::generated, statements, failure);
+}
+
+bool isAdded(const auto& statement) {
+    return statement.sourceId == static_cast<std::uint32_t>(StatementOrigin::system) ||
+           statement.sourceId == static_cast<std::uint32_t>(StatementOrigin::generated);
+}
+bool isFromFile(const auto& statement) {
+    return (statement.sourceBits & optionSource::file) && !isAdded(statement);
+}
+
+// Others in place of those for which `isOld` is true, where the first of them was read. Without any, they
+// were read before all else.
+template <class Statement>
+void replaceIf(StatementList<Statement>& list, auto isOld, const StatementList<Statement>& others) {
+    StatementList<Statement> all;
+    auto addOthers = [&, isDone = false]() mutable {
+        if (std::exchange(isDone, true)) return;
+        for (auto next = others.end(); next != others.begin();) all.add(Statement(*--next));
+    };
+    if (std::none_of(list.begin(), list.end(), isOld)) addOthers();
+    for (auto next = list.end(); next != list.begin();)
+        if (isOld(*--next))
+            addOthers();
+        else
+            all.add(Statement(*next));
+    list = std::move(all);
+}
+
+void replaceIf(ieListAnchor& all, auto isOld, const ieListAnchor& others) {
+    replaceIf(all.fileList, isOld, others.fileList);
+    replaceIf(all.sizeList, isOld, others.sizeList);
+    replaceIf(all.dirList, isOld, others.dirList);
+    replaceIf(all.fsList, isOld, others.fsList);
+    all.restoreExcludes |= others.restoreExcludes;
 }
 
 void settleDeduplication(clientOptions& options) {
@@ -157,10 +198,10 @@ Rc settle(OptionInput& input) {
     if (options.appType != ProgramType::api) mxTellOfRepetitions(*statementsOf(options), everyone);
     FirstFailure statements;
     if (const Rc rc = addSystemExcludes(input, statements); rc.failed()) return rc;
-    addOwnExcludes(input, statements);
     optCheckLogDir(options.passwordDir, PathNames::directory);
     if (const Rc rc = optCheckLogs(options); rc.failed()) return rc;
     optSetLogsBesideErrorLog(options);
+    addOwnExcludes(input, statements);
     if (const Rc rc = settleCluster(options); rc.failed()) return rc;
     settleDeduplication(options);
     if (options.dedupCachePath.empty()) options.dedupCachePath = optGetConfigDir(options);
@@ -213,6 +254,39 @@ Rc optPostProcessOptions(OptionInput& input) {
     const Rc rc = settle(input);
     input.error.rc = rc;
     return rc;
+}
+
+Rc optRefreshStatements(clientOptions& options) {
+    // What is read goes into lists of their own first. The files that are named count on from those before.
+    const std::shared_ptr<const ieListAnchor> before = statementsOf(options);
+    clientOptions read = options;
+    read.inclExcl.reset();
+    OptionInput files(read);
+    editStatements(files).inclExclFiles.resize(before->inclExclFiles.size());
+    if (const Rc rc = optReadStatements(files, options.optFile); rc.failed()) {
+        clcOptionErrorMessage(files.error);
+        return rc;
+    }
+    clientOptions added = options;
+    added.inclExcl.reset();
+    OptionInput machine(added);
+    FirstFailure failure;
+    if (const Rc rc = addSystemExcludes(machine, failure); rc.failed()) return rc;
+    addOwnExcludes(machine, failure);
+    if (failure.result().failed()) return failure.result();
+
+    OptionInput input(options);
+    ieListAnchor& all = editStatements(input);
+    const ieListAnchor& fromFiles = editStatements(files);
+    all.inclExclFiles.insert(
+        all.inclExclFiles.end(),
+        fromFiles.inclExclFiles.begin() + static_cast<std::ptrdiff_t>(before->inclExclFiles.size()),
+        fromFiles.inclExclFiles.end());
+    replaceIf(
+        all, [](const auto& statement) { return isFromFile(statement); }, fromFiles);
+    replaceIf(
+        all, [](const auto& statement) { return isAdded(statement); }, editStatements(machine));
+    return rc::success;
 }
 
 void optPostProcessAdminOptions(clientOptions& options) {

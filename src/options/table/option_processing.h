@@ -43,6 +43,9 @@ Rc optProcessOptions(OptionInput& input, OptionFileKind kind, std::u16string_vie
 
 // rc::errorLogConflict and its neighbours, rc::nodeNameIsHost, or what the machine answers.
 Rc optPostProcessOptions(OptionInput& input);
+// Reads the rules of the user's files and of the machine once more, for they may have changed. A rule that
+// can't be read leaves them as they were; people are told.
+Rc optRefreshStatements(clientOptions& options);
 // For the administrative client.
 void optPostProcessAdminOptions(clientOptions& options);
 

@@ -34,9 +34,12 @@ struct LDAPMod {
     berval** mod_bvalues;
 };
 
-constexpr int optionVersion = 0x11, optionReferrals = 0x08, optionDiagnosis = 0x32, optionTimeLimit = 0x5002;
+constexpr int optionVersion = 0x11, optionReferrals = 0x08, optionDiagnosis = 0x32, optionResult = 0x31,
+              optionTimeLimit = 0x5002;
 constexpr int binaryValues = 0x80;
 constexpr const char* showDeletedControl = "1.2.840.113556.1.4.417";
+constexpr const char* pagesControl = "1.2.840.113556.1.4.319";
+constexpr int endOfSearch = 0x65;  // a kind of message
 constexpr long longestWait = 120;  // seconds for an answer
 
 berval view(std::string_view bytes) {
@@ -81,9 +84,11 @@ struct LdapClient::Functions {
     int (*sasl_bind_s)(LDAP* session, const char* dn, const char* mechanism, berval* credentials,
                        LDAPControl**, LDAPControl**, berval** answer);
     int (*unbind_ext_s)(LDAP* session, LDAPControl**, LDAPControl**);
-    int (*search_ext_s)(LDAP* session, const char* base, int scope, const char* filter, char** attributes,
-                        int typesOnly, LDAPControl** ofServer, LDAPControl** ofClient, timeval* longest,
-                        int sizeLimit, LDAPMessage** answer);
+    int (*search_ext)(LDAP* session, const char* base, int scope, const char* filter, char** attributes,
+                      int typesOnly, LDAPControl** ofServer, LDAPControl** ofClient, timeval* longest,
+                      int sizeLimit, int* asked);
+    int (*result)(LDAP* session, int asked, int all, timeval* longest, LDAPMessage** answer);
+    int (*abandon_ext)(LDAP* session, int asked, LDAPControl**, LDAPControl**);
     int (*modify_ext_s)(LDAP* session, const char* dn, LDAPMod** changes, LDAPControl**, LDAPControl**);
     int (*add_ext_s)(LDAP* session, const char* dn, LDAPMod** attributes, LDAPControl**, LDAPControl**);
     int (*delete_ext_s)(LDAP* session, const char* dn, LDAPControl**, LDAPControl**);
@@ -120,7 +125,8 @@ struct LdapClient::Functions {
         return take(initialize, "ldap_initialize") && take(set_option, "ldap_set_option") &&
                take(get_option, "ldap_get_option") && take(start_tls_s, "ldap_start_tls_s") &&
                take(sasl_bind_s, "ldap_sasl_bind_s") && take(unbind_ext_s, "ldap_unbind_ext_s") &&
-               take(search_ext_s, "ldap_search_ext_s") && take(modify_ext_s, "ldap_modify_ext_s") &&
+               take(search_ext, "ldap_search_ext") && take(result, "ldap_result") &&
+               take(abandon_ext, "ldap_abandon_ext") && take(modify_ext_s, "ldap_modify_ext_s") &&
                take(add_ext_s, "ldap_add_ext_s") && take(delete_ext_s, "ldap_delete_ext_s") &&
                take(rename_s, "ldap_rename_s") && take(first_entry, "ldap_first_entry") &&
                take(next_entry, "ldap_next_entry") && take(get_dn, "ldap_get_dn") &&
@@ -155,6 +161,29 @@ struct LdapClient::Functions {
         }
         if (place) berFree(place, 0);
         return entry;
+    }
+
+    // What the server says of a search, and where its next page begins: empty after the last one.
+    int endPage(LDAP* session, LDAPMessage* answer, std::string& cookie) const {
+        cookie.clear();
+        int answered = 0;
+        LDAPControl** given = nullptr;
+        const int read = parse_result(session, answer, &answered, nullptr, nullptr, nullptr, &given, 0);
+        if (read != 0 || !given) return read != 0 ? read : answered;
+        LDAPControl* const paged = control_find(pagesControl, given, nullptr);
+        berval next{0, nullptr};
+        if (paged && parse_pageresponse_control(session, paged, nullptr, &next) == 0 && next.bv_val) {
+            cookie.assign(next.bv_val, next.bv_len);
+            memfree(next.bv_val);
+        }
+        controls_free(given);
+        return answered;
+    }
+
+    int lastResult(LDAP* session) const {
+        int code = 0;
+        get_option(session, optionResult, &code);
+        return code != 0 ? code : ldapResult::serverDown;
     }
 };
 
@@ -221,34 +250,34 @@ int LdapClient::search(const LdapQuestion& question, const std::function<bool(Ld
                                                            cookie.empty() ? nullptr : &place, 0, &page))
             return result;
         LDAPControl* controls[] = {page, question.deletedToo ? &showDeleted : nullptr, nullptr};
-        timeval longest{longestWait, 0};
-        LDAPMessage* answer = nullptr;
-        int result = library.search_ext_s(session_, question.base.c_str(), static_cast<int>(question.scope),
-                                          question.filter.c_str(),
-                                          question.attributes.empty() ? nullptr : attributes.data(), 0,
-                                          controls, nullptr, &longest, question.most, &answer);
+        int asked = 0;
+        int result = library.search_ext(session_, question.base.c_str(), static_cast<int>(question.scope),
+                                        question.filter.c_str(),
+                                        question.attributes.empty() ? nullptr : attributes.data(), 0,
+                                        controls, nullptr, nullptr, question.most, &asked);
         library.control_free(page);
-        bool goesOn = result == 0;
-        for (LDAPMessage* entry = goesOn ? library.first_entry(session_, answer) : nullptr; entry && goesOn;
-             entry = library.next_entry(session_, entry)) {
-            LdapEntry found = library.entryOf(session_, entry);
-            goesOn = take(found);
-        }
-        cookie.clear();
-        LDAPControl** given = nullptr;
-        if (goesOn &&
-            library.parse_result(session_, answer, &result, nullptr, nullptr, nullptr, &given, 0) == 0 &&
-            given) {
-            LDAPControl* const paged = library.control_find("1.2.840.113556.1.4.319", given, nullptr);
-            berval next{0, nullptr};
-            if (paged && library.parse_pageresponse_control(session_, paged, nullptr, &next) == 0 &&
-                next.bv_val) {
-                cookie.assign(next.bv_val, next.bv_len);
-                library.memfree(next.bv_val);
+        for (bool isLast = false; result == 0 && !isLast;) {
+            timeval longest{longestWait, 0};
+            LDAPMessage* answer = nullptr;
+            const int kind = library.result(session_, asked, !question.oneByOne, &longest, &answer);
+            if (kind <= 0) {
+                result = kind == 0 ? ldapResult::timeout : library.lastResult(session_);
+                library.abandon_ext(session_, asked, nullptr, nullptr);
+                break;
             }
-            library.controls_free(given);
+            isLast = !question.oneByOne || kind == endOfSearch;
+            if (isLast) result = library.endPage(session_, answer, cookie);
+            bool goesOn = result == 0;
+            for (LDAPMessage* entry = goesOn ? library.first_entry(session_, answer) : nullptr;
+                 entry && goesOn; entry = library.next_entry(session_, entry)) {
+                LdapEntry found = library.entryOf(session_, entry);
+                goesOn = take(found);
+            }
+            library.msgfree(answer);
+            if (goesOn || result != 0) continue;
+            if (!isLast) library.abandon_ext(session_, asked, nullptr, nullptr);
+            return 0;
         }
-        if (answer) library.msgfree(answer);
         if (result != 0) return result;
     } while (!cookie.empty());
     return 0;

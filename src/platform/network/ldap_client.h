@@ -22,7 +22,7 @@ inline constexpr int noSuchAttribute = 16, exists = 20, noSuchObject = 32, inval
 inline constexpr int invalidCredentials = 49, insufficientAccess = 50, unwillingToPerform = 53;
 inline constexpr int objectClassViolation = 65, notAllowedOnNonLeaf = 66, notAllowedOnRdn = 67;
 inline constexpr int entryAlreadyExists = 68;
-inline constexpr int serverDown = -1, filterError = -7, noMemory = -10, connectError = -11;
+inline constexpr int serverDown = -1, timeout = -5, filterError = -7, noMemory = -10, connectError = -11;
 inline constexpr int noLibrary = -1000;  // ours
 }  // namespace ldapResult
 
@@ -55,7 +55,8 @@ struct LdapQuestion {
     std::vector<std::string> attributes = {};  // none: all
     bool deletedToo = false;
     int pageSize = 1000;
-    int most = 0;  // objects; 0: all
+    int most = 0;           // objects; 0: all
+    bool oneByOne = false;  // as the server finds them, not a page at a time
 };
 
 class LdapClient {

@@ -63,6 +63,20 @@ DWORD lendSnapshot(const std::string& setId, const std::string& folder, std::str
     return 0;
 }
 
+DWORD lendDevice(const std::string& setId, const std::string& device, std::string& text) {
+    const std::optional<SetRecord> record = SnapshotSet::find(setId);
+    if (!record) return ERROR_FILE_NOT_FOUND;
+    for (const VolumeRecord& volume : record->volumes)
+        for (Piece piece : volume.pieces) {
+            if (piece.device != device || piece.maker.empty()) continue;
+            piece.part.clear();
+            piece.at.clear();
+            text = textOf(piece);
+            return 0;
+        }
+    return ERROR_NOT_SUPPORTED;
+}
+
 struct LentSnapshot::Contents {
     struct Above {
         std::string directory;
@@ -106,6 +120,12 @@ std::vector<std::string> LentSnapshot::disks() const {
         if (SnapshotMaker* const maker = makerOf(contents_->makers, piece))
             found.push_back(maker->diskOf(piece));
     return found;
+}
+
+std::string LentSnapshot::copyOfDevice() const {
+    if (!contents_->isSound()) return {};
+    const Piece& piece = contents_->pieces.front();
+    return makerOf(contents_->makers, piece)->deviceOf(piece);
 }
 
 bool LentSnapshot::Contents::isSound() const {

@@ -20,6 +20,8 @@ namespace zar {
 
 // 50 when some of the folder is not in the snapshot itself.
 DWORD lendSnapshot(const std::string& setId, const std::string& folder, std::string& text);
+// The copy of a whole device, "/dev/sda1", for who reads that itself.
+DWORD lendDevice(const std::string& setId, const std::string& device, std::string& text);
 
 class LentSnapshot {
 public:
@@ -30,6 +32,9 @@ public:
 
     // The devices, or files, of this machine that would be read. Its owner may not want that.
     std::vector<std::string> disks() const;
+
+    // The block device, or file, that holds a lent device as it was; empty when this machine has none.
+    std::string copyOfDevice() const;
 
     // 50 for a text that no set could have given, or whose maker is not known here.
     DWORD open();

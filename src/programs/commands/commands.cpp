@@ -84,8 +84,8 @@ constexpr Command table[] = {
      "  -backuptype=differential  what changed since the last full one\n"
      "  -backupdestination=both   it stays on this machine, too, and comes back from there at once;\n"
      "                         =local: it does not go to the server ('zarc help backup local')\n"
-     "  -offloadnodename=HOST  the agent of another machine reads the files from a snapshot, on a disk\n"
-     "                         that both can reach, and sends them\n"
+     "  -offloadnodename=HOST  the agent of another machine reads the files, or the drive, from a\n"
+     "                         snapshot, on a disk that both can reach, and sends them\n"
      "  zarc backup writer postgresql\n"
      "  zarc backup writer drives /srv     a whole drive: the image of its volume\n",
      backUpWriter},

@@ -493,8 +493,7 @@ Rc backUpWriter(Client& client, Console& console, const CommandLine& line) {
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     VssBackup backup(session, type, *destination);
-    const bool isOurs = *destination == BackupDest::local || writer == writerName::fileSystem ||
-                        session->options()->offloadNodeName.empty();
+    const bool isOurs = *destination == BackupDest::local || session->options()->offloadNodeName.empty();
     if (!isOurs) {
         AgentSession agent;
         Rc rc = meetOffloadAgent(console, *session, agent);
@@ -532,7 +531,11 @@ Rc backUpWriter(Client& client, Console& console, const CommandLine& line) {
         failure.note(controller.bacWaitTillComplete(isOurs));
     }
     failure.note(backup.finish());
-    if (failure.result() == rc::providerMissing) console.say(std::string(whereVersionsStay));
+    if (failure.result() == rc::providerMissing)
+        console.say(writer == writerName::fileSystem
+                        ? "Another machine reads a drive from a snapshot of its device: LVM takes those, or a "
+                          "storage system that a provider's text describes."
+                        : std::string(whereVersionsStay));
     for (const VssBackup::Outcome& one : backup.outcomes()) {
         tellOutcome(console, one, *destination);
         if (!one.succeeded) failure.note(rc::documentsNotSaved);

@@ -65,6 +65,7 @@ bool sameValues(const LdapAttribute* one, const LdapAttribute& other) {
 
 void applyTestFlags(LdapQuestion& question) {
     if (testFlag(TEST_ADSEARCHPAGESIZE)) question.pageSize = testFlagNumber(TEST_ADSEARCHPAGESIZE);
+    question.oneByOne = testFlag(TEST_ADSEARCHASYNC);
     if (testFlag(TEST_ADSEARCHSIZELIMIT)) question.most = testFlagNumber(TEST_ADSEARCHSIZELIMIT);
 }
 

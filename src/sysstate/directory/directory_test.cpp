@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "base/codes.h"
+#include "base/trace/trace_flags.h"
 #include "platform/network/sockets.h"
 #include "platform/processes/handles.h"
 #include "platform/processes/process.h"
@@ -162,6 +163,12 @@ TEST_F(Domain, bringsBackDeletedObjects) {
     std::vector<ADSObject> live;
     ASSERT_EQ(domain.EnumerateAD(toUtf16(sales), live), Rc());
     ASSERT_EQ(live.size(), 2u);
+    setTestFlag(TEST_ADSEARCHASYNC, true);
+    setTestFlag(TEST_ADSEARCHPAGESIZE, true, 1);
+    std::vector<ADSObject> oneByOne;
+    EXPECT_EQ(domain.EnumerateAD(toUtf16(sales), oneByOne), Rc());
+    EXPECT_EQ(oneByOne.size(), 2u);
+    clearTestFlags();
     std::vector<ADAdaptor::Attribute> attributes;
     ASSERT_EQ(domain.GetObjectAttributes(name, attributes), Rc());
     const auto shown = [&](std::string_view attribute) {
