@@ -41,6 +41,7 @@ Share shareOf(const Volume& drive) {
             .remark = u"Default share",
             .path = drive.name + u"\\",
             .security = {},
+            .allowed = {},
             .password = {}};
 }
 

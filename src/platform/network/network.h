@@ -26,6 +26,7 @@ struct Share {
     std::u16string remark;
     std::u16string path;
     std::vector<BYTE> security;  // a descriptor, or nothing
+    std::u16string allowed;      // on another computer, which knows this account: it alone may do all
     bool dfsRoot = false;        // the share is the root of a distributed file system
     DWORD permissions = 0, maxUses = 0xFFFFFFFF, currentUses = 0;
     std::u16string password;  // where a share has one of its own; never shown

@@ -114,9 +114,10 @@ std::string addressOfMachine(const std::string& machine) {
 Rc copyToDrive(Console& console, SessionObject& session, const std::string& machine, char drive,
                const StoredLogin& login, const FilesBackRequest& request) {
     const std::string host = addressOfMachine(machine), user = toUtf8(login.userId);
+    vmNetworkShareUtils shares(host);
     std::unique_ptr<RemoteShare> share;
     DWORD error = 0;
-    if (const Rc rc = connectVmGuestWindows(host, drive, login, share, error); rc.failed()) {
+    if (const Rc rc = connectVmGuestWindows(host, drive, login, share, error, &shares); rc.failed()) {
         console.fail(tellNoDrive(rc, error, host, drive, user));
         return rc;
     }

@@ -18,7 +18,8 @@ struct OtherSystem {
 };
 constexpr OtherSystem otherSystems[] = {{u"QUENBY", StoredKind::snapshotServer},
                                         {u"FILER", StoredKind::filer},
-                                        {u"GUEST", StoredKind::vmGuest}};
+                                        {u"GUEST", StoredKind::vmGuest},
+                                        {u"DOMAIN", StoredKind::domain}};
 
 Rc setOwnPassword(Client& client, Console& console) {
     std::shared_ptr<SessionObject> session;

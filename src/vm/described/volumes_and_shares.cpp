@@ -55,9 +55,16 @@ std::vector<BYTE> descriptorFor(const Sid& account) {
 
 }  // namespace
 
-Rc WMIGetVolumes::connect(std::u16string_view server) {
-    const bool isThis = server.empty() || server == u"." || StriCmp(server, computerName()) == 0;
-    return isThis ? rc::success : rc::hostNotReached;
+Rc WMIGetVolumes::connect(std::u16string_view server, std::u16string_view user, const Secret& password) {
+    connection_.reset();
+    server_.clear();
+    if (server.empty() || server == u"." || StriCmp(server, computerName()) == 0) return {};
+    const std::u16string calls = u"\\\\" + std::u16string(server) + u"\\IPC$";
+    const DWORD error = WNetUseConnectionW(calls, user, password.reveal(), connection_);
+    if (error == ERROR_LOGON_FAILURE || error == ERROR_ACCESS_DENIED) return rc::managementRefused;
+    if (error) return rc::hostNotReached;
+    server_ = server;
+    return {};
 }
 
 Rc WMIGetVolumes::GetVolumes(std::vector<WMIVol>& volumes) {
@@ -90,19 +97,22 @@ Rc WMIGetVolumes::CreateShare(std::string_view name, std::string_view folder, st
     SplitAccount(account, domain, user);
     if (name.empty() || folder.empty() || user.empty()) return rc::invalidParameter;
     if (!domain.empty()) user.insert(0, domain + u'\\');
-    const std::optional<Account> known = accountByName(user);
-    if (!known) return resultOf("making", toUtf16(name), GetLastError());
-
     Share share;
     share.name = toUtf16(name);
     share.path = toUtf16(folder);
-    share.security = descriptorFor(known->sid);
-    return resultOf("making", share.name, NetShareAdd({}, share));
+    if (server_.empty()) {
+        const std::optional<Account> known = accountByName(user);
+        if (!known) return resultOf("making", share.name, GetLastError());
+        share.security = descriptorFor(known->sid);
+    } else {
+        share.allowed = user;
+    }
+    return resultOf("making", share.name, NetShareAdd(server_, share));
 }
 
 Rc WMIGetVolumes::DeleteShare(std::string_view name) {
     const std::u16string wide = toUtf16(name);
-    return resultOf("deleting", wide, NetShareDel({}, wide));
+    return resultOf("deleting", wide, NetShareDel(server_, wide));
 }
 
 }  // namespace zar

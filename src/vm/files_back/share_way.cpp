@@ -6,9 +6,12 @@
 #include <filesystem>
 
 #include "base/codes.h"
+#include "base/text/format.h"
 #include "base/trace/trace.h"
 #include "platform/errors.h"
 #include "platform/files/files.h"
+#include "platform/processes/process.h"
+#include "platform/processes/threads.h"
 #include "platform/text/text.h"
 #include "session/codes.h"
 #include "system/codes.h"
@@ -112,11 +115,18 @@ void ShareWay::removeAll(const std::string& path) {
 }
 
 Rc connectVmGuestWindows(const std::string& host, char drive, const StoredLogin& login,
-                         std::unique_ptr<RemoteShare>& share, DWORD& error) {
-    const std::u16string place = toUtf16("\\\\" + host + '\\' + drive + '$');
+                         std::unique_ptr<RemoteShare>& share, DWORD& error, vmNetworkShareUtils* shares) {
+    const std::string root = "\\\\" + host + '\\';
+    const std::u16string place = toUtf16(root + drive + '$');
     error = WNetUseConnectionW(place, login.userId, login.password.reveal(), share);
     ZAR_TRACE(TR_VMRESTFILE, "%s: WNetUseConnection remoteShare=%s user=%s: %u\n", __func__, place,
               login.userId, error);
+    if (error == ERROR_ACCESS_DENIED && shares) {
+        const std::string name =
+            formatNarrow("FR_RESTORE_SHARE_%u_%u_%c", GetCurrentProcessId(), GetCurrentThreadId(), drive);
+        if (shares->createShare(name, {drive, ':', '\\'}, login.userId).ok())
+            error = WNetUseConnectionW(toUtf16(root + name), login.userId, login.password.reveal(), share);
+    }
     switch (error) {
         case ERROR_SUCCESS:
             return {};

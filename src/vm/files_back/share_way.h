@@ -6,6 +6,7 @@
 
 #include "platform/network/remote_share.h"
 #include "session/sign_on/password_file.h"
+#include "vm/files_back/guest_shares.h"
 #include "vm/files_back/network_way.h"
 
 namespace zar {
@@ -31,8 +32,10 @@ private:
 
 // A drive of a machine, by its administrative share: 137 for a login that is refused, or may not use it;
 // 6858 when nothing answers there. 50 as the error means that Samba's library is missing here.
+// With `shares` also who is no administrator there comes in, by a share that lasts as long as these.
 Rc connectVmGuestWindows(const std::string& host, char drive, const StoredLogin& login,
-                         std::unique_ptr<RemoteShare>& share, DWORD& error);
+                         std::unique_ptr<RemoteShare>& share, DWORD& error,
+                         vmNetworkShareUtils* shares = nullptr);
 
 // For people.
 std::string tellNoDrive(Rc rc, DWORD error, const std::string& host, char drive, const std::string& user);

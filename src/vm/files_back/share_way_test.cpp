@@ -10,6 +10,7 @@
 #include "platform/network/network.h"
 #include "platform/test_files.h"
 #include "platform/test_machine.h"
+#include "session/sign_on/password_utilities.h"
 #include "system/codes.h"
 #include "vm/files_back/codes.h"
 #include "vm/files_back/files_back.h"
@@ -87,12 +88,26 @@ public:
 
     DWORD use(std::u16string_view remoteName, std::u16string_view user, std::string_view password,
               std::unique_ptr<RemoteShare>& share) override {
-        if (remoteName != u"\\\\pc\\C$") return ERROR_BAD_NETPATH;
-        if (user != u"SALES\\anna" || password != "right") return ERROR_LOGON_FAILURE;
+        constexpr std::u16string_view pc = u"\\\\pc\\";
+        if (!remoteName.starts_with(pc) || remoteName == u"\\\\pc\\D$") return ERROR_BAD_NETPATH;
+        if (password != "right") return ERROR_LOGON_FAILURE;
+        const bool isOwn = made.name == remoteName.substr(pc.size()) && made.allowed == user;
+        if (user == u"SALES\\berta" && !isOwn) return ERROR_ACCESS_DENIED;
         share = std::make_unique<FolderShare>(drive_, room);
         return ERROR_SUCCESS;
     }
+    DWORD addShare(std::u16string_view server, const Share& share) override {
+        if (server != u"pc") return ERROR_NOT_SUPPORTED;
+        made = share;
+        return NERR_Success;
+    }
+    DWORD deleteShare(std::u16string_view server, std::u16string_view name) override {
+        if (server != u"pc" || name != made.name) return NERR_NetNameNotFound;
+        made = {};
+        return NERR_Success;
+    }
     std::size_t room = 1 << 20;
+    Share made;
 
 private:
     const fs::path drive_;
@@ -153,6 +168,28 @@ TEST_F(IntoWindows, nobodyComesInWithoutTheRightLogin) {
             << c.host << c.password << c.drive;
         EXPECT_EQ(share != nullptr, c.rc.ok());
     }
+}
+
+// Who is no administrator there gets a share of the drive, made by one who is.
+TEST_F(IntoWindows, othersComeByAShareOfTheirOwn) {
+    PasswordFile passwords(u"C:\\");
+    const Present<PasswordFile> present(passwords);
+    const Secret right(std::string_view("right"));
+    const auto connect = [&](vmNetworkShareUtils* shares) {
+        std::unique_ptr<RemoteShare> share;
+        DWORD error = 0;
+        return connectVmGuestWindows("pc", 'C', {u"SALES\\berta", right}, share, error, shares);
+    };
+    {
+        vmNetworkShareUtils shares("pc");
+        EXPECT_EQ(connect(&shares), rc::authenticationFailure);  // nobody may make one
+        ASSERT_EQ(pswdFSetOtherPswd(StoredKind::domain, u"LOCALHOST", {u"SALES\\admin", right}), Rc());
+        EXPECT_EQ(connect(nullptr), rc::authenticationFailure);
+        EXPECT_EQ(connect(&shares), Rc());
+        EXPECT_EQ(network_.made.path, u"C:\\");
+        EXPECT_EQ(network_.made.allowed, u"SALES\\berta");
+    }
+    EXPECT_TRUE(network_.made.name.empty());
 }
 
 }  // namespace
