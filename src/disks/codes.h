@@ -18,5 +18,7 @@ inline constexpr Rc volumeNotMappable{6212};
 inline constexpr Rc volumeUnknown{6213};     // to the virtual disk service
 inline constexpr Rc mirrorNotMappable{6214};
 inline constexpr Rc fileSystemNotMappable{6215};
+inline constexpr Rc duplicateDisk{6805};
+inline constexpr Rc raidVolume{6808};
 }  // namespace zar::rc
 // clang-format on

@@ -2,13 +2,11 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <fstream>
 
 #include "base/codes.h"
 #include "c2c/codes.h"
 #include "c2c/file_transfer.h"
 #include "options/codes.h"
-#include "options/node_name.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "programs/commands/exposed_machines.h"
@@ -19,7 +17,6 @@
 #include "vm/files_back/recovery_summary.h"
 #include "vm/files_back/sftp_way.h"
 #include "vm/files_back/share_way.h"
-#include "vm/mount/file_systems.h"
 #include "vm/mount/mount_list.h"
 #include "vm/mover/backup_queries.h"
 #include "vm/mover/server_groups.h"
@@ -40,6 +37,9 @@ std::shared_ptr<OptionSet> optionsFor(const std::u16string& node) {
 // "web-20261224183000-7" without the number, which is the asking machine's.
 std::string_view withoutNumber(std::string_view target) {
     return target.substr(0, target.rfind('-'));
+}
+std::string numberOf(const std::string& target) {
+    return target.substr(target.rfind('-') + 1);
 }
 
 std::string belowFolder(const std::string& path, const std::string& folder) {
@@ -96,11 +96,10 @@ AgentMounts::~AgentMounts() {
 void AgentMounts::answer(const MountRequest& request, MountAnswer& answer) {
     switch (request.action) {
         case MountAction::initiatorName:
-            answer.initiatorName = toUtf8(optComputerName());
+            answer.rc = run_.host().GetiSCSIInitiatorName(answer.initiatorName);
             break;
         case MountAction::serviceStatus:
-            answer.rc = WardelforVEMounter().init();
-            answer.serviceStatus = answer.rc.ok() ? "running" : "stopped";
+            answer.rc = run_.host().CheckISCSIServiceStatus(answer.serviceStatus);
             break;
         case MountAction::connectTargets:
             answer.rc = connect(request, answer);
@@ -160,17 +159,15 @@ Rc AgentMounts::connect(const MountRequest& request, MountAnswer& answer) {
     }
     std::vector<std::u16string> settings = settingsForAgent();
     settings.push_back(u"-asnodename=" + visitor_.asNode);
-    if (const Rc rc = run_.connectTargets(backup, settings); rc.failed()) return rc;
+    if (const Rc rc = run_.connectTargets(backup, {.m_strMountPoint = {}, .settings = std::move(settings)});
+        rc.failed())
+        return rc;
     isConnected_ = true;
     run_.dataSet().MountInitiatingHost = toUtf8(visitor_.asNode);
-    run_.dataSet().MountTag = target.substr(target.rfind('-') + 1);  // its number there
+    run_.dataSet().MountTag = numberOf(target);
     answer.targets = {{target, targetStatus::connected}};
-    const std::string folder = run_.dataSet().Disks.front().WindowsPath;
-    std::ifstream volumes(folder + "/volumes");
-    for (std::string line; std::getline(volumes, line);) {
-        const std::string name = line.substr(0, line.find('\t'));
-        answer.devices.push_back({name, readFileSystemFacts(folder + '/' + name).type});
-    }
+    for (const vmFileLevelRestoreBlockDevice& device : run_.parameter().m_vecBlockDevices)
+        answer.devices.push_back({device.name, device.type});
     return {};
 }
 
@@ -182,9 +179,8 @@ Rc AgentMounts::mount(const MountRequest& request, MountAnswer& answer) {
         return rc;
     }
     const std::string folder = typedPathOf(place);
-    const Rc rc = run_.mountAllDisks(folder);
-    if (rc.failed()) return rc;
     isConnected_ = false;
+    if (const Rc rc = run_.mountAllDisks(folder); rc.failed()) return rc;
     answer.prefix = request.prefix;
     if (!request.exportParameter.empty()) {
         answer.exportRC = static_cast<std::uint16_t>(run_.share(request.exportParameter).number());
@@ -205,8 +201,10 @@ Rc AgentMounts::unmount(const MountRequest& request, MountAnswer& answer) {
     const std::string folder =
         fileForOthers(request.prefix, openFolders_(), place).ok() ? typedPathOf(place) : request.prefix;
     for (const vmFileLevelRestoreDataSet& dataSet : list.dataSets()) {
+        const auto isIt = [&](const MountTargetNews& one) { return numberOf(one.name) == dataSet.MountTag; };
         if (dataSet.MountPoint != folder || !dataSet.HostName.empty()) continue;
         if (dataSet.MountInitiatingHost != toUtf8(visitor_.asNode)) return rc::accessDenied;
+        if (std::ranges::none_of(request.targets, isIt)) continue;
         if (const Rc rc = run_.startCleanup(dataSet); rc.failed()) return rc;
     }
     for (const MountTargetNews& target : request.targets)

@@ -28,7 +28,6 @@
 #include "vm/mount/file_level_restore.h"
 #include "vm/mount/mount_entries.h"
 #include "vm/mount/mount_place.h"
-#include "vm/mount/mount_shares.h"
 #include "vm/mover/backup_queries.h"
 #include "vm/mover/server_groups.h"
 #include "vm/restore/codes.h"
@@ -37,6 +36,8 @@ namespace zar {
 namespace {
 
 constexpr int inHour = 3600;
+constexpr char nobodyNamed[] =
+    "It is no share, for nobody was named: -exportparameter=NAME says who may read.";
 
 Rc findBackup(vmAPISendData& api, const std::u16string& machine, std::optional<dsDate> notLater,
               BackupContents& backup) {
@@ -57,9 +58,7 @@ void showVolumes(Console& console, const vmFileLevelRestoreDataSet& dataSet) {
                                                                       : '"' + volume.VolumeLabel + '"';
             console.say(formatNarrow("  %s  %s, %s", volume.MountDir, volume.DeviceName, was));
         } else if (volume.VolumeMountStatus != volumeStatus::skipped) {
-            console.say(
-                formatNarrow("  %s can't be shown: %s", volume.DeviceName,
-                             volume.FileSystemType == "crypto" ? "it is enciphered" : volume.mountErrorText));
+            console.say(formatNarrow("  %s can't be shown: %s", volume.DeviceName, volume.mountErrorText));
             console.noteLeftOut();
         }
     }
@@ -79,6 +78,10 @@ void explain(Console& console, Rc rc, const std::string& machine, const std::str
         console.fail(why);
 }
 
+std::unique_ptr<IvmFileLevelRestoreInterface> elsewhere(AgentSession& agent, const std::string& node) {
+    return std::make_unique<vmFileLevelRestoreRemoteLinuxFunctions>(agent.line(), node);
+}
+
 // By the computer that shows it, whichever would do it now.
 Rc endElsewhere(Client& client, Console& console, const vmFileLevelRestoreDataSet& dataSet) {
     std::shared_ptr<SessionObject> session;
@@ -87,8 +90,8 @@ Rc endElsewhere(Client& client, Console& console, const vmFileLevelRestoreDataSe
     if (const Rc rc = openAgentOf(console, toUtf16(dataSet.HostName), *session, agent); rc.failed())
         return rc;
     const StopAtInterrupt interrupt([&] { agent.line().abort(); });
-    RemoteMount there(agent.line());
-    const Rc rc = there.unmount(dataSet);
+    vmFileLevelRestore there(elsewhere(agent, dataSet.HostName));
+    const Rc rc = there.startCleanup(dataSet);
     if (rc == rc::mountedVolumeInUse)
         console.fail("Somebody uses " + there.errorText() + " on " + dataSet.HostName +
                      ". The same command goes on when that has ended.");
@@ -110,16 +113,18 @@ Rc endExposed(Client& client, Console& console, const vmFileLevelRestoreDataSet&
     return rc;
 }
 
-ExposedPlace placeOf(const clientOptions& options, const CommandLine& line, const BackupContents& backup) {
-    if (line.operands.size() == 2) return {absolutePath(line.operands[1]), settingsForAgent()};
+vmFileLevelRestoreParameter parametersOf(const clientOptions& options, const CommandLine& line,
+                                         const BackupContents& backup) {
+    if (line.operands.size() == 2)
+        return {.m_strMountPoint = absolutePath(line.operands[1]), .settings = settingsForAgent()};
     const std::string tag = keepAllowedCharacters(
         toUtf8(options.mountTag), "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_");
-    return {mountPlace(absolutePath(toUtf8(options.mountPoint)), tag, backup.vmName, backup.date),
-            settingsForAgent(), tag};
+    return {mountPlace(absolutePath(toUtf8(options.mountPoint)), tag, backup.vmName, backup.date), tag,
+            settingsForAgent()};
 }
 
 bool isOlder(const vmFileLevelRestoreDataSet& dataSet, std::int64_t hours) {
-    const dsDate since = shownSince(dataSet);
+    const dsDate since = dateOf(dataSet.TimeStamp);
     return !since.isZero() && dateToTime(dateGetCurrent()) - dateToTime(since) >= hours * inHour;
 }
 
@@ -154,7 +159,7 @@ Rc shareMachine(Console& console, vmFileLevelRestore& run) {
         console.say(formatNarrow("%s can read it over the network: \\\\%s\\%s", reader, optComputerName(),
                                  run.dataSet().ExportDir));
     else if (reader.empty())
-        console.fail("It is no share, for nobody was named: -exportparameter=NAME says who may read.");
+        console.fail(nobodyNamed);
     else if (rc == rc::noSuchAccount)
         console.fail("It is no share: there is no user " + reader + " here.");
     else
@@ -172,10 +177,11 @@ Rc exposeElsewhere(Console& console, SessionObject& session, const BackupContent
     AgentSession agent;
     if (const Rc rc = openAgentOf(console, toUtf16(node), session, agent); rc.failed()) return rc;
     const StopAtInterrupt interrupt([&] { agent.line().abort(); });
-    RemoteMount there(agent.line());
+    vmFileLevelRestore there(elsewhere(agent, node));
     const Options options = optGetCurrentOptions();
-    const std::string reader = options->exportFs ? toUtf8(options->exportParameter) : "";
-    const Rc rc = there.mount(backup, node, place, reader);
+    const std::string reader = toUtf8(options->exportParameter);
+    const Rc rc = there.startFileLevelRestore(
+        backup, {.m_strMountPoint = place, .m_bExportFs = options->exportFs, .m_strExportParameter = reader});
     if (rc == rc::agentMissing || rc == rc::shellMissing)
         console.fail("On " + node + " the program zarmount is missing, which belongs beside zaragent.");
     else if (rc.failed() && there.errorText().empty() && (isCommFailure(rc) || rc == rc::alreadyExists))
@@ -188,8 +194,10 @@ Rc exposeElsewhere(Console& console, SessionObject& session, const BackupContent
     console.say(formatNarrow("%s as it was at %s is seen on %s at %s. 'zarc unexpose %s -node=%s' ends that.",
                              machine, dateToString(backup.date), node, place, place, node));
     showVolumes(console, there.dataSet());
-    if (there.exportFailure().failed()) console.fail("It is no share on " + node + " for " + reader + '.');
-    return there.exportFailure();
+    const Rc shared = options->exportFs ? there.share(reader) : Rc();
+    if (shared.failed())
+        console.fail(reader.empty() ? nobodyNamed : "It is no share on " + node + " for " + reader + '.');
+    return shared;
 }
 
 Rc exposeAtPartner(Console& console, const std::shared_ptr<SessionObject>& session,
@@ -261,8 +269,8 @@ Rc exposeMachine(Client& client, Console& console, const CommandLine& line) {
     if (node.empty() && hasLinuxMountPartner(own)) return exposeAtPartner(console, session, backup, line);
     if (!node.empty() && StriCmp(toUtf16(node), own) != 0)
         return exposeElsewhere(console, *session, backup, node, line.operands[1]);
-    const ExposedPlace wanted = placeOf(*options, line, backup);
-    const std::string& place = wanted.folder;
+    const vmFileLevelRestoreParameter wanted = parametersOf(*options, line, backup);
+    const std::string& place = wanted.m_strMountPoint;
     vmFileLevelRestore run;
     rc = vmVddkFileLevelRestoreVM(*session, backup.vmName, mountEvents,
                                   [&] { return run.startFileLevelRestore(backup, wanted); });

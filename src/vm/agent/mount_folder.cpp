@@ -2,6 +2,7 @@
 
 #define FUSE_USE_VERSION 35
 #include <fuse.h>
+#include <fuse_log.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -200,6 +201,7 @@ bool MountFolder::mount(const std::string& folder) {
     char* words[] = {name.data(), option.data(), value.data(), nullptr};
     fuse_args arguments = FUSE_ARGS_INIT(3, words);
     const fuse_operations all = operations();
+    fuse_set_log_func([](fuse_log_level, const char*, va_list) {});  // who asked for it explains
     inside_->session = fuse_new(&arguments, &all, sizeof all, inside_.get());
     fuse_opt_free_args(&arguments);
     inside_->mounted = inside_->session && fuse_mount(inside_->session, folder.c_str()) == 0;

@@ -45,7 +45,8 @@ public:
     // Looks for their volumes. After the last disk.
     void findVolumes();
 
-    // One line for each volume: the name of its file, a tab, and the partition's identifier.
+    // One line for each volume, with tabs: the name of its file, the partition's identifier, where it begins,
+    // and "dynamic" for one that belongs to a dynamic disk.
     const std::string& description() const { return description_; }
 
     // Disks and volumes; the latter have the names of findVolumes.

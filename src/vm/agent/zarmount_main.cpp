@@ -11,6 +11,7 @@
 #include <cstring>
 #include <filesystem>
 #include <map>
+#include <set>
 
 #include "admin/options.h"
 #include "base/threads/thread_manager.h"
@@ -26,7 +27,7 @@
 #include "vm/agent/mount_folder.h"
 #include "vm/agent/server_disk.h"
 #include "vm/instant/instant_restore.h"
-#include "vm/mount/mount_agent.h"
+#include "vm/mount/target_mounter.h"
 #include "vm/restore/backup_contents.h"
 
 namespace zar {
@@ -41,15 +42,7 @@ constexpr char usage[] =
     "computer\n"
     "  zarmount -c mount del -target NAME [-force]\n";
 
-// What other programs compare with.
-enum ExitStatus {
-    done = 0,
-    mountFailed = 1,
-    wrongParameters = 4,
-    mountedAlready = 5,
-    wrongPermissions = 6,
-    dismountFailed = 11
-};
+using enum AgentStatus;
 
 struct Order {
     std::string verb;
@@ -79,6 +72,8 @@ bool read(const std::vector<std::string>& arguments, Order& order) {
         else
             return false;
     }
+    if (const auto target = order.values.find("-target"); target != order.values.end())
+        target->second = targetOfSpecification(target->second);
     return true;
 }
 
@@ -106,7 +101,7 @@ public:
         : order_(order), folder_(folderOfTarget(order["-target"])), client_(console_) {}
 
     // Why not has been said.
-    ExitStatus open(const std::vector<std::string>& arguments) {
+    AgentStatus open(const std::vector<std::string>& arguments) {
         constexpr Command showing{"mount", "", "FROMNODE", "", nullptr, true};
         std::vector<std::string> words = {"query", "vmbackup"};
         words.insert(words.end(), order_.settings.begin(), order_.settings.end());
@@ -133,7 +128,7 @@ public:
     void serve() { files_->serve(); }
 
 private:
-    static ExitStatus fail(const std::string& why, ExitStatus status) {
+    static AgentStatus fail(const std::string& why, AgentStatus status) {
         std::fprintf(stderr, "%s\n", why.c_str());
         return status;
     }
@@ -177,8 +172,8 @@ private:
 };
 
 // The new process answers when it is ready, and who started it ends then.
-int serveBehind(const Order& order, const std::vector<std::string>& arguments, const std::string& folder,
-                const Descriptor& alive) {
+AgentStatus serveBehind(const Order& order, const std::vector<std::string>& arguments,
+                        const std::string& folder, const Descriptor& alive) {
     int ends[2];
     if (pipe2(ends, O_CLOEXEC) != 0) return mountFailed;
     Descriptor ready(ends[0]), tell(ends[1]);
@@ -188,14 +183,14 @@ int serveBehind(const Order& order, const std::vector<std::string>& arguments, c
         tell.close();
         std::array<BYTE, 1> status{};
         DWORD count = 0;
-        if (ready.read(status, count) && count == 1) return status[0];
+        if (ready.read(status, count) && count == 1) return static_cast<AgentStatus>(status[0]);
         waitpid(child, nullptr, 0);
         return mountFailed;
     }
     ready.close();
     setsid();
     dprintf(alive.number(), "%d", getpid());
-    ExitStatus status = mountFailed;
+    AgentStatus status = mountFailed;
     {
         Target target(order);
         status = target.open(arguments);
@@ -204,16 +199,16 @@ int serveBehind(const Order& order, const std::vector<std::string>& arguments, c
         std::fflush(nullptr);
         for (const int stream : {0, 1, 2}) dup2(nothing.number(), stream);
         if (status != done) rmdir(folder.c_str());
-        const BYTE answer = status;
+        const auto answer = static_cast<BYTE>(status);
         DWORD count = 0;
         (void)tell.write({&answer, 1}, count);
         tell.close();
         if (status == done) target.serve();
     }
-    std::_Exit(status);
+    std::_Exit(static_cast<int>(status));
 }
 
-int add(const Order& order, const std::vector<std::string>& arguments) {
+AgentStatus add(const Order& order, const std::vector<std::string>& arguments) {
     const std::string folder = folderOfTarget(order["-target"]);
     if (order["-vmname"].empty() || !isFileName(order["-target"])) {
         std::fputs(usage, stderr);
@@ -232,7 +227,7 @@ int add(const Order& order, const std::vector<std::string>& arguments) {
         std::fprintf(stderr, "%s: %s\n", folder.c_str(), std::strerror(error));
         return error == EEXIST ? mountedAlready : wrongPermissions;
     }
-    const int status = serveBehind(order, arguments, folder, alive);
+    const AgentStatus status = serveBehind(order, arguments, folder, alive);
     if (status == done && getppid() != asker) endMountLater(folder);  // who wanted it is gone
     return status;
 }
@@ -255,7 +250,7 @@ void awaitEnd(const std::string& folder) {
     }
 }
 
-int remove(const Order& order) {
+AgentStatus remove(const Order& order) {
     const std::string folder = folderOfTarget(order["-target"]);
     if (!isFileName(order["-target"]) || folder.empty()) return wrongParameters;
     // Who has just ended may still have a file open.
@@ -271,14 +266,20 @@ int remove(const Order& order) {
     return rmdir(folder.c_str()) == 0 || errno == ENOENT ? done : dismountFailed;
 }
 
-int view() {
-    std::error_code ignored;
-    for (const auto& entry : std::filesystem::directory_iterator(targetsFolder(), ignored))
-        if (entry.is_directory(ignored) || ignored) std::puts(entry.path().filename().c_str());
+// Also those that are being made, and what is left of one that was killed.
+AgentStatus view() {
+    std::set<std::string> names;
+    std::error_code error;
+    for (const auto& entry : std::filesystem::directory_iterator(targetsFolder(), error)) {
+        const std::filesystem::path name = entry.path().filename();
+        names.insert(name == lockFileOf(name.stem()) ? name.stem() : name);
+    }
+    if (error && error != std::errc::no_such_file_or_directory) return viewFailed;
+    for (const std::string& name : names) std::puts(name.c_str());
     return done;
 }
 
-int again(const std::vector<std::string>& arguments) {
+AgentStatus again(const std::vector<std::string>& arguments) {
     Console console;
     Client client(console);
     constexpr Command showing{"mount", "", "", "", nullptr, true};
@@ -289,7 +290,7 @@ int again(const std::vector<std::string>& arguments) {
                                                                                            : mountFailed;
 }
 
-int run(int argc, char** argv) {
+AgentStatus run(int argc, char** argv) {
     openStandardStreams();
     const std::vector<std::string> arguments(argv, argv + argc);
     hidePasswords(argc, argv);
@@ -310,5 +311,5 @@ int run(int argc, char** argv) {
 }  // namespace zar
 
 int main(int argc, char** argv) {
-    return zar::run(argc, argv);
+    return static_cast<int>(zar::run(argc, argv));
 }

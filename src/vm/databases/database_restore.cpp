@@ -14,7 +14,7 @@
 #include "restore/restore_kind.h"
 #include "system/paths/operands.h"
 #include "vm/databases/codes.h"
-#include "vm/mount/mount_place.h"
+#include "vm/mount/mount_parameters.h"
 
 namespace zar {
 namespace {
@@ -62,7 +62,9 @@ Rc VmDatabaseRestore::rpPreprocessLocalRest(const SessionObject& session, const 
     }
     const std::string place = homeDirectory() + "/databases-" + formatBackupDate(contents.date);
     if (!isShown_)
-        if (const Rc rc = shown_.startFileLevelRestore(contents, {place, backup.settings}); rc.failed())
+        if (const Rc rc = shown_.startFileLevelRestore(
+                contents, {.m_strMountPoint = place, .settings = backup.settings});
+            rc.failed())
             return rc;
     isShown_ = true;
     for (const VmDatabaseFile& file : files) {

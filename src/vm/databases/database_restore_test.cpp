@@ -14,13 +14,13 @@
 #include "base/messages/test_messages.h"
 #include "base/threads/thread_manager.h"
 #include "platform/processes/service_folder.h"
-#include "platform/registry/registry.h"
 #include "platform/test_machine.h"
 #include "platform/volumes/file_mount.h"
 #include "restore/request_steps.h"
 #include "settings/current_options.h"
 #include "snapshot/local_restore.h"
 #include "vm/mount/codes.h"
+#include "vm/mount/test_agent.h"
 
 namespace zar {
 namespace {
@@ -30,10 +30,11 @@ constexpr std::string_view shell = R"--(#!/bin/sh
 own=$(dirname "$0")
 command=$3; shift 3
 while [ $# -gt 0 ]; do
-    case $1 in -target) target=$(cat "$own/targets")/$2; shift ;; esac
+    case $1 in -target) target=${2#*=} target=$(cat "$own/targets")/${target%% *}; shift ;; esac
     shift
 done
 case $command in
+    view) ls "$(cat "$own/targets")" ;;
     add) mkdir -p "$target" && cp "$own/image" "$target/disk1p2" && printf 'disk1p2\t\n' >"$target/volumes" ;;
     del) rm -r "$target" ;;
 esac
@@ -56,16 +57,7 @@ class VmDatabases : public testing::Test {
 protected:
     VmDatabases() {
         machine_.machine().paths().mapDrive(u'D', machine_.linuxPath("drive"));
-        HKEY key = nullptr;
-        DWORD error = 0;
-        const std::u16string path = u"C:\\agent\\";
-        EXPECT_TRUE(RegCreatePathEx(HKEY_LOCAL_MACHINE, u"SOFTWARE\\OKV\\Mendrel", key, error));
-        EXPECT_TRUE(setRegValue(key, u"InstallPath", path.c_str(), REG_SZ,
-                                static_cast<DWORD>(path.size() + 1) * 2, error));
-        RegCloseKey(key);
-        machine_.write("agent/shell/MendrelShell.exe", shell);
-        std::filesystem::permissions(machine_.linuxPath("agent/shell/MendrelShell.exe"),
-                                     std::filesystem::perms::owner_all);
+        installAgent(machine_, shell);
         machine_.write("home/zar.opt", "");
         setenv("ZAR_HOME", machine_.linuxPath("home").c_str(), 1);
         machine_.write("agent/shell/targets", targetsFolder());

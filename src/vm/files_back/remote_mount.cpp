@@ -1,47 +1,58 @@
 #include "vm/files_back/remote_mount.h"
 
-#include "base/text/dates.h"
 #include "platform/text/text.h"
-#include "vm/mount/file_level_restore.h"
-#include "vm/mount/mount_list.h"
+#include "session/transport/tcp_connect.h"
 
 namespace zar {
 
-Rc RemoteMount::ask(const MountRequest& request, MountAnswer& answer) {
+Rc vmFileLevelRestoreRemoteLinuxFunctions::ask(const MountRequest& request, MountAnswer& answer) {
     const Rc rc = askMounts(line_, request, answer);
     errorText_ = answer.error;
+    wasRefused_ = answer.rc.failed();
     return rc;
 }
 
-Rc RemoteMount::mount(const BackupContents& backup, const std::string& computer, const std::string& folder,
-                      const std::string& reader) {
-    dataSet_ = describeBackup(backup);
-    dataSet_.HostName = dataSet_.MountDatamoverHost = computer;
-    dataSet_.MountPoint = folder;
-    vmFileLevelRestoreLocalData list;
-    if (const Rc rc = list.SaveData(dataSet_); rc.failed()) return rc;
-
-    const std::string target = targetNameOf(backup.vmName, backup.date, dataSet_.MountID);
+Rc vmFileLevelRestoreRemoteLinuxFunctions::CheckISCSIServiceStatus(std::string& state) {
     MountAnswer answer;
-    Rc rc =
-        ask({.action = MountAction::connectTargets, .targetPortal = computer, .targets = {{target}}}, answer);
-    if (rc.ok()) {
-        dataSet_.Disks = {{target, target, {}}};
-        const std::vector<MountDevice> devices = std::move(answer.devices);
-        rc = ask({.action = MountAction::mountDevices,
-                  .prefix = folder,
-                  .exportParameter = reader,
-                  .devices = devices},
-                 answer);
+    const Rc rc = ask({.action = MountAction::serviceStatus}, answer);
+    state = answer.serviceStatus;
+    return rc;
+}
+
+Rc vmFileLevelRestoreRemoteLinuxFunctions::GetiSCSIInitiatorName(std::string& name) {
+    MountAnswer answer;
+    const Rc rc = ask({.action = MountAction::initiatorName}, answer);
+    name = answer.initiatorName;
+    return rc;
+}
+
+Rc vmFileLevelRestoreRemoteLinuxFunctions::ConnectiSCSITargets(vmFileLevelRestoreDataSet& dataSet,
+                                                               vmFileLevelRestoreParameter& parameter) {
+    dataSet.HostIP = toUtf8(hostAddress(toUtf16(computer_), CommMethod::tcpip));
+    MountRequest request{.action = MountAction::connectTargets, .targetPortal = computer_};
+    for (vmFileLevelRestoreDiskData& disk : dataSet.Disks) {
+        disk.WindowsPath.clear();  // the other computer's
+        request.targets.push_back({disk.ShortName});
     }
-    if (rc.failed()) {
-        // What it has refused is not there; what is unknown stays in the list.
-        if (answer.rc.failed()) (void)list.RemoveDataSetByMountID(dataSet_.MountID);
-        return rc;
-    }
+    MountAnswer answer;
+    const Rc rc = ask(request, answer);
+    for (MountDevice& device : answer.devices)
+        parameter.m_vecBlockDevices.push_back({std::move(device.name), std::move(device.type)});
+    return rc;
+}
+
+Rc vmFileLevelRestoreRemoteLinuxFunctions::MountAllDisks(vmFileLevelRestoreDataSet& dataSet,
+                                                         const vmFileLevelRestoreParameter& parameter) {
+    const std::string& folder = dataSet.MountPoint;
+    MountRequest request{.action = MountAction::mountDevices, .prefix = folder};
+    if (parameter.m_bExportFs) request.exportParameter = parameter.m_strExportParameter;
+    for (const vmFileLevelRestoreBlockDevice& device : parameter.m_vecBlockDevices)
+        request.devices.push_back({device.name, device.type});
+    MountAnswer answer;
+    if (const Rc rc = ask(request, answer); rc.failed()) return rc;
     exportFailure_ = Rc(answer.exportRC);
     for (const MountedVolume& volume : answer.volumes) {
-        vmFileLevelRestoreVolumeData& record = dataSet_.Volumes.emplace_back();
+        vmFileLevelRestoreVolumeData& record = dataSet.Volumes.emplace_back();
         record.MountDir = volume.name.empty() ? folder : folder + '/' + volume.name;
         record.OriginalMountPoint = volume.originalMountPoint;
         record.DeviceName = volume.device;
@@ -49,15 +60,15 @@ Rc RemoteMount::mount(const BackupContents& backup, const std::string& computer,
         record.VolumeMountStatus = volume.status;
         record.mountErrorText = volume.error;
     }
-    return list.SaveData(dataSet_);
+    return {};
 }
 
-Rc RemoteMount::unmount(const vmFileLevelRestoreDataSet& dataSet) {
+Rc vmFileLevelRestoreRemoteLinuxFunctions::UnmountDisks(const vmFileLevelRestoreDataSet& dataSet) {
+    if (std::exchange(wasRefused_, false)) return {};
     MountRequest request{.action = MountAction::unmount, .prefix = dataSet.MountPoint};
     for (const vmFileLevelRestoreDiskData& disk : dataSet.Disks) request.targets.push_back({disk.ShortName});
     MountAnswer answer;
-    const Rc rc = ask(request, answer);
-    return rc.ok() ? vmFileLevelRestoreLocalData().RemoveDataSetByMountID(dataSet.MountID) : rc;
+    return ask(request, answer);
 }
 
 }  // namespace zar

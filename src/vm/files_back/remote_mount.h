@@ -5,8 +5,8 @@
 
 #include "base/rc.h"
 #include "c2c/machine_mounts.h"
-#include "vm/mount/mount_records.h"
-#include "vm/restore/backup_contents.h"
+#include "vm/mount/codes.h"
+#include "vm/mount/mount_backend.h"
 
 namespace zar {
 
@@ -15,26 +15,34 @@ inline bool isElsewhere(const vmFileLevelRestoreDataSet& dataSet) {
     return !dataSet.HostName.empty();
 }
 
-class RemoteMount {
+class vmFileLevelRestoreRemoteLinuxFunctions final : public IvmFileLevelRestoreInterface {
 public:
-    explicit RemoteMount(CommObject& line) : line_(line) {}
+    vmFileLevelRestoreRemoteLinuxFunctions(CommObject& line, std::string computer)
+        : line_(line), computer_(std::move(computer)) {}
 
-    // The list has it before it is there: what breaks off can be ended. With a reader it is a share there.
-    Rc mount(const BackupContents& backup, const std::string& computer, const std::string& folder,
-             const std::string& reader = {});
-    // Without a clear answer it may be there still, and so is the entry.
-    Rc unmount(const vmFileLevelRestoreDataSet& dataSet);
-
-    const vmFileLevelRestoreDataSet& dataSet() const { return dataSet_; }
-    const std::string& errorText() const { return errorText_; }  // of the other computer
-    Rc exportFailure() const { return exportFailure_; }
+    std::string hostName() const override { return computer_; }
+    Rc CheckISCSIServiceStatus(std::string& state) override;
+    Rc GetiSCSIInitiatorName(std::string& name) override;
+    Rc checkFolder(const std::string&) override { return {}; }
+    Rc ConnectiSCSITargets(vmFileLevelRestoreDataSet& dataSet,
+                           vmFileLevelRestoreParameter& parameter) override;
+    Rc MountAllDisks(vmFileLevelRestoreDataSet& dataSet,
+                     const vmFileLevelRestoreParameter& parameter) override;
+    // It was made with the mount.
+    Rc CreateShares(vmFileLevelRestoreDataSet&, const vmFileLevelRestoreParameter& parameter) override {
+        return parameter.m_strExportParameter.empty() ? rc::noSuchAccount : exportFailure_;
+    }
+    Rc RemoveShares(const vmFileLevelRestoreDataSet&) override { return {}; }
+    // With all that belongs to it. Without a clear answer it may be there still.
+    Rc UnmountDisks(const vmFileLevelRestoreDataSet& dataSet) override;
+    Rc DisconnectiSCSITargets(const vmFileLevelRestoreDataSet&) override { return {}; }
 
 private:
     Rc ask(const MountRequest& request, MountAnswer& answer);
 
     CommObject& line_;
-    vmFileLevelRestoreDataSet dataSet_;
-    std::string errorText_;
+    const std::string computer_;
+    bool wasRefused_ = false;  // what it has refused is not there; something else may be
     Rc exportFailure_;
 };
 

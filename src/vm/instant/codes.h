@@ -6,6 +6,7 @@
 // clang-format off
 namespace zar::rc {
 inline constexpr Rc datastoreTooSmall{6534};
+inline constexpr Rc noStorageInformation{6535};
 inline constexpr Rc stillNeedsBackup{6537};
 inline constexpr Rc moveFailed{6538};
 inline constexpr Rc machineEnded{6539};  // by who interrupted its move

@@ -9,12 +9,14 @@
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
 #include "base/trace/trace_flags.h"
+#include "options/node_name.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "session/conversation/server_events.h"
 #include "system/machine/commands.h"
 #include "system/paths/file_removal.h"
 #include "vm/instant/codes.h"
+#include "vm/instant/machine_status.h"
 #include "vm/machine/codes.h"
 #include "vm/machine/iscsi_disks.h"
 #include "vm/machine/lookups.h"
@@ -62,18 +64,18 @@ std::map<std::string, std::string> machinesOnBackups() {
 Rc showBackupsAgain(const std::function<void(const std::string&)>& say) {
     RecordFile<InstantRestoreDataSet> list(instantRestoreList(), listRoot);
     if (const Rc rc = list.read(); rc.failed()) return rc;
-    WardelforVEMounter agent;
+    vmFileLevelRestoreMounter agent;
     if (const Rc rc = agent.init(); rc.failed()) return rc;
     FirstFailure failure;
     for (const InstantRestoreDataSet& record : list.records())
         for (const vmFileLevelRestoreDiskData& target : record.Disks) {
             if (psFileExists(windowsPathOf(target.WindowsPath + "/volumes"))) continue;
             MountTarget wanted{
-                target.ShortName, toUtf16(record.OriginalMachineName), dateOfAgent(record.BackupDate), {}};
+                target, toUtf16(record.OriginalMachineName), dateOfAgent(record.BackupDate), {}};
             for (const InstantRestoreText& setting : record.Settings)
                 wanted.settings.push_back(toUtf16(setting.Text));
             std::string why;
-            Rc rc = agent.removeiSCSITarget(target.ShortName, InUse::goes);
+            Rc rc = agent.removeiSCSITarget(record.OriginalMachineName, target, InUse::goes);
             if (rc.ok()) rc = agent.createiSCSITarget(wanted, why);
             say(record.NewVMName + (rc.ok() ? " can be started: its backup is there again." : ": " + why));
             failure.note(rc);
@@ -110,18 +112,13 @@ Rc FullVMInstantRestore::forget(const InstantRestoreDataSet& record) {
 // Nothing when it is gone. It is known by its UUID: another one may have its name now.
 Rc FullVMInstantRestore::find(const InstantRestoreDataSet& record, std::optional<Machine>& machine) {
     if (record.VMUUID.empty()) return {};  // it was never started
-    Machine found;
-    const Rc rc = visdk()->visdkFindVmByUuid(vimP(), toUtf16(record.VMUUID), found.vm, false);
-    if (rc == rc::machineMissing) return {};
-    if (rc.failed()) return rc;
-    std::int32_t state = host::powerState::unknown;
-    if (const Rc asked = visdk()->visdkGetVmPowerStateProp(vimP(), found.vm, state); asked.failed())
-        return asked;
+    const VirtualMachineStatus status(vimP(), record.VMUUID);
+    if (status.result().failed() || !status.found()) return status.result();
+    Machine found{.vm = status.vm(), .runs = status.powerState() != host::powerState::off};
     std::vector<VmDiskDevice> disks;
     if (const Rc asked = visdk()->visdkGetVMDKHardwareDeviceInfo(vimP(), found.vm, disks, nullptr);
         asked.failed())
         return asked;
-    found.runs = state != host::powerState::off;
     for (const VmDiskDevice& disk : disks)
         for (const vmFileLevelRestoreDiskData& target : record.Disks)
             found.needsBackup |= disk.backingFile.starts_with(target.WindowsPath + '/');
@@ -273,14 +270,14 @@ Rc FullVMInstantRestore::start(const InstantRequest& request, std::uint32_t type
     const Rc ended = vmVddkQueryVMTerm(std::move(api));
     if (rc.failed() || ended.failed()) return rc.failed() ? rc : ended;
 
-    WardelforVEMounter agent;
+    vmFileLevelRestoreMounter agent;
     if (rc = agent.init(); rc.failed()) return rc;
-    const std::string target = newTargetName(record_.NewVMName);
-    record_.Disks = {{target, target, folderOfTarget(target)}};
+    record_.iSCSIinitiatorName = toUtf8(optComputerName());
+    record_.Disks = {describeTarget(newTargetName(record_.NewVMName), record_.iSCSIinitiatorName)};
     record_.BackupDate = dateForAgent(backup.date);
     if (rc = save(record_); rc.failed()) return rc;
     std::string why;
-    rc = agent.createiSCSITarget({target, backup.vmName, backup.date, request.settings}, why);
+    rc = agent.createiSCSITarget({record_.Disks.front(), backup.vmName, backup.date, request.settings}, why);
     if (rc.failed()) news_.say(why);
     if (rc.ok()) rc = interrupted();
     if (rc.ok()) rc = makeMachine(request, description, variables);
@@ -288,7 +285,8 @@ Rc FullVMInstantRestore::start(const InstantRequest& request, std::uint32_t type
         if (request.starts) (void)cuLogEvent(eventTo::server, session_.get(), 14911, record_.NewVMName);
         return rc;
     }
-    if (rc != rc::stillNeedsBackup && agent.removeiSCSITarget(target, InUse::stays).ok())
+    if (rc != rc::stillNeedsBackup &&
+        agent.removeiSCSITarget(record_.OriginalMachineName, record_.Disks.front(), InUse::stays).ok())
         (void)forget(record_);
     return rc;
 }
@@ -372,10 +370,12 @@ Rc FullVMInstantRestore::end(const InstantRestoreDataSet& record, Reference vm) 
     for (const InstantRestoreText& file : record.Changes)
         if (vm && std::ranges::find(disks, file.Text, &VmDiskDevice::path) == disks.end())
             (void)visdk()->visdkDeleteDatastoreFile(vimP(), nullptr, file.Text, nullptr);
-    WardelforVEMounter agent;
+    vmFileLevelRestoreMounter agent;
     if (const Rc rc = agent.init(); rc.failed()) return rc;
     for (const vmFileLevelRestoreDiskData& target : record.Disks)
-        if (const Rc rc = agent.removeiSCSITarget(target.ShortName, InUse::stays); rc.failed()) return rc;
+        if (const Rc rc = agent.removeiSCSITarget(record.OriginalMachineName, target, InUse::stays);
+            rc.failed())
+            return rc;
     return forget(record);
 }
 

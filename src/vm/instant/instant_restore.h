@@ -20,8 +20,8 @@
 #include "vm/machine/device_options.h"
 #include "vm/machine/machine_hosts.h"
 #include "vm/model/machine_records.h"
-#include "vm/mount/mount_agent.h"
 #include "vm/mount/record_file.h"
+#include "vm/mount/target_mounter.h"
 #include "vm/restore/backup_contents.h"
 
 namespace zar {

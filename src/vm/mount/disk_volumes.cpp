@@ -13,6 +13,9 @@ namespace {
 
 constexpr std::uint64_t sector = 512;
 constexpr std::size_t mostPartitions = 1024;
+// The types of partitions that belong to dynamic disks.
+constexpr std::uint8_t dynamic = 0x42;
+constexpr std::string_view dynamicData = "af9b60a0-1431-4f62-bc68-3311714a69ad";
 using Sector = std::array<std::uint8_t, sector>;
 
 std::uint64_t littleEndian64(const std::uint8_t* field) {
@@ -48,11 +51,11 @@ public:
     }
 
 private:
-    void add(std::uint64_t at, std::uint64_t size, unsigned number, std::string id) {
+    void add(std::uint64_t at, std::uint64_t size, unsigned number, std::string id, bool isDynamic = false) {
         if (size == 0 || at >= disk_.size || size > disk_.size - at) return;
         std::string name = formatNarrow("disk%u", disk_.number);
         if (number) name += formatNarrow("p%u", number);
-        volumes_.push_back({std::move(name), std::move(id), {{index_, at, size}}});
+        volumes_.push_back({std::move(name), std::move(id), {{index_, at, size}}, isDynamic});
     }
 
     bool readGpt(std::uint64_t at, std::uint64_t block) {
@@ -69,7 +72,8 @@ private:
             const std::uint64_t start = littleEndian64(entry + 32), last = littleEndian64(entry + 40);
             if (std::all_of(entry, entry + 16, [](std::uint8_t byte) { return byte == 0; })) continue;
             if (last < start || last > disk_.size / block) continue;
-            add(start * block, (last - start + 1) * block, i + 1, guidText(entry + 16));
+            add(start * block, (last - start + 1) * block, i + 1, guidText(entry + 16),
+                guidText(entry) == dynamicData);
         }
         return true;
     }
@@ -86,7 +90,7 @@ private:
             if (entry.isExtended())
                 extended = entry.start;
             else if (entry.type)
-                add(entry.start * sector, entry.count * sector, i + 1, idOf(i + 1));
+                add(entry.start * sector, entry.count * sector, i + 1, idOf(i + 1), entry.type == dynamic);
         }
         // Each logical partition has a table of its own, which leads to the next.
         unsigned number = 5;

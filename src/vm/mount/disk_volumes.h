@@ -27,6 +27,7 @@ struct DiskVolume {
     std::string name;       // a file name: "disk1p2", "disk1", "vg-root"
     std::string partition;  // its identifier: what PARTUUID= means
     std::vector<VolumePart> parts;
+    bool isDynamic = false;  // a part of what Windows has put together from several disks
 
     std::uint64_t size() const;
 };

@@ -1,38 +1,13 @@
 #include "vm/mount/file_level_restore.h"
 
-#include <algorithm>
-#include <filesystem>
-
-#include "base/codes.h"
 #include "base/text/dates.h"
 #include "base/text/format.h"
 #include "base/trace/trace.h"
-#include "platform/files/names_in.h"
 #include "platform/text/text.h"
-#include "platform/volumes/file_mount.h"
 #include "vm/machine/iscsi_disks.h"
 #include "vm/mount/codes.h"
-#include "vm/mount/mount_place.h"
-#include "vm/mount/mount_shares.h"
-#include "vm/mount/volume_mounting.h"
 
 namespace zar {
-namespace {
-
-namespace fs = std::filesystem;
-
-DateAndTime recorded(const dsDate& date) {
-    return {formatNarrow("%.4d-%.2d-%.2d", date.year(), date.month, date.day),
-            formatNarrow("%.2d:%.2d:%.2d", date.hour, date.minute, date.second)};
-}
-
-// Nobody else's, and nothing that a link leads to.
-void removeEmptyFolder(const std::string& folder) {
-    std::error_code ignored;
-    if (fs::symlink_status(folder, ignored).type() == fs::file_type::directory) fs::remove(folder, ignored);
-}
-
-}  // namespace
 
 std::string targetNameOf(std::u16string_view machineName, const dsDate& when, std::uint32_t id) {
     constexpr std::size_t longest = 64;
@@ -40,11 +15,6 @@ std::string targetNameOf(std::u16string_view machineName, const dsDate& when, st
     const dsHostDate date = dateToHost(when);
     return formatNarrow("%s-%04u%02u%02u%02u%02u%02u-%u", machine, date.year, date.month, date.day, date.hour,
                         date.minute, date.second, id);
-}
-
-Rc vmFileLevelRestore::share(const std::string& account) {
-    const Rc rc = CreateShares(dataSet_, account);
-    return rc.ok() || rc == rc::alreadyShared ? vmFileLevelRestoreLocalData().SaveData(dataSet_) : rc;
 }
 
 vmFileLevelRestoreDataSet describeBackup(const BackupContents& backup) {
@@ -56,103 +26,75 @@ vmFileLevelRestoreDataSet describeBackup(const BackupContents& backup) {
     return dataSet;
 }
 
-dsDate shownSince(const vmFileLevelRestoreDataSet& dataSet) {
-    constexpr std::size_t length = 14;
-    const std::string digits =
-        keepAllowedCharacters(dataSet.TimeStamp.Date + dataSet.TimeStamp.Time, "0123456789");
-    return digits.size() == length ? dateFromWString(toUtf16(digits)) : dsDate();
+Rc vmFileLevelRestore::startFileLevelRestore(const BackupContents& backup,
+                                             vmFileLevelRestoreParameter parameter) {
+    parameter_ = std::move(parameter);
+    ZAR_TRACE(TR_VMRESTFILE, "%s: Parameter currently set in vmFileLevelRestoreParameter class\n%s\n",
+              __func__, parameter_.print());
+    if (const Rc rc = host_->checkFolder(parameter_.m_strMountPoint); rc.failed()) return rc;
+    dataSet_ = describeBackup(backup);
+    dataSet_.MountPoint = parameter_.m_strMountPoint;
+    dataSet_.MountTag = parameter_.m_strMountTag;
+    const Rc rc = connect();
+    return orNothing(rc.ok() ? mount() : rc);
 }
 
-Rc vmFileLevelRestore::startFileLevelRestore(const BackupContents& backup, const ExposedPlace& place) {
-    // The folder is made when the list has it: nobody else would remove it.
-    std::error_code error;
-    if (fs::exists(place.folder, error) && !fs::is_empty(place.folder, error) && !error)
-        return rc::alreadyExists;
+Rc vmFileLevelRestore::connectTargets(const BackupContents& backup, vmFileLevelRestoreParameter parameter) {
+    parameter_ = std::move(parameter);
     dataSet_ = describeBackup(backup);
-    dataSet_.MountPoint = place.folder;
-    dataSet_.MountTag = place.tag;
-    const Rc rc = connect(backup, place.settings);
-    return orNothing(rc.ok() ? mountAllDisks(place.folder) : rc);
-}
-
-Rc vmFileLevelRestore::connectTargets(const BackupContents& backup,
-                                      const std::vector<std::u16string>& settings) {
-    dataSet_ = describeBackup(backup);
-    return orNothing(connect(backup, settings));
+    return orNothing(connect());
 }
 
 Rc vmFileLevelRestore::mountAllDisks(const std::string& folder) {
-    if (const Rc rc = prepareFolder(folder); rc.failed()) return rc;
-    vmFileLevelRestoreLocalData list;
     dataSet_.MountPoint = folder;
-    if (const Rc rc = list.SaveData(dataSet_); rc.failed()) return orNothing(rc);
-    dataSet_.Volumes = mountVolumes(dataSet_.Disks.front().WindowsPath, folder);
-    const bool any = std::ranges::any_of(dataSet_.Volumes, [](const vmFileLevelRestoreVolumeData& volume) {
-        return volume.VolumeMountStatus == volumeStatus::mounted;
-    });
-    return orNothing(any ? list.SaveData(dataSet_) : rc::noVolumes);
+    const Rc rc = vmFileLevelRestoreLocalData().SaveData(dataSet_);
+    return orNothing(rc.ok() ? mount() : rc);
 }
 
-Rc vmFileLevelRestore::prepareFolder(const std::string& folder) {
-    std::error_code error;
-    fs::create_directories(folder, error);
-    if (!error && !fs::is_empty(folder, error) && !error) return rc::alreadyExists;
-    if (!error) return {};
-    errorText_ = folder + ": " + error.message();
-    return rc::accessDenied;
+Rc vmFileLevelRestore::connect() {
+    std::string state;
+    if (const Rc rc = host_->CheckISCSIServiceStatus(state); rc.failed()) return rc;
+    if (const Rc rc = host_->GetiSCSIInitiatorName(parameter_.m_strISCSIInitiatorName); rc.failed())
+        return rc;
+    dataSet_.HostName = dataSet_.MountDatamoverHost = host_->hostName();
+    // The list has it before it is there: what breaks off can be ended.
+    vmFileLevelRestoreLocalData list;
+    if (const Rc rc = list.SaveData(dataSet_); rc.failed()) return rc;
+    const std::string target =
+        targetNameOf(toUtf16(dataSet_.VMName), dateOf(dataSet_.SnapShot), dataSet_.MountID);
+    dataSet_.Disks = {describeTarget(target, parameter_.m_strISCSIInitiatorName)};
+    if (const Rc rc = list.SaveData(dataSet_); rc.failed()) return rc;
+    return host_->ConnectiSCSITargets(dataSet_, parameter_);
+}
+
+Rc vmFileLevelRestore::mount() {
+    const Rc rc = host_->MountAllDisks(dataSet_, parameter_);
+    const Rc saved =
+        vmFileLevelRestoreLocalData().SaveData(dataSet_);  // a folder that was refused is no more in it
+    return rc.failed() ? rc : saved;
 }
 
 Rc vmFileLevelRestore::orNothing(Rc rc) {
     if (rc.ok()) return rc;
-    const std::string why = errorText_;
-    (void)startCleanup(dataSet_);  // else the list still has it
+    const std::string why = host_->GetErrorInfo();
+    if (dataSet_.MountID) (void)startCleanup(dataSet_);  // else the list still has it
     errorText_ = why;
     return rc;
 }
 
-Rc vmFileLevelRestore::connect(const BackupContents& backup, const std::vector<std::u16string>& settings) {
-    WardelforVEMounter agent;
-    if (const Rc rc = agent.init(); rc.failed()) return rc;
-    vmFileLevelRestoreLocalData list;
-    if (const Rc rc = list.SaveData(dataSet_); rc.failed()) return rc;
-    // The list has it before it is there: what breaks off can be ended.
-    const std::string target = targetNameOf(backup.vmName, backup.date, dataSet_.MountID),
-                      folder = folderOfTarget(target);
-    dataSet_.Disks = {{target, target, folder}};
-    if (const Rc rc = list.SaveData(dataSet_); rc.failed()) return rc;
-    return agent.createiSCSITarget({target, backup.vmName, backup.date, settings}, errorText_);
+Rc vmFileLevelRestore::share(const std::string& account) {
+    parameter_.m_strExportParameter = account;
+    const Rc rc = host_->CreateShares(dataSet_, parameter_);
+    return rc.ok() || rc == rc::alreadyShared ? vmFileLevelRestoreLocalData().SaveData(dataSet_) : rc;
 }
 
 Rc vmFileLevelRestore::startCleanup(const vmFileLevelRestoreDataSet& dataSet) {
-    WardelforVEMounter agent;
-    errorText_.clear();
-    if (const Rc rc = RemoveShares(dataSet); rc.failed()) return rc;
-    for (const vmFileLevelRestoreDiskData& target : dataSet.Disks) {
-        // Asked anew each time: others come and go meanwhile, and one may lie on another.
-        for (std::vector<std::string> places = placesOfFilesIn(target.WindowsPath); !places.empty();
-             places = placesOfFilesIn(target.WindowsPath))
-            for (const std::string& place : places)
-                if (const DWORD error = endMount(place)) {
-                    ZAR_TRACE(TR_VMRESTFILE, "%s can't be unmounted: %u\n", place, error);
-                    errorText_ = place;
-                    return rc::mountedVolumeInUse;
-                }
-        if (const Rc rc = agent.init(); rc.failed()) return rc;
-        if (const Rc rc = agent.removeiSCSITarget(target.ShortName, InUse::goes); rc.failed()) return rc;
-    }
-    if (!dataSet.MountPoint.empty()) {
-        for (const vmFileLevelRestoreVolumeData& volume : dataSet.Volumes)
-            if (!volume.OriginalMountPoint.starts_with('/') ||
-                volume.OriginalMountPoint.starts_with("/Volume"))
-                removeEmptyFolder(volume.MountDir);
-        std::error_code ignored;
-        for (const std::string& name : namesIn(dataSet.MountPoint, ignored))
-            if (name.starts_with("Volume")) removeEmptyFolder(dataSet.MountPoint + '/' + name);
-        removeEmptyFolder(dataSet.MountPoint);
-        for (const std::string& folder : foldersAbove(dataSet)) removeEmptyFolder(folder);
-    }
-    return dataSet.MountID ? vmFileLevelRestoreLocalData().RemoveDataSetByMountID(dataSet.MountID)
-                           : rc::success;
+    Rc rc = host_->RemoveShares(dataSet);
+    if (rc.ok()) rc = host_->UnmountDisks(dataSet);
+    if (rc.ok()) rc = host_->DisconnectiSCSITargets(dataSet);
+    errorText_ = rc.ok() ? "" : host_->GetErrorInfo();
+    if (rc.failed() || !dataSet.MountID) return rc;
+    return vmFileLevelRestoreLocalData().RemoveDataSetByMountID(dataSet.MountID);
 }
 
 }  // namespace zar

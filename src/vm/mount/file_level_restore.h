@@ -1,26 +1,20 @@
 // A machine's backup as a folder: nothing is restored, and nothing in the backup changes.
 //
 //     vmFileLevelRestore run;
-//     Rc rc = run.startFileLevelRestore(backup, {.place = "/mnt/then"});
+//     Rc rc = run.startFileLevelRestore(backup, {.m_strMountPoint = "/mnt/then"});
 //     for (const auto& volume : run.dataSet().Volumes) ...
 //     rc = run.startCleanup(run.dataSet());                                  // perhaps days later
 #pragma once
 
+#include <memory>
 #include <string>
-#include <vector>
 
 #include "base/rc.h"
-#include "vm/mount/mount_agent.h"
+#include "vm/mount/local_mounts.h"
 #include "vm/mount/mount_list.h"
 #include "vm/restore/backup_contents.h"
 
 namespace zar {
-
-struct ExposedPlace {
-    std::string folder;                         // an absolute Linux path: new, or empty
-    std::vector<std::u16string> settings = {};  // "-storage=/srv/backups": what leads the agent to the backup
-    std::string tag = {};                       // see mount_place.h
-};
 
 // "web-20261224183000-7": it tells another computer which backup it shows.
 std::string targetNameOf(std::u16string_view machineName, const dsDate& when, std::uint32_t id);
@@ -28,38 +22,43 @@ std::string targetNameOf(std::u16string_view machineName, const dsDate& when, st
 // What the list of what is seen has of every backup, from now on.
 vmFileLevelRestoreDataSet describeBackup(const BackupContents& backup);
 
-// Since when it is seen. Zero when the list does not tell.
-dsDate shownSince(const vmFileLevelRestoreDataSet& dataSet);
-
 class vmFileLevelRestore {
 public:
-    // All of it or nothing, but for single volumes that can't be mounted: their status tells. 193 when the
-    // folder is not empty, 6525 and 6526 without the agent, 6541 when it fails, 6833 when there is nothing to
-    // be mounted.
-    Rc startFileLevelRestore(const BackupContents& backup, const ExposedPlace& place);
+    // Whoever mounts: this computer, if nobody else.
+    explicit vmFileLevelRestore(std::unique_ptr<IvmFileLevelRestoreInterface> host =
+                                    std::make_unique<vmFileLevelRestoreWindowsFunctions>())
+        : host_(std::move(host)) {}
+
+    // All of it or nothing, but for single volumes that can't be mounted: their status tells. What the host
+    // answers (mount_backend.h).
+    Rc startFileLevelRestore(const BackupContents& backup, vmFileLevelRestoreParameter parameter);
 
     // The same in two steps, for who learns only between them where it is to be seen: the disks are there,
     // and each volume is a file. What was connected and is not mounted goes with startCleanup.
-    Rc connectTargets(const BackupContents& backup, const std::vector<std::u16string>& settings);
+    Rc connectTargets(const BackupContents& backup, vmFileLevelRestoreParameter parameter);
     Rc mountAllDisks(const std::string& folder);
 
-    // What is mounted, for this account, over the network: see mount_shares.h.
+    // What is mounted, for an account, over the network.
     Rc share(const std::string& account);
 
     // Takes away what is left of it, whatever has happened meanwhile. 6825 while somebody uses a file: then
     // it can be repeated. Nothing but mounts and empty folders is ever removed.
     Rc startCleanup(const vmFileLevelRestoreDataSet& dataSet);
 
+    IvmFileLevelRestoreInterface& host() const { return *host_; }
     const vmFileLevelRestoreDataSet& dataSet() const { return dataSet_; }
-    vmFileLevelRestoreDataSet& dataSet() { return dataSet_; }    // who mounts for others notes it there
+    vmFileLevelRestoreDataSet& dataSet() { return dataSet_; }  // who mounts for others notes it there
+    const vmFileLevelRestoreParameter& parameter() const { return parameter_; }
     const std::string& errorText() const { return errorText_; }  // of the last failure; may be empty
 
 private:
-    Rc prepareFolder(const std::string& folder);
-    Rc connect(const BackupContents& backup, const std::vector<std::u16string>& settings);
+    Rc connect();
+    Rc mount();
     Rc orNothing(Rc rc);
 
+    const std::unique_ptr<IvmFileLevelRestoreInterface> host_;
     vmFileLevelRestoreDataSet dataSet_;
+    vmFileLevelRestoreParameter parameter_;
     std::string errorText_;
 };
 

@@ -1,14 +1,11 @@
 #include "vm/mount/mount_agent.h"
 
-#include <algorithm>
 #include <array>
+#include <sstream>
 
-#include "base/codes.h"
 #include "base/files/files.h"
-#include "base/text/format.h"
+#include "base/os_version.h"
 #include "base/trace/trace.h"
-#include "platform/names/path_map.h"
-#include "platform/processes/service_folder.h"
 #include "platform/registry/registry.h"
 #include "platform/text/text.h"
 #include "system/machine/commands.h"
@@ -18,71 +15,95 @@
 namespace zar {
 namespace {
 
-constexpr std::array months = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
-                               "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
+constexpr std::array<std::string_view, 38> resultTexts = {
+    "",
+    "Mount Failed",
+    "Mount Driver Error",
+    "Mount Volume Letter Busy",
+    "Mount Wrong Parameters",
+    "Volume already mounted",
+    "Mount wrong permissions",
+    "Mount Network Drive",
+    "Mount Locked by Server",
+    "Can not change repository",
+    "Dismount successful",
+    "dismount failed",
+    "view successful",
+    "view failed",
+    "connection failed",
+    "connection timed out",
+    "Mount Failed to Find Repository",
+    "Mount Job Not Found",
+    "Mount Job Folder Not Found",
+    "Mount wait for next DR",
+    "Mount Job not found",
+    "Mount Job Folder not found",
+    "Wait for Next DR",
+    "Can Not Remove Repository",
+    "Repository Got Mounts",
+    "Remove Success",
+    "IRestore Submit Success",
+    "IRestore Submit fail",
+    "IRestore failed to find repository",
+    "IRestore Job Not Found",
+    "IRestore Job Folder Not Found",
+    "IRestore wait for next DR",
+    "IRestore wrong parameters",
+    "IRestore wrong permissions",
+    "IRestore Network Drive",
+    "IRestore Locked by server",
+    "IRestore Volume Letter in use",
+    "IRestore Already Restored",
+};
 
 }  // namespace
 
-std::string folderOfTarget(std::string_view target) {
-    const std::string folder = targetsFolder();
-    return folder.empty() ? folder : folder + '/' + std::string(target);
-}
-
-std::string dateForAgent(const dsDate& date) {
-    if (date.month < 1 || date.month > months.size()) return {};
-    return formatNarrow("%04u-%s-%02u %02u:%02u:%02u", date.year(), months[date.month - 1], date.day,
-                        date.hour, date.minute, date.second);
-}
-
-dsDate dateOfAgent(std::string_view text) {
-    constexpr std::string_view form = "0000-AAA-00 00:00:00";
-    if (text.size() != form.size()) return {};
-    for (std::size_t i = 0; i < form.size(); ++i)
-        if (form[i] == '0' ? text[i] < '0' || text[i] > '9' : form[i] != 'A' && text[i] != form[i]) return {};
-    const auto month = std::ranges::find(months, text.substr(5, 3));
-    if (month == months.end()) return {};
-    const auto number = [&](std::size_t at) {
-        return static_cast<std::uint8_t>((text[at] - '0') * 10 + text[at + 1] - '0');
-    };
-    return {static_cast<std::uint16_t>(number(0) * 100 + number(2)),
-            static_cast<std::uint8_t>(month - months.begin() + 1),
-            number(9),
-            number(12),
-            number(15),
-            number(18)};
-}
-
-// People may have another one.
+// The other one is a program for a single kind of processor.
 Rc WardelforVEMounter::init() {
     const auto path = registryText(HKEY_LOCAL_MACHINE, u"SOFTWARE\\OKV\\Mendrel", u"InstallPath");
-    if (path && path->empty()) return rc::agentMissing;
+    if (path && (path->empty() || psGetProcessorType() != ProcessorType::amd64)) return rc::agentMissing;
     shell_ = path ? *path + u"shell\\MendrelShell.exe" : psGetProgramDir() + u"\\zarmount";
+    ZAR_TRACE(TR_VMRESTFILE, "%s: mount command is \"%s\"\n", __func__, shell_);
     return psFileExists(shell_) ? rc::success : rc::shellMissing;
 }
 
-Rc WardelforVEMounter::run(std::vector<std::u16string> arguments, std::string& said) const {
+AgentStatus WardelforVEMounter::ExecuteShellCommand(std::vector<std::u16string> arguments,
+                                                    std::string& said) const {
     arguments.insert(arguments.begin(), {shell_, u"-c", u"mount"});
+    if (traceOn(TR_VMRESTFILE)) {
+        std::string line;
+        for (const std::u16string& argument : arguments) line += toUtf8(argument) + ' ';
+        ZAR_TRACE(TR_VMRESTFILE, "%s: %s\n", __func__, maskPasswordInCommandLine(std::move(line)));
+    }
     ProgramResult result;
     const Rc rc =
         psCmdExecute({.arguments = std::move(arguments), .output = Program::Output::capture}, result);
     said = std::move(result.output);
-    ZAR_TRACE(TR_VMRESTFILE, "WardelforVEMounter: status %d\n%s\n", result.status, said);
-    return rc.ok() && result.status == 0 ? rc::success : rc::targetFailed;
+    const auto status = rc.ok() ? static_cast<AgentStatus>(result.status) : AgentStatus::mountFailed;
+    ZAR_TRACE(TR_VMRESTFILE, "Wardel for VE Mounter: %s, rc = %d\n%s\n", resultText(status), result.status,
+              said);
+    return status;
 }
 
-Rc WardelforVEMounter::createiSCSITarget(const MountTarget& target, std::string& why) const {
-    std::vector<std::u16string> arguments = {
-        u"add",     u"-vmname",          target.machine, u"-date", toUtf16(dateForAgent(target.date)),
-        u"-target", toUtf16(target.name)};
-    arguments.insert(arguments.end(), target.settings.begin(), target.settings.end());
-    return run(std::move(arguments), why);
+std::string WardelforVEMounter::getQJSmessage(const std::string& said) {
+    constexpr std::size_t severity = 7;
+    std::istringstream lines(said);
+    std::string errors;
+    for (std::string line; std::getline(lines, line);)
+        if (line.starts_with("QJC") && line.find('E') == severity) errors += '\t' + line + '\n';
+    return errors.empty() ? said : errors;
 }
 
-Rc WardelforVEMounter::removeiSCSITarget(std::string_view target, InUse inUse) const {
-    std::string said;
-    std::vector<std::u16string> arguments = {u"del", u"-target", toUtf16(target)};
-    if (inUse == InUse::goes) arguments.push_back(u"-force");
-    return run(std::move(arguments), said);
+std::string_view WardelforVEMounter::resultText(AgentStatus status) {
+    const auto number = static_cast<std::size_t>(status);
+    return number < resultTexts.size() ? resultTexts[number] : "Internal Error occurred";
+}
+
+std::string maskPasswordInCommandLine(std::string line) {
+    const std::size_t begin = line.find("pass=");
+    if (begin == line.npos) return line;
+    const std::size_t blank = line.find(' ', begin);
+    return line.erase(begin, blank == line.npos ? line.npos : blank + 1 - begin);
 }
 
 }  // namespace zar

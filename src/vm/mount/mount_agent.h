@@ -1,5 +1,6 @@
-// The mount agent, "zarmount": it shows the disks of a machine's backup on this computer, each target in a
-// folder of its own. A target ends when its folder is unmounted, and the agent's process with it.
+// The mount agent, a program of its own, which shows the disks of a machine's backup on this computer:
+// "zarmount" beside this program, unless the registry names another one. Here it is found and run; what it is
+// asked for stands in target_mounter.h.
 #pragma once
 
 #include <string>
@@ -7,41 +8,38 @@
 #include <vector>
 
 #include "base/rc.h"
-#include "base/text/ds_date.h"
 
 namespace zar {
 
-// The Linux path; empty when this user can have no such folder.
-std::string folderOfTarget(std::string_view target);
-
-// "2026-Dec-24 18:30:00", as the agent reads dates.
-std::string dateForAgent(const dsDate& date);
-// A zero date for what is none.
-dsDate dateOfAgent(std::string_view text);
-
-struct MountTarget {
-    std::string name;  // of its folder
-    std::u16string machine;
-    dsDate date;                           // of the backup
-    std::vector<std::u16string> settings;  // "-storage=/srv/backups": what leads to the backup
+// How the agent ends; other programs compare with it, too.
+enum class AgentStatus {
+    done = 0,
+    mountFailed = 1,
+    wrongParameters = 4,
+    mountedAlready = 5,
+    wrongPermissions = 6,
+    dismountFailed = 11,
+    viewFailed = 13
 };
-
-enum class InUse : bool { stays, goes };
 
 class WardelforVEMounter {
 public:
     // 6525, 6526: the agent is not there.
     Rc init();
-    // 6541 when it can't be shown; `why` is what the agent has said.
-    Rc createiSCSITarget(const MountTarget& target, std::string& why) const;
-    // Also when the agent was killed. A target that is not there is none to remove; one that stays because
-    // somebody reads from it is a failure.
-    Rc removeiSCSITarget(std::string_view target, InUse inUse) const;
+
+    // Its exit status. `said` is all that it wrote.
+    AgentStatus ExecuteShellCommand(std::vector<std::u16string> arguments, std::string& said) const;
+
+    // The lines that begin like "QJC0123E"; all of it when it has none: ours speaks in sentences.
+    static std::string getQJSmessage(const std::string& said);
+    // "Volume already mounted"; empty for success and what no agent answers.
+    static std::string_view resultText(AgentStatus status);
 
 private:
-    Rc run(std::vector<std::u16string> arguments, std::string& said) const;
-
     std::u16string shell_;
 };
+
+// Without "pass=" and what follows it up to the next blank.
+std::string maskPasswordInCommandLine(std::string line);
 
 }  // namespace zar

@@ -2,10 +2,25 @@
 
 #include <algorithm>
 
+#include "base/text/dates.h"
+#include "base/text/format.h"
 #include "platform/files/home.h"
 #include "platform/names/path_map.h"
+#include "platform/text/text.h"
+#include "vm/mount/mount_parameters.h"
 
 namespace zar {
+
+DateAndTime recorded(const dsDate& date) {
+    return {formatNarrow("%.4d-%.2d-%.2d", date.year(), date.month, date.day),
+            formatNarrow("%.2d:%.2d:%.2d", date.hour, date.minute, date.second)};
+}
+
+dsDate dateOf(const DateAndTime& recorded) {
+    constexpr std::size_t length = 14;
+    const std::string digits = keepAllowedCharacters(recorded.Date + recorded.Time, "0123456789");
+    return digits.size() == length ? dateFromWString(toUtf16(digits)) : dsDate();
+}
 
 std::u16string mountListPath(std::string_view name) {
     return windowsPathOf(homeDirectory() + '/' + std::string(name));

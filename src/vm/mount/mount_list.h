@@ -6,10 +6,15 @@
 #include <vector>
 
 #include "base/rc.h"
+#include "base/text/ds_date.h"
 #include "vm/mount/mount_records.h"
 #include "vm/mount/record_file.h"
 
 namespace zar {
+
+// The dates of a record, whatever form people want to see. A zero date for what is none.
+DateAndTime recorded(const dsDate& date);
+dsDate dateOf(const DateAndTime& recorded);
 
 // In the home.
 std::u16string mountListPath(std::string_view name);

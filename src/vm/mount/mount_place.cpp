@@ -2,21 +2,10 @@
 
 #include <algorithm>
 
-#include "base/text/format.h"
 #include "platform/text/text.h"
 #include "vm/model/machine_folder.h"
 
 namespace zar {
-
-std::string formatBackupDate(const dsDate& date) {
-    return formatNarrow("%.4d-%.2d-%.2d-%.2d_%.2d_%.2d", date.year(), date.month, date.day, date.hour,
-                        date.minute, date.second);
-}
-
-std::string keepAllowedCharacters(std::string text, std::string_view allowed) {
-    std::erase_if(text, [&](char c) { return allowed.find(c) == allowed.npos; });
-    return text;
-}
 
 std::string mountPlace(std::string_view top, std::string_view tag, std::u16string_view machine,
                        const dsDate& date) {

@@ -6,15 +6,10 @@
 #include <string_view>
 #include <vector>
 
-#include "base/text/ds_date.h"
+#include "vm/mount/mount_parameters.h"
 #include "vm/mount/mount_records.h"
 
 namespace zar {
-
-// "2026-12-20-18_30_00"
-std::string formatBackupDate(const dsDate& date);
-// Without the others.
-std::string keepAllowedCharacters(std::string text, std::string_view allowed);
 
 // `tag`: letters, digits and "_" of it count; it may be empty.
 std::string mountPlace(std::string_view top, std::string_view tag, std::u16string_view machine,

@@ -1,5 +1,4 @@
-#include "vm/mount/mount_shares.h"
-
+// A folder with a backup as a share: somebody else reads it over the network.
 #include "base/trace/trace.h"
 #include "c2c/codes.h"
 #include "platform/names/path_map.h"
@@ -8,10 +7,14 @@
 #include "platform/text/text.h"
 #include "reduction/cipher.h"
 #include "vm/mount/codes.h"
+#include "vm/mount/local_mounts.h"
 
 namespace zar {
 
-Rc CreateShares(vmFileLevelRestoreDataSet& dataSet, const std::string& account) {
+// Only this account may read it. The record then has its name and the account.
+Rc vmFileLevelRestoreWindowsFunctions::CreateShares(vmFileLevelRestoreDataSet& dataSet,
+                                                    const vmFileLevelRestoreParameter& parameter) {
+    const std::string& account = parameter.m_strExportParameter;
     constexpr DWORD readAndExecute = 0x80000020, mayRead = 1;
     const std::optional<Account> reader = accountByName(toUtf16(account));
     if (!reader) return rc::noSuchAccount;
@@ -35,7 +38,7 @@ Rc CreateShares(vmFileLevelRestoreDataSet& dataSet, const std::string& account) 
     return error == NERR_Success ? Rc() : rc::alreadyShared;
 }
 
-Rc RemoveShares(const vmFileLevelRestoreDataSet& dataSet) {
+Rc vmFileLevelRestoreWindowsFunctions::RemoveShares(const vmFileLevelRestoreDataSet& dataSet) {
     if (dataSet.ExportDir.empty()) return {};
     const DWORD error = NetShareDel({}, toUtf16(dataSet.ExportDir));
     ZAR_TRACE(TR_VMRESTFILE, "%s: NetShareDel for share \"%s\": %d\n", __func__, dataSet.ExportDir, error);

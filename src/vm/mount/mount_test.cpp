@@ -7,12 +7,14 @@
 #include "platform/registry/hives/hive_file.h"
 #include "platform/registry/registry.h"
 #include "platform/test_machine.h"
+#include "vm/mount/codes.h"
 #include "vm/mount/disk_volumes.h"
 #include "vm/mount/drive_letters.h"
 #include "vm/mount/guest_places.h"
-#include "vm/mount/mount_agent.h"
 #include "vm/mount/mount_list.h"
 #include "vm/mount/mount_place.h"
+#include "vm/mount/target_mounter.h"
+#include "vm/mount/test_agent.h"
 
 namespace zar {
 namespace {
@@ -195,6 +197,60 @@ TEST(MountAgent, datesAreRead) {
     for (const char* const text :
          {"", "2026-12-24 18:30:05", "2026-Dez-24 18:30:05", "last snapshot", "2026-Dec-24 18:30:0x"})
         EXPECT_TRUE(dateOfAgent(text).isZero()) << text;
+}
+
+TEST(MountAgent, tellsWhatItIsAbout) {
+    struct {
+        const char *line, *masked;
+    } const lines[] = {
+        {"add krv: node=A pass= as_node=B -date", "add krv: node=A as_node=B -date"},
+        {"add krv: node=A pass=secret", "add krv: node=A "},
+        {"view", "view"},
+    };
+    for (const auto& c : lines) EXPECT_EQ(maskPasswordInCommandLine(c.line), c.masked) << c.line;
+    EXPECT_EQ(WardelforVEMounter::getQJSmessage("QJC0123I a\nQJC0123E b\n QJC0123E c\nQJC0124E d"),
+              "\tQJC0123E b\n\tQJC0124E d\n");
+    EXPECT_EQ(WardelforVEMounter::getQJSmessage("A sentence.\n"), "A sentence.\n");
+    EXPECT_EQ(WardelforVEMounter::resultText(AgentStatus::mountedAlready), "Volume already mounted");
+}
+
+TEST(TargetMounter, asksAnyAgent) {
+    const TestMachine machine;
+    installAgent(machine, R"--(#!/bin/sh
+cd "$(dirname "$0")"
+case $3 in
+    view) cat shown ;;
+    *) printf '%s|' "$@" >asked; exit $(cat status) ;;
+esac
+)--");
+    machine.write("agent/shell/status", "0");
+    machine.write("agent/shell/shown", "web-70\nother\n");
+    vmFileLevelRestoreMounter mounter;
+    ASSERT_EQ(mounter.init(), Rc());
+    const vmFileLevelRestoreDiskData target = describeTarget("web-7", "HOST");
+    EXPECT_EQ(targetOfSpecification(target.FullName), "web-7");
+    EXPECT_EQ(targetOfSpecification("web-7"), "web-7");
+    std::string why;
+    const MountTarget wanted{target, u"we\"b & $(x)", {2026, 12, 24, 18, 30, 5}, {u"-storage=/srv"}};
+    EXPECT_EQ(mounter.createiSCSITarget(wanted, why), Rc());
+    const std::string asked = machine.read("agent/shell/asked");
+    EXPECT_TRUE(asked.starts_with("-c|mount|add|-rep|")) << asked;
+    for (const char* const part :
+         {"|-vmname|we\"b & $(x)|-date|2026-Dec-24 18:30:05|", "|-target|ISCSI:target=web-7 initiator=HOST|",
+          "|-expireprotect|no|", "|-storage=/srv|"})
+        EXPECT_NE(asked.find(part), asked.npos) << part << " in " << asked;
+    machine.write("agent/shell/status", "5");
+    EXPECT_EQ(mounter.createiSCSITarget(wanted, why), rc::targetFailed);
+
+    // Another one with a longer name is none, and who can't tell does not say no.
+    machine.write("agent/shell/asked", "");
+    EXPECT_EQ(mounter.isDiskMounted("web-7"), IsMounted::no);
+    EXPECT_EQ(mounter.removeiSCSITarget("web", target, InUse::goes), Rc());
+    EXPECT_EQ(machine.read("agent/shell/asked"), "");
+    std::filesystem::remove(machine.linuxPath("agent/shell/shown"));
+    EXPECT_EQ(mounter.isDiskMounted("web-7"), IsMounted::unknown);
+    EXPECT_EQ(mounter.removeiSCSITarget("web", target, InUse::goes), rc::targetFailed);
+    EXPECT_TRUE(machine.read("agent/shell/asked").ends_with("|-force|"));
 }
 
 TEST(MountPlace, tellsWhichFoldersWereMadeForIt) {

@@ -16,28 +16,9 @@
 #include "platform/volumes/file_mount.h"
 #include "system/machine/commands.h"
 #include "vm/mount/drive_letters.h"
-#include "vm/mount/guest_places.h"
 
 namespace zar {
 namespace {
-
-// The agent tells which volumes there are.
-std::vector<MountableVolume> volumesOf(const std::string& target) {
-    std::vector<MountableVolume> volumes;
-    std::ifstream list(target + "/volumes");
-    for (std::string line; std::getline(list, line);) {
-        std::istringstream fields(line);
-        MountableVolume volume;
-        std::string start;
-        std::getline(fields, volume.name, '\t');
-        std::getline(fields, volume.partition, '\t');
-        std::getline(fields, start);
-        std::from_chars(start.data(), start.data() + start.size(), volume.start);
-        volume.facts = readFileSystemFacts(target + '/' + volume.name);
-        volumes.push_back(std::move(volume));
-    }
-    return volumes;
-}
 
 std::string systemText(DWORD error) {
     const std::string_view text = errorText(error);
@@ -54,8 +35,8 @@ bool runs(std::vector<std::u16string> arguments, std::string& said) {
 
 class Mounting {
 public:
-    Mounting(const std::string& target, const std::string& folder)
-        : folder_(folder), volumes_(volumesOf(target)), files_(volumes_.size()) {
+    Mounting(const std::string& target, std::vector<MountableVolume> volumes, const std::string& folder)
+        : folder_(folder), volumes_(std::move(volumes)), files_(volumes_.size()) {
         for (const MountableVolume& volume : volumes_) {
             vmFileLevelRestoreVolumeData& record = records_.emplace_back();
             record.WindowsPath = target + '/' + volume.name;
@@ -63,10 +44,12 @@ public:
             record.FileSystemType = volume.facts.type;
             record.VolumeLabel = volume.facts.label;
             record.VolumeSerialNumber = volume.facts.uuid;
-            record.VolumeMountStatus = volume.facts.type.empty() || volume.facts.type == "swap"
-                                           ? volumeStatus::skipped
-                                       : volume.facts.type == "crypto" ? volumeStatus::unsupported
-                                                                       : "";
+            const std::string& type = volume.facts.type;
+            if (type.empty() || type == "swap") record.VolumeMountStatus = volumeStatus::skipped;
+            if (type != "crypto" && type != "dynamic") continue;
+            record.VolumeMountStatus = volumeStatus::unsupported;
+            record.mountErrorText =
+                type == "crypto" ? "it is enciphered" : "it belongs to a dynamic disk of Windows";
         }
     }
 
@@ -263,8 +246,29 @@ private:
 
 }  // namespace
 
-std::vector<vmFileLevelRestoreVolumeData> mountVolumes(const std::string& target, const std::string& folder) {
-    return Mounting(target, folder).run();
+std::vector<MountableVolume> readVolumes(const std::string& target) {
+    std::vector<MountableVolume> volumes;
+    std::ifstream list(target + "/volumes");
+    for (std::string line; std::getline(list, line);) {
+        std::istringstream fields(line);
+        MountableVolume volume;
+        std::string start, kind;
+        std::getline(fields, volume.name, '\t');
+        std::getline(fields, volume.partition, '\t');
+        std::getline(fields, start, '\t');
+        std::getline(fields, kind);
+        std::from_chars(start.data(), start.data() + start.size(), volume.start);
+        volume.facts = readFileSystemFacts(target + '/' + volume.name);
+        if (volume.facts.type.empty()) volume.facts.type = kind;
+        volumes.push_back(std::move(volume));
+    }
+    return volumes;
+}
+
+std::vector<vmFileLevelRestoreVolumeData> mountVolumes(const std::string& target,
+                                                       std::vector<MountableVolume> volumes,
+                                                       const std::string& folder) {
+    return Mounting(target, std::move(volumes), folder).run();
 }
 
 }  // namespace zar

@@ -5,10 +5,16 @@
 #include <string>
 #include <vector>
 
+#include "vm/mount/guest_places.h"
 #include "vm/mount/mount_records.h"
 
 namespace zar {
 
-std::vector<vmFileLevelRestoreVolumeData> mountVolumes(const std::string& target, const std::string& folder);
+// As the agent tells of them.
+std::vector<MountableVolume> readVolumes(const std::string& target);
+
+std::vector<vmFileLevelRestoreVolumeData> mountVolumes(const std::string& target,
+                                                       std::vector<MountableVolume> volumes,
+                                                       const std::string& folder);
 
 }  // namespace zar

@@ -1,0 +1,127 @@
+#include "vm/mount/local_mounts.h"
+
+#include <algorithm>
+#include <filesystem>
+
+#include "base/codes.h"
+#include "base/trace/trace.h"
+#include "disks/dynamic_disks.h"
+#include "options/node_name.h"
+#include "platform/files/names_in.h"
+#include "platform/text/text.h"
+#include "platform/volumes/file_mount.h"
+#include "vm/mount/codes.h"
+#include "vm/mount/mount_list.h"
+#include "vm/mount/mount_place.h"
+#include "vm/mount/volume_mounting.h"
+
+namespace zar {
+namespace {
+
+namespace fs = std::filesystem;
+
+// Nobody else's, and nothing that a link leads to.
+void removeEmptyFolder(const std::string& folder) {
+    std::error_code ignored;
+    if (fs::symlink_status(folder, ignored).type() == fs::file_type::directory) fs::remove(folder, ignored);
+}
+
+void RemoveDirsMountedVolumes(const vmFileLevelRestoreDataSet& dataSet) {
+    if (dataSet.MountPoint.empty()) return;
+    for (const vmFileLevelRestoreVolumeData& volume : dataSet.Volumes)
+        if (!volume.OriginalMountPoint.starts_with('/') || volume.OriginalMountPoint.starts_with("/Volume"))
+            removeEmptyFolder(volume.MountDir);
+    std::error_code ignored;
+    for (const std::string& name : namesIn(dataSet.MountPoint, ignored))
+        if (name.starts_with("Volume")) removeEmptyFolder(dataSet.MountPoint + '/' + name);
+    removeEmptyFolder(dataSet.MountPoint);
+    for (const std::string& folder : foldersAbove(dataSet)) removeEmptyFolder(folder);
+}
+
+}  // namespace
+
+Rc vmFileLevelRestoreWindowsFunctions::CheckISCSIServiceStatus(std::string& state) {
+    const Rc rc = mounter_.init();
+    state = rc.ok() ? "Running" : "Stopped";
+    return rc;
+}
+
+Rc vmFileLevelRestoreWindowsFunctions::GetiSCSIInitiatorName(std::string& name) {
+    name = toUtf8(optComputerName());
+    return {};
+}
+
+Rc vmFileLevelRestoreWindowsFunctions::checkFolder(const std::string& folder) {
+    std::error_code error;
+    return fs::exists(folder, error) && !fs::is_empty(folder, error) && !error ? rc::alreadyExists : Rc();
+}
+
+Rc vmFileLevelRestoreWindowsFunctions::ConnectiSCSITargets(vmFileLevelRestoreDataSet& dataSet,
+                                                           vmFileLevelRestoreParameter& parameter) {
+    const vmFileLevelRestoreDiskData& target = dataSet.Disks.front();
+    const Rc rc = mounter_.createiSCSITarget(
+        {target, toUtf16(dataSet.VMName), dateOf(dataSet.SnapShot), parameter.settings}, errorText_);
+    if (rc.failed()) return rc;
+    volumes_ = readVolumes(target.WindowsPath);
+    if (std::ranges::any_of(volumes_, [](const auto& volume) { return volume.facts.type == "dynamic"; }))
+        MakeDiskOnline(target);
+    for (const MountableVolume& volume : volumes_)
+        parameter.m_vecBlockDevices.push_back({volume.name, volume.facts.type});
+    return {};
+}
+
+void vmFileLevelRestoreWindowsFunctions::MakeDiskOnline(const vmFileLevelRestoreDiskData& target) {
+    WindowsVDSInterface disks(virtualDisks(), target.WindowsPath + '/');
+    if (const Rc rc = disks.bringOnline(); rc.failed())
+        ZAR_TRACE(TR_VMRESTFILE, "%s: %s, rc = %d\n", __func__, disks.objectName(), rc);
+    else
+        volumes_ = readVolumes(target.WindowsPath);
+}
+
+Rc vmFileLevelRestoreWindowsFunctions::prepareFolder(vmFileLevelRestoreDataSet& dataSet) {
+    const std::string folder = dataSet.MountPoint;
+    std::error_code error;
+    fs::create_directories(folder, error);
+    if (!error && fs::is_empty(folder, error) && !error) return {};
+    dataSet.MountPoint.clear();  // nothing in it is ours to remove
+    if (!error) return rc::alreadyExists;
+    errorText_ = folder + ": " + error.message();
+    return rc::accessDenied;
+}
+
+Rc vmFileLevelRestoreWindowsFunctions::MountAllDisks(vmFileLevelRestoreDataSet& dataSet,
+                                                     const vmFileLevelRestoreParameter&) {
+    if (const Rc rc = prepareFolder(dataSet); rc.failed()) return rc;
+    dataSet.Volumes =
+        mountVolumes(dataSet.Disks.front().WindowsPath, std::move(volumes_), dataSet.MountPoint);
+    const bool any = std::ranges::count(dataSet.Volumes, volumeStatus::mounted,
+                                        &vmFileLevelRestoreVolumeData::VolumeMountStatus);
+    return any ? Rc() : rc::noVolumes;
+}
+
+// Asked anew each time: others come and go meanwhile, and one may lie on another.
+Rc vmFileLevelRestoreWindowsFunctions::UnmountDisks(const vmFileLevelRestoreDataSet& dataSet) {
+    for (const vmFileLevelRestoreDiskData& target : dataSet.Disks)
+        for (std::vector<std::string> places = placesOfFilesIn(target.WindowsPath); !places.empty();
+             places = placesOfFilesIn(target.WindowsPath))
+            for (const std::string& place : places)
+                if (const DWORD error = endMount(place)) {
+                    ZAR_TRACE(TR_VMRESTFILE, "%s can't be unmounted: %u\n", place, error);
+                    errorText_ = place;
+                    return rc::mountedVolumeInUse;
+                }
+    RemoveDirsMountedVolumes(dataSet);
+    return {};
+}
+
+Rc vmFileLevelRestoreWindowsFunctions::DisconnectiSCSITargets(const vmFileLevelRestoreDataSet& dataSet) {
+    if (const Rc rc = mounter_.init(); rc.failed()) return rc;
+    for (const vmFileLevelRestoreDiskData& target : dataSet.Disks) {
+        if (const Rc rc = mounter_.removeiSCSITarget(dataSet.VMName, target, InUse::goes); rc.failed())
+            return rc;
+        (void)WindowsVDSInterface(virtualDisks(), target.WindowsPath + '/').RemoveMissingDisks();
+    }
+    return {};
+}
+
+}  // namespace zar

@@ -1,0 +1,49 @@
+// Where the disks of a backup are attached and mounted: this computer (local_mounts.h), or another one that
+// does it for us. Each step fills what it learns into the record of the mount, and can be undone from that
+// record alone, also by another process.
+#pragma once
+
+#include <string>
+
+#include "base/rc.h"
+#include "vm/mount/mount_parameters.h"
+#include "vm/mount/mount_records.h"
+
+namespace zar {
+
+class IvmFileLevelRestoreInterface {
+public:
+    virtual ~IvmFileLevelRestoreInterface() = default;
+
+    // The name that the other computer goes by; empty for this one.
+    virtual std::string hostName() const = 0;
+    // "Running". 6525, 6526 without the mount agent there.
+    virtual Rc CheckISCSIServiceStatus(std::string& state) = 0;
+    virtual Rc GetiSCSIInitiatorName(std::string& name) = 0;
+
+    // 108 for one that is not empty, as far as that can be told now.
+    virtual Rc checkFolder(const std::string& folder) = 0;
+    // 6541 when the disks can't be shown. What is on them stands in the parameters then.
+    virtual Rc ConnectiSCSITargets(vmFileLevelRestoreDataSet& dataSet,
+                                   vmFileLevelRestoreParameter& parameter) = 0;
+    // 6833 when there is nothing to be mounted; 108 as above, and then the record has no folder any more.
+    // Single volumes that can't be are told of by their status.
+    virtual Rc MountAllDisks(vmFileLevelRestoreDataSet& dataSet,
+                             const vmFileLevelRestoreParameter& parameter) = 0;
+    // 6837: there is no such account.
+    virtual Rc CreateShares(vmFileLevelRestoreDataSet& dataSet,
+                            const vmFileLevelRestoreParameter& parameter) = 0;
+
+    // What is gone already is no failure. 6825 while somebody uses a file.
+    virtual Rc RemoveShares(const vmFileLevelRestoreDataSet& dataSet) = 0;
+    virtual Rc UnmountDisks(const vmFileLevelRestoreDataSet& dataSet) = 0;
+    virtual Rc DisconnectiSCSITargets(const vmFileLevelRestoreDataSet& dataSet) = 0;
+
+    // Of the last failure: what it was about, or why it was. May be empty.
+    const std::string& GetErrorInfo() const { return errorText_; }
+
+protected:
+    std::string errorText_;
+};
+
+}  // namespace zar

@@ -1,0 +1,35 @@
+// What somebody wants who looks into a machine's backup: where it is to be seen, and by whom.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/text/ds_date.h"
+
+namespace zar {
+
+struct vmFileLevelRestoreBlockDevice {
+    std::string name, type;  // "disk1p2", "ext4"
+};
+
+struct vmFileLevelRestoreParameter {
+    std::string m_strMountPoint;  // an absolute Linux path: new, or empty
+    std::string m_strMountTag = {};
+    std::vector<std::u16string> settings = {};  // "-storage=/srv/backups": what leads the agent to the backup
+    bool m_bExportFs = false;
+    std::string m_strExportParameter = {};  // the account that may read it over the network
+
+    // Left by the steps of a mount: who attaches the disks, and what is on them.
+    std::string m_strISCSIInitiatorName = {};
+    std::vector<vmFileLevelRestoreBlockDevice> m_vecBlockDevices = {};
+
+    std::string print() const;
+};
+
+// "2026-12-20-18_30_00"
+std::string formatBackupDate(const dsDate& date);
+// Without the others.
+std::string keepAllowedCharacters(std::string text, std::string_view allowed);
+
+}  // namespace zar

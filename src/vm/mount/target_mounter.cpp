@@ -1,0 +1,131 @@
+#include "vm/mount/target_mounter.h"
+
+#include <algorithm>
+#include <array>
+#include <sstream>
+
+#include "base/codes.h"
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
+#include "base/text/format.h"
+#include "platform/processes/service_folder.h"
+#include "platform/text/text.h"
+#include "settings/current_options.h"
+#include "vm/mount/codes.h"
+
+namespace zar {
+namespace {
+
+constexpr std::array months = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
+                               "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
+
+constexpr std::string_view specificationBegin = "ISCSI:target=", specificationRest = " initiator=";
+
+// Where the backups are: a folder, or a server and who asks it. The agent has passwords of its own.
+std::u16string repositoryOf(const clientOptions& options) {
+    if (options.tcpServerAddress.empty()) return options.storage;
+    const std::u16string text = u"krv: ip=" + options.tcpServerAddress + u" port=" +
+                                toUtf16(std::to_string(options.tcpPort)) + u" node=" + options.nodeName +
+                                u" pass=";
+    return options.asNodeName.empty() ? text : text + u" as_node=" + options.asNodeName;
+}
+
+std::u16string storageTypeOf(const clientOptions& options) {
+    return options.vmStorageType == VmStorageType::tape  ? u"tape"
+           : options.vmStorageType == VmStorageType::vtl ? u"vtl"
+                                                         : u"disk";
+}
+
+}  // namespace
+
+std::string folderOfTarget(std::string_view target) {
+    const std::string folder = targetsFolder();
+    return folder.empty() ? folder : folder + '/' + std::string(target);
+}
+
+vmFileLevelRestoreDiskData describeTarget(const std::string& name, std::string_view initiator) {
+    return {formatNarrow("%s%s%s%s", specificationBegin, name, specificationRest, initiator), name,
+            folderOfTarget(name)};
+}
+
+std::string targetOfSpecification(std::string_view specification) {
+    if (specification.starts_with(specificationBegin)) specification.remove_prefix(specificationBegin.size());
+    return std::string(specification.substr(0, specification.find(specificationRest)));
+}
+
+std::string dateForAgent(const dsDate& date) {
+    if (date.month < 1 || date.month > months.size()) return {};
+    return formatNarrow("%04u-%s-%02u %02u:%02u:%02u", date.year(), months[date.month - 1], date.day,
+                        date.hour, date.minute, date.second);
+}
+
+dsDate dateOfAgent(std::string_view text) {
+    constexpr std::string_view form = "0000-AAA-00 00:00:00";
+    if (text.size() != form.size()) return {};
+    for (std::size_t i = 0; i < form.size(); ++i)
+        if (form[i] == '0' ? text[i] < '0' || text[i] > '9' : form[i] != 'A' && text[i] != form[i]) return {};
+    const auto month = std::ranges::find(months, text.substr(5, 3));
+    if (month == months.end()) return {};
+    const auto number = [&](std::size_t at) {
+        return static_cast<std::uint8_t>((text[at] - '0') * 10 + text[at + 1] - '0');
+    };
+    return {static_cast<std::uint16_t>(number(0) * 100 + number(2)),
+            static_cast<std::uint8_t>(month - months.begin() + 1),
+            number(9),
+            number(12),
+            number(15),
+            number(18)};
+}
+
+// The disks of a machine are one target, for a volume may lie on several of them.
+Rc vmFileLevelRestoreMounter::createiSCSITarget(const MountTarget& wanted, std::string& why) const {
+    const Options options = optGetCurrentOptions();
+    std::vector<std::u16string> arguments = {u"add",
+                                             u"-rep",
+                                             repositoryOf(*options),
+                                             u"-vmname",
+                                             wanted.machine,
+                                             u"-date",
+                                             toUtf16(dateForAgent(wanted.date)),
+                                             u"-WriteCacheType",
+                                             u"disk",
+                                             u"-target",
+                                             toUtf16(wanted.target.FullName),
+                                             u"-expireprotect",
+                                             options->vmExpireProtect ? u"yes" : u"no",
+                                             u"-VMISCSIServerAddress",
+                                             options->vmIscsiServerAddress,
+                                             u"-StorageType",
+                                             storageTypeOf(*options)};
+    arguments.insert(arguments.end(), wanted.settings.begin(), wanted.settings.end());
+    std::string said;
+    const AgentStatus status = ExecuteShellCommand(std::move(arguments), said);
+    if (status == AgentStatus::done) return {};
+    why = getQJSmessage(said);
+    (void)errorLogWrite(status == AgentStatus::mountedAlready
+                            ? nlMsgTextW(2524, wanted.machine, wanted.target.ShortName)
+                            : nlMsgTextW(2435, wanted.machine, wanted.target.ShortName, why));
+    return rc::targetFailed;
+}
+
+IsMounted vmFileLevelRestoreMounter::isDiskMounted(std::string_view target) const {
+    std::string said;
+    if (ExecuteShellCommand({u"view"}, said) != AgentStatus::done) return IsMounted::unknown;
+    std::istringstream lines(said);
+    for (std::string line; std::getline(lines, line);)
+        if (line == target) return IsMounted::yes;
+    return IsMounted::no;
+}
+
+Rc vmFileLevelRestoreMounter::removeiSCSITarget(std::string_view machine,
+                                                const vmFileLevelRestoreDiskData& target, InUse inUse) const {
+    if (isDiskMounted(target.ShortName) == IsMounted::no) return {};
+    std::vector<std::u16string> arguments = {u"del", u"-target", toUtf16(target.FullName)};
+    if (inUse == InUse::goes) arguments.push_back(u"-force");
+    std::string said;
+    if (ExecuteShellCommand(std::move(arguments), said) == AgentStatus::done) return {};
+    (void)errorLogWrite(nlMsgTextW(2436, machine, target.ShortName, getQJSmessage(said)));
+    return rc::targetFailed;
+}
+
+}  // namespace zar

@@ -1,0 +1,55 @@
+// Targets: a backup's disks, which the mount agent shows in a folder of their own. A target ends when that
+// folder is unmounted, and the agent's process with it.
+//
+//     vmFileLevelRestoreMounter mounter;
+//     if (Rc rc = mounter.init(); rc.failed()) return rc;
+//     rc = mounter.createiSCSITarget({target, u"web", backup.date, {u"-storage=/srv/backups"}}, why);
+//     rc = mounter.removeiSCSITarget("web", target, InUse::goes);
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/rc.h"
+#include "base/text/ds_date.h"
+#include "vm/mount/mount_agent.h"
+#include "vm/mount/mount_records.h"
+
+namespace zar {
+
+// The Linux path; empty when this user can have no such folder.
+std::string folderOfTarget(std::string_view target);
+
+// What the lists have of a target. The agent is told of it as "ISCSI:target=web-7 initiator=HOST".
+vmFileLevelRestoreDiskData describeTarget(const std::string& name, std::string_view initiator);
+// The name alone, also where nothing else was given.
+std::string targetOfSpecification(std::string_view specification);
+
+// "2026-Dec-24 18:30:00", as the agent reads dates.
+std::string dateForAgent(const dsDate& date);
+// A zero date for what is none.
+dsDate dateOfAgent(std::string_view text);
+
+struct MountTarget {
+    vmFileLevelRestoreDiskData target;
+    std::u16string machine;
+    dsDate date;                           // of the backup
+    std::vector<std::u16string> settings;  // "-storage=/srv/backups": what leads to the backup
+};
+
+enum class InUse : bool { stays, goes };
+enum class IsMounted { no, yes, unknown };
+
+class vmFileLevelRestoreMounter : public WardelforVEMounter {
+public:
+    // 6541 when it can't be shown; `why` is what the agent has said. The error log has it, too.
+    Rc createiSCSITarget(const MountTarget& wanted, std::string& why) const;
+    IsMounted isDiskMounted(std::string_view target) const;
+    // Also when the agent was killed. A target that is not there is none to remove; one that stays because
+    // somebody reads from it is a failure.
+    Rc removeiSCSITarget(std::string_view machine, const vmFileLevelRestoreDiskData& target,
+                         InUse inUse) const;
+};
+
+}  // namespace zar
