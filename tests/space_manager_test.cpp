@@ -10,6 +10,8 @@
 #include "backup/walk/file_kinds.h"
 #include "backup/walk/migrated_files.h"
 #include "base/codes.h"
+#include "base/trace/trace_flags.h"
+#include "cluster/test_cluster.h"
 #include "engine/test_engine.h"
 #include "filedata/attributes/attribute_reading.h"
 #include "filespace/known_names.h"
@@ -30,6 +32,8 @@ namespace {
 std::vector<std::u16string> listed;   // by the manager
 std::vector<std::u16string> fetched;  // stubs whose data were asked for
 std::int16_t answer = 0;
+int readers = 0;          // who told the manager that it reads stubs
+bool isWanted = false;    // the stub's data are to be sent
 std::uint32_t place = 0;  // of the data that was asked about
 
 template <class Value>
@@ -68,10 +72,15 @@ std::int16_t next(const void*, void* out) {
     return 0;
 }
 
+std::int16_t registerReader(const void*, void*) {
+    ++readers;
+    return 0;
+}
+
 const LibraryFunction functions[] = {
-    exported("piQueryApp", query),         exported("piHsmBaInit", begin),
-    exported("piQueryKRVInf", server),     exported("piRetrieveFile", retrieve),
-    exported("piGetVolumeFileList", next),
+    exported("piRegister", registerReader), exported("piQueryApp", query),
+    exported("piHsmBaInit", begin),         exported("piQueryKRVInf", server),
+    exported("piRetrieveFile", retrieve),   exported("piGetVolumeFileList", next),
 };
 
 constexpr std::uint32_t ofStubs =
@@ -91,6 +100,7 @@ Rc walkStub(baProducerCtx& ctx, baSpec& spec) {
     ctx.list.tlBegin(spec);
     ctx.list.tlSetSolveSparseTree(true);
     attrib_t attrib = stubOf(spec.fileSpec);
+    if (isWanted) attrib.dep.dwFileAttributes &= ~FILE_ATTRIBUTE_OFFLINE;
     pbFileBind(*ctx.session->policy->rules(), u"C:\\data\\stub", attrib, OperationKind::incremental);
     if (const Rc rc = ctx.list.tlBackObj(AddCode::backupFile, spec, attrib, spec.fileSpec); rc.failed())
         return rc;
@@ -103,6 +113,8 @@ protected:
         listed.clear();
         fetched.clear();
         answer = 0;
+        readers = 0;
+        isWanted = false;
         EXPECT_TRUE(current<PluginTable>()->add(u"C:\\piSample.dll"));
         session->attr.password = Secret(TestStorageServer::password);
         EXPECT_EQ(checkSession(*session, CheckFor::options), Rc()) << engine.shown();
@@ -154,6 +166,29 @@ TEST_F(SpaceManagement, bringsTheDataOfStubsThatTheServerLacks) {
         ASSERT_EQ(fetched.size(), 1u);
         EXPECT_EQ(restored(u"C:\\data\\stub"), "the data");
     }
+}
+
+TEST_F(SpaceManagement, sendsStubsAsFilesWhereTheServerCannotStoreThemAlone) {
+    const TestFlagOn oldServer(TEST_DISABLEBYPASSRECOGTOKEN);
+    FileKind stubs(walkStub);
+    BackupKind*& kind = current<BackupKinds>()->kinds[RequestType::incremental];
+    BackupKind* const files = std::exchange(kind, &stubs);
+    for (const bool wanted : {false, true}) {
+        isWanted = wanted;
+        EXPECT_EQ(backUp(u"C:\\data\\stub", RequestType::incremental), Rc()) << engine.shown();
+        // Only reading it brings its data, of which the manager hears.
+        EXPECT_EQ(readers, wanted);
+        EXPECT_EQ(restored(u"C:\\data\\stub"), wanted ? "a stub" : "");
+    }
+    kind = files;
+    EXPECT_TRUE(fetched.empty());
+}
+
+TEST_F(SpaceManagement, marksFilesInLists) {
+    fileSpec_t spec;
+    ASSERT_EQ(parseBackOperand(u"C:\\data\\stub", spec), Rc());
+    EXPECT_EQ(psParvexListMark(stubOf(spec), true), "(m) ");
+    EXPECT_EQ(psParvexListMark(stubOf(spec), false), "(r) ");
 }
 
 TEST_F(SpaceManagement, hasFilesBackedUpThatItLists) {

@@ -38,7 +38,8 @@ bool outfileIsSettled(admState& state) {
 
 // A status has one byte, and none but 0 is success.
 int exitStatus(const admState& state) {
-    return std::min(state.stopped ? std::max(state.maxRc, interrupted) : state.maxRc, 255);
+    return std::min(state.stopped && !state.follows() ? std::max(state.maxRc, interrupted) : state.maxRc,
+                    255);
 }
 
 }  // namespace
@@ -52,8 +53,9 @@ int admMain(admState& state) {
         if (const Rc rc = admSignOn(state); rc.failed()) {
             admMsg(state, 8023, Output::console);
             raiseRc(state, rc);
-        } else if (state.mode == AdminMode::console || state.mode == AdminMode::mount) {
-            raiseRc(state, ProcessCommandResponse(state));
+        } else if (state.follows()) {
+            const Rc rc = ProcessCommandResponse(state);
+            if (!state.stopped) raiseRc(state, rc);
         } else {
             admCommandLoop(state);
         }

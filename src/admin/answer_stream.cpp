@@ -47,6 +47,7 @@ void AnswerStream::refuse() {
 
 void AnswerStream::fail(Rc rc) {
     rc_ = rc;
+    if (state_.stopped && state_.follows()) return;
     raiseRc(state_, rc);
     admRcMessage(state_, rc);
     admMsg(state_, 8001, Output::console, rc);

@@ -23,8 +23,7 @@ public:
         const ScreenSize screen = clcGetScreenSize();
         screenWidth_ = static_cast<std::size_t>(screen.columns);
         width_ = state.redirected() || state.outfileToStdout ? fileWidth : screenWidth_;
-        const bool streams = state.mode == AdminMode::console || state.mode == AdminMode::mount;
-        pageHeight_ = streams ? 0 : screen.rows;
+        pageHeight_ = state.follows() ? 0 : screen.rows;
     }
 
     Rc print() {

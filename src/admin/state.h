@@ -67,6 +67,8 @@ struct admState {
 
     std::shared_ptr<SessionObject> session;
 
+    // It sends no commands and shows what the server says, until somebody has seen enough.
+    bool follows() const { return mode == AdminMode::console || mode == AdminMode::mount; }
     bool redirected() const { return redirectDepth >= 0; }
     // Nothing but the file hears of it.
     bool consoleIsSilent() const { return quiet || (mode == AdminMode::batch && outfileStream); }

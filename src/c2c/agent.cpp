@@ -1,5 +1,6 @@
 #include "c2c/agent.h"
 
+#include <array>
 #include <memory>
 #include <utility>
 
@@ -17,6 +18,7 @@
 #include "platform/snapshots/lent_snapshot.h"
 #include "platform/text/text.h"
 #include "system/codes.h"
+#include "wire/client_action_data.h"
 #include "wire/client_application_verbs.h"
 #include "wire/client_backup_verbs.h"
 #include "wire/client_contact_verbs.h"
@@ -24,6 +26,7 @@
 #include "wire/codes.h"
 #include "wire/verb_dates.h"
 #include "wire/vm_file_verbs.h"
+#include "wire/vm_query_verbs.h"
 
 namespace zar {
 namespace {
@@ -53,7 +56,13 @@ public:
         if (verb.is<verb::DiRestore>()) return restore(verb);
         if (verb.is<verb::DiBackQry>()) return query(verb);
         if (verb.is<verb::DiVSSQryComponents>()) return listComponents();
+        if (verb.is<verb::DiVSSQryManagedCapacity>()) return tellCapacity(verb);
+        if (verb.is<verb::DiQueryVMInfo>()) return tellMachines<verb::DiQueryVMInfoResp>({});
+        if (verb.is<verb::DiQueryGuestInfo>()) return tellMachine(verb);
+        if (verb.is<verb::DiQueryVMInstantInfo>()) return tellMachinesOnBackups(verb);
+        if (verb.is<verb::DiQueryVappInfo>()) return tellMachineGroups();
         if (verb.is<verb::IcQryApp>()) return tellState(verb);
+        if (verb.is<verb::IcQryCfg>()) return tellPlaces(verb);
         if (verb.is<verb::IcInitApp>()) return beginApplication(verb);
         if (verb.is<verb::IcTermApp>()) return end(application_.end());
         if (verb.is<verb::IcPerformAction>()) return act(verb);
@@ -162,7 +171,26 @@ private:
 
     Rc listComponents() {
         AgentReport report(line_);
-        return end(work_.queryWriters(report));
+        components_.clear();
+        const Rc rc = work_.queryWriters(report, components_);
+        for (const FoundComponent& component : components_)
+            if (const Rc sent = report.found(component); sent.failed()) return sent;
+        return end(rc);
+    }
+
+    Rc tellCapacity(const ReceivedVerb& received) {
+        verb::DiVSSQryManagedCapacity question;
+        if (const Rc rc = received.read(question); rc.failed()) return end(rc);
+        AgentReport report(line_);
+        std::vector<FoundVolume> volumes;
+        const Rc rc = work_.capacity(report, question.alternateNodeName.text({}), volumes);
+        for (const FoundVolume& volume : volumes) {
+            verb::DiVSSQryManagedCapacityResp answer;
+            answer.volumeName = volume.name;
+            answer.volCapacity = volume.capacity;
+            if (const Rc sent = send(line_, answer); sent.failed()) return sent;
+        }
+        return end(rc);
     }
 
     Rc query(const ReceivedVerb& received) {
@@ -186,7 +214,8 @@ private:
     Rc tellState(const ReceivedVerb& received) {
         verb::IcQryApp question;
         if (const Rc rc = received.read(question); rc.failed()) return end(rc);
-        if (question.appType == verb::IcQryApp::writers) return tellWriters();
+        if (question.appType == verb::IcQryApp::writers)
+            return question.queryType == verb::IcQryApp::databases ? tellDatabases() : tellWriters();
         if (question.appType != verb::IcQryApp::backupClient)
             return end(application_.isBegun() ? rc::success : rc::unexpected);
         const AgentState state = work_.state();
@@ -214,6 +243,103 @@ private:
         answer.appHome = writers.documents;
         answer.agentRC = static_cast<std::uint16_t>(writers.plugin.number());
         if (const Rc rc = send(line_, answer); rc.failed()) return rc;
+        return end({});
+    }
+
+    // Their numbers are places in the list of components that the visitor has, from 1.
+    Rc tellDatabases() {
+        const AgentState state = work_.state();
+        const std::u16string host = toUtf16(state.machine);
+        verb::DbPartitions databases;
+        for (std::uint32_t number = 1; const FoundComponent& component : components_) {
+            if (!component.fileSystems.empty()) databases.partitions.push_back({number, host});
+            ++number;
+        }
+        verb::IcQryAppResp machine;
+        machine.instName = state.machine;
+        machine.appSrvVersion = state.version;
+        machine.isAppSrvAvailable = !databases.partitions.empty();
+        std::size_t length = 0, told = 0;  // as many as have room
+        if (const Rc rc = writeActionData(databases, room_, length, &told); rc.failed()) return end(rc);
+        verb::IcQryRelvexResp answer;
+        answer.isMultiPartition = told > 1;
+        answer.totalDbPartitions = answer.totalHostPartitions = static_cast<std::uint32_t>(told);
+        answer.totalDbHosts = told > 0;
+        answer.dbPartitionList = ByteView(room_).first(length);
+        if (const Rc rc = send(line_, machine); rc.failed()) return rc;
+        if (const Rc rc = send(line_, answer); rc.failed()) return rc;
+        return end({});
+    }
+
+    // On which file systems one of them lies.
+    Rc tellPlaces(const ReceivedVerb& received) {
+        verb::IcQryCfg question;
+        if (const Rc rc = received.read(question); rc.failed()) return end(rc);
+        if (question.appType != verb::IcQryApp::writers || question.qryType != verb::IcQryCfg::fileSystems ||
+            question.qryObjectId == 0 || question.qryObjectId > components_.size())
+            return end(rc::unexpected);
+        const FoundComponent& component = components_[question.qryObjectId - 1];
+        verb::AppFileSystems places;
+        for (const FoundFileSystem& place : component.fileSystems)
+            places.fileSystems.push_back({place.size, toUtf16(place.path)});
+        std::size_t length = 0, told = 0;
+        if (const Rc rc = writeActionData(places, room_, length, &told); rc.failed()) return end(rc);
+        verb::IcQryCfgFSResp answer;
+        if (!component.files.empty()) answer.appPath = component.files.front();
+        answer.numFS = static_cast<std::uint32_t>(told);
+        answer.appFsList = ByteView(room_).first(length);
+        if (const Rc rc = send(line_, answer); rc.failed()) return rc;
+        return end({});
+    }
+
+    template <class Answer>
+    Rc tellMachines(const std::u16string& name) {
+        AgentReport report(line_);
+        machines_.clear();
+        const Rc rc = work_.machines(report, name, machines_);
+        for (const FoundMachine& machine : machines_) {
+            Answer answer;
+            answer.vmName = answer.vmDisplayName = machine.name;
+            answer.vmHostServer = machine.computer;
+            answer.vmID = machine.id;
+            answer.status = machine.state;
+            answer.ipAddress = machine.address;
+            answer.guestFullName = machine.system;
+            answer.vmToolState = machine.tools;
+            if (const Rc sent = send(line_, answer); sent.failed()) return sent;
+        }
+        return end(rc);
+    }
+
+    Rc tellMachine(const ReceivedVerb& received) {
+        verb::DiQueryGuestInfo question;
+        if (const Rc rc = received.read(question); rc.failed()) return end(rc);
+        return tellMachines<verb::DiQueryGuestInfoResp>(question.guestName.text({}));
+    }
+
+    // Of those that the visitor was told of.
+    Rc tellMachinesOnBackups(const ReceivedVerb& received) {
+        verb::DiQueryVMInstantInfo question;
+        if (const Rc rc = received.read(question); rc.failed()) return end(rc);
+        const std::string wanted = toUtf8(question.vmName.text({}));
+        for (const FoundMachine& machine : machines_) {
+            if (machine.backup.empty() || (!wanted.empty() && machine.name != wanted)) continue;
+            verb::DiQueryVMInstantInfoResp answer;
+            answer.vmName = answer.vmDisplayName = machine.name;
+            answer.restStartDate = machine.backup;
+            answer.powerstatus = machine.state == "running";
+            answer.numberOfDisks = machine.disks;
+            if (const Rc sent = send(line_, answer); sent.failed()) return sent;
+        }
+        return end({});
+    }
+
+    Rc tellMachineGroups() {
+        for (const std::u16string& group : work_.machineGroups()) {
+            verb::DiQueryVappInfoResp answer;
+            answer.vappName = group;
+            if (const Rc sent = send(line_, answer); sent.failed()) return sent;
+        }
         return end({});
     }
 
@@ -258,7 +384,10 @@ private:
     AgentBackup backup_;
     AgentRestore restore_;
     ServedApplication application_;
-    std::unique_ptr<MachineMounts> mounts_;  // from the first question on
+    std::vector<FoundComponent> components_;      // that the visitor was told of
+    std::vector<FoundMachine> machines_;          // likewise
+    std::array<std::uint8_t, 32 * 1024> room_{};  // for a list in an answer
+    std::unique_ptr<MachineMounts> mounts_;       // from the first question on
 };
 
 }  // namespace

@@ -35,13 +35,26 @@ struct Work : AgentWork {
         report.failed({u"fs", u"\\d", u"\\f"}, 106);
         return {};
     }
-    Rc queryWriters(AgentReport& report) override { return report.found(component); }
+    Rc queryWriters(AgentReport&, std::vector<FoundComponent>& found) override {
+        found = {{9, 1, u"Files", u"*", u"", false}, component};
+        return {};
+    }
+    Rc capacity(AgentReport&, const std::u16string& node, std::vector<FoundVolume>& found) override {
+        found = {{u"C:\\", 1ULL << 40}, {node, 1}};
+        return {};
+    }
     Rc query(const AgentQuery& query, AgentReport& report) override {
         asked = query;
         if (const Rc rc = report.found(stored); rc.failed()) return rc;
         report.say("no more");
         return abortNoMatch;
     }
+    Rc machines(AgentReport&, const std::u16string& name, std::vector<FoundMachine>& found) override {
+        found = {machine};
+        if (name.empty()) found.push_back({"db", "2", "off"});
+        return {};
+    }
+    std::vector<std::u16string> machineGroups() override { return {u"Shop", u"\u00e4"}; }
     AgentState state() override { return {"BERTA-PC", "7", "in /srv", "nothing"}; }
     Rc writers(const AgentVisitor& who, AgentWriters& writers) override {
         if (who.name.empty()) return rc::invalidParameter;
@@ -55,9 +68,18 @@ struct Work : AgentWork {
     void stop() override { ++stops; }
 
     std::function<std::unique_ptr<MachineMounts>()> mounts;
+    FoundMachine machine{"w\u00e4b", "1",       "running",    "berta", "Debian",
+                         "10.0.0.1", "answers", "2026-12-24", 2};
     AgentQuery asked;
     AgentRestore restored;
-    FoundComponent component{9, 1, u"SQLite", u"shop.db", u"The shop", false, {"/srv/shop.db", "/srv/a b"}};
+    FoundComponent component{9,
+                             1,
+                             u"SQLite",
+                             u"shop.db",
+                             u"The shop",
+                             false,
+                             {"/srv/shop.db", "/srv/a b"},
+                             {{"/srv", 1ULL << 40}, {"/", 7}}};
     FoundBackup stored{"/home/berta/\u00e4", "DEFAULT", 1ULL << 40, dsDate(2026, 12, 24, 18), true, false};
 };
 
@@ -218,7 +240,27 @@ TEST_F(Agent, answersQuestions) {
                   session.line(), [&](const FoundComponent& one) { components.push_back(one); },
                   [](const std::string&) {}),
               Rc());
-    EXPECT_EQ(components, std::vector{work_.component});
+    ASSERT_EQ(components.size(), 2u);
+    EXPECT_EQ(components[1], work_.component);
+    EXPECT_TRUE(components[0].fileSystems.empty());
+
+    std::vector<FoundVolume> volumes;
+    ASSERT_EQ(queryCapacity(
+                  session.line(), u"ANNA", [&](const FoundVolume& one) { volumes.push_back(one); },
+                  [](const std::string&) {}),
+              Rc());
+    EXPECT_EQ(volumes, (std::vector<FoundVolume>{{u"C:\\", 1ULL << 40}, {u"ANNA", 1}}));
+
+    const auto silently = [](const std::string&) {};
+    std::vector<FoundMachine> machines;
+    ASSERT_EQ(queryMachines(session.line(), u"", machines, silently), Rc());
+    EXPECT_EQ(machines, (std::vector<FoundMachine>{work_.machine, {"db", "2", "off"}}));
+    machines.clear();
+    ASSERT_EQ(queryMachines(session.line(), u"w\u00e4b", machines, silently), Rc());
+    EXPECT_EQ(machines, std::vector{work_.machine});
+    std::vector<std::u16string> groups;
+    ASSERT_EQ(queryMachineGroups(session.line(), groups), Rc());
+    EXPECT_EQ(groups, work_.machineGroups());
 
     AgentState state;
     ASSERT_EQ(queryState(session.line(), state), Rc());

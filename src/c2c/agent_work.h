@@ -73,14 +73,42 @@ struct FoundBackup {
     friend bool operator==(const FoundBackup&, const FoundBackup&) = default;
 };
 
+struct FoundFileSystem {
+    std::string path;
+    std::uint64_t size = 0;
+
+    friend bool operator==(const FoundFileSystem&, const FoundFileSystem&) = default;
+};
+
 // A line of the list of what the machine's writers keep in order.
 struct FoundComponent {
     std::uint8_t usage = 0, level = 0;
     std::u16string writer, name, caption;
     bool wholeWriter = false;
-    std::vector<std::string> files = {};  // as people there type them, as far as a verb has room
+    std::vector<std::string> files = {};            // as people there type them, as far as a verb has room
+    std::vector<FoundFileSystem> fileSystems = {};  // on which a database lies
 
     friend bool operator==(const FoundComponent&, const FoundComponent&) = default;
+};
+
+// A volume that has versions on its own disk, as the server knows of it.
+struct FoundVolume {
+    std::u16string name;
+    std::uint64_t capacity = 0;  // bytes
+
+    friend bool operator==(const FoundVolume&, const FoundVolume&) = default;
+};
+
+// A virtual machine of the agent's computer.
+struct FoundMachine {
+    std::string name = {}, id = {}, state = {};  // "running"
+    std::string computer = {};                   // that runs it
+    std::string system = {}, address = {};       // of the guest, where they are known
+    std::string tools = {};                      // whether its agent answers
+    std::string backup = {};                     // when that was taken from which it runs; else empty
+    std::uint8_t disks = 0;                      // of one that runs from its backup
+
+    friend bool operator==(const FoundMachine&, const FoundMachine&) = default;
 };
 
 struct AgentState {
@@ -140,7 +168,18 @@ public:
     virtual Rc restore(const AgentVisitor& who, const AgentRestore& restore, AgentReport& report,
                        int& exitStatus) = 0;
     virtual Rc query(const AgentQuery& query, AgentReport& report) = 0;
-    virtual Rc queryWriters(AgentReport& report) = 0;
+    virtual Rc queryWriters(AgentReport& report, std::vector<FoundComponent>& found) = 0;
+    // Also those of another node, if one is named for which this machine may speak.
+    virtual Rc capacity(AgentReport& /*report*/, const std::u16string& /*node*/,
+                        std::vector<FoundVolume>& /*found*/) {
+        return rc::notOffered;
+    }
+    // All, or the one of this name.
+    virtual Rc machines(AgentReport& /*report*/, const std::u16string& /*name*/,
+                        std::vector<FoundMachine>& /*found*/) {
+        return rc::notOffered;
+    }
+    virtual std::vector<std::u16string> machineGroups() { return {}; }
     virtual AgentState state() = 0;
     virtual Rc writers(const AgentVisitor& /*who*/, AgentWriters& /*writers*/) { return rc::notOffered; }
     // Who mounts the disks of virtual machines for this visitor; null where nobody does.

@@ -34,7 +34,7 @@ struct NoWork : AgentWork {
     Rc restore(const AgentVisitor&, const AgentRestore&, AgentReport&, int&) override {
         return rc::notOffered;
     }
-    Rc queryWriters(AgentReport&) override { return rc::notOffered; }
+    Rc queryWriters(AgentReport&, std::vector<FoundComponent>&) override { return rc::notOffered; }
     Rc query(const AgentQuery&, AgentReport&) override { return rc::notOffered; }
     AgentState state() override { return {}; }
     std::vector<std::u16string> openFolders() override { return {u"C:\\open"}; }

@@ -6,10 +6,12 @@
 #include "c2c/remote_backup.h"
 #include "options/codes.h"
 #include "platform/text/text.h"
+#include "wire/client_action_data.h"
 #include "wire/client_contact_verbs.h"
 #include "wire/client_query_verbs.h"
 #include "wire/codes.h"
 #include "wire/verb_dates.h"
+#include "wire/vm_query_verbs.h"
 
 namespace zar {
 namespace {
@@ -43,6 +45,62 @@ Rc askApplication(CommObject& line, std::uint8_t type,
     };
     const Rc rc = hearAnswers(line, hear, [](const std::string&) {});
     return rc.ok() && !answered ? rc::outOfSequence : rc;
+}
+
+// Which of the components are databases, and on which file systems each lies.
+Rc findPlaces(CommObject& line, std::vector<FoundComponent>& components) {
+    const auto silently = [](const std::string&) {};
+    verb::IcQryApp which;
+    which.appType = verb::IcQryApp::writers;
+    which.queryType = verb::IcQryApp::databases;
+    verb::DbPartitions databases;
+    if (const Rc rc = send(line, verb::DiBeginTxn()); rc.failed()) return rc;
+    if (const Rc rc = send(line, which); rc.failed()) return rc;
+    Rc rc = hearAnswers(
+        line,
+        [&](const ReceivedVerb& received) {
+            verb::IcQryRelvexResp answer;
+            if (received.read(answer).ok())
+                return readActionData(answer.dbPartitionList, databases, answer.totalDbPartitions).ok();
+            return received.is<verb::IcQryAppResp>();
+        },
+        silently);
+    for (const verb::DbPartition& database : databases.partitions) {
+        if (rc.failed()) return rc;
+        if (database.number == 0 || database.number > components.size()) return rc::outOfSequence;
+        verb::IcQryCfg where;
+        where.appType = verb::IcQryApp::writers;
+        where.qryType = verb::IcQryCfg::fileSystems;
+        where.qryObjectId = database.number;
+        if (rc = send(line, verb::DiBeginTxn()); rc.failed()) return rc;
+        if (rc = send(line, where); rc.failed()) return rc;
+        rc = hearAnswers(
+            line,
+            [&](const ReceivedVerb& received) {
+                verb::IcQryCfgFSResp answer;
+                verb::AppFileSystems places;
+                if (received.read(answer).failed() ||
+                    readActionData(answer.appFsList, places, std::size_t{answer.numRawLV} + answer.numFS)
+                        .failed())
+                    return false;
+                for (const verb::AppFileSystem& place : places.fileSystems)
+                    components[database.number - 1].fileSystems.push_back({toUtf8(place.name), place.size});
+                return true;
+            },
+            silently);
+    }
+    return rc;
+}
+
+template <class Answer>
+bool takeMachine(const ReceivedVerb& received, std::vector<FoundMachine>& found) {
+    Answer answer;
+    if (received.read(answer).failed()) return false;
+    found.push_back({toUtf8(answer.vmName.text({})), toUtf8(answer.vmID.text({})),
+                     toUtf8(answer.status.text({})), toUtf8(answer.vmHostServer.text({})),
+                     toUtf8(answer.guestFullName.text({})), toUtf8(answer.ipAddress.text({})),
+                     toUtf8(answer.vmToolState.text({}))});
+    return true;
 }
 
 }  // namespace
@@ -80,27 +138,89 @@ Rc queryComponents(CommObject& line, const std::function<void(const FoundCompone
                    const std::function<void(const std::string&)>& say) {
     if (const Rc rc = send(line, verb::DiBeginTxn()); rc.failed()) return rc;
     if (const Rc rc = send(line, verb::DiVSSQryComponents()); rc.failed()) return rc;
-    return hearAnswers(
+    std::vector<FoundComponent> components;
+    const Rc rc = hearAnswers(
         line,
         [&](const ReceivedVerb& received) {
             verb::DiVSSQryComponentsResp answer;
             if (received.read(answer).failed()) return false;
-            FoundComponent component{answer.usage,
-                                     answer.level,
-                                     answer.writerName.text({}),
-                                     answer.componentName.text({}),
-                                     answer.componentCaption.text({}),
-                                     answer.isWriter != 0};
+            FoundComponent& component = components.emplace_back(FoundComponent{
+                answer.usage, answer.level, answer.writerName.text({}), answer.componentName.text({}),
+                answer.componentCaption.text({}), answer.isWriter != 0});
             std::string files = toUtf8(answer.componentFullPath.text({}));
             while (!files.empty()) {
                 const std::size_t end = std::min(files.find('|'), files.size());
                 component.files.push_back(files.substr(0, end));
                 files.erase(0, end + 1);
             }
-            found(component);
             return true;
         },
         say);
+    const Rc placed = components.empty() ? rc::success : findPlaces(line, components);
+    for (const FoundComponent& component : components) found(component);
+    return rc.failed() ? rc : placed;
+}
+
+Rc queryCapacity(CommObject& line, std::u16string_view asNode,
+                 const std::function<void(const FoundVolume&)>& found,
+                 const std::function<void(const std::string&)>& say) {
+    verb::DiVSSQryManagedCapacity question;
+    question.alternateNodeName = asNode;
+    if (const Rc rc = send(line, verb::DiBeginTxn()); rc.failed()) return rc;
+    if (const Rc rc = send(line, question); rc.failed()) return rc;
+    return hearAnswers(
+        line,
+        [&](const ReceivedVerb& received) {
+            verb::DiVSSQryManagedCapacityResp answer;
+            if (received.read(answer).failed()) return false;
+            found({answer.volumeName.text({}), answer.volCapacity});
+            return true;
+        },
+        say);
+}
+
+Rc queryMachines(CommObject& line, std::u16string_view name, std::vector<FoundMachine>& found,
+                 const std::function<void(const std::string&)>& say) {
+    const auto take = [&](const ReceivedVerb& received) {
+        return takeMachine<verb::DiQueryVMInfoResp>(received, found) ||
+               takeMachine<verb::DiQueryGuestInfoResp>(received, found);
+    };
+    verb::DiQueryGuestInfo one;
+    one.guestName = name;
+    if (const Rc rc = send(line, verb::DiBeginTxn()); rc.failed()) return rc;
+    if (const Rc rc = name.empty() ? send(line, verb::DiQueryVMInfo()) : send(line, one); rc.failed())
+        return rc;
+    if (const Rc rc = hearAnswers(line, take, say); rc.failed()) return rc;
+
+    if (const Rc rc = send(line, verb::DiBeginTxn()); rc.failed()) return rc;
+    if (const Rc rc = send(line, verb::DiQueryVMInstantInfo()); rc.failed()) return rc;
+    return hearAnswers(
+        line,
+        [&](const ReceivedVerb& received) {
+            verb::DiQueryVMInstantInfoResp answer;
+            if (received.read(answer).failed()) return false;
+            const auto machine =
+                std::ranges::find(found, toUtf8(answer.vmName.text({})), &FoundMachine::name);
+            if (machine == found.end()) return false;
+            machine->backup = toUtf8(answer.restStartDate.text({}));
+            machine->disks = answer.numberOfDisks;
+            return true;
+        },
+        say);
+}
+
+Rc queryMachineGroups(CommObject& line, std::vector<std::u16string>& found) {
+    if (const Rc rc = send(line, verb::DiBeginTxn()); rc.failed()) return rc;
+    if (const Rc rc = send(line, verb::DiQueryVappInfo()); rc.failed()) return rc;
+    return hearAnswers(
+        line,
+        [&](const ReceivedVerb& received) {
+            verb::DiQueryVappInfoResp answer;
+            if (received.read(answer).failed()) return false;
+            found.push_back(answer.vappName.text({}));
+            return true;
+        },
+        [](const std::string&) {});
 }
 
 AgentState stateOf(const verb::IcQryAppResp& answer) {

@@ -22,12 +22,15 @@
 #include "programs/commands/backup_list.h"
 #include "programs/commands/commands.h"
 #include "programs/commands/component_list.h"
+#include "programs/commands/listed_machines.h"
 #include "programs/lent_backup.h"
 #include "programs/own_certificate.h"
 #include "session/sign_on/password_utilities.h"
 #include "session/transport/acceptor.h"
 #include "settings/current_options.h"
+#include "vm/groups/machine_group.h"
 #include "vss/component_choice.h"
+#include "vss/managed_capacity.h"
 #include "wire/sign_on_verbs.h"
 
 namespace zar {
@@ -213,11 +216,37 @@ Rc AgentProgram::query(const AgentQuery& query, AgentReport& report) {
                        [&](const FoundBackup& backup) { return report.found(backup); });
 }
 
-Rc AgentProgram::queryWriters(AgentReport& report) {
+Rc AgentProgram::queryWriters(AgentReport& report, std::vector<FoundComponent>& found) {
     VisitorConsole console(report, stops_);
     const Serving serving(console);
-    return listComponents(console, u"",
-                          [&](const FoundComponent& component) { return report.found(component); });
+    return listComponents(console, u"", [&](const FoundComponent& component) {
+        found.push_back(component);
+        return Rc();
+    });
+}
+
+Rc AgentProgram::capacity(AgentReport& report, const std::u16string& node, std::vector<FoundVolume>& found) {
+    VisitorConsole console(report, stops_);
+    const Serving serving(console);
+    std::shared_ptr<SessionObject> session;
+    std::vector<VolumeCapacity> volumes;
+    Rc rc = client_.openSession(session);
+    if (rc.ok()) rc = vssQueryManagedCapacity(*session, node, volumes);
+    if (rc.failed()) console.conclude(rc);
+    for (VolumeCapacity& volume : volumes) found.push_back({std::move(volume.volume), volume.capacity});
+    return rc;
+}
+
+Rc AgentProgram::machines(AgentReport& report, const std::u16string& name, std::vector<FoundMachine>& found) {
+    VisitorConsole console(report, stops_);
+    const Serving serving(console);
+    return listMachines(console, name.empty() ? u"" : u"vm=" + name, found);
+}
+
+std::vector<std::u16string> AgentProgram::machineGroups() {
+    std::vector<std::u16string> names;
+    for (const std::unique_ptr<MachineGroup>& group : zar::machineGroups()) names.push_back(group->name());
+    return names;
 }
 
 std::unique_ptr<MachineMounts> AgentProgram::mountsFor(const AgentVisitor& who) {

@@ -72,7 +72,10 @@ public:
     Rc restore(const AgentVisitor& who, const AgentRestore& restore, AgentReport& report,
                int& exitStatus) override;
     Rc query(const AgentQuery& query, AgentReport& report) override;
-    Rc queryWriters(AgentReport& report) override;
+    Rc queryWriters(AgentReport& report, std::vector<FoundComponent>& found) override;
+    Rc capacity(AgentReport& report, const std::u16string& node, std::vector<FoundVolume>& found) override;
+    Rc machines(AgentReport& report, const std::u16string& name, std::vector<FoundMachine>& found) override;
+    std::vector<std::u16string> machineGroups() override;
     AgentState state() override;
     Rc writers(const AgentVisitor& who, AgentWriters& writers) override;
     std::unique_ptr<MachineMounts> mountsFor(const AgentVisitor& who) override;

@@ -31,6 +31,7 @@ constexpr char usage[] =
     "  zaradmc -tcpserveraddress=HOST -id=ANNA     a conversation with the server there\n"
     "  zaradmc -storage=FOLDER help                the same for a folder of this machine, whose owner\n"
     "                                              needs no password; 'help' lists the commands\n"
+    "  zaradmc -tcpserveraddress=HOST -id=ANNA -consolemode      shows what the server says, until Ctrl-C\n"
     "  -outfile=FILE  -commadelimited  -dataonly=yes  -itemcommit  -noconfirm   for scripts\n";
 constexpr std::string_view firstOptions =
     "# Options of zarc and zaradmc, one a line: NAME value\n"
@@ -112,8 +113,12 @@ int main(int argc, char** argv) {
         ConsolePrompts prompts(asks);
         const Present<SessionPrompts> promptsPresent(prompts);
         std::optional<OwnServer> server;
-        if (optGetCurrentOptions()->tcpServerAddress.empty() && server.emplace().start().failed())
+        const bool isLocal = optGetCurrentOptions()->tcpServerAddress.empty();
+        if (isLocal && state.follows()) {
+            std::fputs("Which server is to be followed? Add -tcpserveraddress=HOST and -id=NAME.\n", stderr);
             return failed;
+        }
+        if (isLocal && server.emplace().start().failed()) return failed;
         state.session = new_SessionObject();
         if (!state.session) return failed;
         {

@@ -54,12 +54,15 @@ private:
 
 StubComesBack psParvexDeltaBaseCheck(const restListEntry& stub) {
     const Options options = optGetCurrentOptions();
+    SpaceManager* const manager = current<SpaceManager>();
     FsType type;
-    const bool managed = managerHere() && options->restoreMigState && stub.active && !stub.hasDestination &&
+    const bool managed = manager && manager->psIsWinHSMInstalled() && options->restoreMigState &&
+                         stub.active && !stub.hasDestination &&
                          FioGetFsType(getDestFileSpec(stub), type).ok() &&
                          (type.code == FsCode::ntfs || type.code == FsCode::refs);
     if (!managed) return StubComesBack::withData;
-    return options->restoreCheckStubAccess ? StubComesBack::aloneIfReadable : StubComesBack::alone;
+    return options->restoreCheckStubAccess && manager->psIsPiRarAraViLoaded() ? StubComesBack::aloneIfReadable
+                                                                              : StubComesBack::alone;
 }
 
 void psParvexOldStubAccessCheck(const restListEntry& restored) {
@@ -68,8 +71,11 @@ void psParvexOldStubAccessCheck(const restListEntry& restored) {
     const fileSpec_t spec = getDestFileSpec(restored);
     const std::u16string name = fmGetFullName(spec);
     if (!HasFileParvexReparseTag(name)) return;
-    SpaceManager* const manager = managerHere();
-    if (!manager || !manager->psIsStubReadable(name, fmGetRealVolume(spec))) nlPrintf(9857, name);
+    SpaceManager* const manager = current<SpaceManager>();
+    const bool leadsSomewhere =
+        manager && (manager->psIsPiRarAraViLoaded() ? manager->psIsStubReadable(name, fmGetRealVolume(spec))
+                                                    : manager->psIsWinHSMInstalled());
+    if (!leadsSomewhere) nlPrintf(9857, name);
 }
 
 Rc StubPlace::open(const restListEntry& entry, OpenMode mode) {

@@ -19,6 +19,7 @@
 #include "storage/catalogue/key_vault.h"
 #include "storage/containers/containers.h"
 #include "storage/server_mark.h"
+#include "storage/server_messages.h"
 #include "storage/server_processes.h"
 #include "storage/verbs/streamed_restores.h"
 
@@ -35,7 +36,8 @@ public:
     // somebody has it.
     Rc openAlone();
     void close();
-    // Others may fill the disk to its last byte: what then goes first is this, so that something can be removed.
+    // Others may fill the disk to its last byte: what then goes first is this, so that something can be
+    // removed.
     void keepReserve() const;
     // Room on a full disk, until a copy is due again. False when there is none.
     bool giveUpCatalogueCopy() const;
@@ -47,7 +49,8 @@ public:
     KeyVault vault;
     CataloguePool catalogues;
     ContainerStore containers;
-    ServerProcesses processes;
+    ServerMessages messages;
+    ServerProcesses processes{messages};
     StreamedRestores restores;
     ServerMarks marks;
 

@@ -12,11 +12,14 @@
 #include <vector>
 
 #include "storage/catalogue/catalogue.h"
+#include "storage/server_messages.h"
 
 namespace zar {
 
 class ServerProcesses {
 public:
+    explicit ServerProcesses(ServerMessages& messages) : messages_(messages) {}
+
     struct Process {
         std::uint32_t number = 0;
         std::string name, state;
@@ -33,9 +36,11 @@ public:
             const std::lock_guard lock(all_.mutex_);
             here_ = all_.processes_.insert(all_.processes_.end(),
                                            {++all_.last_, std::move(name), "", secondsNow()});
+            all_.messages_.tell(here_->name + " begins.");
         }
         ~Running() {
             const std::lock_guard lock(all_.mutex_);
+            all_.messages_.tell(here_->name + " is over.");
             all_.processes_.erase(here_);
         }
         Running(const Running&) = delete;
@@ -52,6 +57,7 @@ public:
     };
 
 private:
+    ServerMessages& messages_;
     mutable std::mutex mutex_;
     std::list<Process> processes_;
     std::uint32_t last_ = 0;

@@ -142,6 +142,10 @@ void StorageServer::setWatch(Watch watch) {
     state_->watch = std::move(watch);
 }
 
+LogListener& StorageServer::messages() {
+    return state_->store.messages;
+}
+
 // --- Nodes ---
 
 Rc StorageServer::nodes(std::vector<NodeHere>& nodes) {

@@ -28,6 +28,7 @@
 
 namespace zar {
 
+class LogListener;
 class ReceivedVerb;
 class TlsServer;
 struct StoreRepair;
@@ -63,6 +64,9 @@ public:
     // The owner's file, from which they were read: what changes there comes into force within
     // a minute, and the classes that administrators change are written there.
     void followSettings(std::u16string file);
+
+    // For administrators who follow what the server says: that of the log belongs to it.
+    LogListener& messages();
 
     // The nodes that have file spaces here, each with the date of its last backup.
     struct NodeHere {

@@ -24,7 +24,7 @@ namespace zar {
 // Types of sessions that servers treat in their own way.
 namespace sessionType {
 inline constexpr std::uint8_t openRegistration = 2, nodeUpdate = 3, general = 4, scheduled = 5,
-                              adminGeneral = 7;
+                              adminConsole = 6, adminGeneral = 7;
 }
 
 // What a client says of itself.

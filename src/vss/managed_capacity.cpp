@@ -111,6 +111,16 @@ Rc vssQueryManagedCapacity(SessionObject& session, std::vector<VolumeCapacity>& 
     return {};
 }
 
+Rc vssQueryManagedCapacity(SessionObject& session, std::u16string_view asNode,
+                           std::vector<VolumeCapacity>& volumes) {
+    if (const Rc rc = vssQueryManagedCapacity(session, volumes); rc.failed() || asNode.empty()) return rc;
+    AsNode other(session, asNode);
+    // Who may not speak for it has the figures of the session's own node.
+    const Rc rc = other.result().ok() ? vssQueryManagedCapacity(session, volumes) : rc::success;
+    const Rc back = other.end();
+    return rc.failed() ? rc : back;
+}
+
 Rc vssGetCapacityInfo(SessionObject& session, std::u16string_view product, std::u16string_view asNode,
                       VssCapacity& capacity) {
     const auto known = std::ranges::find(products, product, [](const auto& one) { return one.name; });
@@ -122,14 +132,7 @@ Rc vssGetCapacityInfo(SessionObject& session, std::u16string_view product, std::
     if (const Rc rc = CLocalPolicyManager().lpmGetCapacityInfo(session, capacity.local); rc.failed())
         return rc;
     std::vector<VolumeCapacity> volumes;
-    if (const Rc rc = vssQueryManagedCapacity(session, volumes); rc.failed()) return rc;
-    if (!asNode.empty()) {
-        AsNode other(session, asNode);
-        // Who may not speak for it has the figures of the session's own node.
-        const Rc rc = other.result().ok() ? vssQueryManagedCapacity(session, volumes) : rc::success;
-        const Rc back = other.end();
-        if (rc.failed() || back.failed()) return rc.failed() ? rc : back;
-    }
+    if (const Rc rc = vssQueryManagedCapacity(session, asNode, volumes); rc.failed()) return rc;
     capacity.serverVolumes = volumes.size();
     capacity.serverCapacity = 0;
     for (const VolumeCapacity& volume : volumes) capacity.serverCapacity += volume.capacity >> 20;

@@ -37,6 +37,9 @@ struct VolumeCapacity {
     std::uint64_t capacity = 0;  // bytes, the largest that was seen
 };
 Rc vssQueryManagedCapacity(SessionObject& session, std::vector<VolumeCapacity>& volumes);
+// Also of that node, unless it is empty.
+Rc vssQueryManagedCapacity(SessionObject& session, std::u16string_view asNode,
+                           std::vector<VolumeCapacity>& volumes);
 // By the name of an object at the server: "\HIGH\LOW\VOLUME". Another name adds nothing.
 void addToManagedCapacityList(std::u16string_view hl, std::vector<VolumeCapacity>& volumes);
 

@@ -175,7 +175,7 @@ TEST(SetUp, asksTheOtherMachineOnce) {
         Rc backUp(const AgentVisitor&, const AgentBackup&, AgentReport&, int&) override { return {}; }
         Rc restore(const AgentVisitor&, const AgentRestore&, AgentReport&, int&) override { return {}; }
         Rc query(const AgentQuery&, AgentReport&) override { return {}; }
-        Rc queryWriters(AgentReport&) override { return {}; }
+        Rc queryWriters(AgentReport&, std::vector<FoundComponent>&) override { return {}; }
         AgentState state() override { return {}; }
         std::vector<std::u16string> openFolders() override { return {}; }
         void stop() override {}

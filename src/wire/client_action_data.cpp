@@ -212,5 +212,9 @@ template Rc writeActionData(const verb::DbLogPaths&, std::span<std::uint8_t>, st
 template Rc readActionData(ByteView, verb::DbLogPaths&, std::size_t);
 template Rc writeActionData(const verb::SourceLuns&, std::span<std::uint8_t>, std::size_t&, std::size_t*);
 template Rc readActionData(ByteView, verb::SourceLuns&, std::size_t);
+template Rc writeActionData(const verb::DbPartitions&, std::span<std::uint8_t>, std::size_t&, std::size_t*);
+template Rc readActionData(ByteView, verb::DbPartitions&, std::size_t);
+template Rc writeActionData(const verb::AppFileSystems&, std::span<std::uint8_t>, std::size_t&, std::size_t*);
+template Rc readActionData(ByteView, verb::AppFileSystems&, std::size_t);
 
 }  // namespace zar

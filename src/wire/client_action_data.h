@@ -1,4 +1,4 @@
-// What IcPerformAction brings in `actionTypeData`, and the lists in the answers to it:
+// What IcPerformAction brings in `actionTypeData`, and the lists in the answers of agents:
 //
 //     verb::InitHWData login;
 //     ...
@@ -192,6 +192,58 @@ struct SourceLuns {
         field.entries("luns", luns);
     }
     friend bool operator==(const SourceLuns&, const SourceLuns&) = default;
+};
+
+struct DbPartition {
+    std::uint32_t number = 0;
+    std::u16string host;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("number", number);
+        field("host", host, 255);
+    }
+    friend bool operator==(const DbPartition&, const DbPartition&) = default;
+};
+
+// `dbPartitionList`; `totalDbPartitions` tells how many there are.
+struct DbPartitions {
+    static constexpr const char* kind = "DbPartitions";
+
+    std::vector<DbPartition> partitions;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field.version();
+        field.entries("partitions", partitions);
+    }
+    friend bool operator==(const DbPartitions&, const DbPartitions&) = default;
+};
+
+struct AppFileSystem {
+    std::uint64_t size = 0;  // bytes
+    std::u16string name;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("size", size);
+        field("name", name, 6000);
+    }
+    friend bool operator==(const AppFileSystem&, const AppFileSystem&) = default;
+};
+
+// `appFsList`; `numRawLV` and `numFS` tell how many there are.
+struct AppFileSystems {
+    static constexpr const char* kind = "AppFileSystems";
+
+    std::vector<AppFileSystem> fileSystems;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field.version();
+        field.entries("fileSystems", fileSystems);
+    }
+    friend bool operator==(const AppFileSystems&, const AppFileSystems&) = default;
 };
 
 }  // namespace verb

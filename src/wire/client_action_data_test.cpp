@@ -62,6 +62,8 @@ void forEachKind(Check check) {
     check(verb::ChangedVolumes{{{u"vg", u"lv"}, {std::u16string(1023, u'g'), u""}}}, 2);
     check(verb::DbLogPaths{{{1, u"/log"}, {0, std::u16string(6001, u'p')}}}, 2);
     check(verb::SourceLuns{{{u"lun0"}, {std::u16string(199, u'l')}}}, entriesToTheEnd);
+    check(verb::DbPartitions{{{1, u"host"}, {0xFFFFFFFF, std::u16string(255, u'h')}}}, 2);
+    check(verb::AppFileSystems{{{1ULL << 40, u"/srv"}, {0, u""}}}, 2);
 }
 
 TEST(ActionData, comesBackAsItWasWritten) {
@@ -84,6 +86,9 @@ TEST(ActionData, hasTheBytesOfTheProtocol) {
     EXPECT_EQ(written(verb::ChangedVolumes{{{u"g", u"v"}}}), (Bytes{0, 1, 0, 2, 0, 'g', 0, 2, 0, 'v'}));
     EXPECT_EQ(written(verb::SourceLuns{{{u"l"}}}), (Bytes{0, 2, 0, 'l'}));
     EXPECT_TRUE(written(verb::SourceLuns()).empty());
+    EXPECT_EQ(written(verb::DbPartitions{{{7, u"h"}}}), (Bytes{0, 1, 0, 0, 0, 7, 0, 2, 0, 'h'}));
+    EXPECT_EQ(written(verb::AppFileSystems{{{7, u"/"}}}),
+              (Bytes{0, 1, 0, 0, 0, 0, 0, 0, 0, 7, 0, 2, 0, '/'}));
 
     verb::InitHWData small;
     small.hwType = 9;

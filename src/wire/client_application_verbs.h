@@ -78,6 +78,7 @@ struct IcTermAppResp {
 
 struct IcQryApp {
     static constexpr std::uint8_t database = 1, backupClient = 2, writers = 3;  // types of applications
+    static constexpr std::uint8_t databases = 1;  // a type of questions to writers
 
     static constexpr std::uint32_t code = 0x1B400;
     static constexpr std::size_t fixedPart = 36;

@@ -11,6 +11,8 @@
 namespace zar::verb {
 
 struct IcQryCfg {
+    static constexpr std::uint8_t fileSystems = 1, hardware = 2;  // types of questions
+
     static constexpr std::uint32_t code = 0x1B700;
     static constexpr std::size_t fixedPart = 81;
 

@@ -6,6 +6,7 @@
 #include "base/text/case_map.h"
 #include "filedata/attributes/attribute_reading.h"
 #include "filedata/object_names.h"
+#include "object/stubs.h"
 #include "verbs/network_attributes.h"
 
 namespace zar {
@@ -53,6 +54,8 @@ Rc rereadAttributes(const fileSpec_t& spec, attrib_t& attrib) {
     now.cgNum = attrib.cgNum;
     now.flags = (now.flags & ~decided) | (attrib.flags & decided);
     now.encrAlg = attrib.encrAlg;
+    if (psIsParvexStubFile(attrib))  // the walk has decided how it goes
+        now.dep.dwFileAttributes = attrib.dep.dwFileAttributes;
     now.flags2 |= attrib.flags2 & attribFlag2::realFSInHL;
     attrib = std::move(now);
     return {};

@@ -45,6 +45,12 @@ bool storesStubsAlone(SessionObject& session) {
     return sessTestFuncMap(session, ServerFunction::version5_5) && !testFlag(TEST_DISABLEBYPASSRECOGTOKEN);
 }
 
+std::string_view psParvexListMark(const attrib_t& attrib, bool isDelta) {
+    SpaceManager* const manager = current<SpaceManager>();
+    if (!manager || !manager->psIsWinHSMInstalled()) return "";
+    return isDelta && psIsParvexStubFile(attrib) ? "(m) " : "(r) ";
+}
+
 // --- On the way of a walk ---
 
 MigratedFiles::MigratedFiles(SessionObject& session, const baSpec& spec, const clientOptions& options)
@@ -169,16 +175,40 @@ Rc StubToSend::psParvexSendItRecallCheck(const SendContext& context) {
     const bool serverKnows = storesStubsAlone(*context.session);
     if (!incremental || (before && before->refused) || (recalled && serverKnows))
         return psParvexRetrieveStubContent();
-    if (recalled) {  // the manager brings them while the file is read
+    if (recalled) {
+        const bool readsCopy = fmGetFullName(item_.fileSpec) != fmGetRealFullName(item_.fileSpec);
+        return readsCopy ? psParvexRetrieveStubContent() : psParvexRecall();
+    }
+    if (!serverKnows) {  // it goes as if the stub were the file
         changed_ = true;
         setMigrated(attrib, false);
-        attrib.dep.dwFileAttributes |= FILE_ATTRIBUTE_OFFLINE;
         return {};
     }
     alone_ = true;
     item_.extras.get<StubState>();
     if (attrib.dep.parvexReparceCRC == 0)
         attrib.dep.parvexReparceCRC = psParvexCalcReparsePointCRC(item_.fileSpec, attrib).value_or(0);
+    return {};
+}
+
+// The manager brings the data when the file is read, and wants to know who does.
+Rc StubToSend::psParvexRecall() {
+    SpaceManager* const manager = current<SpaceManager>();
+    const std::u16string name = fmGetRealFullName(item_.fileSpec);
+    if (!manager || !manager->psRegisterForWinHSMRecalls())
+        ZAR_TRACE(TR_ARVEX, "PARVEX - '%s' is read without a registration\n", name);
+    FileHandle file;
+    std::uint8_t first = 0;
+    std::size_t count = 0;
+    Rc rc = psFileOpen(file, name, GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE,
+                       OPEN_EXISTING, 0);
+    if (rc.ok()) rc = psFileRead(file, {&first, 1}, count);
+    if (rc.ok()) rc = file.close();
+    if (rc.failed()) return rc;
+    changed_ = true;
+    setMigrated(item_.attrib, false);
+    item_.attrib.flags |= attribFlag::sparseRanges;
+    item_.attrib.dep.dwFileAttributes &= ~(FILE_ATTRIBUTE_OFFLINE | FILE_ATTRIBUTE_REPARSE_POINT);
     return {};
 }
 

@@ -11,6 +11,7 @@
 #include <map>
 #include <memory>
 #include <string>
+#include <string_view>
 
 #include "backup/transactions/producer_context.h"
 #include "filedata/attributes/attribute_comparison.h"
@@ -24,6 +25,10 @@ struct SendContext;
 
 // The server has the data of stubs by itself, and stores them without.
 bool storesStubsAlone(SessionObject& session);
+
+// What lists of backups have in front of a file's name: whether its data had been moved away. Nothing
+// where there is no space manager.
+std::string_view psParvexListMark(const attrib_t& attrib, bool isDelta);
 
 // On the way of a walk.
 class MigratedFiles {
@@ -76,6 +81,7 @@ public:
 
 private:
     Rc psParvexRetrieveStubContent();
+    Rc psParvexRecall();
 
     TxnItem& item_;
     std::uint32_t fileAttributes_ = 0;

@@ -6,6 +6,7 @@
 
 #include "base/codes.h"
 #include "base/current.h"
+#include "base/files/log_listener.h"
 #include "base/files/log_rebuild.h"
 #include "base/messages/message_repository.h"
 #include "base/messages/messages.h"
@@ -186,6 +187,7 @@ Rc errorLogWrite(std::string_view text) {
     Logs* logs = current<Logs>();
     if (!logs || insideLog) return {};
     const KeepErrors keep;
+    if (LogListener* const listener = current<LogListener>()) listener->wrote(text);
     return logs->error.write(text, logFileObj::LineEnd::ensure).ok() ? rc::success : rc::logWriteFailed;
 }
 Rc errorLogWrite(std::u16string_view text) {

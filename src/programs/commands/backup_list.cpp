@@ -1,5 +1,6 @@
 #include "programs/commands/backup_list.h"
 
+#include "backup/walk/migrated_files.h"
 #include "base/codes.h"
 #include "base/text/dates.h"
 #include "base/text/display_numbers.h"
@@ -50,11 +51,12 @@ private:
     Rc take(const std::u16string& fileSpace, const BackupObject& object, const dsDate& date) {
         ++shown_;
         FoundBackup backup;
-        backup.path = shownPath({fileSpace, object.hl, object.ll});
+        backup.folder = objectType::isDirectory(object.attrib.type);
+        if (!backup.folder) backup.path = psParvexListMark(object.attrib, object.record.isDelta());
+        backup.path += shownPath({fileSpace, object.hl, object.ll});
         if (object.attrib.mgmtClass) backup.className = toUtf8(object.attrib.mgmtClass->name);
         backup.size = object.attrib.fileSize;
         backup.date = date;
-        backup.folder = objectType::isDirectory(object.attrib.type);
         backup.active = object.record.isActive();
         hasFolders_ |= backup.folder;
         return take_(backup);

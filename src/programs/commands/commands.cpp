@@ -233,6 +233,7 @@ constexpr Command table[] = {
      "Lists what was backed up. Without a path: which folders.\n"
      "  -inactive              older versions and deleted files too\n"
      "  -subdir=yes            with all subfolders\n"
+     "Beside a space manager (m) stands before files whose data it had moved away, (r) before others.\n"
      "  zarc query backup /home/anna/letters -inactive\n",
      queryBackup, true},
     {"query backupset", "FILE", "", "Lists what is in a backup set, and whose it is.\n", queryBackupSet,
@@ -249,7 +250,8 @@ constexpr Command table[] = {
      queryArchive, true},
     {"query capacity", "", "",
      "Tells how much data the versions on this machine protect, and the size of all volumes that the\n"
-     "server knows to have versions, here and on other machines of the same name.\n",
+     "server knows to have versions, here and on other machines of the same name.\n"
+     "  zarc -agent=anna-pc query capacity     lists those of another machine\n",
      queryCapacity},
     {"query local", "[FOLDER]", "PITDATE PITTIME",
      "Lists the versions that this machine keeps, with their numbers.\n"

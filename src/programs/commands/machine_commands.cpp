@@ -8,6 +8,7 @@
 #include "platform/text/text.h"
 #include "programs/client.h"
 #include "programs/commands/commands.h"
+#include "programs/commands/listed_machines.h"
 #include "status/return_code_messages.h"
 #include "vm/described/machine_record.h"
 #include "vm/instant/instant_restore.h"
@@ -73,22 +74,55 @@ void showDetails(Console& console, vmEntry& machine) {
                         : "  What changes on its disks can't be told: each backup reads them whole.");
 }
 
+// In the order of their names.
+Rc findMachines(Console& console, MachineRun& run, std::u16string_view wanted, VmList& machines) {
+    if (const Rc rc = run.vmBackupInit(optCurrentSet(), MachineTask::query); rc.failed()) {
+        console.noteTold(rc);
+        return rc;
+    }
+    const Rc rc = run.vmGetVMList({wanted.empty() ? u"all-vm" : wanted}, machines);
+    std::ranges::sort(machines, [](const auto& a, const auto& b) {
+        return StrColl(a->vi.vmName.view(), b->vi.vmName.view()) < 0;
+    });
+    return rc;
+}
+
+void tellMissing(Console& console, const std::string& name) {
+    console.failMissing("There is no virtual machine '" + name + "'.");
+}
+
 }  // namespace
+
+Rc listMachines(Console& console, std::u16string_view wanted, std::vector<FoundMachine>& found) {
+    MachineRun run;
+    VmList machines;
+    if (const Rc rc = findMachines(console, run, wanted, machines); rc.failed()) return rc;
+    const std::map<std::string, std::string> onBackups = machinesOnBackups();
+    for (const auto& machine : machines) {
+        const viEntry& facts = machine->vi;
+        if (machine->vmFinalRCInternal == rc::vmNotFound) {
+            tellMissing(console, toUtf8(facts.vmName.view()));
+            continue;
+        }
+        FoundMachine& one = found.emplace_back(
+            FoundMachine{toUtf8(facts.vmName.view()), toUtf8(facts.uuid.view()), stateOf(facts),
+                         toUtf8(facts.hostSystem.view()), toUtf8(facts.guestFullName.view()),
+                         toUtf8(facts.ipAddress.view()),
+                         facts.toolsRunningState.view() == u"guestToolsRunning" ? "answers" : ""});
+        const auto onBackup = onBackups.find(one.id);
+        if (onBackup == onBackups.end()) continue;
+        one.backup = onBackup->second;
+        one.disks = static_cast<std::uint8_t>(std::min<std::size_t>(machine->disks().size(), 255));
+    }
+    return found.empty() && !machines.empty() ? rc::notFound : rc::success;
+}
 
 Rc queryMachines(Client&, Console& console, const CommandLine& line) {
     std::u16string wanted;
     for (const std::string& operand : line.operands) wanted += toUtf16(operand) + u';';
     MachineRun run;
-    if (const Rc rc = run.vmBackupInit(optCurrentSet(), MachineTask::query); rc.failed()) {
-        console.noteTold(rc);
-        return rc;
-    }
     VmList machines;
-    if (const Rc rc = run.vmGetVMList({wanted.empty() ? u"all-vm" : wanted}, machines); rc.failed())
-        return rc;
-    std::ranges::sort(machines, [](const auto& a, const auto& b) {
-        return StrColl(a->vi.vmName.view(), b->vi.vmName.view()) < 0;
-    });
+    if (const Rc rc = findMachines(console, run, wanted, machines); rc.failed()) return rc;
     std::size_t width = 4;
     for (const auto& machine : machines) width = std::max(width, machine->vi.vmName.view().size());
     const auto padded = [width](std::string name) {
@@ -100,7 +134,7 @@ Rc queryMachines(Client&, Console& console, const CommandLine& line) {
     for (const auto& machine : machines) {
         const std::string name = toUtf8(machine->vi.vmName.view());
         if (machine->vmFinalRCInternal == rc::vmNotFound) {
-            console.failMissing("There is no virtual machine '" + name + "'.");
+            tellMissing(console, name);
             continue;
         }
         if (std::exchange(isFirst, false)) console.say(padded("Name") + "  State       Disks  Datastore");

@@ -7,6 +7,7 @@
 #include "base/codes.h"
 #include "base/current.h"
 #include "base/messages/global_rc.h"
+#include "base/text/display_numbers.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "base/threads/shutdown.h"
@@ -16,6 +17,7 @@
 #include "c2c/responses.h"
 #include "options/codes.h"
 #include "options/table/option_names.h"
+#include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "programs/command_line.h"
 #include "programs/commands/backup_list.h"
@@ -163,6 +165,64 @@ Rc queryWritersThere(Console& console, const CommandLine& line) {
     return rc.ok() && !any ? rc::notFound : rc;
 }
 
+Rc queryCapacityThere(Console& console, const CommandLine& line) {
+    AgentSession agent;
+    if (const Rc rc = openAgent(console, line, agent); rc.failed()) return rc;
+    std::vector<FoundVolume> volumes;
+    const Rc rc = queryCapacity(
+        agent.line(), optGetCurrentOptions()->asNodeName,
+        [&](const FoundVolume& volume) { volumes.push_back(volume); },
+        [&](const std::string& text) { console.say(text); });
+    if (rc.ok() && volumes.empty())
+        console.say("Its server knows of no volume with versions: 'zarc backup local' makes them there.");
+    for (const FoundVolume& volume : volumes)
+        console.say(formatNarrow("%10s  %s", utFormatByteCount(volume.capacity), typedPathOf(volume.name)));
+    return rc;
+}
+
+Rc queryMachinesThere(Console& console, const CommandLine& line) {
+    const auto isPattern = [](const std::string& word) {
+        return word.find_first_of("*?=;") != std::string::npos;
+    };
+    if (std::ranges::any_of(line.operands, isPattern)) {
+        console.fail("With -agent a machine is asked for by its whole name, or all are without one.");
+        return rc::invalidParameter;
+    }
+    AgentSession agent;
+    if (const Rc rc = openAgent(console, line, agent); rc.failed()) return rc;
+    std::vector<FoundMachine> machines;
+    std::vector<std::string> names = line.operands;
+    if (names.empty()) names.emplace_back();  // all
+    FirstFailure failure;
+    for (const std::string& name : names)
+        failure.note(queryMachines(agent.line(), toUtf16(name), machines,
+                                   [&](const std::string& text) { console.say(text); }));
+    if (machines.empty() && failure.result().ok()) console.say("There are no virtual machines.");
+    if (!machines.empty()) console.say(formatNarrow("%-20s  %-8s  %s", "Name", "State", "System"));
+    for (const FoundMachine& machine : machines) {
+        console.say(formatNarrow("%-20s  %-8s  %s%s", machine.name, machine.state, machine.system,
+                                 machine.backup.empty() ? "" : ", from its backup of " + machine.backup));
+        if (!line.options.has(u"DETAIL")) continue;
+        for (const auto& [title, value] : {std::pair{"Computer", machine.computer},
+                                           {"Address", machine.address},
+                                           {"Guest agent", machine.tools},
+                                           {"Id", machine.id}})
+            if (!value.empty()) console.say(formatNarrow("  %-13s %s", title, value));
+    }
+    constexpr int missing = 8;
+    return failure.result() == rc::notFound ? endAs(missing) : failure.result();
+}
+
+Rc queryMachineGroupsThere(Console& console, const CommandLine& line) {
+    AgentSession agent;
+    if (const Rc rc = openAgent(console, line, agent); rc.failed()) return rc;
+    std::vector<std::u16string> groups;
+    const Rc rc = queryMachineGroups(agent.line(), groups);
+    for (const std::u16string& group : groups) console.say(toUtf8(group));
+    if (rc.ok() && groups.empty()) console.say("There are no groups of virtual machines.");
+    return rc;
+}
+
 Rc queryThere(Console& console, const CommandLine& line) {
     if (const std::string problem = problemWith(line); !problem.empty()) {
         console.fail(problem);
@@ -212,6 +272,9 @@ constexpr struct {
     {"restore", restoreThere},
     {"query backup", queryThere},
     {"query writers", queryWritersThere},
+    {"query capacity", queryCapacityThere},
+    {"query vm", queryMachinesThere},
+    {"query vapp", queryMachineGroupsThere},
     {"kill", killThere},
     {"get", getFile},
     {"put", putFile},

@@ -8,6 +8,7 @@
 #include "base/codes.h"
 #include "base/current.h"
 #include "base/files/files.h"
+#include "base/files/log_listener.h"
 #include "base/threads/mutex.h"
 #include "base/threads/shutdown.h"
 #include "engine/engine.h"
@@ -127,6 +128,7 @@ int serve(const ServerCommand& command) {
     if (Rc rc = server.listenTcp(command.port, tls, command.tlsRequired); rc.failed())
         return fail("Port " + std::to_string(command.port) +
                     " can't be used: another program has it, or it is only root's.");
+    const Present<LogListener> followed(server.messages());
     (void)server.listenSharedMemory(server.port());  // without it clients here use the network, too
     pkCondBlock wished;
     const StopAtInterrupt interrupt([&] { wished.post(); });

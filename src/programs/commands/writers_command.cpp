@@ -1,10 +1,14 @@
 #include <algorithm>
 
 #include "base/codes.h"
+#include "base/text/display_numbers.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
+#include "platform/files/links.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
+#include "platform/volumes/mount_table.h"
+#include "platform/volumes/volumes.h"
 #include "programs/client.h"
 #include "programs/commands/commands.h"
 #include "programs/commands/component_list.h"
@@ -23,10 +27,27 @@ std::string shownFile(const VssFiledesc& file) {
     return typedPathOf(everything ? file.path : file.path + separator + file.filespec);
 }
 
+// Those that hold the files of a database; others lie all over the machine.
+std::vector<FoundFileSystem> fileSystemsOf(const vssQueryEntry& entry) {
+    std::vector<FoundFileSystem> found;
+    if (entry.usageType != VSS_UT_USERDATA || entry.writerName == writerName::fileSystem) return found;
+    for (const VssFiledesc& file : entry.files) {
+        const std::vector<MountedFileSystem> mounts = mountsOf(typedPathOf(followLinks(file.path)));
+        if (mounts.empty()) continue;
+        const std::string place = mounts.front().directory.empty() ? "/" : mounts.front().directory;
+        ULARGE_INTEGER size{};
+        if (std::ranges::find(found, place, &FoundFileSystem::path) == found.end() &&
+            GetDiskFreeSpaceExW(file.path.c_str(), nullptr, &size, nullptr))
+            found.push_back({place, size.QuadPart});
+    }
+    return found;
+}
+
 FoundComponent foundAs(const vssQueryEntry& entry) {
     FoundComponent found{entry.usageType,     entry.displayLevel,     entry.writerName,
                          entry.componentName, entry.componentCaption, entry.wholeWriter};
     for (const VssFiledesc& file : entry.files) found.files.push_back(shownFile(file));
+    found.fileSystems = fileSystemsOf(entry);
     return found;
 }
 
@@ -45,6 +66,9 @@ void showComponent(Console& console, const FoundComponent& component) {
     console.say(indent + toUtf8(title) + (hasCaption ? ": " + toUtf8(component.caption) : ""));
     for (const std::string& file : component.files)
         if (toUtf16(file) != title) console.say(indent + "    " + file);
+    for (const FoundFileSystem& place : component.fileSystems)
+        console.say(formatNarrow("%s    on the file system %s, %s", indent, place.path,
+                                 utFormatByteCount(place.size)));
 }
 
 Rc listComponents(Console& console, std::u16string_view wanted,

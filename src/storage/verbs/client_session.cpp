@@ -1,6 +1,7 @@
 #include "storage/verbs/client_session.h"
 
 #include <algorithm>
+#include <chrono>
 #include <random>
 
 #include "base/codes.h"
@@ -39,9 +40,18 @@ ClientSession::ClientSession(CommObject& line, ObjectStore& store, SettingsInFor
 void ClientSession::serve() {
     if (signOnClient(line, *this, signedOnAs).failed()) return;
     line.partnerIsKnown = true;
+    const ClientFacts& client = signedOnAs.client;
+    if (client.administrator && client.sessionType == sessionType::adminConsole) return tellAll();
     agent = node;
     nodeName = signedOnAs.client.node;
     changes_ = std::make_unique<PendingChanges>(ChangeContext{store, *settings, signedOnAs, node, agent});
+    const std::string who = toUtf8(client.node);
+    store.messages.tell(who + " signs on.");
+    answerAll();
+    store.messages.tell(who + " has signed off.");
+}
+
+void ClientSession::answerAll() {
     ReceivedVerb verb;
     while (line.receiveVerb(verb).ok()) {
         if (signsOff(verb)) {
@@ -64,6 +74,21 @@ void ClientSession::serve() {
                       rc);
             return;
         }
+    }
+}
+
+// An administrator follows what the server says, and says nothing.
+void ClientSession::tellAll() {
+    constexpr std::chrono::seconds often(1);
+    CommandAnswer answer(line);
+    ServerMessages::Follower follower(store.messages);
+    answer.say("From now on all that " + toUtf8(settings->serverName) + " has to say. Ctrl-C ends it.");
+    while (answer.keepAlive().ok() && !line.partnerIsGone()) {
+        for (const std::string& text : follower.wait(often)) answer.say(text);
+        if (mayAdminister()) continue;
+        answer.say("You are no administrator any more.");
+        (void)answer.end(commandResult::failed);
+        return;
     }
 }
 
@@ -233,7 +258,8 @@ void ClientSession::admit(const ClientFacts& client, verb::SignOnResp& answer, v
 // that is how the first administrator is made.
 std::uint8_t ClientSession::admitAdministrator(Rc found) {
     const std::uint8_t type = signedOnAs.client.sessionType;
-    if (type != sessionType::adminGeneral) return signOnResult::notServed;
+    const bool follows = type == sessionType::adminConsole && !line.inProcess();  // others speak there
+    if (type != sessionType::adminGeneral && !follows) return signOnResult::notServed;
     if (line.inProcess()) return signOnResult::accepted;
     if (found.failed()) return found == rc::notFound ? signOnResult::unknownNode : signOnResult::refused;
     if (!record_.administrator) return signOnResult::unknownNode;

@@ -68,7 +68,9 @@ private:
     Secret passwordKey(const ClientFacts& client, std::uint8_t cipherType) override;
     dsDate signedOn(const ClientFacts& client) override;
 
+    void answerAll();
     Rc answer(const ReceivedVerb& verb);
+    void tellAll();
     bool isAllowed(const ReceivedVerb& verb, When when) const;
     bool mayServe() const;
     void releaseGroups();

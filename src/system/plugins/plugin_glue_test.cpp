@@ -8,6 +8,7 @@
 
 #include "base/current.h"
 #include "base/messages/test_messages.h"
+#include "platform/registry/registry.h"
 #include "platform/test_machine.h"
 #include "system/plugins/copy_services.h"
 #include "system/plugins/plugin_description.h"
@@ -123,6 +124,7 @@ TEST_F(Glue, asksNoSpaceManagerOfAnotherVersion) {
     SpaceManager without;
     EXPECT_FALSE(without.psIsStubReadable(u"stub", u"C:"));
     EXPECT_TRUE(without.psCleanUpThreadContext());
+    EXPECT_FALSE(without.psIsWinHSMInstalled());
     clientLevel = 3;
     begun = 0;
     load(hsm);
@@ -131,6 +133,15 @@ TEST_F(Glue, asksNoSpaceManagerOfAnotherVersion) {
     EXPECT_FALSE(manager.psRegisterForWinHSMRecalls());
     EXPECT_EQ(manager.psRetrieveFile(u"stub", u"to", 0), Rc(-1));
     EXPECT_EQ(begun, 1);  // never again
+
+    // Its filter works without the plug-in.
+    HKEY key = nullptr;
+    DWORD error = 0;
+    ASSERT_TRUE(
+        RegCreatePathEx(HKEY_LOCAL_MACHINE, u"SOFTWARE\\OKV\\VELK\\CurrentVersion\\HsmClient", key, error));
+    ASSERT_TRUE(setRegValue(key, u"PtfLevel", u"7.1.3", REG_SZ, 12, error));
+    RegCloseKey(key);
+    EXPECT_TRUE(manager.psIsWinHSMInstalled());
 }
 
 // --- A storage system's: it answers with what it was asked ---

@@ -8,6 +8,7 @@
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
+#include "platform/registry/registry.h"
 
 namespace zar {
 namespace {
@@ -155,6 +156,15 @@ bool SpaceManager::load() {
     }
     plugin_ = std::move(plugin);
     return true;
+}
+
+bool SpaceManager::psIsWinHSMInstalled() {
+    constexpr std::u16string_view key = u"SOFTWARE\\OKV\\VELK\\CurrentVersion\\HsmClient";
+    if (psIsPiRarAraViLoaded()) return true;
+    const std::lock_guard lock(mutex_);
+    if (installed_ == State::untried)
+        installed_ = registryText(HKEY_LOCAL_MACHINE, key, u"PtfLevel") ? State::good : State::failed;
+    return installed_ == State::good;
 }
 
 bool SpaceManager::psIsPiRarAraViLoaded() {

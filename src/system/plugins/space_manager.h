@@ -17,6 +17,8 @@ namespace zar {
 
 class SpaceManager {
 public:
+    // Also one whose plug-in is missing: it still brings the data of stubs that are read.
+    bool psIsWinHSMInstalled();
     // Loads it at the first question. What failed once is not tried again.
     bool psIsPiRarAraViLoaded();
     // So that the space manager knows who reads a stub. Once for the process.
@@ -49,8 +51,8 @@ private:
     template <class Question, class Reply>
     std::optional<std::int16_t> ask(std::size_t slot, const Question& question, Reply& reply);
 
-    std::mutex mutex_, registering_;  // each guards one state
-    State loaded_ = State::untried, registered_ = State::untried;
+    std::mutex mutex_, registering_;  // the second guards `registered_`
+    State loaded_ = State::untried, registered_ = State::untried, installed_ = State::untried;
     std::unique_ptr<PiObj> plugin_;  // as it is once it is loaded
 };
 

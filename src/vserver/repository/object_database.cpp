@@ -76,6 +76,12 @@ bool isOfGroup(const LqObject& object, std::u16string_view copyGroup) {
     return copyGroup.empty() || object.copyGroup.text == copyGroup;
 }
 
+bool isMember(const LqObject& object, const lqDbObjQueryCriteria& criteria) {
+    return criteria.group == 0 ||
+           (object.groupId == criteria.group && (criteria.groupType == lqDbObjQueryCriteria::anyGroupType ||
+                                                 object.groupType == criteria.groupType));
+}
+
 bool isInState(const LqObject& object, const lqDbObjQueryCriteria& criteria) {
     if (criteria.moment.isZero()) return criteria.state == ObjState::any || object.state == criteria.state;
     return object.inserted <= criteria.moment &&
@@ -228,7 +234,7 @@ Rc lqDbObjectDatabase::query(const lqDbObjQueryCriteria& criteria, std::u16strin
             const LqObject& object = record.content;
             const bool matches =
                 matchObjectType(object.type, criteria.type) && isInState(object, criteria) &&
-                (criteria.group == 0 || object.groupId == criteria.group) &&
+                isMember(object, criteria) &&
                 (criteria.mgmtClass.empty() || object.mgmtClass.text == criteria.mgmtClass) &&
                 isOfGroup(object, criteria.copyGroup);
             if (matches) versions.push_back({{names[0], names[1], names[2]}, object});

@@ -88,13 +88,16 @@ bool matchObjectType(ObjType type, ObjType wanted);
 
 // What a question is about. Patterns have the wildcards of the wire.
 struct lqDbObjQueryCriteria {
+    static constexpr std::uint8_t anyGroupType = 255;
+
     std::u16string fs;
     std::u16string hl = {u'\x18'}, ll = {u'\x18'};
     ObjState state = ObjState::any;
     ObjType type = ObjType::wildcard;
-    std::u16string mgmtClass, copyGroup;  // empty: any
-    std::uint64_t group = 0;              // of this leader; 0: whatever group
-    dsDate moment;                        // what was active then, whatever its state is now
+    std::u16string mgmtClass, copyGroup;    // empty: any
+    std::uint64_t group = 0;                // of this leader; 0: whatever group
+    std::uint8_t groupType = anyGroupType;  // of the leader's group
+    dsDate moment;                          // what was active then, whatever its state is now
 };
 
 class lqDbObjectDatabase final : public LqDatabase {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
+#include <map>
 
 #include "base/codes.h"
 #include "base/ebcdic.h"
@@ -144,6 +145,26 @@ TEST_F(RepositoryDatabases, aGroupGoesWithItsLeader) {
     });
     for (const char16_t* const gone : {u"leader", u"other", u"member"}) EXPECT_EQ(versions(gone), Ids());
     EXPECT_EQ(versions(u"alone"), Ids{-4});
+}
+
+TEST_F(RepositoryDatabases, tellsOfTheTypeOfGroupThatIsAskedFor) {
+    lqDbObjQueryCriteria criteria;
+    criteria.fs = fs;
+    criteria.group = insert(u"leader", 0, true);
+    insert(u"member", criteria.group);
+    insert(u"alone");
+    const std::map<std::uint8_t, std::size_t> members = {
+        {groupType::peer, 1}, {groupType::delta, 0}, {lqDbObjQueryCriteria::anyGroupType, 1}};
+    for (const auto& [type, found] : members) {
+        criteria.groupType = type;
+        with([&](vsLqContext::Node& node) {
+            std::u16string goOn;
+            std::vector<LqVersion> versions;
+            EXPECT_EQ(node.objects.query(criteria, goOn, versions), rc::finished);
+            EXPECT_EQ(versions.size(), found) << int{type};
+            return Rc();
+        });
+    }
 }
 
 TEST_F(RepositoryDatabases, keepsAsManyVersionsAsTheCopyGroupSays) {

@@ -388,7 +388,10 @@ Rc QzcLQVirtualServerSessionManager::tellObjects(const ReceivedVerb& verb) {
     if constexpr (requires { question.objState; }) criteria.state = question.objState;
     if constexpr (requires { question.hl; }) criteria.hl = patternOf(question.hl.text(rules()));
     if constexpr (requires { question.ll; }) criteria.ll = patternOf(question.ll.text(rules()));
-    if constexpr (requires { question.grpLeader; }) criteria.group = question.grpLeader;
+    if constexpr (requires { question.grpLeader; }) {
+        criteria.group = question.grpLeader;
+        criteria.groupType = question.groupType;
+    }
     if constexpr (requires { question.pitRestDate; })
         if (question.pitRestDate.year() != neverDate.year()) criteria.moment = question.pitRestDate;
     if constexpr (requires { question.mgmtClass; }) {
