@@ -1,18 +1,16 @@
 #include "vm/chains/backup_check.h"
 
-#include <map>
 #include <set>
-#include <utility>
 
 #include "base/codes.h"
 #include "vm/backup/codes.h"
+#include "vm/chains/disk_objects.h"
 #include "vm/mover/codes.h"
 #include "vm/restore/codes.h"
 #include "vm/restore/disk_groups.h"
 #include "vm/restore/extent_lists.h"
 #include "vm/tables/chain_queries.h"
 #include "vm/tables/codes.h"
-#include "vm/tables/job_objects.h"
 #include "vm/tables/lookup_table.h"
 #include "vm/tables/megablock_bitmap.h"
 
@@ -36,8 +34,8 @@ public:
         if (const Rc rc = list(); rc.failed()) return rc;
         MegablockBitmap bitmap;
         std::vector<std::uint8_t> bytes;
-        Rc rc = bitmap_ == 0 ? rc::tablesDamaged : readObject(api_, bitmap_, bytes);
-        if (rc.ok()) rc = bitmap.take(bytes, job_);
+        Rc rc = objects_.bitmap == 0 ? rc::tablesDamaged : readObject(api_, objects_.bitmap, bytes);
+        if (rc.ok()) rc = bitmap.take(bytes, objects_.bitmapJob);
         if (rc.failed()) return isDamage(rc) ? miss(u"\\" + std::u16string(bitmapName)) : rc;
         for (const ControlFile& table : bitmap.controlFiles())
             if (rc = checkTable(table); rc.failed()) return rc;
@@ -46,47 +44,19 @@ public:
     }
 
 private:
-    using Part = std::pair<Megablock, JobNumber>;
-
     Rc list() {
         std::vector<std::uint64_t> groups;
         if (const Rc rc = vmFindDiskGroups(api_, backup_, disk_, groups); rc.failed()) return rc;
         isAlone_ = groups.size() == 1;
-        for (const std::uint64_t group : groups)
-            if (const Rc rc = list(group); rc.failed()) return rc;
-        return {};
-    }
-
-    Rc list(std::uint64_t group) {
-        const VmObjectName any{backup_.fs, {}, {}};
-        if (const Rc rc = api_.beginQuery({.type = apiQuery::groupMembers, .name = any, .leader = group});
-            rc.failed())
-            return rc;
-        FirstFailure failure;
-        vmQueryResp found;
-        Rc rc;
-        while ((rc = api_.getNextQueryResp(found)) == moreFollows) {
-            JobObjects one;
-            if (one.add(found.hl, found.ll, found.objId).failed()) continue;
-            const JobObject& object = one.all().front();
-            if (object.kind == JobObject::Kind::data) data_.insert({object.megablock, object.job});
-            if (object.kind == JobObject::Kind::control) tables_[{object.megablock, object.job}] = object.id;
-            if (object.kind == JobObject::Kind::bitmap && object.job >= job_) {
-                job_ = object.job;
-                bitmap_ = object.id;
-            }
-        }
-        if (rc != Rc(apiRc::noMatch)) failure.note(rc);
-        failure.note(api_.endQuery());
-        return failure.result();
+        return vmListDiskObjects(api_, backup_.fs, groups, objects_);
     }
 
     Rc checkTable(const ControlFile& file) {
-        const auto found = tables_.find({file.megablock, file.job});
+        const auto found = objects_.tables.find({file.megablock, file.job});
         neededTables_.insert({file.megablock, file.job});
         std::vector<std::uint8_t> bytes;
         LookupTable table(file.megablock, geometry_);
-        Rc rc = found == tables_.end() ? rc::tablesDamaged : readObject(api_, found->second, bytes);
+        Rc rc = found == objects_.tables.end() ? rc::tablesDamaged : readObject(api_, found->second, bytes);
         if (rc.ok()) rc = table.take(std::move(bytes));
         if (rc.failed()) {
             if (!isDamage(rc)) return rc;
@@ -98,7 +68,7 @@ private:
             if (const auto place = table.at(block)) needed.insert(place->job);
         for (const JobNumber job : needed) {
             needed_.insert({file.megablock, job});
-            if (!data_.contains({file.megablock, job}))
+            if (!objects_.data.contains({file.megablock, job}))
                 (void)miss(jobName(job) + u'\\' + dataName(file.megablock, names_));
         }
         return rc::success;
@@ -107,10 +77,10 @@ private:
     // It only takes room. Without all tables nobody can tell.
     void tellOfUnneeded() const {
         if (!whole_ || !isAlone_ || !tellUnneeded_) return;
-        for (const auto& [megablock, job] : data_)
-            if (!needed_.contains({megablock, job}))
-                tellUnneeded_(disk_.diskNumber, jobName(job) + u'\\' + dataName(megablock, names_));
-        for (const auto& [part, id] : tables_)
+        for (const auto& [part, id] : objects_.data)
+            if (!needed_.contains(part))
+                tellUnneeded_(disk_.diskNumber, jobName(part.second) + u'\\' + dataName(part.first, names_));
+        for (const auto& [part, id] : objects_.tables)
             if (!neededTables_.contains(part))
                 tellUnneeded_(disk_.diskNumber,
                               jobName(part.second) + u'\\' + controlName(part.first, names_));
@@ -134,10 +104,8 @@ private:
     const MissingPart &tell_, &tellUnneeded_;
     const MegablockNames names_;
     DiskGeometry geometry_;
-    std::set<Part> data_, needed_, neededTables_;
-    std::map<Part, std::uint64_t> tables_;
-    std::uint64_t bitmap_ = 0;
-    JobNumber job_;
+    DiskObjects objects_;
+    std::set<DiskObjects::Part> needed_, neededTables_;
     bool whole_ = true, isAlone_ = true;  // what others need is no waste
 };
 

@@ -1,14 +1,13 @@
 #include "vm/chains/synthetic_full.h"
 
-#include <map>
 #include <set>
-#include <utility>
 #include <vector>
 
 #include "base/codes.h"
 #include "settings/current_options.h"
 #include "vm/backup/codes.h"
 #include "vm/backup/side_objects.h"
+#include "vm/chains/disk_objects.h"
 #include "vm/model/machine_folder.h"
 #include "vm/mover/job_services.h"
 #include "vm/mover/storage_policy.h"
@@ -16,15 +15,12 @@
 #include "vm/restore/disk_groups.h"
 #include "vm/tables/chain_queries.h"
 #include "vm/tables/control_files.h"
-#include "vm/tables/job_objects.h"
 #include "vm/tables/lookup_table.h"
 #include "vm/tables/megablock_bitmap.h"
 #include "vm/tables/transactions.h"
 
 namespace zar {
 namespace {
-
-using Part = std::pair<Megablock, JobNumber>;
 
 // What of one disk goes into the new backup.
 struct DiskPieces {
@@ -40,48 +36,23 @@ public:
         : api_(api), fs_(fs), pieces_(pieces) {}
 
     Rc run() {
-        for (const std::uint64_t group : pieces_.groups)
-            if (const Rc rc = list(group); rc.failed()) return rc;
+        if (const Rc rc = vmListDiskObjects(api_, fs_, pieces_.groups, objects_); rc.failed()) return rc;
         DiskGeometry geometry;
-        if (bitmap_ == 0 || geometryOf(pieces_.disk->diskObjInfo, geometry).failed()) return rc::partsMissing;
+        if (objects_.bitmap == 0 || geometryOf(pieces_.disk->diskObjInfo, geometry).failed())
+            return rc::partsMissing;
         std::vector<std::uint8_t> bytes;
-        if (const Rc rc = readObject(api_, bitmap_, bytes); rc.failed()) return rc;
-        if (pieces_.bitmap.take(bytes, job_).failed()) return rc::partsMissing;
+        if (const Rc rc = readObject(api_, objects_.bitmap, bytes); rc.failed()) return rc;
+        if (pieces_.bitmap.take(bytes, objects_.bitmapJob).failed()) return rc::partsMissing;
         for (const ControlFile& file : pieces_.bitmap.controlFiles())
             if (const Rc rc = keep(file, geometry); rc.failed()) return rc;
         return {};
     }
 
 private:
-    Rc list(std::uint64_t group) {
-        const VmObjectName any{fs_, {}, {}};
-        if (const Rc rc = api_.beginQuery({.type = apiQuery::groupMembers, .name = any, .leader = group});
-            rc.failed())
-            return rc;
-        FirstFailure failure;
-        vmQueryResp found;
-        Rc rc;
-        while ((rc = api_.getNextQueryResp(found)) == moreFollows) {
-            JobObjects one;
-            failure.note(one.add(found.hl, found.ll, found.objId));
-            if (one.all().empty()) continue;
-            const JobObject& object = one.all().front();
-            if (object.kind == JobObject::Kind::data) data_[{object.megablock, object.job}] = object.id;
-            if (object.kind == JobObject::Kind::control) tables_[{object.megablock, object.job}] = object.id;
-            if (object.kind == JobObject::Kind::bitmap && object.job >= job_) {
-                job_ = object.job;
-                bitmap_ = object.id;
-            }
-        }
-        if (rc != Rc(apiRc::noMatch)) failure.note(rc);
-        failure.note(api_.endQuery());
-        return failure.result();
-    }
-
     // The newest table of a megablock, and the data that it tells of.
     Rc keep(const ControlFile& file, const DiskGeometry& geometry) {
-        const auto found = tables_.find({file.megablock, file.job});
-        if (found == tables_.end()) return rc::partsMissing;
+        const auto found = objects_.tables.find({file.megablock, file.job});
+        if (found == objects_.tables.end()) return rc::partsMissing;
         std::vector<std::uint8_t> bytes;
         if (const Rc rc = readObject(api_, found->second, bytes); rc.failed()) return rc;
         LookupTable table(file.megablock, geometry);
@@ -91,8 +62,8 @@ private:
         for (std::uint32_t block = 0; block < geometry.blocksPerMegablock; ++block)
             if (const auto place = table.at(block)) jobs.insert(place->job);
         for (const JobNumber job : jobs) {
-            const auto object = data_.find({file.megablock, job});
-            if (object == data_.end()) return rc::partsMissing;
+            const auto object = objects_.data.find({file.megablock, job});
+            if (object == objects_.data.end()) return rc::partsMissing;
             pieces_.kept.push_back(object->second);
         }
         return {};
@@ -101,9 +72,7 @@ private:
     vmAPISendData& api_;
     const std::u16string& fs_;
     DiskPieces& pieces_;
-    std::map<Part, std::uint64_t> data_, tables_;
-    std::uint64_t bitmap_ = 0;
-    JobNumber job_;
+    DiskObjects objects_;
 };
 
 class NewGeneration {
@@ -140,8 +109,10 @@ private:
         std::uint16_t most = 1;
         static_cast<void>(backup_.api.getMaxObjPerTxn(most));
         const std::size_t batches = (members.size() + most - 1) / most;
+        const std::size_t together = std::max(backup_.session->attr.txnGroupLimit / most, 1);
         return inTransactions(backup_, batches, [&](std::size_t batch, std::uint64_t& bytes) {
-            bytes = backup_.session->options()->txnByteLimit + 1;  // it fills a transaction
+            // So many fill a transaction.
+            bytes = backup_.session->options()->txnByteLimit / together + 1;
             const std::size_t first = batch * most;
             return backup_.api.assignBatchOfObjectsToGroup(
                 group, leader, members.subspan(first, std::min<std::size_t>(most, members.size() - first)));
