@@ -314,6 +314,12 @@ constexpr Command table[] = {
      "  -fromnode=NAME         another machine's, which it lets this one read\n"
      "  zarc query vmbackup web -inactive\n",
      queryVmBackup, true},
+    {"scan vm", "[MACHINE...]", "",
+     "Finds out which databases run in virtual machines with Windows, and tells the server.\n"
+     "It takes a login in the machine (zarc set password -type=guest MACHINE USER), and the programs\n"
+     "for guests in the folders vmkrvvss and vmscan beside zarc.\n"
+     "  zarc scan vm web \"db*\"\n",
+     scanMachines},
     {"query vapp", "[GROUP...]", "INACTIVE",
      "Lists groups of virtual machines that are backed up as one, and their backups.\n"
      "  -inactive              older backups, too\n",

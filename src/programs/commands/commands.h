@@ -51,6 +51,7 @@ Rc unexpose(Client& client, Console& console, const CommandLine& line);
 Rc backUpSelected(Client& client, Console& console, const CommandLine& line);
 Rc backUpImage(Client& client, Console& console, const CommandLine& line);
 Rc backUpMachines(Client& client, Console& console, const CommandLine& line);
+Rc scanMachines(Client& client, Console& console, const CommandLine& line);
 Rc backUpGroups(Client& client, Console& console, const CommandLine& line);
 Rc queryGroups(Client& client, Console& console, const CommandLine& line);
 Rc restoreGroup(Client& client, Console& console, const CommandLine& line);

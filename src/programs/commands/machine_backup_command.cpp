@@ -20,13 +20,6 @@ RequestType folderTypeOf(RequestType type) {
     return type == RequestType::vmForeverFull ? RequestType::hyperVFull : RequestType::hyperVIncremental;
 }
 
-// Each command word is a selection of its own.
-std::u16string selectionOf(const CommandLine& line) {
-    std::u16string wanted;
-    for (const std::string& operand : line.operands) wanted += toUtf16(operand) + u';';
-    return wanted.empty() ? optGetCurrentOptions()->domainVmFull : wanted;
-}
-
 Rc typeOf(Console& console, const CommandLine& line, RequestType& type) {
     const std::string typed = line.options.value(u"BACKUPTYPE");
     constexpr std::pair<std::string_view, RequestType> types[] = {
@@ -70,6 +63,12 @@ void handIn(QzcBackupController& controller, Console& console, VmList& machines,
 
 }  // namespace
 
+std::u16string machinesNamedIn(const CommandLine& line) {
+    std::u16string wanted;
+    for (const std::string& operand : line.operands) wanted += toUtf16(operand) + u';';
+    return wanted.empty() ? optGetCurrentOptions()->domainVmFull : wanted;
+}
+
 Rc runMachineBackups(Client& client, Console& console, const std::shared_ptr<SessionObject>& session,
                      VmList& machines, RequestType type, const ChooseMachine& choose) {
     const Options options = optGetCurrentOptions();
@@ -101,7 +100,7 @@ Rc runMachineBackups(Client& client, Console& console, const std::shared_ptr<Ses
 Rc backUpMachines(Client& client, Console& console, const CommandLine& line) {
     RequestType type{};
     if (const Rc rc = typeOf(console, line, type); rc.failed()) return rc;
-    const std::u16string wanted = selectionOf(line);
+    const std::u16string wanted = machinesNamedIn(line);
     if (wanted.empty()) {
         console.fail("Which virtual machine? For example: zarc backup vm web. 'zarc query vm' lists them.");
         return rc::invalidParameter;

@@ -26,6 +26,7 @@
 #include "vm/files_back/share_way.h"
 #include "vm/model/codes.h"
 #include "vm/mount/mount_list.h"
+#include "vm/restore/guest_login.h"
 
 namespace zar {
 namespace {
@@ -43,6 +44,23 @@ bool loginFor(Console& console, const std::string& machine, StoredLogin& login) 
     }
     login = {toUtf16(*user), *password};
     return true;
+}
+
+// People may call a machine by its name in the network. That counts for who can sign on there: another one
+// could have taken the name.
+bool isKnownAs(Client& client, const std::string& machine, const std::string& typed) {
+    StoredLogin login;
+    if (findGuestLogin(toUtf16(machine), login).failed()) return false;
+    const auto tries = [](const vmEntry& one, const GuestLogin& with) {
+        Rc rc;
+        std::string value;
+        WsGuestOperations guest(optCurrentSet(), one.vi.vmName.view(), toUtf8(with.user), with.password, rc);
+        return rc.ok() ? guest.ReadEnvironmentVariable("PATH", value) : rc;
+    };
+    GuestFound found;
+    const Rc rc =
+        vmAuthenticateVm(*client.newSession(), {toUtf16(typed), login.userId, login.password}, tries, found);
+    return rc.ok() && StriCmp(found.vmName, toUtf16(machine)) == 0;
 }
 
 void explain(Console& console, Rc rc, const std::string& machine, const std::string& user,
@@ -201,7 +219,8 @@ Rc listFound(Console& console, std::string root) {
 }  // namespace
 
 Rc restoreIntoMachine(Client& client, Console& console, const CommandLine& line) {
-    const std::string &machine = line.operands[0], node = line.options.value(u"NODENAME");
+    const std::string node = line.options.value(u"NODENAME");
+    std::string machine = line.operands[0];
     FilesBackRequest request{.source = node.empty() ? absolutePath(line.operands[1]) : line.operands[1]};
     vmFileLevelRestoreLocalData list;
     if (const Rc rc = list.ReadData(); rc.failed()) {
@@ -209,6 +228,9 @@ Rc restoreIntoMachine(Client& client, Console& console, const CommandLine& line)
         return rc;
     }
     const vmFileLevelRestoreDataSet* const dataSet = findMountOf(list.dataSets(), request.source, node);
+    if (dataSet && StriCmp(toUtf16(dataSet->VMName), toUtf16(machine)) != 0 &&
+        isKnownAs(client, dataSet->VMName, machine))
+        machine = dataSet->VMName;
     if (!dataSet || StriCmp(toUtf16(dataSet->VMName), toUtf16(machine)) != 0) {
         console.fail(line.operands[1] + " is in no backup of " + machine + " that is seen " +
                      (node.empty() ? "here" : "on " + node) + ". 'zarc expose vm " + machine +

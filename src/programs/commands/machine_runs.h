@@ -8,11 +8,15 @@
 #include "base/rc.h"
 #include "base/text/ds_date.h"
 #include "programs/client.h"
+#include "programs/command_line.h"
 #include "programs/console.h"
 #include "vm/backup/machine_kind.h"
 #include "vm/machine/machine_selection.h"
 
 namespace zar {
+
+// Each command word is a selection of its own; without any the option DOMAIN.VMFULL counts.
+std::u16string machinesNamedIn(const CommandLine& line);
 
 // What a command says of a machine's backup.
 using ChooseMachine = std::function<void(const std::u16string& name, MachineRequest& machine)>;

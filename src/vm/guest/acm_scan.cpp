@@ -75,7 +75,9 @@ Rc ACM::findScanLogin(const CredentialObject* credentials, std::string& user, Se
     if (onRing({})) return {};
     StoredLogin login;
     std::u16string entry;
-    if (testFlag(TEST_VMSCAN_ALLVM) && GetGuestCredentials(vm, login, entry).ok() && entry != everyGuest) {
+    // Who scans for nobody else has the logins that are stored here.
+    if ((!credentials || testFlag(TEST_VMSCAN_ALLVM)) && GetGuestCredentials(vm, login, entry).ok() &&
+        (!credentials || entry != everyGuest)) {
         user = toUtf8(login.userId);
         password = login.password;
         return {};

@@ -20,6 +20,12 @@ baSpec machineScanRequest(MachineScan scan) {
     return request;
 }
 
+bool ScanLimits::mayBegin(const baSpec&, Running running) {
+    constexpr std::size_t usual = 5;
+    const auto wanted = testFlagNumber(TEST_VMSCAN_MAX_PARALLEL);
+    return running.size() < (wanted > 0 ? static_cast<std::size_t>(wanted) : usual);
+}
+
 std::u16string vmScanRcMsg(Rc rc) {
     constexpr struct {
         int code;
@@ -45,6 +51,7 @@ Rc vmVddkScanVM(const MachineScan& scan, const std::shared_ptr<SessionObject>& s
         rc = acm.InitVMScan(session.get(), scan.credentials.get());
         const std::u16string message = vmScanRcMsg(rc), guid = rc.ok() ? acm.GetGuestGuid() : u"",
                              applications = rc.ok() ? acm.GetAppsDetected() : u"";
+        if (scan.outcome) *scan.outcome = {applications, message, rc.failed()};
         const Rc told = api->sendAddPlatformRelationship({.node = scan.node,
                                                           .vcName = scan.center,
                                                           .dcName = machine.datacenter.view(),

@@ -8,6 +8,7 @@
 #include <string>
 
 #include "backup/backup_kind.h"
+#include "backup/request_dispatcher.h"
 #include "restore/restore_kind.h"
 #include "session/sign_on/credentials.h"
 #include "vm/guest/acm.h"
@@ -15,14 +16,27 @@
 
 namespace zar {
 
+// What came of it, for people.
+struct ScanOutcome {
+    std::u16string applications = {}, message = {};
+    bool failed = false;
+};
+
 struct MachineScan {
     std::shared_ptr<const viEntry> machine;
     // To whom the machine belongs.
     std::u16string node = {}, center = {};
     std::uint16_t groupType = 0;
     std::shared_ptr<const CredentialObject> credentials = {};
+    std::shared_ptr<ScanOutcome> outcome = {};
 };
 baSpec machineScanRequest(MachineScan scan);
+
+// How many guests are looked into at once.
+class ScanLimits final : public DispatchRules {
+public:
+    bool mayBegin(const baSpec& next, Running running) override;
+};
 
 // The scan's own code, whether or not the server has heard of it.
 Rc vmVddkScanVM(const MachineScan& scan, const std::shared_ptr<SessionObject>& session,
