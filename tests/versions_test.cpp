@@ -6,6 +6,7 @@
 #include <filesystem>
 
 #include "backup/groups/group_leaders.h"
+#include "backup/groups/vss_groups.h"
 #include "base/codes.h"
 #include "base/files/files.h"
 #include "engine/test_engine.h"
@@ -33,10 +34,15 @@ struct TestSnapshots : SnapshotCatalogue {
         found = sets;
         return {};
     }
-    Rc registerSnapshots(const std::u16string& setId) override {
-        for (KeptSnapshots& set : sets) set.registered |= set.setId == setId;
+    Rc registerSnapshots(const std::u16string& setId, bool& stillMade) override {
+        for (KeptSnapshots& set : sets) {
+            if (set.setId != setId) continue;
+            set.registered = true;
+            stillMade = set.stillMade;
+        }
         return {};
     }
+    Rc importSnapshots(const std::u16string&) override { return rc::notFound; }
     Rc deleteSnapshots(const std::u16string& setId) override {
         if (refuses) return rc::accessDenied;
         std::erase_if(sets, [&](const KeptSnapshots& set) { return set.setId == setId; });
@@ -82,6 +88,11 @@ protected:
         return found.size();
     }
     std::vector<std::uint64_t> objects() {
+        std::vector<std::uint64_t> ids;
+        for (const BackupObject& object : found()) ids.push_back(object.record.objId);
+        return ids;
+    }
+    std::vector<BackupObject> found() {
         ServerCorrTable table;
         EXPECT_EQ(table.ctGetTable(*session), Rc());
         fileSpec_t spec = fmNewFileSpec(fileSpace, u"\\LOCAL_VERSIONS\\*", u"\\*");
@@ -89,9 +100,9 @@ protected:
         EXPECT_EQ(cuBackQryEnh(*session, {.spec = spec, .objType = ObjType::groupBase}), Rc());
         BackupAnswers answers(*session);
         BackupObject object;
-        std::vector<std::uint64_t> ids;
-        while (cuGetBackQryResp(answers, object).ok()) ids.push_back(object.record.objId);
-        return ids;
+        std::vector<BackupObject> all;
+        while (cuGetBackQryResp(answers, object).ok()) all.push_back(object);
+        return all;
     }
 
     const std::u16string repositoryDirectory = u"C:\\home\\fssnapshots\\LSM_REP_LOG_VOL_SNAP";
@@ -145,6 +156,21 @@ TEST_F(VersionsAtServer, loseNothingWhenTheConnectionIsCut) {
     EXPECT_EQ(reconcile(), Rc());
     EXPECT_EQ(versions(), 2u);
     EXPECT_EQ(objects().size(), 2u);
+}
+
+TEST_F(VersionsAtServer, areOpenAsLongAsAStorageSystemCopiesThem) {
+    const auto state = [&] { return vssGroupInformationOf(found().front().attrib)->state; };
+    snapshots.sets.push_back({.setId = u"set0", .stillMade = true});
+    backUp(0);
+    EXPECT_EQ(state(), VssGroupInformation::open);
+    EXPECT_EQ(reconcile(), Rc());
+    EXPECT_EQ(state(), VssGroupInformation::open);
+    snapshots.sets.front().stillMade = false;
+    EXPECT_EQ(reconcile(), Rc());
+    EXPECT_EQ(state(), VssGroupInformation::updated);
+    std::vector<CDataContainer> kept;
+    ASSERT_EQ(CLocalPolicyManager(u"C:\\home", snapshots).lpmQuery(kept), Rc());
+    EXPECT_EQ(kept.front().getProperty(LmProperty::LM_COPY_STATE), u"");
 }
 
 // Others can use the repository whenever the server is asked or told something.

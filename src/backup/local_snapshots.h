@@ -43,6 +43,8 @@ public:
     // or it failed, and its versions go.
     virtual Rc lpmCommitBackupRegistration(std::u16string_view snapshotSet) = 0;
     virtual Rc lpmBackupRollback(std::u16string_view snapshotSet) = 0;
+    // A volume has gone back to an older state: versions go whose snapshots were lost by that.
+    virtual Rc lpmPostRestore() = 0;
     virtual Rc lpmPerformReconcile(SessionObject& session) = 0;
     virtual Rc lpmQueryManagedSnapShots(std::u16string_view fileSpace,
                                         std::vector<ManagedSnapshot>& found) = 0;

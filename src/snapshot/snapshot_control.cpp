@@ -65,6 +65,16 @@ Rc connectionOf(baSpec& spec, HWSnapProvider_t& connection) {
     return {};
 }
 
+// As control records name who takes a snapshot.
+std::uint8_t providerTypeOf(SnapshotProvider provider) {
+    return provider == SnapshotProvider::ruru       ? 1
+           : provider == SnapshotProvider::linuxLvm ? 2
+           : provider == SnapshotProvider::vss      ? 3
+           : provider == filerProvider              ? 4
+           : provider == SnapshotProvider::jfs2     ? 6
+                                                    : 13;
+}
+
 // What the options say of snapshots; those of INCLUDE.FS hold for its file space.
 SnapshotOptions BaPrepareSnapshotOptions(const clientOptions& options, const ieImageOptions* own) {
     const auto from = [&](OptionId id) -> const clientOptions& {
@@ -170,6 +180,7 @@ Rc BaPrepareSnapshotVolumeInfo(const snapVolEntry& entry, SnapshotProvider provi
 Rc BaPrepareSnapshotControl(const baSpec& spec, const snapVolEntry& entry, SnapControl& record) {
     const SnapshotRequest& own = *spec.extras.find<SnapshotRequest>();
     if (const Rc rc = BaPrepareSnapshotVolumeInfo(entry, own.provider, record.volume); rc.failed()) return rc;
+    record.providerType = providerTypeOf(own.provider);
     if (own.provider != filerProvider && record.volume.auxName.empty())
         record.volume.auxName = readPlaces(spec);
     const auto* const differences = spec.extras.find<DifferenceRequest>();

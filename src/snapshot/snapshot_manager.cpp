@@ -8,6 +8,8 @@
 #include "base/text/strings.h"
 #include "base/threads/thread_manager.h"
 #include "base/trace/trace.h"
+#include "platform/names/path_map.h"
+#include "settings/current_options.h"
 #include "snapshot/codes.h"
 #include "system/codes.h"
 
@@ -240,6 +242,9 @@ Rc QzcPISnapshot::initializeSnapshotSet(void* backupRequestor) {
     };
     if (snapshotSet_)
         if (const Rc rc = initialiseSet(0); rc.failed()) return rc;
+    const Options current = optGetCurrentOptions();
+    const bool isWanted =
+        current->verbose && current->setBy[static_cast<std::size_t>(OptionId::verbose)] != 0;
     Rc last;
     for (const SnapControlPtr& record : records_) {
         last = initialize(*record, 1);
@@ -247,9 +252,9 @@ Rc QzcPISnapshot::initializeSnapshotSet(void* backupRequestor) {
     }
     for (const SnapControlPtr& record : records_) {
         if (record->cbRc != 0 || record->snapState != SnapState::initialised) continue;
-        if (record->providerType != hardware)
-            ZAR_TRACE(TR_SNAPSHOT, "%s",
-                      nlMsgTextW(17160, record->volume.sourceName, providerNameOf(record->providerType)));
+        if (record->providerType != hardware && isWanted)
+            tellPeople(nlMsgTextW(17160, typedPathOf(record->volume.sourceName + u'\\'),
+                                  providerNameOf(record->providerType)));
         last = initialize(*record, 2);
     }
     setState_ = SnapState::initialised;

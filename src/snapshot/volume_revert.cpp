@@ -5,6 +5,8 @@
 #include <utility>
 #include <vector>
 
+#include "backup/local_snapshots.h"
+#include "base/current.h"
 #include "base/messages/messages.h"
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
@@ -94,6 +96,8 @@ Rc VolumeRevert::bringBack(const std::string& directory) {
     const bool wasMounted = isMounted(directory);
     Rc rc = canItself ? resultOf(SnapshotSet::bringBack(*set, directory)) : rc::providerMissing;
     if (rc == rc::providerMissing && storage_) rc = byStorage(directory);
+    if (LocalSnapshots* const versions = current<LocalSnapshots>(); rc.ok() && versions)
+        (void)versions->lpmPostRestore();  // or the next reconcile sees what is lost
     if (!wasMounted || isMounted(directory)) return rc;
     nlPrintf(5259, directory);
     return rc::notUsable;  // files copied there now would lie on another one

@@ -47,8 +47,12 @@ enum class LmProperty : std::uint8_t {
     LM_SERVER_OBJECT = 36,       // the number of the group that stands for it at the server
     LM_EXPOSED_SINCE = 37,       // the machine's run in which it was exposed: it ends with that one
     LM_SOURCE_VOLUME = 38,       // where the file system is mounted whose capacity the figures tell
+    LM_COPY_STATE = 39,          // of a storage system's copy, see below; empty: it is whole
 };
-inline constexpr std::size_t lmProperties = 38;
+inline constexpr std::size_t lmProperties = 39;
+
+// The storage system is still making it; it is whole, and the server does not know that yet.
+inline constexpr std::u16string_view copyStillMade = u"Copying", copyMade = u"Copied";
 
 // LM_EXPOSED_NAME of what another machine looks into begins so.
 inline constexpr std::u16string_view forRemoteServer = u"<REMOTESERVER:>";

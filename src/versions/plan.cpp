@@ -25,10 +25,40 @@ bool isLost(const std::vector<KeptSnapshots>& snapshots, const CDataContainer& c
     return !set.empty() && (found == snapshots.end() || !found->complete);
 }
 
-// What tells the versions of one folder from all others.
+bool isAway(const std::vector<KeptSnapshots>& snapshots, std::u16string_view set) {
+    return std::ranges::any_of(snapshots,
+                               [&](const KeptSnapshots& one) { return one.away && one.setId == set; });
+}
+
+// What tells the versions of one folder from all others. A cluster's disk has them from several computers.
 std::array<std::u16string_view, 4> filesOf(const CDataContainer& container) {
+    const bool isOfCluster = container.has(LM_IS_CLUSTER, u"CLUSTER");
     return {container.getProperty(LM_BACKUP_OBJNAME), container.getProperty(LM_FOLDER),
-            container.getProperty(LM_NODENAME), container.getProperty(LM_COMPUTER_NAME)};
+            container.getProperty(LM_NODENAME),
+            isOfCluster ? std::u16string_view() : container.getProperty(LM_COMPUTER_NAME)};
+}
+
+// The newest first.
+std::vector<const CDataContainer*> versionsLike(const std::vector<CDataContainer>& containers,
+                                                const CDataContainer& likeThis) {
+    std::vector<const CDataContainer*> versions;
+    for (const CDataContainer& container : containers)
+        if (filesOf(container) == filesOf(likeThis) && container.isInUse() && !isExpired(container))
+            versions.push_back(&container);
+    // Of one second the last one in the repository is the newest.
+    std::ranges::reverse(versions);
+    // Without a date nobody can tell how old one is: it counts, and stays.
+    std::ranges::stable_sort(versions, std::ranges::greater(), [](const CDataContainer* container) {
+        return parseBackupDateString(container->getProperty(LM_BACKUP_DATE));
+    });
+    return versions;
+}
+
+// Some copies never end.
+bool isWaitedFor(const CDataContainer& container, dsDate today) {
+    constexpr std::int32_t days = 7;
+    return container.has(LM_COPY_STATE, copyStillMade) &&
+           dateDiffDays(today, parseBackupDateString(container.getProperty(LM_BACKUP_DATE))) < days;
 }
 
 enum class AtServer { there, deleted, lost };
@@ -51,6 +81,7 @@ LocalPlan planReconcile(const LocalState& state) {
     std::set<std::u16string_view> needed, released;  // sets of snapshots
     for (const CDataContainer& container : state.containers) {
         const std::u16string& set = container.getProperty(LM_SNAPSHOTSET_ID);
+        if (isAway(*state.snapshots, set)) continue;
         const AtServer server = atServer(state, container);
         if (container.isInUse() &&
             (isExpired(container) || isLost(*state.snapshots, container) || server == AtServer::deleted)) {
@@ -64,7 +95,8 @@ LocalPlan planReconcile(const LocalState& state) {
     }
     for (const KeptSnapshots& set : *state.snapshots) {
         const bool leftBehind = !set.registered && !set.inUse;
-        if (!needed.contains(set.setId) && (leftBehind || released.contains(set.setId)))
+        if (!needed.contains(set.setId) && !set.away &&
+            (leftBehind || set.gone || released.contains(set.setId)))
             plan.snapshotSets.push_back(set.setId);
     }
     return plan;
@@ -73,28 +105,36 @@ LocalPlan planReconcile(const LocalState& state) {
 std::vector<std::u16string> planExpiry(const std::vector<CDataContainer>& containers,
                                        const LocalPolicy& policy, const CDataContainer& likeThis,
                                        dsDate today) {
-    std::vector<const CDataContainer*> versions;
-    for (const CDataContainer& container : containers)
-        if (filesOf(container) == filesOf(likeThis) && container.isInUse() && !isExpired(container))
-            versions.push_back(&container);
-    // Of one second the last one in the repository is the newest.
-    std::ranges::reverse(versions);
-    // Without a date nobody can tell how old one is: it counts, and stays.
-    std::ranges::stable_sort(versions, std::ranges::greater(), [](const CDataContainer* container) {
-        return parseBackupDateString(container->getProperty(LM_BACKUP_DATE));
-    });
+    const std::vector<const CDataContainer*> versions = versionsLike(containers, likeThis);
     std::vector<std::u16string> expired;
-    for (std::size_t place = 1; place < versions.size(); ++place) {
+    std::size_t others = 0;  // that go in place of older ones
+    for (std::size_t place = versions.size(); place-- > 1;) {
         const CDataContainer& container = *versions[place];
         const dsDate date = parseBackupDateString(container.getProperty(LM_BACKUP_DATE));
         if (date.isZero() || !container.getProperty(LM_EXPOSED_NAME).empty()) continue;
         if (isOnFiler(container)) continue;
+        const bool tooMany = place >= policy.versions;
         const bool tooOld =
             policy.days && dateDiffDays(today, date) > static_cast<std::int32_t>(*policy.days);
-        if (place >= policy.versions || tooOld) expired.push_back(container.getDcId());
+        if (isWaitedFor(container, today)) {
+            others += tooMany;
+            continue;
+        }
+        if (!tooMany && !tooOld && others == 0) continue;
+        if (!tooMany && others > 0) --others;
+        expired.push_back(container.getDcId());
     }
-    std::ranges::reverse(expired);
     return expired;
+}
+
+const CDataContainer* versionInTheWay(const std::vector<CDataContainer>& containers,
+                                      const LocalPolicy& policy, const CDataContainer& likeThis,
+                                      dsDate today) {
+    const std::vector<const CDataContainer*> versions = versionsLike(containers, likeThis);
+    if (versions.empty() || versions.size() < policy.versions) return nullptr;
+    const CDataContainer& oldest = *versions.back();
+    const CDataContainer& next = **(versions.end() - std::min<std::ptrdiff_t>(2, std::ssize(versions)));
+    return isWaitedFor(oldest, today) && isWaitedFor(next, today) ? &next : nullptr;
 }
 
 void chooseActive(std::vector<CDataContainer>& containers) {

@@ -18,6 +18,9 @@ struct KeptSnapshots {
     bool complete = true;    // false: somebody has removed one
     bool registered = true;  // false: the backup that took them has not come to its end
     bool inUse = false;      // but it still works
+    bool stillMade = false;  // a storage system copies them
+    bool gone = false;       // nothing is left but what this machine knows of them
+    bool away = false;       // another node of the cluster has their disk
 };
 
 // Of one file space: versions, by their names, whose objects the server was asked for, and which it has.
@@ -53,10 +56,17 @@ struct LocalPolicy {
 };
 
 // Which versions of the same files are too many, the oldest first. The newest one stays, and so do
-// one that somebody looks at and those of filers.
+// one that somebody looks at and those of filers. In place of one that a storage system still copies a newer
+// one goes, unless a week has not been enough for it.
 std::vector<std::u16string> planExpiry(const std::vector<CDataContainer>& containers,
                                        const LocalPolicy& policy, const CDataContainer& likeThis,
                                        dsDate today);
+
+// The version that keeps another one from being taken: it would have to go, or the next one, and both are
+// still being copied. Null: there is none.
+const CDataContainer* versionInTheWay(const std::vector<CDataContainer>& containers,
+                                      const LocalPolicy& policy, const CDataContainer& likeThis,
+                                      dsDate today);
 
 // Marks the newest version of each folder as the active one, and notes there how many there are.
 void chooseActive(std::vector<CDataContainer>& containers);

@@ -137,6 +137,40 @@ TEST(LocalPlan, theOldestVersionsExpire) {
     EXPECT_EQ(planExpiry(seen, {1, {}}, all[0], today), Ids());
 }
 
+// A storage system has a week to complete a copy.
+TEST(LocalPlan, aVersionThatIsStillCopiedIsNotGivenUp) {
+    const dsDate today(2026, 12, 24);
+    std::vector<CDataContainer> all = {
+        version(1, u"a", u"20261216000000"), version(2, u"b", u"20261218000000"),
+        version(3, u"c", u"20261220000000"), version(4, u"d", u"20261224000000")};
+    const auto first = [](const std::vector<std::u16string>& ids) { return ids.size() == 1 ? ids[0] : u""; };
+    const auto inTheWay = [&] {
+        const CDataContainer* const one = versionInTheWay(all, {3, {}}, all[0], today);
+        return one ? one->getDcId() : std::u16string();
+    };
+    for (CDataContainer& one : all) one.setProperty(LM_COPY_STATE, std::u16string(copyStillMade));
+    EXPECT_EQ(first(planExpiry(all, {3, {}}, all[0], today)), u"FSSNAPDC_1");  // it had more
+    EXPECT_EQ(inTheWay(), u"");
+    all.erase(all.begin());
+    EXPECT_EQ(inTheWay(), u"FSSNAPDC_3");
+    EXPECT_EQ(planExpiry(all, {2, {}}, all[0], today), std::vector<std::u16string>());
+    all[1].setProperty(LM_COPY_STATE, {});
+    EXPECT_EQ(inTheWay(), u"");
+    EXPECT_EQ(first(planExpiry(all, {2, {}}, all[0], today)), u"FSSNAPDC_3");
+}
+
+// Nothing is concluded of versions whose disk another node has, and what that one has removed is forgotten.
+TEST(LocalPlan, aClustersVersionsWaitForTheirDisk) {
+    LocalState state{{version(1, u"a"), version(2, u"b")}, std::vector<KeptSnapshots>(4)};
+    for (std::size_t i = 0; i < 4; ++i) (*state.snapshots)[i].setId = formatText(u"%c", 'a' + i);
+    for (CDataContainer& one : state.containers) one.setProperty(LM_EXPIRE_MARK, u"EXPIRE");
+    (*state.snapshots)[0].away = true;
+    (*state.snapshots)[3].gone = true;
+    const LocalPlan plan = planReconcile(state);
+    EXPECT_EQ(plan.containers, std::vector<std::u16string>{u"FSSNAPDC_2"});
+    EXPECT_EQ(plan.snapshotSets, (std::vector<std::u16string>{u"b", u"d"}));
+}
+
 // A volume counts once, with the most that it held, and the newest version of a folder tells how many there
 // are.
 TEST(LocalCapacity, countsEachVolumeOnce) {

@@ -12,8 +12,10 @@
 #include "filespace/client_corr_table.h"
 #include "object/file_names.h"
 #include "options/policy/policy_binding.h"
+#include "platform/names/path_map.h"
 #include "platform/snapshots/exposure.h"
 #include "settings/current_options.h"
+#include "system/machine/cluster.h"
 #include "system/machine/sys_info.h"
 #include "system/volumes/vss_staging.h"
 #include "versions/server_versions.h"
@@ -39,6 +41,8 @@ void identify(CDataContainer& container, const SessionObject& session, const fil
     container.setProperty(LM_TCPSERVERADDRES, session.attr.serverAddress);
     container.setProperty(LM_NODENAME, session.attr.names.authorizingNode());
     container.setProperty(LM_COMPUTER_NAME, psGetSysInfo().szComputerName);
+    container.setProperty(LM_IS_CLUSTER,
+                          psIsClusterVolume(versionFolder(container)) ? u"CLUSTER" : u"NON-CLUSTER");
     if (const auto& entry = fileSpec.space->corrEntry) container.setProperty(LM_FILER, entry->remoteServer);
 }
 
@@ -63,6 +67,27 @@ void addFilersSnapshots(const std::vector<CDataContainer>& containers, std::vect
     }
 }
 
+// The node that has a cluster's disk sees its file system where another one saw it.
+bool isDiskHere(const CDataContainer& container) {
+    SourceVolume volume;
+    return sourceVolumeOf(versionFolder(container), volume).ok() &&
+           container.has(LM_SOURCE_VOLUME, volume.mountPoint);
+}
+
+// What storage systems have copied to the end since somebody looked.
+bool noteCopies(std::vector<CDataContainer>& containers, const std::vector<KeptSnapshots>& snapshots) {
+    bool changed = false;
+    for (CDataContainer& container : containers) {
+        if (!container.has(LM_COPY_STATE, copyStillMade)) continue;
+        const auto its =
+            std::ranges::find(snapshots, container.getProperty(LM_SNAPSHOTSET_ID), &KeptSnapshots::setId);
+        if (its == snapshots.end() || its->stillMade || its->away) continue;
+        container.setProperty(LM_COPY_STATE, std::u16string(copyMade));
+        changed = true;
+    }
+    return changed;
+}
+
 // What was exposed here is not any more when the machine has been started again.
 void forgetOldExposures(std::vector<CDataContainer>& containers) {
     const std::u16string now = runOfMachine();
@@ -74,8 +99,10 @@ void forgetOldExposures(std::vector<CDataContainer>& containers) {
 
 // The server does not know it, or still knows one that has gone.
 bool isToBeTold(const ServerVersions& server, const CDataContainer& version) {
-    return version.isInUse() && (version.has(LM_EXPIRE_MARK, u"EXPIRE") ? server.mayHaveObject(version)
-                                                                        : server.isUntold(version));
+    return version.isInUse() && (version.has(LM_EXPIRE_MARK, u"EXPIRE")
+                                     ? server.mayHaveObject(version)
+                                     : server.isUntold(version) || (version.has(LM_COPY_STATE, copyMade) &&
+                                                                    server.mayHaveObject(version)));
 }
 
 }  // namespace
@@ -121,12 +148,42 @@ Rc CLocalPolicyManager::expire(const std::vector<std::u16string>& ids, Repositor
     return commit(repository);
 }
 
+// The snapshots of all versions, also of those that have come with a cluster's disk.
+Rc CLocalPolicyManager::querySnapshots(RepositoryLock& repository, std::vector<KeptSnapshots>& found,
+                                       bool& changed) {
+    if (const Rc rc = snapshots_.querySnapshots(found); rc.failed()) return rc;
+    std::vector<KeptSnapshots> away;
+    bool imported = false;
+    for (CDataContainer& container : repository.containers) {
+        const std::u16string& set = container.getProperty(LM_SNAPSHOTSET_ID);
+        if (!container.isInUse() || set.empty() || isOnFiler(container)) continue;
+        if (std::ranges::find(found, set, &KeptSnapshots::setId) != found.end()) continue;
+        const bool isOfCluster = container.has(LM_IS_CLUSTER, u"CLUSTER");
+        if (snapshots_.importSnapshots(set).ok()) {
+            imported = true;
+            if (isOfCluster) container.setProperty(LM_IS_IMPORTED, u"true");
+        } else if (isOfCluster && !isDiskHere(container)) {
+            away.push_back({.setId = set, .away = true});
+        }
+    }
+    changed |= imported;
+    if (imported) {
+        found.clear();
+        if (const Rc rc = snapshots_.querySnapshots(found); rc.failed()) return rc;
+    }
+    std::ranges::move(away, std::back_inserter(found));
+    addFilersSnapshots(repository.containers, found);
+    return {};
+}
+
 // What can't be deleted now stays marked, and the first failure is the result. So does what the server still
 // has an object of: see tellServer.
 Rc CLocalPolicyManager::cleanUp(RepositoryLock& repository, const ServerVersions& server) {
-    LocalState state{repository.containers, std::vector<KeptSnapshots>(), server.answers()};
-    if (const Rc rc = snapshots_.querySnapshots(*state.snapshots); rc.failed()) return rc;
-    addFilersSnapshots(repository.containers, *state.snapshots);
+    std::vector<KeptSnapshots> snapshots;
+    bool isNews = false;
+    if (const Rc rc = querySnapshots(repository, snapshots, isNews); rc.failed()) return rc;
+    isNews |= noteCopies(repository.containers, snapshots);
+    const LocalState state{repository.containers, std::move(snapshots), server.answers()};
     const LocalPlan plan = planReconcile(state);
     FirstFailure failure;
     std::vector<std::u16string> stay;
@@ -137,7 +194,7 @@ Rc CLocalPolicyManager::cleanUp(RepositoryLock& repository, const ServerVersions
         failure.note(rc);
         stay.push_back(set);
     }
-    std::size_t changed = plan.unknown.size();
+    std::size_t changed = plan.unknown.size() + isNews;
     for (const std::u16string& id : plan.unknown) repository.find(id)->setProperty(LM_SERVER_OBJECT, {});
     for (const std::u16string& id : plan.containers) {
         CDataContainer* const container = repository.find(id);
@@ -177,7 +234,9 @@ Rc CLocalPolicyManager::tellServer(ServerVersions& server) {
         if (!isToBeTold(server, version)) continue;
         const bool goes = version.has(LM_EXPIRE_MARK, u"EXPIRE");
         std::uint64_t object = 0;
-        const Rc one = goes ? server.deleteServerObj(version) : server.sbrmRegister(version, object);
+        const Rc one = goes                       ? server.deleteServerObj(version)
+                       : server.isUntold(version) ? server.sbrmRegister(version, object)
+                                                  : server.updateLocalAttribs(version, object);
         failure.note(one);
         if (one.ok() && (goes || object != 0)) told[version.versionName()] = object;
     }
@@ -195,6 +254,7 @@ Rc CLocalPolicyManager::noteObjects(const ServerVersions& server, ObjectNumbers&
         const auto object = told.extract(container.versionName());
         if (!object) continue;
         container.setProperty(LM_OPTION_SERVER, server.name());
+        if (container.has(LM_COPY_STATE, copyMade)) container.setProperty(LM_COPY_STATE, {});
         container.setProperty(LM_SERVER_OBJECT,
                               object.mapped() == 0 ? u"" : formatText(u"%llu", object.mapped()));
     }
@@ -227,9 +287,33 @@ Rc CLocalPolicyManager::lpmPerformReconcile(SessionObject& session) {
 
 // A snapshot takes no room at first, so the oldest version stays until the new one is there. What can't
 // be deleted now, because its disk is away, is told in the log and keeps no new version from being taken.
-Rc CLocalPolicyManager::lpmFindSpace(SessionObject& session, BackupDest, const fileSpec_t&) {
+Rc CLocalPolicyManager::lpmFindSpace(SessionObject& session, BackupDest, const fileSpec_t& fileSpec) {
     (void)lpmPerformReconcile(session);
-    return {};
+    std::vector<CDataContainer> versions;
+    if (const Rc rc = lpmQuery(versions); rc.failed()) return rc;
+    CDataContainer wanted;
+    identify(wanted, session, fileSpec);
+    const CDataContainer* const inTheWay =
+        versionInTheWay(versions, localPolicyFor(session, fileSpec), wanted, dateGetCurrent());
+    if (!inTheWay) return {};
+    nlPrintf(2719, typedPathOf(versionFolder(wanted)), dateToString(dateOf(*inTheWay)));
+    return rc::refused;
+}
+
+// Copies that rest on others go with them when a storage system brings an older state back.
+Rc CLocalPolicyManager::lpmPostRestore() {
+    RepositoryLock repository;
+    if (const Rc rc = lock(repository); rc.failed()) return rc;
+    std::vector<KeptSnapshots> snapshots;
+    if (const Rc rc = snapshots_.querySnapshots(snapshots); rc.failed()) return rc;
+    std::vector<std::u16string> lost;
+    for (const CDataContainer& container : repository.containers) {
+        const auto its =
+            std::ranges::find(snapshots, container.getProperty(LM_SNAPSHOTSET_ID), &KeptSnapshots::setId);
+        if (container.isInUse() && its != snapshots.end() && !its->complete)
+            lost.push_back(container.getDcId());
+    }
+    return expire(lost, repository);
 }
 
 Rc CLocalPolicyManager::lpmRegisterBackup(SessionObject& session, const fileSpec_t& fileSpec,
@@ -270,7 +354,6 @@ Rc CLocalPolicyManager::registerVersion(SessionObject& session, const fileSpec_t
         {LM_SNAPSHOTVOL_ID, set},
         {LM_FS_SNAPSHOT_ID, set},
         {LM_MGMT_NAME, u"Default"},
-        {LM_IS_CLUSTER, u"NON-CLUSTER"},
     };
     for (const auto& [id, value] : properties) container.setProperty(id, value);
     noteCapacity(container);
@@ -278,8 +361,14 @@ Rc CLocalPolicyManager::registerVersion(SessionObject& session, const fileSpec_t
     const std::vector<std::u16string> tooMany =
         planExpiry(repository.containers, localPolicyFor(session, fileSpec), made, dateGetCurrent());
     if (const Rc rc = commit(repository); rc.failed()) return rc;
-    if (filersSnapshot(made).empty())
-        if (const Rc rc = snapshots_.registerSnapshots(set); rc.failed()) return rc;
+    if (filersSnapshot(made).empty()) {
+        bool stillMade = false;
+        if (const Rc rc = snapshots_.registerSnapshots(set, stillMade); rc.failed()) return rc;
+        if (stillMade) {
+            repository.find(made.getDcId())->setProperty(LM_COPY_STATE, std::u16string(copyStillMade));
+            if (const Rc rc = commit(repository); rc.failed()) return rc;
+        }
+    }
     if (const Rc rc = expire(tooMany, repository); rc.failed()) return rc;
     if (!tooMany.empty())
         if (const Rc rc = cleanUp(repository, server); rc.failed()) reconciled_ = nullptr;
@@ -317,6 +406,10 @@ Rc CLocalPolicyManager::readAll(std::vector<CDataContainer>& found) const {
 Rc CLocalPolicyManager::lpmQuery(std::vector<CDataContainer>& found) {
     const Rc rc = readAll(found);
     forgetOldExposures(found);
+    const auto isStillMade = [](const CDataContainer& one) { return one.has(LM_COPY_STATE, copyStillMade); };
+    std::vector<KeptSnapshots> snapshots;
+    if (std::ranges::any_of(found, isStillMade) && snapshots_.querySnapshots(snapshots).ok())
+        (void)noteCopies(found, snapshots);
     std::erase_if(found, [](const CDataContainer& container) {
         return !container.isInUse() || container.has(LM_EXPIRE_MARK, u"EXPIRE");
     });

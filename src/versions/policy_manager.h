@@ -43,12 +43,15 @@ public:
                          const SnapVolumeList& volumes) override;
     Rc lpmCommitBackupRegistration(std::u16string_view snapshotSet) override;
     Rc lpmBackupRollback(std::u16string_view snapshotSet) override;
+    Rc lpmPostRestore() override;
     // Once for each session.
     Rc lpmPerformReconcile(SessionObject& session) override;
     Rc lpmQueryManagedSnapShots(std::u16string_view fileSpace, std::vector<ManagedSnapshot>& found) override;
 
     // --- For people ---
 
+    // Where the repository lies.
+    Rc directory(std::u16string& path) const;
     // The versions that there are, the oldest first.
     Rc lpmQuery(std::vector<CDataContainer>& found);
     // Of those that were taken with the session's server.
@@ -57,7 +60,6 @@ public:
     Rc lpmSetSnapshotExposedName(std::u16string_view id, std::u16string_view name);
 
 private:
-    Rc directory(std::u16string& path) const;
     Rc lock(RepositoryLock& repository) const;
     static Rc commit(RepositoryLock& repository);
     Rc expire(const std::vector<std::u16string>& ids, RepositoryLock& repository);
@@ -66,6 +68,7 @@ private:
     Rc setDCProps(std::u16string_view snapshotSet, Properties properties);
     Rc registerVersion(SessionObject& session, const fileSpec_t& fileSpec, BackupDest destination,
                        const SnapVolumeList& volumes, ServerVersions& server);
+    Rc querySnapshots(RepositoryLock& repository, std::vector<KeptSnapshots>& found, bool& changed);
     Rc cleanUp(RepositoryLock& repository, const ServerVersions& server);
     Rc askServer(ServerVersions& server);
     Rc tellServer(ServerVersions& server);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "backup/groups/group_leaders.h"
+#include "backup/groups/vss_groups.h"
 #include "base/codes.h"
 #include "base/text/format.h"
 #include "object/file_names.h"
@@ -27,6 +28,18 @@ fileSpec_t objectOf(const CDataContainer& version, const ServerCorrEntry& fileSp
     spec.fsID = fileSpace.fsID;
     spec.space.edit().fsCSType = fileSpace.isUnicode();
     return spec;
+}
+
+// As long as a storage system copies it, a version is an open backup.
+attrib_t attributesOf(SessionObject& session, const CDataContainer& version) {
+    attrib_t attrib;
+    pbBindDefaultMC(*session.policy->rules(), attrib, OperationKind::incremental);
+    vssGroupInitializeAttribs(
+        attrib, {.backupTime = parseBackupDateString(version.getProperty(LM_BACKUP_DATE)),
+                 .dest = BackupDest::local,
+                 .state = version.has(LM_COPY_STATE, copyStillMade) ? VssGroupInformation::open
+                                                                    : VssGroupInformation::updated});
+    return attrib;
 }
 
 }  // namespace
@@ -95,8 +108,7 @@ Rc ServerVersions::sbrmRegister(const CDataContainer& version, std::uint64_t& ob
     if (const Rc rc = load(); rc.failed()) return rc;
     const ServerCorrEntryPtr entry = table_.ctFindCorrItem(version.getProperty(LM_BACKUP_OBJNAME));
     if (!entry) return {};
-    attrib_t attrib;
-    pbBindDefaultMC(*session_.policy->rules(), attrib, OperationKind::incremental);
+    const attrib_t attrib = attributesOf(session_, version);
     const fileSpec_t spec = objectOf(version, *entry);
     const GroupLeader leader{.spec = spec, .attrib = attrib};
     Rc rc = baCreateGroupLeader(session_, leader, object);
@@ -112,6 +124,15 @@ Rc ServerVersions::sbrmRegister(const CDataContainer& version, std::uint64_t& ob
             member);
     }
     return rc.ok() ? baCloseGroupLeader(session_, leader, object) : rc;
+}
+
+Rc ServerVersions::updateLocalAttribs(const CDataContainer& version, std::uint64_t& object) {
+    object = numberIn(version.getProperty(LM_SERVER_OBJECT));
+    if (const Rc rc = load(); rc.failed()) return rc;
+    const ServerCorrEntryPtr entry = table_.ctFindCorrItem(version.getProperty(LM_BACKUP_OBJNAME));
+    if (!entry) return {};  // the next reconcile sees to it
+    return baUpdateGroupLeader(
+        session_, {.spec = objectOf(version, *entry), .attrib = attributesOf(session_, version)});
 }
 
 bool ServerVersions::isAnswered(const CDataContainer& version) const {

@@ -37,6 +37,9 @@ public:
     bool isUntold(const CDataContainer& version) const;
     Rc sbrmRegister(const CDataContainer& version, std::uint64_t& object);
 
+    // Its copy is complete.
+    Rc updateLocalAttribs(const CDataContainer& version, std::uint64_t& object);
+
     // Of a version that goes. A failure when nobody knows whether there is one.
     bool mayHaveObject(const CDataContainer& version) const;
     Rc deleteServerObj(const CDataContainer& version);

@@ -6,6 +6,7 @@
 #include "base/win32_rc.h"
 #include "platform/snapshots/snapshot_set.h"
 #include "platform/text/text.h"
+#include "versions/version_files.h"
 
 namespace zar {
 namespace {
@@ -16,12 +17,17 @@ public:
         bool unread = false;
         for (const SetRecord& record : SnapshotSet::kept(&unread))
             if (record.keptAs == localVersion || record.keptAs == newVersion)
-                found.push_back({toUtf16(record.id), !SnapshotSet::isIncomplete(record),
-                                 record.keptAs == localVersion, SnapshotSet::isOwned(record)});
+                found.push_back(describe(record));
         return unread ? rc::readFailed : rc::success;
     }
-    Rc registerSnapshots(const std::u16string& setId) override {
+    Rc registerSnapshots(const std::u16string& setId, bool& stillMade) override {
         const std::optional<SetRecord> record = find(setId);
+        if (!record) return rc::notFound;
+        stillMade = SnapshotSet::stateOf(*record) == State::stillMade;
+        return TransWin32Err(SnapshotSet::keepAs(*record, localVersion));
+    }
+    Rc importSnapshots(const std::u16string& setId) override {
+        const std::optional<SetRecord> record = importSet(toUtf8(setId));
         return record ? TransWin32Err(SnapshotSet::keepAs(*record, localVersion)) : rc::notFound;
     }
     Rc deleteSnapshots(const std::u16string& setId) override {
@@ -30,6 +36,17 @@ public:
     }
 
 private:
+    using State = SnapshotSet::State;
+
+    static KeptSnapshots describe(const SetRecord& record) {
+        const State state = SnapshotSet::stateOf(record);
+        return {.setId = toUtf16(record.id),
+                .complete = state == State::whole || state == State::stillMade,
+                .registered = record.keptAs == localVersion,
+                .inUse = SnapshotSet::isOwned(record),
+                .stillMade = state == State::stillMade,
+                .gone = state == State::gone};
+    }
     static std::optional<SetRecord> find(const std::u16string& setId) {
         for (SetRecord& record : SnapshotSet::kept())
             if (toUtf16(record.id) == setId) return std::move(record);

@@ -16,7 +16,9 @@ public:
     // A failure when they can't all be listed.
     virtual Rc querySnapshots(std::vector<KeptSnapshots>& found) = 0;
     // From now on they are removed only when their version goes.
-    virtual Rc registerSnapshots(const std::u16string& setId) = 0;
+    virtual Rc registerSnapshots(const std::u16string& setId, bool& stillMade) = 0;
+    // Of a version that another machine has taken: their disk is here now. 104 when it has none such.
+    virtual Rc importSnapshots(const std::u16string& setId) = 0;
     virtual Rc deleteSnapshots(const std::u16string& setId) = 0;
 };
 

@@ -91,7 +91,6 @@ Rc exposeSnapshotForRemoteServer(const CDataContainer& version, std::u16string_v
     const std::u16string name = versionFolder(version);
     if (server.empty() || directory.empty()) return notShown(name, u"has no place to be shown");
     if (!version.getProperty(LM_EXPOSED_NAME).empty()) return notShown(name, u"is seen somewhere already");
-    if (version.has(LM_IS_IMPORTED, u"true")) return notShown(name, u"is in use on this machine");
 
     std::u16string element(server);
     std::ranges::replace(element, u':', u'_');

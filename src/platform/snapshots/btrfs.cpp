@@ -165,9 +165,10 @@ DWORD BtrfsMaker::bringBack(const Piece& piece) {
     return revertSubvolume(top, piece.of, piece.copy, piece.copy + spareEnd);
 }
 
-bool BtrfsMaker::isGone(const Piece& piece) {
+CopyState BtrfsMaker::stateOf(const Piece& piece) {
     const Descriptor top = openNewMount(topOf(piece.device, true));
-    return top.open() && !openIn(top, piece.copy).open() && errno == ENOENT;
+    const bool isGone = top.open() && !openIn(top, piece.copy).open() && errno == ENOENT;
+    return isGone ? CopyState::gone : CopyState::whole;
 }
 
 std::vector<SetRecord> BtrfsMaker::storedOn(const MountedFileSystem& mount) {

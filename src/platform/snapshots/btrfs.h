@@ -21,7 +21,7 @@ public:
     bool tellsDifferences() const override { return true; }
     DWORD differences(const Piece& before, const Piece& after, const std::string& folder,
                       std::vector<Difference>& found) override;
-    bool isGone(const Piece& piece) override;
+    CopyState stateOf(const Piece& piece) override;
 
 private:
     std::vector<Descriptor> owners_;  // of sets, one for each file system

@@ -140,9 +140,10 @@ DWORD CloneMaker::remove(const Piece& piece) {
     return 0;
 }
 
-bool CloneMaker::isGone(const Piece& piece) {
+CopyState CloneMaker::stateOf(const Piece& piece) {
     struct stat facts;
-    return !isAway(piece) && stat(piece.copy.c_str(), &facts) != 0 && errno == ENOENT;
+    const bool isGone = !isAway(piece) && stat(piece.copy.c_str(), &facts) != 0 && errno == ENOENT;
+    return isGone ? CopyState::gone : CopyState::whole;
 }
 
 }  // namespace zar

@@ -18,7 +18,7 @@ public:
     // Nothing ties the copy to what it was made of: it is read as it lies there.
     std::string diskOf(const Piece& piece) override { return piece.copy; }
     bool mayBeCopy(std::string_view copy) const override;
-    bool isGone(const Piece& piece) override;
+    CopyState stateOf(const Piece& piece) override;
 };
 
 }  // namespace zar

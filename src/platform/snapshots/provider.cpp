@@ -35,11 +35,10 @@ bool isDisk(const std::string& source, const std::string& disk) {
 bool hasFile(const std::string& device, const std::string& name) {
     struct stat facts;
     const auto number = [&](unsigned part) { return std::to_string(part); };
-    return stat(device.c_str(), &facts) == 0 &&
-           access(("/sys/dev/block/" + number(major(facts.st_rdev)) + ':' + number(minor(facts.st_rdev)) +
-                   '/' + name)
-                      .c_str(),
-                  F_OK) == 0;
+    return stat(device.c_str(), &facts) == 0 && access(("/sys/dev/block/" + number(major(facts.st_rdev)) +
+                                                        ':' + number(minor(facts.st_rdev)) + '/' + name)
+                                                           .c_str(),
+                                                       F_OK) == 0;
 }
 
 }  // namespace
@@ -126,6 +125,13 @@ std::string ProviderMaker::deviceOf(const Piece& piece) {
     std::string output;
     if (run("device", piece, {}, &output) != 0) return {};
     return output.substr(0, output.find('\n'));
+}
+
+CopyState ProviderMaker::stateOf(const Piece& piece) {
+    std::string output;
+    if (run("state", piece, {}, &output) != 0) return CopyState::whole;
+    output.resize(std::min(output.find('\n'), output.size()));
+    return output == "copying" ? CopyState::stillMade : output == "gone" ? CopyState::gone : CopyState::whole;
 }
 
 }  // namespace zar

@@ -1,7 +1,8 @@
 // Snapshots of whole devices, by the commands of a provider's text: `take`, `place`, `remove`,
-// `back`, `device`. They run in the shell and find in variables what they work with: DISK, ID, ROOT
-// (where the file system is mounted), TYPE (of the file system), AT (where `place` mounts). `disk` names
-// the devices, or `list` prints such lines; it is asked about devices of which /sys has what `needs` names.
+// `back`, `device`, `state` (which prints "copying" or "gone" of a copy that is no whole one). They run in
+// the shell and find in variables what they work with: DISK, ID, ROOT (where the file system is mounted),
+// TYPE (of the file system), AT (where `place` mounts). `disk` names the devices, or `list` prints such
+// lines; it is asked about devices of which /sys has what `needs` names.
 #pragma once
 
 #include "platform/snapshots/snapshot_maker.h"
@@ -29,6 +30,7 @@ public:
     bool mayBeCopy(std::string_view copy) const override;
     bool copiesDevices() const override { return true; }
     std::string deviceOf(const Piece& piece) override;
+    CopyState stateOf(const Piece& piece) override;
 
 private:
     std::string_view commandFor(std::string_view word) const;

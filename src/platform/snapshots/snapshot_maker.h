@@ -39,6 +39,9 @@ struct Wanted {
     bool includes(std::string_view path) const;
 };
 
+// Storage systems may need hours until a copy no longer rests on its original.
+enum class CopyState : unsigned char { whole, stillMade, gone };
+
 class SnapshotMaker {
 public:
     virtual ~SnapshotMaker() = default;
@@ -80,7 +83,7 @@ public:
         return ERROR_NOT_SUPPORTED;
     }
 
-    virtual bool isGone(const Piece&) { return false; }  // somebody has removed it, certainly
+    virtual CopyState stateOf(const Piece&) { return CopyState::whole; }  // gone: certainly
 };
 
 // Those that may be used: hardware first, it costs the machine nothing. Only root takes snapshots.

@@ -456,7 +456,7 @@ DWORD SnapshotSet::bringBack(const SetRecord& record, const std::string& directo
     const bool isWhole = !pieces.empty() && pieces.front().at == directory &&
                          std::ranges::all_of(pieces, [&](const Piece& piece) {
                              SnapshotMaker* const maker = makerOf(all, piece);
-                             return maker && !maker->isGone(piece);
+                             return maker && maker->stateOf(piece) != CopyState::gone;
                          });
     if (!isWhole) return ERROR_NOT_SUPPORTED;
     for (const Piece& piece : pieces)
@@ -474,14 +474,20 @@ bool SnapshotSet::isOwned(const SetRecord& record) {
     return store().isOwned(record.id);
 }
 
-bool SnapshotSet::isIncomplete(const SetRecord& record) {
+SnapshotSet::State SnapshotSet::stateOf(const SetRecord& record) {
     const SnapshotMakers all = snapshotMakers();
-    return std::ranges::any_of(record.volumes, [&](const VolumeRecord& volume) {
-        return std::ranges::any_of(volume.pieces, [&](const Piece& piece) {
+    std::size_t pieces = 0, gone = 0, stillMade = 0;
+    for (const VolumeRecord& volume : record.volumes)
+        for (const Piece& piece : volume.pieces) {
             SnapshotMaker* const maker = piece.maker.empty() ? nullptr : makerOf(all, piece);
-            return maker && maker->isGone(piece);
-        });
-    });
+            if (!maker) continue;
+            const CopyState state = maker->stateOf(piece);
+            ++pieces;
+            gone += state == CopyState::gone;
+            stillMade += state == CopyState::stillMade;
+        }
+    if (gone > 0) return gone == pieces ? State::gone : State::incomplete;
+    return stillMade > 0 ? State::stillMade : State::whole;
 }
 
 DWORD SnapshotSet::remove(const SetRecord& record) {

@@ -80,8 +80,10 @@ public:
     static std::vector<SetRecord> kept(bool* unread = nullptr);
     static std::optional<SetRecord> find(const std::string& id);  // kept or not
     static DWORD keepAs(const SetRecord& record, std::string_view as);
-    static bool isOwned(const SetRecord& record);       // by a process that lives
-    static bool isIncomplete(const SetRecord& record);  // somebody has removed a part of it
+    static bool isOwned(const SetRecord& record);  // by a process that lives
+    // Somebody may have removed a part of it, or all.
+    enum class State : unsigned char { whole, stillMade, incomplete, gone };
+    static State stateOf(const SetRecord& record);
     DWORD open(const SetRecord& record);
     static DWORD remove(const SetRecord& record);
     // Shows a volume of a kept set to everybody, below an empty folder; an empty name ends that.

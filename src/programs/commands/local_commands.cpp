@@ -86,6 +86,20 @@ Rc tellNotExposed(Console& console, Rc rc, const std::u16string& place) {
     return rc;
 }
 
+Rc listVersions(Console& console, std::vector<CDataContainer>& versions) {
+    CLocalPolicyManager manager;
+    std::u16string place;
+    const Rc rc = manager.lpmQuery(versions);
+    if (rc.failed() && manager.directory(place).ok())
+        console.fail(formatNarrow("The list of versions in %s can't be read. Is that disk mounted?",
+                                  typedPathOf(place)));
+    return rc;
+}
+
+std::string isCopied(const CDataContainer& version) {
+    return version.has(LmProperty::LM_COPY_STATE, copyStillMade) ? "  (still being copied)" : "";
+}
+
 // "  (seen at /mnt/then)"
 std::string seenAt(const CDataContainer& version) {
     const std::u16string& shown = version.getProperty(LmProperty::LM_EXPOSED_NAME);
@@ -99,7 +113,7 @@ std::string seenAt(const CDataContainer& version) {
 
 Rc findVersion(Console& console, const std::string& typed, CDataContainer& version) {
     std::vector<CDataContainer> versions;
-    if (const Rc rc = CLocalPolicyManager().lpmQuery(versions); rc.failed()) return rc;
+    if (const Rc rc = listVersions(console, versions); rc.failed()) return rc;
     int number = 0;
     const auto read = std::from_chars(typed.data(), typed.data() + typed.size(), number);
     const bool good = read.ec == std::errc() && read.ptr == typed.data() + typed.size();
@@ -133,16 +147,15 @@ Rc backUpLocally(Client& client, Console& console, const CommandLine& line) {
 
 Rc runBackupThatStays(Client& client, Console& console, const CommandLine& line, BackupCommand command,
                       BackupDest destination) {
-    CLocalPolicyManager manager;
     std::vector<CDataContainer> before, after;
-    if (const Rc rc = manager.lpmQuery(before); rc.failed()) return rc;
+    if (const Rc rc = listVersions(console, before); rc.failed()) return rc;
     command.choose = [choose = std::move(command.choose), destination](baSpec& request) {
         if (choose) choose(request);
         request.extras.get<SnapshotRequest>().destination = destination;
     };
     const Rc result = runBackup(client, console, line, command);
     if (result == rc::providerMissing) console.say(std::string(whereVersionsStay));
-    if (const Rc rc = manager.lpmQuery(after); rc.failed()) return result.failed() ? result : rc;
+    if (const Rc rc = listVersions(console, after); rc.failed()) return result.failed() ? result : rc;
     const auto isNew = [&](const CDataContainer& version) {
         return std::ranges::none_of(before, [&](const CDataContainer& old) {
             return old.getProperty(LmProperty::LM_SNAPSHOTSET_ID) ==
@@ -159,7 +172,7 @@ Rc runBackupThatStays(Client& client, Console& console, const CommandLine& line,
 
 Rc queryLocal(Client&, Console& console, const CommandLine& line) {
     std::vector<CDataContainer> versions;
-    if (const Rc rc = CLocalPolicyManager().lpmQuery(versions); rc.failed()) return rc;
+    if (const Rc rc = listVersions(console, versions); rc.failed()) return rc;
     if (versions.empty()) {
         console.say("This machine keeps no versions. 'zarc backup local FOLDER' makes one.");
         return {};
@@ -179,8 +192,8 @@ Rc queryLocal(Client&, Console& console, const CommandLine& line) {
     }
     console.say(formatNarrow("%7s  %-19s  %s", "Version", "Taken", "Folder"));
     for (const CDataContainer& version : versions)
-        console.say(formatNarrow("%7d  %-19s  %s%s", version.number(), takenAt(version),
-                                 typedPathOf(versionFolder(version)), seenAt(version)));
+        console.say(formatNarrow("%7d  %-19s  %s%s%s", version.number(), takenAt(version),
+                                 typedPathOf(versionFolder(version)), isCopied(version), seenAt(version)));
     return {};
 }
 
@@ -272,8 +285,7 @@ Rc exposeLocal(Client&, Console& console, const CommandLine& line) {
     if (const std::u16string node = toUtf16(line.options.value(u"NODENAME")); !node.empty()) {
         const Rc rc = exposeSnapshotForRemoteServer(version, node, place);
         if (rc.failed()) {
-            const bool isSeen = !version.getProperty(LmProperty::LM_EXPOSED_NAME).empty() ||
-                                version.has(LmProperty::LM_IS_IMPORTED, u"true");
+            const bool isSeen = !version.getProperty(LmProperty::LM_EXPOSED_NAME).empty();
             console.fail(
                 isSeen
                     ? formatNarrow("Version %d can't be shown to another machine while it is seen somewhere.",
