@@ -1,5 +1,6 @@
 #include "c2c/agent.h"
 
+#include <algorithm>
 #include <array>
 #include <memory>
 #include <utility>
@@ -61,6 +62,7 @@ public:
         if (verb.is<verb::DiQueryGuestInfo>()) return tellMachine(verb);
         if (verb.is<verb::DiQueryVMInstantInfo>()) return tellMachinesOnBackups(verb);
         if (verb.is<verb::DiQueryVappInfo>()) return tellMachineGroups();
+        if (verb.is<verb::DiQueryFileLevelRestore>()) return tellSeenBackups(verb);
         if (verb.is<verb::IcQryApp>()) return tellState(verb);
         if (verb.is<verb::IcQryCfg>()) return tellPlaces(verb);
         if (verb.is<verb::IcInitApp>()) return beginApplication(verb);
@@ -341,6 +343,39 @@ private:
             if (const Rc sent = send(line_, answer); sent.failed()) return sent;
         }
         return end({});
+    }
+
+    // All, those of one machine, or the one of this number.
+    Rc tellSeenBackups(const ReceivedVerb& received) {
+        verb::DiQueryFileLevelRestore question;
+        if (const Rc rc = received.read(question); rc.failed()) return end(rc);
+        const std::string machine = toUtf8(question.vmName.text({}));
+        std::vector<SeenBackup> seen;
+        const Rc rc = work_.seenBackups(seen);
+        for (const SeenBackup& backup : seen) {
+            if ((!machine.empty() && backup.machine != machine) ||
+                (question.uiMountID != 0 && backup.number != question.uiMountID))
+                continue;
+            verb::DiQueryFileLevelRestoreResp answer;
+            answer.uiMountID = backup.number;
+            answer.vmName = backup.machine;
+            answer.dateSnapShot = backup.date;
+            answer.dateStart = backup.since;
+            answer.mountPointInfo = backup.folder;
+            answer.numberOfMountPoints =
+                static_cast<std::uint8_t>(std::min<std::size_t>(backup.volumes.size(), 255));
+            if (const Rc sent = send(line_, answer); sent.failed()) return sent;
+            for (std::uint8_t number = 0; number < answer.numberOfMountPoints; ++number) {
+                const SeenBackup::Volume& volume = backup.volumes[number];
+                verb::DiQueryFLRMountPointResp place;
+                place.mountPointNumber = number;
+                place.mountPoint = volume.folder;
+                place.originalMountPoint = volume.original;
+                place.hasOriginalMountPoint = !volume.original.empty();
+                if (const Rc sent = send(line_, place); sent.failed()) return sent;
+            }
+        }
+        return end(rc);
     }
 
     Rc act(const ReceivedVerb& received) {

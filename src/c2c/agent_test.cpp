@@ -55,6 +55,10 @@ struct Work : AgentWork {
         return {};
     }
     std::vector<std::u16string> machineGroups() override { return {u"Shop", u"\u00e4"}; }
+    Rc seenBackups(std::vector<SeenBackup>& found) override {
+        found = seen;
+        return {};
+    }
     AgentState state() override { return {"BERTA-PC", "7", "in /srv", "nothing"}; }
     Rc writers(const AgentVisitor& who, AgentWriters& writers) override {
         if (who.name.empty()) return rc::invalidParameter;
@@ -70,6 +74,13 @@ struct Work : AgentWork {
     std::function<std::unique_ptr<MachineMounts>()> mounts;
     FoundMachine machine{"w\u00e4b", "1",       "running",    "berta", "Debian",
                          "10.0.0.1", "answers", "2026-12-24", 2};
+    std::vector<SeenBackup> seen{{7,
+                                  "web",
+                                  "2026-12-24 18:30:00",
+                                  "2026-12-25 09:00:00",
+                                  "/mnt/then",
+                                  {{"/mnt/then", "/"}, {"/mnt/then/b", ""}}},
+                                 {8, "db", "", "", "/mnt/db"}};
     AgentQuery asked;
     AgentRestore restored;
     FoundComponent component{9,
@@ -261,6 +272,9 @@ TEST_F(Agent, answersQuestions) {
     std::vector<std::u16string> groups;
     ASSERT_EQ(queryMachineGroups(session.line(), groups), Rc());
     EXPECT_EQ(groups, work_.machineGroups());
+    std::vector<SeenBackup> seen;
+    ASSERT_EQ(querySeenBackups(session.line(), seen), Rc());
+    EXPECT_EQ(seen, work_.seen);
 
     AgentState state;
     ASSERT_EQ(queryState(session.line(), state), Rc());

@@ -111,6 +111,19 @@ struct FoundMachine {
     friend bool operator==(const FoundMachine&, const FoundMachine&) = default;
 };
 
+// A virtual machine's backup whose files are seen on the agent's computer.
+struct SeenBackup {
+    struct Volume {
+        std::string folder, original;  // where it is seen, and where the machine has it
+        friend bool operator==(const Volume&, const Volume&) = default;
+    };
+    std::uint32_t number = 0;
+    std::string machine, date, since, folder;
+    std::vector<Volume> volumes = {};
+
+    friend bool operator==(const SeenBackup&, const SeenBackup&) = default;
+};
+
 struct AgentState {
     std::string machine, version, store;  // where its backups are
     std::string doing;                    // for whom, and what; empty when nothing
@@ -180,6 +193,7 @@ public:
         return rc::notOffered;
     }
     virtual std::vector<std::u16string> machineGroups() { return {}; }
+    virtual Rc seenBackups(std::vector<SeenBackup>& /*found*/) { return rc::notOffered; }
     virtual AgentState state() = 0;
     virtual Rc writers(const AgentVisitor& /*who*/, AgentWriters& /*writers*/) { return rc::notOffered; }
     // Who mounts the disks of virtual machines for this visitor; null where nobody does.

@@ -223,6 +223,28 @@ Rc queryMachineGroups(CommObject& line, std::vector<std::u16string>& found) {
         [](const std::string&) {});
 }
 
+Rc querySeenBackups(CommObject& line, std::vector<SeenBackup>& found) {
+    if (const Rc rc = send(line, verb::DiBeginTxn()); rc.failed()) return rc;
+    if (const Rc rc = send(line, verb::DiQueryFileLevelRestore()); rc.failed()) return rc;
+    return hearAnswers(
+        line,
+        [&](const ReceivedVerb& received) {
+            verb::DiQueryFileLevelRestoreResp backup;
+            verb::DiQueryFLRMountPointResp volume;
+            if (received.read(backup).ok())
+                found.push_back({backup.uiMountID, toUtf8(backup.vmName.text({})),
+                                 toUtf8(backup.dateSnapShot.text({})), toUtf8(backup.dateStart.text({})),
+                                 toUtf8(backup.mountPointInfo.text({}))});
+            else if (received.read(volume).ok() && !found.empty())
+                found.back().volumes.push_back(
+                    {toUtf8(volume.mountPoint.text({})), toUtf8(volume.originalMountPoint.text({}))});
+            else
+                return false;
+            return true;
+        },
+        [](const std::string&) {});
+}
+
 AgentState stateOf(const verb::IcQryAppResp& answer) {
     return {toUtf8(answer.instName.text({})), toUtf8(answer.appSrvVersion.text({})),
             toUtf8(answer.appHome.text({})), toUtf8(answer.appAlias.text({}))};

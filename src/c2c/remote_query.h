@@ -29,6 +29,9 @@ Rc queryMachines(CommObject& line, std::u16string_view name, std::vector<FoundMa
                  const std::function<void(const std::string&)>& say);
 Rc queryMachineGroups(CommObject& line, std::vector<std::u16string>& found);
 
+// The backups of virtual machines whose files are seen there.
+Rc querySeenBackups(CommObject& line, std::vector<SeenBackup>& found);
+
 AgentState stateOf(const verb::IcQryAppResp& answer);
 Rc queryState(CommObject& line, AgentState& state);
 Rc queryWriters(CommObject& line, AgentWriters& writers);

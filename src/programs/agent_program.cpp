@@ -29,6 +29,7 @@
 #include "session/transport/acceptor.h"
 #include "settings/current_options.h"
 #include "vm/groups/machine_group.h"
+#include "vm/mount/mount_list.h"
 #include "vss/component_choice.h"
 #include "vss/managed_capacity.h"
 #include "wire/sign_on_verbs.h"
@@ -247,6 +248,21 @@ std::vector<std::u16string> AgentProgram::machineGroups() {
     std::vector<std::u16string> names;
     for (const std::unique_ptr<MachineGroup>& group : zar::machineGroups()) names.push_back(group->name());
     return names;
+}
+
+Rc AgentProgram::seenBackups(std::vector<SeenBackup>& found) {
+    const auto shown = [](const DateAndTime& moment) { return moment.Date + " " + moment.Time; };
+    vmFileLevelRestoreLocalData list;
+    if (const Rc rc = list.ReadData(); rc.failed()) return rc;
+    for (const vmFileLevelRestoreDataSet& one : list.dataSets()) {
+        if (!one.HostName.empty()) continue;  // another computer shows it
+        SeenBackup& backup = found.emplace_back(
+            SeenBackup{one.MountID, one.VMName, shown(one.SnapShot), shown(one.TimeStamp), one.MountPoint});
+        for (const vmFileLevelRestoreVolumeData& volume : one.Volumes)
+            if (!volume.MountDir.empty())
+                backup.volumes.push_back({volume.MountDir, volume.OriginalMountPoint});
+    }
+    return {};
 }
 
 std::unique_ptr<MachineMounts> AgentProgram::mountsFor(const AgentVisitor& who) {

@@ -76,6 +76,7 @@ public:
     Rc capacity(AgentReport& report, const std::u16string& node, std::vector<FoundVolume>& found) override;
     Rc machines(AgentReport& report, const std::u16string& name, std::vector<FoundMachine>& found) override;
     std::vector<std::u16string> machineGroups() override;
+    Rc seenBackups(std::vector<SeenBackup>& found) override;
     AgentState state() override;
     Rc writers(const AgentVisitor& who, AgentWriters& writers) override;
     std::unique_ptr<MachineMounts> mountsFor(const AgentVisitor& who) override;

@@ -269,7 +269,8 @@ constexpr Command table[] = {
      "  -detail                also their disks and network cards, and whether changes can be told\n"
      "  -vmchost=URI           those of another libvirt\n"
      "  zarc query vm \"web*\" -detail\n"
-     "  zarc query vm \"vmdatastore=ssd;-vm=scratch\"\n",
+     "  zarc query vm \"vmdatastore=ssd;-vm=scratch\"\n"
+     "  zarc -agent=berta query vm     those of another computer, by their whole names\n",
      queryMachines},
     {"query cluster", "", "DETAIL",
      "Shows the cluster that this machine is a node of, with its groups and disks.\n"

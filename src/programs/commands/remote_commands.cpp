@@ -180,6 +180,21 @@ Rc queryCapacityThere(Console& console, const CommandLine& line) {
     return rc;
 }
 
+// What that computer shows of machines' backups.
+Rc showSeenBackups(Console& console, const CommandLine& line, AgentSession& agent) {
+    std::vector<SeenBackup> seen;
+    const Rc rc = querySeenBackups(agent.line(), seen);
+    for (const SeenBackup& backup : seen) {
+        console.say(formatNarrow("The backup of %s from %s is seen there at %s.", backup.machine, backup.date,
+                                 backup.folder));
+        if (!line.options.has(u"DETAIL")) continue;
+        console.say("  since " + backup.since);
+        for (const SeenBackup::Volume& volume : backup.volumes)
+            console.say(formatNarrow("  %-20s %s", volume.original, volume.folder));
+    }
+    return rc;
+}
+
 Rc queryMachinesThere(Console& console, const CommandLine& line) {
     const auto isPattern = [](const std::string& word) {
         return word.find_first_of("*?=;") != std::string::npos;
@@ -209,6 +224,7 @@ Rc queryMachinesThere(Console& console, const CommandLine& line) {
                                            {"Id", machine.id}})
             if (!value.empty()) console.say(formatNarrow("  %-13s %s", title, value));
     }
+    if (names.front().empty()) failure.note(showSeenBackups(console, line, agent));
     constexpr int missing = 8;
     return failure.result() == rc::notFound ? endAs(missing) : failure.result();
 }
