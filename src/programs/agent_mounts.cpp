@@ -159,12 +159,13 @@ Rc AgentMounts::connect(const MountRequest& request, MountAnswer& answer) {
     }
     std::vector<std::u16string> settings = settingsForAgent();
     settings.push_back(u"-asnodename=" + visitor_.asNode);
-    if (const Rc rc = run_.connectTargets(backup, {.m_strMountPoint = {}, .settings = std::move(settings)});
+    if (const Rc rc = run_.connectTargets(backup, {.m_strMountPoint = {},
+                                                   .m_strMountTag = numberOf(target),
+                                                   .settings = std::move(settings),
+                                                   .asksForIt = toUtf8(visitor_.asNode)});
         rc.failed())
         return rc;
     isConnected_ = true;
-    run_.dataSet().MountInitiatingHost = toUtf8(visitor_.asNode);
-    run_.dataSet().MountTag = numberOf(target);
     answer.targets = {{target, targetStatus::connected}};
     for (const vmFileLevelRestoreBlockDevice& device : run_.parameter().m_vecBlockDevices)
         answer.devices.push_back({device.name, device.type});
@@ -201,9 +202,16 @@ Rc AgentMounts::unmount(const MountRequest& request, MountAnswer& answer) {
     const std::string folder =
         fileForOthers(request.prefix, openFolders_(), place).ok() ? typedPathOf(place) : request.prefix;
     for (const vmFileLevelRestoreDataSet& dataSet : list.dataSets()) {
-        const auto isIt = [&](const MountTargetNews& one) { return numberOf(one.name) == dataSet.MountTag; };
-        if (dataSet.MountPoint != folder || !dataSet.HostName.empty()) continue;
-        if (dataSet.MountInitiatingHost != toUtf8(visitor_.asNode)) return rc::accessDenied;
+        // The agent may have ended before one had its folder.
+        const bool isOwn = dataSet.MountInitiatingHost == toUtf8(visitor_.asNode);
+        const auto isIt = [&](const MountTargetNews& one) {
+            return numberOf(one.name) == dataSet.MountTag && !dataSet.Disks.empty() &&
+                   withoutNumber(one.name) == withoutNumber(dataSet.Disks.front().ShortName);
+        };
+        if (!dataSet.HostName.empty() ||
+            (dataSet.MountPoint != folder && !(dataSet.MountPoint.empty() && isOwn)))
+            continue;
+        if (!isOwn) return rc::accessDenied;
         if (std::ranges::none_of(request.targets, isIt)) continue;
         if (const Rc rc = run_.startCleanup(dataSet); rc.failed()) return rc;
     }

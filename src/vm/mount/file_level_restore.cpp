@@ -42,6 +42,8 @@ Rc vmFileLevelRestore::startFileLevelRestore(const BackupContents& backup,
 Rc vmFileLevelRestore::connectTargets(const BackupContents& backup, vmFileLevelRestoreParameter parameter) {
     parameter_ = std::move(parameter);
     dataSet_ = describeBackup(backup);
+    dataSet_.MountInitiatingHost = parameter_.asksForIt;
+    dataSet_.MountTag = parameter_.m_strMountTag;
     return orNothing(connect());
 }
 

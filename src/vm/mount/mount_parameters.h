@@ -19,6 +19,7 @@ struct vmFileLevelRestoreParameter {
     std::vector<std::u16string> settings = {};  // "-storage=/srv/backups": what leads the agent to the backup
     bool m_bExportFs = false;
     std::string m_strExportParameter = {};  // the account that may read it over the network
+    std::string asksForIt = {};             // another computer, which has the tag as its number for it
 
     // Left by the steps of a mount: who attaches the disks, and what is on them.
     std::string m_strISCSIInitiatorName = {};
