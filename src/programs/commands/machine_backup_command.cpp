@@ -66,7 +66,9 @@ void handIn(QzcBackupController& controller, Console& console, VmList& machines,
 std::u16string machinesNamedIn(const CommandLine& line) {
     std::u16string wanted;
     for (const std::string& operand : line.operands) wanted += toUtf16(operand) + u';';
-    return wanted.empty() ? optGetCurrentOptions()->domainVmFull : wanted;
+    const Options options = optGetCurrentOptions();
+    const bool ofFiles = options->vmBackupType == VmBackupType::file;
+    return !wanted.empty() ? wanted : ofFiles ? options->domainVmFile : options->domainVmFull;
 }
 
 Rc runMachineBackups(Client& client, Console& console, const std::shared_ptr<SessionObject>& session,
@@ -110,6 +112,8 @@ Rc backUpMachines(Client& client, Console& console, const CommandLine& line) {
         console.noteTold(rc);
         return rc;
     }
+    if (optGetCurrentOptions()->vmBackupType == VmBackupType::file)
+        return backUpMachineFiles(client, console, host, wanted);
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     VmList machines;

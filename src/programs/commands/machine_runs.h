@@ -11,12 +11,17 @@
 #include "programs/command_line.h"
 #include "programs/console.h"
 #include "vm/backup/machine_kind.h"
+#include "vm/machine/machine_hosts.h"
 #include "vm/machine/machine_selection.h"
 
 namespace zar {
 
-// Each command word is a selection of its own; without any the option DOMAIN.VMFULL counts.
+// Each command word is a selection of its own; without any the option DOMAIN.VMFULL counts, or
+// DOMAIN.VMFILE.
 std::u16string machinesNamedIn(const CommandLine& line);
+
+// With VMBACKUPTYPE FILE: the files of their volumes, not the machines.
+Rc backUpMachineFiles(Client& client, Console& console, MachineRun& host, const std::u16string& wanted);
 
 // What a command says of a machine's backup.
 using ChooseMachine = std::function<void(const std::u16string& name, MachineRequest& machine)>;
