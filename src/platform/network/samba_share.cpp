@@ -109,7 +109,8 @@ std::int64_t unixTime(std::uint64_t windowsTime) {
     return static_cast<std::int64_t>(windowsTime / inSecond) - static_cast<std::int64_t>(from1601);
 }
 
-// "REVISION:1,OWNER:S-1-5-18,ACL:S-1-1-0:0/3/2032127". Empty when it has entries of other kinds.
+// "REVISION:1,OWNER:S-1-5-18,ACL:S-1-1-0:0/3/2032127". What allows something under conditions is left out;
+// empty when somebody is denied something under conditions.
 std::string listInWords(SecurityBytes descriptor, bool withOwner) {
     Sid owner, group;
     BOOL present = FALSE;
@@ -123,6 +124,8 @@ std::string listInWords(SecurityBytes descriptor, bool withOwner) {
     const auto entries = readAccessList(list);
     if (!entries) return {};
     for (const AccessEntry& entry : *entries) {
+        constexpr BYTE allowObject = 5, allowIf = 9, allowObjectIf = 11;
+        if (entry.type == allowObject || entry.type == allowIf || entry.type == allowObjectIf) continue;
         if (entry.type > AccessEntry::deny) return {};
         words += ",ACL:" + toUtf8(entry.sid.text()) + ':' + std::to_string(entry.type) + '/' +
                  std::to_string(entry.flags) + '/' + std::to_string(entry.mask);
@@ -235,13 +238,6 @@ public:
     DWORD setFacts(const std::string& name, const NtfsFacts& facts) override {
         const Turn turn(*this);
         const std::string url = urlOf(name);
-        const auto protect = [&](bool withOwner) {
-            const std::string words = listInWords(facts.security, withOwner);
-            if (words.empty()) errno = ENOTSUP;
-            return !words.empty() && library()->setxattr(url.c_str(), "system.nt_sec_desc.*", words.c_str(),
-                                                         words.size() + 1, 0) == 0;
-        };
-        if (!facts.security.empty() && !protect(true) && !protect(false)) return failure();
         constexpr DWORD settable = FILE_ATTRIBUTE_READONLY | FILE_ATTRIBUTE_HIDDEN | FILE_ATTRIBUTE_SYSTEM |
                                    FILE_ATTRIBUTE_ARCHIVE | FILE_ATTRIBUTE_NOT_CONTENT_INDEXED;
         char words[200];
@@ -250,10 +246,18 @@ public:
             facts.attributes & settable, static_cast<long long>(unixTime(facts.created)),
             static_cast<long long>(unixTime(facts.accessed)),
             static_cast<long long>(unixTime(facts.written)));
-        return library()->setxattr(url.c_str(), "system.dos_attr.*", words,
-                                   static_cast<std::size_t>(size) + 1, 0) == 0
-                   ? ERROR_SUCCESS
-                   : failure();
+        if (library()->setxattr(url.c_str(), "system.dos_attr.*", words, static_cast<std::size_t>(size) + 1,
+                                0) != 0)
+            return failure();
+        // At last: it may leave us no rights.
+        const auto protect = [&](bool withOwner) {
+            const std::string list = listInWords(facts.security, withOwner);
+            if (list.empty()) errno = ENOTSUP;
+            return !list.empty() && library()->setxattr(url.c_str(), "system.nt_sec_desc.*", list.c_str(),
+                                                        list.size() + 1, 0) == 0;
+        };
+        if (!facts.security.empty() && !protect(true) && !protect(false)) return failure();
+        return ERROR_SUCCESS;
     }
 
     // The library writes over what is there. So the new name is ours before: an empty file that nobody else

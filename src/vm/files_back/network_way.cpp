@@ -84,7 +84,11 @@ Rc NetworkWay::add(archive_entry* entry, archive* source) {
         if (!makeLink(path, archive_entry_symlink(entry))) return rc::writeFailed;
     } else {
         if (const Rc rc = makeFile(path, source, archive_entry_size(entry)); rc.failed()) return rc;
-        if (!setFacts(path, item.facts)) return rc::writeFailed;
+        if (!setFacts(path, item.facts)) {  // nobody gets it with other rights than it had
+            removeAll(path);
+            refused_.push_back({name, name, false});
+            return {};
+        }
     }
     items_.push_back(std::move(item));
     return {};

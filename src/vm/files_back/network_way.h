@@ -32,7 +32,7 @@ protected:
     virtual bool setFacts(const std::string& path, const Facts& facts) = 0;
     virtual bool move(const std::string& from, const std::string& to,
                       bool isFolder) = 0;  // never onto something
-    virtual void removeAll(const std::string& path) = 0;
+    virtual void removeAll(const std::string& path) = 0;  // also one file
     virtual bool canMake(archive_entry* entry) const = 0;
 
     // The bytes of a file, piece by piece.

@@ -141,7 +141,8 @@ void SftpWay::removeAll(const std::string& path) {
                 (void)libssh2_sftp_unlink_ex(files_, inside.c_str(), lengthOf(inside));
         }
     }
-    (void)libssh2_sftp_rmdir_ex(files_, path.c_str(), lengthOf(path));
+    if (libssh2_sftp_rmdir_ex(files_, path.c_str(), lengthOf(path)) != 0)
+        (void)libssh2_sftp_unlink_ex(files_, path.c_str(), lengthOf(path));
 }
 
 }  // namespace zar

@@ -111,7 +111,8 @@ void ShareWay::removeAll(const std::string& path) {
         else
             (void)drive_.remove(below(inside), entry.kind);
     }
-    (void)drive_.remove(below(path), RemoteShare::Kind::folder);
+    if (drive_.remove(below(path), RemoteShare::Kind::folder) != ERROR_SUCCESS)
+        (void)drive_.remove(below(path), RemoteShare::Kind::file);
 }
 
 Rc connectVmGuestWindows(const std::string& host, char drive, const StoredLogin& login,

@@ -65,6 +65,7 @@ public:
         return ERROR_SUCCESS;
     }
     DWORD setFacts(const std::string& name, const NtfsFacts& facts) override {
+        if (name.ends_with("secret")) return ERROR_NOT_SUPPORTED;  // its protection can't be kept
         return facts.written != 0 && kindOf(name) != Kind::missing ? ERROR_SUCCESS : ERROR_INVALID_PARAMETER;
     }
     DWORD move(const std::string& from, const std::string& to, Kind) override {
@@ -136,6 +137,7 @@ protected:
 TEST_F(IntoWindows, nothingIsOverwrittenAndNothingWaitsThere) {
     write(folder() / "backup/anna/letter.doc", "old");
     write(folder() / "backup/anna/more/list", "list");
+    write(folder() / "backup/anna/more/secret", "secret");
     write(folder() / "drive/Users/anna/letter.doc", "new");
     FilesBackResult result;
     ASSERT_EQ(copy("backup/anna", "C:\\Users\\anna", result), Rc());
@@ -143,7 +145,9 @@ TEST_F(IntoWindows, nothingIsOverwrittenAndNothingWaitsThere) {
     EXPECT_EQ(read(folder() / "drive/Users/anna/more/list"), "list");
     ASSERT_EQ(result.beside.size(), 1u);
     EXPECT_EQ(read(folder() / "drive/Users/anna" / result.beside[0].second), "old");
-    EXPECT_EQ(result.files, 2u);
+    EXPECT_EQ(result.files, 3u);
+    EXPECT_FALSE(fs::exists(folder() / "drive/Users/anna/more/secret"));
+    EXPECT_EQ(result.failed, std::vector<std::string>{"/Users/anna/more/secret"});
 
     network_.room = 3;
     ASSERT_EQ(copy("backup/anna", "C:/then/", result), rc::diskFull);
