@@ -277,13 +277,15 @@ Rc LocalRestore::buildList(restoreObj& restObj, restoreSpec& spec) {
         restObj.notifyInfo.source = {spec.srcFileSpec.fs.str(), spec.srcFileSpec.hl.str(), {}};
         return restObj.report(RestoreNews::restored);
     }
-    if (rc != rc::volumeLocked && rc != rc::providerMissing) return rc;
-    const std::u16string told =
-        rc == rc::volumeLocked ? nlMsgTextW(1050, windowsPathOf(directory)) : nlMsgTextW(5262);
+    const bool mayBeCopied = rc == rc::providerMissing;
+    if (rc != rc::volumeLocked && rc != rc::notUsable && !mayBeCopied) return rc;
+    const std::u16string told = mayBeCopied              ? nlMsgTextW(5262)
+                                : rc == rc::volumeLocked ? nlMsgTextW(1050, windowsPathOf(directory))
+                                                         : nlMsgTextW(5259, directory);
     (void)errorLogWrite(told);
     restObj.notifyInfo.messageText = told;
-    (void)restObj.report(RestoreNews::statusMessage);
-    return rc == rc::volumeLocked ? rc : RestoreKind::buildList(restObj, spec);
+    (void)restObj.report(RestoreNews::statusMessage, mayBeCopied ? Rc() : rc);
+    return mayBeCopied ? RestoreKind::buildList(restObj, spec) : rc;
 }
 
 Rc LocalRestore::process(restoreObj& restObj, std::span<restoreSpec* const> unit) {

@@ -98,9 +98,8 @@ Rc VolumeRevert::bringBack(const std::string& directory) {
     if (rc == rc::providerMissing && storage_) rc = byStorage(directory);
     if (LocalSnapshots* const versions = current<LocalSnapshots>(); rc.ok() && versions)
         (void)versions->lpmPostRestore();  // or the next reconcile sees what is lost
-    if (!wasMounted || isMounted(directory)) return rc;
-    nlPrintf(5259, directory);
-    return rc::notUsable;  // files copied there now would lie on another one
+    // Files copied there now would lie on another one.
+    return wasMounted && !isMounted(directory) ? rc::notUsable : rc;
 }
 
 }  // namespace zar

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "base/messages/test_messages.h"
 #include "platform/snapshots/snapshot_set.h"
 #include "platform/test_machine.h"
 #include "platform/volumes/test_disk.h"
@@ -80,9 +79,7 @@ TEST(VolumeRevert, aStorageSystemIsAskedOnceAndWithoutTheFileSystem) {
     seen.prepared = {};
     seen.reverted = 665;
     seen.destroys = disk.device();
-    const TestMessages shown;
     EXPECT_EQ(revert().run(disk.directory()), Rc(115));
-    EXPECT_TRUE(shown.shows("is not mounted any more")) << shown.shown();
 }
 
 }  // namespace zar

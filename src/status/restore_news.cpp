@@ -574,6 +574,7 @@ Rc RestoreNewsHandler::lanFreeStats() {
 }
 
 Rc RestoreNewsHandler::statusMessage() {
+    if (value_ != 0) countFailure();  // the text says of what
     {
         const Lock lock(tasklet_.mutex_);
         display_.displayBits = 0;

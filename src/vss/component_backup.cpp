@@ -6,16 +6,21 @@
 #include "backup/transactions/consumer_context.h"
 #include "backup/transactions/func_spec_info.h"
 #include "base/codes.h"
+#include "base/files/files.h"
 #include "base/messages/messages.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
+#include "base/win32_rc.h"
 #include "filedata/codes.h"
 #include "filespace/attribute_updates.h"
 #include "filespace/registration.h"
 #include "object/file_names.h"
 #include "options/policy/policy_object.h"
+#include "platform/errors.h"
+#include "platform/files/files.h"
 #include "snapshot/codes.h"
+#include "snapshot/local_backup.h"
 #include "snapshot/offloaded_backup.h"
 #include "snapshot/request_snapshot.h"
 #include "system/paths/operands.h"
@@ -172,7 +177,13 @@ Rc VssBackup::Shared::noteSnapshot(const baSpec& request) {
     const std::lock_guard guard(mutex);
     if (!isLocal(own.destination) || own.volumes.empty() || snapshotNoted) return {};
     snapshotNoted = true;
-    return requestor.WriteToVolMapFile(own.volumes.front().volumeName, own.volumes.front().snapshotName);
+    const std::u16string& set = own.volumes.front().snapshotName;
+    // Which disk is a copy of which, where a storage system keeps them.
+    const std::u16string disks = volumeMapFile(set), name = disks.substr(disks.rfind(u'\\'));
+    if (psFileExists(disks) &&
+        !CopyFileW(disks.c_str(), (requestor.datedStagingDir() + name).c_str(), /*failIfExists=*/FALSE))
+        return TransWin32Err(GetLastError());
+    return requestor.WriteToVolMapFile(own.volumes.front().volumeName, set);
 }
 
 Rc VssBackup::Shared::close(SessionObject& session, Component& component) {

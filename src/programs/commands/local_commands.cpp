@@ -228,8 +228,10 @@ Rc restoreLocal(Client& client, Console& console, const CommandLine& line) {
         return rc;
     VersionFiles files;
     if (const Rc rc = files.open(version); rc.failed()) {
-        if (rc != rc::notFound) return rc;
-        console.failMissing(diskIsMissing(version));
+        if (rc == rc::notFound)
+            console.failMissing(diskIsMissing(version));
+        else if (rc != rc::snapshotGone)
+            console.fail(formatNarrow("The snapshot of version %d can't be read.", version.number()));
         return rc;
     }
     std::shared_ptr<VolumeRevert> revert;
@@ -270,7 +272,7 @@ Rc restoreLocal(Client& client, Console& console, const CommandLine& line) {
             added.note(controller.addRequest(std::move(request), LastOfUnit::no));
         return added.result();
     });
-    if (revert && result == rc::volumeLocked) console.noteFailure(rc::volumeLocked, {});
+    if (revert && (result == rc::volumeLocked || result == rc::notUsable)) console.noteFailure(result, {});
     return result;
 }
 
