@@ -305,7 +305,7 @@ Rc bringOutOfMachine(Console& console, Client& client, const std::shared_ptr<Ses
                      std::span<const VssStoredBackup> backups, const std::u16string& folder) {
     VmDatabaseRestore machine;
     FirstFailure failure;
-    std::string titles;
+    std::vector<std::string> titles;
     for (const VssStoredBackup& one : backups) {
         const std::string title = titleOf(one.component.writerName, toUtf16(pathOf(one.component)));
         BackupContents contents;
@@ -317,20 +317,22 @@ Rc bringOutOfMachine(Console& console, Client& client, const std::shared_ptr<Ses
         if (rc.failed())
             explain(console, title, rc);
         else
-            titles += (titles.empty() ? "" : " and ") + title;
+            titles.push_back(title);
         failure.note(rc);
     }
     const std::string then = dateToString(backups.front().component.backupTime);
-    if (failure.result().failed() || !mayReplace(console, machine.places(), then))
-        return failure.result().failed() ? failure.result() : rc::abortedByUser;
+    if (titles.empty()) return failure.result();
+    if (!mayReplace(console, machine.places(), then)) return rc::abortedByUser;
     RunOutput output(console, client.store(), typedPathOf(folder));
     const StopAtInterrupt interrupt([&] { output.stop(); });
     const Rc rc = vssRunRestore(session, machine.requests(), &output, wantedDetail() == Detail::verbose);
-    if (rc.ok())
-        console.say(titles + " is back as it was at " + then + ", in " + typedPathOf(folder) + ".");
-    else
-        console.fail(titles + " did not come back as a whole.");
-    return rc;
+    for (const std::string& title : titles)
+        if (rc.ok())
+            console.say(title + " is back as it was at " + then + ", in " + typedPathOf(folder) + ".");
+        else
+            console.fail(title + " did not come back as a whole.");
+    failure.note(rc);
+    return failure.result();
 }
 
 Rc bringOutOfMachines(Console& console, Client& client, const std::shared_ptr<SessionObject>& session,
@@ -532,10 +534,11 @@ Rc backUpWriter(Client& client, Console& console, const CommandLine& line) {
     }
     failure.note(backup.finish());
     if (failure.result() == rc::providerMissing)
-        console.say(writer == writerName::fileSystem
-                        ? "Another machine reads a drive from a snapshot of its device: LVM takes those, or a "
-                          "storage system that a provider's text describes."
-                        : std::string(whereVersionsStay));
+        console.say(
+            writer == writerName::fileSystem
+                ? "Another machine reads a drive from a snapshot of its device: LVM takes those, or a "
+                  "storage system that a provider's text describes."
+                : std::string(whereVersionsStay));
     for (const VssBackup::Outcome& one : backup.outcomes()) {
         tellOutcome(console, one, *destination);
         if (!one.succeeded) failure.note(rc::documentsNotSaved);

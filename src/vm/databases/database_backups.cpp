@@ -147,6 +147,8 @@ Rc findAll(vmAPISendData& api, const std::vector<std::u16string>& machines, cons
 
 Rc vmQueryDatabases(const std::shared_ptr<SessionObject>& session, const VssQuery& query,
                     std::vector<VssStoredBackup>& backups) {
+    const auto asksFor = [&](std::u16string_view writer) { return StriCmp(query.writer, writer) == 0; };
+    if (!query.writer.empty() && !asksFor(writerName::sqlServer) && !asksFor(writerName::exchange)) return {};
     std::vector<std::u16string> machines;
     {
         const SessionLock lock(*session);

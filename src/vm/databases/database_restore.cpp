@@ -1,6 +1,7 @@
 #include "vm/databases/database_restore.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "base/codes.h"
 #include "base/files/files.h"
@@ -36,14 +37,13 @@ Rc inVolume(const VmDatabaseFile& file, fileSpec_t& spec) {
 }
 
 // No two go to the same place.
-Rc placeIn(const std::u16string& folder, std::u16string_view name, std::vector<std::u16string>& taken,
-           fileSpec_t& to) {
+std::u16string placeIn(const std::u16string& folder, std::u16string_view name,
+                       const std::vector<std::u16string>& taken) {
     const std::u16string wanted = folder + std::u16string(name);
     std::u16string place = wanted;
     for (int number = 2; std::ranges::find(taken, place) != taken.end(); ++number)
         place = wanted + formatText(u"_%d", number);
-    taken.push_back(place);
-    return parseBackOperand(place, to);
+    return place;
 }
 
 }  // namespace
@@ -67,6 +67,8 @@ Rc VmDatabaseRestore::rpPreprocessLocalRest(const SessionObject& session, const 
             rc.failed())
             return rc;
     isShown_ = true;
+    std::vector<std::shared_ptr<restoreSpec>> requests;  // all of the database, or nothing
+    std::vector<std::u16string> places = places_;
     for (const VmDatabaseFile& file : files) {
         const auto isItsVolume = [&](const vmFileLevelRestoreVolumeData& volume) {
             return volume.DeviceName == "disk" + file.disk + 'p' + file.partition &&
@@ -78,19 +80,18 @@ Rc VmDatabaseRestore::rpPreprocessLocalRest(const SessionObject& session, const 
             (void)errorLogWrite(nlMsgTextW(6586));
             return rc::volumeNotShown;
         }
-        fileSpec_t source;
-        std::optional<fileSpec_t> to;
-        Rc rc = inVolume(file, source);
-        if (rc.ok() && !backup.folder.empty())
-            rc = placeIn(backup.folder, source.ll.view(), places_, to.emplace());
-        else if (rc.ok())
-            places_.push_back(toUtf16(file.path)), rc = parseBackOperand(places_.back(), to.emplace());
-        if (rc.failed()) return rc;
+        fileSpec_t source, to;
+        if (const Rc rc = inVolume(file, source); rc.failed()) return rc;
+        places.push_back(backup.folder.empty() ? toUtf16(file.path)
+                                               : placeIn(backup.folder, source.ll.view(), places));
+        if (const Rc rc = parseBackOperand(places.back(), to); rc.failed()) return rc;
         auto request = std::make_shared<restoreSpec>();
         request->initSpec(session, std::move(source), std::move(to), RestoreFunc::restore);
         request->extras.get<LocalSource>().volume = windowsPathOf(volume->MountDir);
-        requests_.push_back(std::move(request));
+        requests.push_back(std::move(request));
     }
+    std::ranges::move(requests, std::back_inserter(requests_));
+    places_ = std::move(places);
     return {};
 }
 
