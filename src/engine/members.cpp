@@ -53,6 +53,7 @@
 #include "vm/mover/api_library.h"
 #include "vm/mover/loaded_api.h"
 #include "vm/model/host_functions.h"
+#include "vm/mount/directory_repair.h"
 #include "vm/restore/machine_restore.h"
 #include "vserver/virtual_server.h"
 #include "vss/drive_images.h"
@@ -132,6 +133,7 @@ constexpr MemberRow rows[] = {
     {Rank::rooms,    make<Holds<HostLibrary>>},
     {Rank::rooms,    make<Holds<MachineHosts>>},
     {Rank::rooms,    make<Joins<MachineRestoreKinds>>},
+    {Rank::rooms,    make<Holds<RepairOnDisks, DirectoryRepair>>},
     {Rank::rooms,    make<Joins<ExportedRestore>>},
     {Rank::rooms,    make<Holds<FolderHosts>>},
     {Rank::settled,  make<SettledOptionsMember>},

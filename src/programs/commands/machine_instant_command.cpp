@@ -14,6 +14,7 @@
 #include "vm/instant/codes.h"
 #include "vm/instant/instant_restore.h"
 #include "vm/machine/codes.h"
+#include "vm/model/codes.h"
 #include "vm/mount/codes.h"
 #include "vm/restore/codes.h"
 
@@ -27,9 +28,6 @@ std::string command(const std::string& machine, const char* type) {
 void explain(Console& console, Rc rc, const std::string& backup, const std::string& machine) {
     if (rc == rc::nothingFound)
         console.failMissing("There is no such backup of '" + backup + "'; 'zarc query vmbackup' lists them.");
-    else if (rc == rc::vmNameInUse)
-        console.fail(machine + " runs from a backup already, or there is another machine of this name. " +
-                     command(machine, "vmfullcleanup") + " ends the first, -vmname=NAME makes another one.");
     else if (rc == rc::notRestorable)
         console.failMissing("No virtual machine '" + machine + "' was started from a backup here.");
     else if (rc == rc::agentMissing || rc == rc::shellMissing)
@@ -50,6 +48,9 @@ void explain(Console& console, Rc rc, const std::string& backup, const std::stri
             "'" + typedPathOf(instantRestoreList()) +
             "' lists the machines that run from backups, and can't be read or changed. Once it can, " +
             command(machine, "vmcleanup") + " does what is left.");
+    else if (rc == rc::startedByOtherNode || rc == rc::vmNameInUse || rc == rc::datastoreUnusable ||
+             rc == rc::noMachineHost)
+        console.noteTold(rc);
     else if (rc == rc::machineEnded)
         console.say(machine + " is gone, with all that it had written.");
 }
@@ -94,7 +95,9 @@ Rc runFromBackup(Client& client, Console& console, const CommandLine& line) {
     const std::string& backup = line.operands.front();
     const std::string machine = options->vmName.empty() ? backup : toUtf8(options->vmName);
     std::shared_ptr<SessionObject> session;
-    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    const bool isCleanup = type == VmRestoreType::vmCleanup || type == VmRestoreType::vmFullCleanup;
+    if (!isCleanup)
+        if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     Interrupts interrupts(console, machine);
     FullVMInstantRestore run(
         session, {.say = [&](const std::string& text) { console.say(text); },

@@ -13,6 +13,7 @@
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "session/conversation/server_events.h"
+#include "settings/current_options.h"
 #include "system/machine/commands.h"
 #include "system/paths/file_removal.h"
 #include "vm/instant/codes.h"
@@ -248,6 +249,7 @@ Rc FullVMInstantRestore::start(const InstantRequest& request, std::uint32_t type
     record_ = {};
     record_.RestoreType = type;
     record_.OriginalMachineName = toUtf8(request.machine);
+    record_.DataMoverNodeName = toUtf8(options->nodeName);
     record_.NewVMName = options->vmName.empty() ? record_.OriginalMachineName : toUtf8(options->vmName);
     const DateTexts now = dateToStrings(dateGetCurrent());
     record_.Date = now.date;
@@ -256,7 +258,7 @@ Rc FullVMInstantRestore::start(const InstantRequest& request, std::uint32_t type
     if (const Rc rc = readList(); rc.failed()) return rc;
     if (std::ranges::find(list_.records(), record_.NewVMName, &InstantRestoreDataSet::NewVMName) !=
         list_.records().end())
-        return rc::vmNameInUse;
+        return rc::stillNeedsBackup;
 
     std::unique_ptr<vmAPISendData> api;
     if (const Rc rc = vmVddkQueryVMInit(session_, api); rc.failed()) return rc;
@@ -278,17 +280,18 @@ Rc FullVMInstantRestore::start(const InstantRequest& request, std::uint32_t type
     if (rc = save(record_); rc.failed()) return rc;
     std::string why;
     rc = agent.createiSCSITarget({record_.Disks.front(), backup.vmName, backup.date, request.settings}, why);
-    if (rc.failed()) news_.say(why);
+    if (rc.failed() && interrupted().ok()) news_.say(why);
     if (rc.ok()) rc = interrupted();
     if (rc.ok()) rc = makeMachine(request, description, variables);
     if (rc.ok()) {
         if (request.starts) (void)cuLogEvent(eventTo::server, session_.get(), 14911, record_.NewVMName);
         return rc;
     }
-    if (rc != rc::stillNeedsBackup &&
-        agent.removeiSCSITarget(record_.OriginalMachineName, record_.Disks.front(), InUse::stays).ok())
+    if (rc == rc::stillNeedsBackup) return rc;
+    if (agent.removeiSCSITarget(record_.OriginalMachineName, record_.Disks.front(), InUse::stays).ok())
         (void)forget(record_);
-    return rc;
+    // Ctrl-C reaches the programs that were at work, too, and they fail.
+    return interrupted().ok() ? rc : rc::abortedByUser;
 }
 
 Rc FullVMInstantRestore::startVerification(const InstantRequest& request) {
@@ -321,6 +324,9 @@ Rc FullVMInstantRestore::waitForGuest(Reference vm) {
         (void)visdk()->visdkGetAnyTypeMoRefProp(vimP(), vm, "guest", answer);
         const auto* const guest = host::as<host::GuestInfo>(answer.get());
         if (!guest || guest->toolsVersionStatus == "guestToolsNotInstalled") return {};
+        std::int32_t state = host::powerState::unknown;
+        if (visdk()->visdkGetVmPowerStateProp(vimP(), vm, state).ok() && state == host::powerState::off)
+            return {};
         const bool answers = guest->toolsRunningStatus == "guestToolsRunning";
         if (answers && !std::exchange(hasStarted, true)) left = most;
         if (answers && guest->guestState == "running" && !guest->ipAddress.empty()) --needed;
@@ -380,11 +386,17 @@ Rc FullVMInstantRestore::end(const InstantRestoreDataSet& record, Reference vm) 
 }
 
 Rc FullVMInstantRestore::startVMCleanup(const std::u16string& name, Cleanup cleanup) {
-    if (const Rc rc = hosts_.vmBackupInit(session_->optionSet, MachineTask::restore); rc.failed()) return rc;
+    if (const Rc rc = hosts_.vmBackupInit(optCurrentSet(), MachineTask::restore); rc.failed()) return rc;
     if (const Rc rc = readList(); rc.failed()) return rc;
     const auto known = std::ranges::find(list_.records(), toUtf8(name), &InstantRestoreDataSet::NewVMName);
     if (known == list_.records().end()) return rc::notRestorable;
     const InstantRestoreDataSet record = *known;
+    if (!record.DataMoverNodeName.empty() &&
+        record.DataMoverNodeName != toUtf8(optGetCurrentOptions()->nodeName)) {
+        news_.say(record.NewVMName + " was started by the node " + record.DataMoverNodeName +
+                  ". -nodename=" + record.DataMoverNodeName + " speaks for it.");
+        return rc::startedByOtherNode;
+    }
     std::optional<Machine> machine;
     if (const Rc rc = find(record, machine); rc.failed()) return rc;
     Reference vm = machine ? machine->vm : nullptr;

@@ -44,6 +44,7 @@ public:
         std::function<bool()> isInterrupted;  // before the machine runs: then nothing stays
         std::function<StopWish()> stops;      // afterwards
     };
+    // Who only cleans up needs no session: the server may be gone for good.
     FullVMInstantRestore(std::shared_ptr<SessionObject> session, News news);
 
     // What fails before the machine has started leaves nothing. Afterwards it lives, whatever happens.

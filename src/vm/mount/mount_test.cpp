@@ -1,13 +1,17 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
+#include <cstdlib>
 #include <cstring>
 #include <fstream>
 #include <random>
 
 #include "platform/registry/hives/hive_file.h"
+#include "platform/registry/hives/offline_registry.h"
 #include "platform/registry/registry.h"
 #include "platform/test_machine.h"
 #include "vm/mount/codes.h"
+#include "vm/mount/directory_repair.h"
 #include "vm/mount/disk_volumes.h"
 #include "vm/mount/drive_letters.h"
 #include "vm/mount/guest_places.h"
@@ -296,6 +300,58 @@ TEST(DriveLetters, comeFromTheMachinesRegistry) {
         if (round % 4 == 0) damaged.resize(random() % damaged.size());
         EXPECT_LE(readDriveLetters(damaged).size(), 3u);
     }
+}
+
+// A Windows disk is made by mounting it, so that a part of it needs root.
+TEST(DomainController, learnsFromItsRestoredDiskThatItsDirectoryIsACopy) {
+    TestMachine machine;
+    const std::string folder = machine.linuxPath("");
+    const auto runs = [&folder](const std::string& commands) {
+        return std::system(("cd '" + folder + "' && { " + commands + "; } >said 2>&1").c_str()) == 0;
+    };
+    if (geteuid() != 0 ||
+        !runs("test -c /dev/fuse && which qemu-storage-daemon qemu-img mkntfs ntfs-3g sfdisk"))
+        GTEST_SKIP() << "needs root, FUSE and the programs for NTFS and QEMU's disks";
+
+    ORHKEY hive = nullptr, key = nullptr;
+    constexpr char16_t parameters[] = u"ControlSet001\\Services\\NTDS\\Parameters";
+    const BYTE current[] = {1, 0, 0, 0};
+    ASSERT_EQ(ORCreateHive(&hive), 0U);
+    ASSERT_EQ(ORCreateKey(hive, parameters, nullptr, 0, {}, &key, nullptr), 0U);
+    ORCloseKey(key);
+    ASSERT_EQ(ORCreateKey(hive, u"Select", nullptr, 0, {}, &key, nullptr), 0U);
+    ASSERT_EQ(ORSetValue(key, u"Default", REG_DWORD, current, sizeof current), 0U);
+    ORCloseKey(key);
+    ASSERT_EQ(ORSaveHive(hive, u"C:\\hive", 6, 1), 0U);
+    ORCloseHive(hive);
+
+    // The second partition of the second disk has the system.
+    const std::string made =
+        "truncate -s 20M system && mkntfs -F -q system && mkdir -p spot shown && ntfs-3g system spot && "
+        "mkdir -p spot/Windows/System32/config && cp hive spot/Windows/System32/config/SYSTEM && "
+        "umount spot && truncate -s 32M raw && printf '2048,8192\\n10240,40960\\n' | sfdisk -q raw && "
+        "dd if=system of=raw bs=512 seek=10240 conv=notrunc && qemu-img convert -O qcow2 raw 'a,b' && "
+        "qemu-img create -f qcow2 other 10M";
+    ASSERT_TRUE(runs(made)) << machine.read("said");
+    RepairOnDisks repair;
+    EXPECT_TRUE(repair
+                    .PerformRegistryModification({folder + "/other", folder + "/a,b"}, u"winLonghorn64Guest",
+                                                 u"C:\\shown")
+                    .ok());
+    ASSERT_TRUE(
+        runs("qemu-img convert -O raw 'a,b' raw && dd if=raw of=system bs=512 skip=10240 count=40960 && "
+             "ntfscat system Windows/System32/config/SYSTEM >after && "
+             "ntfscat system Windows/System32/config/SYSTEM.KRVREG | cmp - hive"))
+        << machine.read("said");
+    DWORD mark = 0, size = sizeof mark;
+    ASSERT_EQ(OROpenHive(u"C:\\after", &hive), 0U);
+    EXPECT_EQ(ORGetValue(hive, parameters, u"Database Restored From Backup Copy", nullptr, &mark, &size), 0U);
+    EXPECT_EQ(mark, 1U);
+    ORCloseHive(hive);
+
+    EXPECT_FALSE(
+        repair.PerformRegistryModification({folder + "/other"}, u"winLonghorn64Guest", u"C:\\shown").ok());
+    EXPECT_FALSE(runs("findmnt | grep \"$PWD\""));  // nothing is left of what was shown
 }
 
 }  // namespace

@@ -12,15 +12,17 @@
 #include "session/conversation/server_events.h"
 #include "system/paths/file_removal.h"
 #include "vm/machine/descriptor.h"
+#include "vm/machine/devices.h"
 #include "vm/machine/lookups.h"
 #include "vm/machine/machine_hosts.h"
 #include "vm/model/host_functions.h"
 #include "vm/model/machine_folder.h"
-#include "vm/mover/codes.h"
 #include "vm/model/task_status.h"
+#include "vm/mover/codes.h"
 #include "vm/mover/server_groups.h"
 #include "vm/mover/session_start.h"
 #include "vm/restore/codes.h"
+#include "vm/restore/directory_repair.h"
 #include "vm/restore/disk_transfer.h"
 #include "vm/restore/host_disk.h"
 #include "vm/restore/machine_description.h"
@@ -45,6 +47,21 @@ private:
     DiskConnection* connection_ = nullptr;
 };
 
+// Where a disk of the host lies on this computer; empty when that can't be told.
+std::string localFileOf(const std::string& path) {
+    const std::string datastore(datastoreOf(path));
+    const std::size_t begin = path.find_first_not_of(' ', path.find(']') + 1);
+    Reference datacenter = nullptr;
+    FoundDatastore found;
+    if (visdkFindVmDatacenter(vimP(), {}, datacenter).failed() || begin == path.npos ||
+        visdkFindVMDatastore(vimP(), datacenter, datastore, found).failed() || !found.datastore)
+        return {};
+    host::Answer<host::HostObject> answer;
+    (void)visdk()->visdkGetAnyTypeMoRefProp(vimP(), found.datastore, "info", answer);
+    const auto* const info = host::as<host::DatastoreInfo>(answer.get());
+    return info ? info->url + '/' + path.substr(begin) : std::string();
+}
+
 // One machine on its way.
 class Run {
 public:
@@ -63,7 +80,8 @@ public:
 
 private:
     Rc bringBack();
-    Rc protectDirectory() const;
+    bool needsDirectoryRepair() const;
+    Rc repairDirectory(Reference vm) const;
     Rc tellProgress(std::uint64_t bytes, double time);
 
     Rc begin();
@@ -88,6 +106,7 @@ private:
     std::chrono::steady_clock::time_point asked_ =
         std::chrono::steady_clock::now();      // whether it is cancelled
     std::atomic<std::uint64_t> restored_ = 0;  // bytes
+    bool mayStart_ = true;
 };
 
 Rc Run::begin() {
@@ -193,7 +212,8 @@ void Run::finish(NewMachine& machine) {
     };
     warn(machine.complete(), "the old one could not be replaced: it stands beside it.");
     warn(renewUuid(machine), "the server could not be told of it.");
-    if (options_->vmAutoStartVm) warn(visdk()->visdkPowerOnVm(vimP(), machine.vm()), "it does not start.");
+    if (options_->vmAutoStartVm && mayStart_)
+        warn(visdk()->visdkPowerOnVm(vimP(), machine.vm()), "it does not start.");
 }
 
 Rc Run::tellProgress(std::uint64_t bytes, double time) {
@@ -206,20 +226,30 @@ Rc Run::tellProgress(std::uint64_t bytes, double time) {
     return task_.isCancelled() ? asked : Rc();
 }
 
-// The others of its domain must learn that its directory is a copy. Newer ones find that out by themselves;
-// for the older ones it is written into their registry, which is done on Windows only.
-Rc Run::protectDirectory() const {
+bool Run::needsDirectoryRepair() const {
     constexpr std::uint64_t domainController = 0x80;
-    constexpr std::uint8_t oldest = 1, newestWithout = 3;
     if (testFlag(TEST_VMRESTORE_SKIP_ADPROTECTION) || backup_.info.version < 3 ||
         !(backup_.info.appProtection & domainController))
-        return {};
+        return false;
     {
         const SessionLock lock(*restObj_.sessP);
         (void)cuLogEvent(eventTo::server, restObj_.sessP.get(), 14301, backup_.vmName);
     }
-    const std::uint8_t guest = backup_.info.domainControllerGuest;
-    return guest >= oldest && guest <= newestWithout ? rc::directoryUnprotected : Rc();
+    return !guestToRepair(backup_.info.domainControllerGuest).empty();
+}
+
+Rc Run::repairDirectory(Reference vm) const {
+    std::vector<VmDiskDevice> devices;
+    if (const Rc rc = visdk()->visdkGetVMDKHardwareDeviceInfo(vimP(), vm, devices, nullptr); rc.failed())
+        return rc;
+    std::vector<std::string> disks;
+    for (const VmDiskDevice& device : devices)
+        if (std::string file = localFileOf(device.path); !file.empty()) disks.push_back(std::move(file));
+    DirectoryRepair* const repair = current<DirectoryRepair>();
+    if (!repair || disks.empty()) return rc::directoryUnprotected;
+    if (const Rc rc = folder_->make(u"CDF_Restore\\Registry"); rc.failed()) return rc;
+    return repair->PerformRegistryModification(disks, guestToRepair(backup_.info.domainControllerGuest),
+                                               folder_->below(u"CDF_Restore\\Registry"));
 }
 
 Rc Run::run() {
@@ -236,7 +266,6 @@ Rc Run::run() {
 
 Rc Run::bringBack() {
     if (const Rc rc = begin(); rc.failed()) return rc;
-    if (const Rc rc = protectDirectory(); rc.failed()) return rc;
     if (const Rc rc = readDescription(api_, backup_, description_); rc.failed()) return rc;
     if (const Rc rc = planDisks(); rc.failed()) return rc;
     const bool mayReplace = restObj_.shared.globalData->answerAtStart() == ReplaceAnswer::replaceForced;
@@ -247,6 +276,14 @@ Rc Run::bringBack() {
     if (const Rc rc = restoreDisks(machine.vm()); rc.failed()) return rc;
     if (const Rc rc = restoreFirmware(machine); rc.failed())
         nlPrintf(24462, description_.name, "its firmware is new.");
+    if (needsDirectoryRepair()) {
+        const Rc repaired = repairDirectory(machine.vm());
+        if (repaired.ok())
+            nlPrintf(16024, description_.name);
+        else
+            nlPrintf(16025, description_.name);
+        mayStart_ = repaired.ok();
+    }
     finish(machine);
     return {};
 }
