@@ -103,7 +103,7 @@ Rc ShownVolumes::end() {
     if (id.empty()) return {};
     if (const Rc rc = run({u"kill", toUtf16(id)}); rc.failed()) return rc;
     // It removes the file with its number when all is written.
-    while (std::filesystem::exists(process_))
+    while (std::filesystem::exists(process_) && std::filesystem::exists("/proc/" + id))
         if (const Rc rc = psThreadDelay(std::chrono::milliseconds(10)); rc.failed()) return rc;
     return {};
 }
