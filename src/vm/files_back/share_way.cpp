@@ -167,6 +167,8 @@ bool splitDrivePath(const std::string& typed, char& drive, std::string& path) {
     if (drive < 'A' || drive > 'Z') return false;
     path = typed.substr(2);
     std::ranges::replace(path, '\\', '/');
+    const auto twice = [](char a, char b) { return a == '/' && b == '/'; };
+    path.erase(std::ranges::unique(path, twice).begin(), path.end());
     return true;
 }
 
