@@ -255,15 +255,16 @@ Rc VssBackup::find(std::u16string_view writer, std::u16string_view component,
 }
 
 // What an incremental backup builds on. Without it the backup is a full one.
-Rc VssBackup::findFormer(const fileSpec_t& fileSpace, vssCompInfo& component, objEnum& files) {
+Rc VssBackup::findFormer(const fileSpec_t& fileSpace, vssCompInfo& component, objEnum& files,
+                         std::uint32_t& result) {
     if (isDrive(component)) component.backupType = VssBackupType::full;
     if (component.backupType == VssBackupType::full) return {};
     Rc rc = type_ == VssBackupType::differential
                 ? vssFindBackup(*session_, fileSpace, component, {VssBackupType::full}, files.serverGroupId,
-                                files.serverGroupDate)
+                                files.serverGroupDate, &result)
                 : vssFindBackup(*session_, fileSpace, component,
                                 {VssBackupType::full, VssBackupType::incremental}, files.serverGroupId,
-                                files.serverGroupDate);
+                                files.serverGroupDate, &result);
     if (rc.ok() && files.serverGroupId != 0)
         rc = vssFindFiles(*session_, fileSpace.fsID, files.serverGroupId);
     else
@@ -284,8 +285,11 @@ Rc VssBackup::openGroups(Component& one, const fileSpec_t& fileSpace, ObjEnumReq
         .excludeList = filesOf(component.excludeFileList),
         .sizeOnly = destination_ == BackupDest::local};
     component.backupDest = BackupDest::server;
-    if (!files.sizeOnly)
-        if (const Rc rc = findFormer(fileSpace, component, files); rc.failed()) return rc;
+    if (!files.sizeOnly) {
+        std::uint32_t result = 0;  // of files that stay as they are
+        if (const Rc rc = findFormer(fileSpace, component, files, result); rc.failed()) return rc;
+        *own.result = result;
+    }
     const std::u16string staging = shared_->requestor.datedStagingDir();
     for (const BackupDest destination : {BackupDest::server, BackupDest::local}) {
         if (destination_ != destination && destination_ != BackupDest::both) continue;

@@ -68,7 +68,7 @@ private:
     Rc setUp(Component& one, baSpec& request);
     Rc openGroups(Component& one, const fileSpec_t& fileSpace, ObjEnumRequest& own);
     void removeGroups(Component& component);
-    Rc findFormer(const fileSpec_t& fileSpace, vssCompInfo& component, objEnum& files);
+    Rc findFormer(const fileSpec_t& fileSpace, vssCompInfo& component, objEnum& files, std::uint32_t& result);
 
     const std::shared_ptr<SessionObject> session_;
     const VssBackupType type_;

@@ -159,7 +159,8 @@ void vssTellServer(SessionObject& session, const vssCompInfo& component) {
 }
 
 Rc vssFindBackup(SessionObject& session, const fileSpec_t& fileSpace, const vssCompInfo& component,
-                 std::initializer_list<VssBackupType> types, std::uint64_t& id, dsDate& backupTime) {
+                 std::initializer_list<VssBackupType> types, std::uint64_t& id, dsDate& backupTime,
+                 std::uint32_t* result) {
     std::vector<BackupObject> found;
     for (const VssBackupType type : types)
         if (const Rc rc = findBackups(session, fileSpace, component, type, found); rc.failed()) return rc;
@@ -168,6 +169,7 @@ Rc vssFindBackup(SessionObject& session, const fileSpec_t& fileSpace, const vssC
         if (!information || information->backupTime < backupTime) continue;
         id = object.record.objId;
         backupTime = information->backupTime;
+        if (result) *result = information->result;
     }
     return {};
 }

@@ -46,7 +46,8 @@ void vssTellServer(SessionObject& session, const vssCompInfo& component);
 
 // The newest backup of a component that is whole, of any of the types; `id` stays 0 without one.
 Rc vssFindBackup(SessionObject& session, const fileSpec_t& fileSpace, const vssCompInfo& component,
-                 std::initializer_list<VssBackupType> types, std::uint64_t& id, dsDate& backupTime);
+                 std::initializer_list<VssBackupType> types, std::uint64_t& id, dsDate& backupTime,
+                 std::uint32_t* result = nullptr);
 // Changes the number of a backup into that of the group which has its files.
 Rc vssFindFiles(SessionObject& session, std::uint32_t fsID, std::uint64_t& id);
 // A full backup supersedes those that came after the one before it.
