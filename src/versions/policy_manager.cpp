@@ -287,8 +287,11 @@ Rc CLocalPolicyManager::lpmPerformReconcile(SessionObject& session) {
 
 // A snapshot takes no room at first, so the oldest version stays until the new one is there. What can't
 // be deleted now, because its disk is away, is told in the log and keeps no new version from being taken.
-Rc CLocalPolicyManager::lpmFindSpace(SessionObject& session, BackupDest, const fileSpec_t& fileSpec) {
+Rc CLocalPolicyManager::lpmFindSpace(SessionObject& session, BackupDest destination,
+                                     const fileSpec_t& fileSpec) {
     (void)lpmPerformReconcile(session);
+    // For a while there may rather be one too many than no backup at the server.
+    if (destination != BackupDest::local) return {};
     std::vector<CDataContainer> versions;
     if (const Rc rc = lpmQuery(versions); rc.failed()) return rc;
     CDataContainer wanted;
