@@ -10,6 +10,7 @@
 #include "programs/commands/exposed_machines.h"
 #include "programs/console.h"
 #include "settings/current_options.h"
+#include "system/codes.h"
 #include "vm/databases/codes.h"
 #include "vm/instant/codes.h"
 #include "vm/instant/instant_restore.h"
@@ -26,7 +27,7 @@ std::string command(const std::string& machine, const char* type) {
 }
 
 void explain(Console& console, Rc rc, const std::string& backup, const std::string& machine) {
-    if (rc == rc::nothingFound)
+    if (rc == rc::nothingFound || rc == rc::invalidFileSystem)
         console.failMissing("There is no such backup of '" + backup + "'; 'zarc query vmbackup' lists them.");
     else if (rc == rc::notRestorable)
         console.failMissing("No virtual machine '" + machine + "' was started from a backup here.");

@@ -6,8 +6,10 @@
 #include "programs/commands/machine_runs.h"
 #include "programs/stored_run.h"
 #include "session/conversation/server_clock.h"
+#include "system/codes.h"
 #include "vm/machine/codes.h"
 #include "vm/machine/machine_hosts.h"
+#include "vm/model/codes.h"
 #include "vm/mover/server_groups.h"
 
 namespace zar {
@@ -88,9 +90,10 @@ Rc restoreMachine(Client& client, Console& console, const CommandLine& line) {
         notLater = ServerClock(*session).toTheirs(*notLater);
     }
     const Rc rc = runMachineRestore(client, console, session, vmFileSpaceOf(name), name, notLater);
-    if (rc == Rc(abortNoMatch))
+    if (rc == Rc(abortNoMatch) || rc == rc::invalidFileSystem)  // also when no machine was ever backed up
         console.failMissing("There is no such backup of '" + line.operands[0] +
                             "'; 'zarc query vmbackup' lists them.");
+    if (rc == rc::datastoreUnusable) console.noteTold(rc);
     if (rc == rc::diskFull) console.fail(rc, name);  // the message has a name in it
     return rc;
 }
