@@ -221,12 +221,25 @@ private:
         }
         for (const XmlNode& port : portsOf(machine["devices"]))
             for (const auto& [element, attribute] : filesOfPorts)
-                if (XmlNode file = port[element]; others_.ports.contains(file.get(attribute)))
-                    file.set(attribute, file.get(attribute) + '-' + nameOfFiles());
+                if (XmlNode file = port[element]; file.get(attribute).starts_with('/'))
+                    file.set(attribute, placeOfPort(file.get(attribute)));
         for (XmlNode screen : machine["devices"].all("graphics"))
             if (others_.screens.contains(screen.get("port"))) screen.set("port", "-1").set("autoport", "yes");
         XmlNode emulator = machine["devices"]["emulator"];
         if (emulator && !std::filesystem::exists(emulator.text())) emulator.remove();
+    }
+
+    // Where the folder is missing here, what is said at a port is kept with the disks.
+    std::string placeOfPort(const std::string& before) const {
+        std::filesystem::path place = before;
+        std::error_code error;
+        if (!is_directory(place.parent_path(), error)) {
+            const DatastorePath path = DatastorePath::parse(wanted_.files ? wanted_.files->vmPathName : "");
+            const std::optional<Datastore> datastore = datastores_.find(path.datastore);
+            if (!datastore || !datastore->keepsFiles()) return before;
+            place = std::filesystem::path(datastore->path) / place.filename();
+        }
+        return others_.ports.contains(place) ? place.string() + '-' + nameOfFiles() : place.string();
     }
 
     // The variables of its firmware lie with its disks, where the other place is taken or missing.
