@@ -35,14 +35,23 @@ CommandLine::Setting splitOption(std::string_view argument) {
     return {std::string(argument.substr(0, equals)), std::string(argument.substr(equals + 1))};
 }
 
+// What was typed is one value, also with blanks in it; a file of options would have quotes there.
+std::u16string inQuotes(const std::u16string& value) {
+    const bool isPlain = value.find(u' ') == value.npos || value.front() == u'"' || value.front() == u'\'';
+    if (isPlain) return value;
+    const char16_t quote = value.find(u'"') == value.npos ? u'"' : u'\'';
+    return quote + value + quote;
+}
+
 // A path is typed relative to the folder one is in. Only a switch means something without a value: yes.
 std::u16string valueOf(const OptionName* option, const std::string& typed) {
     const OptionRow* const row = option ? optGetOptionRow(option->id) : nullptr;
     if (row && typed.empty() && row->reading.form == OptionForm::yesNo) return u"YES";
+    if (row && row->reading.form == OptionForm::word && !row->reading.path) return inQuotes(toUtf16(typed));
     if (!row || typed.empty() || !row->reading.path) return toUtf16(typed);
     const std::u16string wide = toUtf16(typed);
     const std::u16string path = optIsLinuxPath(wide) ? optTypedPath(wide) : windowsPathOf(typed);
-    return path.find(u' ') == path.npos ? path : u'"' + path + u'"';
+    return inQuotes(path);
 }
 
 std::string needsValue(const std::string& option) {

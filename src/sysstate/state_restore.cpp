@@ -12,6 +12,22 @@
 #include "system/paths/operands.h"
 
 namespace zar {
+namespace {
+
+// Those of the machine and of its users lie in folders with their names. Only what has a place comes.
+std::vector<RestoredPlace> placesOfHives(const std::vector<std::u16string>& hives, const fileSpec_t& folder) {
+    std::vector<RestoredPlace> places;
+    for (const std::u16string& hive : hives)
+        for (const std::u16string_view root : {u"MACHINE", u"USER"}) {
+            const std::u16string below = formatText(u"\\velk.sys\\REGISTRY\\REGISTRY\\%s\\%s", root, hive);
+            RestoredPlace& place = places.emplace_back(u"C:" + below, folder);
+            place.to.hl = folder.hl.str().append(folder.ll.view()) + below.substr(0, below.rfind(u'\\'));
+            place.to.ll = below.substr(below.rfind(u'\\'));
+        }
+    return places;
+}
+
+}  // namespace
 
 SystemStateRestore::~SystemStateRestore() {
     if (!staging_.empty()) static_cast<void>(psFileRemoveDirEx(systemStateStaging()));
@@ -35,7 +51,7 @@ Rc SystemStateRestore::find(const std::vector<std::u16string>& keywords, const s
         const std::u16string keyword = typed.substr(0, slash);
         if (slash < typed.size()) {
             if (StriCmp(keyword, u"REGISTRY") != 0) return unknown = typed, rc::notFound;
-            hives_.push_back(typed.substr(slash + 1));
+            StrUpr(hives_.emplace_back(typed.substr(slash + 1)));
             if (std::ranges::find(wanted, u"REGISTRY", &SystemStateObject::keyword) != wanted.end()) continue;
         }
         const auto found = std::ranges::find_if(
@@ -62,6 +78,9 @@ Rc SystemStateRestore::request(const std::optional<std::u16string>& folder, rest
     spec.subdir = spec.inactive = true;
     GroupRestore& groups = spec.extras.get<GroupRestore>();
     groups.places = {{u"C:", to}};
+    const bool onlyHives = std::ranges::all_of(
+        objects_, [](const SystemStateObject& object) { return object.keyword == u"REGISTRY"; });
+    if (folder && onlyHives && !hives_.empty()) groups.places = placesOfHives(hives_, to);
     for (const SystemStateObject& object : objects_)
         groups.components.push_back({.name = object.keyword, .groups = {object.id}});
     return {};

@@ -135,7 +135,7 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     const bool isNamed = !command.requests.empty() || (list && line.operands.empty());
     const std::vector<std::u16string> operands = isNamed ? std::vector<std::u16string>() : operandsOf(line);
     if (operands.empty() && !isNamed) {
-        console.fail("Which folder? For example: zarc incremental ~/documents");
+        console.fail("Which folder? For example: zarc " + std::string(line.command->words) + " ~/documents");
         return rc::invalidParameter;
     }
 

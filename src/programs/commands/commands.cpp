@@ -146,10 +146,10 @@ constexpr Command table[] = {
      "  -vmrestoretype=vmfullcleanup    ends that; the machine and all that it has written go\n"
      "  -vmrestoretype=vmcleanup        goes on with a move that was interrupted\n"
      "  -vmrestoretype=mount            like 'zarc expose vm'; mountcleanup and mountcleanupall end that\n"
-     "  zarc restore vm web -pitdate=2026-12-20 -vmname=web-then\n"
      "  -vmrestoretype=mountsearchfile  only lists what lies there, \"/mnt/then/srv/*.db\" by name\n"
      "  -node=NAME             a file or folder that another machine shows; it copies over the network, by "
      "SSH\n"
+     "  zarc restore vm web -pitdate=2026-12-20 -vmname=web-then\n"
      "  zarc restore vm web /mnt/then/srv/shop            # back into the running machine\n"
      "  zarc restore vm web /mnt/then/srv/shop /srv/look/\n",
      restoreMachine, true},
@@ -331,8 +331,8 @@ constexpr Command table[] = {
      "  -inactive              superseded backups, too\n",
      queryWriterBackup, true},
     {"check vm", "[MACHINE...]", "PITDATE PITTIME",
-     "Tells whether the server has all that the last backup of a virtual machine needs, without\n"
-     "reading its data. What is missing is named. 'zarc check' reads all data.\n"
+     "Tells whether the last backup of a virtual machine is whole: whether the server has all that\n"
+     "it needs, without reading its data. What is missing is named. 'zarc check' reads all data.\n"
      "  -pitdate=DATE -pittime=TIME   the last one before that\n"
      "  zarc check vm web\n",
      checkMachines, true},
@@ -383,8 +383,8 @@ constexpr Command table[] = {
      "  zarc expose /net/share/BERTA_KRV_Backup /mnt/then     # there\n",
      exposeLocal},
     {"expose vm", "MACHINE [DIRECTORY]", "PITDATE PITTIME FROMNODE NODENAME",
-     "Shows the files of a virtual machine as they were at its last backup, in a new or empty directory,\n"
-     "within a second or two: nothing is restored for that. Nobody can change them. Root can show\n"
+     "Shows the files in a virtual machine's last backup, in a new or empty directory, within a\n"
+     "second or two: nothing is restored for that. Nobody can change them. Root can show\n"
      "every file system that this computer reads, others those of ext4.\n"
      "  -pitdate=DATE -pittime=TIME   the last backup before that\n"
      "  -fromnode=NAME         another machine's, which it lets this one read\n"

@@ -39,8 +39,8 @@ const Topic topics[] = {
      {"backup writer", "query writerbackup", "restore writer", "query writers"}},
     {"vms",
      "Virtual machines",
-     {"query vm", "backup vm", "query vmbackup", "restore vm", "expose vm", "check vm", "scan vm",
-      "grant vm"}},
+     {"query vm", "backup vm", "query vmbackup", "restore vm", "expose vm", "check vm", "scan vm", "grant vm",
+      "backup vapp", "query vapp", "restore vapp"}},
     {"versions",
      "Versions on the same disk",
      {"backup local", "query local", "expose local", "expose", "unexpose", "query capacity"}},
@@ -61,6 +61,7 @@ void showInShort(Console& console, const Command& command) {
     constexpr std::size_t room = 56;
     std::string_view said = command.help.substr(0, command.help.find_first_of(".:;\n"));
     if (said.size() > room) said = said.substr(0, said.rfind(',', room));
+    if (said.ends_with(',')) said.remove_suffix(1);
     console.say(formatNarrow("  %-20s  %s", command.words, said));
 }
 

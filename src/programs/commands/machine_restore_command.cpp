@@ -1,4 +1,5 @@
 #include "base/codes.h"
+#include "base/messages/global_rc.h"
 #include "base/text/strings.h"
 #include "platform/text/text.h"
 #include "programs/client.h"
@@ -90,11 +91,15 @@ Rc restoreMachine(Client& client, Console& console, const CommandLine& line) {
         notLater = ServerClock(*session).toTheirs(*notLater);
     }
     const Rc rc = runMachineRestore(client, console, session, vmFileSpaceOf(name), name, notLater);
-    if (rc == Rc(abortNoMatch) || rc == rc::invalidFileSystem)  // also when no machine was ever backed up
+    if (rc == Rc(abortNoMatch) || rc == rc::invalidFileSystem) {  // also when no machine was ever backed up
+        constexpr std::int32_t missing = 8;
+        if (GlobalRC* const global = current<GlobalRC>()) global->overrideMaxRCs(missing);
         console.failMissing("There is no such backup of '" + line.operands[0] +
                             "'; 'zarc query vmbackup' lists them.");
+    }
     if (rc == rc::datastoreUnusable) console.noteTold(rc);
-    if (rc == rc::diskFull) console.fail(rc, name);  // the message has a name in it
+    if (rc == rc::diskFull || rc == rc::vmNameInUse)  // these messages have a name in them
+        console.fail(rc, rc == rc::diskFull || other.empty() ? name : other);
     return rc;
 }
 

@@ -10,6 +10,7 @@
 #include "programs/commands/commands.h"
 #include "programs/commands/machine_runs.h"
 #include "vm/guest/machine_scan.h"
+#include "vm/machine/codes.h"
 #include "vm/machine/machine_hosts.h"
 
 namespace zar {
@@ -33,7 +34,8 @@ private:
 };
 
 // Those whose guests can't be asked are told of by their messages; the others go on.
-Rc scan(const std::shared_ptr<SessionObject>& session, VmList& machines, std::vector<Scanned>& scanned) {
+Rc scan(Console& console, const std::shared_ptr<SessionObject>& session, VmList& machines,
+        std::vector<Scanned>& scanned) {
     ScanLimits limits;
     QuietOutput output;
     const StopAtInterrupt interrupt([&] { output.stop(); });
@@ -48,6 +50,10 @@ Rc scan(const std::shared_ptr<SessionObject>& session, VmList& machines, std::ve
     FirstFailure failure;
     for (std::unique_ptr<vmEntry>& found : machines) {
         const std::shared_ptr<vmEntry> machine = std::move(found);
+        if (machine->vmFinalRCInternal == rc::vmNotFound) {
+            console.failMissing("There is no virtual machine '" + toUtf8(machine->vi.vmName.view()) + "'.");
+            continue;
+        }
         const Scanned& one =
             scanned.emplace_back(toUtf8(machine->vi.vmName.view()), std::make_shared<ScanOutcome>());
         if (machine->vmFinalRCInternal.failed()) {
@@ -84,7 +90,7 @@ Rc scanMachines(Client& client, Console& console, const CommandLine& line) {
     if (const Rc rc = host.vmGetVMList({.text = wanted, .session = session.get()}, machines); rc.failed())
         return rc;
     std::vector<Scanned> scanned;
-    const Rc rc = scan(session, machines, scanned);
+    const Rc rc = scan(console, session, machines, scanned);
     for (const Scanned& one : scanned) {
         const ScanOutcome& outcome = *one.outcome;
         const std::u16string& text = outcome.applications.empty() ? outcome.message : outcome.applications;

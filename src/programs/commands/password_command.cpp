@@ -49,7 +49,9 @@ Rc setPassword(Client& client, Console& console, const CommandLine& line) {
     for (const OtherSystem& one : otherSystems)
         if (StriCmp(toUtf16(type), one.type) == 0) system = &one;
     if (!system || line.operands.size() < 2 || line.operands.size() > 3) {
-        console.fail("Whose password? For example: zarc set password -type=quenby SERVER USER");
+        console.fail(
+            "Whose password, and for what? For example: zarc set password -type=guest web anna. "
+            "'zarc help set password' lists the types.");
         return rc::invalidParameter;
     }
     std::u16string host = toUtf16(line.operands[0]);

@@ -42,8 +42,12 @@ std::optional<std::u16string> takeFolder(std::vector<std::string>& operands) {
 bool mayReplace(Console& console, const CommandLine& line, const SystemStateVersion& version,
                 const std::u16string& whose) {
     if (line.options.has(u"NOPROMPT")) return true;
+    std::string objects;
+    for (const std::string& typed : line.operands) objects += (objects.empty() ? "" : ", ") + typed;
     const auto answer = console.ask(
-        "The accounts, packages, services and configuration of this machine become those of " +
+        (objects.empty()
+             ? "The accounts, packages, services and configuration of this machine become those of "
+             : "Of this machine " + objects + " will be as in the backup of ") +
         (whose.empty() ? "" : toUtf8(whose) + ", ") + dateToString(version.begun) + ". Go on? (yes, no)");
     if (answer && !answer->empty() && std::string_view("yes").starts_with(*answer)) return true;
     console.fail(

@@ -17,7 +17,10 @@ void mark(SessionObject* session, vmEntry& entry, std::u16string_view label, boo
     if (updateVirtualDiskIncludeExclude(machine, entry.disks(), label, include).ok() || label.empty()) return;
     constexpr std::uint8_t to = eventTo::machineLog | eventTo::server | 3;
     (void)cuLogEvent(to, session, include ? MessageNumber(14947) : MessageNumber(14946), machine, label);
-    if (include) entry.vmFinalRCInternal = rc::vmDiskNotFound;
+    if (include)
+        entry.vmFinalRCInternal = rc::vmDiskNotFound;
+    else
+        nlPrintf(14946, machine, label);  // the first is told with the machine
 }
 
 }  // namespace
