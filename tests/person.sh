@@ -41,6 +41,18 @@ next_second() {
     now=$(date +%s)
     while [ "$(date +%s)" = "$now" ]; do sleep 0.02; done
 }
+# into_ntfs IMAGE COMMAND...: what the command does at "spot" is in the image. The program that writes there
+# outlives its mount, so it is waited for.
+into_ntfs() {
+    ntfs-3g -o no_detach "$1" spot &
+    local writer=$! status
+    until mountpoint -q spot || ! kill -0 $writer 2>/dev/null; do sleep 0.02; done
+    mountpoint -q spot && "${@:2}"
+    status=$?
+    umount spot
+    wait $writer
+    return $status
+}
 says() { [ "$(grep -c -- "$1" said)" = "${2:-1}" ]; }
 
 # serve FOLDER OPTION...: a server that $server names and "${to[@]}" leads to

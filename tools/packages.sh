@@ -7,7 +7,7 @@ packages="g++ cmake ninja-build pkg-config libgtest-dev libgmock-dev libbenchmar
 [ "${0##*/}" != test ] || packages="$packages libvirt-daemon libvirt-clients qemu-system-x86 qemu-utils libvhdi-utils ovmf
                                            fdisk lvm2 fuse2fs ntfs-3g"
 # They open ports of this machine, which is not for everybody.
-[ -z "${CI:-}" ] || packages="$packages openssh-server samba smbclient iproute2"
+[ -z "${CI:-}" ] || packages="$packages openssh-server samba samba-vfs-modules smbclient iproute2"
 missing=""
 for package in $packages; do
     [ "$(dpkg-query -W -f '${db:Status-Status}' "$package" 2>/dev/null)" = installed ] || missing="$missing $package"

@@ -38,9 +38,9 @@ list      for process in $PROCESSES; do
           { read -r id; read -r its; read -r since; read -r port; read -r socket; } 2>/dev/null <"$said" &&
               [ "$id" = "$process" ] && folder=$(readlink "/proc/$process/cwd") &&
               [ "$folder/postmaster.pid" -ef "$said" ] || continue
-          version=$(cat "$folder/PG_VERSION")
+          version=$(cat "$folder/PG_VERSION") && user=$(stat -c %U "$folder") || continue
           printf 'component %s%s\nas %s\nport %s\nsocket %s\ncaption %s\nfiles %s\n' "$version" \
-              "$folder" "$(stat -c %U "$folder")" "$port" "$socket" "$folder, PostgreSQL $version" "$folder"
+              "$folder" "$user" "$port" "$socket" "$folder, PostgreSQL $version" "$folder"
           find "$folder/pg_tblspc" -type l -printf 'files %l\n'
           printf 'without %s\nwithout %s\n' "$folder/postmaster.pid" "$folder/postmaster.opts"
           log=$(readlink "/proc/$process/fd/2")
