@@ -18,6 +18,8 @@
 #include "backup/backup_controller.h"
 #include "backup/backup_kind.h"
 #include "backup/transactions/commit_loop.h"
+#include "backup/transactions/consumer_context.h"
+#include "backup/transactions/producer_context.h"
 #include "backup/walk/backup_walks.h"
 #include "base/codes.h"
 #include "base/text/dates.h"

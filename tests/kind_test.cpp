@@ -12,6 +12,7 @@
 
 #include "backup/backup_controller.h"
 #include "backup/backup_kind.h"
+#include "backup/transactions/producer_context.h"
 #include "base/codes.h"
 #include "engine/member.h"
 #include "engine/test_engine.h"

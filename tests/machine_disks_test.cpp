@@ -17,6 +17,7 @@
 #include "vm/chains/backup_check.h"
 #include "vm/model/codes.h"
 #include "vm/mover/job_services.h"
+#include "vm/mover/session_start.h"
 #include "vm/mover/storage_policy.h"
 #include "vm/tables/chain_queries.h"
 #include "vm/tables/control_files.h"

@@ -16,6 +16,7 @@
 #include "vm/backup/side_objects.h"
 #include "vm/model/machine_folder.h"
 #include "vm/mover/job_services.h"
+#include "vm/mover/session_start.h"
 #include "vm/mover/storage_policy.h"
 
 namespace zar {

@@ -7,6 +7,7 @@
 
 #include "backup/backup_kind.h"
 #include "backup/codes.h"
+#include "backup/transactions/producer_context.h"
 #include "backup/walk/file_kinds.h"
 #include "backup/walk/migrated_files.h"
 #include "base/codes.h"

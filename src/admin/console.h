@@ -14,13 +14,13 @@
 
 namespace zar {
 
-// Reads a line of at most `most` characters without showing it: a star stands for each. The keys
-// Left, Right, Delete, Backspace and Insert edit it. With the test flag ENABLESCRIPTINPUT it is a
-// plain line of standard input. 101 after Ctrl-C, and at the end of input.
+// Reads a line of at most `most` characters without showing it: a star stands for each. The keys Left, Right,
+// Delete, Backspace and Insert edit it. With the test flag ENABLESCRIPTINPUT it is a plain line of standard
+// input. rc::abortedByUser after Ctrl-C, and at the end of input.
 enum class Letters : bool { asTyped, capitals };
 Rc clcReadNoEcho(Secret& text, std::size_t most, Letters letters = Letters::asTyped);
 
-// 137 without a password; 101 when nobody goes on typing.
+// rc::authenticationFailure without a password; rc::abortedByUser when nobody goes on typing.
 Rc clcReadPassword(Secret& password, std::size_t most);
 // Until it was typed the same twice, 3 times at most: -1 then.
 Rc clcReadNewPassword(Secret& password, std::size_t most, MessageNumber prompt);

@@ -1,6 +1,8 @@
 #include "archive/archive_backup.h"
 
 #include "archive/codes.h"
+#include "backup/sending/send_context.h"
+#include "backup/transactions/producer_context.h"
 #include "backup/walk/operand_walk.h"
 #include "base/codes.h"
 #include "verbs/archive_inserts.h"

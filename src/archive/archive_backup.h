@@ -11,7 +11,9 @@ namespace zar {
 
 class ArchiveBackup final : public BackupKind {
 public:
-    // 924 for a description with wildcards: nobody could ask for it.
+    bool archives() const override { return true; }
+    bool fetchesFromTape() const override { return true; }
+    // rc::descriptionPattern for a description with wildcards: nobody could ask for it.
     Rc prepare(baProducerCtx& ctx, baSpec& spec) override;
     Rc walk(baProducerCtx& ctx, baSpec& spec) override;
     Rc tellServer(const SendContext& context, TxnItem& item, const ObjectHeader& header) override;

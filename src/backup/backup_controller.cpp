@@ -3,10 +3,6 @@
 #include <ranges>
 
 #include "backup/backup_kind.h"
-#include "backup/performance_monitor.h"
-#include "backup/request_completion.h"
-#include "backup/transactions/transaction_consumer.h"
-#include "backup/transactions/transaction_producer.h"
 #include "base/codes.h"
 #include "base/trace/trace.h"
 #include "filedata/codes.h"
@@ -72,13 +68,7 @@ Rc QzcBackupController::bacInit(const Run& run) {
     if (output_) status_->ccSetStatusOutput(output_, shows_);
     if (run.dispatch) dispatcher_.emplace(*run.dispatch);
 
-    const Rc rc = startThread(u"B/A Performance", [this] {
-        QzcBaPerformanceMonitor(*this).Monitor();
-        finished_ = true;
-        changed();
-        status_->wakeUp();
-    });
-    if (rc.failed()) {
+    if (const Rc rc = startMonitor(); rc.failed()) {
         finished_ = true;  // nobody will end the run
         return rc;
     }
@@ -165,15 +155,6 @@ fileSpec_t QzcBackupController::bacGetRunFileSpec() const {
 
 // --- Threads ---
 
-template <class Routine>
-Rc QzcBackupController::startThread(std::u16string_view name, Routine routine) {
-    ManagedThread thread;
-    if (const Rc rc = BeginNamedThread(thread, name, std::move(routine)); rc.failed()) return rc;
-    const Lock lock(mutex_);
-    threads_.push_back(std::move(thread));
-    return {};
-}
-
 // Those that don't end by themselves are asked to.
 void QzcBackupController::joinThreads() {
     std::list<ManagedThread> threads;
@@ -223,19 +204,6 @@ bool QzcBackupController::mayStartProducer() const {
         if (producerStarting_ || producers_ >= maxProducers_) return false;
     }
     return mayStartWorker();
-}
-
-bool QzcBackupController::startProducer() {
-    {
-        const Lock lock(mutex_);
-        ++producers_;
-        producerStarting_ = true;
-    }
-    if (startThread(u"B/A Txn Producer", [this] { QzcTxnProducer(*this).Run(); }).ok()) return true;
-    const Lock lock(mutex_);
-    --producers_;
-    producerStarting_ = false;
-    return false;
 }
 
 std::shared_ptr<SessionObject> QzcBackupController::sessionForProducer() {
@@ -319,16 +287,6 @@ bool QzcBackupController::mayStartConsumer(const txnQueueSlot& slot) const {
     return !run_.noMoreConsumers && !txnQueues_.consumerIsStarting(slot) && mayStartWorker();
 }
 
-bool QzcBackupController::startConsumer(const TxnSlotPtr& slot, std::shared_ptr<SessionObject> beside,
-                                        bool share) {
-    txnQueues_.consumerStarting(*slot);
-    const Rc rc = startThread(u"B/A Txn Consumer", [this, slot, beside = std::move(beside), share] {
-        QzcTxnConsumer(*this, slot, beside, share).Run();
-    });
-    if (rc.failed()) txnQueues_.consumerNotStarted(*slot);
-    return rc.ok();
-}
-
 Rc QzcBackupController::openOwnSession(std::shared_ptr<SessionObject>& session) {
     std::shared_ptr<SessionObject> own;
     {
@@ -360,16 +318,8 @@ std::shared_ptr<SessionObject> QzcBackupController::openQuestionSession() {
     return checkSession(*own).ok() ? own : nullptr;
 }
 
-void QzcBackupController::finishLitter(txnQueueSlot& slot) {
-    std::optional<txnConCtx> ctx;
-    while (true) {
-        QueueEntry<txnSpecPtr> entry = slot.queue.flushing();
-        if (entry.isNone()) break;
-        if (entry.isStop()) continue;
-        if (!ctx) ctx.emplace(*this, status_->ccAddTasklet(run_.session));
-        tlPostProcessTxnSpec(*ctx, std::move(*entry), rc::runEnded);
-    }
-    if (ctx) status_->ccDeleteTasklet(ctx->tasklet);
+std::unique_ptr<ConsumerDedup> QzcBackupController::dedupFor(SessionObject& session) {
+    return ConsumerDedup::of(dedup_, session, [this] { return openQuestionSession(); });
 }
 
 }  // namespace zar

@@ -84,7 +84,8 @@ public:
     // had, or when there shall be only one.
     std::shared_ptr<SessionObject> openQuestionSession();
 
-    RunDedup dedup;
+    // For a consumer with this session; null: its objects go whole.
+    std::unique_ptr<ConsumerDedup> dedupFor(SessionObject& session);
     RunSubfile subfile;
 
 private:
@@ -133,6 +134,7 @@ private:
 
     void changed();
     bool mayStartWorker() const;
+    Rc startMonitor();
     template <class Routine>
     Rc startThread(std::u16string_view name, Routine routine);
     void joinThreads();
@@ -161,6 +163,7 @@ private:
     Rc runRc_;
     fileSpec_t runFileSpec_;
     std::list<ManagedThread> threads_;
+    RunDedup dedup_;
 
     std::mutex openingSession_;  // one at a time looks at the limit and makes a session
 };

@@ -15,13 +15,17 @@
 #include <vector>
 
 #include "backup/sending/object_source.h"
-#include "backup/sending/send_object.h"
-#include "backup/transactions/consumer_context.h"
-#include "backup/transactions/producer_context.h"
 #include "backup/transactions/transaction_spec.h"
 #include "base/codes.h"
+#include "status/backup_event.h"
 
 namespace zar {
+
+// What producers and consumers work with.
+struct baProducerCtx;
+struct txnConCtx;
+struct ObjectHeader;
+struct SendContext;
 
 struct BackupKind {
     virtual ~BackupKind() = default;
@@ -32,6 +36,10 @@ struct BackupKind {
     virtual bool hasFileSpace() const { return true; }
     // What must be known beyond the file space.
     virtual Rc prepare(baProducerCtx&, baSpec&) { return {}; }
+    // It leaves archives, not backups.
+    virtual bool archives() const { return false; }
+    // Files whose data a space manager has on tape come too, after the walk, in the order of the tapes.
+    virtual bool fetchesFromTape() const { return false; }
     // Puts what is to be sent into transactions, and sets requestDone once there is work.
     virtual Rc walk(baProducerCtx& ctx, baSpec& spec) = 0;
 

@@ -39,7 +39,8 @@ Rc updateFileSpace(SessionObject& session, const funcSpecInfo& funcSpec) {
         return fsUpdateAndQuery(session, request.fileSpec.fsID, fmGetRealFsName(request.fileSpec), action);
     };
     if (!request.fsUpdateStart) {  // a part of it: only people want to know when
-        const bool archives = request.opType == RequestType::archive;
+        const BackupKind* const kind = kindOf(request.opType);
+        const bool archives = kind && kind->archives();
         if (sessTestFuncMap(session, ServerFunction::version7_1))
             (void)tell(archives ? fsUpdate::archiveStored : fsUpdate::backupStored);
         return {};

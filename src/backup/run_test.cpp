@@ -12,6 +12,8 @@
 #include "backup/backup_controller.h"
 #include "backup/backup_kind.h"
 #include "backup/codes.h"
+#include "backup/transactions/consumer_context.h"
+#include "backup/transactions/producer_context.h"
 #include "base/codes.h"
 #include "base/trace/trace_flags.h"
 #include "filedata/test_trees.h"

@@ -21,8 +21,8 @@ std::u16string baGetStagingRoot();
 enum class StagingOf : bool { all, process };
 enum class CleanUp : bool { no, yes };
 
-// Made with all that is missing above it. 128 for a path of more than 1,279 characters, 115 for one
-// that names no place here.
+// Made with all that is missing above it. rc::pathTooLong for a path of more than 1,279 characters,
+// rc::notUsable for one that names no place here.
 Rc baGetStagingDirectory(std::u16string_view subPath, StagingOf whose, CleanUp before,
                          std::u16string& directory);
 

@@ -48,7 +48,7 @@ public:
     AgentSession(const AgentSession&) = delete;
     AgentSession& operator=(const AgentSession&) = delete;
 
-    // 137 for a wrong password, rc::tlsRequired where others could read along.
+    // rc::authenticationFailure for a wrong password, rc::tlsRequired where others could read along.
     Rc open(const AgentCall& call);
     // Whether there is one to ask for a password for.
     Rc find(const AgentCall& call);
@@ -78,8 +78,8 @@ struct AgentDoor {
     std::uint16_t port = 0;                                 // where the agent listens
 };
 
-// The agent's side, from the first verb on. rc::finished when the client only wanted to know where
-// the agent is, 137 for a wrong password.
+// The agent's side, from the first verb on. rc::finished when the client only wanted to know where the agent
+// is, rc::authenticationFailure for a wrong password.
 Rc admitVisitor(CommObject& line, const AgentDoor& door, AgentVisitor& visitor, Secret& key);
 
 }  // namespace zar

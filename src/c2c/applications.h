@@ -16,8 +16,8 @@ struct ApplicationLogin {
     Secret password;
 };
 
-// The agent works with the database until it is ended, or the session is. Its password travels
-// enciphered, whatever the line is like. 113 when one is begun already.
+// The agent works with the database until it is ended, or the session is. Its password travels enciphered,
+// whatever the line is like. rc::unexpected when one is begun already.
 Rc icInitApp(AgentSession& agent, const ApplicationLogin& login);
 Rc icTermApp(AgentSession& agent);
 

@@ -14,8 +14,8 @@
 namespace zar {
 
 // Remote names are paths as people type them on the agent's machine, local ones those of the engine.
-// 110 when the local file can't be opened; else what the agent says: 106 for a file outside the
-// folders that its owner has opened to others.
+// rc::notOpened when the local file can't be opened; else what the agent says: rc::accessDenied for a file
+// outside the folders that its owner has opened to others.
 Rc icFileDataGet(CommObject& line, std::string_view remoteFile, std::u16string_view localFile);
 Rc icFileDataPut(CommObject& line, std::u16string_view localFile, std::string_view remoteFile);
 

@@ -72,7 +72,7 @@ struct FileIntoMachine {
 
 // --- Who asks ---
 
-// 113 when the answer does not belong to it. 6400 for names that can't travel.
+// rc::unexpected when the answer does not belong to it. rc::cannotTravel for names that can't travel.
 Rc askMounts(CommObject& line, const MountRequest& request, MountAnswer& answer);
 // The password travels only where nobody else reads it. `said` is the agent's word on it.
 Rc askToCopyIntoMachine(CommObject& line, const FileIntoMachine& request, std::string& said);

@@ -35,7 +35,7 @@ struct RemoteNews {
 
 Rc askForBackup(CommObject& line, const AgentBackup& backup);
 Rc askForRestore(CommObject& line, const AgentRestore& restore);
-// 136 for what does not belong here; the line is closed then.
+// rc::outOfSequence for what does not belong here; the line is closed then.
 Rc hearOfBackup(CommObject& line, RemoteNews& news);
 // The same for a verb that has come already.
 Rc readNews(CommObject& line, const ReceivedVerb& received, RemoteNews& news);

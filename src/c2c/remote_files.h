@@ -23,12 +23,12 @@ struct RemoteFile {
     bool folder = false;
 };
 
-// 105 for a folder that does not exist, 106 for one that is not open to others.
+// rc::pathNotFound for a folder that does not exist, rc::accessDenied for one that is not open to others.
 Rc listRemoteFolder(CommObject& line, std::string_view folder,
                     const std::function<void(const RemoteFile&)>& found);
 
 // The agent's side: one verb for each entry, in the order of the disk. `key` is that of the session.
-// 632 and 6809 for what lies inside a virtual machine.
+// rc::noDriveShare and rc::noGuestShare for what lies inside a virtual machine.
 Rc answerListing(CommObject& line, const Secret& key, const verb::DiFLRGetDirEntries& question,
                  std::span<const std::u16string> openFolders);
 

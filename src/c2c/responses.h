@@ -29,8 +29,8 @@ struct IcSubject {
 // Sees the answers one at a time, with the place of who gave it. A failure ends that agent's part.
 using TakeResponse = std::function<Rc(std::size_t who, const ReceivedVerb& answer)>;
 
-// 113 for a question without known answers, or when an agent gives others; then its own result is 113,
-// too. How each agent has ended stands in its response.
+// rc::unexpected for a question without known answers, or when an agent gives others; then its own result is
+// 113, too. How each agent has ended stands in its response.
 Rc icGetResp(C2C& agents, std::uint32_t request, IcSubject about, std::span<IcResponse> responses,
              const std::function<Rc(CommObject& line)>& ask, const TakeResponse& take);
 

@@ -37,7 +37,7 @@ public:
     // Does not wait: `open` is the session's first work, and when it fails, so does all that follows. A
     // handle never comes twice. A failure when no thread could be started.
     Rc C2CInitSession(Work open, std::uint16_t& handle);
-    // From any thread. 5851 for a session that has ended, or never was.
+    // From any thread. rc::agentSessionMissing for a session that has ended, or never was.
     std::future<Rc> give(std::uint16_t handle, Work work);
     // What was given to it before is still done, unless the agent is silent.
     Rc C2CEndSession(std::uint16_t handle);

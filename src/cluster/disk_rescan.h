@@ -6,8 +6,8 @@
 
 namespace zar {
 
-// Has the system read the partitions of those disks anew, as far as they are known by an MBR signature. 6051
-// when that fails for one; the others are still done.
+// Has the system read the partitions of those disks anew, as far as they are known by an MBR signature.
+// rc::disksNotRescanned when that fails for one; the others are still done.
 Rc RescanDisks(const dmDiskList& disks, bool clusterDisksOnly);
 
 }  // namespace zar

@@ -28,9 +28,9 @@ inline constexpr std::uint32_t volumeController = 10;
 inline constexpr std::uint32_t otherArray = 12;
 }  // namespace snapshotOwner
 
-// Flushes and locks the volume and stops the cluster from watching its disks; after a failure nothing of
-// that is left. 6051 when its disks can't be told, 110 when it can't be opened, 131 when it can't be
-// flushed, 276 when the cluster refuses.
+// Flushes and locks the volume and stops the cluster from watching its disks; after a failure nothing of that
+// is left. rc::disksNotRescanned when its disks can't be told, rc::notOpened when it can't be opened,
+// rc::systemError when it can't be flushed, rc::clusterRefuses when the cluster refuses.
 Rc psPrepareVolForSnapRestore(std::u16string_view volume, std::uint32_t owner, FileHandle& locked);
 // Mounts it anew, without the flags of a snapshot.
 Rc psConfigVolAfterSnapRestore(std::u16string_view volume, std::uint32_t owner, FileHandle locked);

@@ -42,8 +42,8 @@ SnapPair findSnapElement(const SnapVolumeList& list, const krvSnapVolumeList_t& 
 krvSnapVolumeList_t copySnapNode(const krvSnapVolumeList_t& node);
 
 enum class SnapMerge { replace, merge };
-// Puts copies into a list. Merging leaves out pairs that are there; rc 6054 for a conflict, and the
-// list is as it was.
+// Puts copies into a list. Merging leaves out pairs that are there; rc::volumeSelectedAlready for a
+// conflict, and the list is as it was.
 Rc CopySnapList(const SnapVolumeList& source, SnapVolumeList& out, SnapMerge merge);
 
 }  // namespace zar

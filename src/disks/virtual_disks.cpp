@@ -7,7 +7,6 @@
 #include "base/current.h"
 #include "base/text/strings.h"
 #include "disks/codes.h"
-#include "disks/disk_mapper.h"
 #include "platform/names/path_map.h"
 #include "platform/volumes/volumes.h"
 

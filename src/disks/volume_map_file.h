@@ -25,7 +25,7 @@ public:
 
     // Replaces the map. 104 when the file can't be opened, 115 when it is damaged: then there is no map.
     Rc ctlReadConfigFromFile(std::u16string_view file);
-    // Adds the map to what the file has. 109 for a name that would not come back as it is.
+    // Adds the map to what the file has. rc::invalidParameter for a name that would not come back as it is.
     Rc ctlWriteConfigToFile(std::u16string_view file) const;
 
     const volMapEntry* find(std::u16string_view source, std::u16string_view target) const;

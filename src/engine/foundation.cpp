@@ -3,6 +3,7 @@
 #include "base/threads/thread_manager.h"
 #include "base/trace/trace_console.h"
 #include "base/win32_rc.h"
+#include "engine/engine.h"
 #include "engine/start_options.h"
 #include "platform/files/files.h"
 #include "platform/files/home.h"

@@ -6,6 +6,7 @@
 
 #include "base/environment.h"
 #include "base/messages/global_rc.h"
+#include "base/messages/message_repository.h"
 #include "base/trace/trace.h"
 #include "engine/member.h"
 #include "platform/machine.h"

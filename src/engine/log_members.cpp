@@ -5,6 +5,7 @@
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
 #include "engine/codes.h"
+#include "engine/engine.h"
 #include "options/table/option_messages.h"
 #include "options/table/option_processing.h"
 #include "platform/errors.h"

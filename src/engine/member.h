@@ -6,11 +6,13 @@
 #include <span>
 
 #include "base/current.h"
-#include "engine/engine.h"
+#include "options/table/option_engine.h"
 #include "settings/client_options.h"
 
 namespace zar {
 
+struct EngineReport;
+struct EngineSettings;
 struct BackupKinds;
 struct RestoreKinds;
 

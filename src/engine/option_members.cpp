@@ -6,6 +6,7 @@
 #include "base/files/file_replacement.h"
 #include "base/files/files.h"
 #include "base/trace/trace.h"
+#include "engine/engine.h"
 #include "engine/start_options.h"
 #include "options/codes.h"
 #include "options/files/default_names.h"

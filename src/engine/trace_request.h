@@ -15,8 +15,8 @@ struct TraceReply {
     std::string text;
 };
 
-// `items` as the command takes them: "TRACEFILE=C:\\trace.txt", or "ON" for a query. 104 when no
-// process of that number listens to this user, 964 when it does not answer.
+// `items` as the command takes them: "TRACEFILE=C:\\trace.txt", or "ON" for a query. rc::notFound when no
+// process of that number listens to this user, rc::timedOut when it does not answer.
 enum class TraceRequest { enable, disable, query };
 Rc askForTrace(std::uint32_t process, TraceRequest request, std::span<const std::string> items,
                TraceReply& reply);

@@ -28,20 +28,12 @@
 #include "base/text/bytes.h"
 #include "filedata/backup_stream.h"
 #include "filedata/codes.h"
+#include "filedata/file_data.h"
 #include "filedata/restore_run.h"
 #include "object/attributes.h"
 #include "object/file_spec.h"
 
 namespace zar {
-
-enum class OpenMode : std::uint16_t {
-    read = 1,          // others may go on writing
-    readStatic = 8,    // others may read only
-    write = 2,         // replaces the object
-    writeNew = 4,      // rc::alreadyExists when there is one, at the latest from fioClose
-    writeForced = 64,  // like write, and attributes of the object that deny it give way
-    writeInUse = 65,   // like writeForced, and whoever has the object open keeps the old one
-};
 
 class fioHandle;
 struct fioHandleClose {
@@ -68,7 +60,6 @@ Rc fioWrite(fioHandle& handle, ByteView bytes);
 
 // All of one stream into another. The kernel copies the data of a file, so that both share it where the
 // disk can; `copied` hears of them meanwhile, and a failure of it ends the copy.
-using FileCopyNews = std::function<Rc(std::uint64_t bytes)>;
 Rc FileBackupCopy(fioHandle& source, fioHandle& target, const FileCopyNews& copied);
 
 // The stream of a read handle begins again.
@@ -87,18 +78,9 @@ bool fioOnlyGrew(const fioHandle& handle);
 
 // --- The data of a file by itself ---
 
-// Sees the file's own data, as it stands in the stream that is read.
-using FileDataWatch = std::function<void(ByteView)>;
 void fioWatchFileData(fioHandle& handle, FileDataWatch watch);
 
-// Makes a restored file's data of what its stream holds in the place of them.
-class FileDataMaker {
-public:
-    using Put = std::function<Rc(ByteView)>;
-    virtual ~FileDataMaker() = default;
-    virtual Rc write(ByteView bytes, const Put& put) = 0;  // in pieces of any size
-    virtual Rc end(const Put& put) = 0;
-};
+// The object is one that is restored.
 void fioMakeFileData(fioHandle& handle, std::unique_ptr<FileDataMaker> maker);
 
 // Ends the stream of an object that gets no name. Its data can be read from `file`, and is gone

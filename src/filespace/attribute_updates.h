@@ -17,9 +17,9 @@ namespace zar {
 // abortNoMatch (2) when there is none.
 Rc fsQueryByName(SessionObject& session, std::u16string_view fsName, FileSpaceRecord& record);
 
-// Tells the server that a backup of the file space begins (fsUpdate::backupStarts), was
-// completed (backupCompleted) or was an incremental image (incrementalImage). `date`, when
-// wanted, gets the server's time of it; 113 for an action that has none.
+// Tells the server that a backup of the file space begins (fsUpdate::backupStarts), was completed
+// (backupCompleted) or was an incremental image (incrementalImage). `date`, when wanted, gets the server's
+// time of it; rc::unexpected for an action that has none.
 Rc fsUpdateAndQuery(SessionObject& session, std::uint32_t fsID, std::u16string_view fsName,
                     std::uint64_t action, dsDate* date = nullptr);
 

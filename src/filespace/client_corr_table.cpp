@@ -7,10 +7,11 @@
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "disks/nas_volumes.h"
-#include "filespace/registration.h"
 #include "object/file_names.h"
 #include "system/codes.h"
 #include "system/machine/cluster.h"
+#include "system/paths/path_parsing.h"
+#include "system/paths/system_state_names.h"
 
 namespace zar {
 namespace {
@@ -140,6 +141,29 @@ std::size_t ClientCorrTable::ctGetCount() const {
 void ClientCorrTable::ctEmpty() {
     const std::lock_guard lock(mutex_);
     entries_.clear();
+}
+
+Rc fsStatFileSpace(fileSpec_t& spec, fsStatInfo_t& info) {
+    if (spec.space->origFsName.empty()) return fioStatFS(spec, info);
+    constexpr std::uint32_t virtualFsCode = 48, shadowCopyFsCode = 56;
+    info = {};
+    info.valid = true;
+    info.fsVolumeName = spec.space->origFsName;
+    info.fsTypeCode = virtualFsCode;
+    info.fsType = u"KRVVFS";
+    if (spec.systemObject) {
+        info.fsType = u"SYSTEM";
+    } else {
+        const bool ofCluster = spec.driveLetter && psGetClusterNodeOption() == 1;
+        info.driveLetter = ofCluster ? spec.driveLetter : u'Z';
+        info.isClusterDisk = ofCluster && psIsClusterVolume(fmGetRealVolume(spec));
+    }
+    if (spec.objType == systemObject::group) {
+        info.fsType = u"VSS";
+        info.fsTypeCode = shadowCopyFsCode;
+    }
+    info.isCaseSensitive = !psIsWindowsFsType(info.fsType);
+    return {};
 }
 
 }  // namespace zar

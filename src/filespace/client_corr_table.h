@@ -80,4 +80,8 @@ private:
     std::vector<ClientCorrEntryPtr> entries_;
 };
 
+// What fioStatFS answers for a real file system; with a file space that only the server
+// knows (space->origFsName) it is made up.
+Rc fsStatFileSpace(fileSpec_t& spec, fsStatInfo_t& info);
+
 }  // namespace zar

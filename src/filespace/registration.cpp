@@ -19,7 +19,7 @@
 namespace zar {
 namespace {
 
-constexpr std::uint32_t virtualFsCode = 48, shadowCopyFsCode = 56;
+constexpr std::uint32_t shadowCopyFsCode = 56;
 constexpr std::uint16_t noTargetService = 9;  // FileSpaceFacts::tsaType
 
 // Why the file system must not be backed up under this node's name.
@@ -147,7 +147,13 @@ Rc fsPrepareFilespace(SessionObject& session, ClientCorrTable& clientTable, Serv
     ServerCorrEntryPtr known;
     if (entry->fsID) known = serverTable.ctFindCorrItem(entry->fsID);
     if (!known) {
-        if (Rc rc = serverTable.ctCheckAddFs(session, name, spec, known); rc.failed()) return rc;
+        FileSpaceRecord record;
+        bool newlyAdded = false;
+        const Rc rc = fsCheckAdd(session, name, spec, record, newlyAdded);
+        // The server does not find what it has just taken.
+        if (rc == Rc(abortNoMatch)) return rc::fileSystemUnusable;
+        if (rc.failed() && rc != rc::fileSpaceWaits) return rc;
+        known = serverTable.ctTakeAnswer(session, std::move(record), newlyAdded);
         entry->fsID = known->fsID;
         entry->fsCSType = known->isUnicode();
     }
@@ -198,28 +204,6 @@ Rc fsCheckAdd(SessionObject& session, std::u16string_view fsName, fileSpec_t& sp
     if (record.failOverWriteDelay == 0) return {};
     ZAR_TRACE(TR_FS, "fsCheckAdd() fail over write delay is %d.\n", record.failOverWriteDelay);
     return record.failOverWriteDelay >= 0xFFFFFFFE ? rc::fileSpaceReadOnly : rc::fileSpaceWaits;
-}
-
-Rc fsStatFileSpace(fileSpec_t& spec, fsStatInfo_t& info) {
-    if (spec.space->origFsName.empty()) return fioStatFS(spec, info);
-    info = {};
-    info.valid = true;
-    info.fsVolumeName = spec.space->origFsName;
-    info.fsTypeCode = virtualFsCode;
-    info.fsType = u"KRVVFS";
-    if (spec.systemObject) {
-        info.fsType = u"SYSTEM";
-    } else {
-        const bool ofCluster = spec.driveLetter && psGetClusterNodeOption() == 1;
-        info.driveLetter = ofCluster ? spec.driveLetter : u'Z';
-        info.isClusterDisk = ofCluster && psIsClusterVolume(fmGetRealVolume(spec));
-    }
-    if (spec.objType == systemObject::group) {
-        info.fsType = u"VSS";
-        info.fsTypeCode = shadowCopyFsCode;
-    }
-    info.isCaseSensitive = !psIsWindowsFsType(info.fsType);
-    return {};
 }
 
 }  // namespace zar

@@ -13,11 +13,11 @@
 
 namespace zar {
 
-// Finds or registers the file space of the specification. `fsName`, when wanted, gets the
-// name that it was registered by. Refusals: 600 and 601 for removable volumes whose label is
-// not theirs alone or missing, 3007 for what can't be examined, 3008 for an alias of another
-// drive, 3018 to 3025 for disks that a cluster's other name backs up, 6700 when the server
-// that took over is read-only.
+// Finds or registers the file space of the specification. `fsName`, when wanted, gets the name that it was
+// registered by. Refusals: rc::duplicateLabel and rc::noVolumeLabel for removable volumes whose label is not
+// theirs alone or missing, rc::fileSystemUnreadable for what can't be examined, rc::otherDrive for an alias
+// of another drive, 3018 to 3025 for disks that a cluster's other name backs up, rc::fileSpaceReadOnly when
+// the server that took over is read-only.
 Rc fsPrepareFilespace(SessionObject& session, ClientCorrTable& clientTable, ServerCorrTable& serverTable,
                       fileSpec_t& spec, std::u16string* fsName = nullptr);
 
@@ -30,9 +30,5 @@ Rc fsPrepareFilespaceForRestore(const ServerCorrTable& serverTable, fileSpec_t& 
 // older way is changed first.
 Rc fsCheckAdd(SessionObject& session, std::u16string_view fsName, fileSpec_t& spec, FileSpaceRecord& record,
               bool& newlyAdded);
-
-// What fioStatFS answers for a real file system; with a file space that only the server
-// knows (space->origFsName) it is made up.
-Rc fsStatFileSpace(fileSpec_t& spec, fsStatInfo_t& info);
 
 }  // namespace zar

@@ -9,7 +9,6 @@
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "filespace/codes.h"
-#include "filespace/registration.h"
 #include "object/file_names.h"
 #include "options/policy/policy_object.h"
 #include "system/codes.h"
@@ -207,26 +206,21 @@ std::size_t ServerCorrTable::ctGetCount() const {
     return entries_.size();
 }
 
-Rc ServerCorrTable::ctCheckAddFs(SessionObject& session, std::u16string_view fsName, fileSpec_t& spec,
-                                 ServerCorrEntryPtr& entry) {
-    FileSpaceRecord record;
-    bool newlyAdded = false;
-    const Rc rc = fsCheckAdd(session, fsName, spec, record, newlyAdded);
-    if (rc.failed() && rc != rc::fileSpaceWaits) return rc == Rc(abortNoMatch) ? rc::fileSystemUnusable : rc;
-
+ServerCorrEntryPtr ServerCorrTable::ctTakeAnswer(SessionObject& session, FileSpaceRecord record,
+                                                 bool newlyAdded) {
     const std::uint32_t fsID = record.fsID;
-    // An entry that is there keeps the dates with which the run has begun.
-    if (!newlyAdded && (entry = ctFindCorrItem(fsID))) return {};
+    if (!newlyAdded)
+        if (ServerCorrEntryPtr known = ctFindCorrItem(fsID)) return known;
     bool caseSensitive = false;
     {
         const std::lock_guard lock(mutex_);
         caseSensitive = caseSensitive_;
     }
-    entry = makeEntry(session, std::move(record), caseSensitive);
+    const ServerCorrEntryPtr entry = makeEntry(session, std::move(record), caseSensitive);
     const std::lock_guard lock(mutex_);
     std::erase_if(entries_, [&](const ServerCorrEntryPtr& other) { return other->fsID == fsID; });
     entries_.push_back(entry);
-    return {};
+    return entry;
 }
 
 FsIntegrity ServerCorrTable::ctCheckFSIntegrity(SessionObject& session, std::u16string_view fsName) const {

@@ -90,10 +90,9 @@ public:
     std::vector<ServerCorrEntryPtr> ctGetSortedItems() const;         // by name
     std::size_t ctGetCount() const;
 
-    // Makes sure that the server has this file space (fsCheckAdd) and that the table has its
-    // entry. rc::fileSystemUnusable when the server does not find what it has just taken.
-    Rc ctCheckAddFs(SessionObject& session, std::u16string_view fsName, fileSpec_t& spec,
-                    ServerCorrEntryPtr& entry);
+    // What the server says of one file space. An entry that is there keeps the dates with which the run
+    // has begun, unless the file space is a new one.
+    ServerCorrEntryPtr ctTakeAnswer(SessionObject& session, FileSpaceRecord record, bool newlyAdded);
 
     FsIntegrity ctCheckFSIntegrity(SessionObject& session, std::u16string_view fsName) const;
 

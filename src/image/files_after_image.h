@@ -8,9 +8,9 @@
 
 namespace zar {
 
-// Makes a request for files of a mounted volume: what has changed since its last image. Without an image
-// that tells its moment, or of a volume that is mounted elsewhere now, it becomes one for an image.
-// 266 for a device that is not mounted.
+// Makes a request for files of a mounted volume: what has changed since its last image. Without an image that
+// tells its moment, or of a volume that is mounted elsewhere now, it becomes one for an image.
+// rc::volumeMissing for a device that is not mounted.
 Rc baIncrByImageDate(SessionObject& session, const fileSpec_t& volume, baSpec& request);
 
 // Among the extras of a restore request: the files follow the image.

@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "backup/transactions/abort_handling.h"
+#include "backup/transactions/consumer_context.h"
+#include "backup/transactions/producer_context.h"
 #include "backup/walk/object_news.h"
 #include "base/answer.h"
 #include "base/codes.h"

@@ -34,7 +34,7 @@ struct ImageRequest {
 
 class ImageBackup final : public BackupKind {
 public:
-    // 266 for a volume that is not there.
+    // rc::volumeMissing for a volume that is not there.
     Rc prepare(baProducerCtx& ctx, baSpec& spec) override;
     Rc walk(baProducerCtx& ctx, baSpec& spec) override;
     Rc send(txnConCtx& ctx, txnSpec& spec) override;

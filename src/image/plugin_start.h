@@ -40,7 +40,7 @@ public:
     void addArguments();  // those of the process, "-name=value"
     const std::u16string& text() const { return text_; }
 
-    // 109 when it is too long.
+    // rc::invalidParameter when it is too long.
     template <std::size_t size>
     Rc putInto(char16_t (&field)[size]) const {
         return putText(field, text_) ? rc::success : rc::invalidParameter;

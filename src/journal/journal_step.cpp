@@ -4,6 +4,8 @@
 #include <mutex>
 #include <set>
 
+#include "backup/transactions/consumer_context.h"
+#include "backup/transactions/producer_context.h"
 #include "backup/walk/changed_objects.h"
 #include "backup/walk/earlier_backups.h"
 #include "backup/walk/object_news.h"

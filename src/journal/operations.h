@@ -32,10 +32,10 @@ struct JnlChange {
     bool isDirectory = false;
     std::int64_t insertTime = 0;
 };
-// All changes below a folder, in the order of their names, and what JnlNotify was given as object time
-// of the last backup, of whichever folder that was the latest. `progress` hears of each sign of life; a
-// failure of it ends the query. -190 when the service can't be asked, 223 when it gives up, -191
-// when its answers break off: then some changes may be missing.
+// All changes below a folder, in the order of their names, and what JnlNotify was given as object time of the
+// last backup, of whichever folder that was the latest. `progress` hears of each sign of life; a failure of
+// it ends the query. rc::pipeFailed when the service can't be asked, rc::journalQueryFailed when it gives up,
+// rc::pipeTransferFailed when its answers break off: then some changes may be missing.
 Rc jnlQuery(JnlConnection& session, const JnlOwner& owner, const std::u16string& folder, bool subdirs,
             std::vector<JnlChange>& changes, std::int64_t& lastBackup, const std::function<Rc()>& progress);
 

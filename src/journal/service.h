@@ -19,7 +19,7 @@ public:
     JournalService(const JournalService&) = delete;
     JournalService& operator=(const JournalService&) = delete;
 
-    // From here on clients can sign on. -190 when another service has the pipe.
+    // From here on clients can sign on. rc::pipeFailed when another service has the pipe.
     Rc start();
     void stop();
 

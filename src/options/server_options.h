@@ -23,8 +23,8 @@ struct ServerOption {
     std::u16string value;
 };
 
-// The items of one response (optData of OptQryResp). 136 for malformed data: what came
-// before it stands. A value that is too long is left out.
+// The items of one response (optData of OptQryResp). rc::outOfSequence for malformed data: what came before
+// it stands. A value that is too long is left out.
 Rc optGetSenItems(std::uint8_t charSet, ByteView optData, std::vector<ServerOption>& items);
 // The server's side. False when the item does not fit.
 bool optPutSenItem(ByteWriter& optData, const ServerOption& item);
@@ -33,8 +33,8 @@ bool optPutSenItem(ByteWriter& optData, const ServerOption& item);
 // that fails is reported; the others count.
 void optApplyServerOptions(clientOptions& options, std::span<const ServerOption> items);
 
-// 417 for what a server may not set, 418 where a local value has precedence, 400, or
-// what the option itself answers.
+// rc::serverOptionRefused for what a server may not set, rc::localValueWins where a local value has
+// precedence, 400, or what the option itself answers.
 Rc optApplyServerOption(OptionInput& input, const ServerOption& item);
 
 // Transactions above 2 GB are for servers that can take them; for others message 1998

@@ -25,6 +25,7 @@
 #include "programs/shown_names.h"
 #include "reduction/cipher.h"
 #include "reduction/crypto_library.h"
+#include "reduction/digest.h"
 #include "session/session_check.h"
 #include "session/sign_on/connecting.h"
 #include "session/sign_on/password_utilities.h"

@@ -8,10 +8,8 @@
 #include "base/codes.h"
 #include "base/text/hex_text.h"
 #include "base/trace/trace.h"
-#include "reduction/aes_cipher.h"
 #include "reduction/codes.h"
 #include "reduction/crypto_library.h"
-#include "reduction/des_cipher.h"
 
 namespace zar {
 namespace {
@@ -168,25 +166,6 @@ std::uint32_t Crypto::keyHash(ByteView bytes) {
     std::uint64_t hash = 1;
     for (const std::uint8_t byte : bytes) hash = hash * (byte ? byte : keyHashOfZero) % keyHashModulus;
     return static_cast<std::uint32_t>(hash);
-}
-
-// --- The ciphers there are ---
-
-std::unique_ptr<Crypto> new_Crypto(std::uint8_t type, Rc& rc) {
-    rc = {};
-    if (type == cipher::best) type = cryptoSupportedTypes() & cipher::aes256 ? cipher::aes256 : cipher::des56;
-    if (type & cipher::des56) return std::make_unique<DESCrypt>();
-    for (const std::uint8_t aes : {cipher::aes128, cipher::aes256}) {
-        if (!(type & aes)) continue;
-        // With the test flag NOAES there is only DES.
-        if (!testFlag(TEST_NOAES) && cryptoLibrary().cipher(aes)) return std::make_unique<VCXCrypt>(aes);
-        ZAR_TRACE(TR_ENCRYPT, "new_Crypto(): no AES-%d", aes == cipher::aes256 ? 256 : 128);
-        rc = rc::cryptoMissing;
-        return nullptr;
-    }
-    ZAR_TRACE(TR_ENCRYPT, "new_Crypto(): invalid parameter: <%d>", type);
-    rc = rc::invalidParameter;
-    return nullptr;
 }
 
 std::uint32_t cryptoSupportedTypes() {

@@ -61,29 +61,29 @@ public:
 
     // --- Whole buffers. A stream goes on undisturbed. ---
 
-    // The first getKeyLength() bytes of the key count; a shorter key gives 109, and so does an
-    // output without room for the result: input + getBlockSize() always do. The areas may be
-    // the same one. AES pads: 1 to 16 bytes more come out, and a wrong key mostly gives 5804.
-    // DES-56 keeps the length.
+    // The first getKeyLength() bytes of the key count; a shorter key gives rc::invalidParameter, and so does
+    // an output without room for the result: input + getBlockSize() always do. The areas may be the same one.
+    // AES pads: 1 to 16 bytes more come out, and a wrong key mostly gives rc::decryptFailed. DES-56 keeps the
+    // length.
     Rc cipherData(CipherMode mode, ByteView key, ByteView in, std::span<std::uint8_t> out,
                   std::size_t& written);
     // The same into memory that wipes itself.
     Rc cipherData(CipherMode mode, ByteView key, ByteView in, Secret& out);
 
-    // The key of getKeyLength() bytes that belongs to a password; 109 for an empty one.
+    // The key of getKeyLength() bytes that belongs to a password; rc::invalidParameter for an empty one.
     Rc utEncKey(const Secret& text, Secret& key);
     Rc utRandKey(Secret& key);
 
     // --- A stream ---
 
-    // Starts a stream in any state. An empty key text gives 109. An object that is used again
-    // for the next stream saves the time to derive the key, which is long for AES-256.
+    // Starts a stream in any state. An empty key text gives rc::invalidParameter. An object that is used
+    // again for the next stream saves the time to derive the key, which is long for AES-256.
     Rc encDataInit(CipherMode mode, const Secret& keyText);
-    // The areas don't overlap. What does not fill a block waits inside for the next piece, so
-    // more or less may come out than went in, but never more than in + 2 * getBlockSize() - 1.
-    // An output without room for it gives 109 and takes nothing; out of turn gives 131.
+    // The areas don't overlap. What does not fill a block waits inside for the next piece, so more or less
+    // may come out than went in, but never more than in + 2 * getBlockSize() - 1. An output without room for
+    // it gives rc::invalidParameter and takes nothing; out of turn gives rc::systemError.
     Rc encData(Piece piece, ByteView in, std::span<std::uint8_t> out, std::size_t& written);
-    // 131 unless the last piece went through.
+    // rc::systemError unless the last piece went through.
     Rc encDataTerm();
 
     // The check value of the key text, which data headers carry.
@@ -119,9 +119,9 @@ private:
     std::uint64_t streamIn_ = 0, streamOut_ = 0;
 };
 
-// Null with the reason: 109 for a type without any of the three bits, 5802 when the
-// cryptographic library is not there. The lowest bit counts, so the byte of a data header
-// serves as it is.
+// Null with the reason: rc::invalidParameter for a type without any of the three bits, rc::cryptoMissing when
+// the cryptographic library is not there. The lowest bit counts, so the byte of a data header serves as it
+// is.
 std::unique_ptr<Crypto> new_Crypto(std::uint8_t type, Rc& rc);
 
 // The ciphers there are, as bits.

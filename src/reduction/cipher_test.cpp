@@ -14,6 +14,7 @@
 #include "reduction/codes.h"
 #include "reduction/crypto_library.h"
 #include "reduction/des.h"
+#include "reduction/digest.h"
 
 namespace zar {
 namespace {

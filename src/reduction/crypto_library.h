@@ -5,11 +5,14 @@
 
 #include <openssl/evp.h>
 
+#include <cstdint>
+
 #include "base/current.h"
 #include "base/rc.h"
-#include "reduction/digest.h"
 
 namespace zar {
+
+enum class DigestType : std::int32_t;
 
 // Calls answer 1 on success, as the library's do.
 struct VCXlib {

@@ -40,7 +40,7 @@ public:
     // 5802 without the cryptographic library, -1 for an unknown type, 5805 for any other failure.
     Rc DigestInit();
     Rc DigestData(ByteView data);
-    // 109 when the value does not fit.
+    // rc::invalidParameter when the value does not fit.
     Rc DigestFinal(std::span<std::uint8_t> value);
 
 private:

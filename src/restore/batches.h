@@ -7,8 +7,8 @@
 
 namespace zar {
 
-// All of the list, which is empty afterwards. `spec` is the last request of its unit. 113 while
-// the list is being worked through, 980 when not one object was tried.
+// All of the list, which is empty afterwards. `spec` is the last request of its unit. rc::unexpected while
+// the list is being worked through, rc::nothingTried when not one object was tried.
 Rc rpProcessRestList(restoreObj& restObj, const restoreSpec& spec);
 
 // The server needs a volume that is not mounted. 907: ask again and wait for it, 144: without

@@ -34,22 +34,22 @@ public:
     explicit ADTreeNode(std::u16string_view rootName)
         : names_{std::u16string(rootName), {}, std::u16string(rootName)} {}
 
-    // Ancestors that are missing come into being; the first one is the root. 109 for those of
-    // another tree. An object that is there already stays as it is.
+    // Ancestors that are missing come into being; the first one is the root. rc::invalidParameter for those
+    // of another tree. An object that is there already stays as it is.
     Rc InsertTreeNode(std::span<const AdNames> ancestors, const AdNames& object,
                       std::vector<AdAttribute> attributes = {});
 
     // Null when there is none. `altDN`: the object's name while it is deleted.
     const ADTreeNode* FindTreeNode(std::u16string_view searchDN, std::u16string_view altDN) const;
 
-    // The object and all below it that is deleted. 5822 when it is not in the tree.
+    // The object and all below it that is deleted. rc::directoryObjectMissing when it is not in the tree.
     struct Deleted {
         std::u16string name, newDN;
     };
     Rc ListTombstoneSubtree(std::u16string_view searchDN, std::u16string_view altDN,
                             std::vector<Deleted>& subtree) const;
 
-    // "KrvDeletedObjects.txt" in the root of the system drive. 942 when it can't be written.
+    // "KrvDeletedObjects.txt" in the root of the system drive. rc::dbCannotOpen when it can't be written.
     Rc WriteTreeToFile() const;
     void DumpTreeNode(std::FILE* stream) const;
 

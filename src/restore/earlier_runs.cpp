@@ -3,7 +3,6 @@
 #include "filedata/attributes/attribute_reading.h"
 #include "filedata/blocks/hard_links.h"
 #include "restore/object_choice.h"
-#include "restore/restore_controller.h"
 #include "restore/restore_kind.h"
 
 namespace zar {

@@ -9,7 +9,7 @@
 #include "object/file_names.h"
 #include "object/stubs.h"
 #include "options/statements/statement_matching.h"
-#include "restore/stub_place.h"
+#include "restore/stub_access.h"
 #include "system/paths/unc_names.h"
 
 namespace zar {

@@ -2,7 +2,7 @@
 
 #include "base/codes.h"
 #include "filedata/attributes/attribute_setting.h"
-#include "restore/stub_place.h"
+#include "restore/stub_access.h"
 #include "settings/current_options.h"
 
 namespace zar {

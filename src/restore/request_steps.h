@@ -16,8 +16,8 @@ namespace zar {
 // A destination for many objects is a directory, whether or not it was typed as one.
 void settleDestination(restoreSpec& spec);
 
-// Finds the file space at the server and settles what the query will ask for. 131 for a kind
-// that there is none of.
+// Finds the file space at the server and settles what the query will ask for. rc::systemError for a kind that
+// there is none of.
 Rc rpSetupRestSpec(restoreObj& restObj, restoreSpec& spec);
 
 // Fills the restore list. That nothing matches is no failure here.

@@ -28,17 +28,17 @@ struct restartEntry {
     std::u16string subfilePath;
 };
 
-// The options as they go with a request, for a restart. 119 for names that are too long.
+// The options as they go with a request, for a restart. rc::nameTooLong for names that are too long.
 Rc buildOptionsInfo(const restoreSpec& spec, Replace replaceMode, std::vector<std::uint8_t>& options);
 
-// 136 for options that nobody can read.
+// rc::outOfSequence for options that nobody can read.
 Rc createRestartEntry(RestartableRestore restore, restartEntry& entry);
 
 // 2 when there are none. One that can't be read is left out.
 Rc rpQueryRestartList(SessionObject& session, std::u16string_view node, std::u16string_view owner,
                       std::vector<restartEntry>& entries);
 
-// The request that goes on with it; its replace mode becomes the run's. 133 for a source
+// The request that goes on with it; its replace mode becomes the run's. rc::unknownFileSpace for a source
 // whose file space the server does not know.
 Rc restartSpec(const restartEntry& entry, KnownFileSpaces& server, QzcRestoreGlobalData& globalData,
                restoreSpec& spec);

@@ -7,8 +7,6 @@
 #include "base/trace/trace.h"
 #include "filedata/codes.h"
 #include "object/file_names.h"
-#include "restore/restore_consumer.h"
-#include "restore/restore_monitor.h"
 #include "session/session_check.h"
 #include "system/codes.h"
 
@@ -91,12 +89,7 @@ Rc QzcRestoreController::init(const Run& run) {
                                               run.session->attr.label);
     if (output_) status_->ccSetStatusOutput(output_, shows_);
 
-    Rc rc = startThread(u"Restore Monitor", [this] {
-        QzcRestoreMonitor(*this).Monitor();
-        finished_ = true;
-        changed();
-        status_->wakeUp();
-    });
+    Rc rc = startMonitor();
     if (rc.failed()) {
         finished_ = true;  // nobody will end the run
         return rc;
@@ -205,14 +198,6 @@ Rc QzcRestoreController::openOwnSession(std::shared_ptr<SessionObject>& session)
 
 // --- The monitor ---
 
-bool QzcRestoreController::startConsumer() {
-    ++consumers_;
-    const std::u16string_view name = firstSessionTaken_ ? u"Res/Ret Consumer" : u"1st Restore Consumer";
-    if (startThread(name, [this] { QzcRestoreConsumer(*this).Run(); }).ok()) return true;
-    --consumers_;
-    return false;
-}
-
 void QzcRestoreController::stopConsumers() {
     while (conQueue_->count() < consumers_)
         if (conQueue_->insertStop().failed()) return;
@@ -238,15 +223,6 @@ void QzcRestoreController::waitForChange(std::uint64_t& seen, std::chrono::milli
     Lock lock(mutex_);
     changedCond_.wait_for(lock, limit, [&] { return changes_ != seen; });
     seen = changes_;
-}
-
-template <class Routine>
-Rc QzcRestoreController::startThread(std::u16string_view name, Routine routine) {
-    ManagedThread thread;
-    if (const Rc rc = BeginNamedThread(thread, name, std::move(routine)); rc.failed()) return rc;
-    const Lock lock(mutex_);
-    threads_.push_back(std::move(thread));
-    return {};
 }
 
 }  // namespace zar

@@ -76,7 +76,7 @@ public:
     void setStatusOutput(QzcStatusOutput* output, QzcTaskStatus::Shows shows);
     // Ends what was before.
     Rc init(const Run& run);
-    // Waits while fifty requests are in the queue. 102 for no request that ends no unit.
+    // Waits while fifty requests are in the queue. rc::noMemory for no request that ends no unit.
     Rc addRequest(std::shared_ptr<restoreSpec> spec, LastOfUnit done);
     Rc queueDoneToken() { return addRequest(nullptr, LastOfUnit::yes); }
     void setShutdownMark();  // all requests are in
@@ -125,6 +125,7 @@ private:
     void waitForChange(std::uint64_t& seen, std::chrono::milliseconds limit);
 
     void changed();
+    Rc startMonitor();
     template <class Routine>
     Rc startThread(std::u16string_view name, Routine routine);
 

@@ -71,7 +71,7 @@ struct RestoreKinds {
     std::function<Rc(restoreObj&, restoreSpec&, Rc result)> endNoQuery;
     // Whether the server has images of volumes under a name: 121, or 2 for none. None: nobody knows images.
     std::function<Rc(SessionObject&, const fileSpec_t&)> findImages;
-    // A person chooses among the objects of the list. 4321 while there is none to ask.
+    // A person chooses among the objects of the list. rc::storedKindUnknown while there is none to ask.
     std::function<Rc(restoreObj&, restoreSpec&)> choose;
 };
 

@@ -61,7 +61,7 @@ fileSpec_t getDestFileSpec(const restListEntry& entry);
 
 class RestoreList {
 public:
-    // Copies the entry with its names. 131 while the list is being worked through.
+    // Copies the entry with its names. rc::systemError while the list is being worked through.
     Rc rpAdd(const restListEntry& entry);
 
     std::size_t count() const { return objects_.size(); }

@@ -2,31 +2,16 @@
 
 #include <vector>
 
-#include "base/current.h"
-#include "base/messages/messages.h"
-#include "base/trace/trace.h"
 #include "filedata/attributes/attribute_setting.h"
-#include "filedata/fs_types.h"
 #include "object/file_names.h"
-#include "object/stubs.h"
 #include "platform/files/data_copy.h"
 #include "platform/files/files.h"
 #include "platform/volumes/device_control.h"
 #include "restore/codes.h"
-#include "restore/object_questions.h"
-#include "system/paths/reparse_points.h"
-#include "system/plugins/space_manager.h"
+#include "restore/stub_access.h"
 
 namespace zar {
 namespace {
-
-constexpr std::uint32_t ofStubs =
-    FILE_ATTRIBUTE_REPARSE_POINT | FILE_ATTRIBUTE_OFFLINE | FILE_ATTRIBUTE_SPARSE_FILE;
-
-SpaceManager* managerHere() {
-    SpaceManager* const manager = current<SpaceManager>();
-    return manager && manager->psIsPiRarAraViLoaded() ? manager : nullptr;
-}
 
 // Whatever the stub had as data, the file gets those that were moved away.
 class MovedData final : public FileDataMaker {
@@ -52,32 +37,6 @@ private:
 
 }  // namespace
 
-StubComesBack psParvexDeltaBaseCheck(const restListEntry& stub) {
-    const Options options = optGetCurrentOptions();
-    SpaceManager* const manager = current<SpaceManager>();
-    FsType type;
-    const bool managed = manager && manager->psIsWinHSMInstalled() && options->restoreMigState &&
-                         stub.active && !stub.hasDestination &&
-                         FioGetFsType(getDestFileSpec(stub), type).ok() &&
-                         (type.code == FsCode::ntfs || type.code == FsCode::refs);
-    if (!managed) return StubComesBack::withData;
-    return options->restoreCheckStubAccess && manager->psIsPiRarAraViLoaded() ? StubComesBack::aloneIfReadable
-                                                                              : StubComesBack::alone;
-}
-
-void psParvexOldStubAccessCheck(const restListEntry& restored) {
-    const attrib_t& attrib = restored.attrib;
-    if (psIsParvexStubFile(attrib) || (attrib.dep.dwFileAttributes & ofStubs) != ofStubs) return;
-    const fileSpec_t spec = getDestFileSpec(restored);
-    const std::u16string name = fmGetFullName(spec);
-    if (!HasFileParvexReparseTag(name)) return;
-    SpaceManager* const manager = current<SpaceManager>();
-    const bool leadsSomewhere =
-        manager && (manager->psIsPiRarAraViLoaded() ? manager->psIsStubReadable(name, fmGetRealVolume(spec))
-                                                    : manager->psIsWinHSMInstalled());
-    if (!leadsSomewhere) nlPrintf(9857, name);
-}
-
 Rc StubPlace::open(const restListEntry& entry, OpenMode mode) {
     const Rc rc = bases_.find(entry.baseId, data_);
     if (rc.failed()) return rc;
@@ -86,7 +45,7 @@ Rc StubPlace::open(const restListEntry& entry, OpenMode mode) {
         file_ = std::make_unique<FilePlace>();
     } else {
         entry_.attrib.flags &= ~attribFlag::migrState;
-        entry_.attrib.dep.dwFileAttributes &= ~ofStubs;
+        entry_.attrib.dep.dwFileAttributes &= ~attributesOfStubs;
         file_ =
             std::make_unique<FilePlace>([this] { return std::make_unique<MovedData>(*data_, dataWritten_); });
     }
@@ -100,7 +59,7 @@ Rc StubPlace::close(bool& stands) {
     const Rc rc = file_->close(stands);
     if (!stands || stub_ == Stub::goes) return rc;
     const fileSpec_t spec = getDestFileSpec(entry_);
-    SpaceManager* const manager = managerHere();
+    SpaceManager* const manager = spaceManagerHere();
     if (manager && manager->psIsStubReadable(fmGetFullName(spec), fmGetRealVolume(spec))) return rc;
     return dcReconstructParvex();
 }

@@ -6,6 +6,7 @@
 #include <memory>
 
 #include "restore/deltas.h"
+#include "restore/object_place.h"
 
 namespace zar {
 
@@ -29,11 +30,5 @@ private:
     bool dataWritten_ = false;
     std::unique_ptr<FilePlace> file_;
 };
-
-enum class StubComesBack { alone, aloneIfReadable, withData };
-StubComesBack psParvexDeltaBaseCheck(const restListEntry& stub);
-
-// Older backups have stubs as if they were files: tells of one that leads nowhere.
-void psParvexOldStubAccessCheck(const restListEntry& restored);
 
 }  // namespace zar

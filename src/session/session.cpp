@@ -14,7 +14,6 @@
 #include "options/files/option_lines.h"
 #include "platform/text/text.h"
 #include "session/codes.h"
-#include "session/session_functions.h"
 #include "wire/sign_on_verbs.h"
 #include "wire/verb_dates.h"
 
@@ -384,8 +383,9 @@ Rc SessionObject::sendVerb(BufferLease verb) {
     if (Rc rc = enter(Operation::speak, "sessSendVerb"); rc.failed()) return rc;
     const Waiting waiting(*this);
     traceProxy();
-    const bool checked =
-        attr.crcProtocol != CrcProtocol::none && sessTestFuncMap(*this, ServerFunction::version5_1);
+    constexpr ServerFunction checks = ServerFunction::version5_1;
+    const bool checked = attr.crcProtocol != CrcProtocol::none && attr.serverFunctions.has(checks) &&
+                         (attr.mode != SessionMode::lanFree || attr.agentFunctions.has(checks));
     connection_.crc = checked ? attr.crcProtocol : CrcProtocol::none;
     if (attr.serverFunctions.has(datesInUtc)) turnDates(verb.room(), utcFromLocal);
     const Rc rc = connection_.sendVerb(std::move(verb));
@@ -434,21 +434,6 @@ void SessionObject::cacheEvent(std::uint16_t message, ByteView verb) {
     constexpr std::size_t most = 10'000;  // of a run in which everything fails
     const std::lock_guard lock(eventsMutex_);
     if (events_.size() < most) events_.push_back({message, {verb.begin(), verb.end()}});
-}
-
-void SessionObject::sendCachedEvents() {
-    std::vector<CachedEvent> events;
-    {
-        const std::lock_guard lock(eventsMutex_);
-        events.swap(events_);
-    }
-    for (const auto& [message, verb] : events) {
-        if (!sessTestEventVector(*this, message)) continue;
-        BufferLease buffer = getBuffer();
-        if (!buffer || verb.size() > buffer.room().size()) return;
-        std::ranges::copy(verb, buffer.room().begin());
-        (void)sendVerb(std::move(buffer));
-    }
 }
 
 }  // namespace zar

@@ -6,10 +6,10 @@
 //     SessionLock lock(*session);
 //     if (Rc rc = send(*session, verb::Ping()); rc.failed()) return rc;
 //
-// States: sUninit -init-> sInit -open-> sSignedOn -close-> sInit -terminate->
-// sUninit. A call that its state does not allow answers 136, closes the
-// connection and parks the session in sTRANSERR, from which only init leads on.
-// Every failed send or receive closes the session before its code is returned.
+// States: sUninit -init-> sInit -open-> sSignedOn -close-> sInit -terminate-> sUninit. A call that its
+// state does not allow answers rc::outOfSequence, closes the connection and parks the session in sTRANSERR,
+// from which only init leads on. Every failed send or receive closes the session before its code is
+// returned.
 #pragma once
 
 #include <atomic>

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "backup/transactions/consumer_context.h"
+#include "backup/transactions/producer_context.h"
 #include "backup/walk/earlier_backups.h"
 #include "backup/walk/listed_objects.h"
 #include "backup/walk/object_news.h"

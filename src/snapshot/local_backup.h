@@ -8,7 +8,7 @@
 
 namespace zar {
 
-// Before the snapshot is taken. 115 when nobody keeps local backups.
+// Before the snapshot is taken. rc::notUsable when nobody keeps local backups.
 Rc CreateSpaceForSnapshot(SessionObject& session, const baSpec& spec);
 
 // After it, before the file space is walked: for requests whose destination is local, too.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "backup/transactions/producer_context.h"
 #include "backup/walk/listed_objects.h"
 #include "backup/walk/object_news.h"
 #include "base/codes.h"

@@ -30,8 +30,8 @@ public:
     // takes that one first.
     pkMutex& lock() const { return lock_; }
 
-    // Those whose description fits; no criteria: all of the type. rc 109 without a type, 4004 when no
-    // plug-in of it is there. Nothing found is no failure.
+    // Those whose description fits; no criteria: all of the type. rc::invalidParameter without a type,
+    // rc::pluginMissing when no plug-in of it is there. Nothing found is no failure.
     Rc queryForPIType(PluginType type, const PiSnapProviderInfo* criteria,
                       std::vector<FoundPlugin>& found) const;
 
@@ -40,8 +40,8 @@ public:
     bool isInitialized() const { return plugin_ != nullptr; }
 
     void setTaskStatus(QzcTaskStatus* status);
-    // From now on news of the plug-in's work go to the run, under a tasklet of their own. 109 without
-    // session or run.
+    // From now on news of the plug-in's work go to the run, under a tasklet of their own.
+    // rc::invalidParameter without session or run.
     Rc prepareCallBack(std::shared_ptr<SessionObject> session);
 
 protected:

@@ -23,7 +23,7 @@ struct FilerLogin {
 // rc::refused when none is stored; the request knows why.
 Rc BaGetFilerUidPwd(std::u16string_view filer, baSpec& spec, FilerLogin& login);
 
-// Binds the run to the plug-in of the request's provider, once. 665 when there is none.
+// Binds the run to the plug-in of the request's provider, once. rc::providerMissing when there is none.
 Rc BaInitSnapshotProvider(QzcPISnapshot& manager, baSpec& spec);
 
 Rc BaPrepareSnapshotControl(const baSpec& spec, const snapVolEntry& entry, SnapControl& record);

@@ -2,6 +2,7 @@
 
 #include "backup/local_snapshots.h"
 #include "backup/transactions/consumer_context.h"
+#include "backup/transactions/producer_context.h"
 #include "backup/walk/object_news.h"
 #include "base/current.h"
 #include "snapshot/codes.h"

@@ -8,7 +8,7 @@
 
 namespace zar {
 
-// On the producer's thread, before the walk. 650 when the run's snapshot failed earlier.
+// On the producer's thread, before the walk. rc::snapshotLost when the run's snapshot failed earlier.
 Rc baHandleSnapshot(baProducerCtx& ctx, baSpec& spec);
 
 // When the request's transactions are done; also tells when the snapshot died meanwhile.

@@ -10,6 +10,7 @@
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "snapshot/plugin_records.h"
+#include "system/plugins/codes.h"
 #include "versions/records.h"
 
 namespace zar {
@@ -69,7 +70,7 @@ LsmResult getFctDataContainers(const std::u16string& file, std::u16string_view p
 Rc TargetSets::perform(int action) {
     storage_.action = action;
     const Rc rc = storage_.hdwPerformAction();
-    const bool isWarning = rc == Rc(6116) || rc == Rc(6117);
+    const bool isWarning = rc == rc::copiesListedWithWarning || rc == rc::copiesListedWithNotice;
     if (rc.ok() || (action == listCopies && isWarning)) return {};
     (void)errorLogWrite(nlMsgTextW(5263, u"hdwPerformAction", storage_.message));
     return rc;

@@ -69,11 +69,11 @@ struct BackupEvent {
     bool subfile = false;  // sent as a difference of deltaSize to an earlier version
     std::uint64_t deltaSize = 0, fullSize = 0;
 
-    Rc localDelete;  // how removing the local file after the commit went, for actions that do
+    Rc localDelete;                // how removing the local file after the commit went, for actions that do
     std::uint64_t value = 0;       // key id, progress or state
     Secret* enteredKey = nullptr;  // with keyWanted: takes the answer
-    std::uint32_t detail = 0;  // with fileSpaceWaits the minutes
-    std::u16string_view reason;                             // with reopenTells
+    std::uint32_t detail = 0;      // with fileSpaceWaits the minutes
+    std::u16string_view reason;    // with reopenTells
     std::atomic<std::uint32_t>* requestFailures = nullptr;  // counted up when the object failed
 };
 

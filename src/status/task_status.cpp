@@ -90,6 +90,10 @@ void QzcTaskStatus::wakeUp() {
     woke_.notify_all();
 }
 
+void QzcTaskStatus::showNews() {
+    if (drain_ == Drain::byWorkers) (void)HandleMessages();
+}
+
 void QzcTaskStatus::waitForAnswer(const QzcTaskletMsg& question) {
     if (drain_ == Drain::byWorkers) {
         (void)HandleMessages();  // its result stands in the abort flag

@@ -26,14 +26,7 @@
 
 namespace zar {
 
-// Names of the server's file spaces by their number, from its correlation table.
-class FileSpaceNames {
-public:
-    virtual ~FileSpaceNames() = default;
-    virtual std::u16string nameOf(std::uint32_t fsID) const = 0;  // empty for an unknown one
-};
-
-class QzcTaskStatus {
+class QzcTaskStatus final : public TaskletOwner {
 public:
     enum class Drain : std::uint8_t {
         byLoop,     // one thread runs ccMsgLoop
@@ -42,7 +35,7 @@ public:
 
     QzcTaskStatus(std::shared_ptr<SessionObject> session, RunKind kind, std::u16string_view runName = {},
                   Drain drain = Drain::byLoop, const FileSpaceNames* fileSpaces = nullptr);
-    ~QzcTaskStatus();
+    ~QzcTaskStatus() override;
 
     struct Shows {
         bool console = true;       // the final statistics
@@ -54,17 +47,17 @@ public:
     // --- Workers ---
     std::shared_ptr<QzcTaskletStatus> ccAddTasklet(std::shared_ptr<SessionObject> session);
     void ccDeleteTasklet(const std::shared_ptr<QzcTaskletStatus>& tasklet);  // its counts stay
-    void allIsPlanned() { allPlanned_ = true; }                              // from any thread
+    void allIsPlanned() override { allPlanned_ = true; }                     // from any thread
 
     // --- The controlling thread ---
     // Shows what there is until the run has finished; with wait false one pass.
-    // 101 when the run was aborted.
+    // rc::abortedByUser when the run was aborted.
     Rc ccMsgLoop(const std::atomic<bool>& finished, bool wait);
     void wakeUp();  // the loop looks again now, not within its second
     Rc HandleMessages();
     void ccFinalStats();
 
-    bool ccGetAbortFlag() const { return aborted_; }
+    bool ccGetAbortFlag() const override { return aborted_; }
     void ccSetAbortFlag(bool aborted) { aborted_ = aborted; }
     // While sessions are being opened again no further workers are started.
     bool ccNoReopenPending() const { return reopens_ == 0; }
@@ -78,9 +71,6 @@ public:
     }
 
 private:
-    friend class QzcTaskletStatus;
-    friend class RestoreNewsHandler;
-
     // What was answered for the rest of the run.
     struct Remembered {
         Rc wait, rename;
@@ -95,10 +85,13 @@ private:
         ObjectNames names;
     };
 
-    bool listens() const { return output_ != nullptr; }
-    Rc ccPostMsg(std::shared_ptr<QzcTaskletMsg> message);
-    void waitForAnswer(const QzcTaskletMsg& question);
-    void ccAddFailure(Rc rc, MessageNumber message, const ObjectNames& names);
+    bool listens() const override { return output_ != nullptr; }
+    RunKind operation() const override { return block_.operation; }
+    const FileSpaceNames* fileSpaces() const override { return fileSpaces_; }
+    Rc ccPostMsg(std::shared_ptr<QzcTaskletMsg> message) override;
+    void waitForAnswer(const QzcTaskletMsg& question) override;
+    void showNews() override;
+    void ccAddFailure(Rc rc, MessageNumber message, const ObjectNames& names) override;
 
     // All below: by the thread that drains.
     void ccUpdateStats();

@@ -8,7 +8,6 @@
 #include "base/text/format.h"
 #include "localdb/codes.h"
 #include "platform/files/files.h"
-#include "storage/containers/take_in.h"
 
 namespace zar {
 
@@ -65,18 +64,6 @@ Rc ObjectStore::openCatalogue() {
     CataloguePool::Lease catalogue;
     if (const Rc rc = catalogues.borrow(catalogue); rc.failed()) return rc;
     return catalogue->sql().canWrite() ? catchUp(*catalogue) : rc::success;
-}
-
-// After somebody has put back an older catalogue.
-Rc ObjectStore::catchUp(ObjectCatalogue& catalogue) {
-    bool behind = false;
-    if (const Rc rc = isBehind(*this, catalogue, behind); rc.failed() || !behind) return rc;
-    TakenIn taken;
-    const Rc rc = takeIn(*this, catalogue, taken);
-    (void)errorLogWrite(formatNarrow(
-        "The storage server's catalogue was older than its data: %d transactions were taken in, rc = %d.\n",
-        taken.transactions, rc));
-    return rc;
 }
 
 void ObjectStore::keepReserve() const {

@@ -29,10 +29,10 @@ class ObjectStore {
 public:
     ObjectStore(std::u16string_view directory, std::uint64_t containerSize);
 
-    // Makes what is missing. An older catalogue learns what it does not know. 933 while somebody
-    // repairs the store, 228 when its catalogue is missing or damaged.
+    // Makes what is missing. An older catalogue learns what it does not know. rc::fileInUse while somebody
+    // repairs the store, rc::dbCorrupt when its catalogue is missing or damaged.
     Rc open();
-    // For a repair: nobody else has the store open, and nobody looks at its catalogue. 933 when
+    // For a repair: nobody else has the store open, and nobody looks at its catalogue. rc::fileInUse when
     // somebody has it.
     Rc openAlone();
     void close();

@@ -25,6 +25,7 @@
 #include "base/secret.h"
 #include "storage/containers/store_check.h"
 #include "storage/settings/storage_settings.h"
+#include "storage/verb_watch.h"
 
 namespace zar {
 
@@ -40,8 +41,8 @@ public:
     StorageServer(const StorageServer&) = delete;
     StorageServer& operator=(const StorageServer&) = delete;
 
-    // Makes the directory, or opens what is there; the listeners do it as well.
-    // 228 for a damaged catalogue: it is left as it is.
+    // Makes the directory, or opens what is there; the listeners do it as well. rc::dbCorrupt for a damaged
+    // catalogue: it is left as it is.
     Rc open();
 
     // Serves sessions of this process that name the listener; those that name none
@@ -93,13 +94,8 @@ public:
     Rc expire();
 
     // Sees every verb of every session before it is served, on the session's thread.
-    enum class Intervention {
-        none,
-        dropLine,    // the connection ends, and the verb is not served
-        loseAnswer,  // the transaction is committed, and the connection ends instead of an answer
-        fail,        // the transaction fails with `reason`, as if the server had found a fault
-    };
-    using Watch = std::function<Intervention(const ReceivedVerb& verb, std::uint16_t& reason)>;
+    using Intervention = zar::Intervention;
+    using Watch = VerbWatch;
     void setWatch(Watch watch);
 
 private:

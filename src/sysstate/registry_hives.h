@@ -28,8 +28,8 @@ Rc regKeyFromStagingPath(std::u16string_view path, RegistryHive& hive);
 // All loaded hives. 4323 at the first that can't be saved. Only the owner of the files can read them.
 Rc regBackupWin2kReg(std::u16string_view directory);
 
-// 4324 when a key was not replaced; the others are all the same. One that this machine does not have is
-// left out.
+// rc::hivesNotActivated when a key was not replaced; the others are all the same. One that this machine does
+// not have is left out.
 Rc regActivateWin2kReg(std::u16string_view directory, std::u16string_view saveDirectory);
 
 // One file that is called after its key: "SYSTEM.hiv". The replaced hive becomes `saveFile`; empty: its

@@ -37,8 +37,8 @@ public:
     // What is to come. Without a folder it is for the machine.
     Rc request(const std::optional<std::u16string>& folder, restoreSpec& spec);
 
-    // Tells of each object what became of it. All are tried; the first failure is the result. 907 when one
-    // could not be prepared: nothing has changed then.
+    // Tells of each object what became of it. All are tried; the first failure is the result.
+    // 907 when one could not be prepared: nothing has changed then.
     using Told = std::function<void(const SystemObjectJob& job, Rc rc)>;
     Rc activate(const Told& told);
     // Where files lie that were replaced.

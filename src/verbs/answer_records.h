@@ -5,7 +5,7 @@
 #include <utility>
 #include <vector>
 
-#include "verbs/backup_answers.h"
+#include "verbs/version_record.h"
 
 namespace zar {
 

@@ -25,8 +25,8 @@ struct apiObjInfo_t {
     EncrAlg encryption = EncrAlg::none;
     std::uint8_t build = 0, mod = 0;
 };
-// 122 for a block of an unknown version or of another kind of client, and for one whose parts
-// don't fit into it.
+// rc::attributesUnreadable for a block of an unknown version or of another kind of client, and for one whose
+// parts don't fit into it.
 Rc ApiNetToAttrib(ByteView block, apiObjInfo_t& info);
 
 struct ApiObject {

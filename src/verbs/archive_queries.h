@@ -54,10 +54,10 @@ struct ArchiveDescription {
 
     friend bool operator==(const ArchiveDescription&, const ArchiveDescription&) = default;
 };
-// One for each call. rc::finished at the end, 907 when `answers` refused to go on.
+// One for each call. rc::finished at the end, rc::waitForVolume when `answers` refused to go on.
 Rc cuGetArchDescQryResp(AnswerLoop& answers, SessionObject& session, ArchiveDescription& description);
 
-// All that match, each once; none is no failure. 906 for a server without descriptions.
+// All that match, each once; none is no failure. rc::notOffered for a server without descriptions.
 Rc hlQryArchDescr(SessionObject& session, const DescriptionQuery& query,
                   std::vector<ArchiveDescription>& descriptions);
 

@@ -54,9 +54,9 @@ enum class RetentionSignal : std::uint8_t {
     hold = 2,   // nothing may delete them
     release = 3,
 };
-// One verb holds as many ids as a transaction may have objects, and never more than
-// mostSignalled: callers split longer lists. 109 for more and for an unknown signal, 58 for
-// an old server.
+// One verb holds as many ids as a transaction may have objects, and never more than mostSignalled:
+// callers split longer lists. rc::invalidParameter for more and for an unknown signal, 58 for an old
+// server.
 Rc cuSignalObj(SessionObject& session, RetentionSignal signal, std::span<const std::uint64_t> versionIds);
 inline constexpr std::size_t mostSignalled = 8187;
 

@@ -25,29 +25,11 @@
 #include "options/policy/policy_object.h"
 #include "session/conversation/answer_loop.h"
 #include "session/session.h"
+#include "verbs/version_record.h"
 #include "wire/codes.h"
 #include "wire/fields.h"
 
 namespace zar {
-
-using RestoreOrder = std::array<std::uint32_t, 5>;  // compares as the server reads its volumes
-
-// What the server knows of one version of an object.
-struct qryRespObj_t {
-    std::uint64_t objId = 0;
-    std::uint64_t groupObjId = 0;  // leader of its group
-    RestoreOrder restoreOrder{};
-    RestoreOrder baseRestoreOrder{};  // of the base of a delta
-    dsDate insDate, expDate;
-    ObjType objType{};
-    ObjState objState{};
-    std::uint8_t groupType = 0;
-    std::uint8_t retentionInitiated = 0, objHeld = 0;  // archive objects
-    std::vector<GroupMember> groupMembers;             // the groups it belongs to, when asked for
-
-    bool isActive() const { return objState == ObjState::active; }
-    bool isDelta() const { return groupType == groupType::delta && objType == ObjType::delta; }
-};
 
 struct BackupObject {
     std::uint32_t fsID = 0;              // 0 in answers to cuBackActiveQry
@@ -101,8 +83,8 @@ private:
     std::size_t skipped_ = 0;
 };
 
-// rc::finished after the last object; abortNoMatch (2) when there is none, or the reason of
-// the server's abort; 136 for a verb that doesn't belong here, which ends the conversation.
+// rc::finished after the last object; abortNoMatch (2) when there is none, or the reason of the server's
+// abort; rc::outOfSequence for a verb that doesn't belong here, which ends the conversation.
 Rc cuGetBackQryResp(BackupAnswers& answers, BackupObject& object);
 Rc cuGetArchQryResp(BackupAnswers& answers, BackupObject& object);
 

@@ -51,9 +51,9 @@ struct BackupRename {
 // 58 for an old server.
 Rc cuBackRenameEnhanced(SessionObject& session, const BackupRename& rename);
 
-// Groups: open, close, begin with a leader, add, assign or remove members. Members count
-// only for actions that take them; a verb holds 8190, so callers split longer lists. 58 when
-// the server has no groups, 109 for an unknown action or type and for too many members.
+// Groups: open, close, begin with a leader, add, assign or remove members. Members count only for actions
+// that take them; a verb holds 8190, so callers split longer lists. 58 when the server has no groups,
+// rc::invalidParameter for an unknown action or type and for too many members.
 Rc cuGroupHandler(SessionObject& session, GroupAction action, std::uint8_t groupType,
                   std::uint64_t leader = 0, std::span<const std::uint64_t> members = {});
 

@@ -98,8 +98,8 @@ public:
     DirTree(const DirTree&) = delete;
     DirTree& operator=(const DirTree&) = delete;
 
-    // Directories above that are missing come into being without attributes. 102 without memory;
-    // the tree is as before then.
+    // Directories above that are missing come into being without attributes. rc::noMemory without memory; the
+    // tree is as before then.
     //
     // A directory that has its attributes keeps them; of two records the later one stays.
     Rc dtAddDir(std::u16string_view path, const attrib_t& attrib, const qryRespObj_t* record = nullptr,

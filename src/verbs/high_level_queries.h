@@ -48,7 +48,7 @@ struct GroupCheck {
     enum class Kind : std::uint8_t {
         none,
         ledBy,   // 2 when a version has another group leader
-        member,  // 982 when a version belongs to the group, else 2; all states are asked for
+        member,  // rc::groupMember when a version belongs to the group, else 2; all states are asked for
     } kind = Kind::none;
     std::uint64_t groupId = 0;
 };

@@ -9,7 +9,7 @@
 
 namespace zar {
 
-// -371 when the field would travel in clear.
+// rc::tlsRequired when the field would travel in clear.
 Rc cuPutObjectKey(SessionObject& session, const Secret& password, Secret& field);
 // rc::encryptionKeyWrong for a field that is none.
 Rc cuTakeObjectKey(const SessionObject& session, ByteView field, Secret& password);

@@ -69,8 +69,8 @@ struct ObjectSet {
 };
 Rc cuObjectSetQryResp(AnswerLoop& answers, SessionObject& session, ObjectSet& set);
 
-// All sets that match; those of newer servers, which nobody here can read, are left out.
-// 906 for a server that has no sets, 101 when it was told to stop.
+// All sets that match; those of newer servers, which nobody here can read, are left out. rc::notOffered for a
+// server that has no sets, rc::abortedByUser when it was told to stop.
 Rc hlQryBackupSet(SessionObject& session, const SetQuery& query, SetVolumes& volumes,
                   std::vector<ObjectSet>& sets);
 

@@ -49,7 +49,7 @@ struct ServerOperation {
     std::uint8_t percentComplete = 0;
 };
 
-// --- Defining one. 113 for an answer that is none. ---
+// --- Defining one. rc::unexpected for an answer that is none. ---
 
 struct ServerOperationStart {
     std::uint8_t moverType = 0, operation = 0, mountWait = 0;

@@ -15,8 +15,8 @@
 
 namespace zar {
 
-// Loads the tables of these sets and waits until they are there. rc::tocNotLoaded when the
-// server gave up, 109 for more sets than one verb holds (8190).
+// Loads the tables of these sets and waits until they are there. rc::tocNotLoaded when the server gave up,
+// rc::invalidParameter for more sets than one verb holds (8190).
 Rc loadTables(SessionObject& session, std::span<const std::uint64_t> sets, std::uint32_t& tocSetToken);
 
 // Its verbs.
@@ -56,7 +56,7 @@ struct ImageRetrieve {
     ObjState objState = ObjState::active;
     std::uint32_t tocSetToken = 0;
 };
-// 935 without a name.
+// rc::nameInvalid without a name.
 Rc cuSendImageObjRtrv(SessionObject& session, const ImageRetrieve& request);
 
 }  // namespace zar

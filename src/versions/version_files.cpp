@@ -9,11 +9,9 @@
 #include "filedata/codes.h"
 #include "platform/errors.h"
 #include "platform/names/path_map.h"
-#include "platform/snapshots/exposure.h"
 #include "platform/text/text.h"
 #include "system/paths/path_parsing.h"
 #include "system/paths/unc_names.h"
-#include "versions/policy_manager.h"
 
 namespace zar {
 namespace {
@@ -24,18 +22,18 @@ std::optional<SetRecord> keptSet(std::string_view id) {
     return std::nullopt;
 }
 
-std::optional<SetRecord> setOf(const CDataContainer& version) {
-    std::optional<SetRecord> record = importSet(toUtf8(version.getProperty(LmProperty::LM_SNAPSHOTSET_ID)));
-    if (record && record->keptAs.empty()) (void)SnapshotSet::keepAs(*record, localVersion);
-    return record;
-}
-
 }  // namespace
 
 std::optional<SetRecord> importSet(std::string_view id) {
     if (std::optional<SetRecord> known = keptSet(id)) return known;
     std::size_t found = 0;
     return !id.empty() && SnapshotSet::discover(found, id) == 0 ? keptSet(id) : std::nullopt;
+}
+
+std::optional<SetRecord> snapshotsOf(const CDataContainer& version) {
+    std::optional<SetRecord> record = importSet(toUtf8(version.getProperty(LmProperty::LM_SNAPSHOTSET_ID)));
+    if (record && record->keptAs.empty()) (void)SnapshotSet::keepAs(*record, localVersion);
+    return record;
 }
 
 std::u16string versionFolder(const CDataContainer& version) {
@@ -60,7 +58,7 @@ Rc VersionFiles::open(const CDataContainer& version) {
     folder_ = versionFolder(version);
     filersSnapshot_ = filersSnapshot(version);
     if (!filersSnapshot_.empty()) return psFileExists(filersSnapshot_) ? rc::success : rc::snapshotGone;
-    const std::optional<SetRecord> record = setOf(version);
+    const std::optional<SetRecord> record = snapshotsOf(version);
     if (!record) return rc::snapshotGone;
     return TransWin32Err(snapshots_.open(*record));
 }
@@ -79,30 +77,6 @@ std::u16string VersionFiles::deviceOf(std::u16string_view device) const {
     const LinuxPath live(device);
     const std::string copy = live.error() ? std::string() : snapshots_.deviceOf(std::string(live.view()));
     return copy.empty() ? std::u16string() : windowsPathOf(copy);
-}
-
-Rc exposeSnapshot(const CDataContainer& version, std::u16string_view directory, std::u16string& missing) {
-    // Seen in two places, it could not be told when the first one ends.
-    if (!version.getProperty(LmProperty::LM_EXPOSED_NAME).empty()) return rc::busy;
-    const std::optional<SetRecord> record = setOf(version);
-    if (!record) return rc::snapshotGone;
-    if (const DWORD error = exposeSnapshots(*record, versionFolder(version) + u'\\', directory, &missing))
-        return error == ERROR_DIR_NOT_EMPTY ? rc::alreadyExists : TransWin32Err(error);
-    const Rc rc = CLocalPolicyManager().lpmSetSnapshotExposedName(version.getDcId(), directory);
-    if (rc.failed()) (void)unexposeSnapshots(directory);
-    return rc;
-}
-
-Rc unexposeSnapshot(std::u16string_view directory) {
-    CLocalPolicyManager manager;
-    std::vector<CDataContainer> versions;
-    if (const Rc rc = manager.lpmQuery(versions); rc.failed()) return rc;
-    const auto shown = std::ranges::find_if(versions, [&](const CDataContainer& version) {
-        return version.has(LmProperty::LM_EXPOSED_NAME, directory);
-    });
-    if (shown == versions.end()) return rc::notFound;
-    if (const Rc rc = TransWin32Err(unexposeSnapshots(directory)); rc.failed()) return rc;
-    return manager.lpmSetSnapshotExposedName(shown->getDcId(), {});
 }
 
 }  // namespace zar

@@ -39,13 +39,9 @@ private:
     std::u16string filersSnapshot_;  // a folder
 };
 
+// What a version consists of.
+std::optional<SetRecord> snapshotsOf(const CDataContainer& version);
 // A kept set of snapshots, also one that only its disk knows: this machine has it from now on.
 std::optional<SetRecord> importSet(std::string_view id);
-
-// Shows a version to everybody at a directory that is new or empty, until unexposeSnapshot() or the end of
-// the machine's run. rc::busy while it is seen elsewhere, rc::alreadyExists when something is in the
-// directory. `missing`: what of the version can't be shown any more, and so nothing is.
-Rc exposeSnapshot(const CDataContainer& version, std::u16string_view directory, std::u16string& missing);
-Rc unexposeSnapshot(std::u16string_view directory);
 
 }  // namespace zar

@@ -17,7 +17,7 @@
 //     if (Rc rc = vscuSendQueryConfig(session); rc.failed()) return rc;
 //     return vscuGetQueryConfigResp(session, configuration);
 //
-// 136 for another verb and for one with a field outside itself.
+// rc::outOfSequence for another verb and for one with a field outside itself.
 #pragma once
 
 #include <string>

@@ -49,7 +49,7 @@ struct InsertBinding {
     std::uint32_t mgmtClass = 0, copyGroup = 0;
     bool archive = false;
 };
-// 136 only for a malformed verb; one that binds nothing leaves the binding unknown.
+// rc::outOfSequence only for a malformed verb; one that binds nothing leaves the binding unknown.
 Rc vscuReadMCFromVerb(const QzcVirtualServerSession& session, const ReceivedVerb& verb,
                       const PolicySet* policy, InsertBinding& binding);
 

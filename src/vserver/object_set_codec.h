@@ -37,7 +37,7 @@ Rc vscuSendEndTxnResp(QzcVirtualServerSession& session, std::uint8_t reason);
 
 inline constexpr ObjectSetParser<verb::FSObjectSetQry, &verb::FSObjectSetQry::fsName>
     vscuGetObjectSetFsQueryRequest{};
-// "Files and directories" is ObjType::filesAndDirs here as in every other question. 136 for a
+// "Files and directories" is ObjType::filesAndDirs here as in every other question. rc::outOfSequence for a
 // name longer than any that a backup set can hold.
 Rc vscuGetObjectNoQueryRestoreRequest(const QzcVirtualServerSession& session, const ReceivedVerb& verb,
                                       Parsed<verb::ObjectNoQueryRestore>& request);
@@ -53,7 +53,7 @@ enum class VolumeType : std::uint8_t { file = 1, tape = 2 };
 
 Rc vscuSendGetVolumeInfoRequest(QzcVirtualServerSession& session, std::uint8_t volumeOrder,
                                 std::uint8_t volumeNumber);
-// 101 when the client names none.
+// rc::abortedByUser when the client names none.
 Rc vscuGetGetVolumeInfoResp(QzcVirtualServerSession& session, Parsed<verb::GetVolumeInfoResp>& answer,
                             VolumeType& type);
 inline constexpr VerbSender<verb::Confirm> vscuSendConfirmRequest{};

@@ -76,8 +76,8 @@ struct ServerSession {
     Secret key;  // empty without authentication
 };
 
-// 136 for a verb that does not belong here, 53 and others for a client that is not
-// let in, 137 for a wrong password; the client knows it then.
+// rc::outOfSequence for a verb that does not belong here, 53 and others for a client that is not let in,
+// rc::authenticationFailure for a wrong password; the client knows it then.
 Rc signOnClient(CommObject& client, SignOnPolicy& policy, ServerSession& session);
 
 }  // namespace zar

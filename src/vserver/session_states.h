@@ -1,6 +1,6 @@
-// One end of a connection that knows how far its conversation has come. What is called
-// out of turn never reaches the connection: it is reported once, and from then on
-// everything answers 136 until the session begins anew.
+// One end of a connection that knows how far its conversation has come. What is called out of turn never
+// reaches the connection: it is reported once, and from then on everything answers rc::outOfSequence until
+// the session begins anew.
 //
 //                  sessInit            sessOpen, or sessSetOpened and a sign-on
 //     sUninit  ------------->  sInit  ------------------------------>  sOpened, sSignedOn

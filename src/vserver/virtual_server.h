@@ -51,7 +51,7 @@ class VirtualServerHost final : public VirtualServerStart {
 public:
     VirtualServerHost();  // knows the engine's own modes
 
-    // 108 when a mode has this listener already. Clients can ask for it at once.
+    // rc::alreadyExists when a mode has this listener already. Clients can ask for it at once.
     Rc addMode(VsMode mode);
 
     // Opens the listeners of all modes that have none yet; all of them or none.

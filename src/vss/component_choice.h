@@ -20,7 +20,7 @@ struct ChosenMachines {
 Rc vssSelectHyperVMComponents(const std::vector<vssQueryEntry>& entries, std::u16string_view vmList,
                               ChosenMachines& chosen);
 
-// By which a component is asked for. 4349 when no writer has one of that name.
+// By which a component is asked for. rc::componentMissing when no writer has one of that name.
 Rc vssGetVssRequestStr(std::u16string_view componentName, std::u16string& request);
 
 // How people know the first component of a request; left as it is for writers whose names say enough.

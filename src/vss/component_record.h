@@ -49,9 +49,9 @@ struct vssCompInfo {
 // For people: "PostgreSQL data: /srv/data, PostgreSQL 15".
 std::u16string vssTitleOf(const vssCompInfo& component);
 
-// 131 for a name that no one could read again: longer than 1024 characters.
+// rc::systemError for a name that no one could read again: longer than 1024 characters.
 Rc vssBuildFSName(const vssCompInfo& component, std::u16string& name);
-// A caption or component name that is there already stays. 131 for a name that is none of these.
+// A caption or component name that is there already stays. rc::systemError for a name that is none of these.
 Rc vssParseFSName(std::u16string_view name, vssCompInfo& component);
 Rc vssIsSystemStateFS(std::u16string_view name, bool& isSystemState);
 

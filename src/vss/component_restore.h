@@ -40,21 +40,21 @@ public:
     VssRestore(const VssRestore&) = delete;
     VssRestore& operator=(const VssRestore&) = delete;
 
-    // 4353 when its documents can't be had, 4355 to 4357 for a relocation list that does not say where each
-    // of its files goes. A drive comes back onto a volume or into a file, which `folder` names then; 4365 for
-    // the system's own.
+    // rc::writersFailed when its documents can't be had, 4355 to 4357 for a relocation list that does not say
+    // where each of its files goes. A drive comes back onto a volume or into a file, which `folder` names
+    // then; rc::systemVolume for the system's own.
     Rc vssInitRestSpec(std::u16string_view token, const VssTarget& target, VssRestoreRequests& requests);
     // The same up to where its files were; changes nothing.
     Rc vssReadPlaces(std::u16string_view token);
     const std::vector<std::u16string>& formerPlaces() const { return formerPlaces_; }
     // Then: whether this machine still has what it keeps of it; true for what the server has.
     bool isStillKept();
-    // 4352 when programs work with the files that nobody can stop, rc::busy while somebody else restores
-    // them, 4346 for other failures.
+    // rc::writersBusy when programs work with the files that nobody can stop, rc::busy while somebody else
+    // restores them, rc::writersNotPrepared for other failures.
     Rc vssPreRestore();
     // From any thread: a program that does not stop is not waited for.
     void cancel();
-    // `data`: how the files came. Answers that, or 4347 when the writer does not go on.
+    // `data`: how the files came. Answers that, or rc::writersNotEnded when the writer does not go on.
     Rc vssPostRestore(Rc data);
 
     // Another one is to come back with it: they are stopped before the first file comes and go on after the

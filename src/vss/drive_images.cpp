@@ -2,6 +2,9 @@
 
 #include <filesystem>
 
+#include "backup/sending/send_context.h"
+#include "backup/transactions/consumer_context.h"
+#include "backup/transactions/producer_context.h"
 #include "image/codes.h"
 #include "object/file_names.h"
 #include "platform/names/path_map.h"

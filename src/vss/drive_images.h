@@ -34,10 +34,10 @@ baSpec requestOfDrive(const fileSpec_t& volume, ObjEnumRequest own);
 Rc lendDrive(const baSpec& spec, std::vector<LentFiles>& lent);
 
 // The volume that a drive or a folder stands for: "D:", "\\PC1\D$". The name of a volume, or of a file, means
-// itself. 266 where no volume is mounted.
+// itself. rc::volumeMissing where no volume is mounted.
 Rc findVolume(std::u16string_view place, fileSpec_t& volume);
 
-// 4365 for the one that this system runs from, by whatever name.
+// rc::systemVolume for the one that this system runs from, by whatever name.
 Rc refuseSystemVolume(std::u16string_view place);
 
 }  // namespace zar

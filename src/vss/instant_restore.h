@@ -57,7 +57,7 @@ public:
     virtual HRESULT RestoreSnapShot(std::u16string_view serial, bool& done) = 0;
 };
 
-// Whoever can reach some puts this in place. With nobody there all reverts answer 115.
+// Whoever can reach some puts this in place. With nobody there all reverts answer rc::notUsable.
 class StorageProviders {
 public:
     virtual ~StorageProviders() = default;

@@ -27,7 +27,7 @@ struct VssCapacity {
     bool isCopyManager = false;        // the server only manages copies of storage systems
 };
 
-// 144 for an unknown product, or when local versions are switched off. `asNode` adds what the server
+// rc::leftOut for an unknown product, or when local versions are switched off. `asNode` adds what the server
 // knows of that node; the session speaks for its own one again afterwards.
 Rc vssGetCapacityInfo(SessionObject& session, std::u16string_view product, std::u16string_view asNode,
                       VssCapacity& capacity);

@@ -113,7 +113,7 @@ public:
     const std::u16string& remoteStagingDir() const { return remoteStagingDir_; }
     void setRemoteStagingDir(std::u16string directory) { remoteStagingDir_ = std::move(directory); }
 
-    // --- Making it ready: requestor_initialisation.cpp. 4341 when the service refuses. ---
+    // --- Making it ready: requestor_initialisation.cpp. rc::vssRefuses when the service refuses. ---
 
     Rc initializeForBackup(const VssBackupSetUp& setUp);
     // Once the volumes of all requests are known. 6055 when some can leave the machine and some can't.
@@ -121,7 +121,7 @@ public:
     Rc setContextAfterInitForBackup(Volumes volumes, bool useSystemProvider);
     Rc initializeForQuery();
     // `date` is that of the backup, 14 digits; for a machine that is rebuilt (below) the path of its
-    // document. 4353 when it is ready for another one already.
+    // document. rc::writersFailed when it is ready for another one already.
     enum class Writers : std::uint8_t { takePart, getFilesOnly, areNotThere };
     Rc initializeForRestore(std::u16string_view date, Writers writers = Writers::takePart);
     Rc initializeForImport(std::u16string_view docPath);
@@ -130,7 +130,7 @@ public:
 
     // --- Requests ---
 
-    // 109 when there are 256 already.
+    // rc::invalidParameter when there are 256 already.
     Rc addRequest(VssRequest request, std::uint32_t& handle);
     // Each one is taken once for its backup; `last` when no other waits.
     Rc getRequest(std::uint32_t handle, VssRequest*& request, bool& last);
@@ -139,19 +139,19 @@ public:
     Rc getRequestInfo(const ComponentRequest& request, std::vector<vssCompInfo>& components);
     // Takes it into the backup's document.
     Rc addComponent(const vssCompInfo& component);
-    // Once for all requests: the writers hear which of their components were backed up. 4345 when that
-    // fails.
+    // Once for all requests: the writers hear which of their components were backed up. rc::documentsNotSaved
+    // when that fails.
     Rc VssBackupComplete();
 
-    // --- Writers: writer_query.cpp. 4344 when they can't be asked. ---
+    // --- Writers: writer_query.cpp. rc::writersNotAsked when they can't be asked. ---
 
     // All that can be backed up, in the order in which people read it; or one writer's.
     Rc queryWriters(std::vector<vssQueryEntry>& entries, std::u16string_view writerName = {},
                     bool ignoreExcludeOptions = false);
     // Who can't be asked, and why.
     Rc writersInTrouble(std::vector<VssWriterStatus>& found);
-    // Whether a writer that takes part is in trouble or still waits: 4352 when that may be over soon,
-    // else 4353.
+    // Whether a writer that takes part is in trouble or still waits: rc::writersBusy when that may be over
+    // soon, else 4353.
     Rc checkWriterStatus();
     // Of one writer, by its name; 0 when there is none.
     Rc GatherWriterStatus(std::string_view when, std::u16string_view writerName, VSS_WRITER_STATE& state);
@@ -189,7 +189,7 @@ public:
     std::u16string snapshotSet();
     // Before the machine's own recovery: it learns which volumes return, and writers prepare.
     Rc psPrepareForAsrRestore(std::u16string_view backup, std::u16string_view volumeMap);
-    // The map that a machine is rebuilt by. 4660 when there is none.
+    // The map that a machine is rebuilt by. rc::volumeMapMissing when there is none.
     Rc CreateAsrVolList();
     const std::vector<VolumeMapping>& asrVolumeList() const { return asrVolumeList_; }
     Rc WriteToImportFile(std::u16string_view local, std::u16string_view vssVolume);
@@ -197,7 +197,7 @@ public:
 
     // --- Volumes and snapshots: requestor_volumes.cpp ---
 
-    // 4354 when no provider can.
+    // rc::vssNotSupported when no provider can.
     Rc isVolumeSupported(std::u16string_view volume);
     Rc isVolumeTransportable(std::u16string_view volume);
     Rc maskSnapshot(std::u16string_view snapshotSetId);

@@ -9,15 +9,15 @@
 
 namespace zar {
 
-// "1^C:\data\...\*^D:\new\=2": a version, then patterns with their destinations. Behind "\=" stands
-// how many names of the file's own path go along. 4355 for another list, 4356 when no pattern fits,
-// 4357 for an unknown version.
+// "1^C:\data\...\*^D:\new\=2": a version, then patterns with their destinations. Behind "\=" stands how many
+// names of the file's own path go along. rc::placesUnusable for another list, rc::placeNotListed when no
+// pattern fits, rc::placesOfOtherVersion for an unknown version.
 Rc getRelocationDirFromRMS(std::u16string_view list, std::u16string_view file, std::u16string& directory);
 
 enum class BootConfiguration : bool { save, restore };
 Rc BCDImportExport(std::u16string_view file, BootConfiguration what);
 
-// The system volume as it is restored replaces that of other machines. 131 when the registry does
+// The system volume as it is restored replaces that of other machines. rc::systemError when the registry does
 // not take it.
 Rc setAuthSysvolFrsDfsRegSettings();
 

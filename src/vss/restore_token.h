@@ -22,9 +22,9 @@ struct VssRestoreToken {
     std::vector<std::uint64_t> ids;  // the last one is meant
 };
 
-// 109 for a name that holds "^".
+// rc::invalidParameter for a name that holds "^".
 Rc vssCreateRestRequestStr(const VssRestoreToken& parts, std::u16string& token);
-// 109 for a text that is none.
+// rc::invalidParameter for a text that is none.
 Rc vssParseQueryTokenString(std::u16string_view token, VssRestoreToken& parts);
 
 // What the names of a group say of its component. One in a machine's backup has the machine's name in front

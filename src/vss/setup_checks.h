@@ -13,14 +13,14 @@
 
 namespace zar {
 
-// 4011 without the plug-in that takes the snapshots.
+// rc::copyPluginMissing without the plug-in that takes the snapshots.
 Rc vssCheckPlugin();
 
 struct VolumeToCheck {
     std::u16string name;
     std::u16string uniqueName;  // "\\?\Volume{...}\": how cluster volumes are known, too
 };
-// 4354 for the first one that no provider can take a snapshot of; people are told which.
+// rc::vssNotSupported for the first one that no provider can take a snapshot of; people are told which.
 Rc vssCheckVolumeSupport(VssRequestor& requestor, const std::vector<VolumeToCheck>& volumes);
 
 // Another machine that is to back up this one's snapshots says where their documents go there. It is asked
@@ -42,8 +42,8 @@ struct ComponentNews {
 // In the system's event log.
 void vssLogComponentEvent(ComponentEvent kind, const ComponentNews& news);
 
-// The class that a destination's backups are bound to: the default one where the named one is not
-// there or keeps no backups, which people are told. 184 when that keeps none either.
+// The class that a destination's backups are bound to: the default one where the named one is not there or
+// keeps no backups, which people are told. rc::noBackupGroup when that keeps none either.
 struct ComponentPolicy {
     std::uint32_t mgmtClass = 0, copyGroup = 0;
     std::uint16_t versions = 0;

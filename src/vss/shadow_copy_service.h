@@ -41,7 +41,7 @@ Rc vssUnexposeSnapshot(std::u16string_view snapshotId);
 // all the time, which may be over soon; 4353: its writer failed.
 Rc vssWasKeptStill(std::u16string_view path);
 
-// Where the texts of an event source are found. 263 when the registry can't take it.
+// Where the texts of an event source are found. rc::vssRegistryFailed when the registry can't take it.
 Rc vssRegisterEventMessageFile(std::u16string_view source);
 
 }  // namespace zar

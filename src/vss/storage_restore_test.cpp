@@ -1,3 +1,4 @@
+#include "system/plugins/plugins.h"
 #include "vss/storage_restore.h"
 
 #include <gtest/gtest.h>

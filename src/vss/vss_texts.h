@@ -18,7 +18,7 @@ Rc vssFailed(std::string_view operation, std::u16string_view text, Rc rc,
 
 std::u16string vssHrName(HRESULT hr);     // "VSS_E_BAD_STATE"; 0 is "no error"
 std::u16string vssComHrName(HRESULT hr);  // knows a few more
-// Logs a call that did not answer S_OK. 0, 4352 when it may be tried again, else 4343.
+// Logs a call that did not answer S_OK. 0, rc::writersBusy when it may be tried again, else 4343.
 Rc vssLogFailedHR(HRESULT hr, std::string_view caller, std::string_view operation);
 void vssLogTraceHR(std::string_view callName, HRESULT hr);
 
@@ -34,7 +34,7 @@ std::u16string vssFileRestoreStatusName(std::uint32_t status);
 std::u16string vssRestoreTargetName(std::uint32_t target);
 bool vssIsWriterWaiting(std::uint32_t state);
 
-// "{b5946137-7b9f-4925-af80-51abd60b20d5}", and back: 109 for another text.
+// "{b5946137-7b9f-4925-af80-51abd60b20d5}", and back: rc::invalidParameter for another text.
 std::u16string writerGuidToText(const GUID& id);
 Rc writerTextToGuid(std::u16string_view text, GUID& id);
 

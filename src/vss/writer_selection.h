@@ -69,7 +69,7 @@ vssCompInfo CreateBootableSystemComponent();
 // Whose a component is: an instance of a database server, a machine.
 std::u16string getCompServerName(std::u16string_view writer, std::u16string_view logicalPath);
 
-// Without what differs from server to server. 109 for an empty path.
+// Without what differs from server to server. rc::invalidParameter for an empty path.
 Rc ProcessExchangeFullPath(std::u16string& path);
 Rc ProcessSqlFullPath(std::u16string& path);
 

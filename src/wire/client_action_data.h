@@ -251,17 +251,17 @@ struct AppFileSystems {
 // Writes all of it and sets `length`; nothing is cut. 119 a text or name that is
 // too long, 109 too little room.
 //
-// With `next` it writes the entries from there on that fit as a whole; `next` is
-// then the first one for another buffer, or their number. 109 when not even one fits.
+// With `next` it writes the entries from there on that fit as a whole; `next` is then the first one for
+// another buffer, or their number. rc::invalidParameter when not even one fits.
 template <class Data>
 Rc writeActionData(const Data& data, std::span<std::uint8_t> room, std::size_t& length,
                    std::size_t* next = nullptr);
 
 inline constexpr std::size_t entriesToTheEnd = std::numeric_limits<std::size_t>::max();
 
-// `entries` is their number where another field tells it. 113 for another version
-// and for bytes that do not hold what they claim; whole entries in front of the
-// damage are then in the list.
+// `entries` is their number where another field tells it. rc::unexpected for another version and
+// for bytes that do not hold what they claim; whole entries in front of the damage are then in the
+// list.
 template <class Data>
 Rc readActionData(ByteView bytes, Data& data, std::size_t entries = entriesToTheEnd);
 

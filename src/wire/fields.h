@@ -72,7 +72,7 @@ public:
     requires(std::same_as<String, std::u16string> || std::same_as<String, std::string>) Text& operator=(
         String&&) = delete;
 
-    // Replaces `out` by the text. More than `limit` characters give 136.
+    // Replaces `out` by the text. More than `limit` characters give rc::outOfSequence.
     Rc read(std::u16string& out, const TextRules& rules,
             std::size_t limit = std::numeric_limits<std::size_t>::max()) const {
         out.clear();

@@ -29,8 +29,8 @@ struct LanFreeOptions {
     std::u16string lanFreeTcpServerAddress;
     std::uint32_t lanFreeShmPort = 0;
 
-    Rc write(Block& block) const;  // 119 for a text that does not fit its place
-    Rc read(ByteView block);       // 136 for a block of another size
+    Rc write(Block& block) const;  // rc::nameTooLong for a text that does not fit its place
+    Rc read(ByteView block);       // rc::outOfSequence for a block of another size
 
     friend bool operator==(const LanFreeOptions&, const LanFreeOptions&) = default;
 };

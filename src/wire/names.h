@@ -78,16 +78,16 @@ inline constexpr std::size_t maxLowLevel = 512;
 inline constexpr std::uint8_t unicodeMarker[8] = {0x01, 0xFF, 0xFE, 0x11, 0xFF, 0xFF, 0xFF, 0xFE};
 bool hasUnicodeMarker(ByteView field);
 
-// Writes a name as the server expects it and sets `length` to its bytes; an
-// empty name takes none. A name that is too long gives 119, one that the
-// server's character set cannot hold 109: such a verb must not be sent.
+// Writes a name as the server expects it and sets `length` to its bytes; an empty name takes none. A name
+// that is too long gives rc::nameTooLong, one that the server's character set cannot hold 109: such a verb
+// must not be sent.
 Rc cuNameToNet(FieldKind kind, WildcardMode mode, std::u16string_view name, std::span<std::uint8_t> room,
                std::size_t& length, const TextRules& rules);
 // The same for text that is narrow already; it never travels as marked UTF-8.
 Rc cuNameToNet(FieldKind kind, WildcardMode mode, std::string_view name, std::span<std::uint8_t> room,
                std::size_t& length, const TextRules& rules);
 
-// Adds the text of a received field to `out`. More than `limit` characters give 136.
+// Adds the text of a received field to `out`. More than `limit` characters give rc::outOfSequence.
 Rc cuExtractVchar(FieldKind kind, ByteView field, std::u16string& out, const TextRules& rules,
                   std::size_t limit = std::numeric_limits<std::size_t>::max());
 
@@ -120,7 +120,7 @@ void cuUpperNameForServer(std::u16string& name, std::uint32_t applType, bool cas
 void InsertSlashHack(std::u16string& hl, std::u16string_view& ll, char16_t delimiter, std::uint32_t applType);
 void ExtractSlashHack(std::u16string& hl, std::u16string& ll, char16_t delimiter, std::uint32_t applType);
 
-// 119 when a server would refuse a path of this length.
+// rc::nameTooLong when a server would refuse a path of this length.
 Rc checkLengthPath(std::u16string_view hl, std::u16string_view ll, bool unicode);
 
 }  // namespace zar

@@ -44,8 +44,8 @@ struct ObjectInfo {
 
     bool isOldForm() const { return major <= 2; }
 
-    // Views into the block. 122 for one that is too short or of an unknown
-    // version; of a version newer than this engine the first fields are filled.
+    // Views into the block. rc::attributesUnreadable for one that is too short or of an unknown version; of a
+    // version newer than this engine the first fields are filled.
     Rc read(ByteView block);
 
     // Writes the current form and answers its size; 0 when the room is too small.

@@ -144,8 +144,8 @@ private:
     bool olderSender_ = false;
 };
 
-// 136 for another verb and for fields outside the verb; the struct then holds
-// what was read up to there.
+// rc::outOfSequence for another verb and for fields outside the verb; the struct then holds what was read up
+// to there.
 template <class Verb>
 Rc readVerb(const VerbView& view, Verb& verb) {
     if (!view.is<Verb>()) return rc::outOfSequence;

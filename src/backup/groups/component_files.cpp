@@ -5,7 +5,10 @@
 
 #include "backup/groups/group_leaders.h"
 #include "backup/groups/vss_groups.h"
+#include "backup/sending/send_context.h"
 #include "backup/sending/send_decisions.h"
+#include "backup/transactions/consumer_context.h"
+#include "backup/transactions/producer_context.h"
 #include "backup/walk/operand_walk.h"
 #include "base/codes.h"
 #include "base/files/log_file.h"

@@ -38,7 +38,7 @@ Rc beginGroup(SessionObject& session, const GroupLeader& leader, std::uint64_t& 
               std::vector<groupEntry_t>* prior = nullptr);
 // Likewise, and it joins its parent.
 Rc baCreateGroupLeader(SessionObject& session, const GroupLeader& leader, std::uint64_t& id);
-// From now on restores see the group. 990 when another leader has the temporary name.
+// From now on restores see the group. rc::groupInconsistent when another leader has the temporary name.
 Rc baCloseGroupLeader(SessionObject& session, const GroupLeader& leader, std::uint64_t id);
 Rc baUpdateGroupLeader(SessionObject& session, const GroupLeader& leader);
 

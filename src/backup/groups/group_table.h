@@ -35,7 +35,7 @@ struct ListedAttributes {
     attrib_t attrib;
 };
 Rc BuildAttribList(FileList& list, std::vector<ListedAttributes>& attributes);
-// 990 when some came, went or changed; each is named in the log.
+// rc::groupInconsistent when some came, went or changed; each is named in the log.
 Rc gtCheckGroupAttribs(std::vector<ListedAttributes> before, std::vector<ListedAttributes> now);
 
 struct RequestGroups {

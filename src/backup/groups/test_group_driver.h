@@ -160,7 +160,7 @@ inline void addTestMembers(TestGroup& parent, const std::vector<int>& counts, st
     }
 }
 
-// An empty answer, or none, is the proposed one. 109 for one that can't be meant.
+// An empty answer, or none, is the proposed one. rc::invalidParameter for one that can't be meant.
 inline Rc askForTestGroups(std::istream& in, std::ostream& out, TestGroupFormat& format) {
     struct {
         const char* text;

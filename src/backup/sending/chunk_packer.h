@@ -7,7 +7,7 @@
 
 #include "backup/sending/chunk_reader.h"
 #include "backup/sending/data_verbs.h"
-#include "backup/sending/stream_packer.h"
+#include "backup/sending/packing_tools.h"
 
 namespace zar {
 

@@ -15,8 +15,8 @@
 #include <vector>
 
 #include "backup/sending/object_source.h"
+#include "backup/sending/packing_rules.h"
 #include "backup/sending/packing_tools.h"
-#include "backup/sending/stream_packer.h"
 #include "base/codes.h"
 #include "base/threads/crew.h"
 #include "reduction/dedup/chunking.h"

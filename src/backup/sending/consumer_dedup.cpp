@@ -1,9 +1,9 @@
 #include "backup/sending/consumer_dedup.h"
 
-#include "backup/backup_controller.h"
 #include "backup/codes.h"
 #include "base/trace/trace.h"
 #include "session/conversation/chunks.h"
+#include "session/session_functions.h"
 #include "settings/current_options.h"
 
 namespace zar {
@@ -70,10 +70,6 @@ ConsumerDedup::ConsumerDedup(RunDedup& run, const ChunkTiers& chunkTiers,
                                                  std::span<const ChunkId> chunks, std::vector<bool>& found) {
                   return askServer(*questions, storagePool, chunks, found);
               }) {}
-
-std::unique_ptr<ConsumerDedup> ConsumerDedup::of(QzcBackupController& controller, SessionObject& session) {
-    return of(controller.dedup, session, [&] { return controller.openQuestionSession(); });
-}
 
 std::unique_ptr<ConsumerDedup> ConsumerDedup::of(RunDedup& run, SessionObject& session,
                                                  const OpenSession& openQuestions) {

@@ -15,8 +15,6 @@
 
 namespace zar {
 
-class QzcBackupController;
-
 // What the consumers of a run share.
 struct RunDedup {
     std::mutex mutex;
@@ -32,9 +30,8 @@ std::shared_ptr<DedupDB> openDedupDatabase(const SessionObject& session);
 
 class ConsumerDedup {
 public:
-    // Null when options, server or node do without, or no session for questions can be opened.
-    static std::unique_ptr<ConsumerDedup> of(QzcBackupController& controller, SessionObject& session);
     using OpenSession = std::function<std::shared_ptr<SessionObject>()>;
+    // Null when options, server or node do without, or no session for questions can be opened.
     static std::unique_ptr<ConsumerDedup> of(RunDedup& run, SessionObject& session,
                                              const OpenSession& openQuestions);
 

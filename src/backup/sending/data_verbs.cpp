@@ -4,12 +4,14 @@
 #include <chrono>
 #include <utility>
 
-#include "backup/sending/send_object.h"
+#include "backup/sending/consumer_dedup.h"
+#include "backup/transactions/confirm_settings.h"
 #include "base/codes.h"
 #include "base/trace/instrumentation.h"
 #include "base/trace/trace.h"
 #include "session/codes.h"
 #include "session/conversation/chunks.h"
+#include "status/tasklet_status.h"
 #include "verbs/backup_inserts.h"
 #include "wire/data_verbs.h"
 #include "wire/header.h"
@@ -24,10 +26,6 @@ std::uint32_t codeFor(const SessionObject& session) {
 }
 
 }  // namespace
-
-SentVerbs::SentVerbs(const SendContext& context, std::u16string_view storagePool)
-    : SentVerbs(Way{context.session, context.confirm, context.crew, context.dedup, &context.tasklet},
-                storagePool) {}
 
 SentVerbs::SentVerbs(Way way, std::u16string_view storagePool)
     : DataVerbs(capacityFor(*way.session)),

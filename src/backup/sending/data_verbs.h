@@ -21,7 +21,6 @@ namespace zar {
 class ConsumerDedup;
 class dsConfirmSettings;
 class QzcTaskletStatus;
-struct SendContext;
 struct Transfer;
 
 class DataVerbs {
@@ -79,7 +78,6 @@ public:
     };
     // `storagePool`: where the server puts the object, which matters for chunks.
     explicit SentVerbs(Way way, std::u16string_view storagePool = {});
-    explicit SentVerbs(const SendContext& context, std::u16string_view storagePool = {});
 
     static std::size_t capacityFor(const SessionObject& session);  // as DISKBUFFSIZE wants it
 

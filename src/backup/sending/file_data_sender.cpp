@@ -8,6 +8,13 @@
 #include "object/file_names.h"
 
 namespace zar {
+namespace {
+
+SentVerbs::Way wayOf(const SendContext& context) {
+    return {context.session, context.confirm, context.crew, context.dedup, &context.tasklet};
+}
+
+}  // namespace
 
 FileDataSender::FileDataSender(const SendContext& context, TxnItem& item, DataAhead ahead)
     : context_(context),
@@ -37,7 +44,7 @@ Rc FileDataSender::openSource() {
 
 Rc FileDataSender::SendFileData() {
     if (!ready_) return sendNow();
-    SentVerbs verbs(context_, storagePoolOf(item_));
+    SentVerbs verbs(wayOf(context_), storagePoolOf(item_));
     const Rc rc = ready_->sendBy(verbs);
     item_.bytesRead = ready_->bytesRead();
     item_.bytesSent = verbs.sentBytes();
@@ -61,7 +68,7 @@ Rc FileDataSender::packNow(SentVerbs& verbs) {
 }
 
 Rc FileDataSender::sendNow() {
-    SentVerbs verbs(context_, storagePoolOf(item_));
+    SentVerbs verbs(wayOf(context_), storagePoolOf(item_));
     const Rc sent = begun_ ? begun_->sendBy(verbs, item_) : packNow(verbs);
     count(verbs);
     bool changed = false;

@@ -8,7 +8,7 @@
 #include "backup/sending/object_source.h"
 #include "backup/sending/packing_tools.h"
 #include "backup/sending/read_ahead.h"
-#include "backup/sending/send_object.h"
+#include "backup/sending/send_context.h"
 
 namespace zar {
 

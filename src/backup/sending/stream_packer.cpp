@@ -9,23 +9,9 @@
 #include "base/trace/instrumentation.h"
 #include "base/trace/trace.h"
 #include "filedata/fio.h"
-#include "session/session_functions.h"
 #include "status/codes.h"
 
 namespace zar {
-
-PackingRules packingRulesFor(SessionObject& session, bool compressAlways, const ChunkTiers* chunks) {
-    sendMarkerState marker;
-    marker.markerProtocol =
-        sessTestFuncMap(session, ServerFunction::streamMarkers) && !testFlag(TEST_DISABLESTREAMPROTOCOL);
-    return {marker,         SentVerbs::capacityFor(session),
-            compressAlways, session.attr.generatedKeyPassword,
-            chunks,         nullptr};
-}
-
-bool travelsInChunks(const TxnItem& item, const PackingRules& rules) {
-    return rules.chunks && rules.marker.markerProtocol && item.dedup && !item.encryption.on();
-}
 
 Rc StreamPacker::pack() {
     if (travelsInChunks(item_, rules_)) {
@@ -51,19 +37,6 @@ Rc StreamPacker::pack() {
 bool StreamPacker::partBegins() {
     const bool isFirst = !std::exchange(begun_, true);
     return isFirst || (marker_.markerProtocol && (marker_.metadataMarker || marker_.dataMarker));
-}
-
-void putDataHeader(std::span<std::uint8_t> room, bool compressed, const Crypto* cipher, bool inChunks) {
-    constexpr std::uint8_t magic = 0x80, version = 5, build = 44, modification = 0;
-    ByteWriter header(room);
-    header.u8(magic);
-    header.u8(version);
-    header.u8(compressed);
-    header.u8(cipher ? cipher->getAlgorithm() : std::uint8_t{0});
-    header.u8(build);
-    header.u8(modification);
-    header.u32(cipher ? cipher->getVerifyLen() : 0);
-    header.u8(inChunks);
 }
 
 // --- Plain data: from the object straight into the verb ---

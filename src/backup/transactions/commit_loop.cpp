@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <new>
 
+#include "backup/backup_controller.h"
 #include "backup/backup_kind.h"
 #include "backup/codes.h"
 #include "backup/sending/read_ahead.h"
+#include "backup/sending/send_context.h"
 #include "backup/sending/send_object.h"
 #include "backup/transactions/abort_handling.h"
 #include "backup/walk/object_news.h"
@@ -134,7 +136,7 @@ Rc CommitLoop::PrivFlush() {
         if (reopened == rc::noRestart) return rc;
         if (reopened.failed()) return reopened;
         // The server has forgotten what chunks it got, and the line on which it is asked may be cut, too.
-        if (ctx_.dedup) ctx_.dedup = ConsumerDedup::of(ctx_.controller, session_);
+        if (ctx_.dedup) ctx_.dedup = ctx_.controller.dedupFor(session_);
         takeUpAgain();
         rc = PrivFlush2();
     }

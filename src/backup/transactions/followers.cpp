@@ -1,5 +1,6 @@
 #include "backup/transactions/followers.h"
 
+#include "backup/transactions/consumer_context.h"
 #include "base/files/log_file.h"
 #include "base/messages/global_rc.h"
 #include "base/messages/messages.h"

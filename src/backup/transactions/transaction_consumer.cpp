@@ -221,7 +221,7 @@ Rc QzcTxnConsumer::openSession() {
     if (!session) session = beside_;
     if (!session) return rc.failed() ? rc : rc::limitReached;
     ctx_.use(session);
-    ctx_.dedup = ConsumerDedup::of(controller_, *session);
+    ctx_.dedup = controller_.dedupFor(*session);
     ctx_.deltas = controller_.subfile.deltas(*session);
     return {};
 }

@@ -4,6 +4,7 @@
 
 #include "backup/backup_kind.h"
 #include "backup/request_handler.h"
+#include "backup/transactions/producer_context.h"
 #include "base/codes.h"
 #include "base/trace/trace.h"
 

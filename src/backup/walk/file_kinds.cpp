@@ -1,48 +1,15 @@
 // Files are kinds like all others. What the base class does, is what files do.
 #include "backup/walk/file_kinds.h"
 
-#include "backup/groups/component_files.h"
-#include "backup/groups/grouped_files.h"
+#include "backup/sending/send_context.h"
 #include "backup/transactions/commit_loop.h"
-#include "backup/transactions/followers.h"
-#include "backup/walk/backup_walks.h"
+#include "backup/transactions/consumer_context.h"
+#include "backup/transactions/producer_context.h"
 #include "base/codes.h"
-#include "base/current.h"
 #include "base/trace/trace.h"
 #include "verbs/backup_updates.h"
 
 namespace zar {
-namespace {
-
-FileKind incremental(baIncremental), byDate(baPartIncremental), selective(baSelective);
-GroupedFileKind groupedIncremental(baIncremental), groupedSelective(baSelective);
-ComponentFileKind components;
-ArchivedFileRemover archivedFiles;
-StoreDateKeeper storeDates;
-
-}  // namespace
-
-BackupKinds::BackupKinds()
-    : kinds{{RequestType::incremental, &incremental},
-            {RequestType::incrByDate, &byDate},
-            {RequestType::selective, &selective},
-            {RequestType::groupIncremental, &groupedIncremental},
-            {RequestType::groupSelective, &groupedSelective},
-            {RequestType::groupList, &groupedSelective},
-            {RequestType::vssGroup, &components}},
-      followers{&archivedFiles, &storeDates} {}
-
-const BackupKinds& backupKinds() {
-    static const BackupKinds filesAlone;
-    const BackupKinds* const joined = current<BackupKinds>();
-    return joined ? *joined : filesAlone;
-}
-
-BackupKind* kindOf(RequestType type) {
-    const auto& kinds = backupKinds().kinds;
-    const auto found = kinds.find(type);
-    return found == kinds.end() ? nullptr : found->second;
-}
 
 BackupInsert insertOf(const TxnItem& item, const ObjectHeader& header) {
     return {.spec = header.names,

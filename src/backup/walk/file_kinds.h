@@ -10,11 +10,14 @@ namespace zar {
 class FileKind : public BackupKind {
 public:
     using Walk = Rc (*)(baProducerCtx&, baSpec&);
-    explicit FileKind(Walk walk) : walk_(walk) {}
+    enum class Tapes : bool { leave, read };
+    explicit FileKind(Walk walk, Tapes tapes = Tapes::leave) : walk_(walk), tapes_(tapes) {}
+    bool fetchesFromTape() const override { return tapes_ == Tapes::read; }
     Rc walk(baProducerCtx& ctx, baSpec& spec) override { return walk_(ctx, spec); }
 
 private:
     const Walk walk_;
+    const Tapes tapes_;
 };
 
 // The insert verb of a backed-up object, which keeps a view of the header.

@@ -3,6 +3,7 @@
 #include "backup/groups/group_request.h"
 #include "backup/sending/send_decisions.h"
 #include "backup/sending/sent_attributes.h"
+#include "backup/transactions/producer_context.h"
 #include "backup/walk/backup_walks.h"
 #include "backup/walk/changed_objects.h"
 #include "backup/walk/object_news.h"

@@ -4,10 +4,11 @@
 #include <utility>
 
 #include "backup/codes.h"
-#include "backup/sending/send_object.h"
+#include "backup/sending/send_context.h"
 #include "backup/staging.h"
 #include "base/codes.h"
 #include "base/current.h"
+#include "base/files/files.h"
 #include "base/trace/trace.h"
 #include "object/file_names.h"
 #include "options/codes.h"

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "backup/backup_controller.h"
+#include "backup/backup_kind.h"
 #include "backup/codes.h"
 #include "backup/request_preparation.h"
 #include "backup/walk/listed_objects.h"
@@ -209,10 +210,8 @@ Rc OperandWalk::walkInto(const DirEntry& directory) {
 
 // Stubs whose turn is after the others, as the space manager has put them in order.
 Rc OperandWalk::walkMigrated() {
-    const RequestType type = spec_.opType;
-    const bool takesThem =
-        type == RequestType::incremental || type == RequestType::selective || type == RequestType::archive;
-    if (isListed() || !takesThem) return {};
+    const BackupKind* const kind = kindOf(spec_.opType);
+    if (isListed() || !kind || !kind->fetchesFromTape()) return {};
     return migrated_.forEachAfterWalk([this](const std::u16string& name) {
         fileSpec_t named;
         if (const Rc rc = parseBackOperand(name, named); rc.failed()) return rc;

@@ -1,6 +1,7 @@
 // The walks that don't ask the server what it has.
 
 #include "backup/sending/send_decisions.h"
+#include "backup/transactions/producer_context.h"
 #include "backup/walk/backup_walks.h"
 #include "backup/walk/operand_walk.h"
 #include "filedata/attributes/attribute_comparison.h"

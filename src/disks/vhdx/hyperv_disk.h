@@ -9,7 +9,7 @@
 //     if (Rc rc = disk.WriteHypervVhd(disk.m_vhdDiskHandle, sector, bytes); ...
 //     return disk.DetachHypervVhd(disk.m_vhdDiskHandle);
 //
-// -1 where the interface is missing, and where it refuses; 165 for a write that did not take all.
+// -1 where the interface is missing, and where it refuses; rc::writeFailed for a write that did not take all.
 // Used by one thread.
 #pragma once
 

@@ -6,7 +6,7 @@
 
 #include "base/text/bytes.h"
 #include "disks/vhdx/placed_file.h"
-#include "disks/vhdx/virtual_disks.h"
+#include "disks/vhdx/virtual_disk_details.h"
 
 namespace zar {
 

@@ -9,7 +9,7 @@
 
 #include "base/files/files.h"
 #include "base/text/bytes.h"
-#include "filedata/fio.h"
+#include "filedata/file_data.h"
 #include "options/codes.h"
 
 namespace zar {

@@ -2,6 +2,7 @@
 
 #include "backup/backup_controller.h"
 #include "backup/transactions/abort_handling.h"
+#include "backup/transactions/consumer_context.h"
 #include "backup/walk/object_news.h"
 #include "base/codes.h"
 #include "base/files/log_file.h"

@@ -92,7 +92,7 @@ private:
     std::uint64_t known_ = 0;  // bytes that news have told of
 };
 
-// Null with 4004 without a plug-in, or its own code. `argument` is for the plug-in.
+// Null with rc::pluginMissing without a plug-in, or its own code. `argument` is for the plug-in.
 std::unique_ptr<TqkObject> new_TqkObject(SessionObject& session, std::u16string_view argument, Rc& rc);
 
 // What plug-ins call with their news. The answer goes to the object of the message.

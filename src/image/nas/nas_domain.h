@@ -33,7 +33,7 @@ class nasDomainIterator {
 public:
     explicit nasDomainIterator(NasDomain domain) : domain_(std::move(domain)) {}
 
-    // 935 for an operand without braces, -1 when nothing is named.
+    // rc::nameInvalid for an operand without braces, -1 when nothing is named.
     Rc StartNasDomainIterator();
     Rc GetNextnasDomain();  // 121 at the end; an operand without braces is the name itself, with 935
     const std::u16string& fsName() const { return fsName_; }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "backup/transactions/abort_handling.h"
+#include "backup/transactions/consumer_context.h"
 #include "backup/walk/object_news.h"
 #include "base/codes.h"
 #include "base/trace/trace.h"

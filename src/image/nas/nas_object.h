@@ -95,7 +95,7 @@ public:
     Rc nasEndQuery();
     Rc nasGetNasInfo();  // the last answer there is, into `info`
     Rc nasMakeNasList(std::vector<nasQueryResp>& list);
-    // 124 when the file server has none of this name.
+    // rc::invalidFileSystem when the file server has none of this name.
     Rc nasIsFileSystemValid(std::u16string_view fsName, nasQueryResp& found);
 
     SessionObject& session() const { return session_; }

@@ -40,7 +40,7 @@ public:
     virtual bool isStopped() const = 0;  // by people
 };
 
-// How it ended: 0, 101 for an abort, or why it failed. Nothing while it goes on.
+// How it ended: 0, rc::abortedByUser for an abort, or why it failed. Nothing while it goes on.
 std::optional<Rc> operationResult(const OperationProgress& progress);
 
 Rc monitorProcess(SessionObject& session, const OperationToken& token, OperationNews& news,

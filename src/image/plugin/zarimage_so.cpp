@@ -15,6 +15,7 @@
 #include "image/plugin_services.h"
 #include "platform/errors.h"
 #include "system/plugins/plugin_description.h"
+#include "system/plugins/plugins.h"
 #include "wire/codes.h"
 
 #define ZAR_ENTRY extern "C" __attribute__((visibility("default")))

@@ -66,7 +66,7 @@ public:
 
     // A place of its own below the staging directory, where the machine's volumes are mounted.
     static Rc getStagingDirectory(QuenbyMachine& machine);
-    // Of a Quenby server, as `zarc set password -type=quenby` keeps it. 109 for none.
+    // Of a Quenby server, as `zarc set password -type=quenby` keeps it. rc::invalidParameter for none.
     static Rc getQuenbyCredentials(std::u16string_view serverName, QuenbyLogin& login);
 
     const std::u16string& installDir() const { return installDir_; }

@@ -25,8 +25,8 @@ struct KrvScripts {
     std::u16string serverNodeContact = {}, clientNodeContact = {};
 };
 
-// 113 for names that are missing or that a script would take otherwise, 423 without the server's node, -1
-// when a schedule was not defined.
+// rc::unexpected for names that are missing or that a script would take otherwise, rc::serverNodeMissing
+// without the server's node, -1 when a schedule was not defined.
 Rc createKrvScripts(const psQuenbyHlpr& quenby, KrvScripts scripts);
 
 }  // namespace zar

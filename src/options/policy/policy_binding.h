@@ -9,29 +9,10 @@
 #include <string_view>
 
 #include "object/attributes.h"
+#include "options/policy/operation_kind.h"
 #include "options/policy/policy_object.h"
 
 namespace zar {
-
-// What the object is wanted for.
-enum class OperationKind : std::uint32_t {
-    selective = 0,
-    incremental = 1,
-    backup = 2,
-    archive = 3,
-    archiveOther = 4,
-    restore = 5,
-    spaceManagement = 7,
-    image = 14,
-    imageOther = 15,
-    snapshotImage = 21,
-    nas = 17,
-    group = 25,  // members of a group: system state and the like
-    groupOther = 26,
-    groupLast = 27,
-    groupBackup = 32,
-    vmGroupFull = 43,
-};
 
 // attrib_t::flags & attribFlag::decision
 enum class Decision : std::uint8_t {

@@ -9,7 +9,7 @@
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "options/codes.h"
-#include "options/policy/policy_binding.h"
+#include "options/policy/operation_kind.h"
 #include "options/statements/statement_display.h"
 #include "options/statements/statement_matching.h"
 

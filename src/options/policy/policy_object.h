@@ -64,9 +64,9 @@ public:
     // Never null. One short lock.
     BindRulesPtr rules();
 
-    // The set of the session's own node; it drops the alternate one. 187 when ARCHMC or
-    // BACKMC names an unknown class, 189 and 190 for a DIRMC that can't hold directories.
-    // Messages tell of statements that name unknown classes: they mean the default class.
+    // The set of the session's own node; it drops the alternate one. rc::classUnknown when ARCHMC or BACKMC
+    // names an unknown class, rc::dirClassUnknown and rc::dirClassWithoutGroup for a DIRMC that can't hold
+    // directories. Messages tell of statements that name unknown classes: they mean the default class.
     Rc setActive(PolicySetPtr set, const PolicyNode& node);
     // The set of another node, or one that came by another way.
     void setAlternate(PolicySetPtr set);

@@ -95,7 +95,7 @@ public:
 
     // 136 for malformed or unknown data, 181 or 182 for a class with two copy groups of a kind.
     Rc add(ByteView psData);
-    // 183 when the default class is missing; `set` is null then.
+    // rc::noDefaultClass when the default class is missing; `set` is null then.
     Rc finish(PolicySetPtr& set);
     // What came so far; its default class may be missing.
     PolicySetPtr soFar() const;

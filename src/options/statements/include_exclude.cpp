@@ -1,7 +1,6 @@
 #include "options/statements/include_exclude.h"
 
 #include <algorithm>
-#include <unordered_set>
 #include <utility>
 
 #include "base/codes.h"
@@ -9,7 +8,6 @@
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "options/codes.h"
-#include "options/statements/statement_display.h"
 #include "system/paths/system_state_names.h"
 
 namespace zar {
@@ -45,22 +43,6 @@ Rc compile(std::u16string_view pattern, IeKind kind, mxCompiledPattern& compiled
     if (rc == rc::patternTooLong) return rc::patternUnusable;
     if (rc == rc::patternUnclosed) return rc::patternOpen;
     return rc;
-}
-
-// Keywords and the disks of virtual machines may be named again.
-bool hasPattern(IeKind kind) {
-    return kind != IeKind::systemObject && kind != IeKind::systemState && kind != IeKind::systemService &&
-           kind != IeKind::vmDisk;
-}
-
-// Equal for statements that say the same.
-std::u16string meaningOf(const ieEntry& entry) {
-    std::u16string meaning(MatchName(entry.pattern.code, matchCase()).text());
-    meaning += static_cast<char16_t>(entry.mode);
-    meaning += static_cast<char16_t>(entry.kind);
-    meaning += static_cast<char16_t>(entry.details().objType.value_or(IeObjType::file));
-    for (std::uint64_t size = entry.details().size; size; size >>= 16) meaning += static_cast<char16_t>(size);
-    return meaning;
 }
 
 bool isOwn(std::uint32_t sourceId) {
@@ -145,23 +127,6 @@ Rc mxAddDirEntry(OptionInput& input, std::u16string_view pattern, DirList list, 
     ieListAnchor& anchor = editStatements(input);
     (list == DirList::exclude ? anchor.dirList : anchor.auxDirList).add(std::move(entry));
     return rc::success;
-}
-
-std::size_t mxTellOfRepetitions(const ieListAnchor& anchor, std::uint16_t sources) {
-    std::size_t count = 0;
-    std::unordered_set<std::u16string> said;
-    for (const StatementList<ieEntry>* list : {&anchor.fileList, &anchor.sizeList}) {
-        for (auto next = list->end(); next != list->begin();) {
-            const ieEntry& entry = *--next;
-            if (!hasPattern(entry.kind) || said.insert(meaningOf(entry)).second) continue;
-            if (!(entry.sourceBits & sources)) continue;
-            const bool fromServer = entry.sourceBits & (optionSource::server | optionSource::serverForced);
-            (void)nlMsgTextLogW(fromServer ? MessageNumber(1497) : MessageNumber(1496),
-                                entry.mode == IeMode::include ? "INCLUDE " : "EXCLUDE ", mxEntryText(entry));
-            ++count;
-        }
-    }
-    return count;
 }
 
 // --- Removing ---

@@ -124,8 +124,8 @@ enum class EntryPlace : std::uint8_t {
     belowOwn,  // after the client's, the system's and the server's own
 };
 
-// Compiles the pattern and adds the entry; its mode, kind and source are filled in. 411
-// or 412 for a pattern that can't be compiled, 109 for an unknown system object.
+// Compiles the pattern and adds the entry; its mode, kind and source are filled in. rc::patternUnusable or
+// rc::patternOpen for a pattern that can't be compiled, rc::invalidParameter for an unknown system object.
 Rc AddIncludeExcludeEntry(OptionInput& input, std::u16string_view pattern, ieEntry&& entry,
                           EntryPlace place = EntryPlace::newest);
 

@@ -31,7 +31,7 @@ struct mxMetaChars {
     bool volumeSyntax = false;  // names begin with a drive or share
     std::uint32_t syntaxId = 0;
 };
-// 12 (or 18), 21 (or 11), 22 for Windows paths, 24 for paths with slashes; 109 for others.
+// 12 (or 18), 21 (or 11), 22 for Windows paths, 24 for paths with slashes; rc::invalidParameter for others.
 Rc mxSetSyntax(std::uint32_t request, mxMetaChars& set);
 
 enum class PatternMode : std::uint8_t {

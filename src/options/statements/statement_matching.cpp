@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/text/strings.h"
-#include "options/policy/policy_binding.h"
+#include "options/policy/operation_kind.h"
 
 namespace zar {
 namespace {

@@ -30,8 +30,8 @@ Rc optReadWord(std::u16string_view& text, std::u16string& word);
 // for anything else, letters behind the digits included.
 std::optional<std::int64_t> optReadNumber(std::u16string_view& text);
 
-// A number of bytes, with B, K, M, G, T, P or E behind it; letters behind the unit
-// don't count. 109 for anything else, and for more than 64 bits.
+// A number of bytes, with B, K, M, G, T, P or E behind it; letters behind the unit don't count.
+// rc::invalidParameter for anything else, and for more than 64 bits.
 Rc utParseSizeWithUnit(std::u16string_view text, std::uint64_t& bytes);
 
 // The value of the first keyword that the word, in capitals, is or begins.

@@ -3,7 +3,7 @@
 
 #include <sys/stat.h>
 
-#include "platform/files/directory_reader.h"
+#include "platform/files/directory_entry.h"
 #include "platform/files/extras.h"
 #include "platform/files/object_ref.h"
 

@@ -1,4 +1,4 @@
-// The commands of the client program. Each is a row of the table in commands.cpp and a function
+// The commands of the client program. Each is a row of the table in command_table.cpp and a function
 // in a file of its own. What a command has to say about a failure, it has said; it answers the
 // first one.
 #pragma once
@@ -96,7 +96,7 @@ Rc revokeAccess(Client& client, Console& console, const CommandLine& line);
 Rc queryAccess(Client& client, Console& console, const CommandLine& line);
 Rc setPassword(Client& client, Console& console, const CommandLine& line);
 Rc mountByRestore(Client& client, Console& console, const CommandLine& line);  // "... -vmrestoretype=mount"
-Rc runFromBackup(Client& client, Console& console, const CommandLine& line);  // "restore vm -vmrestoretype"
+Rc runFromBackup(Client& client, Console& console, const CommandLine& line);   // "restore vm -vmrestoretype"
 Rc restoreIntoMachine(Client& client, Console& console,
                       const CommandLine& line);  // "restore vm MACHINE FILE"
 Rc restoreMachine(Client& client, Console& console, const CommandLine& line);

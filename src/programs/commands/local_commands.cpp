@@ -27,6 +27,7 @@
 #include "snapshot/volume_revert.h"
 #include "system/codes.h"
 #include "system/paths/operands.h"
+#include "versions/exposing.h"
 #include "versions/policy_manager.h"
 #include "versions/version_files.h"
 #include "vss/managed_capacity.h"

@@ -14,7 +14,7 @@ namespace zar {
 // `disposition`: CREATE_NEW or CREATE_ALWAYS.
 Rc createCacheFile(FileHandle& file, std::u16string_view path, DWORD disposition);
 
-// One that is missing is removed. 4518 when it can't be.
+// One that is missing is removed. rc::cacheFileStays when it can't be.
 Rc removeCacheFile(std::u16string_view path);
 
 }  // namespace zar

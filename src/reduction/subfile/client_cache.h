@@ -76,8 +76,8 @@ struct CachedBase {
 
 class ClientCache {
 public:
-    // What is missing or damaged begins anew. 4551 when there is no such directory and none can be
-    // made, 4509 while another process uses it.
+    // What is missing or damaged begins anew. rc::cacheDirectoryNotMade when there is no such directory and
+    // none can be made, rc::subfileCacheInUse while another process uses it.
     Rc open(std::u16string_view directory, std::uint64_t size);
     bool isOpen() const { return !entries_.empty(); }
     // The list as it is now belongs to the next epoch.
@@ -96,11 +96,11 @@ public:
     // Of file spaces that the server has not got any more.
     void ccDeleteEntries(const std::function<bool(std::uint32_t fsID)>& isKnown);
 
-    // Others go for it. 4528 when they are too few.
+    // Others go for it. rc::baseNotEvicted when they are too few.
     Rc ccReclaim(std::uint64_t bytes);
     // The base was made, and gets its second file. It takes room from now on.
     Rc ccUpdateMetaFile(CachedBase& base, CachedBase::Type type, std::uint64_t size, const HashValue& hash);
-    // 4542 when the base is not what it was. It is read for that.
+    // rc::baseInconsistent when the base is not what it was. It is read for that.
     Rc ccCheckMetaFile(const CachedBase& base, HashValue& hash) const;
 
     // Line by line, for people: the cache, and the bases in the order of their use, or one of them.

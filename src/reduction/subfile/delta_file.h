@@ -35,7 +35,7 @@ class DeltaWriter {
 public:
     ~DeltaWriter();
 
-    // 4504 when there is a file of that name: it stays.
+    // rc::deltaExists when there is a file of that name: it stays.
     Rc create(std::u16string_view path);
 
     void dcEmitAdd(ByteView bytes);
@@ -65,7 +65,7 @@ public:
 
     // 4508 for what is no delta, 4531 for a COPY that reaches beyond the base or is empty.
     Rc write(ByteView delta, const Put& put);
-    // 4517 when the delta is not whole.
+    // rc::deltaCutShort when the delta is not whole.
     Rc end(const Put& put);
 
 private:

@@ -114,7 +114,7 @@ private:
     unsigned holders_ = 0;
 };
 
-// What the cache in a directory holds, as lines for people. 4509 while a backup uses it.
+// What the cache in a directory holds, as lines for people. rc::subfileCacheInUse while a backup uses it.
 Rc dcQueryCache(const SubfileSettings& settings, const ClientCache::Print& print);
 
 // SUBFILECACHEPATH, else "cache" where the client is installed or, without that, in the directory

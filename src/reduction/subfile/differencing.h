@@ -3,8 +3,8 @@
 //
 // Files that users may write to or cut short meanwhile are read into buffers, never mapped.
 //
-// The delta is a new file of `deltaSize` bytes; after a failure there is none. 4504 when there
-// already is a file of its name, which stays. 4539 for files that are too large.
+// The delta is a new file of `deltaSize` bytes; after a failure there is none. rc::deltaExists when there
+// already is a file of its name, which stays. rc::subfileTooLarge for files that are too large.
 #pragma once
 
 #include <cstdint>
@@ -19,7 +19,7 @@ inline constexpr std::uint64_t largestByteDifferenced = 6 << 20;
 Rc dcHPCPDiff(std::u16string_view base, std::u16string_view file, std::u16string_view delta,
               std::uint64_t& deltaSize);
 
-// Each block is compared with the one at its own place. 4517 for damaged checksums.
+// Each block is compared with the one at its own place. rc::deltaCutShort for damaged checksums.
 Rc dcBlock2Delta(std::u16string_view base, std::u16string_view file, std::u16string_view delta,
                  std::uint64_t& deltaSize);
 

@@ -42,7 +42,7 @@ public:
     // end, the server's reason when it aborted: abortNoMatch when there is nothing.
     Rc next();
     const ReceivedVerb& verb() const { return verb_; }
-    // The only kind of answer that there can be. 136 for another, which ends the conversation.
+    // The only kind of answer that there can be. rc::outOfSequence for another, which ends the conversation.
     template <class Verb>
     Rc next(Verb& answer) {
         if (Rc rc = next(); rc.failed()) return rc;

@@ -95,7 +95,7 @@ public:
     bool is() const {
         return view_ && view_->is<Verb>();
     }
-    // 136 for another verb, or one with a field outside itself.
+    // rc::outOfSequence for another verb, or one with a field outside itself.
     template <class Verb>
     Rc read(Verb& verb) const {
         return view_ ? readVerb(*view_, verb) : rc::outOfSequence;

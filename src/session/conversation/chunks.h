@@ -17,7 +17,7 @@ struct ChunkName {
 };
 
 Rc cuDedupChunkQry(SessionObject& session, const ChunkName& chunk, std::u16string_view storagePool);
-// Whether the server has it; an answer about another chunk gives 136.
+// Whether the server has it; an answer about another chunk gives rc::outOfSequence.
 Rc cuGetDedupChunkQryResp(SessionObject& session, const ChunkName& chunk, bool& found);
 
 Rc cuDistDedupChunk(SessionObject& session, const ChunkName& chunk, bool compressed, bool sendData,

@@ -18,7 +18,7 @@ struct RetrieveRequest {
 
     static constexpr std::size_t mostObjects = 8190;
 };
-// The server then sends the objects. 109 for too many.
+// The server then sends the objects. rc::invalidParameter for too many.
 Rc cuObjRtrv(SessionObject& session, const RetrieveRequest& request);
 // Through a table of contents that the server has loaded.
 Rc cuObjRtrvEnhanced(SessionObject& session, const RetrieveRequest& request, std::uint32_t tocSetToken);

@@ -70,4 +70,20 @@ Rc cuVLogEvent(std::uint8_t to, SessionObject* session, MessageNumber message, F
     return to & onlyCached ? cache(*session, log) : send(*session, log);
 }
 
+// Those that came while the session was busy.
+void SessionObject::sendCachedEvents() {
+    std::vector<CachedEvent> events;
+    {
+        const std::lock_guard lock(eventsMutex_);
+        events.swap(events_);
+    }
+    for (const auto& [message, verb] : events) {
+        if (!sessTestEventVector(*this, message)) continue;
+        BufferLease buffer = getBuffer();
+        if (!buffer || verb.size() > buffer.room().size()) return;
+        std::ranges::copy(verb, buffer.room().begin());
+        (void)sendVerb(std::move(buffer));
+    }
+}
+
 }  // namespace zar

@@ -18,8 +18,8 @@ inline constexpr std::uint8_t server = 8;
 inline constexpr std::uint8_t serverLater = 24;  // with the session's next flush of events
 }  // namespace eventTo
 
-// Servers are told only what they asked for, and only through a session: whoever sends
-// holds it. 616 for an unknown message, 623 for one that was too long and was cut.
+// Servers are told only what they asked for, and only through a session: whoever sends holds it.
+// rc::messageEmpty for an unknown message, rc::eventTooLong for one that was too long and was cut.
 Rc cuVLogEvent(std::uint8_t to, SessionObject* session, MessageNumber message, FormatArgs inserts);
 template <class... Args>
 Rc cuLogEvent(std::uint8_t to, SessionObject* session, MessageNumber message, const Args&... inserts) {

@@ -25,8 +25,8 @@ struct AgentTraffic {
 };
 Rc cuGetStats(VerbParty& party, AgentTraffic& traffic);
 
-// How the server wants files to be cut into chunks; goes into the attributes. -72 for a
-// server without deduplication, 136 for parameters that nobody could work with.
+// How the server wants files to be cut into chunks; goes into the attributes. -72 for a server without
+// deduplication, rc::outOfSequence for parameters that nobody could work with.
 Rc cuGetDedupParms(SessionObject& session);
 
 // Nodes of the server.
@@ -42,8 +42,8 @@ Rc cuGetQryNodesResp(AnswerLoop& answers, NodeDescription& node);  // rc::finish
 // Tells the virtual server what the coming transaction is bound to.
 Rc cuSendVsTxnMcSetting(VerbParty& party, std::uint32_t mgmtClass, std::uint32_t copyGroup, bool archive);
 
-// A server that calls for a schedule names the node that it wants. 307 when it is not
-// this one.
+// A server that calls for a schedule names the node that it wants. rc::otherNodeWanted when it is not this
+// one.
 Rc cuProcessSchedPing(const SessionObject& session, ByteView ping);
 
 // Answers a storage agent inside this process that asks for password and options. Any

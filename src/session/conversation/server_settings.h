@@ -12,8 +12,8 @@ namespace zar {
 // the server keeps none for the node.
 Rc optSenQuery(SessionObject& session);
 
-// Asks for the policy set and gives it to session.policy: as the active one for the
-// session's own node, as the alternate one for another. 188 when the node has none.
+// Asks for the policy set and gives it to session.policy: as the active one for the session's own node, as
+// the alternate one for another. rc::noPolicySet when the node has none.
 Rc psqSendQuery(SessionObject& session, std::u16string_view node = {});
 
 // --- The queries by themselves: the answers come through an AnswerLoop ---

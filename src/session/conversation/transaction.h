@@ -77,7 +77,7 @@ Rc cuEndTxn(SessionObject& session, Vote vote, std::uint16_t reason, ServerVote&
 Rc cuEndTxnEnhanced(SessionObject& session, Vote vote, std::uint16_t reason, ServerVote& answer);
 Rc cuGetEndTxn(VerbParty& party, ServerVote& answer);
 
-// Is all safe so far? 157 when the server says no.
+// Is all safe so far? rc::notConfirmed when the server says no.
 Rc cuConfirm(VerbParty& party);
 
 // What a restoring client answers to the server's verbs.

@@ -43,7 +43,7 @@ protected:
     ~VerbParty() = default;
 };
 
-// 119 and 109 when a text of the verb cannot travel, -72 without a buffer;
+// rc::nameTooLong and rc::invalidParameter when a text of the verb cannot travel, -72 without a buffer;
 // nothing was sent then.
 template <class Verb>
 Rc send(VerbParty& party, const Verb& verb, Unicode unicode = Unicode::no) {
@@ -71,7 +71,7 @@ private:
 // Writes the line about a verb that does not belong here, and breaks off. Answers 136.
 Rc refuseVerb(VerbParty& party, const ReceivedVerb& verb, std::uint32_t wanted);
 
-// Any other verb, or a damaged one, gives 136 and ends the conversation.
+// Any other verb, or a damaged one, gives rc::outOfSequence and ends the conversation.
 template <class Verb>
 Rc receive(VerbParty& party, Received<Verb>& verb) {
     verb.fields_ = Verb();  // its texts lay in the old buffer

@@ -20,7 +20,7 @@ struct AccessRule {
     fileSpec_t objects;          // a file space id of 0 means all file spaces
 };
 
-// 113 for a node or owner of more than 64 characters.
+// rc::unexpected for a node or owner of more than 64 characters.
 Rc cuAuthDefEnh(SessionObject& session, const AccessRule& rule);
 Rc cuAuthDel(SessionObject& session, std::uint32_t number);
 Rc cuAuthQry(SessionObject& session);

@@ -26,8 +26,8 @@ Rc scPswdEncrypt(SessionObject& session, KeyType type, ByteView clear, std::vect
 Rc sessEncryptField(SessionObject& session, ByteView clear, Secret& field);
 Rc sessDecryptField(const SessionObject& session, ByteView field, Secret& clear);
 
-// Changes the password at the server, in a transaction of its own. 113 for one that is
-// empty or too long, 6 and 259 to 262 when the server's rules refuse it.
+// Changes the password at the server, in a transaction of its own. rc::unexpected for one that is empty or
+// too long, 6 and 259 to 262 when the server's rules refuse it.
 enum class OldPassword : bool { omitted, sent };
 Rc cuUpdatePassword(SessionObject& session, const Secret& newPassword, OldPassword old = OldPassword::sent);
 Rc cuSendVerUpdVerb(SessionObject& session, ByteView oldVerifier, ByteView newVerifier);

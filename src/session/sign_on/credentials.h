@@ -30,8 +30,8 @@ public:
     CredentialObject(const CredentialObject&) = delete;
     CredentialObject& operator=(const CredentialObject&) = delete;
 
-    // As the verb brought them. 113 for a name of more than 64 characters and for a field that
-    // no text of 64 characters enciphers to.
+    // As the verb brought them. rc::unexpected for a name of more than 64 characters and for a field that no
+    // text of 64 characters enciphers to.
     Rc putKeyOnRing(ByteView userId, ByteView password, std::u16string_view name, Kind kind);
     std::size_t count() const { return ring_.size(); }
 

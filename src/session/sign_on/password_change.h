@@ -19,7 +19,7 @@ Rc PasswordExpiredPrompt(SessionObject& session);
 // After a sign-on with a user id: the node gets a new password of its own.
 Rc scSetPassword(SessionObject& session);
 
-// What is empty is asked for. 6 for a password that is too long, 137 when the server or
+// What is empty is asked for. 6 for a password that is too long, rc::authenticationFailure when the server or
 // the user refuses. The session is closed afterwards.
 Rc changePassword(SessionObject& session, const Secret& oldPassword, const Secret& newPassword);
 

@@ -63,7 +63,7 @@ public:
     Rc writeEncryptKey(const KeyOwner& owner, const Secret& key) override;
     Rc deleteEncryptKey(const KeyOwner& owner);
 
-    // Kinds from filer on; 4321 for others.
+    // Kinds from filer on; rc::storedKindUnknown for others.
     Rc getLogin(StoredKind kind, std::u16string_view entity, StoredLogin& login);
     Rc setLogin(StoredKind kind, std::u16string_view entity, const StoredLogin& login);
     Rc deleteLogin(StoredKind kind, std::u16string_view entity);
@@ -106,7 +106,7 @@ public:
     PasswordFileLock(const PasswordFileLock&) = delete;
     PasswordFileLock& operator=(const PasswordFileLock&) = delete;
 
-    // 453 when it can't be had for a long time. Nothing to lock without a store.
+    // rc::passwordStoreLocked when it can't be had for a long time. Nothing to lock without a store.
     Rc lock();
     void unlock();
 

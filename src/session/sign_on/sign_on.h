@@ -29,7 +29,7 @@ Rc TerminateSess(SessionObject& session);
 // The session's own routine.
 Rc scDefaultSignOn(SessionObject& session);
 
-// What is empty is asked for. 6 for a password that is too long, 137 when the server or
+// What is empty is asked for. 6 for a password that is too long, rc::authenticationFailure when the server or
 // the user refuses.
 Rc scChangePassword(SessionObject& session, const Secret& oldPassword, const Secret& newPassword);
 

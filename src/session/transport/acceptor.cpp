@@ -14,9 +14,6 @@
 #include "base/trace/trace.h"
 #include "platform/processes/console.h"
 #include "session/codes.h"
-#include "session/transport/in_process.h"
-#include "session/transport/shared_memory.h"
-#include "session/transport/tcp_listener.h"
 
 namespace zar {
 
@@ -73,22 +70,6 @@ AcceptorObj::AcceptorObj(SessionHandler handler)
 AcceptorObj::~AcceptorObj() {
     while (!stop(std::chrono::hours(1))) {
     }
-}
-
-Rc AcceptorObj::acceptorInit(const ListenInfo& info) {
-    method_ = info.method;
-    Rc rc = rc::unknownCommMethod;
-    if (info.method == CommMethod::tcpip || info.method == CommMethod::v6Tcpip) {
-        rc = listenTcp(info, listener_);
-    } else if (info.method == CommMethod::sharedMem) {
-        rc = listenSharedMemory(info.port, listener_);
-    } else if (info.method == CommMethod::tsMem) {
-        InProcessListeners* listeners = current<InProcessListeners>();
-        rc = listeners ? listeners->listen(info.name, listener_) : rc::commEnded;
-    }
-    if (rc.failed())
-        (void)errorLogWrite(formatNarrow("acceptorInit: Error %d initializing comm object.\n", rc));
-    return rc;
 }
 
 Rc AcceptorObj::start(std::u16string_view threadName) {

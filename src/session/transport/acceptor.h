@@ -64,7 +64,7 @@ struct ListenInfo {
 class Listener {
 public:
     virtual ~Listener() = default;
-    // Waits for the next one, for ever or for a time. 121 once stopped, -51 when nobody came.
+    // Waits for the next one, for ever or for a time. rc::finished once stopped, -51 when nobody came.
     using Limit = std::optional<std::chrono::milliseconds>;
     virtual Rc accept(std::unique_ptr<Transport>& connection, Limit limit = {}) = 0;
     // From any thread. Who waits to be accepted learns that nobody will.
@@ -111,8 +111,8 @@ private:
     ManagedThread thread_;
 };
 
-// Waits for a connection that the server was asked to make, at a console where
-// the user can end the wait by pressing Q twice. 101 then.
+// Waits for a connection that the server was asked to make, at a console where the user can end the wait by
+// pressing Q twice. rc::abortedByUser then.
 Rc acceptAtConsole(Listener& listener, std::unique_ptr<Transport>& connection, Listener::Limit limit = {});
 
 }  // namespace zar

@@ -53,8 +53,8 @@ struct CommTarget {
     std::u16string_view listenerName;
 };
 
-// 156 for a method that does not exist, 109 for an address that is too long: it
-// is never cut, for that would be another host.
+// rc::unknownCommMethod for a method that does not exist, rc::invalidParameter for an address that is too
+// long: it is never cut, for that would be another host.
 Rc setCommInfo(CommInfo& info, const clientOptions& options, CommMethod method, bool ssl,
                const CommTarget& target = {});
 

@@ -36,9 +36,9 @@ public:
     CommObject(const CommObject&) = delete;
     CommObject& operator=(const CommObject&) = delete;
 
-    // Connects to a server; what was open is closed before. No lock of the
-    // process is held and no step waits longer than 30 seconds. 156 for a
-    // method that is not there, -1 when nobody listens under the name.
+    // Connects to a server; what was open is closed before. No lock of the process is held and no step waits
+    // longer than 30 seconds. rc::unknownCommMethod for a method that is not there, -1 when nobody listens
+    // under the name.
     Rc open(const CommInfo& info);
     // Takes over a connection that the server has opened, for a client that waits for it.
     void adopt(CommMethod method, std::unique_ptr<Transport> accepted);

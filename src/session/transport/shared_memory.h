@@ -51,7 +51,7 @@ private:
     std::function<bool(const std::stop_token& aborted)> stillThere_;
 };
 
-// Port 0 takes one that is free. 108 when the port is taken.
+// Port 0 takes one that is free. rc::alreadyExists when the port is taken.
 Rc listenSharedMemory(std::uint32_t port, std::unique_ptr<Listener>& listener);
 
 }  // namespace zar

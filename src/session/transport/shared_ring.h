@@ -32,8 +32,8 @@ class SharedRing {
 public:
     static constexpr std::size_t slotRoom = 1'048'576;
 
-    // `name` is "S2C_" or "C2S_" and the session's number. -454 when it can't be made, -453 when it is
-    // not there.
+    // `name` is "S2C_" or "C2S_" and the session's number. rc::sharedMemoryNotMade when it can't be made,
+    // rc::sharedMemoryMissing when it is not there.
     Rc create(const std::u16string& name);
     Rc open(const std::u16string& name);
     // Both ends have it: it is gone with them, however they end.

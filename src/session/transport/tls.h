@@ -81,10 +81,6 @@ private:
     std::string errorText_;
 };
 
-// Whether a name from a certificate means this server. One "*" stands for one
-// label, and never for the whole of a top-level name.
-bool matchDNS(std::string_view certificateName, std::string_view serverAddress);
-
 // Makes a certificate that signs itself for these names and numeric addresses,
 // and its key, readable by the owner only. Clients put the certificate into
 // their key database.

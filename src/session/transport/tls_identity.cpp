@@ -9,7 +9,6 @@
 
 #include "base/trace/trace.h"
 #include "platform/network/sockets.h"
-#include "session/transport/tls.h"
 
 namespace zar {
 namespace {

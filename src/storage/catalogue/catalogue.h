@@ -128,16 +128,16 @@ class ObjectCatalogue {
 public:
     // Makes the database when there is none.
     static Rc create(std::u16string_view path);
-    // One of an earlier version of this server gets what it lacks. 228 for a damaged one, 224
-    // for one of a later version; both stay as they are.
+    // One of an earlier version of this server gets what it lacks. rc::dbCorrupt for a damaged one,
+    // rc::dbDownlevel for one of a later version; both stay as they are.
     Rc open(std::u16string_view path);
 
-    // Reads everything. 228 for damage.
+    // Reads everything. rc::dbCorrupt for damage.
     Rc verify();
 
     SqlDatabase& sql() { return sql_; }
 
-    // --- Nodes. 104 when there is none. ---
+    // --- Nodes. rc::notFound when there is none. ---
     Rc findNode(std::string_view name, StoredNode& node);
     Rc findNode(std::int64_t id, StoredNode& node);
     Rc saveNode(StoredNode& node);  // a new one when it has no id
@@ -148,7 +148,7 @@ public:
     // --- File spaces of a node ---
     Rc findFileSpace(std::uint32_t id, StoredFileSpace& fileSpace);
     Rc listFileSpaces(std::int64_t node, std::vector<StoredFileSpace>& fileSpaces);
-    // 108 when the node has one of that name. The date of the last deletion stays as it is.
+    // rc::alreadyExists when the node has one of that name. The date of the last deletion stays as it is.
     Rc saveFileSpace(StoredFileSpace& fileSpace);
     // Something that it held is gone: clients compare everything again.
     Rc noteDeletion(std::uint32_t fileSpace, Seconds now);

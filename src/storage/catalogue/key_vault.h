@@ -19,7 +19,7 @@ public:
     Rc open(std::u16string_view path);
 
     Rc seal(const Secret& clear, std::vector<std::uint8_t>& sealed) const;
-    // 5804 for what this vault did not seal.
+    // rc::decryptFailed for what this vault did not seal.
     Rc unseal(ByteView sealed, Secret& clear) const;
     // Always the same for this vault and number, and nobody else can tell it.
     Rc mark(std::uint32_t number, std::span<std::uint8_t, 16> mark) const;

@@ -54,23 +54,23 @@ public:
         date_ = restores_.dateOfChanges(now);
     }
 
-    // The active version becomes inactive, and this one takes its place. 254 when it refers to a
+    // The active version becomes inactive, and this one takes its place. rc::dedupRefused when it refers to a
     // piece that is not there.
     Rc insert(const NewVersion& version, std::uint64_t& id);
 
-    // These answer 104 when the object has no active version.
+    // These answer rc::notFound when the object has no active version.
     Rc expire(const ObjectKey& name);
     Rc update(const ObjectKey& name, std::optional<ByteView> owner, std::optional<ByteView> info);
     // All versions.
     Rc rebind(const ObjectKey& name, std::uint32_t mgmtClass);
-    // 108 when another object has the new name, unless the histories may be merged.
+    // rc::alreadyExists when another object has the new name, unless the histories may be merged.
     Rc rename(const ObjectKey& name, ByteView newHl, ByteView newLl, bool merge);
 
-    // The version that differences with this token belong to; 104 when there is none, or its data
-    // is damaged. They are inserted as members of its group, see deltas.cpp.
+    // The version that differences with this token belong to; rc::notFound when there is none, or its data is
+    // damaged. They are inserted as members of its group, see deltas.cpp.
     Rc findBase(const ObjectKey& name, ByteView token, std::uint64_t& id);
 
-    // These answer 104 when the node has no version of that id. An archive is none for removals and
+    // These answer rc::notFound when the node has no version of that id. An archive is none for removals and
     // groups: somebody may hold it. 50 for the removal of what somebody reads from.
     Rc checkOwned(std::uint64_t id, std::int64_t node, Repository repository = Repository::backup);
     Rc remove(std::uint64_t id, std::int64_t node);

@@ -19,8 +19,8 @@ class ClientSession;
 
 class ReadRights {
 public:
-    // An empty name is the session's own node. 104 for a node that does not exist, or that lets
-    // the session see nothing: the two can't be told apart from outside.
+    // An empty name is the session's own node. rc::notFound for a node that does not exist, or that lets the
+    // session see nothing: the two can't be told apart from outside.
     Rc find(const ClientSession& session, ObjectCatalogue& catalogue, const TextValue& node);
     Rc find(const ClientSession& session, ObjectCatalogue& catalogue, std::int64_t node);
 
@@ -28,7 +28,7 @@ public:
     bool sees(const ObjectKey& name) const;
     // Something in it.
     bool seesFileSpace(std::uint32_t fileSpace) const;
-    // The file space when it is one of the node. 104 for another one.
+    // The file space when it is one of the node. rc::notFound for another one.
     Rc fileSpace(ObjectCatalogue& catalogue, std::uint32_t id, StoredFileSpace& record) const;
 
 private:

@@ -74,8 +74,8 @@ public:
         std::atomic<std::uint64_t> unsure{0};  // bytes in the file that may have to go again
         std::uint64_t end() const { return written + gathered.size(); }
     };
-    // 933 while somebody has it, 104 when there is none, 224 when it holds transactions of which
-    // the catalogue does not know: they are to be taken in, not to be written over.
+    // rc::fileInUse while somebody has it, rc::notFound when there is none, rc::dbDownlevel when it holds
+    // transactions of which the catalogue does not know: they are to be taken in, not to be written over.
     Rc take(ObjectCatalogue& catalogue, std::uint32_t id, std::unique_ptr<Container>& container);
 
     // One transaction's hold on a container. Nobody else writes to it.
@@ -140,8 +140,8 @@ public:
     // A stream, read from its start to its end.
     class Reader {
     public:
-        // 104 when the container is gone. Whoever knows that he will go on with the streams
-        // close behind this one says how many bytes those have: small ones are read together.
+        // rc::notFound when the container is gone. Whoever knows that he will go on with the streams close
+        // behind this one says how many bytes those have: small ones are read together.
         Rc open(const ContainerStore& store, const StoredStream& stream, std::uint64_t bytesBehind = 0);
         static constexpr std::size_t windowSize = 128 * 1024;
         static constexpr std::uint64_t worthReadingOver = 16 * 1024;  // of what lies between two
@@ -150,7 +150,7 @@ public:
         Rc read(std::span<std::uint8_t> room);
         // At the end: whether these were the bytes that had been stored.
         bool sound() const { return left() == 0 && (stream_.hasDigest || crc_ == stream_.crc); }
-        // All that is left, as much at a time as the room takes. 236 when it is not what had been
+        // All that is left, as much at a time as the room takes. rc::crcMismatch when it is not what had been
         // stored.
         template <class Take>
         Rc readAll(std::span<std::uint8_t> room, Take&& take) {

@@ -133,7 +133,7 @@ private:
 };
 
 // The table gets the rows that a fact holds. Columns that are newer than it get their default.
-// 224 for a table that this server does not know.
+// rc::dbDownlevel for a table that this server does not know.
 Rc replaceToldRows(SqlDatabase& sql, ByteView table, std::int64_t key, ByteView rows);
 // Rows of versions that are gone go as well.
 Rc removeLostRows(SqlDatabase& sql);

@@ -308,4 +308,10 @@ Rc PartReader::readContainer(const StoredStream& stream, std::uint64_t at, std::
     return readAt(file, stream.start + at, room);
 }
 
+// A session has none until it reads parts.
+PartReader& ClientSession::parts() {
+    if (!parts_) parts_ = std::make_shared<PartReader>(*this);
+    return *parts_;
+}
+
 }  // namespace zar

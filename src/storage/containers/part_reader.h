@@ -30,7 +30,7 @@ public:
     bool isAt(std::uint64_t id) const { return object_ && object_->id == id; }
     std::uint64_t size() const { return object_->size; }
     bool leadsGroup() const { return object_->place.has(StoredVersion::isLeader); }
-    // All of the room, which lies within the object. 236 for data that is not what was stored.
+    // All of the room, which lies within the object. rc::crcMismatch for data that is not what was stored.
     Rc read(std::uint64_t offset, std::span<std::uint8_t> room);
 
 private:

@@ -53,9 +53,9 @@ struct StoredPiece {
 std::vector<std::uint8_t> packPieces(std::uint64_t version, std::span<const std::uint64_t> pieces);
 bool unpackPieces(std::uint64_t version, ByteView packed, std::vector<std::uint64_t>& pieces);
 
-// 104 for a version without.
+// rc::notFound for a version without.
 Rc piecesOf(SqlDatabase& sql, std::uint64_t version, std::vector<std::uint64_t>& pieces);
-// 104 when it is gone.
+// rc::notFound when it is gone.
 Rc findPiece(SqlDatabase& sql, std::uint64_t id, StoredPiece& piece);
 // A new one, or another with its number.
 Rc keepPiece(SqlDatabase& sql, const StoredPiece& piece, std::int64_t uses, bool damaged = false);
@@ -71,7 +71,7 @@ class ChunkProof {
 public:
     Rc begin(const ChunkId& chunk, bool compressed);
     Rc add(ByteView bytes);
-    // 236 for others, and for a compressed stream that is none.
+    // rc::crcMismatch for others, and for a compressed stream that is none.
     Rc end();
     // The same for a chunk whose digest is to be found.
     Rc end(Sha1Value& digest);
@@ -95,7 +95,7 @@ public:
     ProofsBehind();
     void begin(const ChunkId& chunk, bool compressed);
     void add(ByteView bytes);
-    // 236 when one of them since the last call was not what it was said to be.
+    // rc::crcMismatch when one of them since the last call was not what it was said to be.
     Rc finish();
 
 private:

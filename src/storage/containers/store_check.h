@@ -39,7 +39,7 @@ std::string describe(const DamagedObject& object, bool withNode);
 std::string describe(const StoreCheck& result);
 std::string describeProgress(std::uint64_t done, std::uint64_t all);
 
-// 228 when the catalogue itself is damaged: then nothing else is looked at.
+// rc::dbCorrupt when the catalogue itself is damaged: then nothing else is looked at.
 Rc checkStore(ObjectStore& store, StoreCheck& check);
 
 }  // namespace zar

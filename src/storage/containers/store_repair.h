@@ -18,7 +18,7 @@ struct StoreRepair {
     std::u16string setAside;  // where the damaged one lies now
     TakenIn taken;
 };
-// 933 while anybody has the store open.
+// rc::fileInUse while anybody has the store open.
 Rc repairStore(ObjectStore& store, StoreRepair& repair);
 
 }  // namespace zar

@@ -21,7 +21,7 @@ public:
     StoredVerbs(std::uint64_t length, Read read) : left_(length), read_(std::move(read)) {}
 
     bool atEnd() const { return left_ == 0 && ahead_ == 0; }
-    // The next verb, at the start of the room. 164 when there is none: the stream is damaged.
+    // The next verb, at the start of the room. rc::ioFailure when there is none: the stream is damaged.
     Rc next(std::span<std::uint8_t> room, std::size_t& size);
 
 private:
@@ -44,7 +44,7 @@ bool isPieceMark(const VerbView& verb);
 void fillInSize(std::span<std::uint8_t> stream, std::uint64_t pieceSize);
 
 // Compares the digest at the end of a stream with the data that the client sent.
-// 236 when they differ. A stream that holds metadata too, or travels compressed or enciphered,
+// rc::crcMismatch when they differ. A stream that holds metadata too, or travels compressed or enciphered,
 // can only be checked by who restores it: success.
 Rc checkStreamDigest(ByteView digest, std::uint64_t length, StoredVerbs::Read read);
 

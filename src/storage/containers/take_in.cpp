@@ -8,6 +8,8 @@
 #include <vector>
 
 #include "base/codes.h"
+#include "base/files/log_file.h"
+#include "base/text/format.h"
 #include "base/threads/threads.h"
 #include "localdb/codes.h"
 #include "platform/files/files.h"
@@ -364,6 +366,18 @@ Rc takeIn(ObjectStore& store, ObjectCatalogue& catalogue, TakenIn& taken) {
     for (const ContainerOnDisk& container : containers)
         if (const Rc rc = taking.find(container); rc.failed()) return rc;
     return taking.take();
+}
+
+// After somebody has put back an older catalogue.
+Rc ObjectStore::catchUp(ObjectCatalogue& catalogue) {
+    bool behind = false;
+    if (const Rc rc = isBehind(*this, catalogue, behind); rc.failed() || !behind) return rc;
+    TakenIn taken;
+    const Rc rc = takeIn(*this, catalogue, taken);
+    (void)errorLogWrite(formatNarrow(
+        "The storage server's catalogue was older than its data: %d transactions were taken in, rc = %d.\n",
+        taken.transactions, rc));
+    return rc;
 }
 
 }  // namespace zar

@@ -60,8 +60,8 @@ struct StorageSettings {
     std::uint64_t containerSize = std::uint64_t{1} << 30;
 };
 
-// Reads a settings file. A line it can't read gives 400 and stands in `problem`;
-// the settings are then as they were. One setting a line, "*" begins a comment:
+// Reads a settings file. A line it can't read gives rc::optionInvalid and stands in `problem`; the settings
+// are then as they were. One setting a line, "*" begins a comment:
 //
 //     SERVERNAME name              TXNGROUPMAX objects       REGISTRATION open | closed
 //     BACKDELETE yes | no          COMMTIMEOUT seconds       RECLAIMINTERVAL seconds

@@ -8,7 +8,7 @@
 
 #include "base/text/bytes.h"
 #include "storage/catalogue/object_changes.h"
-#include "storage/verbs/pending_changes.h"
+#include "storage/verbs/change_context.h"
 
 namespace zar {
 

@@ -5,8 +5,6 @@
 
 namespace zar {
 
-// A bit for each message from 14000 on.
-ByteView wantedEvents();
 Rc noteEvent(ClientSession& session, const ReceivedVerb& verb);
 
 }  // namespace zar

@@ -13,9 +13,8 @@
 #include "platform/text/text.h"
 #include "session/codes.h"
 #include "storage/catalogue/groups_in_use.h"
-#include "storage/containers/part_reader.h"
-#include "storage/verbs/client_events.h"
 #include "storage/verbs/verb_families.h"
+#include "storage/verbs/wanted_events.h"
 #include "wire/all_verbs.h"
 #include "wire/catalogue.h"
 #include "wire/verb_dates.h"
@@ -30,7 +29,7 @@ bool signsOff(const ReceivedVerb& verb) {
 }  // namespace
 
 ClientSession::ClientSession(CommObject& line, ObjectStore& store, SettingsInForce& settingsInForce,
-                             StorageServer::Watch watch)
+                             VerbWatch watch)
     : line(line),
       store(store),
       settings(settingsInForce.current()),
@@ -60,10 +59,10 @@ void ClientSession::answerAll() {
         }
         if (watch_) {
             std::uint16_t reason = 0;
-            const StorageServer::Intervention intervention = watch_(verb, reason);
-            if (intervention == StorageServer::Intervention::dropLine) return line.abort();
-            if (intervention == StorageServer::Intervention::fail) changes_->fail(reason);
-            if (intervention == StorageServer::Intervention::loseAnswer) {
+            const Intervention intervention = watch_(verb, reason);
+            if (intervention == Intervention::dropLine) return line.abort();
+            if (intervention == Intervention::fail) changes_->fail(reason);
+            if (intervention == Intervention::loseAnswer) {
                 std::uint64_t leader = 0;
                 (void)changes_->commit(leader);
                 return line.abort();
@@ -95,7 +94,7 @@ void ClientSession::tellAll() {
 Rc ClientSession::receive(ReceivedVerb& verb) {
     const Rc rc = line.receiveVerb(verb);
     std::uint16_t reason = 0;
-    if (rc.failed() || !watch_ || watch_(verb, reason) != StorageServer::Intervention::dropLine) return rc;
+    if (rc.failed() || !watch_ || watch_(verb, reason) != Intervention::dropLine) return rc;
     line.abort();
     return rc::commEnded;
 }
@@ -155,11 +154,6 @@ Rc ClientSession::actFor(std::u16string_view name) {
     node = target.id;
     nodeName = toUtf16(target.name);
     return {};
-}
-
-PartReader& ClientSession::parts() {
-    if (!parts_) parts_ = std::make_shared<PartReader>(*this);
-    return *parts_;
 }
 
 void ClientSession::useGroup(std::uint64_t leader) {

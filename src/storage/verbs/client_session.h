@@ -15,7 +15,7 @@
 #include "storage/admin/administration.h"
 #include "storage/object_store.h"
 #include "storage/settings/storage_settings.h"
-#include "storage/storage_server.h"
+#include "storage/verb_watch.h"
 #include "storage/verbs/pending_changes.h"
 #include "storage/verbs/verb_families.h"
 #include "vserver/server_sign_on.h"
@@ -26,8 +26,7 @@ class PartReader;
 
 class ClientSession final : private SignOnPolicy {
 public:
-    ClientSession(CommObject& line, ObjectStore& store, SettingsInForce& settingsInForce,
-                  StorageServer::Watch watch);
+    ClientSession(CommObject& line, ObjectStore& store, SettingsInForce& settingsInForce, VerbWatch watch);
 
     // Returns when the client has signed off, or is gone, or has sent what makes no sense.
     void serve();
@@ -76,7 +75,7 @@ private:
     void releaseGroups();
     std::uint8_t admitAdministrator(Rc found);
 
-    const StorageServer::Watch watch_;
+    const VerbWatch watch_;
     std::unique_ptr<PendingChanges> changes_;
     std::shared_ptr<PartReader> parts_;  // once parts of objects are read
     std::uint64_t reader_ = 0;           // once it uses a group

@@ -42,16 +42,6 @@ bool isOfApplication(const VerbView& verb) {
 
 }  // namespace
 
-std::uint16_t abortReason::of(Rc rc) {
-    if (rc == rc::diskFull) return noSpace;
-    if (rc == rc::fileTooLarge) return tooLarge;
-    if (rc == rc::notFound) return noSuchObject;
-    if (rc == rc::crcMismatch) return damagedData;
-    if (rc == rc::dedupRefused) return pieceMissing;
-    if (rc == rc::backupInUse) return inUse;
-    return system;
-}
-
 void PendingChanges::begin() {
     forget();
     open_ = true;

@@ -19,33 +19,12 @@
 #include "storage/containers/containers.h"
 #include "storage/containers/part_sums.h"
 #include "storage/containers/pieces.h"
-#include "storage/object_store.h"
-#include "storage/settings/storage_settings.h"
+#include "storage/verbs/change_context.h"
 #include "storage/verbs/verb_families.h"
-#include "vserver/server_sign_on.h"
 #include "wire/data_verbs.h"
 #include "wire/dedup_verbs.h"
 
 namespace zar {
-
-// Why the server votes abort. Clients decide by it what becomes of each object.
-namespace abortReason {
-inline constexpr std::uint16_t system = 1, noMatch = 2, byClient = 3, noSuchObject = 4, passwordRefused = 6,
-                               tooLarge = 10, noSpace = 11, notServed = 14, fileSpaceExists = 19,
-                               duplicateObject = 32, noSuchBase = 44, held = 49, inUse = 50,
-                               damagedData = 236, pieceMissing = 254;
-// For a failure of the server itself.
-std::uint16_t of(Rc rc);
-}  // namespace abortReason
-
-// Who changes something, and by which rules.
-struct ChangeContext {
-    ObjectStore& store;
-    const StorageSettings& settings;
-    const ServerSession& session;
-    const std::int64_t& node;   // whose objects change; the session may change it
-    const std::int64_t& agent;  // whose password the session knows
-};
 
 class PendingChanges {
 public:
@@ -56,7 +35,7 @@ public:
 
     // A sound verb that changes something.
     void record(const ChangeRow& row, const VerbView& verb);
-    // Data of the object that was inserted last. 136 when there is none.
+    // Data of the object that was inserted last. rc::outOfSequence when there is none.
     Rc data(const VerbView& verb);
 
     void fail(std::uint16_t reason) {

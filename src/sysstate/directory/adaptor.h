@@ -33,7 +33,7 @@ struct ADSObject {
 // A directory as it was when it was backed up, from a text (LDIF).
 class SavedDirectory {
 public:
-    // 109 for a text that is none.
+    // rc::invalidParameter for a text that is none.
     Rc read(std::u16string_view file);
     const LdapEntry* find(std::u16string_view dn) const;
     // The object and all below it, parents first.
@@ -52,7 +52,7 @@ public:
     const std::u16string& domainDN() const { return domainDN_; }
 
     // The objects that a name, "{its number}" or "cn=anna*" means, with what is in them when it is a name.
-    // 5822 for none.
+    // rc::directoryObjectMissing for none.
     Rc EnumerateAD(std::u16string_view search, std::vector<ADSObject>& found);
     // Deleted ones: all, those of a name with all below it, one by "{its number}", or those that fit
     // "cn=anna". Parents first, of several with one name the newest first. 5822 for none.
@@ -75,8 +75,8 @@ public:
     // In the place of the object that has the name now. That one is whole again when this fails.
     Rc ReplaceByTombstone(std::u16string_view tombstone, std::u16string_view newDN);
 
-    // Makes an object what it was: reanimated, made anew, or changed. 5829 when the directory did not take
-    // all attributes: `refused` names them.
+    // Makes an object what it was: reanimated, made anew, or changed. rc::attributesMissing when the
+    // directory did not take all attributes: `refused` names them.
     Rc RestoreObject(std::u16string_view dn, const SavedDirectory& source,
                      std::vector<std::u16string>& refused);
 

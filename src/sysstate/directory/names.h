@@ -32,7 +32,7 @@ std::string DNSearchArg(std::u16string_view dn);
 // Stands in the name of an object that was deleted, before its number.
 inline constexpr std::u16string_view deletionTag = u"\\0ADEL:";
 
-// As "{70c44c1e-315d-433a-b352-e8db416333e6}" stands in a filter. 5824 for another text.
+// As "{70c44c1e-315d-433a-b352-e8db416333e6}" stands in a filter. rc::directoryNameInvalid for another text.
 Rc StringToGUID(std::u16string_view text, std::string& bytes);
 
 // The way back, for the 16 bytes of a number.

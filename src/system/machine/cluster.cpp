@@ -9,7 +9,7 @@
 #include "platform/files/files.h"
 #include "platform/system_info.h"
 #include "system/codes.h"
-#include "system/paths/unc_names.h"
+#include "system/paths/unc_parts.h"
 
 namespace zar {
 namespace {
@@ -191,8 +191,7 @@ bool psIsWitnessDisk(std::u16string_view volume) {
     ClusterServices* services = current<ClusterServices>();
     std::u16string witness;
     if (volume.empty() || !services || services->witnessDisk(witness) != ERROR_SUCCESS) return false;
-    LocalName local;
-    const std::u16string name = psGetNonUncName(volume, local).ok() ? local.path : std::u16string(volume);
+    const std::u16string name = pathOnDrive(volume);
     return !witness.empty() && witness.size() >= name.size() &&
            StriCmp(std::u16string_view(witness).substr(0, name.size()), name) == 0;
 }

@@ -25,7 +25,7 @@ public:
 
     bool loadVorrelFunctions();
 
-    // Empty for an object without any. -1 without the library; 106 when the object is gone.
+    // Empty for an object without any. -1 without the library; rc::accessDenied when the object is gone.
     Rc getVorrelAttrib(std::u16string_view object, std::vector<std::uint8_t>& attributes);
     Rc getVorrelChangeTime(std::u16string_view object, std::uint64_t& time);
     Rc psVorrelPutAttrib(const FileHandle& file, std::u16string_view name, ByteView attributes);

@@ -21,8 +21,8 @@ public:
     FileSubsystem(const FileSubsystem&) = delete;
     FileSubsystem& operator=(const FileSubsystem&) = delete;
 
-    // The first call loads the libraries; each one refreshes what may change with a
-    // run. -303 and -304 when "Version.dll" is missing or incomplete.
+    // The first call loads the libraries; each one refreshes what may change with a run. rc::libraryMissing
+    // and rc::functionMissing when "Version.dll" is missing or incomplete.
     Rc init();
     void refresh();
 

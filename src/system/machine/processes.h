@@ -13,8 +13,8 @@ bool psIsProcessAlive(std::uint32_t id);
 // By the name of the program's file; case matters.
 bool psIsProcessRunningByName(std::u16string_view name);
 
-// 0 for a service that runs or starts, 6570 for one that stopped or pauses, 6571 when
-// there is none, 6561 when it can't be told.
+// 0 for a service that runs or starts, rc::serviceStopped for one that stopped or pauses, rc::serviceUnknown
+// when there is none, rc::serviceUnreadable when it can't be told.
 Rc psCheckServiceStatus(std::u16string_view service, std::string_view& state);  // "Running"
 
 }  // namespace zar

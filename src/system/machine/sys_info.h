@@ -77,8 +77,8 @@ void psSysInfoSettle(clientOptions& options);
 // Arguments are traced: hand them over with every secret in them hidden.
 void psSysInfoSetArgs(std::vector<std::string> shown);
 
-// Takes the privileges that the engine works with. 6712 when files can't be backed up
-// or restored without one that was refused; message 7650 has told so.
+// Takes the privileges that the engine works with. rc::privilegesMissing when files can't be backed up or
+// restored without one that was refused; message 7650 has told so.
 Rc psSysInfoInit(ProgramType program);
 
 // Into the trace, whatever classes are on.

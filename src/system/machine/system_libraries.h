@@ -39,9 +39,9 @@ public:
     SystemLibraries(const SystemLibraries&) = delete;
     SystemLibraries& operator=(const SystemLibraries&) = delete;
 
-    // 0 when all functions that the engine knows of were found, or when the library
-    // belongs to another version of the system and nobody looked for it; -303 when it
-    // is missing, -304 when functions are.
+    // 0 when all functions that the engine knows of were found, or when the library belongs to another
+    // version of the system and nobody looked for it; rc::libraryMissing when it is missing,
+    // rc::functionMissing when functions are.
     Rc load(SystemLibrary library);
 
     bool isLoaded(SystemLibrary library) const { return at(library) != nullptr; }

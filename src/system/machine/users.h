@@ -9,8 +9,8 @@
 
 namespace zar {
 
-// Takes "domain\user". 6516 for a wrong name or password and for accounts of this
-// computer, rc::authenticationFailure when the log-on fails for another reason.
+// Takes "domain\user". rc::loginWrong for a wrong name or password and for accounts of this computer,
+// rc::authenticationFailure when the log-on fails for another reason.
 Rc psValidateWindowsUser(std::u16string_view user, const Secret& password);
 
 // The calling thread reaches files as another user from psImpersonateUser until

@@ -25,8 +25,8 @@ struct FoundEntry {
 // included. `mayGoOn` is asked before each entry and ends the search with
 // rc::abortedByUser.
 //
-// rc::invalidParameter without a directory, 110 when it can't be read. When one below
-// it can't, the others are listed and its failure is the answer.
+// rc::invalidParameter without a directory, rc::notOpened when it can't be read. When one below it can't, the
+// others are listed and its failure is the answer.
 Rc psFileEnumEntries(std::vector<FoundEntry>& entries, std::u16string_view directory,
                      std::u16string_view pattern, Subdirectories subdirectories, EntryKinds kinds,
                      const std::function<Rc()>& mayGoOn = {});

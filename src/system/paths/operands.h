@@ -15,8 +15,8 @@
 
 namespace zar {
 
-// "C:\data\" names every object of the directory. 128 and 119 for paths and names that
-// are too long, 135 for a wildcard in the file space; with 124, for a file system that
+// "C:\data\" names every object of the directory. rc::pathTooLong and rc::nameTooLong for paths and names
+// that are too long, rc::patternDrive for a wildcard in the file space; with 124, for a file system that
 // can't be backed up, the record is complete.
 enum class OperandParsing : bool {
     full,

@@ -26,10 +26,10 @@ void fmResolveVolume(fileSpec_t& spec);
 // again. The same state twice changes nothing.
 void fmSetSpecUseVolAlias(fileSpec_t& spec, bool use);
 
-// Checks the volume of an include-exclude pattern (Windows syntax) before it is
-// compiled. Where needed the pattern is what then stands in `rewritten`: "*:\" becomes
-// "?:\", the administrative share of a drive here becomes "c:\". 135 for a bad drive, 149
-// for a colon without backslash.
+// Checks the volume of an include-exclude pattern (Windows syntax) before it is compiled. Where needed the
+// pattern is what then stands in `rewritten`: "*:\" becomes "?:\", the administrative share of a drive
+// here becomes "c:\". rc::patternDrive for a bad drive, rc::patternDelimiter for a colon without
+// backslash.
 Rc psSplitFileSpec(std::u16string_view& pattern, std::u16string& rewritten);
 
 // The text in front of the next backslash in "\\server\pipe\x"; this computer for "\\.\".

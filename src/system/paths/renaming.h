@@ -7,9 +7,9 @@
 
 namespace zar {
 
-// With `replace` an existing target gives way, even a read-only one, but only to a
-// finished rename: after a failure it is untouched. 106 when the user may not change one
-// of the directories (a file's own access list has no say in this), 164 for other failures.
+// With `replace` an existing target gives way, even a read-only one, but only to a finished rename: after a
+// failure it is untouched. rc::accessDenied when the user may not change one of the directories (a file's own
+// access list has no say in this), rc::ioFailure for other failures.
 enum class ExistingTarget { keep, replace };
 Rc psFileRenameEx(std::u16string_view from, std::u16string_view to, ExistingTarget target);
 

@@ -86,21 +86,6 @@ std::u16string driveRoot(std::u16string_view drive) {
 
 }  // namespace
 
-std::optional<UncParts> splitUncName(std::u16string_view name) {
-    if (!name.starts_with(u"\\\\")) return std::nullopt;
-    const std::size_t server = name.find(u'\\', 2);
-    if (server == npos) return std::nullopt;
-    const std::size_t share = std::min(name.find(u'\\', server + 1), name.size());
-    return UncParts{name.substr(2, server - 2), name.substr(server + 1, share - server - 1),
-                    name.substr(share)};
-}
-
-char16_t driveOfShare(std::u16string_view share) {
-    return share.size() == 2 && share[1] == u'$' && share[0] < 0x80 && CharIsAlpha(share[0])
-               ? CharToUpper(share[0])
-               : u'\0';
-}
-
 Rc psGetUncName(std::u16string_view path, std::u16string& name, AsNode asNode, std::u16string_view host) {
     if (path.data() == name.data()) return psGetUncName(std::u16string(path), name, asNode, host);
     name = path;

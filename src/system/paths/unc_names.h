@@ -14,19 +14,9 @@
 #include "platform/network/network.h"
 #include "settings/codes.h"
 #include "system/codes.h"
+#include "system/paths/unc_parts.h"
 
 namespace zar {
-
-// "\\server\share\rest" taken apart; the rest begins with a backslash or is empty.
-struct UncParts {
-    std::u16string_view server;
-    std::u16string_view share;
-    std::u16string_view rest;
-};
-std::optional<UncParts> splitUncName(std::u16string_view name);
-
-// 'C' for "c$", the administrative share of a drive; 0 for any other share.
-char16_t driveOfShare(std::u16string_view share);
 
 // The administrative-share form of a drive path. A share of this machine gets the
 // host that a drive would get; any other name comes back as it is. After a failure

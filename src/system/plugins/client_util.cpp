@@ -506,4 +506,9 @@ std::unique_ptr<SharedUtil> newClientUtil() {
     return std::make_unique<ClientUtil>();
 }
 
+const void* PluginTable::services() {
+    if (!services_) services_ = newClientUtil();
+    return services_.get();
+}
+
 }  // namespace zar

@@ -8,6 +8,7 @@
 #include "base/trace/trace.h"
 #include "platform/test_machine.h"
 #include "system/plugins/plugin_description.h"
+#include "system/plugins/plugins.h"
 
 namespace zar {
 namespace {

@@ -11,6 +11,7 @@
 #include "base/trace/trace.h"
 #include "platform/text/text.h"
 #include "system/codes.h"
+#include "system/plugins/codes.h"
 
 namespace zar {
 namespace {
@@ -101,8 +102,9 @@ constexpr struct {
     std::size_t result, operand;
 } handedOn[] = {{8344, 80}, {8352, 88}, {8360, 148}, {8384, 240}};
 
-bool isWarning(std::uint32_t code) {
-    return code == 6116 || code == 6117 || code == 6132;
+bool isWarning(Rc code) {
+    return code == rc::copiesListedWithWarning || code == rc::copiesListedWithNotice ||
+           code == rc::copyDoneWithWarning;
 }
 
 std::int16_t call(const PiObj& plugin, Slot slot, Record& question, Record& answer) {
@@ -206,7 +208,7 @@ Rc HdwObject::hdwPerformAction() {
     const std::int16_t called = call(*plugin_, performAction, question, answer);
     returnCode = static_cast<std::uint32_t>(answer.number(8, 4));
     message = answer.text(12, 8192);
-    if ((called == 0 && returnCode == 0) || isWarning(returnCode)) {
+    if ((called == 0 && returnCode == 0) || isWarning(Rc(static_cast<std::int32_t>(returnCode)))) {
         if (row == actions().end()) return Rc(static_cast<std::int32_t>(returnCode));
         for (const Field& field : row->results) results[field.at] = answer.number(field.at, field.width);
         for (const auto& each : handedOn)

@@ -53,7 +53,7 @@ private:
     const void* services_ = nullptr;
 };
 
-// 4004 without such a plug-in, and message 1583 in the log.
+// rc::pluginMissing without such a plug-in, and message 1583 in the log.
 std::unique_ptr<HdwObject> pnew_HdwObject(Rc& rc, std::string_view traceFile, const void* services,
                                           std::uint32_t flags);
 

@@ -5,9 +5,17 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "system/plugins/plugins.h"
-
 namespace zar {
+
+// Of a snapshot provider; plug-ins hand it out in this form.
+struct PiSnapProviderInfo {
+    std::uint32_t stVersion = 1;
+    std::uint32_t stackPos = 0;      // 1 file system, 2 volume manager, 3 hardware
+    std::uint32_t snapProvider = 0;  // see piSnapProviderName
+    std::uint32_t funcMap = 0;       // what it can do; 0x2000: sets of volumes
+    std::uint32_t fsMap = 0;         // file systems
+};
+static_assert(sizeof(PiSnapProviderInfo) == 20);
 
 struct PiQueryAppIn {
     std::uint16_t version = 1;

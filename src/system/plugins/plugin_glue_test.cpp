@@ -12,6 +12,7 @@
 #include "platform/test_machine.h"
 #include "system/plugins/copy_services.h"
 #include "system/plugins/plugin_description.h"
+#include "system/plugins/plugins.h"
 #include "system/plugins/space_manager.h"
 
 namespace zar {

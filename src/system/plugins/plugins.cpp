@@ -11,8 +11,8 @@
 #include "system/codes.h"
 #include "system/machine/installation.h"
 #include "system/paths/directory_listing.h"
-#include "system/plugins/client_util.h"
 #include "system/plugins/plugin_description.h"
+#include "system/plugins/shared_util.h"
 
 namespace zar {
 namespace {
@@ -135,8 +135,7 @@ bool PluginTable::add(std::u16string_view library) {
     using Query = void(const PiQueryAppIn*, PiQueryAppOut*);
     auto* const query = module ? reinterpret_cast<Query*>(GetProcAddress(module, "piQueryApp")) : nullptr;
     if (!query) return false;
-    if (!services_) services_ = newClientUtil();
-    const PiQueryAppIn question{.services = services_.get()};
+    const PiQueryAppIn question{.services = services()};
     auto answer = std::make_unique<PiQueryAppOut>();
     PiSnapProviderInfo provider;
     answer->provider = &provider;

@@ -17,6 +17,7 @@
 
 #include "base/rc.h"
 #include "platform/processes/libraries.h"
+#include "system/plugins/plugin_description.h"
 
 namespace zar {
 
@@ -35,16 +36,6 @@ enum class PluginType : std::uint8_t {
     vCloud = 15,
     vCloudSuite = 16,
 };
-
-// Of a snapshot provider; plug-ins hand it out in this form.
-struct PiSnapProviderInfo {
-    std::uint32_t stVersion = 1;
-    std::uint32_t stackPos = 0;      // 1 file system, 2 volume manager, 3 hardware
-    std::uint32_t snapProvider = 0;  // see piSnapProviderName
-    std::uint32_t funcMap = 0;       // what it can do; 0x2000: sets of volumes
-    std::uint32_t fsMap = 0;         // file systems
-};
-static_assert(sizeof(PiSnapProviderInfo) == 20);
 
 struct PiAppInfo {
     std::uint32_t functionMap = 0;
@@ -85,8 +76,8 @@ public:
     std::vector<std::uint16_t> piFindPluginsByType(PluginType type, std::uint32_t functions = 0) const;
     const PiAppInfo* piGetPluginInfo(std::uint16_t id) const;  // null for an unknown one
 
-    // Begins work with a plug-in. The records belong to its type. Null with rc 4004 for an unknown
-    // one, 4005 for a type without objects, or the code of the plug-in.
+    // Begins work with a plug-in. The records belong to its type. Null with rc::pluginMissing for an
+    // unknown one, rc::pluginWithoutObjects for a type without objects, or the code of the plug-in.
     std::unique_ptr<PiObj> new_PiObj(std::uint16_t id, const void* input, void* output, Rc& rc);
 
 private:
@@ -97,6 +88,7 @@ private:
         bool initialised = false;
     };
     const Entry* find(std::uint16_t id) const;
+    const void* services();  // what plug-ins call, in client_util.cpp
 
     std::uint32_t scanStatus_ = 0;
     std::unique_ptr<SharedUtil> services_;  // made for the first plug-in

@@ -126,7 +126,7 @@ public:
     virtual std::int32_t hdwStatus(HdwObject* object, const Wide* volume, std::uint64_t* changedObjects) = 0;
     virtual std::int32_t hdwPerformAction(HdwObject* object) = 0;
 
-    // Of the first snapshot plug-in with that provider; 665 when none has it.
+    // Of the first snapshot plug-in with that provider; rc::providerMissing when none has it.
     virtual PiObj* newSnapshotPluginObject(std::int32_t* rc, std::uint8_t provider) = 0;
 };
 

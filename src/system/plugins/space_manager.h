@@ -42,7 +42,7 @@ public:
     // the last one.
     Rc psGetFileFromTORList(const std::u16string& fileSpace, std::int64_t& index, std::u16string& name);
     Rc psRemoveFileFromTor(const std::u16string& name, const std::u16string& fileSpace);
-    // 121 when there are no more.
+    // rc::finished when there are no more.
     Rc psGetNextTapeMigrFile(const std::u16string& fileSpace, std::u16string& name);
 
 private:

@@ -50,14 +50,14 @@ struct fsStatInfo_t {
 
 // Asks about the file space of the record, whose volume is resolved on the way.
 // 0; rc::sizesUnreadable and rc::driveAlias come with a valid answer; rc::invalidFileSystem, rc::systemError
-// and rc::fileSystemUnusable for no file system of ours, 981 for one that is locked.
+// and rc::fileSystemUnusable for no file system of ours, rc::volumeLocked for one that is locked.
 Rc fioStatFS(fileSpec_t& spec, fsStatInfo_t& info);
 
 // The file-space name of the volume that holds a path: a label for removable media.
 Rc fsGetVolumeLabel(std::u16string_view path, std::u16string& label);
 
-// The device behind "X:", a mount point or "\\?\Volume{...}\". rc::driveAlias for an
-// alias, 162 for the storage volume of a mail server.
+// The device behind "X:", a mount point or "\\?\Volume{...}\". rc::driveAlias for an alias,
+// rc::fileSystemUnusable for the storage volume of a mail server.
 Rc GetDosDevTrueName(std::u16string_view path, std::u16string& trueName);
 
 // The user's policy hides the drive from programs.

@@ -16,6 +16,7 @@
 #include "platform/text/text.h"
 #include "vm/model/codes.h"
 #include "vm/mover/job_services.h"
+#include "vm/mover/session_start.h"
 #include "vm/mover/storage_policy.h"
 #include "vm/tables/chain_queries.h"
 #include "vm/tables/codes.h"

@@ -1,6 +1,6 @@
 // Databases in a machine stand still for the moment of its backup, and write down what they need to come back
 // by themselves. Who can bring that about (vm/guest) is told to the engine. Without anybody, and where it
-// answers 6503, the guest's agent holds the machine as it does for all others.
+// answers rc::guestUnprotected, the guest's agent holds the machine as it does for all others.
 #pragma once
 
 #include <cstdint>
@@ -34,7 +34,7 @@ public:
 
 struct ApplicationProtection {
     virtual ~ApplicationProtection() = default;
-    // `excludedDisks`: UUIDs. 6503 for a guest in which nothing is to be done.
+    // `excludedDisks`: UUIDs. rc::guestUnprotected for a guest in which nothing is to be done.
     virtual Rc begin(const viEntry& machine, const MachineFolder& folder, SessionObject* session,
                      const std::vector<std::string>& excludedDisks,
                      std::unique_ptr<GuestApplications>& guest) = 0;

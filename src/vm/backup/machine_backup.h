@@ -44,7 +44,7 @@ struct MachineToSave {
 // Looks at the last backup before another one rests on it. Without one in place nobody looks.
 struct LastBackupCheck {
     virtual ~LastBackupCheck() = default;
-    // 6715 when the server lacks a part of it, which is told to who watches.
+    // rc::partsMissing when the server lacks a part of it, which is told to who watches.
     virtual Rc VmVerifyStartAllDisks(vmBackupData_t& backup) = 0;
     // Before the present way goes on from periodic backups: those that need each other become a full one.
     virtual Rc vmGenerateSyntheticFull(vmBackupData_t&, bool& isNew) {

@@ -5,6 +5,7 @@
 #include "backup/backup_controller.h"
 #include "backup/codes.h"
 #include "backup/transactions/abort_handling.h"
+#include "backup/transactions/consumer_context.h"
 #include "backup/walk/object_news.h"
 #include "object/file_names.h"
 #include "platform/text/text.h"

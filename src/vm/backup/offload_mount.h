@@ -23,13 +23,13 @@ struct MountedVolumes {
     std::vector<std::u16string> vmDomainList;
 };
 
-// What the tool ended with; 922 for what it is not for.
+// What the tool ended with; rc::otherPlatform for what it is not for.
 Rc vmStartOffloadMount(const clientOptions& options, vmEntry& entry, VmBackupType type);
 Rc vmEndOffloadMount(const clientOptions& options, const vmEntry& entry);
 
 // Finds the volumes that are mounted.
 Rc vmGetVMAllLocal(vmEntry& entry);
-// 124 for a volume that is not.
+// rc::invalidFileSystem for a volume that is not.
 Rc vmGetVmFsAccess(const vmEntry& entry, std::u16string_view fsName, std::u16string& access);
 
 // What is known of a machine that was exported whole.

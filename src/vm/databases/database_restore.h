@@ -34,8 +34,8 @@ public:
     VmDatabaseRestore(const VmDatabaseRestore&) = delete;
     VmDatabaseRestore& operator=(const VmDatabaseRestore&) = delete;
 
-    // 974 when the backup has no such database, 6586 when its volume can't be read here, or why the backup
-    // can't be shown. Further databases are those of the same backup.
+    // rc::databaseMissing when the backup has no such database, rc::volumeNotShown when its volume can't be
+    // read here, or why the backup can't be shown. Further databases are those of the same backup.
     Rc rpPreprocessLocalRest(const SessionObject& session, const BackupContents& contents,
                              const VmDatabaseBackup& backup);
 

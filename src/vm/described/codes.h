@@ -21,6 +21,10 @@ inline constexpr Rc managementBroken{7110};     // an earlier failure was of the
 inline constexpr Rc notOurMachine{7111};        // the host itself, or another name
 inline constexpr Rc queryTooLong{7112};
 inline constexpr Rc valueTooWide{7113};
+inline constexpr Rc managementBusy{7114};       // the system is in use
+inline constexpr Rc wrongMachineState{7115};    // for what was asked
+inline constexpr Rc wrongDataType{7116};
+inline constexpr Rc managementAway{7117};       // the system is not available
 inline constexpr Rc jobRunsOn{7118};            // longer than we wait
 
 inline constexpr Rc partlyOnCluster{7120};

@@ -189,7 +189,7 @@ TEST(HyperVJobs, endAsTheHostSays) {
         std::uint64_t state, error;
         Rc result;
     } cases[] = {
-        {completed, 0, Rc()}, {killed, 0, rc::refused}, {completed, 32775, Rc(7115)}, {4, 0, rc::jobRunsOn}};
+        {completed, 0, Rc()}, {killed, 0, rc::refused}, {completed, 32775, rc::wrongMachineState}, {4, 0, rc::jobRunsOn}};
     for (const auto& c : cases) {
         ManagementServices services;
         const Present<ManagementServices> present(services);

@@ -26,6 +26,7 @@
 #include "vm/exported/folder_snapshot.h"
 #include "vm/model/machine_folder.h"
 #include "vm/mover/job_services.h"
+#include "vm/mover/session_start.h"
 #include "vm/mover/storage_policy.h"
 #include "vm/tables/object_names.h"
 

@@ -31,7 +31,7 @@ public:
     GuestShell(const GuestShell&) = delete;
     GuestShell& operator=(const GuestShell&) = delete;
 
-    // "HOST" or "HOST:PORT". 137 unless the status is "authenticated".
+    // "HOST" or "HOST:PORT". rc::authenticationFailure unless the status is "authenticated".
     Rc open(const std::string& host, const std::string& user, const Secret& password);
     const char* status() const { return status_; }
 

@@ -32,7 +32,7 @@ class GuestWay {
 public:
     virtual ~GuestWay() = default;
 
-    // In the first of these folders that is there. 106 where the login may not write.
+    // In the first of these folders that is there. rc::accessDenied where the login may not write.
     virtual Rc begin(std::span<const std::string> folders, std::size_t& found) = 0;
     // Folders before what they hold. `source` has the bytes of a file.
     virtual Rc add(archive_entry* entry, archive* source) = 0;

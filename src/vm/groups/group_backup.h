@@ -37,8 +37,8 @@ public:
     GroupBackup(const GroupBackup&) = delete;
     GroupBackup& operator=(const GroupBackup&) = delete;
 
-    // 6559 where objects are to be enciphered, 436 for a class that can't be used, 1 when the group can't be
-    // kept still.
+    // rc::enciphered where objects are to be enciphered, rc::classUnusable for a class that can't be used, 1
+    // when the group can't be kept still.
     Rc BackupVAppInfo();
     const std::deque<VappMachine>& members() const { return members_; }
     std::size_t completed() const { return completed_; }

@@ -34,7 +34,7 @@ struct vmVAppDescription {
     std::unique_ptr<MachineGroup> group;  // as it was
     std::vector<vmVAppVmRecord> machines;
 };
-// 6628 when the backup does not tell what the group was.
+// rc::groupIncomplete when the backup does not tell what the group was.
 Rc vmVddkVerifyRestoreVApp(vmAPISendData& api, const GroupVersion& version, vmVAppDescription& description);
 
 }  // namespace zar

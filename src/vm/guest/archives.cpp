@@ -10,7 +10,7 @@
 #include "base/files/files.h"
 #include "platform/files/files.h"
 #include "platform/names/path_map.h"
-#include "vm/guest/guest_operations.h"
+#include "vm/guest/guest_files.h"
 
 namespace zar {
 namespace {

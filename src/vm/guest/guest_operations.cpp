@@ -54,11 +54,6 @@ std::string guestParameters(std::initializer_list<std::string_view> words) {
 
 }  // namespace
 
-bool isPlainGuestName(std::string_view name) {
-    return !name.empty() && name != "." && name != ".." &&
-           name.find_first_of(std::string_view("/\\\0", 3)) == name.npos;
-}
-
 WsGuestOperations::WsGuestOperations(const std::shared_ptr<OptionSet>& options, std::u16string_view vmName,
                                      std::string user, const Secret& password, Rc& rc)
     : GuestOperations(std::move(user), password), run_(std::make_unique<MachineRun>()) {
@@ -132,7 +127,9 @@ Rc WsGuestOperations::copyPacked(const std::string& guestDirectory, std::u16stri
         "[ -d \"$1\" ] || exit 4; [ -r \"$1\" ] && [ -x \"$1\" ] || exit 5; type tar || exit 6; umask 077; "
         "tar -C \"$1\" -cf \"$2\" .");
     if (rc.ok() && exitCode != 0)
-        rc = exitCode == missing ? rc::notFound : exitCode == refused ? rc::accessDenied : rc::guestCannotPack;
+        rc = exitCode == missing   ? rc::notFound
+             : exitCode == refused ? rc::accessDenied
+                                   : rc::guestCannotPack;
     std::u16string here;
     FileHandle file;
     if (rc.ok()) rc = psCreateTempFile(file, here);

@@ -18,6 +18,7 @@
 #include "base/rc.h"
 #include "base/secret.h"
 #include "settings/current_options.h"
+#include "vm/guest/guest_files.h"
 #include "vm/machine/machine_hosts.h"
 #include "vm/model/host_functions.h"
 
@@ -28,7 +29,7 @@ public:
     GuestOperations(std::string user, const Secret& password) : user_(std::move(user)), password_(password) {}
     virtual ~GuestOperations() = default;
 
-    // By its name, or by the number that StartProgram has given. 6504 when there is none.
+    // By its name, or by the number that StartProgram has given. rc::guestProcessMissing when there is none.
     virtual Rc TerminateProcess(const std::string& name) = 0;
     virtual Rc TerminateProcess(std::int64_t process) = 0;
     // The parameters are words as people write them, with quotes around those with blanks; no shell sees
@@ -41,7 +42,7 @@ public:
     virtual Rc RCopyFilesFromDir(const std::string& guestDirectory, std::u16string_view localDirectory) = 0;
     virtual Rc ReadEnvironmentVariable(const std::string& name, std::string& value) = 0;
     virtual Rc CheckSession() = 0;
-    // 6505 while it runs.
+    // rc::guestProcessRuns while it runs.
     virtual Rc GetProcessExitCode(std::int64_t process, std::int32_t& exitCode) = 0;
     virtual Rc DirectoryExists(const std::string& path, bool& exists) = 0;
     // Its files; -1 when it has none. And its folders.
@@ -84,12 +85,5 @@ private:
     std::unique_ptr<MachineRun> run_;  // that has found the machine
     Reference vm_ = nullptr;
 };
-
-// Of a tree that is copied out of a guest.
-inline constexpr int deepestGuestFolder = 100;
-inline constexpr std::uint64_t mostGuestBytes = std::uint64_t{1} << 30;
-
-// Whether a name that a guest tells may become one here: a single component, and no way out.
-bool isPlainGuestName(std::string_view name);
 
 }  // namespace zar

@@ -5,6 +5,7 @@
 
 #include "backup/codes.h"
 #include "backup/transactions/abort_handling.h"
+#include "backup/transactions/consumer_context.h"
 #include "backup/walk/object_news.h"
 #include "base/messages/messages.h"
 #include "base/text/dates.h"

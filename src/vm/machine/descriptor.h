@@ -22,7 +22,7 @@
 
 namespace zar {
 
-// 102 without memory for all of it.
+// rc::noMemory without memory for all of it.
 Rc ovfPutConfiguration(const visdkVmDeviceOptions& options, std::string& text);
 
 // -1 when the text ends too early; what was read until then is there.

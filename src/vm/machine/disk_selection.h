@@ -33,7 +33,7 @@ void setVirtualDiskInclExcl(const clientOptions& options, SessionObject* session
 void processOptFileDiskInclExcl(const clientOptions& options, SessionObject* session, vmEntry& entry,
                                 const DiskWords& words);
 
-// 4375 when there is no such disk.
+// rc::vmDiskNotFound when there is no such disk.
 Rc updateVirtualDiskIncludeExclude(std::u16string_view machine, VmDisks& disks,
                                    std::u16string_view label, bool include);
 

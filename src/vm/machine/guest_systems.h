@@ -5,7 +5,7 @@
 
 namespace zar {
 
-// The number that a descriptor has for it; 104 for one that is not in the standard's list.
+// The number that a descriptor has for it; rc::notFound for one that is not in the standard's list.
 int cimOsType(std::string_view fullName);
 
 }  // namespace zar

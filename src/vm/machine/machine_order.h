@@ -6,7 +6,9 @@
 #include <string>
 
 #include "base/rc.h"
-#include "vm/machine/creation.h"
+#include "vm/machine/creation_wishes.h"
+#include "vm/machine/device_options.h"
+#include "vm/model/machine_records.h"
 
 namespace zar {
 

@@ -23,7 +23,7 @@ struct VmSelection {
 };
 
 // Leaves those on the list that are meant. A name that nobody has comes as an entry with code 4390.
-// 109 for what is too long.
+// rc::invalidParameter for what is too long.
 Rc selectMachines(const clientOptions& options, const VmSelection& selection, VmList& list);
 
 }  // namespace zar

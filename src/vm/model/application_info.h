@@ -42,7 +42,7 @@ struct VmApplicationInfo {
 inline constexpr std::u16string_view appProtectionFile = u"APPPROTECTIONDBINFO.XML",
                                      appProtectionFileBefore = u"SQLDBINFO.XML";  // of former releases
 
-// rc::notFound, or 109 when the file is no such document, or larger than any of them.
+// rc::notFound, or rc::invalidParameter when the file is no such document, or larger than any of them.
 Rc vmAppParseVMInfo(std::u16string_view path, VmApplicationInfo& info);
 Rc vmAppReadVMInfo(std::string_view document, VmApplicationInfo& info);
 

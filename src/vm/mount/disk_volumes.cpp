@@ -125,11 +125,6 @@ private:
 
 }  // namespace
 
-std::uint64_t DiskVolume::size() const {
-    return std::accumulate(parts.begin(), parts.end(), std::uint64_t{},
-                           [](std::uint64_t sum, const VolumePart& part) { return sum + part.size; });
-}
-
 std::vector<DiskVolume> findVolumes(std::span<const ReadableDisk> disks) {
     std::vector<DiskVolume> places, found;
     for (std::size_t i = 0; i < disks.size(); ++i)

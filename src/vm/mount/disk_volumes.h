@@ -2,35 +2,12 @@
 // is read here. So a machine's disks can be looked into without the kernel taking them for its own.
 #pragma once
 
-#include <cstdint>
-#include <functional>
 #include <span>
-#include <string>
 #include <vector>
 
+#include "vm/mount/disk_volume.h"
+
 namespace zar {
-
-struct ReadableDisk {
-    std::uint32_t number = 0;  // "Hard Disk 1"
-    std::uint64_t size = 0;
-    // All of the room, or false.
-    std::function<bool(std::uint64_t at, std::span<std::uint8_t> room)> read;
-};
-
-struct VolumePart {
-    std::size_t disk = 0;  // in the list of disks
-    std::uint64_t at = 0, size = 0;
-    friend bool operator==(const VolumePart&, const VolumePart&) = default;
-};
-
-struct DiskVolume {
-    std::string name;       // a file name: "disk1p2", "disk1", "vg-root"
-    std::string partition;  // its identifier: what PARTUUID= means
-    std::vector<VolumePart> parts;
-    bool isDynamic = false;  // a part of what Windows has put together from several disks
-
-    std::uint64_t size() const;
-};
 
 // Partitions by number, then logical volumes. What lies outside its disk is left out, and so is what can't be
 // read: a damaged table hides no other disk.

@@ -41,8 +41,8 @@ public:
     // What is mounted, for an account, over the network.
     Rc share(const std::string& account);
 
-    // Takes away what is left of it, whatever has happened meanwhile. 6825 while somebody uses a file: then
-    // it can be repeated. Nothing but mounts and empty folders is ever removed.
+    // Takes away what is left of it, whatever has happened meanwhile. rc::mountedVolumeInUse while somebody
+    // uses a file: then it can be repeated. Nothing but mounts and empty folders is ever removed.
     Rc startCleanup(const vmFileLevelRestoreDataSet& dataSet);
 
     IvmFileLevelRestoreInterface& host() const { return *host_; }

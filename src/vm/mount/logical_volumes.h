@@ -4,7 +4,7 @@
 #include <span>
 #include <vector>
 
-#include "vm/mount/disk_volumes.h"
+#include "vm/mount/disk_volume.h"
 
 namespace zar {
 

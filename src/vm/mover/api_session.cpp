@@ -22,7 +22,7 @@
 #include "verbs/backup_inserts.h"
 #include "verbs/file_space_verbs.h"
 #include "verbs/group_queries.h"
-#include "vm/mover/backup_queries.h"
+#include "vm/mover/data_mover.h"
 #include "wire/data_verbs.h"
 #include "wire/object_info.h"
 #include "wire/platform_verbs.h"

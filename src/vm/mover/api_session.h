@@ -72,7 +72,7 @@ private:
         std::uint8_t action = 0;
         std::uint64_t leader = 0;
     };
-    // 124 for a file space that the server does not know.
+    // rc::invalidFileSystem for a file space that the server does not know.
     Rc place(const ApiObjectName& name, fileSpec_t& spec);
     Rc findFileSpace(const std::u16string& name, std::uint32_t& id);
     Rc change();

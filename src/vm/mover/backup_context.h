@@ -16,7 +16,6 @@
 #include "vm/mover/data_mover.h"
 #include "vm/mover/object_info.h"
 #include "vm/mover/server_groups.h"
-#include "vm/mover/session_start.h"
 
 namespace zar {
 

@@ -30,6 +30,10 @@
 
 namespace zar {
 
+// Who a session says it is.
+inline constexpr std::u16string_view vmwareApplication = u"Wardel VMware",
+                                     hyperVApplication = u"Wardel HyperV";
+
 // One more object, or one more buffer of data; no failure either.
 inline constexpr Answer moreFollows{140};
 
@@ -102,7 +106,7 @@ public:
     Rc checkCompressionAllowedForData(std::u16string_view mgmtClass);
     Rc checkCompressionAllowedForCtl(std::u16string_view mgmtClass, bool skip);
     void clearCompressionAllowedForData() { compressData_ = false; }
-    // 184 without a backup copy group.
+    // rc::noBackupGroup without a backup copy group.
     Rc validateMC(std::u16string_view mgmtClass);
 
     // --- Transactions ---
@@ -192,7 +196,7 @@ public:
     // at the end termGetData.
     Rc beginGetData(std::span<const ObjectExtent> extents, std::uint64_t id);
     Rc initGetData(std::uint64_t id);  // the whole object, ready to be read
-    Rc getObj(std::uint64_t id);       // 2200, or 121 when it has no more data
+    Rc getObj(std::uint64_t id);       // rc::dataFollows, or rc::finished when it has no more data
     Rc getData(std::span<std::uint8_t> room, std::uint32_t& count);
     Rc endGetObj();
     Rc termGetData(std::uint64_t* lanFreeBytes = nullptr);

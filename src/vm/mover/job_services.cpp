@@ -13,6 +13,7 @@
 #include "vm/machine/codes.h"
 #include "vm/model/codes.h"
 #include "vm/mover/codes.h"
+#include "vm/mover/session_start.h"
 
 namespace zar {
 namespace {

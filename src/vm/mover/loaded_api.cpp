@@ -3,7 +3,6 @@
 #include "base/trace/trace.h"
 #include "system/codes.h"
 #include "vm/mover/codes.h"
-#include "vm/mover/data_mover.h"
 
 namespace zar {
 namespace {

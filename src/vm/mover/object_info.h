@@ -46,7 +46,7 @@ struct VmObjInfo {
     std::uint32_t mblkNameLength = 8;
 };
 std::vector<std::uint8_t> vmSetObjInfoVM(const VmObjInfo& info);
-// 122 for what is no such record.
+// rc::attributesUnreadable for what is no such record.
 Rc vmGetObjInfoVM(ByteView record, VmObjInfo& info, bool assumeIncremental = false);
 
 // Of a disk's object.

@@ -90,7 +90,7 @@ Rc VmCloseAcmGroup(vmAPISendData& api, const VmObjectName& name, std::uint64_t a
 // Held while a machine is backed up, by this process: nobody else removes what it builds.
 class VmBackupTurn {
 public:
-    // 933 while another process has it.
+    // rc::fileInUse while another process has it.
     Rc take(std::u16string_view vmName);
 
 private:
@@ -118,7 +118,7 @@ struct VmLastBackup {
 };
 Rc VmVddkGetLastBackupInfo(vmAPISendData& api, std::u16string_view vmName, std::u16string_view fs,
                            VmLastBackup& last);
-// Of the one backup that an incremental-forever chain has. 115 when the server has something else.
+// Of the one backup that an incremental-forever chain has. rc::notUsable when the server has something else.
 Rc VmVddkGetLastDiskObjInfo(vmAPISendData& api, std::u16string_view fs, std::u16string_view vmName,
                             std::vector<vmQueryEntry>& disks);
 Rc vmQueryVMObjInfoSnapshot(vmAPISendData& api, std::u16string_view vmName, std::u16string_view fs,

@@ -11,9 +11,6 @@
 
 namespace zar {
 
-inline constexpr std::u16string_view vmwareApplication = u"Wardel VMware",
-                                     hyperVApplication = u"Wardel HyperV";
-
 struct ApiSessionWishes {
     bool disableDedup = false;
     std::u16string_view application = vmwareApplication;

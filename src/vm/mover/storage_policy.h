@@ -10,8 +10,8 @@
 
 namespace zar {
 
-// From INCLUDE.VM, VMMC or the policy; that of control files from VMCTLMC. 436 and 437 for a class that
-// does not exist or holds no backups; who watches has been told.
+// From INCLUDE.VM, VMMC or the policy; that of control files from VMCTLMC. rc::classUnusable and
+// rc::classWithoutGroup for a class that does not exist or holds no backups; who watches has been told.
 Rc VmSetDATAndCTLMgmtClasses(vmBackupData_t& backup);
 
 // Not 0: the data goes uncompressed although COMPRESSION is on. Only together with DEDUPLICATION, and where

@@ -6,7 +6,6 @@
 #include "base/codes.h"
 #include "vm/mover/server_groups.h"
 #include "vm/restore/codes.h"
-#include "vm/restore/extent_lists.h"
 #include "vm/tables/chain_queries.h"
 #include "vm/tables/job_objects.h"
 #include "vm/tables/megablock_bitmap.h"

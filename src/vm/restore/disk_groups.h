@@ -11,6 +11,9 @@
 
 namespace zar {
 
+// The data format of the oldest ones, see extent_lists.h.
+inline constexpr std::uint8_t extentLists = 0;
+
 // The leaders of those groups. A failed question is a failure: without one of them the disk would be another.
 Rc vmFindDiskGroups(vmAPISendData& api, const BackupContents& backup, const DiskRestoreData& disk,
                     std::vector<std::uint64_t>& leaders);

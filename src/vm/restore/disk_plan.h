@@ -11,24 +11,14 @@
 #include "base/rc.h"
 #include "vm/mover/data_mover.h"
 #include "vm/restore/backup_contents.h"
+#include "vm/restore/data_object.h"
 
 namespace zar {
 
-struct vmDatExtent {
-    std::uint64_t startSector = 0, numSectors = 0;
-    std::uint64_t offsetInDatFile = 0;  // bytes
-};
-
-struct DataObject {
-    std::uint64_t id = 0;
-    std::array<std::uint32_t, 5> restoreOrder{};
-    std::vector<vmDatExtent> extents;
-};
-
 class DiskPlan {
 public:
-    // Reads all tables of the disk. 4397 when they name an object that the server has lost: so it is known
-    // before anything is written. `folder` takes files for a moment.
+    // Reads all tables of the disk. rc::backupIncomplete when they name an object that the server has lost:
+    // so it is known before anything is written. `folder` takes files for a moment.
     Rc read(vmAPISendData& api, const BackupContents& backup, const DiskRestoreData& disk,
             std::u16string_view folder);
 

@@ -11,14 +11,12 @@
 
 #include "base/rc.h"
 #include "vm/restore/backup_contents.h"
-#include "vm/restore/disk_plan.h"
+#include "vm/restore/data_object.h"
 
 namespace zar {
 
-inline constexpr std::uint8_t extentLists = 0;  // the data format of such a backup
-
-// What of which objects makes up the disk: of each sector only what was backed up last. 4397 for a list that
-// is missing or not whole.
+// What of which objects makes up the disk: of each sector only what was backed up last. rc::backupIncomplete
+// for a list that is missing or not whole.
 Rc VmGetNDFExtentInfo(vmAPISendData& api, const BackupContents& backup, const DiskRestoreData& disk,
                       std::vector<DataObject>& objects);
 

@@ -23,8 +23,8 @@ struct GuestFound {
 // Who can ask a guest whether a login is right (src/vm/guest/). Without anybody all are refused.
 using GuestCheck = std::function<Rc(const vmEntry& machine, const GuestLogin& login)>;
 
-// 109 for a login with a part missing, 922 for an unknown guest, rc::machineMissing, 6517 when nobody could check
-// it, or what the check says.
+// rc::invalidParameter for a login with a part missing, rc::otherPlatform for an unknown guest,
+// rc::machineMissing, rc::guestUncheckable when nobody could check it, or what the check says.
 Rc vmAuthenticateVm(SessionObject& session, const GuestLogin& login, const GuestCheck& check, GuestFound& found);
 
 // The running machine that answers to a name or address. None of two.

@@ -22,7 +22,7 @@ VmObjectName inJob(const vmBackupData_t& backup, std::uint32_t disk, std::u16str
 // The next object that the session sends belongs to the job.
 Rc joinJob(const vmBackupData_t& backup, vmAPISendData& api, std::uint32_t disk);
 
-// An object as a local file. 4388 when the disk is full, -1 when the file can't be made.
+// An object as a local file. rc::controlFileCutShort when the disk is full, -1 when the file can't be made.
 Rc VmRestoreFile(vmAPISendData& api, std::uint64_t objectId, std::u16string_view path);
 
 // rc::vmBackupFailed; who watches has been told of the folder.

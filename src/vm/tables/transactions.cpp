@@ -7,6 +7,7 @@
 #include "base/trace/trace.h"
 #include "restore/codes.h"
 #include "session/transport/comm_object.h"
+#include "vm/mover/session_start.h"
 #include "vm/tables/codes.h"
 
 namespace zar {

@@ -78,13 +78,13 @@ public:
 
     // --- Policy ---
     enum class Define { newOne, existing };
-    // 108 for one that is there, 104 for one that is not. The number of a class or group stays,
-    // and the description of a group.
+    // rc::alreadyExists for one that is there, rc::notFound for one that is not. The number of a class or
+    // group stays, and the description of a group.
     Rc definePolicy(LqEntry kind, const PolicyNames& names, const PolicyValues& values, Define mode);
     // What is called STANDARD stays; so does what lies below the entry.
     Rc deletePolicy(LqEntry kind, const PolicyNames& names);
     Rc listPolicy(std::vector<PolicyEntry>& entries);
-    // What holds for a node, as clients know it. 104 without an active set or a default class.
+    // What holds for a node, as clients know it. rc::notFound without an active set or a default class.
     Rc policySetOf(std::u16string_view domain, PolicySet& set);
 
     // --- Nodes ---

@@ -54,7 +54,7 @@ private:
 
 class QzcPvrTapeObj final : public QzcPvrDeviceObj {
 public:
-    // 4203 without a tape, 4207 for other labels.
+    // rc::noTape without a tape, rc::wrongLabel for other labels.
     Rc devOpen(const pvrOpenRequest& request) override;
     Rc devGoToHomePosition() override;
     Rc devRead(std::span<std::uint8_t> room, std::size_t& got) override;

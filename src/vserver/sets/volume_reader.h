@@ -19,7 +19,7 @@ class QzcPvrObj {
 public:
     ~QzcPvrObj() { resetBuffers(); }
 
-    // 112 for what is no file that can be read.
+    // rc::setNotOpened for what is no file that can be read.
     Rc pvrMountVolume(const pvrOpenRequest& request);
     // The next read brings the first bytes again.
     Rc pvrGoToHomePosition();

@@ -26,7 +26,7 @@ public:
     explicit QzcPvrSession(QzcVirtualServerSession& client) : client_(client) {}
 
     Rc goToStart();
-    // 49 for bytes that are no verb of a set, 101 when the client names no further volume.
+    // 49 for bytes that are no verb of a set, rc::abortedByUser when the client names no further volume.
     Rc readVerb(ReceivedVerb& verb) { return read(verb, Data::wanted); }
     // The last verb is not what was written; only its header can be relied on.
     bool isDamaged() const { return isDamaged_; }

@@ -1,5 +1,4 @@
-#include "status/tasklet_status.h"
-
+// What backups report, and what all tasklets share.
 #include <algorithm>
 
 #include "base/codes.h"
@@ -15,7 +14,6 @@
 #include "status/codes.h"
 #include "status/messages_of.h"
 #include "status/return_code_messages.h"
-#include "status/task_status.h"
 
 namespace zar {
 namespace {
@@ -133,7 +131,7 @@ void QzcRCLog::ccLog(SessionObject* session, std::uint8_t to, MessageNumber mess
         (void)cuLogEvent(to, session, message, fs, names.hl, names.ll);
 }
 
-QzcTaskletStatus::QzcTaskletStatus(QzcTaskStatus& run, std::shared_ptr<SessionObject> session,
+QzcTaskletStatus::QzcTaskletStatus(TaskletOwner& run, std::shared_ptr<SessionObject> session,
                                    std::uint32_t number)
     : run_(run),
       session_(std::move(session)),
@@ -151,7 +149,7 @@ TaskletReport QzcTaskletStatus::collect() {
 // --- What all news share ---
 
 Rc QzcTaskletStatus::finish(Rc rc) {
-    if (run_.drain_ == QzcTaskStatus::Drain::byWorkers) (void)run_.HandleMessages();
+    run_.showNews();
     return run_.ccGetAbortFlag() ? rc::abortedByUser : rc;
 }
 

@@ -1,10 +1,10 @@
-#include "programs/commands/commands.h"
-
+// The commands there are, with their help.
 #include <algorithm>
 
 #include "base/current.h"
 #include "base/messages/global_rc.h"
 #include "programs/command_line.h"
+#include "programs/commands/commands.h"
 #include "programs/commands/remote_commands.h"
 #include "programs/console.h"
 

@@ -1,11 +1,12 @@
-#include "reduction/crypto_library.h"
-
+// OpenSSL as the cryptographic library.
 #include <openssl/err.h>
 #include <openssl/rand.h>
 
 #include "base/messages/messages.h"
 #include "base/trace/trace.h"
 #include "reduction/cipher.h"
+#include "reduction/crypto_library.h"
+#include "reduction/digest.h"
 
 namespace zar {
 namespace {

@@ -1,5 +1,4 @@
-#include "restore/restore_kind.h"
-
+// Which kinds there are. Files are there from the beginning; what the base class does, is what they do.
 #include <algorithm>
 
 #include "base/codes.h"
@@ -7,6 +6,7 @@
 #include "restore/batches.h"
 #include "restore/group_lists.h"
 #include "restore/list_building.h"
+#include "restore/restore_kind.h"
 #include "restore/streamed_restore.h"
 #include "verbs/backup_answers.h"
 #include "wire/codes.h"

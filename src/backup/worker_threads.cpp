@@ -1,0 +1,64 @@
+// The threads of a run, each with the worker that it is for.
+#include "backup/backup_controller.h"
+#include "backup/performance_monitor.h"
+#include "backup/request_completion.h"
+#include "backup/transactions/transaction_consumer.h"
+#include "backup/transactions/transaction_producer.h"
+
+namespace zar {
+
+template <class Routine>
+Rc QzcBackupController::startThread(std::u16string_view name, Routine routine) {
+    ManagedThread thread;
+    if (const Rc rc = BeginNamedThread(thread, name, std::move(routine)); rc.failed()) return rc;
+    const Lock lock(mutex_);
+    threads_.push_back(std::move(thread));
+    return {};
+}
+
+Rc QzcBackupController::startMonitor() {
+    return startThread(u"B/A Performance", [this] {
+        QzcBaPerformanceMonitor(*this).Monitor();
+        finished_ = true;
+        changed();
+        status_->wakeUp();
+    });
+}
+
+bool QzcBackupController::startProducer() {
+    {
+        const Lock lock(mutex_);
+        ++producers_;
+        producerStarting_ = true;
+    }
+    if (startThread(u"B/A Txn Producer", [this] { QzcTxnProducer(*this).Run(); }).ok()) return true;
+    const Lock lock(mutex_);
+    --producers_;
+    producerStarting_ = false;
+    return false;
+}
+
+bool QzcBackupController::startConsumer(const TxnSlotPtr& slot, std::shared_ptr<SessionObject> beside,
+                                        bool share) {
+    txnQueues_.consumerStarting(*slot);
+    const Rc rc = startThread(u"B/A Txn Consumer", [this, slot, beside = std::move(beside), share] {
+        QzcTxnConsumer(*this, slot, beside, share).Run();
+    });
+    if (rc.failed()) txnQueues_.consumerNotStarted(*slot);
+    return rc.ok();
+}
+
+// What nobody sends any more ends, too.
+void QzcBackupController::finishLitter(txnQueueSlot& slot) {
+    std::optional<txnConCtx> ctx;
+    while (true) {
+        QueueEntry<txnSpecPtr> entry = slot.queue.flushing();
+        if (entry.isNone()) break;
+        if (entry.isStop()) continue;
+        if (!ctx) ctx.emplace(*this, status_->ccAddTasklet(run_.session));
+        tlPostProcessTxnSpec(*ctx, std::move(*entry), rc::runEnded);
+    }
+    if (ctx) status_->ccDeleteTasklet(ctx->tasklet);
+}
+
+}  // namespace zar

@@ -1,0 +1,123 @@
+// What a restored object gets besides its data.
+#include "base/codes.h"
+#include "base/files/long_path.h"
+#include "base/messages/messages.h"
+#include "base/trace/trace_diagnostics.h"
+#include "filedata/attributes/attribute_setting.h"
+#include "filedata/blocks/hard_links.h"
+#include "filedata/blocks/security_access.h"
+#include "filedata/codes.h"
+#include "filedata/data_handle.h"
+#include "object/file_names.h"
+#include "platform/files/files.h"
+#include "platform/files/run_time_files.h"
+#include "platform/text/unicode.h"
+#include "platform/time.h"
+#include "platform/volumes/device_control.h"
+#include "platform/volumes/volumes.h"
+#include "system/machine/cluster_attributes.h"
+#include "system/machine/file_subsystem.h"
+#include "system/paths/path_parsing.h"
+#include "system/paths/reparse_points.h"
+
+namespace zar {
+namespace {
+
+Rc setReparsePoint(DataHandle& object) {
+    if (object.reparseData.empty() || !object.has(FILE_ATTRIBUTE_REPARSE_POINT)) return {};
+    ReparsePoint point;
+    point.tag = ByteReader(object.reparseData, ByteOrder::little).u32();
+    if (psIsSISReparseTag(point)) {
+        static_cast<void>(nlMsgTextLogW(1686, object.name));
+        return {};
+    }
+    const auto size = static_cast<DWORD>(object.reparseData.size());
+    if (DeviceIoControl(object.file.get(), FSCTL_SET_REPARSE_POINT, object.reparseData.data(), size, nullptr,
+                        0, nullptr, nullptr)) {
+        if (object.run) object.run->linkMade();
+        return {};
+    }
+    const DWORD error = GetLastError();
+    traceErrorMsg(TR_FILEOPS,
+                  "HlClose(): Setting reparse point for '%s' failed, DeviceIoControl: Win32 RC=%u .\n",
+                  object.name, error);
+    return TransWin32RC(error, u"HlClose(): DeviceIoControl");
+}
+
+Rc setTimes(const DataHandle& object) {
+    const FILETIME creation = fileTime(object.attrib.dep.ftCreationTime);
+    const FILETIME lastAccess = fileTime(object.attrib.dep.ftLastAccessTime);
+    FILETIME lastWrite;
+    if (const Rc rc = lastWriteOf(object.attrib, lastWrite); rc.failed()) return rc;
+    if (SetFileTime(object.file.get(), &creation, &lastAccess, &lastWrite)) return {};
+    return TransWin32RC(GetLastError(), u"HlClose(): SetFileTime");
+}
+
+Rc setAttributes(DataHandle& object) {
+    constexpr DWORD ofEveryNewFile = FILE_ATTRIBUTE_NORMAL | FILE_ATTRIBUTE_REPARSE_POINT |
+                                     FILE_ATTRIBUTE_SPARSE_FILE | FILE_ATTRIBUTE_COMPRESSED;
+    const DWORD attributes = object.attrib.dep.dwFileAttributes;
+    if (!object.isDirectory() && !(attributes & ~ofEveryNewFile)) return {};
+    DWORD error = 0;
+    return uc_SetFileAttributes(object.nameNow(), attributes, error)
+               ? Rc()
+               : TransWin32RC(error, u"HlClose(): SetFileAttributes");
+}
+
+Rc setSecurity(const DataHandle& object) {
+    if (object.security.empty()) return {};
+    const DWORD error = SetFileSecurityInfo(object.file.get(), object.security);
+    if (!error) return {};
+    ZAR_TRACE(TR_FILEOPS,
+              "HlClose(): Win32 RC %d occured restoring NTFS Security Attributes on object '%s'.\n", error,
+              object.name);
+    if (error != ERROR_PRIVILEGE_NOT_HELD || !object.run)
+        nlPrintf(2627, object.name, error, psGetErrorText(error));
+    else if (object.run->notGivenAway())
+        nlPrintf(15642);
+    return TransWin32RC(error, u"HlClose(): SetFileSecurityInfo");
+}
+
+// A directory that its owner may not write to would stay without its files.
+void keepWritable(const DataHandle& object) {
+    constexpr int toWrite = 2;
+    if (!object.run || object.security.empty() || _waccess(object.name.c_str(), toWrite) == 0) return;
+    if (SetFileSecurityInfo(object.file.get(), ownerOnlyDirectorySecurity()) == 0)
+        object.run->protectAtEnd(object.name, object.security);
+}
+
+}  // namespace
+
+Rc HlClose(DataHandle& object) {
+    if (object.reading()) {
+        const Rc rc = object.file.close();
+        if (object.options->preserveLastAccessDate && object.isFile())
+            fioResetBackupDate(object.spec, object.attrib);
+        // What was read in place of the object has served; a rewind would still have needed it.
+        const ObjectExtras& extras = *object.spec.extras;
+        if (extras.dataSourceInUse && !testFlag(TEST_SAVEDELTAFILE))
+            DeleteFileW(extras.dataSourceFile.c_str());
+        return rc;
+    }
+    if (const Rc rc = object.create(); rc.failed()) return rc;
+    // The file keeps its data when something else about it can't be had.
+    FirstFailure whole, described;
+    if (!object.isRoot) {
+        // A directory of somebody else that was there keeps its date: nothing of the backup is lost.
+        const Rc dated = setTimes(object);
+        if (dated != rc::accessDenied || !object.isDirectory() || !object.stoodBefore) described.note(dated);
+        if (!object.streamFormat) whole.note(setReparsePoint(object));
+        described.note(setAttributes(object));
+    }
+    described.note(setSecurity(object));  // last: what writes to a file takes set-id bits away
+    if (object.isDirectory()) keepWritable(object);
+    if (whole.result().ok()) whole.note(object.close());
+    object.stands = whole.result().ok() || whole.result() == rc::replacedAtRestart;
+    const Rc missing = described.result();
+    if (whole.result().ok() && (missing.ok() || missing == rc::privilegeNotHeld)) linkToOtherName(object);
+    whole.note(described.result());
+    ZAR_TRACE(TR_SDB, "HlClose(%s): rc = %d\n", object.name, whole.result());
+    return whole.result();
+}
+
+}  // namespace zar

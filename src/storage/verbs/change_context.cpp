@@ -1,0 +1,21 @@
+#include "storage/verbs/change_context.h"
+
+#include "backup/codes.h"
+#include "base/codes.h"
+#include "restore/codes.h"
+#include "session/codes.h"
+#include "storage/codes.h"
+
+namespace zar {
+
+std::uint16_t abortReason::of(Rc rc) {
+    if (rc == rc::diskFull) return noSpace;
+    if (rc == rc::fileTooLarge) return tooLarge;
+    if (rc == rc::notFound) return noSuchObject;
+    if (rc == rc::crcMismatch) return damagedData;
+    if (rc == rc::dedupRefused) return pieceMissing;
+    if (rc == rc::backupInUse) return inUse;
+    return system;
+}
+
+}  // namespace zar

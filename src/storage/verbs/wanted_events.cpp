@@ -1,0 +1,30 @@
+#include "storage/verbs/wanted_events.h"
+
+#include <algorithm>
+#include <array>
+
+namespace zar {
+namespace {
+
+constexpr unsigned firstEvent = 14000;
+// Files that went back into virtual machines: when it began, what became of how many, and how it ended.
+constexpr std::array wanted = {14188u, 14189u, 14190u, 14309u, 14310u, 14311u};
+
+constexpr auto bits = [] {
+    std::array<std::uint8_t, 125> vector{};
+    for (const unsigned event : wanted)
+        vector[(event - firstEvent) / 8] |= static_cast<std::uint8_t>(0x80 >> (event - firstEvent) % 8);
+    return vector;
+}();
+
+}  // namespace
+
+ByteView wantedEvents() {
+    return bits;
+}
+
+bool isWantedEvent(unsigned event) {
+    return std::ranges::find(wanted, event) != wanted.end();
+}
+
+}  // namespace zar

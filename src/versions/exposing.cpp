@@ -1,0 +1,41 @@
+#include "versions/exposing.h"
+
+#include <algorithm>
+#include <optional>
+#include <vector>
+
+#include "base/codes.h"
+#include "base/win32_rc.h"
+#include "filedata/codes.h"
+#include "platform/errors.h"
+#include "platform/snapshots/exposure.h"
+#include "versions/policy_manager.h"
+#include "versions/version_files.h"
+
+namespace zar {
+
+Rc exposeSnapshot(const CDataContainer& version, std::u16string_view directory, std::u16string& missing) {
+    // Seen in two places, it could not be told when the first one ends.
+    if (!version.getProperty(LmProperty::LM_EXPOSED_NAME).empty()) return rc::busy;
+    const std::optional<SetRecord> record = snapshotsOf(version);
+    if (!record) return rc::snapshotGone;
+    if (const DWORD error = exposeSnapshots(*record, versionFolder(version) + u'\\', directory, &missing))
+        return error == ERROR_DIR_NOT_EMPTY ? rc::alreadyExists : TransWin32Err(error);
+    const Rc rc = CLocalPolicyManager().lpmSetSnapshotExposedName(version.getDcId(), directory);
+    if (rc.failed()) (void)unexposeSnapshots(directory);
+    return rc;
+}
+
+Rc unexposeSnapshot(std::u16string_view directory) {
+    CLocalPolicyManager manager;
+    std::vector<CDataContainer> versions;
+    if (const Rc rc = manager.lpmQuery(versions); rc.failed()) return rc;
+    const auto shown = std::ranges::find_if(versions, [&](const CDataContainer& version) {
+        return version.has(LmProperty::LM_EXPOSED_NAME, directory);
+    });
+    if (shown == versions.end()) return rc::notFound;
+    if (const Rc rc = TransWin32Err(unexposeSnapshots(directory)); rc.failed()) return rc;
+    return manager.lpmSetSnapshotExposedName(shown->getDcId(), {});
+}
+
+}  // namespace zar
