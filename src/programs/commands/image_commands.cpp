@@ -107,6 +107,9 @@ Rc nameChanges(Client& client, Console& console, const CommandLine& line, std::v
                          "-mode=incremental all of it is saved.");
             return rc;
         }
+        if (request.opType == RequestType::image)
+            console.say("Changes count from a last image that was made while " + typed +
+                        " was mounted where it is now. There is none, so all of it is saved.");
         requests.push_back(std::move(request));
     }
     return {};

@@ -306,6 +306,8 @@ private:
         const Rc result = failure.result();
         if (result == Rc(abortNoMatch) && command_.repository == Repository::archive)
             console_.fail("'zarc query archive' tells which archives there are.");
+        else if (result == Rc(abortNoMatch) && command_.func == RestoreFunc::image)
+            console_.fail("'zarc query image -inactive' tells which images there are.");
         else if (result == Rc(abortNoMatch) && !command_.set && node_.empty())
             if (const std::string others = whatElseThereIs(*session_); !others.empty())
                 console_.say(others.substr(1));
