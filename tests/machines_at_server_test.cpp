@@ -16,10 +16,12 @@
 #include "storage/catalogue/sqlite.h"
 #include "storage/containers/store_repair.h"
 #include "storage/test_server.h"
+#include "vm/groups/group_backup.h"
+#include "vm/groups/group_contents.h"
 #include "vm/guest/codes.h"
 #include "vm/guest/machine_scan.h"
-#include "vm/model/codes.h"
 #include "vm/model/application_info.h"
+#include "vm/model/codes.h"
 #include "vm/mover/backup_queries.h"
 #include "vm/mover/job_services.h"
 #include "vm/mover/local_file_object.h"
@@ -458,6 +460,42 @@ TEST_F(MachinesAtServer, whatAGuestSaysOfItsDatabasesLivesAndGoesWithTheBackup) 
 
     guest.namesInManifest = {"..\\..\\x.xml"};
     EXPECT_EQ(acm.Complete(true, false, session.get(), backup.get()), Rc(6513));
+}
+
+class GroupedMachines : public MachinesAtServer {
+protected:
+    GroupedMachines() : MachinesAtServer("COMMRESTARTINTERVAL 0\n") {}
+};
+
+TEST_F(GroupedMachines, countWhereTheLineIsLostAtTheirEnd) {
+    for (int step = 1; step <= 2; ++step) {
+        auto backup = begin();
+        server.dropLineAt<verb::EndTxnEnhanced>(step);
+        commit(*backup);
+        EXPECT_EQ(backups().size(), 1u);
+    }
+}
+
+TEST_F(GroupedMachines, aLostLineLeavesNoneOut) {
+    for (int step = 1; step <= 6; ++step) {
+        MachineGroup group("vapp Shop\nmachine web\nmachine db\n");
+        GroupBackup backup(session, group);
+        server.dropLineAt<verb::EndTxnEnhanced>(step);
+        ASSERT_EQ(backup.BackupVAppInfo(), Rc()) << engine.shown();
+        for (const VappMachine& member : backup.members())
+            *member.outcome = {Rc(), u"\\SNAPSHOT_002000000_20260102030405", 1 << 20, 1 << 20, true};
+        server.dropLineAt<verb::EndTxnEnhanced>(step);
+        EXPECT_EQ(backup.PerformVAppCompletion(), Rc()) << engine.shown();
+        EXPECT_EQ(backup.completed(), 2u) << "when the line is lost at the end of transaction " << step;
+    }
+    std::unique_ptr<vmAPISendData> api;
+    ASSERT_EQ(vmVddkQueryVMInit(session, api), Rc());
+    std::vector<GroupVersion> versions;
+    EXPECT_EQ(vmQueryGroups(*api, u"Shop", versions), Rc());
+    ASSERT_FALSE(versions.empty());
+    EXPECT_TRUE(versions.back().isLast);
+    EXPECT_EQ(versions.back().info.getVmBackedUpCount(), 2);
+    EXPECT_EQ(vmVddkQueryVMTerm(std::move(api)), Rc());
 }
 
 class ScannedMachines : public MachinesAtServer {

@@ -64,6 +64,12 @@ VmObjectName GroupBackup::memberName(const VappMachine& member, std::u16string_v
     return {group_.fileSpace(), u"\\::" + group_.name() + u"::" + member.name, std::u16string(ll)};
 }
 
+// What a lost line has left half done belongs to an open group or is replaced.
+Rc GroupBackup::withLine(const std::function<Rc()>& step) {
+    return VmDespiteLostLines(
+        step, [this] { return VmRestartAPISession(api_, session_, libraryReady_, group_.name()); });
+}
+
 // --- Begin ---
 
 Rc GroupBackup::BackupVAppInfo() {
@@ -72,10 +78,13 @@ Rc GroupBackup::BackupVAppInfo() {
                                  session_->attr.names.node()));
     if (VmIsEncryptionEnabled(*session_)) return rc::enciphered;
     if (const Rc rc = VmStartAPISession(session_, api_, libraryReady_); rc.failed()) return rc;
-    if (const Rc rc = addOrUpdateVappFilespace(); rc.failed()) return rc;
-    if (const Rc rc = createVAppTopLevelObjects(); rc.failed()) return rc;
-    if (const Rc rc = group_.EnableMaintenance(); rc.failed()) return rc;
-    return BackupVAppInfoProperties();
+    const Rc rc = withLine([this] {
+        const Rc added = addOrUpdateVappFilespace();
+        return added.ok() ? createVAppTopLevelObjects() : added;
+    });
+    if (rc.failed()) return rc;
+    if (const Rc held = group_.EnableMaintenance(); held.failed()) return held;
+    return withLine([this] { return BackupVAppInfoProperties(); });
 }
 
 Rc GroupBackup::addOrUpdateVappFilespace() {
@@ -173,7 +182,7 @@ Rc GroupBackup::noteMember(const VappMachine& member) {
     CVMRefObjInfo info;
     info.setSize(outcome.size);
     info.setIncSize(outcome.sent);
-    const Rc rc = createMember(memberName(member, outcome.snapshot), info.record());
+    const Rc rc = withLine([&] { return createMember(memberName(member, outcome.snapshot), info.record()); });
     if (rc.ok()) ++completed_;
     return rc;
 }
@@ -190,9 +199,19 @@ std::vector<std::uint8_t> GroupBackup::record() const {
     return {bytes.begin(), bytes.end()};
 }
 
+Rc GroupBackup::closeLeader() {
+    const VmObjectName name = leaderName();
+    const Rc rc = withLine([&] { return CloseGroup(api_, name); });
+    if (rc.ok()) return rc;
+    // The line may have been lost between the end of the transaction and its answer.
+    std::vector<vmQueryEntry> found;
+    (void)api_.queryAll({.name = name, .objState = 1}, found);
+    return !found.empty() && found.front().objId == leader_ ? rc::success : rc;
+}
+
 Rc GroupBackup::updateAndCloseVApp() {
     const VmObjectName name = leaderName();
-    if (const Rc rc = CloseGroup(api_, name); rc.failed()) return rc;
+    if (const Rc rc = closeLeader(); rc.failed()) return rc;
     leader_ = 0;
     const std::vector<std::uint8_t> info = record();
     // What is told of it beside; the backup counts without that.

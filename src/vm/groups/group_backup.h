@@ -14,6 +14,7 @@
 
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -54,7 +55,9 @@ private:
     Rc createLeader(const VmObjectName& name, ByteView info, std::uint64_t& leader);
     Rc createMember(const VmObjectName& name, ByteView info);
     Rc BackupVAppInfoProperties();
+    Rc withLine(const std::function<Rc()>& step);
     Rc noteMember(const VappMachine& member);
+    Rc closeLeader();
     Rc updateAndCloseVApp();
     std::vector<std::uint8_t> record() const;
     VmObjectName leaderName() const;

@@ -13,7 +13,7 @@ namespace {
 
 // One request. For larger ones QEMU fetches memory from the system each time, which takes longer than
 // reading.
-constexpr std::size_t piece = 96 << 10, mostUnderWay = 8;
+constexpr std::size_t piece = 120 << 10, mostUnderWay = 8;
 constexpr std::uint64_t longest = 1u << 30;  // that is asked about at once
 
 Rc refused() {

@@ -192,20 +192,41 @@ Rc VmChangeObjInfo(vmBackupData_t& backup, const std::function<void(VmObjInfo&)>
                       rc);
 }
 
+namespace {
+
+Rc closeBackup(vmBackupData_t& backup) {
+    return backup.operation == VmOperation::incr ? VmCloseIncrGroup(backup.api, backup.vmName, backup.fsName,
+                                                                    backup.previous.full, backup.incr.leader)
+                                                 : VmCloseFullGroup(backup.api, backup.vmName, backup.fsName);
+}
+
+// The line may have been lost between the end of the transaction and its answer.
+bool isClosed(vmBackupData_t& backup) {
+    VmLastBackup last;
+    if (VmVddkGetLastBackupInfo(backup.api, backup.vmName, backup.fsName, last).failed()) return false;
+    return backup.operation == VmOperation::incr ? last.incr == backup.incr.leader
+                                                 : last.full == backup.full.leader;
+}
+
+}  // namespace
+
 Rc VmCommitBackup(vmBackupData_t& backup, const VmObjInfo& snapshot) {
-    Rc rc = backup.operation == VmOperation::incr
-                ? VmCloseIncrGroup(backup.api, backup.vmName, backup.fsName, backup.previous.full,
-                                   backup.incr.leader)
-                : VmCloseFullGroup(backup.api, backup.vmName, backup.fsName);
-    if (rc.ok())
-        rc = VmChangeObjInfo(backup, [&](VmObjInfo& leader) {
-            leader.fragRatio = snapshot.fragRatio;
-            leader.cbtRatio = snapshot.cbtRatio;
-            leader.objCount = snapshot.objCount;
-            leader.totalIncrementalSize = snapshot.totalIncrementalSize;
-            leader.numberOfDisks = snapshot.numberOfDisks;
-        });
-    return rc.ok() ? backup.api.updateFilespace(backup.fsName, {.backupComplete = true}) : rc;
+    const auto restart = [&] { return VmRestartAPISession(backup.api, backup, backup.sessionOptions); };
+    const Rc rc = VmDespiteLostLines([&] { return closeBackup(backup); }, restart);
+    if (rc.failed() && !isClosed(backup)) return rc;
+    return VmDespiteLostLines(
+        [&] {
+            const Rc changed = VmChangeObjInfo(backup, [&](VmObjInfo& leader) {
+                leader.fragRatio = snapshot.fragRatio;
+                leader.cbtRatio = snapshot.cbtRatio;
+                leader.objCount = snapshot.objCount;
+                leader.totalIncrementalSize = snapshot.totalIncrementalSize;
+                leader.numberOfDisks = snapshot.numberOfDisks;
+            });
+            return changed.ok() ? backup.api.updateFilespace(backup.fsName, {.backupComplete = true})
+                                : changed;
+        },
+        restart);
 }
 
 Rc VmRollbackBackup(vmBackupData_t& backup) {

@@ -107,27 +107,40 @@ Rc VmStartAPISession(const std::shared_ptr<SessionObject>& session, vmAPISendDat
 }
 
 Rc VmRestartAPISession(vmAPISendData& api, vmBackupData_t& context, std::u16string_view options) {
+    return VmRestartAPISession(api, context.session, context.libraryReady, context.vmName,
+                               {.application = context.application(), .options = options});
+}
+
+Rc VmRestartAPISession(vmAPISendData& api, const std::shared_ptr<SessionObject>& session, bool& libraryReady,
+                       std::u16string_view name, const ApiSessionWishes& wishes) {
     using Clock = std::chrono::steady_clock;
-    const RestartTimes times = RestartTimes::of(*context.session->options());
+    const RestartTimes times = RestartTimes::of(*session->options());
     if (times.duration.count() == 0) return rc::refused;
     (void)api.endSession();
     (void)errorLogWrite(
-        formatText(u"VmRestartAPISession(): Attempting to restart session for VM '%s'.\n", context.vmName));
+        formatText(u"VmRestartAPISession(): Attempting to restart session for VM '%s'.\n", name));
     const Clock::time_point end = Clock::now() + times.duration;
     Rc rc;
     do {
         if (const Rc stopped = psThreadDelay(std::max(times.interval, std::chrono::milliseconds(50)));
             stopped.failed())
             return stopped;
-        rc = VmStartAPISession(context.session, api, context.libraryReady,
-                               {.application = context.application(), .options = options});
+        rc = VmStartAPISession(session, api, libraryReady, wishes);
     } while (isCommFailure(rc) && (times.endless || Clock::now() < end));
     (void)errorLogWrite(
-        rc.ok() ? formatText(u"VmRestartAPISession(): session restarted successfully for VM '%s'\n",
-                             context.vmName)
-                : formatText(u"VmRestartAPISession(): failed to restart the session for VM '%s'\n",
-                             context.vmName));
+        rc.ok() ? formatText(u"VmRestartAPISession(): session restarted successfully for VM '%s'\n", name)
+                : formatText(u"VmRestartAPISession(): failed to restart the session for VM '%s'\n", name));
     return rc;
+}
+
+Rc VmDespiteLostLines(const std::function<Rc()>& step, const std::function<Rc()>& restart) {
+    constexpr int mostLosses = 5;
+    for (int losses = 0;; ++losses) {
+        const Rc rc = step();
+        if (!isCommFailure(rc) || losses == mostLosses) return rc;
+        if (const Rc restarted = restart(); restarted.failed())
+            return restarted == rc::refused ? rc : restarted;
+    }
 }
 
 }  // namespace zar

@@ -2,6 +2,7 @@
 // same options and its password, which is never made a text.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string_view>
 
@@ -25,5 +26,11 @@ Rc VmStartAPISession(const std::shared_ptr<SessionObject>& session, vmAPISendDat
 struct vmBackupData_t;
 // After a failure of the connection, as long as COMMRESTARTDURATION allows. -1 when it allows nothing.
 Rc VmRestartAPISession(vmAPISendData& api, vmBackupData_t& context, std::u16string_view options = {});
+// `name` is what the log calls it.
+Rc VmRestartAPISession(vmAPISendData& api, const std::shared_ptr<SessionObject>& session, bool& libraryReady,
+                       std::u16string_view name, const ApiSessionWishes& wishes = {});
+
+// Does a step whose transactions may go twice. When the line is lost, it is done again over a new one.
+Rc VmDespiteLostLines(const std::function<Rc()>& step, const std::function<Rc()>& restart);
 
 }  // namespace zar
