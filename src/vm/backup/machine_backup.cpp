@@ -414,7 +414,9 @@ private:
     Rc markComplete() {
         const std::vector<std::uint8_t> info = vmSetFsInfo(backup_.machine, true);
         const vmAPISendData::FilespaceUpdate done{.info = info, .backupComplete = true};
-        return backup_.api.updateFilespace(backup_.fsName, done);
+        return VmDespiteLostLines(
+            [&] { return backup_.api.updateFilespace(backup_.fsName, done); },
+            [this] { return VmRestartAPISession(backup_.api, backup_, backup_.sessionOptions); });
     }
 
     Rc noteCompletion() {
