@@ -364,7 +364,11 @@ void VmCalculateChangeRatios(const SentDisks& sent, VmObjInfo& info) {
 Rc VmSendDisk(vmBackupData_t& backup, const DiskToSend& disk, std::u16string_view folder, SentDisks& sent) {
     DiskPlan plan;
     if (Rc rc = planDisk(backup, disk, plan); rc.failed()) return rc;
-    return DiskJob(backup, disk, folder, plan).send(sent);
+    const Rc rc = DiskJob(backup, disk, folder, plan).send(sent);
+    if (rc != rc::diskFull && rc != rc::controlFileCutShort) return rc;
+    // The server tells of its own disk in other words: this is the one with the tables.
+    (void)vmPostStatusMessage(backup, VmMessageKind::error, 24477, backup.vmName, folder);
+    return rc::vmBackupFailed;
 }
 
 void noteSent(const SentDisks& sent, VmOperation operation, VmObjInfo& info) {
