@@ -65,6 +65,23 @@ bool hasJob(virDomain* machine) {
     return virDomainGetJobInfo(machine, &info) == 0 && info.type != VIR_DOMAIN_JOB_NONE;
 }
 
+const char* whatForeignJobDoes(virDomain* machine) {
+    int type = 0, count = 0, operation = VIR_DOMAIN_JOB_OPERATION_UNKNOWN;
+    virTypedParameterPtr facts = nullptr;
+    if (virDomainGetJobStats(machine, &type, &facts, &count, 0) == 0)
+        (void)virTypedParamsGetInt(facts, count, VIR_DOMAIN_JOB_OPERATION, &operation);
+    virTypedParamsFree(facts, count);
+    switch (operation) {
+        case VIR_DOMAIN_JOB_OPERATION_MIGRATION_IN:
+        case VIR_DOMAIN_JOB_OPERATION_MIGRATION_OUT:
+            return "it is moving to another host";
+        case VIR_DOMAIN_JOB_OPERATION_BACKUP:
+            return "another program is backing it up";
+        default:
+            return "another program works with the machine";
+    }
+}
+
 // One that was killed may be listed until somebody asks how it ended.
 bool isRunning(pid_t process) {
     std::ifstream file("/proc/" + std::to_string(process) + "/stat");
@@ -92,7 +109,7 @@ Rc Moment::cleanUp(Host& host, virDomain* machine) {
     if (virDomainIsActive(machine) == 1 && ::zar::hasJob(machine)) {
         bool isOurs = false;
         const pid_t process = whoseJob(machine, isOurs);
-        if (!isOurs) return failure(rc::machineBusy, "another program works with the machine");
+        if (!isOurs) return failure(rc::machineBusy, whatForeignJobDoes(machine));
         if (process == getpid()) return failure(rc::machineBusy, "this program is backing it up already");
         if (process)
             return failure(rc::machineBusy, "process " + std::to_string(process) + " is backing it up");
