@@ -1,10 +1,12 @@
 // A machine in a temporary folder with a network around it, for this room's tests.
 #pragma once
 
+#include <memory>
 #include <string>
 #include <utility>
 #include <vector>
 
+#include "platform/errors.h"
 #include "platform/network/network.h"
 #include "platform/test_machine.h"
 #include "settings/current_options.h"
@@ -25,6 +27,10 @@ public:
     DWORD deleteShare(std::u16string_view, std::u16string_view name) override {
         const auto gone = std::erase_if(extraShares, [&](const Share& share) { return share.name == name; });
         return gone ? NERR_Success : NERR_NetNameNotFound;
+    }
+    DWORD use(std::u16string_view, std::u16string_view, std::string_view,
+              std::unique_ptr<RemoteShare>&) override {
+        return ERROR_BAD_NETPATH;  // no test asks the real network
     }
     std::vector<Connection> connections() override { return connected; }
     std::vector<DfsEntry> dfsEntries() override { return dfs; }
