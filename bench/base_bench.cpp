@@ -15,6 +15,7 @@
 #include "base/text/dates.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
+#include "platform/text/text.h"
 #include "platform/text/unicode.h"
 
 namespace zar {

@@ -1,3 +1,4 @@
+
 // Whether a backup of a virtual machine is whole, and one full backup made out of periodic ones: how long
 // that takes over so many objects, in a server inside the process. Beside it what sqlite3 takes to list the
 // same objects from the catalogue, and cp to copy their tables.
@@ -12,6 +13,7 @@
 
 #include "base/text/format.h"
 #include "engine/test_engine.h"
+#include "session/session.h"
 #include "session/session_check.h"
 #include "storage/test_server.h"
 #include "vm/chains/backup_check.h"

@@ -1,3 +1,4 @@
+
 // The inventory of a million files: asked of a server in this process and put into the tree.
 // The measure is `find` printing the same attributes of such a folder from a warm cache.
 #include <benchmark/benchmark.h>
@@ -6,8 +7,10 @@
 #include "base/codes.h"
 #include "base/threads/thread_manager.h"
 #include "platform/test_machine.h"
+#include "session/session.h"
 #include "session/transport/acceptor.h"
 #include "session/transport/in_process.h"
+#include "settings/client_options.h"
 #include "verbs/backup_queries.h"
 #include "verbs/directory_tree.h"
 #include "verbs/network_attributes.h"

@@ -1,3 +1,4 @@
+
 // Disks of virtual machines on their way to a server inside the process and back. bench/machines runs it
 // beside the system's own tools; MACHINE_DISK names the file that is sent, in chunks
 // with MACHINE_DEDUP.
@@ -14,6 +15,7 @@
 
 #include "base/text/format.h"
 #include "engine/test_engine.h"
+#include "session/session.h"
 #include "session/session_check.h"
 #include "storage/test_server.h"
 #include "vm/mover/job_services.h"

@@ -13,6 +13,8 @@
 #include "options/policy/policy_binding.h"
 #include "options/table/option_processing.h"
 #include "platform/test_machine.h"
+#include "platform/text/text.h"
+#include "settings/client_options.h"
 
 namespace zar {
 namespace {

@@ -1,3 +1,4 @@
+
 // Local versions: one change among a thousand against a plain copy of the same two files, and bringing the
 // repository, the snapshots and the server into step against the bare questions to the server.
 #include <benchmark/benchmark.h>
@@ -10,6 +11,7 @@
 #include "engine/test_engine.h"
 #include "object/file_names.h"
 #include "platform/test_machine.h"
+#include "session/session.h"
 #include "session/session_check.h"
 #include "storage/test_server.h"
 #include "verbs/file_space_verbs.h"

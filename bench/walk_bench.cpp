@@ -13,6 +13,7 @@
 #include "options/files/option_lines.h"
 #include "options/table/option_defaults.h"
 #include "platform/machine.h"
+#include "settings/client_options.h"
 
 namespace zar {
 namespace {

@@ -29,6 +29,7 @@
 #include "platform/names/path_map.h"
 #include "platform/volumes/mounts.h"
 #include "reduction/lzw.h"
+#include "session/session.h"
 #include "session/session_check.h"
 #include "session/sign_on/sign_on.h"
 #include "storage/test_client.h"

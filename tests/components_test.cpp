@@ -12,6 +12,7 @@
 #include "filespace/server_corr_table.h"
 #include "restore/group_lists.h"
 #include "restore/restore_controller.h"
+#include "session/session.h"
 #include "session/session_check.h"
 #include "storage/test_server.h"
 #include "system/paths/operands.h"

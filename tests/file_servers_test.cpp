@@ -13,6 +13,7 @@
 #include "options/codes.h"
 #include "runs.h"
 #include "session/codes.h"
+#include "session/session.h"
 #include "session/session_check.h"
 #include "session/test_peer.h"
 #include "system/codes.h"

@@ -20,6 +20,7 @@
 #include "restore/image_record.h"
 #include "restore/restore_controller.h"
 #include "session/conversation/transaction.h"
+#include "session/session.h"
 #include "session/session_check.h"
 #include "storage/test_server.h"
 #include "system/paths/file_list.h"

@@ -9,6 +9,7 @@
 #include "engine/test_engine.h"
 #include "folder_groupware.h"
 #include "runs.h"
+#include "session/session.h"
 #include "session/session_check.h"
 #include "storage/test_server.h"
 #include "system/paths/operands.h"

@@ -5,8 +5,10 @@
 
 #include "engine/test_engine.h"
 #include "folder_windows_guest.h"
+#include "session/session.h"
 #include "session/session_check.h"
 #include "session/sign_on/password_utilities.h"
+#include "settings/client_options.h"
 #include "storage/test_server.h"
 #include "vm/backup/codes.h"
 #include "vm/backup/machine_backup.h"

@@ -20,6 +20,7 @@
 #include "options/policy/policy_binding.h"
 #include "restore/restore_controller.h"
 #include "restore/restore_kind.h"
+#include "session/session.h"
 #include "session/session_check.h"
 #include "storage/test_server.h"
 #include "system/paths/operands.h"

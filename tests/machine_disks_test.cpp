@@ -8,6 +8,7 @@
 
 #include "engine/test_engine.h"
 #include "filespace/codes.h"
+#include "session/session.h"
 #include "session/session_check.h"
 #include "storage/catalogue/sqlite.h"
 #include "storage/test_server.h"

@@ -11,6 +11,7 @@
 #include "engine/test_engine.h"
 #include "folder_windows_guest.h"
 #include "session/codes.h"
+#include "session/session.h"
 #include "session/session_check.h"
 #include "session/sign_on/password_utilities.h"
 #include "storage/catalogue/sqlite.h"

@@ -14,6 +14,7 @@
 #include "platform/registry/registry.h"
 #include "session/codes.h"
 #include "session/sign_on/password_utilities.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 
 namespace zar {

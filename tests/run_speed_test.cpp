@@ -7,6 +7,7 @@
 #include "backup/backup_controller.h"
 #include "engine/test_engine.h"
 #include "platform/test_speed.h"
+#include "session/session.h"
 #include "session/session_check.h"
 #include "storage/test_server.h"
 #include "system/paths/operands.h"

@@ -10,8 +10,11 @@
 #include <vector>
 
 #include "platform/files/descriptor.h"
+#include "platform/text/text.h"
 #include "programs/client.h"
 #include "programs/commands/commands.h"
+#include "session/session.h"
+#include "settings/client_options.h"
 #include "vm/backup/disk_sending.h"
 #include "vm/backup/side_objects.h"
 #include "vm/model/machine_folder.h"

@@ -9,6 +9,7 @@
 #include "engine/test_engine.h"
 #include "platform/system_info.h"
 #include "restore/restore_controller.h"
+#include "session/session.h"
 #include "session/session_check.h"
 #include "storage/test_server.h"
 #include "sysstate/state_backup.h"

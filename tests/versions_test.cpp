@@ -12,6 +12,7 @@
 #include "engine/test_engine.h"
 #include "filespace/server_corr_table.h"
 #include "object/file_names.h"
+#include "session/session.h"
 #include "session/session_check.h"
 #include "session/transport/comm_object.h"
 #include "storage/test_server.h"

@@ -10,6 +10,7 @@
 #include "admin/sign_on.h"
 #include "base/product.h"
 #include "base/trace/trace.h"
+#include "session/session.h"
 
 namespace zar {
 namespace {

@@ -8,6 +8,7 @@
 #include "base/ebcdic.h"
 #include "options/codes.h"
 #include "session/conversation/admin_commands.h"
+#include "session/session.h"
 
 namespace zar {
 

@@ -6,6 +6,7 @@
 #include <string>
 
 #include "admin/state.h"
+#include "base/rc.h"
 
 namespace zar {
 

@@ -4,6 +4,7 @@
 #include "admin/output.h"
 #include "admin/words.h"
 #include "platform/text/text.h"
+#include "session/session.h"
 
 namespace zar {
 namespace {

@@ -15,6 +15,7 @@
 #include "platform/files/files.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/machine/commands.h"
 #include "system/machine/installation.h"

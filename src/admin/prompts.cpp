@@ -10,6 +10,7 @@
 #include "platform/text/text.h"
 #include "session/codes.h"
 #include "session/session.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/codes.h"
 #include "system/machine/users.h"

@@ -12,6 +12,8 @@
 #include "base/messages/message_repository.h"
 #include "base/text/bytes.h"
 
+#include <utility>
+
 namespace zar {
 namespace {
 

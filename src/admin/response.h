@@ -2,6 +2,7 @@
 #pragma once
 
 #include "admin/state.h"
+#include "base/rc.h"
 
 namespace zar {
 

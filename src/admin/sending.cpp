@@ -11,6 +11,7 @@
 #include "base/codes.h"
 #include "session/conversation/admin_commands.h"
 #include "session/conversation/server_questions.h"
+#include "session/session.h"
 
 namespace zar {
 namespace {

@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "admin/state.h"
+#include "base/rc.h"
 
 namespace zar {
 

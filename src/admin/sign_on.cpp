@@ -5,6 +5,7 @@
 
 #include "admin/output.h"
 #include "base/trace/trace.h"
+#include "session/session.h"
 #include "session/session_check.h"
 #include "session/sign_on/sign_on.h"
 

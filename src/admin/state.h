@@ -9,9 +9,10 @@
 #include <vector>
 
 #include "base/secret.h"
-#include "session/session.h"
 
 namespace zar {
+
+class SessionObject;
 
 enum class AdminMode : std::uint8_t {
     batch = 0,  // one command, from the command line

@@ -12,7 +12,9 @@
 #include "admin/text_lines.h"
 #include "admin/words.h"
 #include "base/text/national_formats.h"
+#include "session/session.h"
 #include "session/test_server.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 
 namespace zar {

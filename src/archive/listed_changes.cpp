@@ -7,6 +7,7 @@
 
 #include "base/trace/trace.h"
 #include "session/conversation/transaction.h"
+#include "session/session.h"
 #include "session/transport/comm_object.h"
 
 namespace zar {

@@ -8,6 +8,7 @@
 
 #include "archive/listed_kinds.h"
 #include "base/codes.h"
+#include "session/session.h"
 #include "verbs/archive_updates.h"
 #include "verbs/test_conversation.h"
 

@@ -6,7 +6,9 @@
 #include "base/codes.h"
 #include "base/trace/trace.h"
 #include "filedata/codes.h"
+#include "session/session.h"
 #include "session/session_check.h"
+#include "settings/client_options.h"
 #include "system/codes.h"
 
 namespace zar {
@@ -320,6 +322,10 @@ std::shared_ptr<SessionObject> QzcBackupController::openQuestionSession() {
 
 std::unique_ptr<ConsumerDedup> QzcBackupController::dedupFor(SessionObject& session) {
     return ConsumerDedup::of(dedup_, session, [this] { return openQuestionSession(); });
+}
+
+std::int32_t resourcesInForce() {
+    return optGetCurrentOptions()->resourceUtilization;
 }
 
 }  // namespace zar

@@ -30,11 +30,14 @@
 #include "backup/transactions/transaction_queues.h"
 #include "base/threads/fifo_queue.h"
 #include "base/threads/thread_manager.h"
-#include "session/session.h"
 #include "session/session_functions.h"
 #include "status/task_status.h"
 
 namespace zar {
+
+class SessionObject;
+
+std::int32_t resourcesInForce();  // RESOURCEUTILIZATION
 
 class QzcBackupController {
 public:
@@ -42,7 +45,7 @@ public:
         std::shared_ptr<SessionObject> session;     // signed on; the caller's
         std::shared_ptr<SessionObject> sharedSess;  // producers work over it; none: each opens its own
         RunKind kind = RunKind::incremental;
-        std::int32_t resourceUtil = optGetCurrentOptions()->resourceUtilization;
+        std::int32_t resourceUtil = resourcesInForce();
         bool consumersOwnSession = false;  // also the first one of a queue
         bool oneProducer = false;
         bool noMoreConsumers = false;  // than one for each queue: objects of a queue stay together

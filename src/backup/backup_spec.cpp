@@ -1,5 +1,6 @@
 #include "backup/backup_spec.h"
 
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 
 namespace zar {

@@ -11,9 +11,10 @@
 #include "base/text/ds_date.h"
 #include "disks/snapshot_volumes.h"
 #include "object/file_spec.h"
-#include "session/session.h"
 
 namespace zar {
+
+class SessionObject;
 
 enum class BackupDest : std::uint8_t {
     none = 0,

@@ -14,6 +14,7 @@
 #include "filespace/server_corr_table.h"
 #include "object/file_names.h"
 #include "session/conversation/transaction.h"
+#include "session/session.h"
 #include "session/session_functions.h"
 #include "verbs/backup_updates.h"
 #include "verbs/file_space_verbs.h"

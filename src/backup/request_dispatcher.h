@@ -20,6 +20,8 @@
 
 namespace zar {
 
+struct clientOptions;
+
 struct DispatchCounts {
     std::size_t waiting = 0, running = 0, completed = 0, putBack = 0;
 };

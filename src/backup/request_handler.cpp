@@ -13,6 +13,7 @@
 #include "object/file_names.h"
 #include "options/codes.h"
 #include "options/policy/policy_object.h"
+#include "session/session.h"
 #include "session/session_check.h"
 
 namespace zar {

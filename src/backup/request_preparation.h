@@ -7,6 +7,8 @@
 
 namespace zar {
 
+struct clientOptions;
+
 struct BackupKind;
 struct ieImageOptions;
 

@@ -19,8 +19,10 @@
 #include "filedata/test_trees.h"
 #include "platform/test_speed.h"
 #include "session/codes.h"
+#include "session/session.h"
 #include "session/session_check.h"
 #include "session/test_peer.h"
+#include "settings/client_options.h"
 #include "wire/backup_verbs.h"
 #include "wire/dedup_verbs.h"
 

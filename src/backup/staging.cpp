@@ -14,6 +14,7 @@
 #include "platform/processes/process.h"
 #include "platform/text/text.h"
 #include "platform/volumes/mount_table.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/codes.h"
 #include "system/machine/installation.h"

@@ -16,6 +16,7 @@
 #include "session/codes.h"
 #include "session/sign_on/authentication_exchange.h"
 #include "session/sign_on/password_cipher.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/codes.h"
 #include "wire/client_contact_verbs.h"

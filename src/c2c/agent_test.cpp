@@ -12,6 +12,7 @@
 #include "c2c/machine_mounts.h"
 #include "c2c/remote_backup.h"
 #include "c2c/remote_query.h"
+#include "session/session.h"
 #include "session/test_server.h"
 #include "system/codes.h"
 #include "wire/client_action_verbs.h"

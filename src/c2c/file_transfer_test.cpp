@@ -18,6 +18,7 @@
 #include "platform/names/path_map.h"
 #include "platform/security/accounts.h"
 #include "reduction/cipher.h"
+#include "session/session.h"
 #include "session/session_check.h"
 #include "session/sign_on/password_cipher.h"
 #include "session/test_peer.h"

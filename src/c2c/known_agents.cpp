@@ -9,6 +9,7 @@
 #include "platform/text/text.h"
 #include "reduction/codes.h"
 #include "session/sign_on/password_utilities.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/codes.h"
 #include "system/machine/users.h"

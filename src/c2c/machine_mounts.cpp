@@ -10,6 +10,7 @@
 #include "options/codes.h"
 #include "options/node_name.h"
 #include "platform/text/text.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/codes.h"
 #include "wire/client_contact_verbs.h"

@@ -10,6 +10,7 @@
 #include "c2c/file_transfer.h"
 #include "platform/text/text.h"
 #include "session/codes.h"
+#include "session/session.h"
 #include "session/session_check.h"
 
 namespace zar {

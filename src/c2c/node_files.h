@@ -7,9 +7,10 @@
 #include <string_view>
 
 #include "c2c/sessions.h"
-#include "session/session.h"
 
 namespace zar {
+
+class SessionObject;
 
 // Sends them to the same paths on another machine. `open` reaches its agent, after the server has let this
 // one act for `multiNode`: who may not has no say in that node's files. However it ends, the session then

@@ -6,6 +6,7 @@
 
 #include "base/codes.h"
 #include "c2c/request_end.h"
+#include "session/session.h"
 #include "system/codes.h"
 #include "wire/client_action_verbs.h"
 #include "wire/client_application_verbs.h"

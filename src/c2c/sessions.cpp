@@ -9,6 +9,7 @@
 #include "base/threads/thread_manager.h"
 #include "base/trace/trace.h"
 #include "c2c/codes.h"
+#include "session/session.h"
 #include "wire/client_contact_verbs.h"
 
 namespace zar {

@@ -10,6 +10,7 @@
 #include "c2c/responses.h"
 #include "options/codes.h"
 #include "platform/test_speed.h"
+#include "session/session.h"
 #include "session/test_server.h"
 #include "system/codes.h"
 #include "wire/client_application_verbs.h"

@@ -7,6 +7,7 @@
 #include "base/trace/trace.h"
 #include "platform/cluster/value_list.h"
 #include "platform/volumes/volumes.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 
 namespace zar {

@@ -7,6 +7,7 @@
 #include "cluster/disks.h"
 #include "cluster/groups.h"
 #include "cluster/identity.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 
 namespace zar {

@@ -8,6 +8,7 @@
 #include "cluster/nodes.h"
 #include "cluster/waiting.h"
 #include "platform/system_info.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 
 namespace zar {

@@ -19,6 +19,7 @@
 #include "engine/test_engine.h"
 #include "options/codes.h"
 #include "platform/processes/libraries.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/codes.h"
 #include "system/machine/sys_info.h"
@@ -190,7 +191,9 @@ TEST(Engine, keepsSecretsToItself) {
 }
 
 TEST(Engine, showsNoSecretOfItsCommandLine) {
-    struct { std::vector<std::string> typed, shown; } const cases[] = {
+    struct {
+        std::vector<std::string> typed, shown;
+    } const cases[] = {
         {{"zarc", "set", "password", "old", "new"}, {"zarc", "set", "password", "****", "****"}},
         {{"zarc", "-pass", "secret", "-quiet"}, {"zarc", "-pass", "****", "-quiet"}},
         {{"zarc", "-pass=secret", "/home"}, {"zarc", "-pass=****", "/home"}},

@@ -4,6 +4,7 @@
 #include "base/trace/instrumentation.h"
 #include "base/trace/trace_flags.h"
 #include "engine/member.h"
+#include "settings/client_options.h"
 
 namespace zar {
 

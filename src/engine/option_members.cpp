@@ -15,6 +15,7 @@
 #include "options/table/option_messages.h"
 #include "platform/files/files.h"
 #include "platform/machine.h"
+#include "settings/client_options.h"
 #include "settings/codes.h"
 #include "system/machine/directory_overrides.h"
 #include "system/machine/file_subsystem.h"

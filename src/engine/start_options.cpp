@@ -8,6 +8,7 @@
 #include "options/files/option_lines.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
+#include "settings/client_options.h"
 
 namespace zar {
 namespace {

@@ -16,6 +16,7 @@
 #include "platform/processes/handles.h"
 #include "platform/processes/process.h"
 #include "platform/text/text.h"
+#include "settings/client_options.h"
 #include "settings/codes.h"
 #include "settings/current_options.h"
 #include "status/return_code_messages.h"

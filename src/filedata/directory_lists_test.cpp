@@ -11,6 +11,7 @@
 #include "options/files/option_lines.h"
 #include "options/table/option_defaults.h"
 #include "platform/test_files.h"
+#include "settings/client_options.h"
 #include "system/codes.h"
 #include "system/machine/file_subsystem.h"
 

@@ -19,6 +19,7 @@
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/codes.h"
 #include "system/paths/path_parsing.h"
@@ -223,7 +224,9 @@ Rc DirScan::next(DirEntry& entry) {
         if (!advance()) {
             const DWORD error = reader_.error();
             // Whatever else is wrong now, names are missing.
-            end_ = !error ? rc::finished : error == ERROR_PATH_NOT_FOUND ? missingDirectory() : rc::readFailed;
+            end_ = !error                          ? rc::finished
+                   : error == ERROR_PATH_NOT_FOUND ? missingDirectory()
+                                                   : rc::readFailed;
             if (error)
                 traceErrorMsg(TR_DIROPS, "fioScanDirEntry(): *** '%s' was not read to its end: Win32 RC=%u\n",
                               std::u16string_view(path_).substr(0, base_), error);

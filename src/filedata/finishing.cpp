@@ -15,6 +15,7 @@
 #include "platform/time.h"
 #include "platform/volumes/device_control.h"
 #include "platform/volumes/volumes.h"
+#include "settings/client_options.h"
 #include "system/machine/cluster_attributes.h"
 #include "system/machine/file_subsystem.h"
 #include "system/paths/path_parsing.h"

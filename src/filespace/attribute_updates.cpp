@@ -8,6 +8,7 @@
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "filespace/codes.h"
+#include "session/session.h"
 #include "session/session_functions.h"
 #include "system/codes.h"
 #include "wire/names.h"

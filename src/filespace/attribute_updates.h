@@ -6,11 +6,12 @@
 
 #include "base/text/ds_date.h"
 #include "filespace/codes.h"
-#include "session/session.h"
 #include "system/codes.h"
 #include "verbs/file_space_verbs.h"
 
 namespace zar {
+
+class SessionObject;
 
 // Asks for the file space of exactly this name: names may hold "*" and "?", which the
 // server takes for wildcards. Names of Unicode file spaces are tried after plain ones.

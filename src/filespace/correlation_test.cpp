@@ -4,6 +4,7 @@
 #include "options/policy/policy_object.h"
 #include "platform/text/text.h"
 #include "session/codes.h"
+#include "session/session.h"
 #include "system/codes.h"
 
 namespace zar {

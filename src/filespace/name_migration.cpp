@@ -13,6 +13,7 @@
 #include "filespace/attribute_updates.h"
 #include "filespace/server_corr_table.h"
 #include "session/conversation/server_events.h"
+#include "session/session.h"
 #include "system/paths/system_state_names.h"
 
 namespace zar {

@@ -3,10 +3,11 @@
 #pragma once
 
 #include "base/rc.h"
-#include "session/session.h"
 #include "system/volumes/file_systems.h"
 
 namespace zar {
+
+class SessionObject;
 
 // From the volume's label to its name in the network. When both exist, or the label is
 // another drive's, it stays as it is.

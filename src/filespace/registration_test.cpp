@@ -7,6 +7,7 @@
 #include "filespace/name_migration.h"
 #include "filespace/test_file_space_server.h"
 #include "platform/text/text.h"
+#include "session/session.h"
 
 namespace zar {
 namespace {

@@ -11,6 +11,8 @@
 #include "filespace/codes.h"
 #include "object/file_names.h"
 #include "options/policy/policy_object.h"
+#include "session/session.h"
+#include "settings/client_options.h"
 #include "system/codes.h"
 #include "system/paths/file_space_list.h"
 #include "system/paths/path_parsing.h"

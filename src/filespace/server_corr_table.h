@@ -19,13 +19,14 @@
 
 #include "localdb/node_replication_table.h"
 #include "object/file_spec.h"
-#include "session/session.h"
 #include "system/codes.h"
 #include "system/paths/file_space_info.h"
 #include "verbs/file_space_verbs.h"
 #include "verbs/object_sets.h"
 
 namespace zar {
+
+class SessionObject;
 
 // As the server's record counts them: 1 for A, 0 for a volume without a letter.
 inline std::uint8_t fsDriveNumber(char16_t letter) {

@@ -4,7 +4,9 @@
 #include "base/text/format.h"
 #include "base/trace/trace.h"
 #include "object/file_names.h"
+#include "session/session.h"
 #include "session/session_functions.h"
+#include "settings/client_options.h"
 #include "system/machine/cluster.h"
 
 namespace zar {

@@ -17,14 +17,17 @@
 #include "image/image_callback.h"
 #include "object/file_names.h"
 #include "options/policy/policy_binding.h"
+#include "options/statements/image_options.h"
 #include "options/statements/statement_matching.h"
 #include "platform/errors.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "platform/volumes/disks/raw_volume.h"
 #include "session/conversation/server_clock.h"
+#include "session/session.h"
 #include "session/session_check.h"
 #include "session/session_functions.h"
+#include "settings/client_options.h"
 
 namespace zar {
 namespace {

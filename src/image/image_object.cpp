@@ -7,7 +7,9 @@
 #include "image/codes.h"
 #include "object/file_names.h"
 #include "session/codes.h"
+#include "session/session.h"
 #include "session/session_functions.h"
+#include "settings/client_options.h"
 #include "verbs/backup_queries.h"
 
 namespace zar {

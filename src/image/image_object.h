@@ -25,11 +25,12 @@
 #include "image/plugin_start.h"
 #include "object/file_spec.h"
 #include "options/codes.h"
-#include "session/session.h"
 #include "system/plugins/plugins.h"
 #include "verbs/backup_answers.h"
 
 namespace zar {
+
+class SessionObject;
 
 class ImageObject final : public PluginServer {
 public:

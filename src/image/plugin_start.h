@@ -13,6 +13,7 @@
 
 #include "base/codes.h"
 #include "session/session.h"
+#include "settings/client_options.h"
 #include "snapshot/plugin_records.h"
 #include "system/machine/installation.h"
 #include "system/machine/sys_info.h"

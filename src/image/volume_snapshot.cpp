@@ -7,6 +7,7 @@
 #include "platform/snapshots/lent_snapshot.h"
 #include "platform/snapshots/snapshot_set.h"
 #include "platform/volumes/disks/raw_volume.h"
+#include "settings/client_options.h"
 #include "snapshot/codes.h"
 #include "system/codes.h"
 #include "system/machine/commands.h"

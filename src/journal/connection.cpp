@@ -8,6 +8,8 @@
 #include "base/trace/trace.h"
 #include "platform/processes/process.h"
 #include "session/codes.h"
+#include "session/session.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/codes.h"
 
@@ -44,8 +46,7 @@ Rc JnlConnection::Responses::accept() {
     Rc rc;
     do {
         // Who was asked and is gone will not call back, but may have done so before.
-        const bool isLast =
-            steady_clock::now() >= until || !session_.pipe_ || !session_.pipe_->isConnected();
+        const bool isLast = steady_clock::now() >= until || !session_.pipe_ || !session_.pipe_->isConnected();
         rc = pipe_.accept(betweenLooks);
         if (rc.failed() && isLast) return rc;
     } while (rc.failed());

@@ -19,6 +19,7 @@
 #include "object/file_names.h"
 #include "platform/changes/changed_paths.h"
 #include "platform/names/path_map.h"
+#include "session/session.h"
 #include "session/session_functions.h"
 
 namespace zar {

@@ -6,6 +6,7 @@
 #include "base/trace/trace.h"
 #include "journal/codes.h"
 #include "session/codes.h"
+#include "session/session.h"
 #include "system/codes.h"
 
 namespace zar {

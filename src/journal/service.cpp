@@ -7,6 +7,7 @@
 #include "base/text/format.h"
 #include "platform/network/pipes.h"
 #include "platform/processes/process.h"
+#include "session/session.h"
 #include "system/paths/journaled_paths.h"
 
 namespace zar {

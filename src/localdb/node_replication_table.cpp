@@ -11,6 +11,7 @@
 #include "localdb/cache_object.h"
 #include "localdb/codes.h"
 #include "platform/text/text.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 
 namespace zar::NodeReplicationTable {

@@ -5,6 +5,7 @@
 #include "base/current.h"
 #include "localdb/cache_object.h"
 #include "platform/test_machine.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 
 namespace zar {

@@ -7,6 +7,8 @@
 #include "base/text/words.h"
 #include "base/trace/trace.h"
 #include "options/table/option_callbacks.h"
+#include "platform/text/text.h"
+#include "settings/client_options.h"
 #include "settings/codes.h"
 
 namespace zar {

@@ -7,6 +7,7 @@
 #include "base/trace/trace.h"
 #include "options/statements/domain_names.h"
 #include "options/table/option_callbacks.h"
+#include "settings/client_options.h"
 #include "settings/codes.h"
 #include "system/paths/unc_names.h"
 

@@ -8,6 +8,7 @@
 #include "options/node_name.h"
 #include "options/table/option_callbacks.h"
 #include "platform/system_info.h"
+#include "settings/client_options.h"
 #include "settings/codes.h"
 
 namespace zar {

@@ -25,6 +25,8 @@
 #include "options/files/option_lines.h"
 #include "options/files/options_files.h"
 #include "options/replication.h"
+#include "platform/text/text.h"
+#include "settings/client_options.h"
 
 namespace zar {
 namespace {

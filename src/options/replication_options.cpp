@@ -7,6 +7,7 @@
 #include "base/trace/trace.h"
 #include "options/replication.h"
 #include "options/table/option_callbacks.h"
+#include "settings/client_options.h"
 #include "settings/codes.h"
 
 namespace zar {

@@ -14,6 +14,7 @@
 #include "options/statements/statement_display.h"
 #include "options/table/option_callbacks.h"
 #include "platform/text/text.h"
+#include "settings/client_options.h"
 #include "settings/codes.h"
 
 namespace zar {

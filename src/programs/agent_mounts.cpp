@@ -10,6 +10,7 @@
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "programs/commands/exposed_machines.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/codes.h"
 #include "vm/files_back/codes.h"

@@ -12,6 +12,7 @@
 #include "programs/client.h"
 #include "programs/saved_databases.h"
 #include "programs/shown_names.h"
+#include "session/session.h"
 #include "system/paths/operands.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"

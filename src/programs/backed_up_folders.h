@@ -4,9 +4,10 @@
 #include <string>
 
 #include "programs/commands/commands.h"
-#include "session/session.h"
 
 namespace zar {
+
+class SessionObject;
 
 // Lists of each tree the folder where it begins to branch, and what to type then. "restore" has
 // restored nothing with it, so that is a failure.

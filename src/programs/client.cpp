@@ -26,11 +26,13 @@
 #include "reduction/cipher.h"
 #include "reduction/crypto_library.h"
 #include "reduction/digest.h"
+#include "session/session.h"
 #include "session/session_check.h"
 #include "session/sign_on/connecting.h"
 #include "session/sign_on/password_utilities.h"
 #include "session/sign_on/sign_on.h"
 #include "session/sign_on/user_id.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 
 namespace zar {

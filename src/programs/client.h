@@ -16,11 +16,12 @@
 #include "platform/files/home.h"
 #include "programs/command_line.h"
 #include "programs/console.h"
-#include "session/session.h"
 #include "storage/storage_server.h"
 #include "verbs/object_sets.h"
 
 namespace zar {
+
+class SessionObject;
 
 class Client {
 public:

@@ -26,6 +26,7 @@
 #include "restore/codes.h"
 #include "session/codes.h"
 #include "session/session.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "snapshot/codes.h"
 #include "status/codes.h"

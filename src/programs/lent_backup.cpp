@@ -13,6 +13,7 @@
 #include "platform/names/path_map.h"
 #include "platform/snapshots/lent_snapshot.h"
 #include "programs/backup_run.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/paths/operands.h"
 #include "system/paths/path_parsing.h"

@@ -3,12 +3,14 @@
 #include <algorithm>
 
 #include "base/codes.h"
+#include "base/current.h"
 #include "base/text/dates.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "platform/machine.h"
 #include "platform/system_info.h"
 #include "platform/text/text.h"
+#include "session/session.h"
 #include "system/paths/unc_names.h"
 
 namespace zar {

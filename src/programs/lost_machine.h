@@ -8,10 +8,11 @@
 #include "base/rc.h"
 #include "filespace/server_corr_table.h"
 #include "programs/console.h"
-#include "session/session.h"
 #include "storage/storage_server.h"
 
 namespace zar {
+
+class SessionObject;
 
 // "MACHINE:/path", as scp and rsync have it, becomes "/path". The machine in capitals; nothing
 // when no operand names one.

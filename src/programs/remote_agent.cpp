@@ -8,6 +8,8 @@
 #include "platform/text/text.h"
 #include "reduction/codes.h"
 #include "session/codes.h"
+#include "session/session.h"
+#include "settings/client_options.h"
 #include "system/codes.h"
 
 namespace zar {

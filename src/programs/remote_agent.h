@@ -4,9 +4,10 @@
 #include "c2c/agent_sign_on.h"
 #include "programs/command_line.h"
 #include "programs/console.h"
-#include "session/session.h"
 
 namespace zar {
+
+class SessionObject;
 
 // The agent that the line names, as "HOST" or "HOST:PORT". A failure has been explained.
 Rc openAgent(Console& console, const CommandLine& line, AgentSession& agent);

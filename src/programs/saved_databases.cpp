@@ -5,6 +5,7 @@
 
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
+#include "session/session.h"
 #include "vss/backup_catalogue.h"
 #include "vss/component_restore.h"
 #include "vss/writer_selection.h"

@@ -6,9 +6,10 @@
 #include <vector>
 
 #include "programs/console.h"
-#include "session/session.h"
 
 namespace zar {
+
+class SessionObject;
 
 // All that there are. Whether there are any.
 bool tellSavedDatabases(const std::shared_ptr<SessionObject>& session, Console& console);

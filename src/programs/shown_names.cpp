@@ -14,6 +14,7 @@
 #include "platform/files/home.h"
 #include "platform/names/path_map.h"
 #include "session/codes.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "status/return_code_messages.h"
 #include "system/codes.h"

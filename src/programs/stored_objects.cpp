@@ -5,6 +5,8 @@
 #include "platform/names/path_map.h"
 #include "programs/backed_up_folders.h"
 #include "programs/file_lists.h"
+#include "session/session.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/paths/operands.h"
 #include "system/paths/unc_names.h"

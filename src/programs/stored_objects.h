@@ -8,10 +8,11 @@
 #include "object/file_spec.h"
 #include "programs/command_line.h"
 #include "programs/console.h"
-#include "session/session.h"
 #include "wire/codes.h"
 
 namespace zar {
+
+class SessionObject;
 
 enum class Stored { nothing, file, folder };
 

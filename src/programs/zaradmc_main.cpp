@@ -1,3 +1,4 @@
+
 // The administrative client: asks a storage server who has backed up, what is full and whether
 // all is sound, and changes what its owner decides. See src/admin.
 #include <cstdio>
@@ -17,6 +18,8 @@
 #include "platform/names/path_map.h"
 #include "programs/commands/server_command.h"
 #include "programs/shown_names.h"
+#include "session/session.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "storage/storage_server.h"
 

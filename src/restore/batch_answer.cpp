@@ -11,6 +11,7 @@
 #include "restore/object_questions.h"
 #include "session/conversation/answer_loop.h"
 #include "session/conversation/transaction.h"
+#include "session/session.h"
 #include "verbs/object_keys.h"
 #include "wire/catalogue.h"
 #include "wire/data_verbs.h"

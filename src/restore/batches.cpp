@@ -16,6 +16,7 @@
 #include "session/conversation/object_requests.h"
 #include "session/conversation/server_questions.h"
 #include "session/conversation/transaction.h"
+#include "session/session.h"
 #include "session/session_check.h"
 #include "system/codes.h"
 #include "verbs/codes.h"

@@ -4,6 +4,7 @@
 #include "filedata/blocks/hard_links.h"
 #include "restore/object_choice.h"
 #include "restore/restore_kind.h"
+#include "settings/client_options.h"
 
 namespace zar {
 

@@ -8,6 +8,8 @@
 #include "filedata/object_access.h"
 #include "restore/codes.h"
 #include "restore/object_questions.h"
+#include "session/session.h"
+#include "settings/client_options.h"
 
 namespace zar {
 

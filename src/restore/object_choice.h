@@ -16,6 +16,7 @@
 #include "restore/restore_list.h"
 #include "restore/restore_object.h"
 #include "restore/restore_spec.h"
+#include "settings/client_options.h"
 #include "verbs/backup_answers.h"
 
 namespace zar {

@@ -3,6 +3,7 @@
 #include "base/codes.h"
 #include "filedata/attributes/attribute_setting.h"
 #include "restore/stub_access.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 
 namespace zar {

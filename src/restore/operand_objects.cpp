@@ -3,6 +3,7 @@
 #include "base/codes.h"
 #include "object/file_spec.h"
 #include "restore/restore_kind.h"
+#include "session/session.h"
 #include "system/paths/operands.h"
 #include "verbs/archive_queries.h"
 #include "verbs/backup_answers.h"

@@ -5,11 +5,12 @@
 #include <string_view>
 
 #include "base/rc.h"
-#include "session/session.h"
 #include "system/paths/known_file_spaces.h"
 #include "wire/codes.h"
 
 namespace zar {
+
+class SessionObject;
 
 enum class OperandObjects : std::uint8_t { some = 0, noFileSpace = 1, none = 2, notAnswered = 3, noName = 4 };
 

@@ -10,6 +10,7 @@
 #include "filedata/codes.h"
 #include "options/codes.h"
 #include "restore/object_sink.h"
+#include "session/session.h"
 #include "wire/data_verbs.h"
 #include "wire/dedup_verbs.h"
 

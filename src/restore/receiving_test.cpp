@@ -13,6 +13,7 @@
 #include "restore/codes.h"
 #include "session/codes.h"
 #include "session/conversation/object_requests.h"
+#include "session/session.h"
 #include "verbs/codes.h"
 #include "verbs/test_conversation.h"
 #include "wire/dedup_verbs.h"

@@ -12,6 +12,7 @@
 #include "restore/codes.h"
 #include "restore/list_building.h"
 #include "restore/restore_kind.h"
+#include "settings/client_options.h"
 #include "system/paths/path_parsing.h"
 #include "wire/codes.h"
 

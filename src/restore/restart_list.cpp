@@ -9,6 +9,7 @@
 #include "filespace/codes.h"
 #include "object/file_names.h"
 #include "options/codes.h"
+#include "session/session.h"
 #include "system/paths/operands.h"
 
 namespace zar {

@@ -7,6 +7,7 @@
 #include "base/trace/trace.h"
 #include "restore/codes.h"
 #include "restore/restore_kind.h"
+#include "session/session.h"
 #include "session/session_check.h"
 #include "wire/codes.h"
 

@@ -7,7 +7,9 @@
 #include "base/trace/trace.h"
 #include "filedata/codes.h"
 #include "object/file_names.h"
+#include "session/session.h"
 #include "session/session_check.h"
+#include "settings/client_options.h"
 #include "system/codes.h"
 
 namespace zar {

@@ -28,11 +28,12 @@
 #include "base/threads/thread_manager.h"
 #include "restore/restore_object.h"
 #include "restore/restore_spec.h"
-#include "session/session.h"
 #include "session/session_functions.h"
 #include "status/task_status.h"
 
 namespace zar {
+
+class SessionObject;
 
 enum class LastOfUnit : bool { no, yes };
 

@@ -17,12 +17,13 @@
 #include "restore/global_data.h"
 #include "restore/restore_list.h"
 #include "restore/restore_spec.h"
-#include "session/session.h"
 #include "settings/current_options.h"
 #include "status/restore_event.h"
 #include "wire/codes.h"
 
 namespace zar {
+
+class SessionObject;
 
 class QzcRestoreController;
 

@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "session/session.h"
+
 namespace zar {
 
 void restoreSpec::initSpec(const SessionObject& session, fileSpec_t source,

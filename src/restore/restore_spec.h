@@ -22,11 +22,12 @@
 #include "filedata/restore_run.h"
 #include "filespace/server_corr_table.h"
 #include "object/file_spec.h"
-#include "session/session.h"
 #include "verbs/backup_answers.h"
 #include "verbs/restore_queries.h"
 
 namespace zar {
+
+class SessionObject;
 
 enum class RestoreFunc : std::uint32_t {
     restore = 0,        // of backed-up objects

@@ -5,6 +5,7 @@
 #include "filedata/fs_types.h"
 #include "object/file_names.h"
 #include "object/stubs.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/paths/reparse_points.h"
 

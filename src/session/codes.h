@@ -59,3 +59,8 @@ inline constexpr Rc storedKindUnknown{4321};      // of passwords
 inline constexpr Rc clusterNoProxy{5748};         // a cluster node acts for nobody
 }  // namespace zar::rc
 // clang-format on
+
+namespace zar {
+// Codes of -50 and below say that the connection failed, not that the server refused.
+bool isCommFailure(Rc rc);
+}  // namespace zar

@@ -14,6 +14,9 @@
 #include "options/files/option_lines.h"
 #include "platform/text/text.h"
 #include "session/codes.h"
+#include "session/transport/comm_info.h"
+#include "session/transport/comm_object.h"
+#include "settings/client_options.h"
 #include "wire/sign_on_verbs.h"
 #include "wire/verb_dates.h"
 
@@ -113,7 +116,11 @@ std::shared_ptr<SessionObject> new_SessionObject(std::shared_ptr<OptionSet> opti
 }
 
 SessionObject::SessionObject(std::shared_ptr<OptionSet> options, Counted counted)
-    : optionSet(std::move(options)), counted_(counted == Counted::yes), table_(current<SessionTable>()) {
+    : optionSet(std::move(options)),
+      ownConnection_(std::make_unique<CommObject>()),
+      connection_(*ownConnection_),
+      counted_(counted == Counted::yes),
+      table_(current<SessionTable>()) {
     const Options current = optionSet->read();
     attr.mode = current->enableLanFree ? SessionMode::lanFree : SessionMode::direct;
     attr.platform = attr.firstPlatform = psGetOsName();
@@ -435,5 +442,13 @@ void SessionObject::cacheEvent(std::uint16_t message, ByteView verb) {
     const std::lock_guard lock(eventsMutex_);
     if (events_.size() < most) events_.push_back({message, {verb.begin(), verb.end()}});
 }
+
+void SessionObject::abort() {
+    connection_.abort();
+}
+
+SessionLock::SessionLock(const SessionObject& session) : lock_(session.mutex()) {}
+SessionLock::SessionLock(const SessionObject& session, std::try_to_lock_t)
+    : lock_(session.mutex(), std::try_to_lock) {}
 
 }  // namespace zar

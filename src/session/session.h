@@ -23,13 +23,17 @@
 #include "base/rc.h"
 #include "base/threads/mutex.h"
 #include "session/conversation/verb_party.h"
+#include "session/session_lock.h"
 #include "session/sign_on/session_attributes.h"
-#include "session/transport/comm_object.h"
 #include "settings/current_options.h"
 
 namespace zar {
 
+class CommObject;
 class ConnectionProvider;
+class Transport;
+struct CommInfo;
+struct clientOptions;
 class SessionObject;
 class SessionTable;
 class psqHandle;
@@ -98,7 +102,7 @@ public:
     void breakOff() override;  // closes without a SignOff
 
     // From any thread: ends what the session waits for, with -58. Its owner then closes it.
-    void abort() { connection_.abort(); }
+    void abort();
 
     SessState state() const { return state_; }
     bool isSignedOn() const { return state_ == sSignedOn; }
@@ -133,7 +137,8 @@ private:
     Rc commInfo(const clientOptions& options, CommInfo& info);
     void traceProxy() const;
 
-    CommObject connection_;
+    const std::unique_ptr<CommObject> ownConnection_;
+    CommObject& connection_;
     const bool counted_;
     SessionTable* const table_;
     std::atomic<SessState> state_{sUninit};
@@ -146,20 +151,6 @@ private:
     std::mutex eventsMutex_;
     std::vector<CachedEvent> events_;
     mutable pkMutex mutex_;
-};
-
-// Holds a session for a conversation. Takes nest.
-class SessionLock {
-public:
-    explicit SessionLock(const SessionObject& session) : lock_(session.mutex()) {}
-    // Takes it only when it is free: a session that works is not disturbed.
-    SessionLock(const SessionObject& session, std::try_to_lock_t)
-        : lock_(session.mutex(), std::try_to_lock) {}
-
-    bool held() const { return lock_.owns_lock(); }
-
-private:
-    std::unique_lock<pkMutex> lock_;
 };
 
 // The sessions of the process; it outlives them. Those made while none is Present

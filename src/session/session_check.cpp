@@ -15,10 +15,12 @@
 #include "session/conversation/server_questions.h"
 #include "session/conversation/server_settings.h"
 #include "session/prompts.h"
+#include "session/session.h"
 #include "session/session_functions.h"
 #include "session/sign_on/password_utilities.h"
 #include "session/sign_on/proxy_nodes.h"
 #include "session/sign_on/sign_on.h"
+#include "settings/client_options.h"
 
 namespace zar {
 namespace {

@@ -18,9 +18,12 @@
 
 #include "base/codes.h"
 #include "session/codes.h"
-#include "session/session.h"
 
 namespace zar {
+
+class SessionObject;
+
+struct clientOptions;
 
 enum class CheckFor : std::uint8_t {
     use,      // it answers, and acts for the node that it should

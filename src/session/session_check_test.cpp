@@ -12,9 +12,11 @@
 #include "session/codes.h"
 #include "session/conversation/server_events.h"
 #include "session/conversation/server_questions.h"
+#include "session/session.h"
 #include "session/session_functions.h"
 #include "session/sign_on/sign_on.h"
 #include "session/test_peer.h"
+#include "settings/client_options.h"
 #include "wire/dedup_verbs.h"
 #include "wire/proxy_verbs.h"
 

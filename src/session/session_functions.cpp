@@ -9,6 +9,7 @@
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "options/table/option_display.h"
+#include "session/session.h"
 
 namespace zar {
 namespace {

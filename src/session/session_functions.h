@@ -3,9 +3,13 @@
 
 #include <string>
 
-#include "session/session.h"
+#include "base/secret.h"
+#include "base/text/bytes.h"
+#include "session/sign_on/session_attributes.h"
 
 namespace zar {
+
+class SessionObject;
 
 // In LAN-free mode the storage agent must have the function as well. Remembers
 // who lacked it, for sessFuncNotSupportedRc.

@@ -2,8 +2,10 @@
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
 #include "session/prompts.h"
+#include "session/session.h"
 #include "session/session_functions.h"
 #include "session/sign_on/sign_on.h"
+#include "settings/client_options.h"
 
 namespace zar {
 namespace {

@@ -11,9 +11,11 @@
 #include "options/policy/policy_object.h"
 #include "session/codes.h"
 #include "session/conversation/server_questions.h"
+#include "session/session.h"
 #include "session/session_check.h"
 #include "session/sign_on/connecting.h"
 #include "session/sign_on/proxy_nodes.h"
+#include "settings/client_options.h"
 
 namespace zar {
 namespace {

@@ -13,6 +13,7 @@
 #include "session/session_functions.h"
 #include "session/sign_on/attribute_ids.h"
 #include "session/test_server.h"
+#include "settings/client_options.h"
 #include "wire/server_verbs.h"
 #include "wire/sign_on_verbs.h"
 

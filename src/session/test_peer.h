@@ -30,6 +30,7 @@
 #include "session/sign_on/authentication_exchange.h"
 #include "session/sign_on/password_cipher.h"
 #include "session/test_server.h"
+#include "settings/client_options.h"
 #include "system/codes.h"
 #include "wire/authentication_verbs.h"
 #include "wire/catalogue.h"

@@ -4,6 +4,7 @@
 
 #include "base/current.h"
 #include "base/threads/thread_data.h"
+#include "settings/client_options.h"
 
 namespace zar {
 
@@ -15,6 +16,8 @@ constexpr ThreadKey<OptionSet> threadOptions{ThreadSlot::options};
 std::atomic<std::uint64_t> versions{0};
 
 }  // namespace
+
+OptionSet::OptionSet() : OptionSet(clientOptions()) {}
 
 OptionSet::OptionSet(clientOptions first)
     : newest_(std::make_shared<const clientOptions>(std::move(first))), version_(++versions) {}

@@ -13,9 +13,13 @@
 #include <mutex>
 
 #include "base/rc.h"
-#include "settings/client_options.h"
+#include "settings/option_values.h"
 
 namespace zar {
+
+struct clientOptions;
+
+struct clientOptions;
 
 using Options = std::shared_ptr<const clientOptions>;
 
@@ -24,7 +28,8 @@ using Options = std::shared_ptr<const clientOptions>;
 // virtual machine with options of its own.
 class OptionSet {
 public:
-    explicit OptionSet(clientOptions first = {});
+    OptionSet();  // the defaults
+    explicit OptionSet(clientOptions first);
 
     // Never null. Takes no lock while nothing changed since the thread's last call.
     Options read() const;

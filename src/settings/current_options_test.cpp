@@ -8,6 +8,7 @@
 #include "base/codes.h"
 #include "base/current.h"
 #include "base/threads/thread_manager.h"
+#include "settings/client_options.h"
 #include "settings/codes.h"
 
 namespace zar {

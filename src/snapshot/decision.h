@@ -3,10 +3,11 @@
 
 #include "backup/backup_spec.h"
 #include "base/codes.h"
-#include "session/session.h"
 #include "snapshot/request_snapshot.h"
 
 namespace zar {
+
+class SessionObject;
 
 // On the submitting thread. Puts the request's volumes among those of the run. 0 also when it goes on
 // without a snapshot; rc::refused when it can't run without one, and the request knows why.

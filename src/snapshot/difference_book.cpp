@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <cstdlib>
 
+#include "base/current.h"
 #include "platform/errors.h"
 #include "platform/files/descriptor.h"
 #include "platform/machine.h"

@@ -20,6 +20,8 @@
 #include "platform/text/text.h"
 #include "platform/volumes/mount_table.h"
 #include "platform/volumes/mounts.h"
+#include "session/session.h"
+#include "settings/client_options.h"
 #include "snapshot/decision.h"
 #include "snapshot/folder_changes.h"
 #include "snapshot/local_backup.h"

@@ -15,6 +15,8 @@
 #include "object/file_names.h"
 #include "platform/text/text.h"
 #include "session/conversation/server_events.h"
+#include "session/session.h"
+#include "settings/client_options.h"
 #include "snapshot/codes.h"
 #include "snapshot/folder_changes.h"
 #include "snapshot/snapshot_control.h"

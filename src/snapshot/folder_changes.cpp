@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "backup/walk/earlier_backups.h"
+#include "base/current.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"

@@ -11,6 +11,8 @@
 #include "object/file_names.h"
 #include "platform/snapshots/snapshot_set.h"
 #include "platform/text/text.h"
+#include "settings/client_options.h"
+#include "settings/current_options.h"
 #include "system/codes.h"
 #include "system/paths/directory_listing.h"
 #include "system/paths/file_removal.h"

@@ -2,11 +2,12 @@
 #pragma once
 
 #include "backup/backup_spec.h"
-#include "session/session.h"
 #include "snapshot/provider_types.h"
 #include "snapshot/request_snapshot.h"
 
 namespace zar {
+
+class SessionObject;
 
 // Before the snapshot is taken. rc::notUsable when nobody keeps local backups.
 Rc CreateSpaceForSnapshot(SessionObject& session, const baSpec& spec);

@@ -12,6 +12,8 @@
 #include "platform/volumes/test_disk.h"
 #include "restore/request_steps.h"
 #include "restore/test_unit.h"
+#include "session/session.h"
+#include "settings/client_options.h"
 #include "snapshot/test_snapshot.h"
 #include "snapshot/volume_revert.h"
 

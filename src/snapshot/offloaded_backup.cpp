@@ -18,6 +18,8 @@
 #include "platform/names/path_map.h"
 #include "platform/snapshots/lent_snapshot.h"
 #include "platform/text/text.h"
+#include "session/session.h"
+#include "settings/client_options.h"
 #include "snapshot/codes.h"
 #include "snapshot/request_snapshot.h"
 #include "snapshot/snapshot_control.h"

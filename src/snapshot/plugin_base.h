@@ -7,11 +7,12 @@
 #include <vector>
 
 #include "base/threads/mutex.h"
-#include "session/session.h"
 #include "status/task_status.h"
 #include "system/plugins/plugins.h"
 
 namespace zar {
+
+class SessionObject;
 
 struct FoundPlugin {
     PluginType type = PluginType::any;

@@ -15,6 +15,7 @@
 #include "platform/snapshots/provider_id.h"
 #include "platform/snapshots/snapshot_set.h"
 #include "platform/text/text.h"
+#include "settings/client_options.h"
 #include "snapshot/difference_book.h"
 #include "snapshot/plugin_records.h"
 #include "snapshot/snapshot_control.h"

@@ -9,6 +9,7 @@
 #include "base/threads/thread_manager.h"
 #include "base/trace/trace.h"
 #include "platform/names/path_map.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "snapshot/codes.h"
 #include "system/codes.h"

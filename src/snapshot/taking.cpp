@@ -13,6 +13,8 @@
 #include "filespace/client_corr_table.h"
 #include "object/file_names.h"
 #include "options/table/option_processing.h"
+#include "session/session.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "snapshot/codes.h"
 #include "snapshot/filer_differences.h"

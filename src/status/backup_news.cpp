@@ -10,6 +10,7 @@
 #include "base/trace/trace.h"
 #include "session/conversation/server_events.h"
 #include "session/session.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "status/codes.h"
 #include "status/messages_of.h"

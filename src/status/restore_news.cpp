@@ -11,6 +11,7 @@
 #include "filedata/codes.h"
 #include "options/codes.h"
 #include "session/conversation/server_events.h"
+#include "session/session.h"
 #include "status/codes.h"
 #include "status/messages_of.h"
 #include "status/return_code_messages.h"

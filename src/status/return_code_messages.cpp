@@ -5,6 +5,7 @@
 
 #include "base/messages/messages.h"
 #include "base/trace/trace.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 
 namespace zar {

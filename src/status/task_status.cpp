@@ -10,6 +10,7 @@
 #include "base/threads/shutdown.h"
 #include "base/trace/trace.h"
 #include "session/session.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "status/codes.h"
 #include "system/machine/performance_counters.h"

@@ -15,6 +15,7 @@
 #include "options/node_name.h"
 #include "platform/text/text.h"
 #include "reduction/cipher.h"
+#include "session/session.h"
 #include "session/transport/acceptor.h"
 #include "storage/containers/store_repair.h"
 #include "storage/maintenance.h"

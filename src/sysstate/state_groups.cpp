@@ -8,6 +8,7 @@
 #include "base/codes.h"
 #include "filespace/registration.h"
 #include "object/file_names.h"
+#include "session/session.h"
 #include "system/paths/system_state_names.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"

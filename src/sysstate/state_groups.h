@@ -14,9 +14,10 @@
 #include "backup/groups/group_leaders.h"
 #include "base/text/ds_date.h"
 #include "object/file_spec.h"
-#include "session/session.h"
 
 namespace zar {
+
+class SessionObject;
 
 // Both without the server's number of the file space.
 fileSpec_t systemStateLeader(std::u16string_view fsName);

@@ -8,6 +8,7 @@
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "restore/group_lists.h"
+#include "session/session.h"
 #include "system/paths/file_removal.h"
 #include "system/paths/operands.h"
 

@@ -5,6 +5,7 @@
 #include "filedata/codes.h"
 #include "options/codes.h"
 #include "options/policy/policy_object.h"
+#include "session/session.h"
 #include "session/session_functions.h"
 #include "verbs/answer_records.h"
 #include "verbs/server_names.h"

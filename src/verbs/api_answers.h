@@ -12,10 +12,11 @@
 #include "base/text/bytes.h"
 #include "object/attributes.h"
 #include "session/conversation/answer_loop.h"
-#include "session/session.h"
 #include "verbs/backup_answers.h"
 
 namespace zar {
+
+class SessionObject;
 
 struct apiObjInfo_t {
     std::vector<std::uint8_t> content;  // the application's own part

@@ -4,6 +4,7 @@
 
 #include "base/codes.h"
 #include "filedata/codes.h"
+#include "session/session.h"
 #include "verbs/archive_queries.h"
 #include "verbs/backup_queries.h"
 #include "verbs/test_conversation.h"

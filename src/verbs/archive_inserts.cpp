@@ -3,6 +3,7 @@
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "options/policy/policy_object.h"
+#include "session/session.h"
 #include "session/session_functions.h"
 #include "verbs/object_keys.h"
 #include "verbs/server_names.h"

@@ -7,10 +7,11 @@
 #include "base/rc.h"
 #include "base/text/bytes.h"
 #include "object/file_spec.h"
-#include "session/session.h"
 #include "wire/codes.h"
 
 namespace zar {
+
+class SessionObject;
 
 struct ArchiveInsert {
     const fileSpec_t& spec;

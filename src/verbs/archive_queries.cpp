@@ -5,6 +5,7 @@
 #include "base/codes.h"
 #include "base/trace/trace_diagnostics.h"
 #include "options/codes.h"
+#include "session/session.h"
 #include "session/session_functions.h"
 #include "verbs/codes.h"
 #include "verbs/query_transaction.h"

@@ -12,11 +12,12 @@
 #include "base/text/ds_date.h"
 #include "object/file_spec.h"
 #include "session/conversation/answer_loop.h"
-#include "session/session.h"
 #include "wire/codes.h"
 #include "wire/names.h"
 
 namespace zar {
+
+class SessionObject;
 
 // Both ends count.
 struct DateRange {

@@ -6,6 +6,7 @@
 #include "base/trace/trace.h"
 #include "session/codes.h"
 #include "session/conversation/transaction.h"
+#include "session/session.h"
 #include "session/session_functions.h"
 #include "verbs/server_names.h"
 #include "wire/archive_verbs.h"

@@ -9,12 +9,13 @@
 
 #include "base/rc.h"
 #include "base/text/bytes.h"
-#include "session/session.h"
 #include "verbs/backup_updates.h"
 #include "wire/codes.h"
 #include "wire/names.h"
 
 namespace zar {
+
+class SessionObject;
 
 Rc cuArchDel(SessionObject& session, std::uint64_t versionId);
 

@@ -4,6 +4,7 @@
 #include "base/codes.h"
 #include "options/codes.h"
 #include "session/codes.h"
+#include "session/session.h"
 #include "verbs/archive_inserts.h"
 #include "verbs/archive_queries.h"
 #include "verbs/archive_updates.h"

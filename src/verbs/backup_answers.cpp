@@ -8,6 +8,8 @@
 #include "base/text/format.h"
 #include "base/trace/trace_diagnostics.h"
 #include "filedata/codes.h"
+#include "session/session.h"
+#include "settings/client_options.h"
 #include "verbs/answer_records.h"
 #include "verbs/network_attributes.h"
 #include "wire/archive_verbs.h"

@@ -24,12 +24,13 @@
 #include "object/attributes.h"
 #include "options/policy/policy_object.h"
 #include "session/conversation/answer_loop.h"
-#include "session/session.h"
 #include "verbs/version_record.h"
 #include "wire/codes.h"
 #include "wire/fields.h"
 
 namespace zar {
+
+class SessionObject;
 
 struct BackupObject {
     std::uint32_t fsID = 0;              // 0 in answers to cuBackActiveQry

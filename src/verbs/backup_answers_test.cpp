@@ -8,6 +8,7 @@
 #include "base/text/case_map.h"
 #include "filedata/fs_types.h"
 #include "options/codes.h"
+#include "session/session.h"
 #include "verbs/backup_queries.h"
 #include "verbs/codes.h"
 #include "verbs/high_level_queries.h"

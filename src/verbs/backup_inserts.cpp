@@ -10,6 +10,7 @@
 #include "options/policy/policy_object.h"
 #include "platform/text/text.h"
 #include "session/codes.h"
+#include "session/session.h"
 #include "session/session_functions.h"
 #include "verbs/object_keys.h"
 #include "verbs/server_names.h"

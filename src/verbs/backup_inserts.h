@@ -9,10 +9,11 @@
 #include "base/text/bytes.h"
 #include "filedata/backup_stream.h"
 #include "object/file_spec.h"
-#include "session/session.h"
 #include "wire/codes.h"
 
 namespace zar {
+
+class SessionObject;
 
 struct BackupInsert {
     const fileSpec_t& spec;

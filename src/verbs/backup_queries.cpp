@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/trace/trace.h"
+#include "session/session.h"
 #include "session/session_functions.h"
 #include "verbs/query_transaction.h"
 #include "verbs/server_names.h"

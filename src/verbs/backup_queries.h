@@ -9,11 +9,12 @@
 #include "base/rc.h"
 #include "base/text/ds_date.h"
 #include "object/file_spec.h"
-#include "session/session.h"
 #include "wire/codes.h"
 #include "wire/names.h"
 
 namespace zar {
+
+class SessionObject;
 
 // All active objects of a file space that are of one type: the fastest way to an inventory.
 Rc cuBackActiveQry(SessionObject& session, std::uint32_t fsID, ObjType objType);

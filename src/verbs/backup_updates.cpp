@@ -3,6 +3,7 @@
 #include "base/codes.h"
 #include "base/trace/trace.h"
 #include "session/codes.h"
+#include "session/session.h"
 #include "session/session_functions.h"
 #include "verbs/server_names.h"
 #include "wire/backup_verbs.h"

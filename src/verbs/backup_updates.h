@@ -10,11 +10,12 @@
 #include "base/rc.h"
 #include "base/text/bytes.h"
 #include "object/file_spec.h"
-#include "session/session.h"
 #include "wire/codes.h"
 #include "wire/names.h"
 
 namespace zar {
+
+class SessionObject;
 
 // The object is gone from the client: its active version becomes inactive.
 Rc cuBackDel(SessionObject& session, const fileSpec_t& spec, ObjType objType, std::uint32_t copyGroup);

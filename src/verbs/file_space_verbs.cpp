@@ -7,6 +7,7 @@
 #include "filedata/codes.h"
 #include "options/codes.h"
 #include "session/conversation/transaction.h"
+#include "session/session.h"
 #include "session/session_functions.h"
 #include "verbs/query_transaction.h"
 #include "verbs/server_names.h"

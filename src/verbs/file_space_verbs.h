@@ -17,10 +17,11 @@
 #include "base/text/bytes.h"
 #include "base/text/ds_date.h"
 #include "session/conversation/answer_loop.h"
-#include "session/session.h"
 #include "wire/codes.h"
 
 namespace zar {
+
+class SessionObject;
 
 // What the server knows of one.
 struct FileSpaceRecord {

@@ -2,6 +2,7 @@
 
 #include "base/codes.h"
 #include "base/trace/trace.h"
+#include "session/session.h"
 #include "session/session_check.h"
 #include "verbs/backup_answers.h"
 

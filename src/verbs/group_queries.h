@@ -8,10 +8,11 @@
 
 #include "base/rc.h"
 #include "object/attributes.h"
-#include "session/session.h"
 #include "verbs/backup_queries.h"
 
 namespace zar {
+
+class SessionObject;
 
 struct groupEntry_t {
     std::u16string name, secondName;

@@ -11,6 +11,8 @@
 #include "filedata/attributes/attribute_reading.h"
 #include "localdb/codes.h"
 #include "platform/text/text.h"
+#include "session/session.h"
+#include "settings/client_options.h"
 #include "system/codes.h"
 #include "verbs/backup_queries.h"
 #include "verbs/codes.h"

@@ -14,13 +14,14 @@
 #include "filedata/directory_lists.h"
 #include "object/attributes.h"
 #include "object/file_spec.h"
-#include "session/session.h"
 #include "verbs/archive_queries.h"
 #include "verbs/backup_answers.h"
 #include "verbs/directory_tree.h"
 #include "wire/codes.h"
 
 namespace zar {
+
+class SessionObject;
 
 struct VersionQuery {
     const fileSpec_t& spec;

@@ -5,6 +5,7 @@
 #include "filedata/attributes/attribute_block.h"
 #include "filedata/codes.h"
 #include "platform/text/text.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "wire/object_info.h"
 

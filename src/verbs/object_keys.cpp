@@ -7,6 +7,7 @@
 #include "base/codes.h"
 #include "base/trace/trace.h"
 #include "reduction/key_ring.h"
+#include "session/session.h"
 #include "session/sign_on/authentication.h"
 #include "verbs/codes.h"
 

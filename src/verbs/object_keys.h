@@ -4,10 +4,11 @@
 
 #include "base/secret.h"
 #include "base/text/bytes.h"
-#include "session/session.h"
 #include "verbs/codes.h"
 
 namespace zar {
+
+class SessionObject;
 
 // rc::tlsRequired when the field would travel in clear.
 Rc cuPutObjectKey(SessionObject& session, const Secret& password, Secret& field);

@@ -9,6 +9,7 @@
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "options/codes.h"
+#include "session/session.h"
 #include "session/session_functions.h"
 #include "verbs/codes.h"
 #include "verbs/query_transaction.h"

@@ -17,11 +17,12 @@
 #include "base/text/ds_date.h"
 #include "object/file_spec.h"
 #include "session/conversation/answer_loop.h"
-#include "session/session.h"
 #include "verbs/archive_queries.h"
 #include "wire/codes.h"
 
 namespace zar {
+
+class SessionObject;
 
 enum class VolumeOrder : std::uint8_t { first = 1, next = 2, last = 3 };
 

@@ -7,6 +7,7 @@
 
 #include <gtest/gtest.h>
 
+#include "session/session.h"
 #include "verbs/file_space_verbs.h"
 #include "verbs/network_attributes.h"
 #include "verbs/tables_of_contents.h"

@@ -6,6 +6,7 @@
 #include "base/trace/trace.h"
 #include "options/codes.h"
 #include "session/codes.h"
+#include "session/session.h"
 #include "session/session_functions.h"
 #include "system/codes.h"
 #include "verbs/query_transaction.h"

@@ -21,9 +21,10 @@
 #include "base/text/bytes.h"
 #include "base/text/ds_date.h"
 #include "session/conversation/answer_loop.h"
-#include "session/session.h"
 
 namespace zar {
+
+class SessionObject;
 
 // How the server knows an operation.
 using OperationToken = std::vector<std::uint8_t>;

@@ -4,6 +4,7 @@
 
 #include "base/codes.h"
 #include "session/codes.h"
+#include "session/session.h"
 #include "verbs/test_conversation.h"
 
 namespace zar {

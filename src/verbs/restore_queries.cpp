@@ -8,6 +8,7 @@
 #include "base/text/format.h"
 #include "base/trace/trace_diagnostics.h"
 #include "session/conversation/transaction.h"
+#include "session/session.h"
 #include "session/session_functions.h"
 #include "verbs/query_transaction.h"
 #include "verbs/server_names.h"

@@ -13,10 +13,11 @@
 #include "base/text/ds_date.h"
 #include "object/file_spec.h"
 #include "session/conversation/answer_loop.h"
-#include "session/session.h"
 #include "wire/codes.h"
 
 namespace zar {
+
+class SessionObject;
 
 // What a restart has to repeat.
 struct RestoreParameters {

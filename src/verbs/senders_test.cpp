@@ -5,6 +5,7 @@
 #include "filedata/codes.h"
 #include "options/codes.h"
 #include "session/codes.h"
+#include "session/session.h"
 #include "verbs/backup_inserts.h"
 #include "verbs/backup_queries.h"
 #include "verbs/backup_updates.h"

@@ -5,6 +5,8 @@
 #include "base/text/strings.h"
 #include "object/file_names.h"
 #include "platform/text/text.h"
+#include "session/session.h"
+#include "settings/client_options.h"
 #include "wire/catalogue.h"
 
 namespace zar {
@@ -43,7 +45,8 @@ std::u16string_view serverFsName(const fileSpec_t& spec) {
     const FileSpaceFacts& space = *spec.space;
     if (!space.origFsName.empty()) return space.origFsName;
     if (space.bIsMacHfsFS) return space.macHfsFsName;
-    return space.serverFsName.empty() ? fmGetRealFsName(spec).view() : std::u16string_view(space.serverFsName);
+    return space.serverFsName.empty() ? fmGetRealFsName(spec).view()
+                                      : std::u16string_view(space.serverFsName);
 }
 
 bool hasOtherFsName(const fileSpec_t& spec) {
@@ -56,6 +59,10 @@ Rc reportSend(Rc rc, const char* function, std::uint32_t verbCode) {
         (void)errorLogWrite(
             formatNarrow("%s: Received rc: %d trying to send %s verb\n", function, rc, trVerbName(verbCode)));
     return rc;
+}
+
+std::uint32_t cuGetSessAppType(const SessionObject& session) {
+    return static_cast<std::uint32_t>(session.options()->appType);
 }
 
 }  // namespace zar

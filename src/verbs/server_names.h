@@ -8,14 +8,13 @@
 
 #include "base/rc.h"
 #include "object/file_spec.h"
-#include "session/session.h"
 #include "wire/names.h"
 
 namespace zar {
 
-inline std::uint32_t cuGetSessAppType(const SessionObject& session) {
-    return static_cast<std::uint32_t>(session.options()->appType);
-}
+class SessionObject;
+
+std::uint32_t cuGetSessAppType(const SessionObject& session);
 inline Unicode unicodeOf(const fileSpec_t& spec) {
     return spec.space->fsCSType == 1 ? Unicode::yes : Unicode::no;
 }

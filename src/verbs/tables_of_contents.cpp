@@ -5,6 +5,7 @@
 #include "base/trace/trace.h"
 #include "filedata/codes.h"
 #include "session/codes.h"
+#include "session/session.h"
 #include "system/codes.h"
 #include "verbs/codes.h"
 #include "verbs/network_attributes.h"

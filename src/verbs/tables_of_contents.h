@@ -8,12 +8,13 @@
 #include <string_view>
 
 #include "session/conversation/answer_loop.h"
-#include "session/session.h"
 #include "verbs/backup_answers.h"
 #include "verbs/codes.h"
 #include "wire/codes.h"
 
 namespace zar {
+
+class SessionObject;
 
 // Loads the tables of these sets and waits until they are there. rc::tocNotLoaded when the server gave up,
 // rc::invalidParameter for more sets than one verb holds (8190).

@@ -14,6 +14,8 @@
 #include "options/policy/policy_binding.h"
 #include "platform/names/path_map.h"
 #include "platform/snapshots/exposure.h"
+#include "session/session.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/machine/cluster.h"
 #include "system/machine/sys_info.h"

@@ -14,11 +14,12 @@
 #include <vector>
 
 #include "filespace/server_corr_table.h"
-#include "session/session.h"
 #include "versions/data_container.h"
 #include "versions/plan.h"
 
 namespace zar {
+
+class SessionObject;
 
 // What the volume of a version can hold stands in the name of an object beside it: "\HIGH\LOW\VOLUME"
 // and this.

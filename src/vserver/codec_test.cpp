@@ -8,6 +8,7 @@
 #include "base/codes.h"
 #include "options/codes.h"
 #include "session/codes.h"
+#include "session/session.h"
 #include "session/test_server.h"
 #include "session/transport/in_process.h"
 #include "vserver/lan_free_codec.h"

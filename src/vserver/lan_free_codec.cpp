@@ -7,6 +7,7 @@
 
 #include "base/codes.h"
 #include "base/trace/trace.h"
+#include "session/session.h"
 #include "wire/archive_verbs.h"
 #include "wire/backup_verbs.h"
 #include "wire/catalogue.h"

@@ -2,6 +2,7 @@
 
 #include "base/codes.h"
 #include "options/codes.h"
+#include "session/session.h"
 
 namespace zar {
 

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "base/codes.h"
+#include "session/session.h"
 #include "session/sign_on/authentication_exchange.h"
 #include "system/codes.h"
 #include "wire/authentication_verbs.h"

@@ -8,6 +8,7 @@
 #include "base/trace/trace.h"
 #include "options/codes.h"
 #include "session/codes.h"
+#include "session/session.h"
 
 namespace zar {
 namespace {

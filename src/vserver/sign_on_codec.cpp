@@ -7,6 +7,7 @@
 #include "base/trace/trace.h"
 #include "options/codes.h"
 #include "platform/text/text.h"
+#include "session/session.h"
 #include "session/sign_on/password_cipher.h"
 #include "wire/command_answer.h"
 

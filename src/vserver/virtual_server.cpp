@@ -7,6 +7,7 @@
 #include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/text/format.h"
+#include "session/session.h"
 #include "vserver/repository/context.h"
 
 namespace zar {

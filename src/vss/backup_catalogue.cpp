@@ -8,6 +8,7 @@
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "filespace/server_corr_table.h"
+#include "session/session.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"
 #include "vss/component_groups.h"

@@ -9,10 +9,11 @@
 #include <string>
 #include <vector>
 
-#include "session/session.h"
 #include "vss/component_record.h"
 
 namespace zar {
+
+class SessionObject;
 
 struct VssQuery {
     std::u16string writer = {}, component = {};  // empty: all; a component by its name or its whole path

@@ -19,6 +19,7 @@
 #include "options/policy/policy_object.h"
 #include "platform/errors.h"
 #include "platform/files/files.h"
+#include "session/session.h"
 #include "snapshot/codes.h"
 #include "snapshot/local_backup.h"
 #include "snapshot/offloaded_backup.h"

@@ -21,11 +21,12 @@
 #include "backup/backup_spec.h"
 #include "filespace/client_corr_table.h"
 #include "filespace/server_corr_table.h"
-#include "session/session.h"
 #include "vss/component_groups.h"
 #include "vss/requestor.h"
 
 namespace zar {
+
+class SessionObject;
 
 class AgentSession;
 struct objEnum;

@@ -6,6 +6,7 @@
 #include "base/codes.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/machine/installation.h"
 #include "vss/codes.h"

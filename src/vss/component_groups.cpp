@@ -8,6 +8,7 @@
 #include "base/trace/trace.h"
 #include "session/conversation/server_events.h"
 #include "session/conversation/transaction.h"
+#include "session/session.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"
 #include "verbs/backup_updates.h"

@@ -22,6 +22,7 @@
 #include "restore/group_lists.h"
 #include "restore/restore_controller.h"
 #include "restore/restore_kind.h"
+#include "session/session.h"
 #include "snapshot/codes.h"
 #include "system/paths/operands.h"
 #include "vss/backup_catalogue.h"

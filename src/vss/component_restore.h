@@ -17,12 +17,13 @@
 
 #include "cluster/restore_checks.h"
 #include "restore/restore_spec.h"
-#include "session/session.h"
 #include "vss/kept_components.h"
 #include "vss/requestor.h"
 #include "vss/restore_token.h"
 
 namespace zar {
+
+class SessionObject;
 
 using VssRestoreRequests = std::vector<std::shared_ptr<restoreSpec>>;
 

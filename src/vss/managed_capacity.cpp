@@ -9,6 +9,7 @@
 #include "base/trace/trace.h"
 #include "filespace/server_corr_table.h"
 #include "platform/text/text.h"
+#include "session/session.h"
 #include "session/session_check.h"
 #include "settings/current_options.h"
 #include "system/codes.h"

@@ -11,10 +11,11 @@
 #include <vector>
 
 #include "base/rc.h"
-#include "session/session.h"
 #include "versions/capacity.h"
 
 namespace zar {
+
+class SessionObject;
 
 inline constexpr std::u16string_view protectedVolumes = u"JQT Filesystem Volume";
 

@@ -26,13 +26,14 @@
 #include "base/text/ds_date.h"
 #include "base/threads/pause.h"
 #include "platform/snapshots/shadow_copies.h"
-#include "session/session.h"
 #include "sysstate/recovery_session.h"
 #include "vss/component_record.h"
 #include "vss/pending_renames.h"
 #include "vss/writer_selection.h"
 
 namespace zar {
+
+class SessionObject;
 
 // A line of the list of what can be backed up.
 struct vssQueryEntry {

@@ -10,6 +10,7 @@
 #include "base/text/format.h"
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "snapshot/codes.h"
 #include "system/codes.h"

@@ -5,6 +5,7 @@
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "platform/snapshots/provider_id.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "snapshot/codes.h"
 #include "system/paths/unc_names.h"

@@ -8,6 +8,7 @@
 #include "base/trace/trace.h"
 #include "options/statements/patterns.h"
 #include "platform/registry/registry.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/machine/commands.h"
 #include "vss/codes.h"

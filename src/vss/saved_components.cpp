@@ -2,6 +2,7 @@
 
 #include "base/files/files.h"
 #include "base/text/dates.h"
+#include "session/session.h"
 #include "vss/backup_catalogue.h"
 #include "vss/requestor.h"
 #include "vss/writer_selection.h"

@@ -14,9 +14,10 @@
 
 #include "base/text/ds_date.h"
 #include "filedata/directory_scan.h"
-#include "session/session.h"
 
 namespace zar {
+
+class SessionObject;
 
 class SavedComponents : public ExcludeCache {
 public:

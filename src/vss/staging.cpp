@@ -20,6 +20,8 @@
 #include "platform/files/files.h"
 #include "platform/text/text.h"
 #include "platform/volumes/volumes.h"
+#include "session/session.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/machine/file_subsystem.h"
 #include "system/paths/directory_listing.h"

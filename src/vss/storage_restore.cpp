@@ -17,6 +17,7 @@
 #include "platform/text/text.h"
 #include "reduction/codes.h"
 #include "session/sign_on/password_utilities.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "snapshot/local_backup.h"
 #include "snapshot/plugin_records.h"

@@ -1,5 +1,5 @@
-#include "system/plugins/plugins.h"
 #include "vss/storage_restore.h"
+#include "system/plugins/plugins.h"
 
 #include <gtest/gtest.h>
 
@@ -15,6 +15,7 @@
 #include "platform/test_machine.h"
 #include "platform/text/text.h"
 #include "session/sign_on/password_utilities.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "snapshot/local_backup.h"
 #include "snapshot/plugin_records.h"

@@ -15,6 +15,7 @@
 #include "platform/text/text.h"
 #include "platform/volumes/test_disk.h"
 #include "session/test_server.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "vss/requestor.h"
 #include "vss/restore_places.h"

@@ -10,6 +10,7 @@
 #include "object/file_names.h"
 #include "session/conversation/object_requests.h"
 #include "session/conversation/transaction.h"
+#include "session/session.h"
 #include "session/session_check.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_inserts.h"

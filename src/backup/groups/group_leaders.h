@@ -20,10 +20,11 @@
 #include "base/rc.h"
 #include "object/attributes.h"
 #include "object/file_spec.h"
-#include "session/session.h"
 #include "verbs/group_queries.h"
 
 namespace zar {
+
+class SessionObject;
 
 struct GroupLeader {
     const fileSpec_t& spec;

@@ -13,6 +13,7 @@
 #include "filedata/attributes/attribute_reading.h"
 #include "filespace/registration.h"
 #include "object/file_names.h"
+#include "session/session.h"
 #include "system/paths/operands.h"
 
 namespace zar {

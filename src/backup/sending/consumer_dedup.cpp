@@ -3,7 +3,10 @@
 #include "backup/codes.h"
 #include "base/trace/trace.h"
 #include "session/conversation/chunks.h"
+#include "session/session.h"
 #include "session/session_functions.h"
+#include "session/transport/comm_object.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 
 namespace zar {

@@ -11,9 +11,10 @@
 
 #include "reduction/dedup/chunking.h"
 #include "reduction/dedup/dedup.h"
-#include "session/session.h"
 
 namespace zar {
+
+class SessionObject;
 
 // What the consumers of a run share.
 struct RunDedup {

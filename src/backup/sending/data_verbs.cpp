@@ -11,6 +11,8 @@
 #include "base/trace/trace.h"
 #include "session/codes.h"
 #include "session/conversation/chunks.h"
+#include "session/session.h"
+#include "settings/client_options.h"
 #include "status/tasklet_status.h"
 #include "verbs/backup_inserts.h"
 #include "wire/data_verbs.h"

@@ -14,9 +14,10 @@
 #include "filedata/backup_stream.h"
 #include "reduction/dedup/dedup.h"
 #include "session/conversation/buffer_lease.h"
-#include "session/session.h"
 
 namespace zar {
+
+class SessionObject;
 
 class ConsumerDedup;
 class dsConfirmSettings;

@@ -3,6 +3,7 @@
 #include "backup/sending/data_verbs.h"
 #include "base/text/bytes.h"
 #include "base/trace/trace.h"
+#include "session/session.h"
 #include "session/session_functions.h"
 
 namespace zar {

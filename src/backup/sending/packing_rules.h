@@ -21,10 +21,11 @@
 #include "filedata/backup_stream.h"
 #include "reduction/cipher.h"
 #include "reduction/dedup/chunking.h"
-#include "session/session.h"
 #include "status/codes.h"
 
 namespace zar {
+
+class SessionObject;
 
 class dcObj;
 

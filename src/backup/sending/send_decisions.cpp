@@ -11,7 +11,9 @@
 #include "options/statements/statement_matching.h"
 #include "reduction/cipher.h"
 #include "reduction/key_ring.h"
+#include "session/session.h"
 #include "session/session_functions.h"
+#include "settings/client_options.h"
 
 namespace zar {
 namespace {

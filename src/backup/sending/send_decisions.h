@@ -6,11 +6,12 @@
 
 #include "backup/transactions/transaction_item.h"
 #include "options/policy/policy_set.h"
-#include "session/session.h"
 #include "settings/current_options.h"
 #include "status/tasklet_status.h"
 
 namespace zar {
+
+class SessionObject;
 
 // The copy group that holds for the object; null when its class has none, or it is unbound.
 const CopyGroup* copyGroupOf(const attrib_t& attrib, AddCodeRow::Group group);

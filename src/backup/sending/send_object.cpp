@@ -14,6 +14,7 @@
 #include "filedata/object_names.h"
 #include "localdb/codes.h"
 #include "reduction/subfile/delta_object.h"
+#include "session/session.h"
 #include "session/session_functions.h"
 #include "verbs/backup_inserts.h"
 #include "verbs/backup_updates.h"

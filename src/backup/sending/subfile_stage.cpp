@@ -15,7 +15,9 @@
 #include "options/statements/patterns.h"
 #include "options/statements/statement_matching.h"
 #include "reduction/codes.h"
+#include "session/session.h"
 #include "session/sign_on/attribute_ids.h"
+#include "settings/client_options.h"
 #include "system/machine/file_subsystem.h"
 
 namespace zar {

@@ -11,10 +11,11 @@
 
 #include "backup/transactions/transaction_item.h"
 #include "reduction/subfile/delta_object.h"
-#include "session/session.h"
 #include "settings/current_options.h"
 
 namespace zar {
+
+class SessionObject;
 
 // What the consumers of a run share.
 class RunSubfile {

@@ -20,6 +20,8 @@
 #include "reduction/subfile/delta_object.h"
 #include "session/codes.h"
 #include "session/conversation/answer_loop.h"
+#include "session/session.h"
+#include "settings/client_options.h"
 #include "status/codes.h"
 #include "system/codes.h"
 #include "verbs/restore_queries.h"

@@ -21,7 +21,9 @@
 #include "session/codes.h"
 #include "session/conversation/server_questions.h"
 #include "session/conversation/transaction.h"
+#include "session/session.h"
 #include "session/session_functions.h"
+#include "settings/client_options.h"
 #include "verbs/backup_updates.h"
 
 namespace zar {

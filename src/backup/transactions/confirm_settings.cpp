@@ -6,6 +6,7 @@
 #include "base/trace/instrumentation.h"
 #include "base/trace/trace.h"
 #include "session/conversation/transaction.h"
+#include "session/session.h"
 #include "session/session_functions.h"
 
 namespace zar {

@@ -6,9 +6,10 @@
 #include <cstdint>
 
 #include "base/rc.h"
-#include "session/session.h"
 
 namespace zar {
+
+class SessionObject;
 
 class dsConfirmSettings {
 public:

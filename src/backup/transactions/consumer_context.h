@@ -10,11 +10,15 @@
 #include "base/answer.h"
 #include "base/rc.h"
 #include "base/threads/crew.h"
-#include "session/session.h"
 #include "settings/current_options.h"
 #include "status/tasklet_status.h"
 
 namespace zar {
+
+class SessionObject;
+
+struct clientOptions;
+Rc firstMountAnswer(const clientOptions& options);
 
 class dcObj;
 class QzcBackupController;
@@ -48,7 +52,7 @@ struct txnConCtx {
     } noSpace;
 
     // Waiting for a volume to be mounted: what the user answered, or is to be asked.
-    Rc mountAnswer = options->tapePrompt ? answer::askForVolume : answer::waitForVolume;
+    Rc mountAnswer = firstMountAnswer(*options);
     bool mountAsked = false;  // in this server transaction
 };
 

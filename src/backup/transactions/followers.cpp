@@ -12,7 +12,9 @@
 #include "localdb/node_replication_table.h"
 #include "object/file_names.h"
 #include "platform/names/path_map.h"
+#include "session/session.h"
 #include "session/session_functions.h"
+#include "settings/client_options.h"
 #include "system/paths/path_parsing.h"
 #include "verbs/file_space_verbs.h"
 

@@ -4,10 +4,11 @@
 #include <memory>
 
 #include "backup/transactions/transaction_list.h"
-#include "session/session.h"
 #include "status/tasklet_status.h"
 
 namespace zar {
+
+class SessionObject;
 
 class QzcBackupController;
 

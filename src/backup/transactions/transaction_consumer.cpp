@@ -12,7 +12,9 @@
 #include "base/trace/trace.h"
 #include "filespace/codes.h"
 #include "object/file_names.h"
+#include "session/session.h"
 #include "session/session_check.h"
+#include "settings/client_options.h"
 
 namespace zar {
 
@@ -234,6 +236,10 @@ bool QzcTxnConsumer::renewSession(std::optional<SessionLock>& lock) {
     if (openSession().failed()) return false;
     lock.emplace(*ctx_.session);
     return true;
+}
+
+Rc firstMountAnswer(const clientOptions& options) {
+    return options.tapePrompt ? answer::askForVolume : answer::waitForVolume;
 }
 
 }  // namespace zar

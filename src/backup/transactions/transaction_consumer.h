@@ -8,6 +8,7 @@
 #include "backup/backup_controller.h"
 #include "backup/transactions/consumer_context.h"
 #include "backup/transactions/transaction_queues.h"
+#include "session/session_lock.h"
 
 namespace zar {
 

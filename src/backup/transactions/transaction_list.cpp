@@ -15,7 +15,9 @@
 #include "object/file_names.h"
 #include "object/stubs.h"
 #include "options/policy/policy_binding.h"
+#include "session/session.h"
 #include "session/session_functions.h"
+#include "settings/client_options.h"
 
 namespace zar {
 namespace {

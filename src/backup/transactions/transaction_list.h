@@ -24,6 +24,7 @@
 #include "backup/transactions/transaction_spec.h"
 #include "options/policy/policy_set.h"
 #include "session/session_check.h"
+#include "session/session_lock.h"
 #include "settings/current_options.h"
 #include "status/tasklet_status.h"
 

@@ -9,8 +9,10 @@
 #include "base/trace/trace_flags.h"
 #include "options/policy/policy_binding.h"
 #include "reduction/key_ring.h"
+#include "session/session.h"
 #include "session/session_check.h"
 #include "session/test_peer.h"
+#include "settings/client_options.h"
 #include "status/task_status.h"
 #include "wire/query_verbs.h"
 

@@ -7,6 +7,7 @@
 #include "backup/transactions/producer_context.h"
 #include "base/codes.h"
 #include "base/trace/trace.h"
+#include "session/session.h"
 
 namespace zar {
 

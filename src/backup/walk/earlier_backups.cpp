@@ -8,6 +8,8 @@
 #include "options/statements/include_exclude.h"
 #include "platform/text/text.h"
 #include "reduction/digest.h"
+#include "session/session.h"
+#include "settings/client_options.h"
 
 namespace zar {
 namespace {

@@ -6,10 +6,13 @@
 #include <string>
 
 #include "backup/backup_spec.h"
-#include "session/session.h"
 #include "verbs/file_space_verbs.h"
 
 namespace zar {
+
+struct clientOptions;
+
+class SessionObject;
 
 // Everything below a folder, as it is now: only after that a later backup can do with the changes.
 bool coversFolder(const baSpec& spec);

@@ -21,6 +21,8 @@
 #include "filedata/codes.h"
 #include "localdb/codes.h"
 #include "object/file_names.h"
+#include "session/session.h"
+#include "settings/client_options.h"
 #include "verbs/codes.h"
 #include "verbs/high_level_queries.h"
 #include "wire/codes.h"

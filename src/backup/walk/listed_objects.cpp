@@ -6,6 +6,7 @@
 #include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
+#include "settings/client_options.h"
 #include "system/paths/operands.h"
 
 namespace zar {

@@ -14,6 +14,7 @@
 #include "options/codes.h"
 #include "platform/files/files.h"
 #include "session/session_functions.h"
+#include "settings/client_options.h"
 #include "system/codes.h"
 #include "system/paths/reparse_points.h"
 

@@ -25,6 +25,8 @@
 #include "object/file_names.h"
 #include "platform/files/files.h"
 #include "session/conversation/server_events.h"
+#include "session/session.h"
+#include "settings/client_options.h"
 #include "system/paths/operands.h"
 
 namespace zar {

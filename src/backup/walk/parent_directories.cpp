@@ -12,6 +12,7 @@
 #include "filedata/object_names.h"
 #include "object/file_names.h"
 #include "options/policy/policy_binding.h"
+#include "session/session.h"
 #include "session/session_functions.h"
 #include "verbs/codes.h"
 #include "verbs/high_level_queries.h"

@@ -12,6 +12,7 @@
 #include "filedata/object_names.h"
 #include "localdb/codes.h"
 #include "object/file_names.h"
+#include "session/session.h"
 #include "session/session_check.h"
 #include "session/session_functions.h"
 #include "verbs/backup_queries.h"

@@ -6,6 +6,7 @@
 #include "base/trace/trace.h"
 #include "object/stubs.h"
 #include "platform/files/files.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 
 namespace zar {

@@ -6,6 +6,7 @@
 #include "base/codes.h"
 #include "filedata/attributes/attribute_reading.h"
 #include "filedata/test_objects.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 
 namespace zar {

@@ -16,6 +16,7 @@
 #include "platform/network/network.h"
 #include "platform/security/security.h"
 #include "platform/time.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/machine/cluster_attributes.h"
 #include "system/machine/file_subsystem.h"

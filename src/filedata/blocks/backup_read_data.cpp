@@ -9,6 +9,7 @@
 #include "filedata/stream_finder.h"
 #include "platform/files/files.h"
 #include "platform/streams/streams.h"
+#include "settings/client_options.h"
 
 namespace zar {
 namespace {

@@ -18,6 +18,7 @@
 #include "filedata/data_handle.h"
 #include "platform/errors.h"
 #include "platform/network/network.h"
+#include "platform/text/text.h"
 #include "platform/text/unicode.h"
 #include "system/machine/dfs_names.h"
 

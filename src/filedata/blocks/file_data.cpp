@@ -10,6 +10,7 @@
 #include "filedata/data_handle.h"
 #include "platform/files/data_copy.h"
 #include "platform/files/files.h"
+#include "settings/client_options.h"
 
 namespace zar {
 namespace {

@@ -15,6 +15,7 @@
 #include "platform/files/files.h"
 #include "platform/files/unnamed_file.h"
 #include "platform/volumes/volumes.h"
+#include "settings/client_options.h"
 #include "system/machine/file_subsystem.h"
 #include "system/paths/reparse_points.h"
 

@@ -7,6 +7,7 @@
 #include "base/win32_rc.h"
 #include "filedata/codes.h"
 #include "platform/files/files.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/machine/sys_info.h"
 

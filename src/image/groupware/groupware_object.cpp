@@ -11,6 +11,8 @@
 #include "options/codes.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
+#include "session/session.h"
+#include "settings/client_options.h"
 #include "status/return_code_messages.h"
 #include "system/codes.h"
 

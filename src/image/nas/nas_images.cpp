@@ -9,6 +9,7 @@
 #include "base/trace/trace.h"
 #include "image/codes.h"
 #include "restore/restore_controller.h"
+#include "session/session.h"
 #include "system/codes.h"
 #include "wire/codes.h"
 

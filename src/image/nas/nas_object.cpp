@@ -6,7 +6,9 @@
 #include "base/codes.h"
 #include "base/trace/trace.h"
 #include "session/codes.h"
+#include "session/session.h"
 #include "session/session_functions.h"
+#include "settings/client_options.h"
 #include "system/codes.h"
 
 namespace zar {

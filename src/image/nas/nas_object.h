@@ -23,11 +23,12 @@
 #include "image/nas/nas_records.h"
 #include "image/plugin_start.h"
 #include "object/file_spec.h"
-#include "session/session.h"
 #include "system/codes.h"
 #include "verbs/remote_operations.h"
 
 namespace zar {
+
+class SessionObject;
 
 // What the plug-in and a server prove to each other.
 struct nasVerifierRecord {

@@ -10,6 +10,7 @@
 #include "base/current.h"
 #include "base/trace/trace.h"
 #include "restore/restore_controller.h"
+#include "session/session.h"
 
 namespace zar {
 namespace {

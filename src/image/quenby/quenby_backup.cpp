@@ -11,6 +11,7 @@
 #include "platform/network/sockets.h"
 #include "platform/system_info.h"
 #include "platform/text/text.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/machine/companion_products.h"
 #include "system/paths/directory_listing.h"

@@ -17,6 +17,7 @@
 #include "platform/text/text.h"
 #include "session/codes.h"
 #include "session/sign_on/password_utilities.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/machine/companion_products.h"
 #include "system/machine/machine_names.h"

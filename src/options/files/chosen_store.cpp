@@ -3,6 +3,7 @@
 #include "options/table/option_row.h"
 #include "platform/network/sockets.h"
 #include "platform/text/text.h"
+#include "settings/client_options.h"
 
 namespace zar {
 

@@ -7,6 +7,7 @@
 #include "base/trace/trace.h"
 #include "options/table/option_text.h"
 #include "platform/names/path_map.h"
+#include "settings/client_options.h"
 
 namespace zar {
 namespace {

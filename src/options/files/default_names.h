@@ -5,9 +5,11 @@
 #include <string>
 #include <string_view>
 
-#include "settings/client_options.h"
+#include "settings/option_values.h"
 
 namespace zar {
+
+struct clientOptions;
 
 // Right after optInitOptions, before any file is read.
 void optSetDefaultLogNames(clientOptions& options);

@@ -9,6 +9,7 @@
 #include "base/text/words.h"
 #include "base/trace/trace.h"
 #include "options/codes.h"
+#include "settings/client_options.h"
 #include "settings/codes.h"
 
 namespace zar {

@@ -16,7 +16,9 @@
 #include "options/statements/domain_names.h"
 #include "options/table/option_callbacks.h"
 #include "options/table/option_defaults.h"
+#include "settings/client_options.h"
 #include "settings/codes.h"
+#include "settings/current_options.h"
 
 namespace zar {
 namespace {

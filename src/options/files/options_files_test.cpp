@@ -12,6 +12,8 @@
 #include "options/table/option_defaults.h"
 #include "options/table/option_processing.h"
 #include "platform/test_machine.h"
+#include "platform/text/text.h"
+#include "settings/client_options.h"
 #include "settings/codes.h"
 #include "system/paths/unc_names.h"
 

@@ -8,6 +8,7 @@
 #include "options/codes.h"
 #include "options/files/file_lines.h"
 #include "options/files/options_files.h"
+#include "settings/client_options.h"
 #include "settings/codes.h"
 
 namespace zar {

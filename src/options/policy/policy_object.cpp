@@ -12,6 +12,7 @@
 #include "options/policy/operation_kind.h"
 #include "options/statements/statement_display.h"
 #include "options/statements/statement_matching.h"
+#include "settings/client_options.h"
 
 namespace zar {
 namespace {

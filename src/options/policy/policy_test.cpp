@@ -13,6 +13,7 @@
 #include "options/server_options.h"
 #include "options/table/option_defaults.h"
 #include "platform/test_machine.h"
+#include "settings/client_options.h"
 #include "settings/codes.h"
 
 namespace zar {

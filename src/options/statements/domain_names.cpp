@@ -5,6 +5,7 @@
 #include "base/current.h"
 #include "base/text/display_names.h"
 #include "options/statements/patterns.h"
+#include "settings/client_options.h"
 #include "system/paths/unc_names.h"
 
 namespace zar {

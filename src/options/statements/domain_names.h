@@ -6,9 +6,11 @@
 #include <string_view>
 #include <vector>
 
-#include "settings/client_options.h"
+#include "settings/option_values.h"
 
 namespace zar {
+
+struct clientOptions;
 
 using NameList = std::vector<std::u16string>;
 

@@ -8,6 +8,7 @@
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "options/codes.h"
+#include "settings/client_options.h"
 #include "system/paths/system_state_names.h"
 
 namespace zar {

@@ -21,13 +21,9 @@
 
 namespace zar {
 
-// What the option words of INCLUDE.FS and INCLUDE.IMAGE set: options that hold for one
-// volume. `values` has the defaults for those that were not given.
-struct ieImageOptions {
-    clientOptions values;
+struct clientOptions;
 
-    bool given(OptionId id) const { return values.setBy[static_cast<std::size_t>(id)] != 0; }
-};
+struct ieImageOptions;  // image_options.h
 
 enum class IeObjType : std::uint8_t { file = 0, image = 1, systemState = 2, systemObject = 3, asr = 4 };
 enum class IeToc : std::uint8_t { no = 0, yes = 1, preferred = 2 };

@@ -7,6 +7,7 @@
 #include "base/trace/trace.h"
 #include "options/codes.h"
 #include "options/statements/statement_matching.h"
+#include "settings/client_options.h"
 #include "system/codes.h"
 #include "system/machine/cluster.h"
 #include "system/machine/system_object_kinds.h"

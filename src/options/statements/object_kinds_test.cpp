@@ -8,6 +8,8 @@
 #include "options/files/option_lines.h"
 #include "options/table/option_text.h"
 #include "platform/test_machine.h"
+#include "platform/text/text.h"
+#include "settings/client_options.h"
 #include "system/machine/system_object_kinds.h"
 #include "system/machine/writer_names.h"
 

@@ -4,6 +4,8 @@
 #include "base/trace/trace.h"
 #include "options/files/file_lines.h"
 #include "options/files/options_files.h"
+#include "platform/text/text.h"
+#include "settings/client_options.h"
 #include "settings/codes.h"
 
 namespace zar {

@@ -11,9 +11,11 @@
 #include "base/text/strings.h"
 #include "base/text/words.h"
 #include "options/codes.h"
+#include "options/statements/image_options.h"
 #include "options/table/option_text.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
+#include "settings/client_options.h"
 #include "system/codes.h"
 
 namespace zar {

@@ -7,6 +7,8 @@
 #include "base/text/words.h"
 #include "base/trace/trace.h"
 #include "options/files/option_lines.h"
+#include "options/statements/image_options.h"
+#include "settings/client_options.h"
 #include "settings/codes.h"
 
 namespace zar {

@@ -3,6 +3,7 @@
 #include "base/codes.h"
 #include "options/codes.h"
 #include "options/files/option_lines.h"
+#include "options/statements/image_options.h"
 #include "options/statements/include_exclude.h"
 #include "options/statements/statement_display.h"
 #include "options/statements/statement_matching.h"
@@ -10,6 +11,8 @@
 #include "options/table/option_processing.h"
 #include "platform/names/path_map.h"
 #include "platform/test_machine.h"
+#include "platform/text/text.h"
+#include "settings/client_options.h"
 #include "settings/codes.h"
 #include "system/codes.h"
 

@@ -4,6 +4,7 @@
 #include "base/messages/languages.h"
 #include "base/trace/trace.h"
 #include "options/table/option_row.h"
+#include "settings/client_options.h"
 
 namespace zar {
 namespace {

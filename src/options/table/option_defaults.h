@@ -2,9 +2,12 @@
 #pragma once
 
 #include "base/codes.h"
-#include "settings/client_options.h"
+#include "base/program_type.h"
+#include "settings/option_values.h"
 
 namespace zar {
+
+struct clientOptions;
 
 // The options of a program that starts. rc::invalidParameter for one that has none.
 Rc optInitOptions(clientOptions& options, ProgramType program);

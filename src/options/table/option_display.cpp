@@ -12,6 +12,7 @@
 #include "options/table/option_callbacks.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
+#include "settings/client_options.h"
 
 namespace zar {
 namespace {

@@ -4,9 +4,12 @@
 
 #include <string>
 
-#include "settings/client_options.h"
+#include "settings/option_ids.h"
+#include "settings/option_values.h"
 
 namespace zar {
+
+struct clientOptions;
 
 // One option's value; empty for one that holds lists or statements.
 std::u16string optShownValue(const clientOptions& options, OptionId id);

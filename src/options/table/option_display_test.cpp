@@ -8,6 +8,7 @@
 #include "options/files/option_lines.h"
 #include "options/table/option_defaults.h"
 #include "platform/test_machine.h"
+#include "settings/client_options.h"
 
 namespace zar {
 namespace {

@@ -5,6 +5,7 @@
 #include "base/text/strings.h"
 #include "base/text/words.h"
 #include "options/codes.h"
+#include "settings/client_options.h"
 #include "settings/codes.h"
 
 namespace zar {

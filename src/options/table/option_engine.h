@@ -17,10 +17,14 @@
 #include "options/table/option_names.h"
 #include "options/table/option_row.h"
 #include "options/table/option_text.h"
-#include "settings/client_options.h"
 #include "settings/codes.h"
+#include "settings/option_values.h"
 
 namespace zar {
+
+struct clientOptions;
+struct ieListAnchor;
+struct ieListAnchor;
 
 // The line that is being read, for whoever reports what is wrong with it.
 struct OptionError {

@@ -10,6 +10,8 @@
 #include "options/table/option_defaults.h"
 #include "options/table/option_display.h"
 #include "platform/test_machine.h"
+#include "platform/text/text.h"
+#include "settings/client_options.h"
 #include "settings/codes.h"
 
 namespace zar {

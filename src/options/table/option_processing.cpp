@@ -20,6 +20,7 @@
 #include "options/table/option_messages.h"
 #include "options/table/option_text.h"
 #include "platform/files/links.h"
+#include "settings/client_options.h"
 #include "system/machine/cluster.h"
 #include "system/machine/system_excludes.h"
 #include "system/plugins/snapshot_providers.h"

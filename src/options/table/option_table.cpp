@@ -3,6 +3,7 @@
 
 #include "options/statements/statement_kinds.h"
 #include "options/table/option_callbacks.h"
+#include "options/table/option_fields.h"
 #include "options/table/option_row.h"
 
 namespace zar {

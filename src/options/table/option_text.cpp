@@ -9,6 +9,7 @@
 #include "options/codes.h"
 #include "platform/files/home.h"
 #include "platform/names/path_map.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {

@@ -12,6 +12,7 @@
 #include "programs/console.h"
 #include "programs/shown_names.h"
 #include "programs/stored_objects.h"
+#include "session/session.h"
 #include "session/session_functions.h"
 #include "session/sign_on/access_rules.h"
 #include "system/paths/operands.h"

@@ -10,6 +10,7 @@
 #include "programs/shown_names.h"
 #include "programs/stored_objects.h"
 #include "session/conversation/server_clock.h"
+#include "session/session.h"
 #include "session/session_functions.h"
 #include "settings/current_options.h"
 #include "system/paths/operands.h"

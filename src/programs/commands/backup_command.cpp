@@ -21,6 +21,7 @@
 #include "session/session.h"
 #include "session/session_check.h"
 #include "session/transport/comm_object.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "snapshot/request_snapshot.h"
 #include "system/paths/operands.h"

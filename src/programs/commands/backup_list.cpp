@@ -9,6 +9,7 @@
 #include "programs/shown_names.h"
 #include "programs/stored_objects.h"
 #include "session/conversation/server_clock.h"
+#include "session/session.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"
 #include "wire/codes.h"

@@ -6,9 +6,10 @@
 #include "c2c/agent_work.h"
 #include "programs/command_line.h"
 #include "programs/console.h"
-#include "session/session.h"
 
 namespace zar {
+
+class SessionObject;
 
 // What the server has under the names of the line. 2 when there is nothing of one.
 Rc listBackups(SessionObject& session, Console& console, const CommandLine& line,

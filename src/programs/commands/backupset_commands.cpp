@@ -20,6 +20,7 @@
 #include "programs/stored_objects.h"
 #include "programs/stored_run.h"
 #include "restore/codes.h"
+#include "session/session.h"
 #include "system/paths/operands.h"
 #include "system/paths/unc_names.h"
 #include "verbs/tables_of_contents.h"

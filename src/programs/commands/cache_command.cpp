@@ -11,6 +11,8 @@
 #include "programs/command_line.h"
 #include "programs/commands/commands.h"
 #include "programs/console.h"
+#include "session/session.h"
+#include "settings/client_options.h"
 
 namespace zar {
 

@@ -7,9 +7,10 @@
 
 #include "base/rc.h"
 #include "programs/console.h"
-#include "session/session.h"
 
 namespace zar {
+
+class SessionObject;
 
 class Client;
 

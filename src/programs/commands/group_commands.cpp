@@ -12,6 +12,8 @@
 #include "programs/commands/commands.h"
 #include "programs/commands/machine_runs.h"
 #include "programs/console.h"
+#include "session/session.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "vm/chains/backup_check.h"
 #include "vm/groups/codes.h"

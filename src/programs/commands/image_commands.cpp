@@ -21,6 +21,7 @@
 #include "programs/stored_objects.h"
 #include "programs/stored_run.h"
 #include "session/conversation/server_clock.h"
+#include "session/session.h"
 #include "system/paths/operands.h"
 
 namespace zar {

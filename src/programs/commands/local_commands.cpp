@@ -22,6 +22,7 @@
 #include "programs/local_versions.h"
 #include "programs/stored_run.h"
 #include "restore/restore_kind.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "snapshot/request_snapshot.h"
 #include "snapshot/volume_revert.h"

@@ -8,6 +8,8 @@
 #include "programs/client.h"
 #include "programs/commands/commands.h"
 #include "programs/commands/machine_runs.h"
+#include "session/session.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "vm/backup/machine_kind.h"
 #include "vm/machine/codes.h"

@@ -9,6 +9,7 @@
 #include "programs/commands/commands.h"
 #include "programs/commands/exposed_machines.h"
 #include "programs/console.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/codes.h"
 #include "vm/databases/codes.h"

@@ -7,6 +7,8 @@
 #include "programs/commands/machine_runs.h"
 #include "programs/stored_run.h"
 #include "session/conversation/server_clock.h"
+#include "session/session.h"
+#include "settings/client_options.h"
 #include "system/codes.h"
 #include "vm/machine/codes.h"
 #include "vm/machine/machine_hosts.h"

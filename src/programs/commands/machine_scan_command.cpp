@@ -9,6 +9,8 @@
 #include "programs/client.h"
 #include "programs/commands/commands.h"
 #include "programs/commands/machine_runs.h"
+#include "session/session.h"
+#include "settings/client_options.h"
 #include "vm/guest/machine_scan.h"
 #include "vm/machine/codes.h"
 #include "vm/machine/machine_hosts.h"

@@ -6,6 +6,7 @@
 #include "programs/command_line.h"
 #include "programs/commands/commands.h"
 #include "programs/console.h"
+#include "session/session.h"
 #include "session/sign_on/password_utilities.h"
 #include "session/sign_on/sign_on.h"
 

@@ -13,6 +13,8 @@
 #include "programs/commands/backup_list.h"
 #include "programs/commands/commands.h"
 #include "session/conversation/server_clock.h"
+#include "session/session.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "vm/mover/server_groups.h"
 #include "vss/component_record.h"

@@ -26,6 +26,7 @@
 #include "programs/console.h"
 #include "programs/remote_agent.h"
 #include "reduction/codes.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/codes.h"
 

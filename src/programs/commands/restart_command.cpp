@@ -15,6 +15,7 @@
 #include "restore/restart_list.h"
 #include "restore/restore_controller.h"
 #include "session/conversation/server_clock.h"
+#include "session/session.h"
 
 namespace zar {
 namespace {

@@ -22,6 +22,7 @@
 #include "programs/remote_agent.h"
 #include "programs/stored_run.h"
 #include "session/session.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "snapshot/codes.h"
 #include "system/codes.h"

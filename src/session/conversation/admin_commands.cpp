@@ -3,6 +3,7 @@
 #include "base/ebcdic.h"
 #include "base/messages/messages.h"
 #include "base/trace/trace.h"
+#include "session/session.h"
 #include "session/sign_on/authentication.h"
 #include "wire/server_verbs.h"
 

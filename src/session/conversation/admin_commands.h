@@ -5,9 +5,10 @@
 
 #include "base/rc.h"
 #include "base/secret.h"
-#include "session/session.h"
 
 namespace zar {
+
+class SessionObject;
 
 enum class ImpliedCommit : bool { no, yes };
 enum class Confirmation : bool { none, requested };

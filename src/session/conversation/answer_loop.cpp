@@ -4,6 +4,7 @@
 #include "base/messages/messages.h"
 #include "base/trace/trace.h"
 #include "options/codes.h"
+#include "session/session.h"
 #include "wire/restore_verbs.h"
 #include "wire/transaction_verbs.h"
 

@@ -4,6 +4,7 @@
 
 #include "options/codes.h"
 #include "session/codes.h"
+#include "session/session.h"
 #include "session/session_functions.h"
 #include "wire/dedup_verbs.h"
 

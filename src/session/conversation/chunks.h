@@ -7,9 +7,10 @@
 
 #include "base/rc.h"
 #include "base/text/bytes.h"
-#include "session/session.h"
 
 namespace zar {
+
+class SessionObject;
 
 struct ChunkName {
     ByteView digest;

@@ -3,8 +3,8 @@
 #include "base/codes.h"
 #include "session/codes.h"
 #include "session/conversation/transaction.h"
+#include "session/session.h"
 #include "session/session_functions.h"
-#include "session/conversation/transaction.h"
 #include "wire/backup_verbs.h"
 #include "wire/restore_verbs.h"
 

@@ -5,11 +5,12 @@
 #include <span>
 
 #include "base/rc.h"
-#include "session/session.h"
 #include "wire/codes.h"
 #include "wire/restore_verbs.h"
 
 namespace zar {
+
+class SessionObject;
 
 struct RetrieveRequest {
     std::span<const std::uint64_t> ids;  // at most mostObjects

@@ -10,7 +10,9 @@
 #include "base/trace/trace.h"
 #include "platform/text/text.h"
 #include "session/codes.h"
+#include "session/session.h"
 #include "session/session_functions.h"
+#include "settings/client_options.h"
 #include "wire/server_verbs.h"
 
 namespace zar {

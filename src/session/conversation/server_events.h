@@ -7,9 +7,10 @@
 
 #include "base/messages/messages.h"
 #include "base/rc.h"
-#include "session/session.h"
 
 namespace zar {
+
+class SessionObject;
 
 // Who gets it; bits.
 namespace eventTo {

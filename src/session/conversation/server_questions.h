@@ -8,9 +8,10 @@
 #include "base/codes.h"
 #include "base/text/ds_date.h"
 #include "session/conversation/answer_loop.h"
-#include "session/session.h"
 
 namespace zar {
+
+class SessionObject;
 
 Rc cuPing(VerbParty& party);
 

@@ -10,8 +10,10 @@
 #include "options/server_options.h"
 #include "session/codes.h"
 #include "session/conversation/answer_loop.h"
+#include "session/session.h"
 #include "session/session_functions.h"
 #include "session/sign_on/password_utilities.h"
+#include "settings/client_options.h"
 #include "wire/policy_verbs.h"
 #include "wire/server_verbs.h"
 

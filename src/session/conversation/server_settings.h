@@ -4,9 +4,11 @@
 #include <string_view>
 
 #include "base/rc.h"
-#include "session/session.h"
+#include "session/conversation/verb_party.h"
 
 namespace zar {
+
+class SessionObject;
 
 // Asks for the option set and applies it to the session's options. abortNoMatch (2) when
 // the server keeps none for the node.

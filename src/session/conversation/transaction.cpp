@@ -2,6 +2,7 @@
 
 #include "base/codes.h"
 #include "session/codes.h"
+#include "session/session.h"
 #include "session/session_functions.h"
 #include "wire/transaction_verbs.h"
 

@@ -19,6 +19,8 @@
 
 namespace zar {
 
+class SessionObject;
+
 // What an end of transaction comes to: 0 for a commit, else the reason, and
 // rc::serverAborted when there is none.
 Rc voteResult(Vote vote, std::uint16_t reason);

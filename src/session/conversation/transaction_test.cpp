@@ -7,6 +7,7 @@
 #include "session/codes.h"
 #include "session/conversation/answer_loop.h"
 #include "session/conversation/server_questions.h"
+#include "session/session.h"
 #include "session/sign_on/access_rules.h"
 #include "session/sign_on/authentication.h"
 #include "session/sign_on/sign_on.h"

@@ -4,7 +4,9 @@
 #include "base/text/strings.h"
 #include "session/codes.h"
 #include "session/conversation/transaction.h"
+#include "session/session.h"
 #include "session/session_functions.h"
+#include "settings/client_options.h"
 #include "system/codes.h"
 #include "wire/access_verbs.h"
 

@@ -8,10 +8,11 @@
 #include "base/codes.h"
 #include "object/file_spec.h"
 #include "session/conversation/answer_loop.h"
-#include "session/session.h"
 #include "wire/codes.h"
 
 namespace zar {
+
+class SessionObject;
 
 struct AccessRule {
     std::uint32_t number = 0;  // of a rule that exists

@@ -6,6 +6,8 @@
 
 #include "base/trace/trace.h"
 #include "platform/text/text.h"
+#include "session/session.h"
+#include "session/transport/comm_object.h"
 
 namespace zar {
 namespace {

@@ -8,9 +8,10 @@
 #include <string_view>
 
 #include "base/text/ds_date.h"
-#include "session/session.h"
 
 namespace zar {
+
+class SessionObject;
 
 std::u16string sessGetString(const SessionObject& session, int id);
 std::uint32_t sessGetBool(const SessionObject& session, int id);

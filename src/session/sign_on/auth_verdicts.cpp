@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "session/sign_on/authentication.h"
+#include "session/sign_on/session_attributes.h"
 #include "system/codes.h"
 
 namespace zar {

@@ -9,10 +9,12 @@
 #include "base/text/bytes.h"
 #include "base/text/ds_date.h"
 #include "session/codes.h"
-#include "session/session.h"
 #include "session/sign_on/password_cipher.h"
+#include "session/sign_on/session_attributes.h"
 
 namespace zar {
+
+class SessionObject;
 
 // Proves what the server asks for and reads its verdict. 0 and 443 (the password
 // expires soon) are successes; after any other result the session is closed.

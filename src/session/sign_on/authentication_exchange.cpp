@@ -2,6 +2,8 @@
 
 #include <string>
 
+#include "session/session.h"
+
 namespace zar {
 namespace {
 

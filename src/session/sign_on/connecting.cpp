@@ -5,8 +5,10 @@
 #include "base/trace/trace.h"
 #include "reduction/key_ring.h"
 #include "session/codes.h"
+#include "session/session.h"
 #include "session/sign_on/password_file.h"
 #include "session/sign_on/password_utilities.h"
+#include "settings/client_options.h"
 
 namespace zar {
 namespace {

@@ -2,9 +2,10 @@
 #pragma once
 
 #include "base/rc.h"
-#include "session/session.h"
 
 namespace zar {
+
+class SessionObject;
 
 // What a session starts from, out of its options.
 void fillStartUpFromOptions(SessionObject& session);

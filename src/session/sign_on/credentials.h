@@ -12,9 +12,10 @@
 #include "base/rc.h"
 #include "base/secret.h"
 #include "base/text/bytes.h"
-#include "session/session.h"
 
 namespace zar {
+
+class SessionObject;
 
 class CredentialObject {
 public:

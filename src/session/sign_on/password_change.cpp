@@ -13,11 +13,13 @@
 #include "session/codes.h"
 #include "session/conversation/server_events.h"
 #include "session/prompts.h"
+#include "session/session.h"
 #include "session/session_functions.h"
 #include "session/sign_on/authentication.h"
 #include "session/sign_on/connecting.h"
 #include "session/sign_on/password_utilities.h"
 #include "session/sign_on/user_id.h"
+#include "settings/client_options.h"
 #include "system/codes.h"
 
 namespace zar {

@@ -5,9 +5,10 @@
 
 #include "base/rc.h"
 #include "base/secret.h"
-#include "session/session.h"
 
 namespace zar {
+
+class SessionObject;
 
 // After a sign-on that ended with 52 or 443. The session is signed on again, or closed.
 Rc PasswordExpired(SessionObject& session);

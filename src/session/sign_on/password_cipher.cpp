@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "base/ebcdic.h"
+#include "platform/text/text.h"
+#include "session/session.h"
 
 namespace zar {
 namespace {

@@ -18,6 +18,7 @@
 #include "session/codes.h"
 #include "session/prompts.h"
 #include "session/sign_on/password_records.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/machine/cluster.h"
 

@@ -16,12 +16,14 @@
 #include "platform/registry/registry.h"
 #include "reduction/codes.h"
 #include "session/codes.h"
+#include "session/session.h"
 #include "session/sign_on/authentication_exchange.h"
 #include "session/sign_on/password_change.h"
 #include "session/sign_on/password_records.h"
 #include "session/sign_on/password_utilities.h"
 #include "session/sign_on/sign_on.h"
 #include "session/test_peer.h"
+#include "settings/client_options.h"
 
 namespace zar {
 namespace {

@@ -18,8 +18,10 @@
 #include "reduction/cipher.h"
 #include "reduction/codes.h"
 #include "session/prompts.h"
+#include "session/session.h"
 #include "session/session_functions.h"
 #include "session/sign_on/user_id.h"
+#include "settings/client_options.h"
 #include "system/codes.h"
 
 namespace zar {

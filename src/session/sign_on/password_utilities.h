@@ -6,10 +6,11 @@
 
 #include "base/secret.h"
 #include "reduction/codes.h"
-#include "session/session.h"
 #include "session/sign_on/password_file.h"
 
 namespace zar {
+
+class SessionObject;
 
 // The session's password routine: the user, when there is none yet.
 Rc scPromptPassword(SessionObject& session);

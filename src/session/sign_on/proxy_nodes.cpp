@@ -3,6 +3,7 @@
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "session/conversation/transaction.h"
+#include "session/session.h"
 #include "session/session_functions.h"
 #include "wire/proxy_verbs.h"
 

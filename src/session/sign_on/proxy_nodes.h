@@ -7,9 +7,10 @@
 
 #include "base/codes.h"
 #include "session/conversation/answer_loop.h"
-#include "session/session.h"
 
 namespace zar {
+
+class SessionObject;
 
 // The server's refusals are 5701 plus its own code.
 Rc cuProxyNodeBegin(SessionObject& session, std::u16string_view node);

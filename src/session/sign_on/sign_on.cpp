@@ -13,6 +13,7 @@
 #include "session/codes.h"
 #include "session/conversation/server_questions.h"
 #include "session/prompts.h"
+#include "session/session.h"
 #include "session/session_functions.h"
 #include "session/sign_on/authentication.h"
 #include "session/sign_on/connecting.h"
@@ -22,6 +23,7 @@
 #include "session/sign_on/proxy_nodes.h"
 #include "session/sign_on/sign_on_exchange.h"
 #include "session/sign_on/user_id.h"
+#include "settings/client_options.h"
 #include "system/codes.h"
 
 namespace zar {

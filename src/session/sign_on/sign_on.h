@@ -15,9 +15,10 @@
 
 #include "base/secret.h"
 #include "session/codes.h"
-#include "session/session.h"
 
 namespace zar {
+
+class SessionObject;
 
 // After a failure the session is closed and may be opened again. Among them: 137 wrong
 // password, 168 no stored password, 52 expired, 53 unknown node, 61 and 71 about the

@@ -1,10 +1,13 @@
 // The verbs by which a session tells who it is and learns what the server can do.
 #pragma once
 
+#include <string>
+
 #include "base/rc.h"
-#include "session/session.h"
 
 namespace zar {
+
+class SessionObject;
 
 // Asks the server who it is and fills the session's attributes: names, versions,
 // function maps, the cipher of the session.

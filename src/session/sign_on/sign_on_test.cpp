@@ -8,11 +8,13 @@
 #include "options/policy/policy_object.h"
 #include "options/server_options.h"
 #include "session/codes.h"
+#include "session/session.h"
 #include "session/session_check.h"
 #include "session/sign_on/authentication.h"
 #include "session/sign_on/password_change.h"
 #include "session/sign_on/password_utilities.h"
 #include "session/test_peer.h"
+#include "settings/client_options.h"
 #include "system/codes.h"
 
 namespace zar {

@@ -4,8 +4,10 @@
 #include "base/current.h"
 #include "base/text/strings.h"
 #include "session/prompts.h"
+#include "session/session.h"
 #include "session/session_functions.h"
 #include "session/sign_on/password_file.h"
+#include "settings/client_options.h"
 #include "system/machine/users.h"
 
 namespace zar {

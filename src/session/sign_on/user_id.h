@@ -1,10 +1,13 @@
 // Signing on with a user id beside the node's name.
 #pragma once
 
+#include <string_view>
+
 #include "base/rc.h"
-#include "session/session.h"
 
 namespace zar {
+
+class SessionObject;
 
 // Asks for user id and password where they are needed, and decides which of them the
 // session signs on with. Nothing to do for sessions that use no user id.

@@ -14,6 +14,7 @@
 #include "base/trace/trace.h"
 #include "platform/processes/console.h"
 #include "session/codes.h"
+#include "session/session.h"
 
 namespace zar {
 

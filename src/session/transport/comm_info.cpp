@@ -9,6 +9,7 @@
 #include "options/table/option_text.h"
 #include "platform/text/text.h"
 #include "session/codes.h"
+#include "settings/client_options.h"
 
 namespace zar {
 namespace {

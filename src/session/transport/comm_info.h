@@ -8,9 +8,11 @@
 #include <string_view>
 
 #include "base/rc.h"
-#include "settings/client_options.h"
+#include "settings/option_values.h"
 
 namespace zar {
+
+struct clientOptions;
 
 struct TcpInfo {
     static constexpr std::size_t longestAddress = 64;

@@ -11,6 +11,8 @@
 #include "options/replication.h"
 #include "platform/text/text.h"
 #include "session/conversation/server_events.h"
+#include "session/session.h"
+#include "settings/client_options.h"
 
 namespace zar {
 namespace {

@@ -2,10 +2,11 @@
 #pragma once
 
 #include "base/rc.h"
-#include "session/session.h"
 #include "wire/sign_on_verbs.h"
 
 namespace zar {
+
+class SessionObject;
 
 // Takes the list into the options, and into the options file when fail-over is in use.
 // Once in a process: later answers change nothing. Names and addresses that could not

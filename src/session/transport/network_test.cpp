@@ -16,6 +16,7 @@
 #include "session/transport/key_database.h"
 #include "session/transport/tcp_connect.h"
 #include "session/transport/tls_identity.h"
+#include "settings/client_options.h"
 #include "wire/data_verbs.h"
 #include "wire/server_verbs.h"
 #include "wire/sign_on_verbs.h"

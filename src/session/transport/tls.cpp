@@ -17,6 +17,7 @@
 #include "platform/text/text.h"
 #include "session/codes.h"
 #include "session/prompts.h"
+#include "session/session.h"
 #include "session/transport/key_database.h"
 #include "session/transport/tls_identity.h"
 

@@ -1,4 +1,5 @@
 // Commands of administrators, who sign on as such.
+#include "session/session.h"
 #include "session/sign_on/password_cipher.h"
 #include "storage/admin/administration.h"
 #include "storage/verbs/client_session.h"

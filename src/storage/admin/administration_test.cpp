@@ -3,6 +3,7 @@
 
 #include "session/codes.h"
 #include "session/conversation/admin_commands.h"
+#include "session/session.h"
 #include "session/test_server.h"
 #include "settings/codes.h"
 #include "storage/containers/store_repair.h"

@@ -1,5 +1,6 @@
 #include "storage/catalogue/inserted_versions.h"
 
+#include "session/session.h"
 #include "session/sign_on/password_cipher.h"
 
 namespace zar {

@@ -4,6 +4,7 @@
 
 #include "base/codes.h"
 #include "platform/text/text.h"
+#include "session/session.h"
 #include "storage/verbs/client_session.h"
 
 namespace zar {

@@ -1,6 +1,7 @@
 #include "storage/containers/found_objects.h"
 
 #include "base/codes.h"
+#include "session/session.h"
 #include "storage/verbs/client_session.h"
 
 namespace zar {

@@ -7,6 +7,7 @@
 #include "base/codes.h"
 #include "reduction/lzw.h"
 #include "session/codes.h"
+#include "session/session.h"
 #include "storage/catalogue/packed_bytes.h"
 #include "storage/containers/stored_verbs.h"
 #include "storage/verbs/client_session.h"

@@ -3,6 +3,7 @@
 
 #include "base/codes.h"
 #include "session/codes.h"
+#include "session/session.h"
 #include "storage/containers/part_reader.h"
 #include "storage/verbs/client_session.h"
 #include "storage/verbs/verb_families.h"

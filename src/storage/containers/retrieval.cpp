@@ -8,6 +8,7 @@
 #include "base/files/log_file.h"
 #include "base/text/format.h"
 #include "session/codes.h"
+#include "session/session.h"
 #include "session/sign_on/password_cipher.h"
 #include "storage/catalogue/packed_bytes.h"
 #include "storage/containers/found_objects.h"

@@ -1,6 +1,7 @@
 // Rules by which a node lets others read its objects; read_rights.h applies them.
 #include <string>
 
+#include "session/session.h"
 #include "storage/verbs/change_run.h"
 #include "storage/verbs/client_session.h"
 #include "storage/verbs/verb_families.h"

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "base/codes.h"
+#include "session/session.h"
 #include "storage/catalogue/inserted_versions.h"
 #include "storage/catalogue/object_query.h"
 #include "storage/catalogue/read_rights.h"

@@ -4,6 +4,7 @@
 
 #include "base/files/log_file.h"
 #include "base/text/format.h"
+#include "session/session.h"
 #include "storage/verbs/wanted_events.h"
 #include "wire/server_verbs.h"
 

@@ -4,11 +4,13 @@
 #include "base/text/strings.h"
 #include "options/policy/policy_object.h"
 #include "session/conversation/server_questions.h"
+#include "session/session.h"
 #include "session/session_check.h"
 #include "session/sign_on/authentication.h"
 #include "session/sign_on/password_change.h"
 #include "session/sign_on/sign_on.h"
 #include "session/test_server.h"
+#include "settings/client_options.h"
 #include "storage/test_server.h"
 #include "system/codes.h"
 

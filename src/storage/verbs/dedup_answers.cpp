@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "options/codes.h"
+#include "session/session.h"
 #include "storage/verbs/client_session.h"
 #include "storage/verbs/verb_families.h"
 #include "wire/all_verbs.h"
@@ -20,7 +21,7 @@ Rc parameters(ClientSession& session, const ReceivedVerb& verb) {
     answer.version = question.version == 1 ? 1 : 2;
     answer.distDedup = 1;
     answer.HashAlgorithms = 1;  // SHA-1
-    answer.minFileSize = 256;  // of its stream
+    answer.minFileSize = 256;   // of its stream
     answer.maxDedupTxnSize = std::uint64_t{1} << 42;
     answer.rabinMask = 128 * kilobyte - 1;
     answer.minChunkSize = 64 * kilobyte;

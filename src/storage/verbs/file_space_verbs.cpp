@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "base/codes.h"
+#include "session/session.h"
 #include "storage/catalogue/deleted_file_spaces.h"
 #include "storage/catalogue/read_rights.h"
 #include "storage/verbs/change_run.h"

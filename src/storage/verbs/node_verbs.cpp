@@ -1,6 +1,7 @@
 // Nodes register themselves and change their passwords.
 #include "base/codes.h"
 #include "platform/text/text.h"
+#include "session/session.h"
 #include "session/sign_on/password_cipher.h"
 #include "storage/verbs/change_run.h"
 #include "storage/verbs/verb_families.h"

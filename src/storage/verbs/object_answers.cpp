@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/codes.h"
+#include "session/session.h"
 #include "storage/catalogue/object_query.h"
 #include "storage/catalogue/read_rights.h"
 #include "storage/catalogue/restore_moments.h"

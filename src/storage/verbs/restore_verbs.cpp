@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/codes.h"
+#include "session/session.h"
 #include "storage/catalogue/read_rights.h"
 #include "storage/containers/retrieval.h"
 #include "storage/verbs/client_session.h"

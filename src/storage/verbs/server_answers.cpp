@@ -4,6 +4,7 @@
 
 #include "base/text/dates.h"
 #include "options/statements/patterns.h"
+#include "session/session.h"
 #include "storage/catalogue/read_rights.h"
 #include "storage/verbs/client_events.h"
 #include "storage/verbs/client_session.h"

@@ -6,6 +6,7 @@
 
 #include "base/codes.h"
 #include "platform/text/text.h"
+#include "session/session.h"
 #include "storage/containers/retrieval.h"
 #include "storage/verbs/client_session.h"
 #include "storage/verbs/restore_questions.h"

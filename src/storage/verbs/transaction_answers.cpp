@@ -1,4 +1,5 @@
 // Transactions, and the data in them.
+#include "session/session.h"
 #include "storage/verbs/client_session.h"
 #include "storage/verbs/verb_families.h"
 #include "wire/all_verbs.h"

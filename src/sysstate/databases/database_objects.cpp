@@ -15,6 +15,7 @@
 #include "platform/processes/services.h"
 #include "platform/system_info.h"
 #include "platform/text/text.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "sysstate/codes.h"
 #include "sysstate/databases/replica_backup.h"

@@ -10,6 +10,7 @@
 #include "platform/network/directory_service.h"
 #include "platform/system_info.h"
 #include "platform/text/text.h"
+#include "settings/client_options.h"
 #include "system/codes.h"
 #include "system/machine/cluster.h"
 #include "system/machine/file_subsystem.h"

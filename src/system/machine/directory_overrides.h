@@ -2,9 +2,11 @@
 #pragma once
 
 #include "base/rc.h"
-#include "settings/client_options.h"
+#include "settings/option_values.h"
 
 namespace zar {
+
+struct clientOptions;
 
 // Changes the connection options. Every server that knows the node counts; the last one
 // stays. -1 when none does, the directory service's own code when it can't be asked.

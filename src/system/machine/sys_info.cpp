@@ -12,6 +12,7 @@
 #include "platform/registry/registry.h"
 #include "platform/security/accounts.h"
 #include "platform/system_info.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/codes.h"
 #include "system/machine/system_objects.h"

@@ -15,9 +15,11 @@
 #include "base/machine_guid.h"
 #include "base/os_version.h"
 #include "base/program_type.h"
-#include "settings/client_options.h"
+#include "settings/option_values.h"
 
 namespace zar {
+
+struct clientOptions;
 
 struct SystemInfo {
     SystemInfo();   // the version's facts

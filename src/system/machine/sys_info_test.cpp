@@ -23,6 +23,7 @@
 
 #include "platform/network/directory_service.h"
 #include "platform/security/crypt.h"
+#include "settings/client_options.h"
 
 namespace zar {
 namespace {

@@ -10,6 +10,7 @@
 #include "platform/errors.h"
 #include "platform/registry/registry.h"
 #include "platform/system_info.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 
 namespace zar {

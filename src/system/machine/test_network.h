@@ -9,6 +9,7 @@
 #include "platform/errors.h"
 #include "platform/network/network.h"
 #include "platform/test_machine.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 
 namespace zar {

@@ -13,6 +13,7 @@
 #include "platform/security/accounts.h"
 #include "platform/system_info.h"
 #include "platform/text/text.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/codes.h"
 #include "system/machine/log_on.h"

@@ -4,6 +4,7 @@
 
 #include "base/codes.h"
 #include "base/text/words.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/codes.h"
 

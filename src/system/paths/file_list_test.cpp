@@ -4,6 +4,7 @@
 
 #include "platform/test_machine.h"
 #include "platform/text/text.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 
 namespace zar {

@@ -13,6 +13,7 @@
 #include "object/file_names.h"
 #include "platform/network/network.h"
 #include "platform/volumes/volumes.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/codes.h"
 #include "system/machine/cluster.h"

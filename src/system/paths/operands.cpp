@@ -11,6 +11,7 @@
 #include "base/trace/trace.h"
 #include "object/file_names.h"
 #include "platform/names/path_map.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/codes.h"
 #include "system/machine/sys_info.h"

@@ -8,6 +8,7 @@
 #include "base/trace/trace.h"
 #include "platform/system_info.h"
 #include "platform/volumes/volumes.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/codes.h"
 #include "system/machine/cluster.h"

@@ -5,6 +5,7 @@
 #include "base/codes.h"
 #include "base/current.h"
 #include "platform/text/text.h"
+#include "settings/client_options.h"
 #include "system/codes.h"
 #include "system/machine/cluster.h"
 #include "system/machine/test_network.h"

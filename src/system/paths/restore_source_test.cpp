@@ -8,6 +8,7 @@
 #include "base/text/strings.h"
 #include "platform/system_info.h"
 #include "platform/text/text.h"
+#include "settings/client_options.h"
 #include "system/machine/test_network.h"
 #include "system/paths/system_state_names.h"
 

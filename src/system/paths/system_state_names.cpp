@@ -6,6 +6,7 @@
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "platform/system_info.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 
 namespace zar {

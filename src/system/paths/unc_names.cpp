@@ -9,6 +9,7 @@
 #include "base/trace/trace_diagnostics.h"
 #include "platform/system_info.h"
 #include "platform/volumes/volumes.h"
+#include "settings/client_options.h"
 #include "settings/codes.h"
 #include "settings/current_options.h"
 #include "system/codes.h"

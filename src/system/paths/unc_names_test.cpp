@@ -4,6 +4,7 @@
 
 #include "base/codes.h"
 #include "platform/text/text.h"
+#include "settings/client_options.h"
 #include "settings/codes.h"
 #include "system/codes.h"
 #include "system/machine/test_network.h"

@@ -17,6 +17,7 @@
 #include "base/threads/thread_data.h"
 #include "base/trace/trace.h"
 #include "platform/text/text.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/codes.h"
 #include "system/machine/commands.h"

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "base/messages/test_messages.h"
+#include "base/threads/mutex.h"
 #include "base/trace/trace.h"
 #include "platform/test_machine.h"
 #include "system/plugins/plugin_description.h"

@@ -10,6 +10,8 @@
 #include <cstdint>
 #include <cstdio>
 
+#include "base/threads/mutex.h"
+
 namespace zar {
 
 class HdwObject;

@@ -12,6 +12,7 @@
 #include "platform/system_info.h"
 #include "platform/text/text.h"
 #include "platform/volumes/volumes.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/codes.h"
 #include "system/machine/cluster.h"

@@ -8,10 +8,11 @@
 #include <string>
 #include <vector>
 
-#include "session/session.h"
 #include "vm/mover/data_mover.h"
 
 namespace zar {
+
+class SessionObject;
 
 class ServerLine {
 public:

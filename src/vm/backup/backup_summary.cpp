@@ -3,6 +3,7 @@
 #include <string>
 
 #include "session/conversation/server_events.h"
+#include "session/session.h"
 
 namespace zar {
 namespace {

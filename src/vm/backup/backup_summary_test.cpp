@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "session/session.h"
 #include "session/session_check.h"
 #include "session/test_peer.h"
 

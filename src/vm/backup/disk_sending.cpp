@@ -14,6 +14,8 @@
 #include "base/trace/trace.h"
 #include "base/trace/trace_flags.h"
 #include "platform/text/text.h"
+#include "session/session.h"
+#include "settings/client_options.h"
 #include "vm/model/codes.h"
 #include "vm/mover/job_services.h"
 #include "vm/mover/session_start.h"

@@ -14,6 +14,8 @@
 #include "options/statements/statement_matching.h"
 #include "platform/text/text.h"
 #include "session/conversation/server_events.h"
+#include "session/session.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/paths/file_removal.h"
 #include "vm/backup/backup_summary.h"

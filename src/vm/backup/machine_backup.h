@@ -6,7 +6,6 @@
 #include <memory>
 #include <string>
 
-#include "session/session.h"
 #include "settings/current_options.h"
 #include "vm/backup/codes.h"
 #include "vm/backup/utility_thread.h"
@@ -15,6 +14,8 @@
 #include "vm/mover/backup_context.h"
 
 namespace zar {
+
+class SessionObject;
 
 // Who watches: people, by way of the run.
 struct MachineNews {

@@ -9,6 +9,7 @@
 #include "backup/walk/object_news.h"
 #include "object/file_names.h"
 #include "platform/text/text.h"
+#include "settings/client_options.h"
 #include "vm/backup/codes.h"
 
 namespace zar {

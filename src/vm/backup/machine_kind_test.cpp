@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "backup/codes.h"
+#include "settings/client_options.h"
 #include "vm/backup/codes.h"
 
 namespace zar {

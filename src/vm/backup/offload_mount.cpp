@@ -14,6 +14,7 @@
 #include "options/statements/domain_names.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
+#include "settings/client_options.h"
 #include "system/codes.h"
 #include "system/machine/commands.h"
 #include "system/paths/directory_listing.h"

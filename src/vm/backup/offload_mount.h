@@ -9,10 +9,12 @@
 #include <vector>
 
 #include "base/rc.h"
-#include "settings/client_options.h"
+#include "settings/option_values.h"
 #include "vm/machine/machine_entry.h"
 
 namespace zar {
+
+struct clientOptions;
 
 struct vmFSEntry {
     std::u16string fsName, fsAccess, fsKrvFS;  // "C", where it is mounted, "\\web\c$"

@@ -7,6 +7,7 @@
 
 #include "base/trace/trace_flags.h"
 #include "platform/test_machine.h"
+#include "settings/client_options.h"
 
 namespace zar {
 namespace {

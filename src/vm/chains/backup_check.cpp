@@ -3,6 +3,7 @@
 #include <set>
 
 #include "base/codes.h"
+#include "session/codes.h"
 #include "vm/backup/codes.h"
 #include "vm/chains/disk_objects.h"
 #include "vm/mover/codes.h"
@@ -13,6 +14,7 @@
 #include "vm/tables/codes.h"
 #include "vm/tables/lookup_table.h"
 #include "vm/tables/megablock_bitmap.h"
+#include "wire/codes.h"
 
 namespace zar {
 namespace {

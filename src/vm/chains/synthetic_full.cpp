@@ -4,6 +4,8 @@
 #include <vector>
 
 #include "base/codes.h"
+#include "session/session.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "vm/backup/codes.h"
 #include "vm/backup/side_objects.h"

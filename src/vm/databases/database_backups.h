@@ -9,11 +9,12 @@
 #include <vector>
 
 #include "base/rc.h"
-#include "session/session.h"
 #include "vm/databases/database_restore.h"
 #include "vss/backup_catalogue.h"
 
 namespace zar {
+
+class SessionObject;
 
 // Appends those that can come back without their machine.
 Rc vmQueryDatabases(const std::shared_ptr<SessionObject>& session, const VssQuery& query,

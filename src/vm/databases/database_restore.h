@@ -14,11 +14,12 @@
 
 #include "base/rc.h"
 #include "restore/restore_spec.h"
-#include "session/session.h"
 #include "vm/model/application_info.h"
 #include "vm/mount/file_level_restore.h"
 
 namespace zar {
+
+class SessionObject;
 
 struct VmDatabaseBackup {
     VmApplicationInfo info;  // what the machine has written down of its databases

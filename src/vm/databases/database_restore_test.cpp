@@ -17,6 +17,8 @@
 #include "platform/test_machine.h"
 #include "platform/volumes/file_mount.h"
 #include "restore/request_steps.h"
+#include "session/session.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "snapshot/local_restore.h"
 #include "vm/mount/codes.h"

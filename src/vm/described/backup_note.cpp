@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "base/codes.h"
+#include "base/current.h"
 #include "base/text/dates.h"
 #include "base/text/format.h"
 #include "base/win32_rc.h"

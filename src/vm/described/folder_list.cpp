@@ -5,6 +5,7 @@
 #include "platform/names/path_map.h"
 #include "platform/system_info.h"
 #include "platform/text/text.h"
+#include "settings/client_options.h"
 #include "vm/described/folder_machines.h"
 #include "vm/model/host_functions.h"
 

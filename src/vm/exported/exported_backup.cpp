@@ -12,6 +12,8 @@
 #include "base/trace/trace.h"
 #include "disks/vhdx/codes.h"
 #include "platform/text/text.h"
+#include "session/session.h"
+#include "settings/client_options.h"
 #include "status/return_code_messages.h"
 #include "system/codes.h"
 #include "vm/backup/backup_summary.h"

@@ -10,6 +10,8 @@
 #include "disks/vhdx/hyperv_disk.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
+#include "session/session.h"
+#include "settings/client_options.h"
 #include "vm/described/folder_machines.h"
 #include "vm/exported/codes.h"
 #include "vm/exported/description.h"

@@ -5,6 +5,7 @@
 #include "c2c/machine_mounts.h"
 #include "platform/text/text.h"
 #include "session/codes.h"
+#include "session/session.h"
 #include "system/codes.h"
 #include "vm/files_back/codes.h"
 #include "vm/files_back/guest_shell.h"

@@ -7,10 +7,11 @@
 #include <string_view>
 
 #include "base/secret.h"
-#include "session/session.h"
 #include "vm/mover/data_mover.h"
 
 namespace zar {
+
+class SessionObject;
 
 bool hasLinuxMountPartner(std::u16string_view node);
 

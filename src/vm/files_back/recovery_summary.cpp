@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "session/conversation/server_events.h"
+#include "session/session.h"
 #include "session/session_functions.h"
 
 namespace zar {

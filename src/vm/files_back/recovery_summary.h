@@ -10,10 +10,11 @@
 #include <string>
 #include <string_view>
 
-#include "session/session.h"
 #include "vm/files_back/files_back.h"
 
 namespace zar {
+
+class SessionObject;
 
 class FLRExtendedSummary {
 public:

@@ -13,6 +13,8 @@
 #include "options/statements/statement_matching.h"
 #include "platform/text/text.h"
 #include "session/conversation/server_events.h"
+#include "session/session.h"
+#include "settings/client_options.h"
 #include "vm/backup/codes.h"
 #include "vm/backup/side_objects.h"
 #include "vm/groups/codes.h"

@@ -19,12 +19,13 @@
 #include <string>
 #include <vector>
 
-#include "session/session.h"
 #include "vm/backup/machine_backup.h"
 #include "vm/groups/machine_group.h"
 #include "vm/mover/data_mover.h"
 
 namespace zar {
+
+class SessionObject;
 
 struct VappMachine {
     std::u16string name, fileSpace;

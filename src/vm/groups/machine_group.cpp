@@ -4,6 +4,7 @@
 #include <chrono>
 #include <filesystem>
 
+#include "base/current.h"
 #include "base/win32_rc.h"
 #include "platform/machine.h"
 #include "platform/snapshots/text_writer.h"

@@ -14,6 +14,7 @@
 #include "options/statements/statement_matching.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
+#include "settings/client_options.h"
 #include "system/codes.h"
 #include "system/machine/installation.h"
 #include "system/paths/file_removal.h"

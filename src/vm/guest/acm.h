@@ -19,7 +19,6 @@
 #include <string_view>
 #include <vector>
 
-#include "session/session.h"
 #include "session/sign_on/credentials.h"
 #include "vm/backup/guest_applications.h"
 #include "vm/guest/guest_marks.h"
@@ -27,6 +26,8 @@
 #include "vm/guest/guest_report.h"
 
 namespace zar {
+
+class SessionObject;
 
 using MakeGuest =
     std::function<std::unique_ptr<GuestOperations>(Reference vm, std::string user, const Secret&)>;

@@ -8,6 +8,8 @@
 #include "base/trace/trace_flags.h"
 #include "platform/text/text.h"
 #include "session/conversation/server_events.h"
+#include "session/session.h"
+#include "settings/client_options.h"
 #include "vm/backup/side_objects.h"
 #include "vm/guest/acm.h"
 #include "vm/guest/codes.h"

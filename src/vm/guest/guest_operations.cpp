@@ -10,6 +10,7 @@
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "platform/names/path_map.h"
+#include "settings/client_options.h"
 #include "system/codes.h"
 #include "system/paths/file_removal.h"
 #include "vm/guest/archives.h"

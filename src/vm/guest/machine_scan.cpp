@@ -11,6 +11,8 @@
 #include "base/text/dates.h"
 #include "base/trace/trace.h"
 #include "object/file_names.h"
+#include "session/session.h"
+#include "settings/client_options.h"
 #include "vm/mover/backup_queries.h"
 
 namespace zar {

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "base/codes.h"
+#include "session/session.h"
 #include "vm/host/exports.h"
 #include "vm/host/guest_agent.h"
 #include "vm/host/host.h"

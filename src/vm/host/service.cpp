@@ -2,6 +2,7 @@
 #include <memory>
 
 #include "platform/text/text.h"
+#include "session/session.h"
 #include "vm/host/exports.h"
 #include "vm/host/host.h"
 #include "vm/host/services.h"

@@ -13,6 +13,8 @@
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "session/conversation/server_events.h"
+#include "session/session.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/machine/commands.h"
 #include "system/paths/file_removal.h"

@@ -15,7 +15,6 @@
 #include <string>
 #include <vector>
 
-#include "session/session.h"
 #include "vm/instant/instant_records.h"
 #include "vm/machine/device_options.h"
 #include "vm/machine/machine_hosts.h"
@@ -25,6 +24,8 @@
 #include "vm/restore/backup_contents.h"
 
 namespace zar {
+
+class SessionObject;
 
 struct InstantRequest {
     std::u16string machine;  // whose backup

@@ -1,9 +1,13 @@
 #include "vm/machine/disk_selection.h"
 
+#include "base/codes.h"
 #include "base/text/strings.h"
 #include "options/statements/statement_matching.h"
+#include "session/codes.h"
 #include "session/conversation/server_events.h"
+#include "settings/client_options.h"
 #include "vm/machine/codes.h"
+#include "wire/codes.h"
 
 namespace zar {
 namespace {
@@ -38,8 +42,8 @@ DiskWords DiskWords::cutOff(std::u16string_view& name) {
     return words;
 }
 
-Rc updateVirtualDiskIncludeExclude(std::u16string_view machine, VmDisks& disks,
-                                   std::u16string_view label, bool include) {
+Rc updateVirtualDiskIncludeExclude(std::u16string_view machine, VmDisks& disks, std::u16string_view label,
+                                   bool include) {
     for (VmDisk& disk : disks) {
         const bool isIt = StriCmp(disk.normalizedLabel, label) == 0 || StriCmp(disk.wideLabel, label) == 0;
         if (label.empty() || !isIt) continue;
@@ -54,7 +58,8 @@ Rc updateVirtualDiskIncludeExclude(std::u16string_view machine, VmDisks& disks,
 void processOptFileDiskInclExcl(const clientOptions& options, SessionObject* session, vmEntry& entry,
                                 const DiskWords& words) {
     if (!options.inclExcl || entry.disks().empty()) return;
-    const auto statements = [&, key = std::u16string(u"\\\\\\\\").append(entry.vi.vmName.view())](IeMode mode) {
+    const auto statements = [&,
+                             key = std::u16string(u"\\\\\\\\").append(entry.vi.vmName.view())](IeMode mode) {
         return mxFindOptionEntries(*options.inclExcl, key, IeKind::vmDisk, MatchCase::ignore, mode);
     };
     const std::vector<const ieEntry*> included = statements(IeMode::include);

@@ -5,10 +5,12 @@
 #include <string_view>
 
 #include "base/rc.h"
-#include "settings/client_options.h"
+#include "settings/option_values.h"
 #include "vm/machine/machine_entry.h"
 
 namespace zar {
+
+struct clientOptions;
 
 class SessionObject;
 
@@ -34,7 +36,7 @@ void processOptFileDiskInclExcl(const clientOptions& options, SessionObject* ses
                                 const DiskWords& words);
 
 // rc::vmDiskNotFound when there is no such disk.
-Rc updateVirtualDiskIncludeExclude(std::u16string_view machine, VmDisks& disks,
-                                   std::u16string_view label, bool include);
+Rc updateVirtualDiskIncludeExclude(std::u16string_view machine, VmDisks& disks, std::u16string_view label,
+                                   bool include);
 
 }  // namespace zar

@@ -6,6 +6,7 @@
 #include "base/trace/trace_flags.h"
 #include "image/plugin_server.h"
 #include "platform/text/text.h"
+#include "settings/client_options.h"
 #include "system/machine/installation.h"
 #include "vm/machine/codes.h"
 #include "vm/machine/machine_hosts.h"
@@ -89,7 +90,8 @@ void LibraryHost::end() {
 Rc LibraryHost::list(const clientOptions& options, VmList& machines) {
     if (!vimP()) return rc::invalidParameter;
     std::vector<viEntry> found;
-    const std::int64_t largest = std::int64_t{options.vmMaxVirtualDisks == 999 ? 8 : options.vmMaxVirtualDisks} << 40;
+    const std::int64_t largest =
+        std::int64_t{options.vmMaxVirtualDisks == 999 ? 8 : options.vmMaxVirtualDisks} << 40;
     if (const Rc rc = visdk()->visdkAllVmProperties(vimP(), found, largest); rc.failed()) {
         nlPrintf(24453, visdk()->visdkGetLastSOAPError());
         return rc;

@@ -9,10 +9,12 @@
 
 #include "base/extras.h"
 #include "base/rc.h"
-#include "settings/client_options.h"
+#include "settings/option_values.h"
 #include "vm/model/machine_records.h"
 
 namespace zar {
+
+struct clientOptions;
 
 enum class GuestFamily : std::uint8_t { unknown = 0, windows = 1, linuxOnes = 2 };
 

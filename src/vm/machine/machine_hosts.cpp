@@ -17,6 +17,7 @@
 #include "platform/network/sockets.h"
 #include "platform/text/text.h"
 #include "session/sign_on/password_file.h"
+#include "settings/client_options.h"
 #include "system/machine/companion_products.h"
 #include "system/machine/installation.h"
 #include "vm/machine/codes.h"

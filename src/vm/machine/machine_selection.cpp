@@ -10,6 +10,7 @@
 #include "base/trace/trace_flags.h"
 #include "filedata/codes.h"
 #include "platform/text/text.h"
+#include "settings/client_options.h"
 #include "system/codes.h"
 #include "vm/machine/codes.h"
 #include "vm/machine/disk_selection.h"

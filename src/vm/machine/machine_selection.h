@@ -8,10 +8,12 @@
 #include <string_view>
 
 #include "base/rc.h"
-#include "settings/client_options.h"
+#include "settings/option_values.h"
 #include "vm/machine/machine_entry.h"
 
 namespace zar {
+
+struct clientOptions;
 
 class SessionObject;
 

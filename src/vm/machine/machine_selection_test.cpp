@@ -6,6 +6,7 @@
 #include "options/files/option_lines.h"
 #include "platform/test_machine.h"
 #include "platform/text/text.h"
+#include "settings/client_options.h"
 #include "vm/machine/codes.h"
 #include "vm/model/codes.h"
 
@@ -29,7 +30,8 @@ protected:
         for (const Machine& machine : machines) {
             vmEntry& entry = *list_.emplace_back(std::make_unique<vmEntry>());
             EXPECT_TRUE(entry.vi.vmName.put(machine.name) && entry.vi.datastore.put(machine.datastore) &&
-                        entry.vi.guestFolder.put(machine.folder) && entry.vi.guestFullName.put(machine.guest) &&
+                        entry.vi.guestFolder.put(machine.folder) &&
+                        entry.vi.guestFullName.put(machine.guest) &&
                         entry.vi.hostAddress.put(machine.address));
             for (const char16_t* const label : {u"Hard Disk 1", u"Hard Disk 2", u"Hard Disk 3"})
                 entry.disks().emplace_back().normalizedLabel = label;

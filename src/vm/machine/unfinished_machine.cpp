@@ -9,6 +9,7 @@
 #include "base/files/long_path.h"
 #include "platform/files/files.h"
 #include "platform/text/text.h"
+#include "settings/client_options.h"
 #include "system/paths/file_removal.h"
 #include "vm/model/codes.h"
 #include "vm/model/host_functions.h"

@@ -7,11 +7,13 @@
 #include <vector>
 
 #include "base/files/lock_file.h"
-#include "settings/client_options.h"
+#include "settings/option_values.h"
 #include "vm/machine/device_options.h"
 #include "vm/model/machine_records.h"
 
 namespace zar {
+
+struct clientOptions;
 
 // What a machine gets once it is whole.
 struct MachineIdentity {

@@ -1,6 +1,7 @@
 #include "vm/mount/mount_entries.h"
 
 #include "session/conversation/server_events.h"
+#include "session/session.h"
 
 namespace zar {
 

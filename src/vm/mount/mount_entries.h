@@ -6,9 +6,10 @@
 
 #include "base/messages/messages.h"
 #include "base/rc.h"
-#include "session/session.h"
 
 namespace zar {
+
+class SessionObject;
 
 struct MountEvents {
     MessageNumber begins, ends, fails;

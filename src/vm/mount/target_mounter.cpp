@@ -10,6 +10,7 @@
 #include "base/text/format.h"
 #include "platform/processes/service_folder.h"
 #include "platform/text/text.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "vm/mount/codes.h"
 

@@ -9,6 +9,7 @@
 #include "base/text/format.h"
 #include "filedata/codes.h"
 #include "platform/text/text.h"
+#include "session/session.h"
 #include "system/codes.h"
 #include "vm/mover/client_api.h"
 

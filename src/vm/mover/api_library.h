@@ -14,10 +14,11 @@
 
 #include "backup/sending/consumer_dedup.h"
 #include "platform/processes/libraries.h"
-#include "session/session.h"
 #include "vm/mover/api_session.h"
 
 namespace zar {
+
+class SessionObject;
 
 class ApiLibrary {
 public:

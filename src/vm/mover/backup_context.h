@@ -12,12 +12,13 @@
 #include "base/extras.h"
 #include "base/rc.h"
 #include "object/file_spec.h"
-#include "session/session.h"
 #include "vm/mover/data_mover.h"
 #include "vm/mover/object_info.h"
 #include "vm/mover/server_groups.h"
 
 namespace zar {
+
+class SessionObject;
 
 struct vmBackupData_t;
 

@@ -8,10 +8,11 @@
 
 #include "base/rc.h"
 #include "base/text/ds_date.h"
-#include "session/session.h"
 #include "vm/mover/data_mover.h"
 
 namespace zar {
+
+class SessionObject;
 
 struct VmBackupQuery {
     const VmObjectName& name;  // may hold wildcards

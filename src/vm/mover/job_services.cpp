@@ -8,6 +8,7 @@
 #include "base/trace/trace.h"
 #include "base/trace/trace_flags.h"
 #include "session/conversation/server_events.h"
+#include "session/session.h"
 #include "settings/current_options.h"
 #include "system/codes.h"
 #include "vm/machine/codes.h"

@@ -7,6 +7,7 @@
 #include "backup/sending/data_verbs.h"
 #include "backup/sending/stream_packer.h"
 #include "base/codes.h"
+#include "session/session.h"
 
 namespace zar {
 namespace {

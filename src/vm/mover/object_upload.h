@@ -22,9 +22,10 @@
 #include "base/text/bytes.h"
 #include "base/threads/crew.h"
 #include "base/threads/thread_manager.h"
-#include "session/session.h"
 
 namespace zar {
+
+class SessionObject;
 
 // Bytes that one thread puts in and another takes out. It holds a few blocks.
 class BytePipe final : public ObjectSource {

@@ -9,6 +9,7 @@
 #include "base/text/format.h"
 #include "base/trace/trace.h"
 #include "base/trace/trace_flags.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/codes.h"
 #include "vm/mover/object_info.h"

@@ -7,10 +7,11 @@
 #include <string_view>
 
 #include "base/rc.h"
-#include "session/session.h"
 #include "vm/mover/data_mover.h"
 
 namespace zar {
+
+class SessionObject;
 
 struct ApiSessionWishes {
     bool disableDedup = false;

@@ -16,6 +16,9 @@
 #include "options/policy/policy_object.h"
 #include "options/statements/include_exclude.h"
 #include "options/statements/statement_matching.h"
+#include "platform/text/text.h"
+#include "session/session.h"
+#include "settings/client_options.h"
 #include "vm/mover/codes.h"
 #include "vm/mover/job_services.h"
 

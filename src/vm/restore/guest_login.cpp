@@ -3,6 +3,7 @@
 #include "base/codes.h"
 #include "base/text/strings.h"
 #include "filedata/codes.h"
+#include "session/session.h"
 #include "session/transport/tcp_connect.h"
 #include "vm/machine/codes.h"
 #include "vm/machine/machine_hosts.h"
@@ -48,12 +49,14 @@ Rc VmFindVmByHostname(std::u16string_view hostName, std::u16string_view address,
         found);
 }
 
-Rc vmAuthenticateVm(SessionObject& session, const GuestLogin& login, const GuestCheck& check, GuestFound& found) {
+Rc vmAuthenticateVm(SessionObject& session, const GuestLogin& login, const GuestCheck& check,
+                    GuestFound& found) {
     if (login.hostName.empty() || login.user.empty() || login.password.empty()) return rc::invalidParameter;
     MachineRun run;
     if (const Rc rc = run.vmBackupInit(session.optionSet, MachineTask::query); rc.failed()) return rc;
     VmList machines;
-    if (const Rc rc = run.vmGetVMList({.text = u"all-vm", .keepsAll = true}, machines); rc.failed()) return rc;
+    if (const Rc rc = run.vmGetVMList({.text = u"all-vm", .keepsAll = true}, machines); rc.failed())
+        return rc;
     const std::u16string address = hostAddress(login.hostName, CommMethod::tcpip);
     const vmEntry* machine = nullptr;
     if (const Rc rc = VmFindVmByHostname(login.hostName, address, machines, machine); rc.failed()) return rc;

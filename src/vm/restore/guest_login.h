@@ -7,10 +7,11 @@
 
 #include "base/rc.h"
 #include "base/secret.h"
-#include "session/session.h"
 #include "vm/machine/machine_entry.h"
 
 namespace zar {
+
+class SessionObject;
 
 struct GuestLogin {
     std::u16string_view hostName, user;
@@ -25,7 +26,8 @@ using GuestCheck = std::function<Rc(const vmEntry& machine, const GuestLogin& lo
 
 // rc::invalidParameter for a login with a part missing, rc::otherPlatform for an unknown guest,
 // rc::machineMissing, rc::guestUncheckable when nobody could check it, or what the check says.
-Rc vmAuthenticateVm(SessionObject& session, const GuestLogin& login, const GuestCheck& check, GuestFound& found);
+Rc vmAuthenticateVm(SessionObject& session, const GuestLogin& login, const GuestCheck& check,
+                    GuestFound& found);
 
 // The running machine that answers to a name or address. None of two.
 Rc VmFindVmByHostname(std::u16string_view hostName, std::u16string_view address, const VmList& machines,

@@ -10,6 +10,8 @@
 #include "base/messages/messages.h"
 #include "platform/text/text.h"
 #include "session/conversation/server_events.h"
+#include "session/session.h"
+#include "settings/client_options.h"
 #include "system/paths/file_removal.h"
 #include "vm/machine/descriptor.h"
 #include "vm/machine/devices.h"

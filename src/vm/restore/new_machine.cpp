@@ -5,6 +5,7 @@
 #include "base/text/uuid.h"
 #include "base/trace/trace_flags.h"
 #include "platform/text/text.h"
+#include "settings/client_options.h"
 #include "vm/machine/codes.h"
 #include "vm/machine/creation.h"
 #include "vm/machine/lookups.h"

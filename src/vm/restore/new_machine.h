@@ -5,11 +5,14 @@
 
 #include "base/rc.h"
 #include "settings/client_options.h"
+#include "settings/option_values.h"
 #include "vm/machine/device_options.h"
 #include "vm/machine/unfinished_machine.h"
 #include "vm/model/machine_records.h"
 
 namespace zar {
+
+struct clientOptions;
 
 // Says which there are.
 void tellMissingDatastore(const std::string& name);

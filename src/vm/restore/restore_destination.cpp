@@ -3,6 +3,7 @@
 #include "base/codes.h"
 #include "base/text/dates.h"
 #include "base/text/format.h"
+#include "settings/client_options.h"
 #include "vm/model/machine_folder.h"
 
 namespace zar {

@@ -8,9 +8,11 @@
 #include <string_view>
 
 #include "base/rc.h"
-#include "settings/client_options.h"
+#include "settings/option_values.h"
 
 namespace zar {
+
+struct clientOptions;
 
 // `destPath`: what somebody has named, or nothing; then the folder.
 Rc vmGetRestoreDestination(const clientOptions& options, std::u16string_view vmName, std::u16string& destPath,

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/text/text.h"
+#include "settings/client_options.h"
 
 namespace zar {
 namespace {

@@ -1,6 +1,7 @@
 #include "vm/restore/restore_summary.h"
 
 #include "session/conversation/server_events.h"
+#include "session/session.h"
 #include "session/session_functions.h"
 
 namespace zar {

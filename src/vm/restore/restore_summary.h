@@ -7,9 +7,11 @@
 #include <string>
 #include <string_view>
 
-#include "session/session.h"
+#include "base/rc.h"
 
 namespace zar {
+
+class SessionObject;
 
 class RestoreSummary {
 public:

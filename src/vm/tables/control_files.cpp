@@ -8,6 +8,8 @@
 #include "base/trace/trace.h"
 #include "base/trace/trace_flags.h"
 #include "platform/files/files.h"
+#include "session/session.h"
+#include "settings/client_options.h"
 #include "system/codes.h"
 #include "system/paths/file_removal.h"
 #include "vm/model/codes.h"

@@ -6,7 +6,9 @@
 #include "base/files/log_file.h"
 #include "base/trace/trace.h"
 #include "restore/codes.h"
+#include "session/session.h"
 #include "session/transport/comm_object.h"
+#include "settings/client_options.h"
 #include "vm/mover/session_start.h"
 #include "vm/tables/codes.h"
 

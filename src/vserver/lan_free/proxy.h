@@ -14,12 +14,15 @@
 
 #include "base/threads/thread_manager.h"
 #include "options/policy/policy_set.h"
-#include "session/session.h"
 #include "vserver/virtual_server.h"
 #include "vserver/virtual_session.h"
 #include "wire/lan_free_options.h"
 
 namespace zar {
+
+class SessionObject;
+
+struct clientOptions;
 
 class QzcVsLanFreeProtocol {
 public:

@@ -9,6 +9,7 @@
 #include "localdb/codes.h"
 #include "platform/files/home.h"
 #include "platform/names/path_map.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 
 namespace zar {

@@ -7,6 +7,7 @@
 #include "base/text/dates.h"
 #include "base/text/format.h"
 #include "base/trace/trace.h"
+#include "session/session.h"
 #include "session/session_functions.h"
 #include "session/sign_on/password_cipher.h"
 #include "session/sign_on/password_utilities.h"

@@ -5,6 +5,7 @@
 #include "base/codes.h"
 #include "base/text/dates.h"
 #include "options/codes.h"
+#include "session/session.h"
 #include "vserver/repository/session_manager.h"
 #include "wire/all_verbs.h"
 

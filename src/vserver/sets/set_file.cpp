@@ -16,6 +16,7 @@
 #include "platform/files/files.h"
 #include "platform/names/path_map.h"
 #include "session/conversation/transaction.h"
+#include "session/session.h"
 #include "wire/all_verbs.h"
 #include "wire/verb_writer.h"
 

@@ -20,11 +20,12 @@
 #include "base/files/file_replacement.h"
 #include "base/text/ds_date.h"
 #include "object/file_spec.h"
-#include "session/session.h"
 #include "verbs/restore_queries.h"
 #include "wire/header.h"
 
 namespace zar {
+
+class SessionObject;
 
 // Whether a set begins in this file.
 bool isBackupSet(std::u16string_view path);
