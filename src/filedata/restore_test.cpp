@@ -11,8 +11,10 @@
 #include "filedata/blocks/hard_links.h"
 #include "filedata/codes.h"
 #include "filedata/fio.h"
+#include "filedata/object_access.h"
 #include "filedata/test_objects.h"
 #include "filedata/test_trees.h"
+#include "platform/names/fences.h"
 #include "platform/test_files.h"
 
 namespace zar {
@@ -250,6 +252,32 @@ TEST_F(Restore, writesNowhereElse) {
     ASSERT_EQ(writeStream(name("inside/later"), link, linkStream, 100, &below), rc::success);
     EXPECT_EQ(writeStream(name("inside") + u"\\later\\x", {}, content.all, 100, &below),
               rc::directoryExpected);
+}
+
+// Whoever owns a folder may put a link in its place at any moment, also when the restore has just been there.
+TEST_F(Restore, goesNowhereByLinksOfOthers) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root can write for others";
+    const Bytes content = Bytes().u8(5).block(BlockType::fileData, Bytes().text("content"));
+    run("mkdir outside place && chown 1234 place && mkdir place/h && chown 1234 place/h");
+    RestoreRun below(name("place")), everywhere;
+    for (RestoreRun* const restore : {&below, &everywhere}) {
+        ASSERT_EQ(writeStream(name("place/h/x"), {}, content.all, 100, restore), rc::success);
+        run("mv place/h place/moved && ln -s ../outside place/h && chown -h 1234 place/h");
+        EXPECT_EQ(writeStream(name("place") + u"\\h\\y", {}, content.all, 100, restore),
+                  rc::directoryExpected);
+        EXPECT_EQ(writeStream(name("place") + u"\\h\\new\\y", {}, content.all, 100, restore),
+                  rc::directoryExpected);
+        EXPECT_TRUE(fs::is_empty(linux("outside")));
+        run("touch outside/x");  // archived, and to be deleted
+        EXPECT_EQ(fioDelete(fmNewFileSpec(u"C:", u"\\place\\h", u"\\x")), rc::directoryExpected);
+        run("rm outside/x");
+        run("rm place/h && mv place/moved place/h && rm place/h/x");
+    }
+
+    run("rmdir place/h && ln -s ../outside place/h && chown -h 1234 place/h");
+    const OthersLinksLead asked;
+    EXPECT_EQ(writeStream(name("place") + u"\\h\\y", {}, content.all, 100, &everywhere), rc::success);
+    EXPECT_EQ(machine_.read("outside/y"), "content");
 }
 
 TEST_F(Restore, asksBeforeItReplaces) {

@@ -8,6 +8,7 @@
 #include <cerrno>
 
 #include "platform/errors.h"
+#include "platform/names/fences.h"
 #include "platform/text/text.h"
 #include "platform/volumes/mounts.h"
 
@@ -148,7 +149,10 @@ void Machine::noticeOnce(std::u16string_view text) {
     if (PlatformNotices* people = current<PlatformNotices>()) people->notice(text);
 }
 
-DWORD replaceFile(const std::string& path, std::string_view content, unsigned mode) {
+DWORD replaceFile(const std::string& name, std::string_view content, unsigned mode) {
+    const PlaceToChange place = placeToChange(name, LastName::asItIs);
+    if (!place.directory.open()) return errorFromErrno(errno);
+    const std::string path = place.path();
     std::string beside = path + ".XXXXXX";
     const int file = mkostemp(beside.data(), O_CLOEXEC);
     if (file < 0) return errorFromErrno(errno);
@@ -167,9 +171,7 @@ DWORD replaceFile(const std::string& path, std::string_view content, unsigned mo
         return errorFromErrno(reason);
     }
     // The new name itself must survive a power cut, too.
-    const std::size_t slash = path.rfind('/');
-    const std::string directory = slash == std::string::npos ? "." : path.substr(0, slash + 1);
-    const int parent = ::open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    const int parent = openat(place.directory.number(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     if (parent >= 0) {
         fsync(parent);
         ::close(parent);

@@ -82,10 +82,8 @@ std::string backupsBelow(const std::string& folder) {
 }  // namespace
 
 Client::~Client() {
-    const std::string storage = typedPathOf(optGetCurrentOptions()->storage);
     promptsPresent_.reset();
     engine_.dsTerminate();
-    for (const std::string& folder : {home_, storage}) leaveToOwner(folder);
 }
 
 Rc Client::start(const CommandLine& line, std::vector<std::string> arguments) {
@@ -102,6 +100,7 @@ Rc Client::start(const CommandLine& line, std::vector<std::string> arguments) {
     machine_ = line.machine;
     prompts_.registers = line.command->run != restore || line.options.has(u"FROMNODE");
     home_ = homeDirectory();
+    leftHome_.emplace(home_);
     EngineSettings settings;
     if (!canKeepFiles(home_)) {
         if (!onlyReads_) {
@@ -189,6 +188,8 @@ Rc Client::startOwnServer(SessionObject& session) {
                       ownerOf(folder) + ", or the disk can only be read.");
         return rc::accessDenied;
     }
+    if (!onlyReads_ && isSomebodyElses(folder)) return rc::accessDenied;
+    if (!leftStore_) leftStore_.emplace(folder);
     settings.authentication = !onlyReads_;
     if (!onlyReads_ && !psFileExists(options->storage + u"\\data")) {
         if (isStoreGone(folder)) return rc::notFound;
@@ -206,6 +207,16 @@ Rc Client::startOwnServer(SessionObject& session) {
     current<Machine>()->mounts().rememberMountOf(folder);
     rememberStore(folder);
     return server_->registerNode(options->nodeName, password);
+}
+
+// Its owner could read what root adds, and change it.
+bool Client::isSomebodyElses(const std::string& folder) {
+    const bool isNewInHome = folder == home_ + "/storage" && !psFileExists(windowsPathOf(folder));
+    const std::string owner = strangerOwning(isNewInHome ? home_ + "/machine" : folder + "/data");
+    if (!owner.empty())
+        console_.fail("Root's backups don't go to " + folder + ": " + owner +
+                      " could read them there. Let -storage name a folder of root's, or an empty one.");
+    return !owner.empty();
 }
 
 // New backups in its place would look as if nothing had happened.

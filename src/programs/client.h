@@ -54,6 +54,7 @@ private:
     std::string lastServer() const { return home_ + "/machine/last-server"; }
     // Folders with backups of this home, one a line.
     std::string knownStores() const { return home_ + "/stores"; }
+    bool isSomebodyElses(const std::string& folder);
     bool isStoreGone(const std::string& folder);
     void rememberStore(const std::string& folder);
     Rc signOn(SessionObject& session);
@@ -61,6 +62,7 @@ private:
     Console& console_;
     std::string home_;
     std::optional<BorrowedHome> borrowedHome_;
+    std::optional<LeftToOwner> leftHome_, leftStore_;  // given at the end, when nothing is written any more
     bool onlyReads_ = false;
     std::u16string machine_;  // was typed
     std::u16string whose_;

@@ -96,6 +96,8 @@ std::string failureText(Rc rc, std::string_view path, Issue issue) {
         text += " A folder of this name is in the way.";
     else if (rc == rc::accessDenied && path.starts_with('/'))
         text += " It belongs to " + ownerOf(std::string(path)) + ".";
+    if (rc == rc::directoryExpected)
+        text += " On the way to where a file was, -followsymbolic=yes goes through links of others.";
     if (rc == rc::folderLocked) text += " Somebody must unlock it; what was backed up of it stays.";
     return text;
 }

@@ -57,6 +57,7 @@ public:
         const std::u16string folder = optGetCurrentOptions()->storage;
         shown_ = typedPathOf(folder);
         if (!psFileExists(folder + u"\\data")) return fail("There are no backups in " + shown_ + ".");
+        leftToOwner_.emplace(shown_);
         StorageSettings settings;
         std::string problem;
         const std::u16string file = settingsFileOf(folder);
@@ -70,7 +71,7 @@ public:
         if (!server_) return;
         (void)server_->cleanUp(std::chrono::seconds(30));
         server_.reset();
-        leaveToOwner(shown_);
+        leftToOwner_.reset();
     }
 
 private:
@@ -80,6 +81,7 @@ private:
     }
 
     std::string shown_;
+    std::optional<LeftToOwner> leftToOwner_;
     std::optional<StorageServer> server_;
 };
 
@@ -96,6 +98,7 @@ int main(int argc, char** argv) {
 
     admState state;
     const std::string home = homeDirectory();
+    const LeftToOwner atEnd(home);
     Engine engine;
     EngineSettings settings;
     settings.program = ProgramType::admin;
@@ -131,6 +134,5 @@ int main(int argc, char** argv) {
         state.session.reset();
     }
     engine.dsTerminate();
-    leaveToOwner(home);
     return status;
 }

@@ -16,7 +16,6 @@ int main(int argc, char** argv) {
         std::fprintf(stderr, "%s\n%s", command.problem.c_str(), zar::serverUsage);
         return 12;
     }
-    const int status = zar::serve(command);
-    zar::leaveToOwner(command.directory);
-    return status;
+    const zar::LeftToOwner atEnd(command.directory);
+    return zar::serve(command);
 }

@@ -9,6 +9,7 @@
 #include "filedata/object_names.h"
 #include "filespace/registration.h"
 #include "object/file_names.h"
+#include "platform/names/fences.h"
 #include "restore/codes.h"
 #include "restore/list_building.h"
 #include "restore/restore_kind.h"
@@ -32,6 +33,17 @@ std::size_t findExistingDestPrefix(const fileSpec_t& place) {
     return directory.hl.size();
 }
 
+// Links of others lead away from the old places only, and only who asks for it.
+std::shared_ptr<RestoreRun> runTo(const std::u16string& destination, bool followsLinks) {
+    if (!followsLinks || !destination.empty()) return std::make_shared<RestoreRun>(destination);
+    struct Following {
+        OthersLinksLead lead;
+        RestoreRun run;
+    };
+    const auto both = std::make_shared<Following>();
+    return {both, &both->run};
+}
+
 void prepareForSpec(restoreObj& restObj, restoreSpec& spec) {
     fmResolveVolume(spec.srcFileSpec);
     if (spec.destFileSpec) settleDestination(spec);
@@ -42,7 +54,7 @@ void prepareForSpec(restoreObj& restObj, restoreSpec& spec) {
     if (!spec.bringsObjects || spec.fileRun) return;  // another session goes on with the first one's
     const fileSpec_t& place = spec.destFileSpec ? *spec.destFileSpec : spec.srcFileSpec;
     spec.destExistingLen = findExistingDestPrefix(place);
-    spec.fileRun = std::make_shared<RestoreRun>(spec.destFileSpec ? fmGetPathName(place) : std::u16string());
+    spec.fileRun = runTo(spec.destFileSpec ? fmGetPathName(place) : std::u16string(), spec.followSymbolic);
 }
 
 Rc findFileSpace(restoreObj& restObj, restoreSpec& spec) {

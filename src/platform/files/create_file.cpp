@@ -10,7 +10,6 @@
 #include "platform/files/files.h"
 #include "platform/files/open_file.h"
 #include "platform/machine.h"
-#include "platform/names/fences.h"
 #include "platform/names/name_errors.h"
 #include "platform/names/path_map.h"
 #include "platform/network/pipes.h"
@@ -40,6 +39,14 @@ struct Wish {
           disposition(disposition_),
           flags(flags_) {}
 
+    // Who looks may go through anybody's links.
+    LinuxPath::For purpose(DWORD access) const {
+        constexpr DWORD looks = GENERIC_READ | GENERIC_EXECUTE | FILE_READ_DATA | FILE_EXECUTE |
+                                READ_CONTROL | FILE_READ_ATTRIBUTES | SYNCHRONIZE | ACCESS_SYSTEM_SECURITY;
+        if ((access & ~looks) == 0 && !deletes && disposition == OPEN_EXISTING)
+            return LinuxPath::For::looking;
+        return onLink() ? LinuxPath::For::changing : LinuxPath::For::changingTarget;
+    }
     bool overwrites() const { return disposition == CREATE_ALWAYS || disposition == TRUNCATE_EXISTING; }
     bool creates() const { return disposition != OPEN_EXISTING && disposition != TRUNCATE_EXISTING; }
     bool onLink() const { return flags & FILE_FLAG_OPEN_REPARSE_POINT; }
@@ -70,7 +77,7 @@ void waitForBytes(int file) {
 }
 
 bool openExisting(const LinuxPath& path, const Wish& wish, Opened& out) {
-    const int follow = wish.onLink() || isFenced(path) ? O_NOFOLLOW : 0;
+    const int follow = wish.onLink() || path.isHeld() ? O_NOFOLLOW : 0;
     // O_NONBLOCK: a pipe without a writer must not stop a backup.
     int flags = O_CLOEXEC | O_NONBLOCK | O_NOCTTY | follow;
     if (wish.flags & FILE_FLAG_WRITE_THROUGH) flags |= O_DSYNC;
@@ -84,6 +91,8 @@ bool openExisting(const LinuxPath& path, const Wish& wish, Opened& out) {
         const bool directory = file < 0 && errno == EISDIR && (wish.flags & FILE_FLAG_BACKUP_SEMANTICS);
         if (directory) file = ::open(path.c_str(), flags | O_RDONLY | O_DIRECTORY);
         if (file >= 0 && wish.reads && !(wish.flags & FILE_FLAG_BACKUP_SEMANTICS)) waitForBytes(file);
+        // It leads nowhere, or somebody has just put it there.
+        if (file < 0 && errno == ELOOP && !wish.onLink() && path.isHeld()) errno = ENOENT;
         // A link, or a socket.
         if (file >= 0 || ((errno != ELOOP || !wish.onLink()) && errno != ENXIO)) {
             out.file = Descriptor(file);
@@ -211,8 +220,7 @@ std::shared_ptr<OpenFile> openObject(const LinuxPath& path, DWORD share, std::sp
     const DWORD bits = wish.flags & settable;
     if (bits && S_ISREG(facts.st_mode) && (!existed || wish.disposition == CREATE_ALWAYS))
         writeExtras(file->object(), false, {bits, 0});
-    if (wish.flags & FILE_FLAG_DELETE_ON_CLOSE)
-        file->deleteOnClose(path.isShortened() ? file->object().currentPath() : std::string(path.view()));
+    if (wish.flags & FILE_FLAG_DELETE_ON_CLOSE) file->deleteOnClose(path);
     if (wish.flags & FILE_FLAG_SEQUENTIAL_SCAN && facts.st_size > (1 << 20))
         posix_fadvise(file->descriptor(), 0, 0, POSIX_FADV_SEQUENTIAL);
     return file;
@@ -229,7 +237,8 @@ HANDLE CreateFileW(const WCHAR* name, DWORD access, DWORD share, const SECURITY_
     if (disposition < CREATE_NEW || disposition > TRUNCATE_EXISTING) return fail(ERROR_INVALID_PARAMETER);
     const std::u16string_view text = name ? std::u16string_view(name) : std::u16string_view();
     if (zar::isPipeName(text)) return zar::openPipe(text);
-    const LinuxPath path(text);
+    const Wish wish(access, disposition, flagsAndAttributes);
+    const LinuxPath path(text, wish.purpose(access));
     if (path.error()) return fail(path.error());
 
     std::shared_ptr<KernelObject> object;
@@ -237,7 +246,6 @@ HANDLE CreateFileW(const WCHAR* name, DWORD access, DWORD share, const SECURITY_
     if (path.isDevice()) {
         object = openVolumeDevice(path, access);
     } else {
-        const Wish wish(access, disposition, flagsAndAttributes);
         const auto protection = security ? security->securityDescriptor : std::span<const BYTE>();
         object = openObject(path, share, protection, wish, existed);
     }

@@ -8,6 +8,7 @@
 #include <cerrno>
 
 #include "platform/errors.h"
+#include "platform/names/fences.h"
 
 namespace zar {
 
@@ -62,7 +63,10 @@ bool Descriptor::resize(std::uint64_t size) const {
 }
 
 Descriptor lockOf(const std::string& path) {
-    Descriptor lock(::open((path + ".lock").c_str(), O_CREAT | O_RDWR | O_CLOEXEC, 0600));
+    const PlaceToChange place = placeToChange(path + ".lock", LastName::asItIs);
+    Descriptor lock(place.directory.open()
+                        ? ::open(place.path().c_str(), O_CREAT | O_RDWR | O_CLOEXEC | O_NOFOLLOW, 0600)
+                        : -1);
     while (lock.open() && flock(lock.number(), LOCK_EX) != 0)
         if (errno != EINTR) lock.close();
     return lock;

@@ -1,5 +1,6 @@
 #include "platform/files/home.h"
 
+#include <dirent.h>
 #include <fcntl.h>
 #include <pwd.h>
 #include <sys/stat.h>
@@ -7,9 +8,12 @@
 
 #include <cerrno>
 #include <cstdlib>
+#include <ctime>
 #include <filesystem>
+#include <memory>
 
-#include "platform/files/descriptor.h"
+#include "platform/files/unfinished_files.h"
+#include "platform/names/fences.h"
 
 namespace zar {
 namespace {
@@ -33,6 +37,38 @@ private:
     char text_[4096];
     passwd* found_ = nullptr;
 };
+
+std::string nameOf(uid_t id) {
+    const User user(id);
+    return isSet(user.name()) ? user.name() : "user " + std::to_string(id);
+}
+
+template <class Visit>
+void forEachIn(const Descriptor& folder, Visit&& visit) {
+    const auto close = [](DIR* open) { closedir(open); };
+    const std::unique_ptr<DIR, decltype(close)> entries(
+        fdopendir(openat(folder.number(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC)), close);
+    while (const dirent* const entry = entries ? readdir(entries.get()) : nullptr) {
+        const std::string_view name = entry->d_name;
+        struct statx facts {};
+        if (name != "." && name != ".." &&
+            statx(folder.number(), entry->d_name, AT_SYMLINK_NOFOLLOW, STATX_BASIC_STATS, &facts) == 0)
+            visit(entry->d_name, facts);
+    }
+}
+
+// FAT says of all files that they belong to whoever has mounted it.
+bool knowsOwners(const Descriptor& folder) {
+    struct stat facts {};
+    struct stat all {};
+    const std::string name = unfinishedFileName();
+    const Descriptor made(
+        openat(folder.number(), name.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_NOFOLLOW | O_CLOEXEC, 0600));
+    if (!made.open()) return true;
+    (void)unlinkat(folder.number(), name.c_str(), 0);
+    return fstat(made.number(), &facts) != 0 || fstat(folder.number(), &all) != 0 || facts.st_uid == 0 ||
+           facts.st_uid != all.st_uid;
+}
 
 // The path, or as much of it as there is.
 fs::path whatIsThere(const std::string& name) {
@@ -72,8 +108,7 @@ bool diskAnswers(const std::string& file) {
 std::string ownerOf(const std::string& path) {
     struct stat found {};
     if (lstat(whatIsThere(path).c_str(), &found) != 0) return {};
-    const User user(found.st_uid);
-    return isSet(user.name()) ? user.name() : "user " + std::to_string(found.st_uid);
+    return nameOf(found.st_uid);
 }
 
 bool isOwn(const std::string& path) {
@@ -81,17 +116,56 @@ bool isOwn(const std::string& path) {
     return lstat(path.c_str(), &found) == 0 && found.st_uid == geteuid();
 }
 
-void leaveToOwner(const std::string& directory) {
-    struct stat home {};
-    if (geteuid() != 0 || stat(directory.c_str(), &home) != 0 || home.st_uid == 0) return;
-    std::error_code failed;
-    const auto options = fs::directory_options::skip_permission_denied;
-    for (fs::recursive_directory_iterator entry(directory, options, failed), end; !failed && entry != end;
-         entry.increment(failed)) {
-        struct stat found {};
-        const char* const path = entry->path().c_str();
-        if (lstat(path, &found) == 0 && found.st_uid == 0) (void)!lchown(path, home.st_uid, home.st_gid);
-    }
+std::string strangerOwning(const std::string& directory) {
+    const Descriptor folder = directoryToChange(directory, LastName::followed);
+    struct stat facts {};
+    if (geteuid() != 0 || !folder.open() || fstat(folder.number(), &facts) != 0) return {};
+    if (isTrusted(facts.st_uid) || !knowsOwners(folder)) return {};
+    return nameOf(facts.st_uid);
+}
+
+LeftToOwner::LeftToOwner(const std::string& directory) {
+    struct stat facts {};
+    Descriptor folder = geteuid() == 0 ? directoryToChange(directory, LastName::followed) : Descriptor();
+    if (!folder.open() || fstat(folder.number(), &facts) != 0 || facts.st_uid == 0) return;
+    owner_ = facts.st_uid;
+    group_ = facts.st_gid;
+    start_ = time(nullptr);
+    all_ = isTrusted(owner_);
+    bool isTheirs = false, isRoots = false;
+    forEachIn(folder, [&](const char*, const struct statx& entry) {
+        (entry.stx_uid == owner_ ? isTheirs : isRoots) = true;
+    });
+    if (all_ || (isTheirs && !isRoots)) top_ = std::move(folder);
+}
+
+LeftToOwner::~LeftToOwner() {
+    if (top_.open()) give(top_);
+}
+
+// Names may be changed for others at any moment: each object is opened, looked at, and given as it was
+// opened.
+void LeftToOwner::give(const Descriptor& folder) const {
+    forEachIn(folder, [&](const char* name, const struct statx&) {
+        const Descriptor object(openat(folder.number(), name, O_PATH | O_NOFOLLOW | O_CLOEXEC));
+        struct statx facts {};
+        constexpr unsigned wanted = STATX_BASIC_STATS | STATX_BTIME;
+        if (!object.open() || statx(object.number(), "", AT_EMPTY_PATH, wanted, &facts) != 0 ||
+            facts.stx_attributes & STATX_ATTR_MOUNT_ROOT)
+            return;
+        if (facts.stx_uid == 0 && isGiven(facts))
+            (void)!fchownat(object.number(), "", owner_, group_, AT_EMPTY_PATH);
+        if (!S_ISDIR(facts.stx_mode) || (!all_ && facts.stx_uid != owner_)) return;
+        const Descriptor inside(openat(object.number(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+        if (inside.open()) give(inside);
+    });
+}
+
+// A file with another name elsewhere is not only in here.
+bool LeftToOwner::isGiven(const struct statx& facts) const {
+    if (!S_ISDIR(facts.stx_mode) && facts.stx_nlink > 1) return false;
+    return all_ ||
+           (S_ISREG(facts.stx_mode) && facts.stx_mask & STATX_BTIME && facts.stx_btime.tv_sec >= start_);
 }
 
 BorrowedHome::BorrowedHome(const std::string& original) {

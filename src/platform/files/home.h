@@ -1,7 +1,14 @@
 // The folder in which a program keeps what is its own: options, logs, backups.
 #pragma once
 
+#include <sys/types.h>
+
+#include <cstdint>
 #include <string>
+
+#include "platform/files/descriptor.h"
+
+struct statx;
 
 namespace zar {
 
@@ -23,8 +30,30 @@ std::string ownerOf(const std::string& path);
 // Whether the file or folder is there and belongs to whom this process works for.
 bool isOwn(const std::string& path);
 
-// What root has written into somebody's folder becomes that person's.
-void leaveToOwner(const std::string& directory);
+// Who owns the folder, when root asks and that is neither root nor who called root by "sudo"; else empty.
+// On a disk that knows no owners nobody is a stranger.
+std::string strangerOwning(const std::string& directory);
+
+// Root works in somebody's folder, and that person goes on with it. What root makes in there becomes who
+// called root by "sudo" when the folder is theirs. Anybody else
+// gets only files that are made anew where all was theirs, and nothing in a folder that was empty.
+class LeftToOwner {
+public:
+    explicit LeftToOwner(const std::string& directory);  // before anything is written there
+    ~LeftToOwner();                                      // gives it away
+    LeftToOwner(const LeftToOwner&) = delete;
+    LeftToOwner& operator=(const LeftToOwner&) = delete;
+
+private:
+    void give(const Descriptor& folder) const;
+    bool isGiven(const struct statx& facts) const;
+
+    Descriptor top_;  // not open when there is nothing to give
+    uid_t owner_ = 0;
+    gid_t group_ = 0;
+    bool all_ = false;
+    std::int64_t start_ = 0;  // seconds since 1970
+};
 
 // A home on a disk that takes no files, for those who only read: a copy of its options, keys and
 // facts of the machine, which lives as long as this object. The backups stay where they are.

@@ -13,7 +13,7 @@
 using namespace zar;
 
 BOOL CreateHardLinkW(const WCHAR* newName, const WCHAR* existing, const SECURITY_ATTRIBUTES*) {
-    const LinuxPath made(newName), old(existing);
+    const LinuxPath made(newName, LinuxPath::For::changing), old(existing, LinuxPath::For::changing);
     if (made.error() || old.error()) return failWith(made.error() ? made.error() : old.error());
     if (linkat(AT_FDCWD, old.c_str(), AT_FDCWD, made.c_str(), 0) == 0) return TRUE;
     struct stat ignored;

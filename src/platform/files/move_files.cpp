@@ -15,6 +15,7 @@
 #include "platform/files/object_ref.h"
 #include "platform/files/whole_copy.h"
 #include "platform/machine.h"
+#include "platform/names/fences.h"
 #include "platform/names/name_errors.h"
 #include "platform/names/path_map.h"
 #include "platform/streams/named_streams.h"
@@ -156,7 +157,7 @@ DWORD keepForNextStart(std::string_view from, std::string_view to, DWORD flags) 
     (record += std::to_string(flags & ~MOVEFILE_DELAY_UNTIL_REBOOT)) += '\0';
     const Descriptor others = lockOf(machine->file(pendingFile));
     const Descriptor file(::open(machine->file(pendingFile).c_str(),
-                                 O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | O_DSYNC, 0600));
+                                 O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | O_NOFOLLOW | O_DSYNC, 0600));
     DWORD count = 0;
     if (!file.open()) return errorFromErrno(errno);
     return file.write({reinterpret_cast<const BYTE*>(record.data()), record.size()}, count) ? 0
@@ -168,6 +169,17 @@ int removeNow(const char* path) {
     return errno == EISDIR && rmdir(path) == 0 ? 0 : errno;
 }
 
+// What is to be done, and where, may have been changed since by whoever the folders belong to.
+int carryOut(const std::string& from, const std::string& to, bool replace) {
+    const LinuxPath source(pathMap().toWindows(from), LinuxPath::For::changing);
+    if (source.error()) return source.error() == ERROR_PATH_NOT_FOUND ? ENOENT : EACCES;
+    if (to.empty()) return removeNow(source.c_str());
+    const LinuxPath target(pathMap().toWindows(to), LinuxPath::For::changing);
+    if (target.error()) return target.error() == ERROR_PATH_NOT_FOUND ? ENOENT : EACCES;
+    return replace ? renameOver(source.c_str(), target.c_str())
+                   : renameToFree(source.c_str(), target.c_str());
+}
+
 }  // namespace
 
 BOOL MoveFileW(const WCHAR* from, const WCHAR* to) {
@@ -175,14 +187,15 @@ BOOL MoveFileW(const WCHAR* from, const WCHAR* to) {
 }
 
 BOOL MoveFileExW(const WCHAR* from, const WCHAR* to, DWORD flags) {
-    const LinuxPath source(from);
-    if (source.error()) return failWith(source.error());
     const bool later = flags & MOVEFILE_DELAY_UNTIL_REBOOT;
+    const LinuxPath::For purpose = later ? LinuxPath::For::looking : LinuxPath::For::changing;
+    const LinuxPath source(from, purpose);
+    if (source.error()) return failWith(source.error());
     if (!to) {
         const DWORD error = later ? keepForNextStart(source.view(), "", flags) : ERROR_INVALID_PARAMETER;
         return error == 0 || failWith(error);
     }
-    const LinuxPath target(to);
+    const LinuxPath target(to, purpose);
     if (target.error()) return failWith(target.error());
     if (later && (source.isShortened() || target.isShortened())) return failWith(ERROR_FILENAME_EXCED_RANGE);
     const DWORD error =
@@ -191,7 +204,7 @@ BOOL MoveFileExW(const WCHAR* from, const WCHAR* to, DWORD flags) {
 }
 
 BOOL CopyFileW(const WCHAR* from, const WCHAR* to, BOOL failIfExists) {
-    const LinuxPath source(from), target(to);
+    const LinuxPath source(from), target(to, LinuxPath::For::changing);
     if (source.error() || target.error()) return failWith(source.error() ? source.error() : target.error());
     if (!failIfExists && exists(target.c_str()))
         if (const DWORD refused = refuseRemoval(target.c_str())) return failWith(refused);
@@ -210,7 +223,9 @@ int copyWithAll(const char* from, const char* to) {
 unsigned applyPendingRenames() {
     const Machine* machine = current<Machine>();
     std::string text;
-    if (!machine || !exists(machine->file(pendingFile).c_str())) return 0;
+    struct stat facts;
+    if (!machine || lstat(machine->file(pendingFile).c_str(), &facts) != 0 || !isTrusted(facts.st_uid))
+        return 0;
     const Descriptor others = lockOf(machine->file(pendingFile));
     if (readWholeFile(machine->file(pendingFile), text) != 0) return 0;
     std::string kept;
@@ -225,9 +240,7 @@ unsigned applyPendingRenames() {
         }
         if (at > text.size()) break;  // cut off by a kill: nobody was told that it was kept
         const bool replace = std::strtoul(fields[2].c_str(), nullptr, 10) & MOVEFILE_REPLACE_EXISTING;
-        const int failed = fields[1].empty() ? removeNow(fields[0].c_str())
-                           : replace         ? renameOver(fields[0].c_str(), fields[1].c_str())
-                                             : renameToFree(fields[0].c_str(), fields[1].c_str());
+        const int failed = carryOut(fields[0], fields[1], replace);
         if (failed == 0 || failed == ENOENT) continue;
         ++failures;
         kept += text.substr(start, at - start);

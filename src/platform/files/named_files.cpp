@@ -50,7 +50,7 @@ BOOL GetFileAttributesExW(const WCHAR* name, GET_FILEEX_INFO_LEVELS, WIN32_FILE_
 }
 
 BOOL SetFileAttributesW(const WCHAR* name, DWORD attributes) {
-    const LinuxPath path(name);
+    const LinuxPath path(name, LinuxPath::For::changing);
     if (path.error()) return failWith(path.error());
     const ObjectRef object(path.c_str());
     struct statx facts;
@@ -73,7 +73,7 @@ DWORD GetCompressedFileSizeW(const WCHAR* name, DWORD* high) {
 }
 
 BOOL CreateDirectoryW(const WCHAR* name, const SECURITY_ATTRIBUTES* security) {
-    const LinuxPath path(name);
+    const LinuxPath path(name, LinuxPath::For::changing);
     if (path.error()) return failWith(path.error());
     const bool guarded = security && !security->securityDescriptor.empty();
     if (mkdir(path.c_str(), guarded ? 0700 : 0777) != 0) return failWith(nameError(path, errno));
@@ -84,7 +84,7 @@ BOOL CreateDirectoryW(const WCHAR* name, const SECURITY_ATTRIBUTES* security) {
 }
 
 BOOL RemoveDirectoryW(const WCHAR* name) {
-    const LinuxPath path(name);
+    const LinuxPath path(name, LinuxPath::For::changing);
     if (path.error()) return failWith(path.error());
     if (rmdir(path.c_str()) == 0) return TRUE;
     if (errno == EEXIST) errno = ENOTEMPTY;
@@ -94,7 +94,7 @@ BOOL RemoveDirectoryW(const WCHAR* name) {
 }
 
 BOOL DeleteFileW(const WCHAR* name) {
-    const LinuxPath path(name);
+    const LinuxPath path(name, LinuxPath::For::changing);
     if (path.error()) return failWith(path.error());
     const ObjectRef object(path.c_str());
     if (!path.stream().empty()) {

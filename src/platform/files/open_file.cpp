@@ -7,13 +7,19 @@
 #include <cerrno>
 
 #include "platform/errors.h"
+#include "platform/names/path_map.h"
 
 namespace zar {
 
 // The file's number may be another one's as soon as it is gone: its place among the handles goes first.
 DiskFile::~DiskFile() {
     sharing().leave();
-    if (!deletePath_.empty()) unlink(deletePath_.c_str());
+    if (directory_.open()) unlinkat(directory_.number(), nameToDelete_.c_str(), 0);
+}
+
+void DiskFile::deleteOnClose(const LinuxPath& path) {
+    directory_ = Descriptor(::open(path.sibling(".").c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    nameToDelete_ = path.view().substr(path.view().rfind('/') + 1);
 }
 
 bool DiskFile::readAt(std::span<BYTE> room, DWORD& count, const std::uint64_t* at) {

@@ -14,6 +14,8 @@
 
 namespace zar {
 
+class LinuxPath;
+
 class OpenFile : public StreamObject {
 public:
     bool read(std::span<BYTE> room, DWORD& count) override { return readAt(room, count, nullptr); }
@@ -58,7 +60,7 @@ public:
     mode_t type() const override { return type_; }
     int descriptor() const override { return file_.number(); }
 
-    void deleteOnClose(std::string path) { deletePath_ = std::move(path); }
+    void deleteOnClose(const LinuxPath& path);
 
     // The handle goes on with another object that took this one's place on disk.
     void become(Descriptor other, mode_t type);
@@ -79,7 +81,8 @@ private:
     Descriptor file_;
     bool pathOnly_;
     mode_t type_;
-    std::string deletePath_;
+    Descriptor directory_;  // of the name that goes at the end
+    std::string nameToDelete_;
     std::mutex locksMutex_;
     std::vector<Range> locks_;
 };

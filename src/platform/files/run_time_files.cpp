@@ -84,11 +84,6 @@ int closeText(void* cookie) {
 }  // namespace
 
 std::FILE* _wfopen(const WCHAR* name, const WCHAR* mode) {
-    const LinuxPath path(name);
-    if (path.error()) {
-        errno = errnoOf(path.error());
-        return nullptr;
-    }
     std::string kind;
     bool binary = false;
     for (; *mode && *mode != u','; ++mode) {
@@ -96,15 +91,20 @@ std::FILE* _wfopen(const WCHAR* name, const WCHAR* mode) {
         if (*mode == u'r' || *mode == u'w' || *mode == u'a' || *mode == u'+')
             kind += static_cast<char>(*mode);
     }
-    if (binary) return std::fopen(path.c_str(), (kind + "be").c_str());
-
+    const LinuxPath path(name, kind == "r" ? LinuxPath::For::looking : LinuxPath::For::changingTarget);
+    if (path.error()) {
+        errno = errnoOf(path.error());
+        return nullptr;
+    }
     const bool both = kind.find('+') != std::string::npos;
     const int access = both ? O_RDWR : kind.starts_with('r') ? O_RDONLY : O_WRONLY;
     const int making = kind.starts_with('w')   ? O_CREAT | O_TRUNC
                        : kind.starts_with('a') ? O_CREAT | O_APPEND
                                                : 0;
-    const int file = ::open(path.c_str(), access | making | O_CLOEXEC, 0666);
+    const int follow = path.isHeld() ? O_NOFOLLOW : 0;
+    const int file = ::open(path.c_str(), access | making | O_CLOEXEC | follow, 0666);
     if (file < 0) return nullptr;
+    if (binary) return fdopen(file, kind.c_str());
     auto text = std::make_unique<TextFile>(TextFile{file});
     std::FILE* stream = fopencookie(text.get(), kind.c_str(), {readText, writeText, seekText, closeText});
     if (stream) {

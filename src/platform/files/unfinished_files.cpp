@@ -15,7 +15,6 @@
 
 #include "platform/files/descriptor.h"
 #include "platform/files/open_file.h"
-#include "platform/names/fences.h"
 #include "platform/names/path_map.h"
 
 namespace zar {
@@ -65,13 +64,11 @@ void holdUnfinishedFile(HANDLE file) {
 }
 
 void removeUnfinishedFiles(std::u16string_view directory) {
-    const LinuxPath path(directory);
+    const LinuxPath path(directory, LinuxPath::For::makingInside);
     if (path.error()) return;
     const auto close = [](DIR* open) { closedir(open); };
     const std::unique_ptr<DIR, decltype(close)> entries(
-        fdopendir(
-            ::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | (isFenced(path) ? O_NOFOLLOW : 0))),
-        close);
+        fdopendir(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NOFOLLOW)), close);
     if (!entries) return;
     while (const dirent* entry = readdir(entries.get()))
         if (ownerOf(entry->d_name) != 0 && !hasLivingOwner(dirfd(entries.get()), entry->d_name))

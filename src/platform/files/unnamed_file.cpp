@@ -9,7 +9,6 @@
 
 #include "platform/files/files.h"
 #include "platform/files/open_file.h"
-#include "platform/names/fences.h"
 #include "platform/names/name_errors.h"
 #include "platform/names/path_map.h"
 
@@ -20,11 +19,10 @@ HANDLE createUnnamedFile(std::u16string_view directory, DWORD access) {
         SetLastError(code);
         return INVALID_HANDLE_VALUE;
     };
-    const LinuxPath path(directory);
+    const LinuxPath path(directory, LinuxPath::For::makingInside);
     if (path.error()) return fail(path.error());
     const mode_t mode = access & WRITE_DAC ? 0600 : 0666;
-    Descriptor file(
-        ::open(path.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC | (isFenced(path) ? O_NOFOLLOW : 0), mode));
+    Descriptor file(::open(path.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC | O_NOFOLLOW, mode));
     if (!file.open()) {
         const bool unknown = errno == EOPNOTSUPP || errno == EISDIR || errno == EINVAL;
         if (unknown) return fail(ERROR_NOT_SUPPORTED);
@@ -37,7 +35,7 @@ HANDLE createUnnamedFile(std::u16string_view directory, DWORD access) {
 DWORD giveName(HANDLE file, std::u16string_view name) {
     const OpenFile* object = openFile(file);
     if (!object) return GetLastError();
-    const LinuxPath path(name);
+    const LinuxPath path(name, LinuxPath::For::changing);
     if (path.error()) return path.error();
     // Not every kernel lets everybody do it the short way.
     if (linkat(object->descriptor(), "", AT_FDCWD, path.c_str(), AT_EMPTY_PATH) == 0) return 0;

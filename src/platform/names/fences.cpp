@@ -1,13 +1,17 @@
 #include "platform/names/fences.h"
 
 #include <fcntl.h>
+#include <limits.h>
 #include <linux/openat2.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <charconv>
+#include <cstdlib>
 #include <mutex>
 #include <shared_mutex>
 
@@ -36,7 +40,146 @@ bool isIn(std::string_view path, std::string_view folder) {
     return path.starts_with(folder) && (path.size() == folder.size() || path[folder.size()] == '/');
 }
 
+std::atomic<int> othersLead{0};
+
+uid_t ownerOfRoot() {
+    struct stat root {};
+    return stat("/", &root) == 0 ? root.st_uid : 0;
+}
+
+// Who called root by "sudo"; root himself when nobody did.
+uid_t callerOfRoot() {
+    const char* const text = std::getenv("SUDO_UID");
+    uid_t caller = 0;
+    if (text) std::from_chars(text, text + std::string_view(text).size(), caller);
+    return caller;
+}
+
+// Goes name by name, and looks at each link before it leads anywhere.
+class Steps {
+public:
+    Steps(std::string_view path, LastName last) : rest_(path), last_(last) {}
+
+    PlaceToChange go() {
+        begin();
+        while (at_.open()) {
+            const std::string name = takeName();
+            if (name.empty()) return {std::move(at_), "."};
+            const bool isLast = rest_.find_first_not_of('/') == rest_.npos;
+            Descriptor next = enter(name);
+            if (next.open()) {
+                if (isLast && name != "..") return {std::move(at_), name};
+                at_ = std::move(next);
+                continue;
+            }
+            const int reason = errno;
+            const Descriptor other(openat(at_.number(), name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+            struct stat facts {};
+            const bool isLink = other.open() && fstat(other.number(), &facts) == 0 && S_ISLNK(facts.st_mode);
+            if (isLast && !(isLink && last_ == LastName::followed)) return {std::move(at_), name};
+            if (!isLink) return fail(reason);
+            if (!follow(other, facts.st_uid)) return fail(errno);
+        }
+        return {};
+    }
+
+private:
+    static constexpr int mostLinks = 40;  // as the kernel has it
+
+    static PlaceToChange fail(int reason) {
+        errno = reason;
+        return {};
+    }
+    void begin() {
+        std::string top = rest_.starts_with('/') ? "/" : ".";
+        constexpr std::string_view opened = "/proc/self/fd/";  // the kernel alone knows what is behind it
+        if (rest_.starts_with(opened)) {
+            top = rest_.substr(0, rest_.find('/', opened.size()));
+            rest_.erase(0, top.size());
+        }
+        at_ = Descriptor(open(top.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    }
+    std::string takeName() {
+        while (true) {
+            rest_.erase(0, std::min(rest_.find_first_not_of('/'), rest_.size()));
+            const std::string name = rest_.substr(0, rest_.find('/'));
+            rest_.erase(0, name.size());
+            if (name != ".") return name;
+        }
+    }
+    Descriptor enter(const std::string& name) const {
+        return Descriptor(openat(at_.number(), name.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    }
+    bool follow(const Descriptor& link, uid_t maker) {
+        struct stat folder {};
+        char target[PATH_MAX];
+        const ssize_t length = readlinkat(link.number(), "", target, sizeof target);
+        if (length < 0 || fstat(at_.number(), &folder) != 0) return false;
+        const bool mayLead = othersLead.load() > 0 || (isTrusted(maker) && isTrusted(folder.st_uid));
+        if (!mayLead || ++links_ > mostLinks) {
+            errno = mayLead ? ELOOP : EXDEV;
+            return false;
+        }
+        rest_.insert(0, std::string(target, static_cast<std::size_t>(length)) + '/');
+        if (rest_.starts_with('/')) begin();
+        return true;
+    }
+
+    std::string rest_;
+    const LastName last_;
+    Descriptor at_;
+    int links_ = 0;
+};
+
+bool isLink(const PlaceToChange& place) {
+    struct stat facts {};
+    return fstatat(place.directory.number(), place.name.c_str(), &facts, AT_SYMLINK_NOFOLLOW) == 0 &&
+           S_ISLNK(facts.st_mode);
+}
+
 }  // namespace
+
+bool isTrusted(uid_t user) {
+    static const uid_t ofMachine = ownerOfRoot();  // who has no number in a namespace of its own
+    const uid_t self = geteuid();
+    return user == 0 || user == self || user == ofMachine || (self == 0 && user == callerOfRoot());
+}
+
+OthersLinksLead::OthersLinksLead() {
+    ++othersLead;
+}
+
+OthersLinksLead::~OthersLinksLead() {
+    --othersLead;
+}
+
+std::string PlaceToChange::path() const {
+    return "/proc/self/fd/" + std::to_string(directory.number()) + '/' + name;
+}
+
+PlaceToChange placeToChange(std::string_view path, LastName last) {
+    // Nearly always there is no link, and the kernel finds that out at once.
+    const std::size_t slash = path.rfind('/');
+    PlaceToChange place{{}, std::string(path.substr(slash + 1))};
+    if (!place.name.empty() && place.name != "..") {
+        place.directory = openWithoutLinks(slash == path.npos ? "." : std::string(path.substr(0, slash + 1)));
+        if (!place.directory.open() && (errno == ENOENT || errno == EACCES)) return place;
+        if (place.directory.open() && (last == LastName::asItIs || !isLink(place))) return place;
+    }
+    PlaceToChange found = Steps(path, last).go();
+    struct stat ignored;
+    const bool leadsNowhere =
+        last == LastName::followed && found.directory.open() &&
+        fstatat(found.directory.number(), found.name.c_str(), &ignored, AT_SYMLINK_NOFOLLOW) != 0;
+    return leadsNowhere ? Steps(path, LastName::asItIs).go() : std::move(found);
+}
+
+Descriptor directoryToChange(std::string_view path, LastName last) {
+    const PlaceToChange place = placeToChange(path, last);
+    return place.directory.open() ? Descriptor(openat(place.directory.number(), place.name.c_str(),
+                                                      O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC))
+                                  : Descriptor();
+}
 
 Descriptor openWithoutLinks(const std::string& directory) {
     return openDirectory(AT_FDCWD, directory, RESOLVE_NO_SYMLINKS);
@@ -70,7 +213,8 @@ std::shared_ptr<const Fences::Folder> fenceAround(std::string_view path) {
 }
 
 bool isFenced(const LinuxPath& path) {
-    return path.isShortened() && fenceAround(liveSpelling(path));
+    return standing.load(std::memory_order_acquire) != 0 && path.isShortened() &&
+           fenceAround(liveSpelling(path));
 }
 
 Descriptor directoryInFence(const Fences::Folder& fence, std::string_view path) {

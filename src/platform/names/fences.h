@@ -8,12 +8,18 @@
 // The last name of a path may be a link: it is acted on, and never followed.
 #pragma once
 
+#include <sys/types.h>
+
 #include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "platform/files/descriptor.h"
+#include "platform/types.h"
+
+// A link that somebody else could have put there is on the way.
+inline constexpr DWORD ERROR_UNTRUSTED_MOUNT_POINT = 448;
 
 namespace zar {
 
@@ -49,5 +55,32 @@ bool isFenced(const LinuxPath& path);
 
 // Not open, with errno set, when a link is on the way.
 Descriptor openWithoutLinks(const std::string& directory);
+
+// Whether what this user has put somewhere may lead this process: root, whom it works for, and who
+// called it with "sudo".
+bool isTrusted(uid_t user);
+
+// As long as one stands, links that others have put somewhere are gone through as well.
+class OthersLinksLead {
+public:
+    OthersLinksLead();
+    ~OthersLinksLead();
+    OthersLinksLead(const OthersLinksLead&) = delete;
+    OthersLinksLead& operator=(const OthersLinksLead&) = delete;
+};
+
+// Where something is made, changed or removed: a name in a directory that is held open, so that
+// nobody can put another one in its place. Links lead there only when somebody trusted has made them, in a
+// folder that belongs to somebody trusted: a link elsewhere may have been put there a moment ago.
+struct PlaceToChange {
+    Descriptor directory;  // not open, with errno set; EXDEV: a link of somebody else is on the way
+    std::string name;      // "." for the directory itself
+
+    std::string path() const;  // for calls that take no directory; good as long as it is open
+};
+enum class LastName { asItIs, followed };  // of a link: the link, or what it leads to if that is there
+PlaceToChange placeToChange(std::string_view path, LastName last);
+// The directory of such a name, good for all that is done in it and to it.
+Descriptor directoryToChange(std::string_view path, LastName last);
 
 }  // namespace zar

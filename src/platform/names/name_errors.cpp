@@ -9,6 +9,7 @@
 #include "platform/files/locked_folders.h"
 #include "platform/files/share_rules.h"
 #include "platform/machine.h"
+#include "platform/snapshots/snapshot_view.h"
 #include "platform/volumes/mounts.h"
 
 namespace zar {
@@ -16,7 +17,8 @@ namespace zar {
 DWORD nameError(const LinuxPath& path, int number) {
     if (number != ENOENT) return errorFromErrno(number);
     Machine* machine = current<Machine>();
-    if (machine && machine->mounts().isMissing(path.view())) return ERROR_NOT_READY;
+    if (machine && machine->mounts().isMissing(path.isShortened() ? liveSpelling(path) : path.view()))
+        return ERROR_NOT_READY;
     if (isInLockedFolder(path.c_str())) return ERROR_DECRYPTION_FAILED;  // nobody can tell
     struct stat ignored;
     return stat(path.sibling(".").c_str(), &ignored) == 0 ? ERROR_FILE_NOT_FOUND : ERROR_PATH_NOT_FOUND;

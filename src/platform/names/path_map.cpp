@@ -13,6 +13,7 @@
 #include "platform/machine.h"
 #include "platform/names/fences.h"
 #include "platform/names/folded_path.h"
+#include "platform/names/name_errors.h"
 #include "platform/names/volume_names.h"
 #include "platform/snapshots/snapshot_view.h"
 #include "platform/text/text.h"
@@ -317,7 +318,7 @@ std::string typedPathOf(std::u16string_view fileSpace, std::u16string_view direc
     return typedPathOf(path.append(directory).append(name));
 }
 
-LinuxPath::LinuxPath(std::u16string_view path) {
+LinuxPath::LinuxPath(std::u16string_view path, For what) {
     constexpr std::size_t longest = 6256 + 8;  // with the longest prefix
     inline_[0] = 0;
     if (path.size() > longest) {
@@ -338,7 +339,10 @@ LinuxPath::LinuxPath(std::u16string_view path) {
     }
     const auto fence = fenceAround(view());
     if (!fence) {
-        if (size_ >= PATH_MAX) shorten();
+        if (what != For::looking && !device_)
+            reach(what);
+        else if (size_ >= PATH_MAX)
+            shorten();
         return;
     }
     Descriptor directory = directoryInFence(*fence, view());
@@ -347,10 +351,28 @@ LinuxPath::LinuxPath(std::u16string_view path) {
         error_ = missing ? ERROR_PATH_NOT_FOUND : ERROR_ACCESS_DENIED;
         return;
     }
-    const std::string name(size_ > fence->path.size() + 1 ? view().substr(view().rfind('/') + 1) : ".");
+    hold(std::move(directory),
+         size_ > fence->path.size() + 1 ? std::string(view().substr(view().rfind('/') + 1)) : ".");
+}
+
+void LinuxPath::hold(Descriptor directory, std::string_view name) {
     anchor_ = directory.release();
+    held_ = true;
     size_ = 0;
-    append("/proc/self/fd/" + std::to_string(anchor_) + "/" + name);
+    append("/proc/self/fd/" + std::to_string(anchor_) + "/");
+    append(name);
+}
+
+void LinuxPath::reach(For what) {
+    const std::string path = std::string(view()) + (what == For::makingInside ? "/." : "");
+    PlaceToChange place =
+        placeToChange(path, what == For::changingTarget ? LastName::followed : LastName::asItIs);
+    if (place.directory.open()) {
+        hold(std::move(place.directory), place.name);
+        return;
+    }
+    error_ = errno == EXDEV ? ERROR_UNTRUSTED_MOUNT_POINT : nameError(*this, errno);
+    if (error_ == ERROR_FILE_NOT_FOUND) error_ = ERROR_PATH_NOT_FOUND;
 }
 
 LinuxPath::~LinuxPath() {

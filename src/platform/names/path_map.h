@@ -17,6 +17,7 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/files/descriptor.h"
 #include "platform/types.h"
 
 namespace zar {
@@ -95,7 +96,14 @@ std::string typedPathOf(std::u16string_view fileSpace, std::u16string_view direc
 // are reached through a directory that this object holds open.
 class LinuxPath {
 public:
-    explicit LinuxPath(std::u16string_view windowsPath);
+    enum class For {
+        looking,         // goes wherever links lead
+        changing,        // makes, changes or removes what has this name, itself or a link
+        changingTarget,  // the same, or what the link leads to
+        makingInside,    // of a directory: something new without a name
+    };
+    // What is to be changed is reached by way of its directory, which this object holds open: see fences.h.
+    explicit LinuxPath(std::u16string_view windowsPath, For what = For::looking);
     ~LinuxPath();
     LinuxPath(const LinuxPath&) = delete;
     LinuxPath& operator=(const LinuxPath&) = delete;
@@ -113,6 +121,9 @@ public:
 
     bool isShortened() const { return anchor_ >= 0; }  // good only while this object lives
 
+    // Its directory can't be changed for another one, and its last name is never followed.
+    bool isHeld() const { return held_; }
+
     // The path of another name in the same directory.
     std::string sibling(std::string_view linuxName) const;
 
@@ -123,6 +134,8 @@ private:
     void appendNames(std::u16string_view names, bool verbatim);
     void takeCopy();
     void shorten();
+    void hold(Descriptor directory, std::string_view name);
+    void reach(For what);
 
     static constexpr std::size_t room = 512;
 
@@ -134,6 +147,7 @@ private:
     int anchor_ = -1;
     bool root_ = false;
     bool device_ = false;
+    bool held_ = false;
     const Volume* volume_ = nullptr;
     std::u16string stream_;
 };

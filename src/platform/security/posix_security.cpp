@@ -277,7 +277,7 @@ BOOL GetFileSecurityW(const WCHAR* name, SECURITY_INFORMATION parts, std::span<B
 }
 
 BOOL SetFileSecurityW(const WCHAR* name, SECURITY_INFORMATION parts, SecurityBytes descriptor) {
-    const LinuxPath path(name);
+    const LinuxPath path(name, LinuxPath::For::changing);
     const DWORD error =
         path.error() ? path.error() : writeSecurity(ObjectRef(path.c_str()), parts, descriptor);
     return error == 0 || failWith(error);
@@ -291,7 +291,7 @@ DWORD SetSecurityInfo(HANDLE handle, SE_OBJECT_TYPE, SECURITY_INFORMATION parts,
 
 DWORD SetNamedSecurityInfoW(const WCHAR* name, SE_OBJECT_TYPE, SECURITY_INFORMATION parts, const Sid& owner,
                             const Sid& group, SecurityBytes dacl, SecurityBytes sacl) {
-    const LinuxPath path(name);
+    const LinuxPath path(name, LinuxPath::For::changing);
     return path.error() ? path.error()
                         : writeSecurity(ObjectRef(path.c_str()), parts, build(owner, group, dacl, sacl));
 }

@@ -27,7 +27,9 @@ DWORD exposeSnapshots(const SetRecord& record, std::u16string_view folder, std::
     const LinuxPath shown(folder), place(at);
     if (shown.error() || place.error()) return shown.error() ? shown.error() : place.error();
     const std::string top(shown.view() == "/" ? "" : shown.view()), spot(place.view());
-    const bool made = mkdir(spot.c_str(), 0700) == 0;
+    const LinuxPath held(at, LinuxPath::For::changing);
+    const bool made = !held.error() && mkdir(held.c_str(), 0700) == 0;
+    if (held.error()) return held.error();
     if (!made && errno != EEXIST) return errorFromErrno(errno);
     std::error_code error;
     if (!std::filesystem::is_empty(spot, error) || error) return ERROR_DIR_NOT_EMPTY;
@@ -54,7 +56,7 @@ DWORD exposeSnapshots(const SetRecord& record, std::u16string_view folder, std::
                 failed = show(piece, "", spot + piece.at.substr(top.size()));
     if (failed) {
         static_cast<void>(unmountAll(spot));
-        if (made) rmdir(spot.c_str());
+        if (made) rmdir(held.c_str());
     }
     return failed;
 }
@@ -63,7 +65,9 @@ DWORD unexposeSnapshots(std::u16string_view at) {
     const LinuxPath place(at);
     if (place.error()) return place.error();
     static_cast<void>(unmountAll(std::string(place.view())));  // somebody may have been faster
-    return rmdir(place.c_str()) == 0 || errno == ENOENT ? 0 : errorFromErrno(errno);
+    return rmdir(LinuxPath(at, LinuxPath::For::changing).c_str()) == 0 || errno == ENOENT
+               ? 0
+               : errorFromErrno(errno);
 }
 
 }  // namespace zar

@@ -13,6 +13,7 @@
 #include <thread>
 
 #include "platform/errors.h"
+#include "platform/names/fences.h"
 
 namespace zar {
 namespace {
@@ -22,7 +23,9 @@ DWORD failed() {
 }
 
 DWORD attach(const Descriptor& mount, const std::string& at) {
-    return move_mount(mount.number(), "", AT_FDCWD, at.c_str(), MOVE_MOUNT_F_EMPTY_PATH) == 0 ? 0 : failed();
+    const Descriptor spot = directoryToChange(at, LastName::asItIs);
+    constexpr unsigned both = MOVE_MOUNT_F_EMPTY_PATH | MOVE_MOUNT_T_EMPTY_PATH;
+    return spot.open() && move_mount(mount.number(), "", spot.number(), "", both) == 0 ? 0 : failed();
 }
 
 // A mount table belongs to a thread, so a thread is made for it. It answers for what `work` did.
@@ -109,7 +112,10 @@ DWORD mountNew(const NewMount& mount, const std::string& at) {
 }
 
 DWORD unmount(const std::string& at) {
-    return umount2(at.c_str(), MNT_DETACH | UMOUNT_NOFOLLOW) == 0 ? 0 : failed();
+    const PlaceToChange place = placeToChange(at, LastName::asItIs);
+    return place.directory.open() && umount2(place.path().c_str(), MNT_DETACH | UMOUNT_NOFOLLOW) == 0
+               ? 0
+               : failed();
 }
 
 DWORD unmountAll(const std::string& at) {

@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "platform/errors.h"
+#include "platform/names/fences.h"
 #include "platform/network/sockets.h"
 
 namespace zar {
@@ -72,6 +73,7 @@ constexpr Text texts[] = {
     {ERROR_NO_MORE_ITEMS, "There are no more entries."},
     {ERROR_DIRECTORY, "The name is not that of a directory."},
     {ERROR_NOT_OWNER, "The caller does not hold the mutex."},
+    {ERROR_UNTRUSTED_MOUNT_POINT, "A link of another user is on the way."},
     {ERROR_PIPE_CONNECTED, "Somebody is at the other end of the pipe already."},
     {ERROR_OPERATION_ABORTED, "The operation was ended by a stop request."},
     {ERROR_NOACCESS, "The memory can't be used for this."},

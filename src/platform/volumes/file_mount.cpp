@@ -18,6 +18,7 @@
 
 #include "platform/errors.h"
 #include "platform/machine.h"
+#include "platform/names/fences.h"
 #include "platform/processes/process.h"
 #include "platform/snapshots/frozen_tree.h"
 #include "platform/text/text.h"
@@ -143,7 +144,7 @@ DWORD FileMount::addFolders(const std::vector<std::string>& names, const std::st
 }
 
 static Descriptor folderWithin(const std::string& place, const std::string& inside) {
-    Descriptor spot(::open(place.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    Descriptor spot = directoryToChange(place, LastName::asItIs);
     const std::size_t name = inside.find_first_not_of('/');
     if (!spot.open() || name == inside.npos) return spot;
     return openWithin(spot.number(), inside.substr(name), O_PATH | O_DIRECTORY,

@@ -17,6 +17,7 @@
 #include "platform/files/names_in.h"
 #include "platform/files/unfinished_files.h"
 #include "platform/machine.h"
+#include "platform/names/fences.h"
 #include "platform/snapshots/frozen_tree.h"
 #include "platform/volumes/disks/loop_device.h"
 
@@ -54,15 +55,19 @@ RawVolume::~RawVolume() {
     if (!unfinished_.empty()) unlink(unfinished_.c_str());
 }
 
-DWORD RawVolume::open(const std::string& path, Access access) {
+DWORD RawVolume::open(const std::string& typed, Access access) {
     struct stat facts;
+    const PlaceToChange place = placeToChange(typed, LastName::followed);
+    const bool changes = access == Access::writeAlone;
+    if (changes && !place.directory.open()) return errorFromErrno(errno);
+    const std::string path = changes ? place.path() : typed;
     if (stat(path.c_str(), &facts) != 0) return errorFromErrno(errno);
     if (S_ISDIR(facts.st_mode)) return ERROR_DIRECTORY;
     if (!S_ISBLK(facts.st_mode) && !S_ISREG(facts.st_mode)) return ERROR_NOT_SUPPORTED;
     isDevice_ = S_ISBLK(facts.st_mode);
     const int alone = isDevice_ && access != Access::read ? O_EXCL : 0;
-    descriptor_ = Descriptor(
-        ::open(path.c_str(), (access == Access::writeAlone ? O_RDWR : O_RDONLY) | alone | O_CLOEXEC));
+    descriptor_ =
+        Descriptor(::open(path.c_str(), (changes ? O_RDWR | O_NOFOLLOW : O_RDONLY) | alone | O_CLOEXEC));
     if (!descriptor_.open()) return errorFromErrno(errno);
     if (!isDevice_) {
         size_ = static_cast<std::uint64_t>(facts.st_size);
@@ -87,15 +92,17 @@ bool RawVolume::isAttached() const {
 }
 
 DWORD RawVolume::create(const std::string& path, std::uint64_t size) {
-    const std::size_t last = path.rfind('/');
-    const std::string folder = last == path.npos ? "." : path.substr(0, last + 1);
+    PlaceToChange place = placeToChange(path, LastName::asItIs);
+    if (!place.directory.open()) return errorFromErrno(errno);
+    path_ = place.path();
+    const std::string folder = path_.substr(0, path_.rfind('/') + 1);
+    folder_ = std::move(place.directory);
     descriptor_ = Descriptor(::open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600));
     if (!descriptor_.open() && (errno == EOPNOTSUPP || errno == EISDIR)) {  // sticks and shares
         unfinished_ = folder + unfinishedFileName();
         descriptor_ = Descriptor(::open(unfinished_.c_str(), O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, 0600));
     }
     if (!descriptor_.open()) return errorFromErrno(errno);
-    path_ = path;
     size_ = size;
     return descriptor_.resize(size) ? 0 : GetLastError();
 }

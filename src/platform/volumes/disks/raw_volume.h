@@ -51,7 +51,8 @@ private:
     bool isAttached() const;
 
     Descriptor descriptor_;
-    std::string path_;        // of a new file
+    Descriptor folder_;       // of a new file
+    std::string path_;        // by way of it
     std::string unfinished_;  // its name until then, where it must have one
     bool isDevice_ = false;
     std::uint64_t size_ = 0;

@@ -1,0 +1,96 @@
+#include "platform/files/home.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <optional>
+
+#include "platform/test_machine.h"
+
+namespace zar {
+namespace {
+
+constexpr uid_t anna = 1234;
+
+// Root works in a folder of anna's. SUDO_UID says that she has called him.
+class FolderOfAnna : public testing::Test {
+protected:
+    void SetUp() override {
+        if (geteuid() != 0) GTEST_SKIP() << "only root can give anything away";
+        if (const char* const caller = std::getenv("SUDO_UID")) caller_ = caller;
+        unsetenv("SUDO_UID");
+        std::filesystem::create_directory(folder_);
+        give(folder_);
+    }
+    void TearDown() override { caller_ ? setenv("SUDO_UID", caller_->c_str(), 1) : unsetenv("SUDO_UID"); }
+    static void give(const std::string& path) { ASSERT_EQ(lchown(path.c_str(), anna, anna), 0) << path; }
+    uid_t ownerOf(const std::string& name) const {
+        struct stat facts {};
+        EXPECT_EQ(lstat(box_.linuxPath(name).c_str(), &facts), 0) << name;
+        return facts.st_uid;
+    }
+
+    TestMachine box_;
+    const std::string folder_ = box_.linuxPath("store");
+    std::optional<std::string> caller_;
+};
+
+TEST_F(FolderOfAnna, getsWhatRootMadeThereForHer) {
+    setenv("SUDO_UID", std::to_string(anna).c_str(), 1);
+    box_.write("secret/file", "");
+    ASSERT_EQ(link(box_.linuxPath("secret/file").c_str(), (folder_ + "/named").c_str()), 0);
+    {
+        const LeftToOwner left(folder_);
+        box_.write("store/sub/new", "");
+    }
+    EXPECT_EQ(ownerOf("store/sub"), anna);
+    EXPECT_EQ(ownerOf("store/sub/new"), anna);
+    EXPECT_EQ(ownerOf("secret/file"), 0u) << "it has another name in there";
+    EXPECT_EQ(strangerOwning(folder_), "");
+}
+
+TEST_F(FolderOfAnna, becomesALinkMeanwhile) {
+    setenv("SUDO_UID", std::to_string(anna).c_str(), 1);
+    box_.write("secret/file", "");
+    std::filesystem::create_directory(folder_ + "/sub");
+    {
+        const LeftToOwner left(folder_);
+        std::filesystem::remove(folder_ + "/sub");
+        std::filesystem::create_directory_symlink("../secret", folder_ + "/sub");
+        std::filesystem::rename(folder_, folder_ + "-moved");
+        std::filesystem::create_directory_symlink("secret", folder_);
+        give(folder_);
+    }
+    EXPECT_EQ(ownerOf("secret"), 0u);
+    EXPECT_EQ(ownerOf("secret/file"), 0u);
+}
+
+TEST_F(FolderOfAnna, getsNothingOfRootsOwn) {
+    EXPECT_EQ(strangerOwning(folder_), "user 1234");
+    {
+        const LeftToOwner left(folder_);  // it is empty
+        box_.write("store/backups", "");
+        box_.write("store/planted", "");
+        give(folder_ + "/planted");
+    }
+    EXPECT_EQ(ownerOf("store/backups"), 0u);
+    {
+        const LeftToOwner left(folder_);
+        box_.write("store/more", "");
+    }
+    EXPECT_EQ(ownerOf("store/more"), 0u);
+}
+
+TEST_F(FolderOfAnna, goesOnBeingHersWhenRootReadsThere) {
+    box_.write("store/hers", "");
+    give(folder_ + "/hers");
+    {
+        const LeftToOwner left(folder_);
+        box_.write("store/log", "");
+    }
+    EXPECT_EQ(ownerOf("store/log"), anna);
+}
+
+}  // namespace
+}  // namespace zar
