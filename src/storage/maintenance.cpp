@@ -167,6 +167,7 @@ Rc removeOld(ObjectStore& store, const PolicySet& policy, ServerProcesses::Runni
         rc = thinEndedIn(*catalogue, policy, {kept - 1, longestTime});
         if (rc.failed()) (void)RestoreMoments::noteKept(catalogue->sql(), kept);
     }
+    if (rc.ok()) rc = RestoreMoments::forget(catalogue->sql());
     if (rc.ok()) rc = removeOldArchives(store, policy);
     if (rc.ok()) rc = ThinnedVersions(catalogue->sql()).removeOldest();
     if (rc.ok()) rc = removeEmptyDirectories(*catalogue);

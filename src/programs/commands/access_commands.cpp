@@ -66,6 +66,10 @@ void tellRight(SessionObject& session, Console& console, std::u16string_view nod
         console.say(toUtf8(node) + " may read it. This takes it back: zarc revoke" + numbers);
 }
 
+std::string unknownReader(std::u16string_view node) {
+    return "The server knows no " + toUtf8(node) + ": it has to sign on there once, for example by a backup.";
+}
+
 const char* nameOf(Repository repository) {
     return repository == Repository::archive ? "archives" : "backups";
 }
@@ -101,7 +105,10 @@ Rc grantAccess(Client& client, Console& console, const CommandLine& line) {
                 if (rc.ok()) rc = cuAuthDefEnh(*session, {0, repository, node, u"*", objects});
                 if (rc.ok()) granted.push_back(objects);
             }
-        if (rc.failed()) console.fail(rc, path);
+        if (rc == Rc(abortNoMatch))
+            console.fail(unknownReader(node));
+        else if (rc.failed())
+            console.fail(rc, path);
         failure.note(rc);
     }
     tellRight(*session, console, node, granted);
@@ -132,6 +139,7 @@ Rc grantMachine(Client& client, Console& console, const CommandLine& line) {
     all.ll = u"\\*";
     const Rc rc = cuAuthDefEnh(*session, {0, Repository::backup, node, u"*", all});
     if (rc.ok()) tellRight(*session, console, node, {all});
+    if (rc == Rc(abortNoMatch)) console.fail(unknownReader(node));
     return rc;
 }
 

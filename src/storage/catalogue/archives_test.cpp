@@ -239,13 +239,14 @@ TEST_F(StoredArchives, areReadByNodesThatMay) {
     ASSERT_EQ(archive(u"\\b", u"May"), Rc());
     ASSERT_EQ(backup(u"\\a"), Rc());
     const std::uint64_t first = find(u"\\a").at(0).record.objId, second = find(u"\\b").at(0).record.objId;
+    const Session anna = other(u"ANNA");
     AccessRule rule{.repository = Repository::archive, .node = u"anna", .owner = u"*", .objects = spec};
     rule.objects.ll = u"\\a";
     ASSERT_EQ(cuAuthDefEnh(*client, rule), Rc());
 
     spec.ll = u"\\*";
     const ArchiveQuery query{.spec = spec, .node = TestStorageServer::node};
-    const Session anna = other(u"ANNA"), carl = other(u"CARL");
+    const Session carl = other(u"CARL");
     const std::vector<BackupObject> seen = find(query, *anna);
     ASSERT_EQ(seen.size(), 1u);
     EXPECT_EQ(seen[0].ll, u"\\a");

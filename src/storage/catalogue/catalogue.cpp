@@ -158,12 +158,15 @@ Rc ObjectCatalogue::saveNode(StoredNode& node) {
             "administrator = ? WHERE id = ?",
             ByteView(node.keys), node.contact, node.platform, node.keysSet, node.locked, node.administrator,
             node.id);
-    const Rc rc = sql_.run(
-        "INSERT INTO nodes(id, name, keys, contact, platform, registered, lastAccess, keysSet, locked, "
-        "administrator) SELECT 1 + max(ifnull((SELECT max(id) FROM nodes), 0), "
-        "ifnull((SELECT value FROM facts WHERE name = 'lastNode'), 0)), ?, ?, ?, ?, ?, ?, ?, ?, ?",
-        node.name, ByteView(node.keys), node.contact, node.platform, node.registered, node.lastAccess,
-        node.keysSet, node.locked, node.administrator);
+    // Rights of that name were meant for who had it before.
+    Rc rc = sql_.run("DELETE FROM accessRules WHERE reader = CAST(? AS BLOB)", node.name);
+    if (rc.ok())
+        rc = sql_.run(
+            "INSERT INTO nodes(id, name, keys, contact, platform, registered, lastAccess, keysSet, locked, "
+            "administrator) SELECT 1 + max(ifnull((SELECT max(id) FROM nodes), 0), "
+            "ifnull((SELECT value FROM facts WHERE name = 'lastNode'), 0)), ?, ?, ?, ?, ?, ?, ?, ?, ?",
+            node.name, ByteView(node.keys), node.contact, node.platform, node.registered, node.lastAccess,
+            node.keysSet, node.locked, node.administrator);
     if (rc.ok()) node.id = sql_.lastRow();
     return rc;
 }

@@ -153,10 +153,11 @@ Rc ObjectChanges::takeNumber(std::uint64_t& number) {
     return {};
 }
 
-Rc ObjectChanges::end(Kept& version) {
+Rc ObjectChanges::end(Kept& version, std::uint32_t fileSpace) {
     if (version.ended != 0) return {};
+    if (const Rc rc = restores_.noteEnd(sql_, fileSpace, version.id); rc.failed()) return rc;
     // On a clock that went back it would end in the past, and be too old to be kept at once.
-    version.ended = std::max(date_, version.inserted);
+    version.ended = std::max(now_, version.inserted);
     description.ended(version.id, version.container, version.ended);
     return sql_.run("UPDATE versions SET ended = ? WHERE id = ?", version.ended, version.id);
 }
@@ -170,7 +171,7 @@ Rc ObjectChanges::endActive(std::int64_t directory, const ObjectKey& name) {
         return rc;
     }
     for (Kept& before : versions_)
-        if (const Rc rc = end(before); rc.failed()) return rc;
+        if (const Rc rc = end(before, name.fileSpace); rc.failed()) return rc;
     return {};
 }
 
@@ -197,7 +198,7 @@ Rc ObjectChanges::insert(const NewVersion& version, std::uint64_t& id) {
                          .copyGroup = version.copyGroup,
                          .owner = version.owner,
                          .info = version.info,
-                         .inserted = date_,
+                         .inserted = now_,
                          .stream = stream,
                          .flags = flags}});
     if (stream.container != 0) countIn(id, stream);
@@ -225,7 +226,7 @@ Rc ObjectChanges::insert(const NewVersion& version, std::uint64_t& id) {
                         archive->lastDay, archive->daysAfterEvent);
     }
     versions_.insert(versions_.begin(), {id, version.name.type, version.mgmtClass, 0, stream.container,
-                                         stream.length, flags, date_});
+                                         stream.length, flags, now_});
     return thin(directory, versions_);
 }
 
@@ -243,7 +244,7 @@ Rc ObjectChanges::expire(const ObjectKey& name) {
     std::uint64_t id = 0;
     if (const Rc rc = activeVersion(name, directory, id); rc.failed()) return rc;
     for (Kept& version : versions_)
-        if (const Rc rc = end(version); rc.failed()) return rc;
+        if (const Rc rc = end(version, name.fileSpace); rc.failed()) return rc;
     return thin(directory, versions_);
 }
 
@@ -290,7 +291,7 @@ Rc ObjectChanges::rename(const ObjectKey& name, ByteView newHl, ByteView newLl, 
     const bool bringsActive = std::ranges::find(moved, 0, &Kept::ended) != moved.end();
     for (Kept& there : versions_) {
         if (!bringsActive) break;
-        if (const Rc rc = end(there); rc.failed()) return rc;
+        if (const Rc rc = end(there, name.fileSpace); rc.failed()) return rc;
     }
     for (const Kept& version : moved) {
         const Rc rc = sql_.run("UPDATE versions SET directory = ?, name = ? WHERE id = ?", to,
@@ -368,7 +369,8 @@ bool ObjectChanges::isNeeded(std::int64_t directory, const Kept& version, Rc& rc
     if (groupsInUse_.has(version.id)) return true;
     if (restores_.empty()) return false;
     const auto fileSpace = sql_.value(rc, "SELECT fileSpace FROM directories WHERE id = ?", directory);
-    return restores_.need(static_cast<std::uint32_t>(fileSpace.value_or(0)), version.id, version.ended);
+    if (rc.failed()) return true;
+    return restores_.need(sql_, static_cast<std::uint32_t>(fileSpace.value_or(0)), version.id, rc);
 }
 
 // Clients make groups of groups as deep as they like: no recursion.
@@ -455,6 +457,7 @@ Rc ObjectChanges::tellEmptied(std::uint32_t fileSpace, Repository repository) {
     std::uint64_t before = 0;
     if (const Rc rc = writeNewRows(); rc.failed()) return rc;
     if (const Rc rc = takeNumber(before); rc.failed()) return rc;
+    if (const Rc rc = restores_.noteEmptied(sql_, fileSpace); rc.failed()) return rc;
     description.emptied(fileSpace, repository, before);
     description.rows(Told::fileSpaces, fileSpace);
     return {};
@@ -487,6 +490,7 @@ Rc ObjectChanges::remove(std::uint64_t id, std::int64_t node) {
     if (groupsInUse_.concerns(sql_, id, asked)) return rc::backupInUse;
     if (asked.failed()) return asked;
     if (const Rc rc = catalogue_.noteDeletion(fileSpace, now_); rc.failed()) return rc;
+    if (const Rc rc = restores_.keepName(sql_, fileSpace, id); rc.failed()) return rc;
     if (const Rc rc = ThinnedVersions(sql_).forgetFileOf(id); rc.failed()) return rc;
     tellRemovals();
     std::optional<Kept> version;

@@ -51,7 +51,6 @@ public:
         : catalogue_(catalogue), sql_(catalogue.sql()), policy_(policy), now_(now) {
         failure_.note(restores_.read(sql_, now));
         failure_.note(groupsInUse_.read(sql_, now));
-        date_ = restores_.dateOfChanges(now);
     }
 
     // The active version becomes inactive, and this one takes its place. rc::dedupRefused when it refers to a
@@ -147,7 +146,7 @@ private:
     void tell(const StoredVersion& version);
     Rc finishDescription(const StoredStream& place);
     Rc takeNumber(std::uint64_t& number);
-    Rc end(Kept& version);
+    Rc end(Kept& version, std::uint32_t fileSpace);
     Rc directoryOf(const ObjectKey& name, bool create, std::int64_t& directory);
     // Whoever looks for versions by anything but their name calls this before.
     Rc writeNewRows();
@@ -176,7 +175,6 @@ private:
     const PolicySet& policy_;
     const Seconds now_;
     Seconds soundNow_ = 0;  // by which days are counted, once it was asked for
-    Seconds date_ = 0;      // of what is inserted and ends here
     RestoreMoments restores_;
     GroupsInUse groupsInUse_;
     FirstFailure failure_;  // of the beginning

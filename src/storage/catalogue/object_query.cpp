@@ -37,8 +37,10 @@ ObjectQuery::ObjectQuery(ObjectCatalogue& catalogue, const ObjectFilter& filter)
       ll_(filter.ll),
       owner_(filter.owner),
       openGroups_(sql_) {
-    if (filter.firstLater != 0)
+    if (filter.firstLater != 0) {
         hasFormer_ = sql_.value(rc_, "SELECT 1 FROM formerAttributes LIMIT 1").has_value();
+        if (rc_.ok()) hasRemoved_ = sql_.value(rc_, "SELECT 1 FROM removedLater LIMIT 1").has_value();
+    }
     if (byKey()) return;
     assign(name_, ll_.prefix());
     assign(path_, hl_.prefix());
@@ -187,6 +189,13 @@ SqlRows ObjectQuery::versionsBehind() {
             "SELECT o.* FROM archives a CROSS JOIN objects o ON o.id = a.version WHERE a.description = ? "
             "AND a.version > ? ORDER BY a.version",
             filter_.description, id_);
+    if (hasRemoved_) {
+        const auto end = behind(ll_.prefix());
+        return sql_.query(
+            "SELECT * FROM objectsAndRemoved WHERE directory = ? AND (shortName, id) > (?, ?) AND "
+            "(?4 IS NULL OR shortName < ?4) ORDER BY shortName, id",
+            directory_, name, id_, end ? std::optional(ByteView(*end)) : std::nullopt);
+    }
     if (ll_.isExact())
         return sql_.query(
             "SELECT * FROM objects WHERE directory = ? AND shortName = ? AND id > ? ORDER BY id", directory_,
@@ -201,15 +210,23 @@ SqlRows ObjectQuery::versionsBehind() {
         directory_, name, id_);
 }
 
-bool ObjectQuery::matches(const StoredVersion& version) const {
+bool ObjectQuery::wasActive(const StoredVersion& version) {
+    if (version.id >= filter_.firstLater || version.active()) return version.id < filter_.firstLater;
+    return sql_
+        .value(rc_, "SELECT 1 FROM endedLater WHERE version = ? AND number >= ?", version.id,
+               filter_.firstLater)
+        .has_value();
+}
+
+bool ObjectQuery::matches(const StoredVersion& version) {
     if (version.name.repository != filter_.repository) return false;
     if (filter_.fileSpace != 0 && version.name.fileSpace != filter_.fileSpace) return false;
     if (!matchesType(filter_.type, version)) return false;
     if (version.name.type == ObjType::base && filter_.id == 0) return false;  // see deltas.cpp
-    if (filter_.at != 0) {
-        const bool isLater =
-            filter_.firstLater != 0 ? version.id >= filter_.firstLater : version.inserted > filter_.at;
-        if (isLater || (!version.active() && version.ended <= filter_.at)) return false;
+    if (filter_.firstLater != 0) {
+        if (!wasActive(version)) return false;
+    } else if (filter_.at != 0) {
+        if (version.inserted > filter_.at || (!version.active() && version.ended <= filter_.at)) return false;
     } else if (filter_.state != ObjState::any && version.active() != (filter_.state == ObjState::active)) {
         return false;
     }

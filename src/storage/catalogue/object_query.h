@@ -27,7 +27,7 @@ struct ObjectFilter {
     ByteView owner;  // a pattern; empty for any
     ObjState state = ObjState::any;
     Seconds at = 0;                // versions that were active at that moment; 0: whatever the state says
-    std::uint64_t firstLater = 0;  // with it: the versions from this number on came after the moment
+    std::uint64_t firstLater = 0;  // what was active before the version of this number came; 0: as `at` says
     std::uint64_t id = 0;          // this version only
     std::uint64_t leader = 0;      // members of this group only; names are patterns still
     bool completeGroups = false;   // no members of groups that are still built
@@ -69,7 +69,8 @@ private:
     void takeFormer(StoredVersion& version);
     bool nextDirectory();
     SqlRows versionsBehind();
-    bool matches(const StoredVersion& version) const;
+    bool matches(const StoredVersion& version);
+    bool wasActive(const StoredVersion& version);
 
     SqlDatabase& sql_;
     ObjectFilter filter_;
@@ -90,6 +91,7 @@ private:
     std::optional<SqlRows> directories_, versions_;  // while a page is read
     std::optional<SqlRows> former_;                  // what the last version had before
     bool hasFormer_ = false;
+    bool hasRemoved_ = false;  // what was deleted since is told, too
 };
 
 }  // namespace zar

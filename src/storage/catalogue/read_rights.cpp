@@ -42,12 +42,26 @@ Rc ReadRights::find(const ClientSession& session, ObjectCatalogue& catalogue, co
 }
 
 Rc ReadRights::find(const ClientSession& session, ObjectCatalogue& catalogue, std::int64_t node) {
-    node_ = node;
-    own_ = node == session.node;
+    node_ = 0;
+    fileSpaces_.clear();
     grants_.clear();
-    if (own_) return {};
+    SqlDatabase& sql = catalogue.sql();
+    Rc rc;
+    const auto shutOut =
+        sql.value(rc, "SELECT 1 FROM nodes WHERE id IN (?, ?) AND locked <> 0", session.node, session.agent);
+    if (shutOut) return rc::notFound;
+    own_ = node == session.node;
+    if (rc.ok() && !own_) rc = readGrants(session, sql, node);
+    if (rc.failed()) return rc;
+    SqlRows rows = sql.query("SELECT id FROM fileSpaces WHERE node = ? ORDER BY id", node);
+    while (rows.next()) fileSpaces_.push_back(rows.number<std::uint32_t>(0));
+    if (rows.result().ok()) node_ = node;
+    return rows.result();
+}
+
+Rc ReadRights::readGrants(const ClientSession& session, SqlDatabase& sql, std::int64_t node) {
     const std::string reader = toUtf8(session.nodeName), user = toUtf8(session.signedOnAs.client.owner);
-    SqlRows rows = catalogue.sql().query(
+    SqlRows rows = sql.query(
         "SELECT repository, fileSpace, path, name, reader, owner FROM accessRules WHERE node = ?", node);
     while (rows.next()) {
         const NamePattern users(rows.bytes(5));
@@ -62,6 +76,7 @@ Rc ReadRights::find(const ClientSession& session, ObjectCatalogue& catalogue, st
 
 // Who may read all that lies in a folder sees the folder, too.
 bool ReadRights::sees(const ObjectKey& name) const {
+    if (!std::ranges::binary_search(fileSpaces_, name.fileSpace)) return false;
     if (own_) return true;
     const std::vector<std::uint8_t> inside =
         name.type == ObjType::directory ? pathBelow(name) : std::vector<std::uint8_t>();
@@ -74,14 +89,10 @@ bool ReadRights::sees(const ObjectKey& name) const {
 }
 
 bool ReadRights::seesFileSpace(std::uint32_t fileSpace) const {
-    return own_ || std::ranges::any_of(grants_, [&](const Grant& grant) {
-               return grant.fileSpace == 0 || grant.fileSpace == fileSpace;
-           });
-}
-
-Rc ReadRights::fileSpace(ObjectCatalogue& catalogue, std::uint32_t id, StoredFileSpace& record) const {
-    if (const Rc rc = catalogue.findFileSpace(id, record); rc.failed()) return rc;
-    return record.node == node_ && seesFileSpace(id) ? rc::success : rc::notFound;
+    const auto isIn = [&](const Grant& grant) {
+        return grant.fileSpace == 0 || grant.fileSpace == fileSpace;
+    };
+    return std::ranges::binary_search(fileSpaces_, fileSpace) && (own_ || std::ranges::any_of(grants_, isIn));
 }
 
 }  // namespace zar

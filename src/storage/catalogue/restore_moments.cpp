@@ -2,15 +2,10 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "storage/catalogue/sqlite.h"
 
 namespace zar {
-namespace {
-
-// Dates further ahead are those of a clock that was wrong.
-constexpr Seconds farAhead = 60 * 60;
-
-}  // namespace
 
 Rc RestoreMoments::read(SqlDatabase& sql, Seconds now) {
     moments_.clear();
@@ -22,17 +17,49 @@ Rc RestoreMoments::read(SqlDatabase& sql, Seconds now) {
     return rows.result();
 }
 
-Seconds RestoreMoments::dateOfChanges(Seconds now) const {
-    Seconds date = now;
-    for (const RestoreMoment& moment : moments_)
-        if (moment.time < now + farAhead) date = std::max(date, moment.time + 1);
-    return date;
+bool RestoreMoments::concern(std::uint32_t fileSpace) const {
+    return std::ranges::find(moments_, fileSpace, &RestoreMoment::fileSpace) != moments_.end();
 }
 
-bool RestoreMoments::need(std::uint32_t fileSpace, std::uint64_t version, Seconds ended) const {
+Rc RestoreMoments::noteEnd(SqlDatabase& sql, std::uint32_t fileSpace, std::uint64_t version) const {
+    if (!concern(fileSpace)) return {};
+    return sql.run("INSERT OR REPLACE INTO endedLater SELECT ?, value FROM facts WHERE name = 'nextVersion'",
+                   version);
+}
+
+bool RestoreMoments::need(SqlDatabase& sql, std::uint32_t fileSpace, std::uint64_t version, Rc& rc) const {
+    if (!concern(fileSpace)) return false;
+    const auto ended = sql.value(rc, "SELECT number FROM endedLater WHERE version = ?", version);
     return std::ranges::any_of(moments_, [&](const RestoreMoment& moment) {
-        return moment.fileSpace == fileSpace && moment.needs(version, ended);
+        return moment.fileSpace == fileSpace && version < moment.firstLater &&
+               static_cast<std::uint64_t>(ended.value_or(0)) >= moment.firstLater;
     });
+}
+
+Rc RestoreMoments::keepName(SqlDatabase& sql, std::uint32_t fileSpace, std::uint64_t version) const {
+    if (!concern(fileSpace)) return {};
+    Rc rc;
+    const bool isActive =
+        sql.value(rc, "SELECT 1 FROM versions WHERE id = ? AND ended IS NULL", version).has_value();
+    if (rc.ok() && isActive) rc = noteEnd(sql, fileSpace, version);
+    if (rc.failed() || !need(sql, fileSpace, version, rc)) return rc;
+    return sql.run(
+        "INSERT OR REPLACE INTO removedLater SELECT id, directory, shortName, wholeName, type, mgmtClass, "
+        "owner, info, inserted FROM versions WHERE id = ?",
+        version);
+}
+
+// The numbers of versions are positive.
+Rc RestoreMoments::noteEmptied(SqlDatabase& sql, std::uint32_t fileSpace) const {
+    return noteEnd(sql, fileSpace, std::uint64_t{0} - fileSpace);
+}
+
+Rc RestoreMoments::checkNotEmptied(SqlDatabase& sql, const RestoreMoment& moment) {
+    Rc rc;
+    if (moment.firstLater == 0) return rc;  // nobody knows
+    const auto emptied = sql.value(rc, "SELECT 1 FROM endedLater WHERE version = ? AND number >= ?",
+                                   -std::int64_t{moment.fileSpace}, moment.firstLater);
+    return emptied ? rc::notFound : rc;
 }
 
 Rc RestoreMoments::keepAttributes(SqlDatabase& sql, std::uint32_t fileSpace, std::uint64_t version) const {
@@ -46,24 +73,32 @@ Rc RestoreMoments::keepAttributes(SqlDatabase& sql, std::uint32_t fileSpace, std
         version);
 }
 
-Rc RestoreMoments::forgetAttributes(SqlDatabase& sql) {
-    return sql.run("DELETE FROM formerAttributes WHERE NOT EXISTS (SELECT 1 FROM restores)");
+Rc RestoreMoments::forget(SqlDatabase& sql) {
+    Rc rc;
+    const auto oldest = sql.value(rc, "SELECT min(firstLater) FROM restores WHERE firstLater <> 0");
+    if (rc.ok() && !oldest) rc = sql.run("DELETE FROM formerAttributes");
+    if (rc.ok() && !oldest) rc = sql.run("DELETE FROM endedLater");
+    if (rc.ok() && !oldest) rc = sql.run("DELETE FROM removedLater");
+    if (rc.failed() || !oldest) return rc;
+    FirstFailure failure;
+    failure.note(sql.run("DELETE FROM formerAttributes WHERE until < ?", *oldest));
+    failure.note(sql.run("DELETE FROM endedLater WHERE number < ?", *oldest));
+    failure.note(sql.run("DELETE FROM removedLater WHERE id NOT IN (SELECT version FROM endedLater)"));
+    return failure.result();
 }
 
-Rc RestoreMoments::next(SqlDatabase& sql, Seconds now, RestoreMoment& moment) {
+Rc RestoreMoments::next(SqlDatabase& sql, RestoreMoment& moment) {
     Rc rc;
-    moment.time = std::max(
-        now, sql.value(rc, "SELECT max(ended) FROM versions WHERE ended <= ?", now + farAhead).value_or(0));
-    if (rc.failed()) return rc;
     moment.firstLater = static_cast<std::uint64_t>(
         sql.value(rc, "SELECT value FROM facts WHERE name = 'nextVersion'").value_or(0));
     return rc;
 }
 
-Rc RestoreMoments::find(SqlDatabase& sql, Seconds time, std::uint64_t& firstLater) {
+Rc RestoreMoments::find(SqlDatabase& sql, std::int64_t node, Seconds name, std::uint64_t& firstLater) {
     Rc rc;
     firstLater = static_cast<std::uint64_t>(
-        sql.value(rc, "SELECT max(firstLater) FROM restores WHERE started = ?", time).value_or(0));
+        sql.value(rc, "SELECT firstLater FROM restores WHERE node = ? AND started = ?", node, name)
+            .value_or(0));
     return rc;
 }
 

@@ -1,9 +1,10 @@
 // What a restore that the server works through by itself brings: all that was there when it began, also
 // when it goes on days later. Backups go on meanwhile, and what they replace or delete stays until the
-// restore is done, is given up, or has rested for a week.
+// restore is done, is given up, or has rested for a week. What people delete is gone; its name stays, so
+// that the restore can tell of it.
 //
-// Its beginning is a moment of its own in the catalogue: nothing had ended later, and what changes
-// afterwards has a later date.
+// A moment is the number that the next version gets, whatever the clock says. As long as a restore of its
+// file space goes on, each change notes the number that came next when it ended something.
 #pragma once
 
 #include <cstdint>
@@ -16,41 +17,47 @@ namespace zar {
 
 struct RestoreMoment {
     std::uint32_t fileSpace = 0;
-    Seconds time = 0;
+    Seconds name = 0;              // about the time, by which clients know the restore
     std::uint64_t firstLater = 0;  // the number of the first version that came afterwards
-
-    // Of its file space.
-    bool needs(std::uint64_t version, Seconds ended) const { return version < firstLater && ended > time; }
 };
 
 constexpr Seconds longestRestore = 7 * 24 * 60 * 60;  // since it was last gone on with
 
-// Those of all restores that are not over.
+// Those of all restores that are not over, for a transaction that changes something.
 class RestoreMoments {
 public:
     Rc read(SqlDatabase& sql, Seconds now);
 
-    // The date for changes of now.
-    Seconds dateOfChanges(Seconds now) const;
-    bool empty() const { return moments_.empty(); }
-    bool need(std::uint32_t fileSpace, std::uint64_t version, Seconds ended) const;
+    // The active version ends with this transaction, or is removed.
+    Rc noteEnd(SqlDatabase& sql, std::uint32_t fileSpace, std::uint64_t version) const;
+    // Whether one of them has to bring a version that has ended.
+    bool need(SqlDatabase& sql, std::uint32_t fileSpace, std::uint64_t version, Rc& rc) const;
+    // Somebody deletes the version.
+    Rc keepName(SqlDatabase& sql, std::uint32_t fileSpace, std::uint64_t version) const;
+    // Somebody deletes all that the file space holds.
+    Rc noteEmptied(SqlDatabase& sql, std::uint32_t fileSpace) const;
+    static Rc checkNotEmptied(SqlDatabase& sql, const RestoreMoment& moment);  // 104
 
     // Owner and attributes of a version are about to change: those who have seen it get them as they were.
     Rc keepAttributes(SqlDatabase& sql, std::uint32_t fileSpace, std::uint64_t version) const;
-    // Nobody needs them any more.
-    static Rc forgetAttributes(SqlDatabase& sql);
+    // What nobody needs any more.
+    static Rc forget(SqlDatabase& sql);
 
     // For one that begins. Inside a transaction.
-    static Rc next(SqlDatabase& sql, Seconds now, RestoreMoment& moment);
+    static Rc next(SqlDatabase& sql, RestoreMoment& moment);
 
-    // Who asks for the beginning of one that is not over means exactly that; else 0.
-    static Rc find(SqlDatabase& sql, Seconds time, std::uint64_t& firstLater);
+    // Who asks for the beginning of a restore of his own that is not over means exactly that; else 0.
+    static Rc find(SqlDatabase& sql, std::int64_t node, Seconds name, std::uint64_t& firstLater);
 
     // Versions that the rules would have removed are looked at again from this date on; 0: there are none.
     static Rc noteKept(SqlDatabase& sql, Seconds ended);
     static Rc takeKept(SqlDatabase& sql, Seconds& since);
 
+    bool empty() const { return moments_.empty(); }
+
 private:
+    bool concern(std::uint32_t fileSpace) const;
+
     std::vector<RestoreMoment> moments_;
 };
 

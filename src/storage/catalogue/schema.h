@@ -254,6 +254,26 @@ CREATE TABLE platforms(
     applications BLOB NOT NULL, result INTEGER NOT NULL, message BLOB NOT NULL, scanned BLOB NOT NULL,
     PRIMARY KEY(node, center, datacenter, name)) WITHOUT ROWID;
 )",
+
+    // 21. What ended while restores went on, with the number that came next, and the names of what was
+    // deleted meanwhile: see restore_moments.h. Until now only dates said so, which later ones had been
+    // pushed behind.
+    R"(
+CREATE TABLE endedLater(version INTEGER PRIMARY KEY, number INTEGER NOT NULL);
+INSERT INTO endedLater
+    SELECT id, (SELECT max(firstLater) FROM restores WHERE started < versions.ended) FROM versions
+    WHERE ended > (SELECT min(started) FROM restores WHERE firstLater <> 0);
+CREATE TABLE removedLater(
+    id INTEGER PRIMARY KEY, directory INTEGER NOT NULL, shortName BLOB NOT NULL, wholeName BLOB NOT NULL,
+    type INTEGER NOT NULL, mgmtClass INTEGER NOT NULL, owner BLOB NOT NULL, info BLOB NOT NULL,
+    inserted INTEGER NOT NULL);
+CREATE INDEX removedLaterByName ON removedLater(directory, shortName);
+CREATE VIEW objectsAndRemoved AS
+    SELECT * FROM objects UNION ALL
+    SELECT r.id, d.fileSpace, r.type, d.path, r.wholeName, r.mgmtClass, 0, r.owner, unpacked(r.info),
+        r.inserted, r.inserted + 1, NULL, 0, 0, 0, 0, d.repository, r.directory, r.shortName
+    FROM removedLater r CROSS JOIN directories d ON d.id = r.directory;
+)",
 };
 constexpr std::int64_t top = std::size(ladder);
 

@@ -2,6 +2,7 @@
 
 #include "base/codes.h"
 #include "session/session.h"
+#include "storage/catalogue/read_rights.h"
 #include "storage/verbs/client_session.h"
 
 namespace zar {
@@ -18,20 +19,16 @@ Rc FoundObjects::find(ObjectCatalogue& catalogue, std::uint64_t id, Place& place
     const auto itsFileSpace = row.number<std::uint32_t>(0);
     if (itsFileSpace == fileSpace_) return {};
     StoredFileSpace fileSpace;
-    const Rc rc = catalogue.findFileSpace(itsFileSpace, fileSpace);
-    if (rc.ok() && fileSpace.node != session_.node) return checkGrant(catalogue, id, fileSpace.node);
-    if (rc.ok()) fileSpace_ = fileSpace.id;
-    return rc;
-}
-
-// Another node's object: it may let this one read it.
-Rc FoundObjects::checkGrant(ObjectCatalogue& catalogue, std::uint64_t id, std::int64_t node) {
-    if (granted_.node() != node)
-        if (const Rc rc = granted_.find(session_, catalogue, node); rc.failed())
-            return rc == rc::notFound ? rc::accessDenied : rc;
-    SqlRows row = catalogue.sql().query("SELECT * FROM objects WHERE id = ?", id);
-    if (!row.next()) return row.result().failed() ? row.result() : rc::notFound;
-    return granted_.sees(readVersion(row).name) ? rc::success : rc::accessDenied;
+    if (const Rc rc = catalogue.findFileSpace(itsFileSpace, fileSpace); rc.failed()) return rc;
+    // Asked for each object of another node: what it lets others read may change at any time.
+    ReadRights rights;
+    if (const Rc rc = rights.find(session_, catalogue, fileSpace.node); rc.failed())
+        return rc == rc::notFound ? rc::accessDenied : rc;
+    SqlRows object = catalogue.sql().query("SELECT * FROM objects WHERE id = ?", id);
+    if (!object.next()) return object.result().failed() ? object.result() : rc::notFound;
+    if (!rights.sees(readVersion(object).name)) return rc::accessDenied;
+    if (fileSpace.node == session_.node) fileSpace_ = itsFileSpace;
+    return {};
 }
 
 }  // namespace zar

@@ -5,7 +5,6 @@
 
 #include "base/rc.h"
 #include "storage/catalogue/catalogue.h"
-#include "storage/catalogue/read_rights.h"
 
 namespace zar {
 
@@ -25,11 +24,8 @@ public:
     Rc find(ObjectCatalogue& catalogue, std::uint64_t id, Place& place);
 
 private:
-    Rc checkGrant(ObjectCatalogue& catalogue, std::uint64_t id, std::int64_t node);
-
     ClientSession& session_;
     std::uint32_t fileSpace_ = 0;  // known to be the node's
-    ReadRights granted_;           // of the last other node
 };
 
 }  // namespace zar

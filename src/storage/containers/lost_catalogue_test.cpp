@@ -147,7 +147,7 @@ protected:
         EXPECT_EQ(client->change(del), 0);
         verb::AuthDef rule;
         rule.repository = Repository::archive;
-        rule.node = std::u16string_view(u"FRIEND");
+        rule.node = TestStorageServer::node;
         EXPECT_EQ(client->change(rule), 0);
     }
 

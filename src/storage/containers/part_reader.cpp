@@ -53,11 +53,11 @@ std::size_t PartReader::Object::memory() const {
 
 Rc PartReader::open(std::uint64_t id) {
     if (const auto known = byId_.find(id); known != byId_.end()) {
-        // It may have been deleted since.
+        // It may have been deleted since, or be no longer for this node.
         CataloguePool::Lease catalogue;
+        FoundObjects::Place now;
         Rc rc = session_.store.catalogues.borrow(catalogue);
-        if (rc.ok() && !catalogue->sql().value(rc, "SELECT 1 FROM versions WHERE id = ?", id) && rc.ok())
-            rc = rc::notFound;
+        if (rc.ok()) rc = found_.find(*catalogue, id, now);
         if (rc.failed()) return rc;
     }
     if (const auto known = byId_.find(id); known != byId_.end())

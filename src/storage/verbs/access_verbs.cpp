@@ -6,6 +6,7 @@
 #include "storage/verbs/client_session.h"
 #include "storage/verbs/verb_families.h"
 #include "wire/access_verbs.h"
+#include "wire/name_pattern.h"
 
 namespace zar {
 namespace {
@@ -39,6 +40,15 @@ Rc rules(ClientSession& session, const ReceivedVerb&) {
     return session.endQuestion(rc.failed() ? abortReason::of(rc) : found ? 0 : abortReason::noMatch);
 }
 
+// A right for a name that nobody has would wait for whoever registers it.
+std::uint16_t checkReader(ChangeRun& run, ByteView name) {
+    if (!NamePattern(name).isExact()) return 0;
+    Rc rc;
+    const auto known =
+        run.catalogue.sql().value(rc, "SELECT 1 FROM nodes WHERE name = CAST(? AS TEXT)", name);
+    return rc.failed() ? abortReason::of(rc) : known ? std::uint16_t{0} : abortReason::noMatch;
+}
+
 template <class Verb>
 std::uint16_t define(ChangeRun& run, const Verb& verb) {
     if (verb.node.empty() ||
@@ -48,6 +58,7 @@ std::uint16_t define(ChangeRun& run, const Verb& verb) {
         StoredFileSpace* fileSpace = nullptr;
         if (const std::uint16_t refused = run.own(verb.fsId, fileSpace)) return refused;
     }
+    if (const std::uint16_t refused = checkReader(run, verb.node.wire())) return refused;
     run.objects.description.rows(Told::accessRules, run.context.node);
     std::uint16_t codePage = 0;
     if constexpr (requires { verb.codePage; }) codePage = verb.codePage;

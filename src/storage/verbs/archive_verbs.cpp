@@ -1,6 +1,8 @@
 // Archives: versions that nothing replaces, each with a description and a last day of its own.
 #include <algorithm>
+#include <map>
 #include <optional>
+#include <tuple>
 #include <vector>
 
 #include "base/codes.h"
@@ -85,10 +87,9 @@ Rc sendArchive(ClientSession& session, const StoredVersion& version, const Store
 Rc sendArchives(ClientSession& session, const verb::ArchQry& question, std::uint16_t& reason) {
     CataloguePool::Lease catalogue;
     ReadRights rights;
-    StoredFileSpace fileSpace;
     Rc rc = session.store.catalogues.borrow(catalogue);
     if (rc.ok()) rc = rights.find(session, *catalogue, question.node);
-    if (rc.ok() && question.fsID != 0) rc = rights.fileSpace(*catalogue, question.fsID, fileSpace);
+    if (rc.ok() && question.fsID != 0 && !rights.seesFileSpace(question.fsID)) rc = rc::notFound;
 
     ObjectFilter filter;
     filter.repository = Repository::archive;
@@ -114,10 +115,8 @@ Rc sendArchives(ClientSession& session, const verb::ArchQry& question, std::uint
         StoredArchive archive;
         while (rc.ok() && query.next(version)) {
             if (!inserted.hold(version.inserted) || !rights.sees(version.name)) continue;
-            if (version.name.fileSpace != fileSpace.id)
-                rc = rights.fileSpace(*catalogue, version.name.fileSpace, fileSpace);
-            if (rc.ok()) rc = readArchive(*catalogue, version.id, archive);
-            if (rc == rc::notFound) {  // another node's, or gone meanwhile
+            rc = readArchive(*catalogue, version.id, archive);
+            if (rc == rc::notFound) {  // gone meanwhile
                 rc = {};
                 continue;
             }
@@ -141,7 +140,8 @@ Rc archives(ClientSession& session, const ReceivedVerb& verb) {
     return session.endQuestion(reason);
 }
 
-// One answer for each description, file space and owner, with the date of the first object.
+// One answer for each description, file space and owner of what the session may see, with the date of the
+// first object.
 Rc descriptions(ClientSession& session, const ReceivedVerb& verb) {
     verb::ArchDescQry question;
     if (const Rc rc = verb.read(question); rc.failed()) return rc;
@@ -154,30 +154,48 @@ Rc descriptions(ClientSession& session, const ReceivedVerb& verb) {
 
     const NamePattern wanted(question.descr.wire()), owner(question.owner.wire());
     const DateBounds inserted(question.insDateLowerBound, question.insDateUpperBound);
-    bool found = false;
+    using Key = std::tuple<std::vector<std::uint8_t>, std::uint32_t, std::vector<std::uint8_t>>;
+    std::map<Key, Seconds> first;
     {
+        // Nothing of the catalogue is held while the client takes the answers.
         SqlRows rows = catalogue->sql().query(
-            "SELECT a.description, f.name, f.id, v.owner, min(v.inserted), f.codePage "
-            "FROM archives a JOIN versions v ON v.id = a.version JOIN directories d ON d.id = v.directory "
-            "JOIN fileSpaces f ON f.id = d.fileSpace WHERE f.node = ? GROUP BY a.description, f.id, v.owner",
-            rights.node());
+            "SELECT a.description, d.fileSpace, v.owner, v.inserted, v.type, d.path, v.wholeName "
+            "FROM fileSpaces f CROSS JOIN directories d ON d.fileSpace = f.id AND d.repository = ? "
+            "CROSS JOIN versions v ON v.directory = d.id JOIN archives a ON a.version = v.id "
+            "WHERE f.node = ?",
+            Repository::archive, rights.node());
         while (rows.next()) {
-            verb::ArchDescQryResp answer;
-            const ByteView description = rows.bytes(0), itsOwner = rows.bytes(3);
+            const ByteView description = rows.bytes(0), itsOwner = rows.bytes(2);
             if (!question.descr.empty() && !wanted.matches(description)) continue;
             if (!question.owner.empty() && !owner.matchesAll() && !owner.matches(itsOwner)) continue;
-            if (!inserted.hold(rows.number(4)) || !rights.seesFileSpace(rows.number<std::uint32_t>(2)))
+            if (!rights.sees({rows.number<std::uint32_t>(1), rows.number<ObjType>(4), rows.bytes(5),
+                              rows.bytes(6), Repository::archive}))
                 continue;
-            answer.descr.setWire(description);
-            answer.fsName.setWire(rows.bytes(1));
-            answer.fsId = rows.number<std::uint32_t>(2);
-            answer.owner.setWire(itsOwner);
-            answer.insDate = verbDate(rows.number(4));
-            answer.codePage = rows.number<std::uint16_t>(5);
-            if (const Rc sent = send(session.line, answer); sent.failed()) return sent;
-            found = true;
+            const Seconds date = rows.number(3);
+            const auto known =
+                first
+                    .try_emplace({copied(description), rows.number<std::uint32_t>(1), copied(itsOwner)}, date)
+                    .first;
+            known->second = std::min(known->second, date);
         }
         rc = rows.result();
+    }
+    bool found = false;
+    StoredFileSpace fileSpace;
+    for (const auto& [key, date] : first) {
+        const auto& [description, itsFileSpace, itsOwner] = key;
+        if (rc.ok() && fileSpace.id != itsFileSpace) rc = catalogue->findFileSpace(itsFileSpace, fileSpace);
+        if (rc.failed()) break;
+        if (!inserted.hold(date)) continue;
+        verb::ArchDescQryResp answer;
+        answer.descr.setWire(description);
+        answer.fsName.setWire(fileSpace.name);
+        answer.fsId = fileSpace.id;
+        answer.owner.setWire(itsOwner);
+        answer.insDate = verbDate(date);
+        answer.codePage = fileSpace.codePage;
+        if (const Rc sent = send(session.line, answer); sent.failed()) return sent;
+        found = true;
     }
     return session.endQuestion(rc.failed() ? abortReason::of(rc) : found ? 0 : abortReason::noMatch);
 }

@@ -98,12 +98,12 @@ Rc answerObjects(ClientSession& session, const TextValue& node, ObjectFilter fil
     ReadRights rights;
     Rc rc = session.store.catalogues.borrow(catalogue);
     if (rc.ok()) rc = rights.find(session, *catalogue, node);
-    StoredFileSpace fileSpace;
     // 0 asks for all file spaces, which only a leader or an id can narrow down.
-    if (rc.ok() && filter.fileSpace != 0) rc = rights.fileSpace(*catalogue, filter.fileSpace, fileSpace);
-    if (rc == rc::notFound || (rc.ok() && filter.fileSpace == 0 && filter.leader == 0 && filter.id == 0))
-        return session.endQuestion(abortReason::noMatch);
-    if (rc.ok() && filter.at != 0) rc = RestoreMoments::find(catalogue->sql(), filter.at, filter.firstLater);
+    const bool mayAsk =
+        filter.fileSpace != 0 ? rights.seesFileSpace(filter.fileSpace) : filter.leader != 0 || filter.id != 0;
+    if (rc == rc::notFound || (rc.ok() && !mayAsk)) return session.endQuestion(abortReason::noMatch);
+    if (rc.ok() && filter.at != 0)
+        rc = RestoreMoments::find(catalogue->sql(), session.node, filter.at, filter.firstLater);
     if (rc.failed()) return session.endQuestion(abortReason::of(rc));
 
     bool found = false;
@@ -115,11 +115,6 @@ Rc answerObjects(ClientSession& session, const TextValue& node, ObjectFilter fil
         std::vector<std::uint8_t> info, baseInfo;
         while (query.next(version)) {
             if (!rights.sees(version.name)) continue;
-            if (version.name.fileSpace != fileSpace.id) {
-                const Rc owned = rights.fileSpace(*catalogue, version.name.fileSpace, fileSpace);
-                if (owned == rc::notFound) continue;
-                if (owned.failed()) return session.endQuestion(abortReason::of(owned));
-            }
             Answer answer;
             fill(answer, version);
             if (version.active() && version.flags & StoredVersion::isDamaged)
@@ -171,11 +166,10 @@ Rc backQuery(ClientSession& session, const ReceivedVerb& verb) {
 Rc answerDefunct(ClientSession& session, const verb::BackQryEnhanced3& question) {
     CataloguePool::Lease catalogue;
     ReadRights rights;
-    StoredFileSpace fileSpace;
     std::vector<ThinnedVersions::File> files;
     Rc rc = session.store.catalogues.borrow(catalogue);
     if (rc.ok()) rc = rights.find(session, *catalogue, question.node);
-    if (rc.ok()) rc = rights.fileSpace(*catalogue, question.fsID, fileSpace);
+    if (rc.ok() && !rights.seesFileSpace(question.fsID)) rc = rc::notFound;
     if (rc.ok()) rc = ThinnedVersions(catalogue->sql()).find(filterOf(question), files);
     if (rc == rc::notFound) return session.endQuestion(abortReason::noMatch);
     if (rc.failed()) return session.endQuestion(abortReason::of(rc));
@@ -289,10 +283,9 @@ Rc reconciliationQuery(ClientSession& session, const ReceivedVerb& verb) {
     if (const Rc rc = verb.read(question); rc.failed()) return rc;
     CataloguePool::Lease catalogue;
     ReadRights rights;
-    StoredFileSpace fileSpace;
     Rc rc = session.store.catalogues.borrow(catalogue);
     if (rc.ok()) rc = rights.find(session, *catalogue, question.node);
-    if (rc.ok()) rc = rights.fileSpace(*catalogue, question.fsID, fileSpace);
+    if (rc.ok() && !rights.seesFileSpace(question.fsID)) rc = rc::notFound;
     if (rc == rc::notFound || (question.action != remove && question.action != restore))
         return session.endQuestion(abortReason::noMatch);
     if (rc.failed()) return session.endQuestion(abortReason::of(rc));

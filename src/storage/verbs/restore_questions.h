@@ -38,7 +38,6 @@ public:
         if (beginning.firstLater == 0) return;  // nobody knows
         for (ObjectFilter& question : questions_) {
             if (question.at != 0) continue;
-            question.at = beginning.time;
             question.firstLater = beginning.firstLater;
         }
     }

@@ -58,6 +58,10 @@ public:
             if (const Rc rc = offer(mostSessions - 1); rc.failed()) return rc;
         }
         const Rc rc = hearAllBut(0);
+        if (reason == 0)
+            if (const Rc all = RestoreMoments::checkNotEmptied(catalogue_.sql(), restore_->beginning);
+                all.failed())
+                reason = abortReason::of(all);
         restore_->save(catalogue_, StreamedRestore::When::now);
         if (reason == 0 && !restore_->foundAny()) reason = abortReason::noMatch;
         return rc;
@@ -209,9 +213,8 @@ Rc noQueryRestore(ClientSession& session, const ReceivedVerb& verb) {
     if (!first || readVerb(*first, asked).failed()) return endStream(session, cannotRestart);
 
     ReadRights rights;
-    StoredFileSpace fileSpace;
     rc = rights.find(session, *catalogue, asked.node);
-    if (rc.ok()) rc = rights.fileSpace(*catalogue, asked.fsID, fileSpace);
+    if (rc.ok() && !rights.seesFileSpace(asked.fsID)) rc = rc::notFound;
     if (rc.failed())
         return endStream(session, rc == rc::notFound ? abortReason::noMatch : abortReason::of(rc));
 

@@ -200,6 +200,7 @@ Rc RestoreSender::read(ObjectCatalogue& catalogue, const RestorePart& part, std:
                        std::vector<StoredVersion>& versions) {
     if (part.question >= questions_.all().size()) return rc::systemError;
     question_ = part.question;
+    const SqlMoment moment(catalogue.sql());  // what is deleted now is either still there or named
     query_.emplace(catalogue, questions_.all()[part.question]);
     if (part.after)
         if (const Rc rc = query_->goOnBehind(*part.after); rc.failed()) return rc;
@@ -264,21 +265,21 @@ std::shared_ptr<StreamedRestore> StreamedRestores::begin(ObjectCatalogue& catalo
     if (rc.ok())
         rc = sql.run("DELETE FROM restores WHERE touched < ? OR (node = ? AND request = ?)",
                      now - longestRestore, node, request);
-    if (rc.ok()) rc = RestoreMoments::forgetAttributes(sql);
-    if (rc.ok()) rc = RestoreMoments::next(sql, now, beginning);
+    if (rc.ok()) rc = RestoreMoments::forget(sql);
+    if (rc.ok()) rc = RestoreMoments::next(sql, beginning);
     while (rc.ok() &&
-           (restores_.contains({node, beginning.time}) ||
-            sql.value(rc, "SELECT 1 FROM restores WHERE node = ? AND started = ?", node, beginning.time)))
-        ++beginning.time;
+           (restores_.contains({node, beginning.name}) ||
+            sql.value(rc, "SELECT 1 FROM restores WHERE node = ? AND started = ?", node, beginning.name)))
+        ++beginning.name;
     std::deque<RestorePart> parts = allOf(questions);
     const std::vector<RestorePart> all(parts.begin(), parts.end());
     if (rc.ok())
-        rc = sql.run("INSERT INTO restores VALUES(?, ?, ?, ?, ?, ?, ?)", node, beginning.time, now, request,
+        rc = sql.run("INSERT INTO restores VALUES(?, ?, ?, ?, ?, ?, ?)", node, beginning.name, now, request,
                      ByteView(written(all)), fileSpace, beginning.firstLater);
     if (rc.ok()) rc = transaction.commit();
     if (rc.failed()) ZAR_TRACE(TR_RESTORE, "storage server: a restore can't be restarted, rc = %d\n", rc);
     if (rc.failed()) beginning.firstLater = 0;
-    return restores_[{node, beginning.time}] =
+    return restores_[{node, beginning.name}] =
                std::make_shared<StreamedRestore>(node, beginning, request, std::move(parts));
 }
 
@@ -315,7 +316,7 @@ Rc StreamedRestores::end(ObjectCatalogue& catalogue, std::int64_t node, Seconds 
     SqlDatabase& sql = catalogue.sql();
     if (!sql.canWrite()) return {};  // it was never kept
     const Rc rc = sql.run("DELETE FROM restores WHERE node = ? AND started = ?", node, started);
-    return rc.ok() ? RestoreMoments::forgetAttributes(sql) : rc;
+    return rc.ok() ? RestoreMoments::forget(sql) : rc;
 }
 
 }  // namespace zar

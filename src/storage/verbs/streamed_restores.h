@@ -45,7 +45,7 @@ public:
                     std::deque<RestorePart> parts)
         : node(node),
           beginning(beginning),
-          started(beginning.time),
+          started(beginning.name),
           request(copied(request)),
           waiting_(std::move(parts)) {}
 

@@ -1,0 +1,139 @@
+// What a restore that the server works through brings, whatever happens meanwhile and whatever the clock
+// says.
+#include <gtest/gtest.h>
+
+#include <map>
+#include <string>
+
+#include "platform/text/text.h"
+#include "storage/catalogue/catalogue.h"
+#include "storage/test_store.h"
+
+namespace zar {
+namespace {
+
+class Moments : public ServedStore {
+protected:
+    static constexpr std::uint8_t goesOn = 1;
+
+    verb::NoQueryRestoreEnh request() const {
+        verb::NoQueryRestoreEnh request;
+        request.fsID = fs;
+        request.objType = ObjType::file;
+        request.owner.setWire(anyName);
+        request.qualifier.hl.setWire(anyName);
+        request.qualifier.ll.setWire(anyName);
+        return request;
+    }
+    // It has begun, and its client is gone.
+    dsDate interrupted() {
+        StorageTestClient other;
+        EXPECT_EQ(other.open(server.commInfo()), Rc());
+        EXPECT_EQ(send(other.line, request()), Rc());
+        EXPECT_EQ(other.line.flushVerbs(), Rc());
+        Received<verb::RestoreObjectInfo> info;
+        EXPECT_EQ(receive(other.line, info), Rc());
+        return info->timeStamp;
+    }
+    // The contents by names; "missing" for what is only named.
+    std::map<std::string, std::string> restored(const dsDate& begun = {}) {
+        verb::NoQueryRestoreEnh question = request();
+        question.timeStamp = begun;
+        question.restart = begun.isZero() ? 0 : goesOn;
+        question.maxTxnByteLimit = begun.isZero() ? 4096 : 0;  // or it would take the other one's place
+        EXPECT_EQ(send(client.line, question), Rc());
+        EXPECT_EQ(client.line.flushVerbs(), Rc());
+        std::map<std::string, std::string> found;
+        std::string* last = nullptr;
+        for (ReceivedVerb verb; client.line.receiveVerb(verb).ok();) {
+            verb::BackInsNormEnhanced object;
+            verb::EndObjData end;
+            verb::EndNoQueryRestore over;
+            if (verb.read(object).ok())
+                last = &found[toUtf8(object.ll.text(TextRules().with(Unicode::byMarker)))];
+            else if (verb.read(end).ok() && end.abortReasonCode != 0)
+                *last = "missing";
+            else if (verb.is<verb::Data>() || verb.is<verb::ExtData>())
+                last->append(verb.view().body().begin(), verb.view().body().end());
+            if (verb.is<verb::EndTxn>()) {
+                EXPECT_EQ(send(client.line, verb::EndTxnResp()), Rc());
+                EXPECT_EQ(client.line.flushVerbs(), Rc());
+            }
+            if (verb.read(over).ok()) {
+                reason = over.abortReasonCode;
+                break;
+            }
+        }
+        return found;
+    }
+    void changeCatalogue(const char* statement) {
+        ObjectCatalogue catalogue;
+        ASSERT_EQ(catalogue.open(std::u16string(TestStorageServer::directory) + u"\\catalogue.db"), Rc());
+        ASSERT_EQ(catalogue.sql().run(statement), Rc());
+    }
+    using Contents = std::map<std::string, std::string>;
+    int reason = 0;
+};
+
+TEST_F(Moments, areKeptWhateverIsStoredAndDeletedMeanwhile) {
+    server.server().setSettings(settingsWith(process.machine, "CLASS LAST 1 0 0 0 DEFAULT\n"));
+    ASSERT_EQ(client.open(server.commInfo()), Rc());
+    for (const std::u16string_view name : {u"changed", u"expired", u"deleted", u"same"})
+        ASSERT_EQ(client.store(fs, u"\\", name, "old"), 0);
+    const dsDate first = interrupted();
+    ASSERT_EQ(client.store(fs, u"\\", u"changed", "new"), 0);
+    ASSERT_EQ(client.store(fs, u"\\", u"later", "new"), 0);
+    verb::BackDel expire;
+    expire.fsID = fs;
+    expire.objType = ObjType::file;
+    expire.hl = std::u16string_view(u"\\");
+    expire.ll = std::u16string_view(u"expired");
+    ASSERT_EQ(client.change(expire), 0);
+    verb::ObjectDel remove;
+    remove.versId = client.find(fs, u"\\", u"deleted").at(0).id;
+    ASSERT_EQ(client.change(remove), 0);
+
+    // One that begins now sees nothing of all that.
+    const Contents now = {{"changed", "new"}, {"later", "new"}, {"same", "old"}};
+    EXPECT_EQ(restored(), now);
+    EXPECT_EQ(restored(first),
+              Contents({{"changed", "old"}, {"expired", "old"}, {"deleted", "missing"}, {"same", "old"}}));
+
+    verb::FSDel empty;
+    empty.fsID = fs;
+    empty.repository = Repository::backup;
+    ASSERT_EQ(client.change(empty), 0);
+    EXPECT_EQ(restored(first), Contents());
+    EXPECT_NE(reason, 0) << "what is gone was left out without a word";
+}
+
+TEST_F(Moments, leaveDatesAlone) {
+    ASSERT_EQ(client.store(fs, u"\\", u"a", "first"), 0);
+    for (int i = 0; i < 30; ++i) {
+        ASSERT_EQ(client.store(fs, u"\\", formatText(u"%d", i), "x"), 0);
+        (void)interrupted();
+    }
+    ASSERT_EQ(client.store(fs, u"\\", u"a", "second"), 0);
+    const Seconds now = secondsNow();
+    ObjectCatalogue catalogue;
+    ASSERT_EQ(catalogue.open(std::u16string(TestStorageServer::directory) + u"\\catalogue.db"), Rc());
+    Rc rc;
+    EXPECT_LE(catalogue.sql().value(rc, "SELECT max(max(inserted), max(ended)) FROM versions"), now);
+}
+
+TEST_F(Moments, bringTheNewestAlsoWithTheClockBehind) {
+    ASSERT_EQ(client.store(fs, u"\\", u"a", "old"), 0);
+    ASSERT_EQ(client.store(fs, u"\\", u"gone", "old"), 0);
+    ASSERT_EQ(client.store(fs, u"\\", u"a", "new"), 0);
+    verb::BackDel expire;
+    expire.fsID = fs;
+    expire.objType = ObjType::file;
+    expire.hl = std::u16string_view(u"\\");
+    expire.ll = std::u16string_view(u"gone");
+    ASSERT_EQ(client.change(expire), 0);
+    changeCatalogue("UPDATE versions SET inserted = inserted + 9000000, ended = ended + 9000000");
+    EXPECT_EQ(restored(), Contents({{"a", "new"}}));
+}
+
+}  // namespace
+}  // namespace zar
