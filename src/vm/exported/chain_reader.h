@@ -34,7 +34,4 @@ private:
     DiskChain chain_;
 };
 
-// Sorted, none touching the next.
-Areas joinedAreas(Areas areas);
-
 }  // namespace zar
