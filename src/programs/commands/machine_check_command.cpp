@@ -9,6 +9,7 @@
 #include "programs/commands/commands.h"
 #include "vm/backup/codes.h"
 #include "vm/chains/backup_check.h"
+#include "vm/exported/configuration_files.h"
 #include "vm/mover/backup_queries.h"
 #include "vm/mover/server_groups.h"
 #include "vm/restore/codes.h"
@@ -31,7 +32,9 @@ std::string titleOf(const std::u16string& fs) {
     return name + " of " + toUtf8(group.substr(group.rfind(u':') + 1));
 }
 
-Rc checkMachine(vmAPISendData& api, Console& console, const CommandLine& line, const std::u16string& fs) {
+Rc checkMachine(vmAPISendData& api, Console& console, const CommandLine& line,
+                const vmQueryEntry& fileSpace) {
+    const std::u16string& fs = fileSpace.hl;
     BackupContents backup;
     Rc rc = vmGetRestoreDetails(api, vmNameOf(fs), line.options.pitDate, backup, fs);
     if (rc == rc::nothingFound) return {};
@@ -48,9 +51,12 @@ Rc checkMachine(vmAPISendData& api, Console& console, const CommandLine& line, c
                             " is there, and nothing needs it.");
                 console.noteLeftOut();
             });
+    VmFsInfo info;
+    if (rc.ok() && vmGetFsInfo(fileSpace.objInfo, info).ok() && info.hypervisorType == 1)
+        rc = checkConfiguration(api, backup);
     if (rc.ok()) console.say(shown + ": the backup of " + dateToString(backup.date) + " is whole.");
     if (rc == rc::backupIncomplete)
-        console.failMissing(shown + ": the backup lacks its description or its disks.");
+        console.failMissing(shown + ": the backup lacks its description, its configuration or its disks.");
     return rc == rc::backupIncomplete ? rc::partsMissing : rc;
 }
 
@@ -75,7 +81,7 @@ Rc checkMachines(Client& client, Console& console, const CommandLine& line) {
         const std::u16string name = vmNameOf(fileSpace.hl);
         if (name.empty() || !isNamed(line, name)) continue;
         ++checked;
-        failure.note(checkMachine(*api, console, line, fileSpace.hl));
+        failure.note(checkMachine(*api, console, line, fileSpace));
     }
     if (checked == 0 && failure.result().ok()) {
         console.failMissing(line.operands.empty() ? "No virtual machine has been backed up yet."

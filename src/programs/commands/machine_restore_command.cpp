@@ -64,7 +64,11 @@ Rc runMachineRestore(Client& client, Console& console, const std::shared_ptr<Ses
     spec.ll = backup.ll;
     request->initSpec(*session, spec, std::nullopt, RestoreFunc::vm);
     request->pitDate = notLater;
-    RunOutput output(console, client.store());
+    const Options options = optGetCurrentOptions();
+    const std::u16string& made = options->vmName.empty() ? name : options->vmName;
+    RunOutput output(console, client.store(),
+                     options->targetPath.empty() ? "the virtual machine '" + toUtf8(made) + "'"
+                                                 : toUtf8(options->targetPath));
     QzcRestoreController::Run run;
     run.session = session;
     return runRequests(output, run, [&](QzcRestoreController& controller) {

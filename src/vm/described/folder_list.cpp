@@ -1,7 +1,6 @@
 #include "vm/described/folder_list.h"
 
 #include "base/messages/messages.h"
-#include "base/win32_rc.h"
 #include "platform/names/path_map.h"
 #include "platform/system_info.h"
 #include "platform/text/text.h"
@@ -61,8 +60,8 @@ Rc FolderHosts::begin(const clientOptions&, MachineTask) {
 }
 
 Rc FolderHosts::list(const clientOptions&, VmList& machines) {
-    for (const auto& [folder, error] : unreadMachineFolders())
-        nlPrintf(24470, typedPathOf(folder), psGetErrorText(error));
+    for (const UnreadFolder& unread : unreadMachineFolders())
+        nlPrintf(24470, typedPathOf(unread.folder), unread.why);
     std::unique_ptr<HyperVApi> host;
     MachineRecords records;
     if (const Rc rc = psCreateHyperVWMIObject(host); rc.failed()) return rc;

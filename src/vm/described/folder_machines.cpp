@@ -6,6 +6,7 @@
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
+#include "base/win32_rc.h"
 #include "disks/vhdx/disk_chain.h"
 #include "disks/vhdx/disk_paths.h"
 #include "platform/files/directory_reader.h"
@@ -100,7 +101,9 @@ void findConfiguration(const std::u16string& folder, FolderMachine& machine) {
     }
 }
 
-bool readMachine(const std::u16string& folder, FolderMachine& machine) {
+}  // namespace
+
+bool readFolderMachine(const std::u16string& folder, FolderMachine& machine) {
     const std::vector<std::u16string> folders = namesIn(folder, true);
     std::vector<std::u16string> disks, older;
     for (const std::u16string& place : {folder, subfolder(folders, folder, diskFolder)}) {
@@ -126,8 +129,6 @@ bool readMachine(const std::u16string& folder, FolderMachine& machine) {
     return true;
 }
 
-}  // namespace
-
 std::vector<std::u16string> machineFolders() {
     std::vector<std::u16string> folders;
     for (const std::string& text : textsOf("host"))
@@ -145,18 +146,30 @@ std::vector<FolderMachine> readFolderMachines() {
     for (const std::u16string& folder : machineFolders())
         for (const std::u16string& name : namesIn(folder, true))
             if (FolderMachine machine;
-                !name.starts_with(unfinishedMachine) && readMachine(joined(folder, name), machine))
+                !name.starts_with(unfinishedMachine) && readFolderMachine(joined(folder, name), machine))
                 all.push_back(std::move(machine));
     std::ranges::stable_sort(all, {}, &FolderMachine::name);
     return all;
 }
 
-std::vector<std::pair<std::u16string, std::uint32_t>> unreadMachineFolders() {
-    std::vector<std::pair<std::u16string, std::uint32_t>> unread;
-    for (const std::u16string& folder : machineFolders()) {
+std::vector<UnreadFolder> unreadMachineFolders() {
+    std::vector<UnreadFolder> unread;
+    const auto look = [&unread](const std::u16string& folder) {
         DWORD error = 0;
-        static_cast<void>(namesIn(folder, true, &error));
-        if (error) unread.emplace_back(folder, error);
+        std::vector<std::u16string> names = namesIn(folder, true, &error);
+        if (error) unread.push_back({folder, psGetErrorText(error)});
+        return names;
+    };
+    for (const std::u16string& folder : machineFolders()) {
+        for (const std::u16string& name : look(folder)) {
+            if (name.starts_with(unfinishedMachine)) continue;
+            const std::u16string machine = joined(folder, name);
+            if (const std::u16string disks = subfolder(look(machine), machine, diskFolder); !disks.empty())
+                static_cast<void>(look(disks));
+        }
+        for (const std::u16string& name : namesIn(folder, false))
+            if (FolderMachine machine; readFolderMachine(joined(folder, name), machine))
+                unread.push_back({machine.folder, u"It is a link. Name the folder that it leads to."});
     }
     return unread;
 }

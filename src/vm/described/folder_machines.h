@@ -32,8 +32,13 @@ inline constexpr std::u16string_view unfinishedMachine = u".unfinished-";
 bool haveFolderMachines();  // whether there is a text
 std::vector<std::u16string> machineFolders();
 std::vector<FolderMachine> readFolderMachines();  // by name
-// Those that are missing or can't be read, with the Win32 code.
-std::vector<std::pair<std::u16string, std::uint32_t>> unreadMachineFolders();
+// Any folder; false when it holds no disks.
+bool readFolderMachine(const std::u16string& folder, FolderMachine& machine);
+// Those that are missing or can't be read, and machines there that nobody can look into, with the reason.
+struct UnreadFolder {
+    std::u16string folder, why;
+};
+std::vector<UnreadFolder> unreadMachineFolders();
 
 // The configuration that our host writes for a machine which has none, or other numbers than it had. Its
 // disks are named from the file's place. The machine's name is that of its folder, whatever stands there.

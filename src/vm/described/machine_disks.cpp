@@ -17,7 +17,10 @@ constexpr std::uint64_t largestDisk = std::uint64_t{2} << 40;
 
 Rc judge(Rc read, const std::vector<VirtualDiskDetails>& chain) {
     if (read == rc::notFound || (read.ok() && chain.empty())) return rc::diskFileMissing;
-    if (read.failed() && read != rc::readFailed) return read == rc::ioFailure ? rc::notVhdx : read;
+    if (read.failed() && read != rc::readFailed) {
+        if (!chain.empty()) return rc::parentDiskMissing;  // or it comes back to itself
+        return read == rc::ioFailure ? rc::notVhdx : read;
+    }
     for (const VirtualDiskDetails& file : chain) {
         if (file.format != VirtualDiskFormat::vhdx) return rc::notVhdx;
         if (file.isDifferencing && !file.parentFound) return rc::parentDiskMissing;

@@ -26,6 +26,7 @@
 #include "vm/exported/codes.h"
 #include "vm/exported/description.h"
 #include "vm/exported/folder_snapshot.h"
+#include "vm/machine/work_folders.h"
 #include "vm/model/machine_folder.h"
 #include "vm/mover/job_services.h"
 #include "vm/mover/session_start.h"
@@ -40,10 +41,6 @@ struct DiskOnItsWay {
     std::u16string file;  // in the folder
     ChainReader reader;
 };
-
-std::u16string vmWorkingFolder(const clientOptions& options) {
-    return options.vmBackDir.empty() ? options.configDir + u"\\vm" : options.vmBackDir;
-}
 
 std::u16string identityOf(const ChainReader& reader) {
     WCHAR text[37];
@@ -66,6 +63,7 @@ public:
         backup_.fsName = vmFileSpaceOf(backup_.vmName);
     }
     ~ExportedBackup() override {
+        if (hasTurn_) static_cast<void>(folder_.remove());
         static_cast<void>(backup_.api.endSession());
         if (backup_.libraryReady) static_cast<void>(vmAPISendData::termDataMoverAPI());
     }
@@ -126,6 +124,7 @@ private:
     Rc meetServer() {
         if (VmIsEncryptionEnabled(*request_.session)) return rc::enciphered;
         if (backup_.turn.take(backup_.vmName).failed()) return rc::snapshotLater;
+        hasTurn_ = true;
         if (const Rc rc = VmStartAPISession(request_.session, backup_.api, backup_.libraryReady); rc.failed())
             return rc;
         VmFsInfo& info = backup_.machine;
@@ -322,6 +321,7 @@ private:
     const Options options_;
     vmBackupData_t backup_;
     const MachineFolder folder_;  // for the tables of its disks on their way
+    bool hasTurn_ = false;        // nobody else works there
     std::unique_ptr<HyperVApi> host_;
     WMIVM machine_;
     FolderSnapshot snapshot_;

@@ -14,8 +14,10 @@
 #include "settings/client_options.h"
 #include "vm/described/folder_machines.h"
 #include "vm/exported/codes.h"
+#include "vm/exported/configuration_files.h"
 #include "vm/exported/description.h"
 #include "vm/exported/new_folder.h"
+#include "vm/exported/replaced_files.h"
 #include "vm/model/machine_folder.h"
 #include "vm/mover/server_groups.h"
 #include "vm/mover/session_start.h"
@@ -70,7 +72,6 @@ public:
         if (!libraryReady_) return;
         static_cast<void>(api_.endSession());
         static_cast<void>(vmAPISendData::termDataMoverAPI());
-        if (work_) static_cast<void>(work_->remove(u"CDF_Restore"));
     }
 
     // Whether it is a machine of this kind.
@@ -79,9 +80,14 @@ public:
 
 private:
     Rc readDescription();
-    Rc choosePlace();
+    Rc chooseFolder();
+    Rc checkPlace(const std::u16string& place);
     Rc planDisks();
-    Rc restoreConfiguration(std::u16string_view folder);
+    Rc tellIncomplete(Rc rc) const {
+        if (rc == rc::backupIncomplete) nlPrintf(24461, backup_.vmName);
+        return rc;
+    }
+    Rc restoreConfiguration(std::u16string_view folder) const;
     Rc restoreDisks(const NewFolder& folder);
 
     restoreObj& restObj_;
@@ -89,10 +95,11 @@ private:
     const Options options_;
     vmAPISendData api_;
     bool libraryReady_ = false;
-    std::optional<MachineFolder> work_;
     BackupContents backup_;
     MachineDescription machine_;
     std::u16string parent_, name_;
+    FilesBelow replaced_;  // of the machine that is there
+    std::vector<ConfigurationFile> configuration_;
     std::map<std::uint32_t, DiskPlan> plans_;
 };
 
@@ -115,21 +122,28 @@ Rc Run::run() {
     if (const Rc rc = vmGetRestoreDetails(api_, name, spec_.pitDate, backup_, spec_.srcFileSpec.fs.str());
         rc.failed())
         return rc;
-    work_.emplace(restObj_.sessP->options()->vmBackDir, name, backup_.info.uuid);
-    if (const Rc rc = work_->make(u"CDF_Restore"); rc.failed()) return rc;
     if (const Rc rc = readDescription(); rc.failed()) return rc;
-    if (const Rc rc = choosePlace(); rc.failed()) return rc;
-    if (!options_->cfgOnly)
-        if (const Rc rc = planDisks(); rc.failed()) return rc;
-
+    if (const Rc rc = readConfigurationFiles(api_, backup_, machine_, configuration_); rc.failed())
+        return tellIncomplete(rc);
+    if (const Rc rc = chooseFolder(); rc.failed()) return rc;
+    NewFolder::settleLeft(parent_);
     NewFolder folder(parent_, name_);
     // A machine that is there keeps its disks.
-    if (options_->cfgOnly && psFileExists(folder.place())) return restoreConfiguration(folder.place());
-    if (const Rc rc = folder.make(); rc.failed()) return rc;
+    const bool inPlace = options_->cfgOnly && psFileExists(folder.place());
+    if (const Rc rc = inPlace ? rc::success : folder.make(); rc.failed()) {
+        if (rc == rc::fileInUse) nlPrintf(24481, typedPathOf(folder.place()));
+        return rc;
+    }
+    if (const Rc rc = checkPlace(folder.place()); rc.failed()) return rc;
+    if (inPlace) return restoreConfiguration(folder.place());
+    if (!options_->cfgOnly)
+        if (const Rc rc = planDisks(); rc.failed()) return rc;
     if (const Rc rc = restoreConfiguration(folder.path()); rc.failed()) return rc;
     if (!options_->cfgOnly)
         if (const Rc rc = restoreDisks(folder); rc.failed()) return rc;
-    if (const Rc rc = folder.complete(); rc.failed()) return rc;
+    FilesBelow kept;
+    if (const Rc rc = folder.complete(replaced_, kept); rc.failed()) return rc;
+    for (const std::u16string& name : kept) nlPrintf(24480, typedPathOf(folder.place() + u'\\' + name));
     nlPrintf(24472, name_, typedPathOf(folder.place()));
     return {};
 }
@@ -141,8 +155,7 @@ Rc Run::readDescription() {
     return zar::readDescription(whole, machine_) ? rc::success : rc::backupIncomplete;
 }
 
-// A machine goes only when both its name and its identifier are those of the backup, and somebody has agreed.
-Rc Run::choosePlace() {
+Rc Run::chooseFolder() {
     name_ = machineFileName(options_->vmName.empty() ? backup_.vmName : options_->vmName);
     const std::vector<std::u16string> folders = machineFolders();
     const std::vector<FolderMachine> present = readFolderMachines();
@@ -157,50 +170,41 @@ Rc Run::choosePlace() {
         nlPrintf(24473, name_);
         return rc::placeMissing;
     }
-    const std::u16string place = parent_ + u'\\' + name_;
+    return {};
+}
+
+// A machine goes only when both its name and its identifier are those of the backup, and somebody has agreed.
+Rc Run::checkPlace(const std::u16string& place) {
     if (!psFileExists(place)) return {};
-    const auto there = std::ranges::find(present, place, &FolderMachine::folder);
-    if (there == present.end() || StriCmp(there->id, toUtf16(machine_.id)) != 0) {
+    FolderMachine there;
+    if (!readFolderMachine(place, there) || !isMachineOf(there, machine_)) {
         nlPrintf(24474, typedPathOf(place));
         return rc::anotherMachine;
     }
-    if (restObj_.shared.globalData->answerAtStart() == ReplaceAnswer::replaceForced) return {};
-    nlPrintf(24475, typedPathOf(place));
-    return rc::alreadyExists;
+    if (restObj_.shared.globalData->answerAtStart() != ReplaceAnswer::replaceForced) {
+        nlPrintf(24475, typedPathOf(place));
+        return rc::alreadyExists;
+    }
+    return options_->cfgOnly ? rc::success
+                             : findReplacedFiles(there, readFolderMachines(), machine_, replaced_);
 }
 
 Rc Run::planDisks() {
     for (const DescribedDisk& disk : machine_.disks) {
         const DiskRestoreData* const data = backup_.disk(disk.number);
-        Rc rc = data ? plans_[disk.number].read(api_, backup_, *data, work_->below(u"CDF_Restore"))
-                     : Rc(rc::backupIncomplete);
-        if (rc == rc::backupIncomplete) nlPrintf(24461, backup_.vmName);
-        if (rc.failed()) return rc;
+        Rc rc = data ? plans_[disk.number].read(api_, backup_, *data) : Rc(rc::backupIncomplete);
+        if (rc.failed()) return tellIncomplete(rc);
     }
     return {};
 }
 
-Rc Run::restoreConfiguration(std::u16string_view folder) {
-    if (machine_.configuration.empty()) return {};
-    const std::u16string file = toUtf16(machine_.configuration), stem = file.substr(0, file.rfind(u'.'));
-    const std::u16string name = file.substr(file.rfind(u'\\') + 1);
-    std::vector<vmQueryEntry> members;
-    const VmObjectName any{backup_.fs, u"*", u"*"};
-    if (const Rc rc = api_.queryAll({.name = any, .leader = backup_.leader}, members); rc.failed()) return rc;
-    bool found = false;
-    for (const vmQueryEntry& member : members) {
-        const std::u16string_view its =
-            std::u16string_view(member.ll).substr(std::min<std::size_t>(1, member.ll.size()));
-        const bool isIt = its == name, isState = its == name.substr(0, name.rfind(u'.')) + u".vmrs";
-        if (!isIt && !isState) continue;
-        std::vector<std::uint8_t> bytes;
-        if (const Rc rc = readObject(api_, member.objId, bytes); rc.failed()) return rc;
-        const std::u16string path = fileBelow(folder, isIt ? file : stem + u".vmrs");
+Rc Run::restoreConfiguration(std::u16string_view folder) const {
+    for (const ConfigurationFile& file : configuration_) {
+        const std::u16string path = fileBelow(folder, file.name);
         if (path.empty()) return rc::accessDenied;
-        if (const Rc rc = replaceFile(path, bytes); rc.failed()) return rc;
-        found = found || isIt;
+        if (const Rc rc = replaceFile(path, file.bytes); rc.failed()) return rc;
     }
-    return found ? rc::success : rc::backupIncomplete;
+    return {};
 }
 
 Rc Run::restoreDisks(const NewFolder& folder) {

@@ -93,14 +93,35 @@ TEST(NewFolder, takesItsPlaceWhenItIsWhole) {
     EXPECT_FALSE(machine.exists("vms/.unfinished-web"));
     EXPECT_EQ(machine.read("vms/web/old"), "old");
 
-    NewFolder folder(u"C:\\vms", u"web");
-    ASSERT_TRUE(folder.make().ok());
+    std::optional<NewFolder> folder(std::in_place, u"C:\\vms", u"web");
+    ASSERT_TRUE(folder->make().ok());
+    EXPECT_EQ(NewFolder(u"C:\\vms", u"web").make(), rc::fileInUse) << "one at a time";
     machine.write("vms/.unfinished-web/new", "new");
-    ASSERT_TRUE(folder.complete().ok());
+    machine.write("vms/web/disks/notes", "somebody's");
+    machine.write("vms/web/disks/a", "old");
+    machine.write("vms/.unfinished-web/disks/b", "new");
+    FilesBelow kept;
+    ASSERT_TRUE(folder->complete({u"old", u"disks\\a", u"..\\outside"}, kept).ok());
     EXPECT_EQ(machine.read("vms/web/new"), "new");
     EXPECT_FALSE(machine.exists("vms/web/old"));
+    EXPECT_FALSE(machine.exists("vms/web/disks/a"));
+    EXPECT_EQ(machine.read("vms/web/disks/b"), "new");
+    EXPECT_EQ(machine.read("vms/web/disks/notes"), "somebody's");
+    EXPECT_EQ(kept, FilesBelow{u"disks\\notes"});
 
-    std::filesystem::rename(machine.linuxPath("vms/web"), machine.linuxPath("vms/.unfinished-web-old"));
+    // Killed when the new one had its place, and the old one was still to be looked through.
+    machine.write("vms/web/.replaced-files", std::string("a\0..\\outside\0", 13));
+    machine.write("vms/.unfinished-web/a", "old");
+    machine.write("vms/.unfinished-web/mine", "somebody's");
+    machine.write("vms/outside", "another machine's");
+    folder.reset();
+    NewFolder::settleLeft(u"C:\\vms");
+    EXPECT_EQ(machine.read("vms/web/mine"), "somebody's");
+    EXPECT_FALSE(machine.exists("vms/web/a"));
+    EXPECT_EQ(machine.read("vms/outside"), "another machine's");
+    EXPECT_FALSE(machine.exists("vms/.unfinished-web"));
+
+    std::filesystem::rename(machine.linuxPath("vms/web"), machine.linuxPath("vms/.unfinished-web%old"));
     NewFolder later(u"C:\\vms", u"web");
     ASSERT_TRUE(later.make().ok());
     EXPECT_EQ(machine.read("vms/web/new"), "new") << "killed between two names";

@@ -1,10 +1,15 @@
 // The folder that a restored machine gets. Until it is complete it lies beside its place, and goes with this
 // object.
+//
+// It may take the place of one that is there: of that only the machine's own files go. A list of them lies in
+// the new folder, so that whoever comes after a kill can end what was begun.
 #pragma once
 
 #include <string>
 #include <string_view>
+#include <vector>
 
+#include "base/files/lock_file.h"
 #include "base/rc.h"
 
 namespace zar {
@@ -13,7 +18,8 @@ namespace zar {
 // leads out.
 std::u16string fileBelow(std::u16string_view folder, std::u16string_view relative);
 
-// Until it is complete it lies beside its place, and goes with this object.
+using FilesBelow = std::vector<std::u16string>;  // "Virtual Hard Disks\a.vhdx"
+
 class NewFolder {
 public:
     NewFolder(std::u16string_view parent, std::u16string_view name);
@@ -21,15 +27,25 @@ public:
     NewFolder(const NewFolder&) = delete;
     NewFolder& operator=(const NewFolder&) = delete;
 
-    // What an earlier restore has left there goes first.
+    // What killed restores have left in a folder of machines is settled: what they were making goes, and a
+    // machine that was whole gets its place.
+    static void settleLeft(const std::u16string& parent);
+
+    // rc::fileInUse while somebody else makes it.
     Rc make();
     const std::u16string& place() const { return place_; }  // that it has in the end
     const std::u16string& path() const { return beside_; }  // until then
-    // Takes its place; what is there now is removed afterwards.
-    Rc complete();
+    // Takes its place. All that is there now comes into the new folder, but for `replaced`; `kept` are its
+    // topmost names.
+    Rc complete(const FilesBelow& replaced, FilesBelow& kept);
 
 private:
-    std::u16string place_, beside_, old_;
+    Rc takeTurn();
+    Rc settle();
+    Rc mergeOld(FilesBelow& kept);
+
+    std::u16string place_, beside_, old_, turn_;
+    psLockFile lock_;
     bool isMade_ = false;
 };
 

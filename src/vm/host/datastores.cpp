@@ -26,6 +26,13 @@ bool isBelow(const std::string& file, const std::string& folder) {
     return file.size() > folder.size() && file.starts_with(folder) && file[folder.size()] == '/';
 }
 
+// Files there are gone with the next start.
+bool isOfDevices(const std::string& folder) {
+    std::error_code error;
+    const std::string real = std::filesystem::canonical(folder, error).string();
+    return !error && (real == "/dev" || isBelow(real, "/dev"));
+}
+
 bool staysBelow(const std::string& path) {
     if (path.starts_with('/')) return false;
     for (const auto& part : std::filesystem::path(path))
@@ -76,7 +83,8 @@ std::optional<Datastore> Datastores::find(const std::string& name) const {
     if (pool != pools_.end()) return *pool;
     const std::string folder = unescaped(name);
     std::error_code error;
-    if (!folder.starts_with('/') || !std::filesystem::is_directory(folder, error)) return std::nullopt;
+    if (!folder.starts_with('/') || !std::filesystem::is_directory(folder, error) || isOfDevices(folder))
+        return std::nullopt;
     return Datastore{name, folder, "", true};
 }
 

@@ -134,7 +134,8 @@ Rc FullVMInstantRestore::layUpon(Reference vm, const std::string& target) {
     std::vector<VmDiskDevice> disks;
     if (const Rc rc = visdk()->visdkGetVMDKHardwareDeviceInfo(vimP(), vm, disks, nullptr); rc.failed())
         return rc;
-    const MachineFolder folder(session_->options()->vmBackDir, toUtf16(record_.NewVMName), toUtf16(target));
+    const MachineFolder folder(session_->options()->vmBackDir, toUtf16(record_.NewVMName),
+                               toUtf16(uuidCreate().text()));
     if (const Rc rc = folder.make(); rc.failed()) return rc;
     for (const VmDiskDevice& disk : disks) record_.Changes.push_back({disk.path});
     if (const Rc rc = save(record_); rc.failed()) return rc;
@@ -170,18 +171,14 @@ Rc FullVMInstantRestore::checkRoom(std::uint64_t room, vmAPISendData& api,
     std::uint64_t needed = 0;
     for (const DiskRestoreData& disk : backup.disks) needed += disk.diskObjInfo.capacity;
     if (needed <= room) return {};
-    const MachineFolder folder(session_->options()->vmBackDir, toUtf16(record_.NewVMName), u"room");
-    if (const Rc rc = folder.make(); rc.failed()) return rc;
-    Rc rc;
     needed = 0;
     for (const DiskRestoreData& disk : backup.disks) {
-        if (!disk.diskObjId || disk.diskObjInfo.status != 0) continue;  // it was left out
+        if (disk.diskObjInfo.status != 0) continue;  // it was left out
         DiskPlan plan;
-        if (rc = plan.read(api, backup, disk, folder.below(u"")); rc.failed()) break;
+        if (const Rc rc = plan.read(api, backup, disk); rc.failed()) return rc;
         needed += plan.bytes();
     }
-    (void)folder.remove();
-    return rc.ok() && needed > room ? rc::datastoreTooSmall : rc;
+    return needed > room ? rc::datastoreTooSmall : rc::success;
 }
 
 // Where its disks end up must be there, with room for them, before anything is made.

@@ -87,6 +87,12 @@ public:
     // Empty, with its backing. Null for a number that no device has.
     visdkVirtualDevice* add(DeviceKind kind);
 
+    template <class IsIt>
+    void removeDisks(IsIt&& isIt) {
+        std::erase_if(list_,
+                      [&](const visdkVirtualDevice& device) { return device.isDisk() && isIt(device); });
+    }
+
     // In the order in which they were added; one that is added stays where it is.
     auto begin() { return list_.begin(); }
     auto end() { return list_.end(); }

@@ -101,11 +101,14 @@ Rc MachineRun::vmBackupInit(std::shared_ptr<OptionSet> options, MachineTask oper
     }
     options_ = std::move(options);
     operation_ = operation;
+    if (operation != MachineTask::query) hosts->atWork_.enter(vmWorkingFolder(*options_->read()));
     rc = beginHosts(*hosts);
-    if (rc.failed())
-        options_ = nullptr;
-    else
+    if (rc.ok()) {
         ++hosts->users_;
+        return rc;
+    }
+    if (hosts->users_ == 0) hosts->atWork_.leave();
+    options_ = nullptr;
     return rc;
 }
 
@@ -136,7 +139,8 @@ void MachineRun::vmBackupEnd() {
     const std::lock_guard lock(hosts->mutex_);
     endHosts();
     if (--hosts->users_ == 0) {
-        const std::u16string folder = options_->read()->vmBackDir;
+        hosts->atWork_.leave();
+        const std::u16string folder = vmWorkingFolder(*options_->read());
         // Only what is empty goes, and nobody waits for that.
         for (const std::u16string_view below : {u"\\filelevel", u"\\fullvm", u""})
             (void)RemoveDirectoryW((folder + std::u16string(below)).c_str());

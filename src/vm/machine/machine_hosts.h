@@ -15,6 +15,7 @@
 #include "base/rc.h"
 #include "settings/current_options.h"
 #include "vm/machine/machine_selection.h"
+#include "vm/machine/work_folders.h"
 
 namespace zar {
 
@@ -63,6 +64,7 @@ private:
     MachineHost* folders_ = nullptr;  // machines that lie in folders of this computer
     std::mutex mutex_;
     unsigned users_ = 0;
+    WorkFolders atWork_;
 };
 
 class MachineRun {

@@ -2,17 +2,15 @@
 
 #include <algorithm>
 #include <iterator>
-#include <tuple>
+#include <utility>
 
 #include "base/trace/trace.h"
-#include "system/paths/file_removal.h"
 #include "vm/restore/codes.h"
 #include "vm/restore/disk_groups.h"
 #include "vm/restore/extent_lists.h"
 #include "vm/tables/job_objects.h"
 #include "vm/tables/lookup_table.h"
 #include "vm/tables/object_names.h"
-#include "vm/tables/whole_files.h"
 
 namespace zar {
 namespace {
@@ -22,18 +20,16 @@ using DataKey = std::pair<Megablock, JobNumber>;
 // Collects what one disk has at the server, and then what its tables say.
 class Planner {
 public:
-    Planner(vmAPISendData& api, const DiskRestoreData& disk, std::u16string_view folder)
-        : api_(api), disk_(disk), file_(std::u16string(folder) + u"\\table.ctl") {
+    Planner(vmAPISendData& api, const DiskRestoreData& disk) : api_(api), disk_(disk) {
         geometry_.blockSize = disk.diskObjInfo.blockSize;
         geometry_.blocksPerMegablock = disk.diskObjInfo.blocksPerMblk;
     }
-    ~Planner() { (void)psFileRemove(file_); }
 
     Rc plan(const BackupContents& backup) {
         if (!geometry_.usable()) return rc::backupIncomplete;
         if (const Rc rc = findObjects(backup); rc.failed()) return rc;
         for (const auto& [megablock, table] : tables_)
-            if (const Rc rc = readWholeFile(megablock, table.second); rc.failed()) return rc;
+            if (const Rc rc = readTable(megablock, table.second); rc.failed()) return rc;
         return {};
     }
 
@@ -47,7 +43,8 @@ private:
         const VmObjectName any{backup.fs, u"*", u"*"};
         for (const std::uint64_t group : groups) {
             std::vector<vmQueryEntry> its;
-            if (const Rc rc = api_.queryAll({.type = apiQuery::groupMembers, .name = any, .leader = group}, its);
+            if (const Rc rc =
+                    api_.queryAll({.type = apiQuery::groupMembers, .name = any, .leader = group}, its);
                 rc.failed())
                 return rc;
             std::ranges::move(its, std::back_inserter(members));
@@ -72,13 +69,13 @@ private:
         return {};
     }
 
-    Rc readWholeFile(Megablock megablock, std::uint64_t id) {
+    Rc readTable(Megablock megablock, std::uint64_t id) {
         std::vector<std::uint8_t> bytes;
         if (const Rc rc = readObject(api_, id, bytes); rc.failed()) return rc;
-        if (const Rc rc = writeWholeFile(file_, {bytes}); rc.failed()) return rc;
         LookupTable table(megablock, geometry_);
-        if (const Rc rc = table.read(file_); rc.failed()) return rc;
-        const std::uint64_t end = disk_.diskObjInfo.capacity / diskSectorSize, size = geometry_.sectorsPerBlock();
+        if (const Rc rc = table.take(std::move(bytes)); rc.failed()) return rc;
+        const std::uint64_t end = disk_.diskObjInfo.capacity / diskSectorSize,
+                            size = geometry_.sectorsPerBlock();
         DataObject* last = nullptr;
         for (std::uint32_t i = 0; i < geometry_.blocksPerMegablock; ++i) {
             const std::uint64_t start = geometry_.startOf(geometry_.firstBlock(megablock) + Block(i));
@@ -104,21 +101,19 @@ private:
 
     vmAPISendData& api_;
     const DiskRestoreData& disk_;
-    const std::u16string file_;
     DiskGeometry geometry_;
     std::map<Megablock, std::pair<JobNumber, std::uint64_t>> tables_;
 };
 
 }  // namespace
 
-Rc DiskPlan::read(vmAPISendData& api, const BackupContents& backup, const DiskRestoreData& disk,
-                  std::u16string_view folder) {
+Rc DiskPlan::read(vmAPISendData& api, const BackupContents& backup, const DiskRestoreData& disk) {
     if (!disk.diskObjId) return rc::backupIncomplete;
     std::vector<DataObject> all;
     if (backup.info.dataFormat == extentLists) {
         if (const Rc rc = VmGetNDFExtentInfo(api, backup, disk, all); rc.failed()) return rc;
     } else {
-        Planner planner(api, disk, folder);
+        Planner planner(api, disk);
         if (const Rc rc = planner.plan(backup); rc.failed()) return rc;
         for (auto& [key, object] : planner.data) all.push_back(std::move(object));
     }

@@ -5,7 +5,6 @@
 #include <array>
 #include <cstdint>
 #include <map>
-#include <string_view>
 #include <vector>
 
 #include "base/rc.h"
@@ -18,9 +17,8 @@ namespace zar {
 class DiskPlan {
 public:
     // Reads all tables of the disk. rc::backupIncomplete when they name an object that the server has lost:
-    // so it is known before anything is written. `folder` takes files for a moment.
-    Rc read(vmAPISendData& api, const BackupContents& backup, const DiskRestoreData& disk,
-            std::u16string_view folder);
+    // so it is known before anything is written.
+    Rc read(vmAPISendData& api, const BackupContents& backup, const DiskRestoreData& disk);
 
     const std::vector<DataObject>& objects() const { return objects_; }  // as the server reads them best
     std::uint64_t bytes() const { return bytes_; }

@@ -1,4 +1,5 @@
-// A machine as its backup describes it, with the disks that the backup has.
+// A machine as its backup describes it, with the disks that the backup has. Those that were left out are
+// named.
 #pragma once
 
 #include "vm/machine/device_options.h"

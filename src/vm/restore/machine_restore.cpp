@@ -8,6 +8,7 @@
 
 #include "base/codes.h"
 #include "base/messages/messages.h"
+#include "base/text/uuid.h"
 #include "platform/text/text.h"
 #include "session/conversation/server_events.h"
 #include "session/session.h"
@@ -74,7 +75,7 @@ public:
             (void)api_.endSession();
             (void)vmAPISendData::termDataMoverAPI();
         }
-        if (folder_) (void)folder_->remove(u"CDF_Restore");
+        if (folder_) (void)folder_->remove();
     }
 
     // The server's log and the host's tasks tell of it.
@@ -92,7 +93,6 @@ private:
     Rc restoreFirmware(NewMachine& machine);
     void finish(NewMachine& machine);
     Rc renewUuid(const NewMachine& machine);
-    std::u16string place() const { return folder_->below(u"CDF_Restore"); }
 
     restoreObj& restObj_;
     const restoreSpec& spec_;
@@ -100,7 +100,7 @@ private:
     MachineRun hosts_;
     vmAPISendData api_;
     bool libraryReady_ = false;
-    std::optional<MachineFolder> folder_;
+    std::optional<MachineFolder> folder_;  // of this restore alone: another may bring the same machine
     BackupContents backup_;
     visdkVmDeviceOptions description_;
     std::map<std::uint32_t, DiskPlan> plans_;
@@ -126,8 +126,8 @@ Rc Run::begin() {
     }
     constexpr std::uint8_t notQuiesced = 0x20;
     if (backup_.info.version >= 5 && (backup_.info.snapshotType & notQuiesced)) nlPrintf(14068, name);
-    folder_.emplace(restObj_.sessP->options()->vmBackDir, name, backup_.info.uuid);
-    return folder_->make(u"CDF_Restore");
+    folder_.emplace(restObj_.sessP->options()->vmBackDir, name, toUtf16(uuidCreate().text()));
+    return {};
 }
 
 // All that is needed must be there before anything is made.
@@ -136,13 +136,17 @@ Rc Run::planDisks() {
     description_.devices.eachDisk([&](const visdkVirtualDevice& disk) {
         const DiskRestoreData* const data =
             backup_.disk(static_cast<std::uint32_t>(diskNumberOf(disk.label())));
-        if (result.failed() || !data) return;
+        if (result.failed()) return;
+        if (!data) {
+            result = rc::backupIncomplete;
+            return;
+        }
         if (disk.capacity() < static_cast<std::int64_t>(data->diskObjInfo.capacity)) {
             nlPrintf(5231, disk.label());
             result = rc::diskTooSmall;
             return;
         }
-        result = plans_[data->diskNumber].read(api_, backup_, *data, place());
+        result = plans_[data->diskNumber].read(api_, backup_, *data);
     });
     if (result == rc::backupIncomplete) nlPrintf(24461, backup_.vmName);
     return result;
@@ -151,8 +155,9 @@ Rc Run::planDisks() {
 Rc Run::restoreFirmware(NewMachine& machine) {
     if (!backup_.firmware) return {};
     std::vector<std::uint8_t> bytes;
-    const std::u16string file = place() + u"\\firmware.nvram";
-    Rc rc = readObject(api_, backup_.firmware, bytes);
+    const std::u16string file = folder_->below(u"firmware.nvram");
+    Rc rc = folder_->make();
+    if (rc.ok()) rc = readObject(api_, backup_.firmware, bytes);
     if (rc.ok()) rc = writeWholeFile(file, {bytes});
     return rc.ok() ? machine.UploadNvramFile(file) : rc;
 }
@@ -249,9 +254,9 @@ Rc Run::repairDirectory(Reference vm) const {
         if (std::string file = localFileOf(device.path); !file.empty()) disks.push_back(std::move(file));
     DirectoryRepair* const repair = current<DirectoryRepair>();
     if (!repair || disks.empty()) return rc::directoryUnprotected;
-    if (const Rc rc = folder_->make(u"CDF_Restore\\Registry"); rc.failed()) return rc;
+    if (const Rc rc = folder_->make(u"Registry"); rc.failed()) return rc;
     return repair->PerformRegistryModification(disks, guestToRepair(backup_.info.domainControllerGuest),
-                                               folder_->below(u"CDF_Restore\\Registry"));
+                                               folder_->below(u"Registry"));
 }
 
 Rc Run::run() {

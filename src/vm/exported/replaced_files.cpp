@@ -1,0 +1,116 @@
+#include "vm/exported/replaced_files.h"
+
+#include <algorithm>
+
+#include "base/files/files.h"
+#include "base/messages/messages.h"
+#include "base/text/strings.h"
+#include "disks/vhdx/disk_chain.h"
+#include "disks/vhdx/disk_paths.h"
+#include "platform/names/path_map.h"
+#include "platform/text/text.h"
+#include "vm/exported/codes.h"
+
+namespace zar {
+namespace {
+
+bool isDisk(const VhdxFile& file, const DescribedDisk& disk) {
+    VhdxGuid identity;
+    return identity.Parse(std::string_view(disk.settings.page83Data)) && identity == file.facts().page83;
+}
+
+// All files that a disk consists of, and those that it names and that can't be opened as its parents.
+std::vector<std::u16string> filesOf(const std::u16string& disk) {
+    std::vector<std::u16string> files{disk};
+    DiskChain chain;
+    const bool isWhole = chain.open(disk).ok();
+    for (const auto& file : chain.files()) files.push_back(file->path());
+    if (!isWhole && !chain.files().empty())
+        for (const auto& [key, path] : chain.files().back()->facts().parent)
+            files.push_back(spelledHere(pathBeside(chain.files().back()->path(), path)));
+    return files;
+}
+
+class Search {
+public:
+    Search(const FolderMachine& present, const MachineDescription& backup)
+        : present_(present), backup_(backup), begin_(present.folder + u'\\') {}
+
+    FilesBelow run() {
+        for (const std::u16string& disk : present_.disks) addChain(disk);
+        // One that can't be read any more is replaced by what it was.
+        for (const DescribedDisk& disk : backup_.disks) {
+            const std::u16string path = begin_ + toUtf16(disk.settings.href);
+            VhdxFile file;
+            if (psFileExists(path) && file.open(path).failed()) add(path);
+        }
+        const std::u16string& configuration = present_.configuration;
+        for (const std::u16string_view ending : {u".vmcx", u".vmrs", u".xml"})
+            if (!configuration.empty())
+                add(configuration.substr(0, configuration.rfind(u'.')) + std::u16string(ending));
+        return std::move(files_);
+    }
+
+private:
+    void addChain(const std::u16string& disk) {
+        DiskChain chain;
+        if (chain.open(disk).failed()) return;
+        const VhdxFile& base = *chain.files().back();
+        // A copy that somebody has made of a disk has its identity, but not its place.
+        if (std::ranges::any_of(backup_.disks, [&](const DescribedDisk& saved) {
+                return isDisk(base, saved) && base.path() == begin_ + toUtf16(saved.settings.href);
+            }))
+            for (const auto& file : chain.files()) add(file->path());
+    }
+    void add(const std::u16string& path) {
+        if (!path.starts_with(begin_) || !psFileExists(path)) return;
+        const std::u16string name = path.substr(begin_.size());
+        if (std::ranges::find(files_, name) == files_.end()) files_.push_back(name);
+    }
+
+    const FolderMachine& present_;
+    const MachineDescription& backup_;
+    const std::u16string begin_;
+    FilesBelow files_;
+};
+
+}  // namespace
+
+// Without a configuration it is known by its disks: its identifier is that of its place.
+bool isMachineOf(const FolderMachine& present, const MachineDescription& backup) {
+    if (StriCmp(present.id, toUtf16(backup.id)) == 0) return true;
+    return present.configuration.empty() && backup.configuration.empty() && !present.disks.empty() &&
+           std::ranges::all_of(present.disks, [&](const std::u16string& path) {
+               VhdxFile file;
+               return file.open(path).ok() &&
+                      std::ranges::any_of(backup.disks,
+                                          [&](const DescribedDisk& disk) { return isDisk(file, disk); });
+           });
+}
+
+Rc findReplacedFiles(const FolderMachine& present, const std::vector<FolderMachine>& all,
+                     const MachineDescription& backup, FilesBelow& replaced) {
+    replaced = Search(present, backup).run();
+    const auto isReplaced = [&](const std::u16string& path) {
+        return std::ranges::any_of(
+            replaced, [&](const std::u16string& name) { return path == present.folder + u'\\' + name; });
+    };
+    for (const FolderMachine& other : all) {
+        if (other.folder == present.folder) continue;
+        for (const std::u16string& disk : other.disks)
+            for (const std::u16string& file : filesOf(disk))
+                if (isReplaced(file)) {
+                    nlPrintf(24478, other.name, typedPathOf(file));
+                    return rc::anotherMachine;
+                }
+    }
+    for (const DescribedDisk& disk : backup.disks) {
+        const std::u16string path = present.folder + u'\\' + toUtf16(disk.settings.href);
+        if (!psFileExists(path) || isReplaced(path)) continue;
+        nlPrintf(24479, typedPathOf(path));
+        return rc::anotherMachine;
+    }
+    return {};
+}
+
+}  // namespace zar
