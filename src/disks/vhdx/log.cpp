@@ -28,7 +28,7 @@ struct VhdxLog::Entry {
 };
 
 bool VhdxLog::readEntry(const PlacedFile& file, std::uint64_t offset, const VhdxGuid& identity,
-                        Entry& entry) const {
+                        std::uint64_t& room, Entry& entry) const {
     Sector sector;
     if (file.read(place(offset), sector).failed()) return false;
     ByteReader reader(sector, ByteOrder::little);
@@ -47,6 +47,11 @@ bool VhdxLog::readEntry(const PlacedFile& file, std::uint64_t offset, const Vhdx
         entry.tail % vhdx::logSector || entry.tail >= length_ || entry.number == 0 ||
         headSize + std::uint64_t{descriptorSize} * entry.descriptors > entry.length)
         return false;
+    if (entry.length > room) {
+        room = 0;
+        return false;
+    }
+    room -= entry.length;
 
     std::fill_n(sector.begin() + 4, 4, std::uint8_t{0});
     std::uint32_t crc = crc32c(sector, ~0u);
@@ -65,11 +70,13 @@ Rc VhdxLog::read(const PlacedFile& file, std::uint64_t at, std::uint32_t length,
     length_ = length;
 
     // The entries that count follow each other without a gap, from the last one's oldest to itself.
+    // Those of before may be there in part. All together are hardly longer than the log.
+    std::uint64_t room = std::uint64_t{4} * length;
     std::vector<Entry> newest;
     for (std::uint64_t start = 0; start < length;) {
         std::vector<Entry> row;
         std::uint64_t next = start;
-        for (Entry entry; next - start < length && readEntry(file, next, identity, entry);
+        for (Entry entry; next - start < length && readEntry(file, next, identity, room, entry);
              next += entry.length) {
             if (!row.empty() && entry.number != row.back().number + 1) break;
             row.push_back(entry);
@@ -81,6 +88,7 @@ Rc VhdxLog::read(const PlacedFile& file, std::uint64_t at, std::uint32_t length,
         }
         start = std::max(next, start + vhdx::logSector);
     }
+    if (room == 0) return rc::ioFailure;
     if (newest.empty()) return {};
     if (newest.back().flushedSize > file.size()) return rc::ioFailure;
     fileSize_ = newest.back().lastSize;

@@ -13,8 +13,8 @@ namespace zar {
 
 class VhdxLog {
 public:
-    // rc::ioFailure for a log that promises more than the file holds. One without a whole entry
-    // changes nothing.
+    // rc::ioFailure for a log that promises more than the file holds, or whose entries cover each other. One
+    // without a whole entry changes nothing.
     Rc read(const PlacedFile& file, std::uint64_t at, std::uint32_t length, const VhdxGuid& identity);
 
     bool empty() const { return changes_.empty(); }
@@ -35,8 +35,9 @@ private:
     };
 
     std::uint64_t place(std::uint64_t offset) const { return at_ + offset % length_; }
+    // `room`: so many bytes may still be summed up.
     bool readEntry(const PlacedFile& file, std::uint64_t offset, const VhdxGuid& identity,
-                   Entry& entry) const;
+                   std::uint64_t& room, Entry& entry) const;
     Rc take(const PlacedFile& file, const Entry& entry);
     void change(std::uint64_t at, const Change& change);
     Rc sectorOf(const PlacedFile& file, const Change& change, std::span<std::uint8_t> sector) const;

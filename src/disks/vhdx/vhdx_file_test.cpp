@@ -5,6 +5,8 @@
 #include "base/codes.h"
 #include "base/crc32.h"
 #include "disks/vhdx/codes.h"
+#include "disks/vhdx/format.h"
+#include "disks/vhdx/log.h"
 #include "disks/vhdx/test_disks.h"
 #include "disks/vhdx/vhdx.h"
 
@@ -121,6 +123,31 @@ TEST(VhdxFile, theLogIsTakenAsWritten) {
     writeTo(u"C:\\disk", 0, std::vector<std::uint8_t>(512, 8));
     EXPECT_TRUE(run("qemu-img check -f vhdx " + file));
     EXPECT_TRUE(text(contentOf(u"C:\\disk")).substr(512) == wanted.substr(512));
+}
+
+// Each sector says that it begins an entry as long as the log, so that each would be summed up with all
+// others.
+TEST(VhdxFile, aLogOfEndlessEntriesIsRefused) {
+    const TestMachine machine;
+    constexpr std::uint32_t length = 8 * megabyte;
+    const VhdxGuid identity = vhdx::metadata;
+    std::vector<std::uint8_t> log(length);
+    for (std::size_t at = 0; at < length; at += vhdx::logSector) {
+        const std::span<std::uint8_t> room(&log[at], 64);
+        ByteWriter entry(room, ByteOrder::little);
+        entry.u32(vhdx::signature("loge"));
+        entry.u32(0);
+        entry.u32(length);
+        entry.u32(0);
+        entry.u64(1);
+        entry.u64(0);
+        identity.write(entry);
+    }
+    PlacedFile file;
+    ASSERT_TRUE(file.open(u"C:\\log", PlacedFile::Use::create).ok());
+    ASSERT_TRUE(file.resize(megabyte + length).ok());
+    ASSERT_TRUE(file.write(megabyte, log).ok());
+    EXPECT_EQ(VhdxLog().read(file, megabyte, length, identity), rc::ioFailure);
 }
 
 TEST(VhdxFile, damagedFilesAreRefusedAtOnce) {
