@@ -10,6 +10,7 @@
 #include "base/codes.h"
 #include "vm/host/machine_text.h"
 #include "vm/model/codes.h"
+#include "vm/model/guest_limits.h"
 
 namespace zar {
 namespace {
@@ -151,6 +152,8 @@ Rc GuestAgent::read(const std::string& guestFile, const std::string& localFile) 
     if (!out) return rc::accessDenied;
     if (const Rc rc = open(guestFile, "r", handle); rc.failed()) return rc;
     const std::string which = "\"arguments\":{\"handle\":" + std::to_string(handle);
+    const auto end = std::chrono::steady_clock::now() + toCopy;
+    std::uint64_t room = mostGuestBytes;
     std::string answer;
     Rc rc;
     while (rc.ok()) {
@@ -160,6 +163,10 @@ Rc GuestAgent::read(const std::string& guestFile, const std::string& localFile) 
         if (rc.failed()) break;
         const std::string some = decoded(std::string(valueOf(answer, "buf-b64")));
         if (static_cast<std::int64_t>(some.size()) != numberOf(answer, "count")) rc = rc::readFailed;
+        if (some.size() > room) rc = rc::limitReached;
+        if (std::chrono::steady_clock::now() >= end) rc = rc::timedOut;
+        if (rc.failed()) break;
+        room -= some.size();
         if (!out.write(some.data(), static_cast<std::streamsize>(some.size()))) rc = rc::diskFull;
         if (valueOf(answer, "eof") == "true" || some.empty()) break;
     }
