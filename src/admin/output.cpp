@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/files/printed.h"
+#include "base/text/display_names.h"
 #include "base/trace/trace_console.h"
 #include "platform/processes/console.h"
 #include "status/return_code_messages.h"
@@ -31,7 +32,7 @@ void admWrite(admState& state, std::string_view text, Output output) {
     if (output == Output::command && state.redirectStream && !state.outfileToStdout)
         return put(state.redirectStream.get(), text);
     if (!state.consoleIsSilent()) {
-        put(stdout, text);
+        put(stdout, outputIsTerminal() ? withoutControls(text, "\n\t\r") : std::string(text));
         if (inputIsTerminal() || text.ends_with('\n')) std::fflush(stdout);
     }
     if (state.outfileStream) put(state.outfileStream.get(), text);

@@ -10,6 +10,7 @@
 #include "base/messages/messages.h"
 #include "base/messages/print.h"
 #include "base/text/dates.h"
+#include "base/text/display_names.h"
 #include "base/text/display_numbers.h"
 #include "base/text/format.h"
 #include "filedata/codes.h"
@@ -111,7 +112,7 @@ void Console::progress(std::string_view text) {
     if (!outputIsTerminal()) return;
     const std::lock_guard lock(screen_);
     endProgress();
-    const std::string_view line = cut(text, outputWidth() - 1);
+    const std::string line = withoutControls(cut(text, outputWidth() - 1));
     std::fwrite(line.data(), 1, line.size(), stdout);
     std::fflush(stdout);
     shown_ = true;
@@ -120,7 +121,9 @@ void Console::progress(std::string_view text) {
 void Console::say(std::string_view text) {
     const std::lock_guard lock(screen_);
     endProgress();
-    psFputs(text.ends_with('\n') ? std::string(text) : std::string(text) + '\n', stdout);
+    std::string line = outputIsTerminal() ? withoutControls(text, "\n\t") : std::string(text);
+    if (!line.ends_with('\n')) line += '\n';
+    psFputs(line, stdout);
 }
 
 void Console::say(std::u16string_view text) {

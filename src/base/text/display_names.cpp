@@ -50,4 +50,18 @@ std::u16string utQuoteIfBlank(std::u16string_view text) {
     return u'"' + std::u16string(text) + u'"';
 }
 
+std::string withoutControls(std::string_view text, std::string_view keep) {
+    std::string shown;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        const auto byte = static_cast<unsigned char>(text[i]);
+        // From U+0080 to U+009F they have two bytes.
+        const bool isWide =
+            byte == 0xC2 && i + 1 < text.size() && static_cast<unsigned char>(text[i + 1]) < 0xA0;
+        const bool isControl = isWide || byte < ' ' || byte == 0x7F;
+        shown += isControl && keep.find(text[i]) == keep.npos ? '?' : text[i];
+        i += isWide;
+    }
+    return shown;
+}
+
 }  // namespace zar

@@ -37,5 +37,13 @@ TEST(DisplayNames, blanksBringQuotes) {
     EXPECT_EQ(utQuoteIfBlank(u"ab"), u"ab");
 }
 
+TEST(DisplayNames, terminalsGetNoOrders) {
+    EXPECT_EQ(withoutControls("\x1B[2Ja\nb\xC2\x9B"
+                              "c\x7F"),
+              "?[2Ja?b?c?");
+    EXPECT_EQ(withoutControls("a\n\tb\r", "\n\t"), "a\n\tb?");
+    EXPECT_EQ(withoutControls("\xC3\xA4\xC2\xA0\xE6\x97\xA5\xC2"), "\xC3\xA4\xC2\xA0\xE6\x97\xA5\xC2");
+}
+
 }  // namespace
 }  // namespace zar
