@@ -112,7 +112,7 @@ private:
         std::u16string rules = request.overrideInclExclList.text({});
         for (std::size_t end; (end = rules.find(u'\n')) != rules.npos; rules.erase(0, end + 1))
             lent.rules.push_back(rules.substr(0, end));
-        const std::vector<std::u16string> open = work_.openFolders();
+        const OpenFolders open = work_.openFolders(visitor_);
         const std::u16string component = request.request.text({});
         if (!component.empty()) lent.component = readComponent(toUtf8(component));
         const bool isComponent = isOneOf(backup_.type, RequestType::vssGroup, RequestType::vssImage);
@@ -152,7 +152,7 @@ private:
         for (const Replace known : {Replace::yes, Replace::no, Replace::all})
             if (request.replaceFile == static_cast<std::uint8_t>(known)) wanted.replace = known;
         wanted.pitDate = localFromUtc(request.pitDate);
-        const std::vector<std::u16string> open = work_.openFolders();
+        const OpenFolders open = work_.openFolders(visitor_);
         std::u16string file;
         for (AgentOperand& operand : wanted.operands) {
             const ObjectNames& names = operand.names;
@@ -386,13 +386,13 @@ private:
         const bool isFile = action.appType == verb::IcPerformAction::files &&
                             (action.actionType == verb::IcPerformAction::sendFile ||
                              action.actionType == verb::IcPerformAction::takeFile);
-        return isFile ? answerFileAction(line_, action, work_.openFolders()) : end(rc::unexpected);
+        return isFile ? answerFileAction(line_, action, work_.openFolders(visitor_)) : end(rc::unexpected);
     }
 
     Rc list(const ReceivedVerb& received) {
         verb::DiFLRGetDirEntries question;
         const Rc rc = received.read(question);
-        return end(rc.ok() ? answerListing(line_, key_, question, work_.openFolders()) : rc);
+        return end(rc.ok() ? answerListing(line_, key_, question, work_.openFolders(visitor_)) : rc);
     }
 
     MachineMounts* mounts() {

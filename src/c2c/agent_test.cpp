@@ -69,7 +69,7 @@ struct Work : AgentWork {
     std::unique_ptr<MachineMounts> mountsFor(const AgentVisitor&) override {
         return mounts ? mounts() : nullptr;
     }
-    std::vector<std::u16string> openFolders() override { return {u"C:\\open"}; }
+    OpenFolders openFolders(const AgentVisitor&) override { return {{u"C:\\open"}}; }
     void stop() override { ++stops; }
 
     std::function<std::unique_ptr<MachineMounts>()> mounts;

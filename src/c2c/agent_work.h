@@ -15,6 +15,7 @@
 #include "base/text/ds_date.h"
 #include "c2c/agent_sign_on.h"
 #include "c2c/machine_mounts.h"
+#include "c2c/open_folders.h"
 #include "options/codes.h"
 #include "settings/option_values.h"
 #include "status/tasklet_messages.h"
@@ -198,8 +199,8 @@ public:
     virtual Rc writers(const AgentVisitor& /*who*/, AgentWriters& /*writers*/) { return rc::notOffered; }
     // Who mounts the disks of virtual machines for this visitor; null where nobody does.
     virtual std::unique_ptr<MachineMounts> mountsFor(const AgentVisitor& /*who*/) { return nullptr; }
-    // Whose files other clients may read and write.
-    virtual std::vector<std::u16string> openFolders() = 0;
+    // Whose files this client may read and write.
+    virtual OpenFolders openFolders(const AgentVisitor& who) = 0;
     // Ends what runs, whoever has asked for it. From any thread.
     virtual void stop() = 0;
 };

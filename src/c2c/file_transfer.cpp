@@ -117,7 +117,7 @@ Rc icFileDataPut(CommObject& line, std::u16string_view localFile, std::string_vi
 
 // --- The agent ---
 
-Rc fileForOthers(std::string_view typed, std::span<const std::u16string> openFolders, std::u16string& file) {
+Rc fileForOthers(std::string_view typed, const OpenFolders& folders, std::u16string& file) {
     const std::u16string path = typed.starts_with('/') ? windowsPathOf(typed) : toUtf16(typed);
     if (goesUp(path) || path.find(u":\\") != 1) return rc::accessDenied;
     // Links count as what they lead to.
@@ -125,24 +125,24 @@ Rc fileForOthers(std::string_view typed, std::span<const std::u16string> openFol
     if (!real) return rc::accessDenied;
     file = *real;
     if (path.ends_with(u'\\') && !file.ends_with(u'\\')) file += u'\\';
+    const auto isIn = [&](const std::u16string& folder) { return isBelow(file, folder); };
     const bool allowed =
-        std::ranges::any_of(openFolders, [&](const std::u16string& folder) { return isBelow(file, folder); });
+        std::ranges::any_of(folders.open, isIn) && std::ranges::none_of(folders.closed, isIn);
     return allowed ? rc::success : rc::accessDenied;
 }
 
-std::vector<std::string> fencedFolders(std::span<const std::u16string> openFolders) {
-    std::vector<std::string> folders;
-    for (const std::u16string& folder : openFolders)
+std::vector<std::string> fencedFolders(const OpenFolders& folders) {
+    std::vector<std::string> fenced;
+    for (const std::u16string& folder : folders.open)
         if (const LinuxPath path(folder); !path.error() && !path.isShortened())
-            folders.emplace_back(path.view());
-    return folders;
+            fenced.emplace_back(path.view());
+    return fenced;
 }
 
-Rc answerFileAction(CommObject& line, const verb::IcPerformAction& action,
-                    std::span<const std::u16string> openFolders) {
+Rc answerFileAction(CommObject& line, const verb::IcPerformAction& action, const OpenFolders& folders) {
     std::u16string path;
-    Rc result = fileForOthers(toUtf8(action.fileName.text({})), openFolders, path);
-    const Fences fences(fencedFolders(openFolders));
+    Rc result = fileForOthers(toUtf8(action.fileName.text({})), folders, path);
+    const Fences fences(fencedFolders(folders));
     if (result.ok()) result = refuseSpecial(path);
     if (action.actionType == verb::IcPerformAction::sendFile) {
         FileHandle file;

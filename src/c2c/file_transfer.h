@@ -2,12 +2,12 @@
 // transaction; the file that is there before stays until the whole new one has come.
 #pragma once
 
-#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "base/rc.h"
+#include "c2c/open_folders.h"
 #include "session/transport/comm_object.h"
 #include "wire/client_action_verbs.h"
 
@@ -20,12 +20,11 @@ Rc icFileDataGet(CommObject& line, std::string_view remoteFile, std::u16string_v
 Rc icFileDataPut(CommObject& line, std::u16string_view localFile, std::string_view remoteFile);
 
 // The agent's side. The answer's transaction is ended here, too.
-Rc answerFileAction(CommObject& line, const verb::IcPerformAction& action,
-                    std::span<const std::u16string> openFolders);
+Rc answerFileAction(CommObject& line, const verb::IcPerformAction& action, const OpenFolders& folders);
 
 // Where a file that another client names really lies; 106 when that is in no open folder. Somebody may
 // change that a moment later: what is done with the file is done behind Fences around the open folders.
-Rc fileForOthers(std::string_view typed, std::span<const std::u16string> openFolders, std::u16string& file);
-std::vector<std::string> fencedFolders(std::span<const std::u16string> openFolders);
+Rc fileForOthers(std::string_view typed, const OpenFolders& folders, std::u16string& file);
+std::vector<std::string> fencedFolders(const OpenFolders& folders);
 
 }  // namespace zar

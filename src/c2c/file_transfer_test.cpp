@@ -38,7 +38,7 @@ struct NoWork : AgentWork {
     Rc queryWriters(AgentReport&, std::vector<FoundComponent>&) override { return rc::notOffered; }
     Rc query(const AgentQuery&, AgentReport&) override { return rc::notOffered; }
     AgentState state() override { return {}; }
-    std::vector<std::u16string> openFolders() override { return {u"C:\\open"}; }
+    OpenFolders openFolders(const AgentVisitor&) override { return {{u"C:\\open"}, {u"C:\\open\\others"}}; }
     void stop() override {}
 };
 
@@ -47,6 +47,8 @@ protected:
     FileTransfer() {
         machine().write("open/here", "old");
         machine().write("closed/secret", "closed");
+        machine().write("open/others/secret", "closed");
+        machine().write("open/others2", "mine");
         std::filesystem::create_symlink("../closed/secret", machine().linuxPath("open/way-out"));
         std::filesystem::create_directory_symlink("../closed", machine().linuxPath("open/closed"));
         EXPECT_EQ(call(session_), Rc());
@@ -82,14 +84,16 @@ TEST_F(FileTransfer, staysInTheFoldersThatAreOpen) {
     machine().write("mine", "mine");
     for (const char* path :
          {"C:\\closed\\secret", "C:\\open\\..\\closed\\secret", "C:\\open\\way-out",
-          "C:\\open\\closed\\secret", "C:\\openly", "secret", "", "C:\\open\\missing\\..\\..\\closed\\secret",
-          "C:\\open\\a/../../closed/secret"}) {
+          "C:\\open\\closed\\secret", "C:\\open\\others\\secret", "C:\\openly", "secret", "",
+          "C:\\open\\missing\\..\\..\\closed\\secret", "C:\\open\\a/../../closed/secret"}) {
         EXPECT_EQ(icFileDataGet(line(), path, u"C:\\mine"), rc::accessDenied) << path;
         EXPECT_EQ(icFileDataPut(line(), u"C:\\mine", path), rc::accessDenied) << path;
     }
     EXPECT_EQ(machine().read("closed/secret"), "closed");
     EXPECT_EQ(machine().read("mine"), "mine");
-    EXPECT_EQ(listRemoteFolder(line(), "C:\\open\\closed", {}), rc::accessDenied);
+    for (const char* const folder : {"C:\\open\\closed", "C:\\open\\others"})
+        EXPECT_EQ(listRemoteFolder(line(), folder, {}), rc::accessDenied) << folder;
+    EXPECT_EQ(icFileDataGet(line(), "C:\\open\\others2", u"C:\\mine"), Rc());
 }
 
 TEST_F(FileTransfer, aFailureLeavesBothSidesAsTheyWere) {
@@ -124,7 +128,8 @@ TEST_F(FileTransfer, listsAFolder) {
     const std::string odd[] = {
         "\xC3\xA4 b:c", "a\\b", "a*?\"<>|", "\xFF\xFE", "line\nbreak",  " lead", "trail ",    "trail.", "...",
         "\xED\xA0\x80", "\x01", "-x",       "CON",      "\xEF\x80\xAA", "~",     "e\xCC\x81", "%s",     "$"};
-    std::map<std::string, std::uint64_t> expected = {{"here", 3}, {"way-out", 0}, {"closed", 0}};
+    std::map<std::string, std::uint64_t> expected = {
+        {"here", 3}, {"way-out", 0}, {"closed", 0}, {"others", 0}, {"others2", 4}};
     for (const std::string& name : odd) {
         const std::string content(70000 + expected.size(), 'x');
         machine().write("open/" + name, content);
@@ -137,7 +142,7 @@ TEST_F(FileTransfer, listsAFolder) {
         sizes[name] = file.size;
     };
     ASSERT_EQ(listRemoteFolder(line(), "C:\\open", note), Rc());
-    sizes["way-out"] = sizes["closed"] = 0;  // links have sizes of their own
+    sizes["way-out"] = sizes["closed"] = sizes["others"] = 0;  // links have sizes of their own
     EXPECT_EQ(sizes, expected);
     for (const std::string& name : odd) {
         EXPECT_EQ(icFileDataGet(line(), machine().linuxPath("open/" + name), u"C:\\back"), Rc()) << name;

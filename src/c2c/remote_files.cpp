@@ -41,15 +41,14 @@ Rc sendEntry(CommObject& line, const DirectoryEntry& entry) {
 }  // namespace
 
 Rc answerListing(CommObject& line, const Secret& key, const verb::DiFLRGetDirEntries& question,
-                 std::span<const std::u16string> openFolders) {
+                 const OpenFolders& folders) {
     const std::u16string fileSpace = question.fs.text({});
     if (!question.vmHostName.empty())
         return fileSpace.find(u'$') == fileSpace.npos ? rc::noDriveShare : rc::noGuestShare;
     std::u16string folder;
-    if (const Rc rc = fileForOthers(toUtf8(fileSpace + question.hl.text({})), openFolders, folder);
-        rc.failed())
+    if (const Rc rc = fileForOthers(toUtf8(fileSpace + question.hl.text({})), folders, folder); rc.failed())
         return rc;
-    const Fences fences(fencedFolders(openFolders));
+    const Fences fences(fencedFolders(folders));
     Secret password;
     if (!question.password.bytes.empty())
         if (const Rc rc =

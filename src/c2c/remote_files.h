@@ -4,13 +4,13 @@
 
 #include <cstdint>
 #include <functional>
-#include <span>
 #include <string>
 #include <string_view>
 
 #include "base/rc.h"
 #include "base/secret.h"
 #include "base/text/ds_date.h"
+#include "c2c/open_folders.h"
 #include "session/transport/comm_object.h"
 #include "wire/vm_file_verbs.h"
 
@@ -30,6 +30,6 @@ Rc listRemoteFolder(CommObject& line, std::string_view folder,
 // The agent's side: one verb for each entry, in the order of the disk. `key` is that of the session.
 // rc::noDriveShare and rc::noGuestShare for what lies inside a virtual machine.
 Rc answerListing(CommObject& line, const Secret& key, const verb::DiFLRGetDirEntries& question,
-                 std::span<const std::u16string> openFolders);
+                 const OpenFolders& folders);
 
 }  // namespace zar

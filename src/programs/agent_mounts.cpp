@@ -1,7 +1,7 @@
 #include "programs/agent_mounts.h"
 
 #include <algorithm>
-#include <filesystem>
+#include <iterator>
 
 #include "base/codes.h"
 #include "c2c/codes.h"
@@ -43,22 +43,28 @@ std::string numberOf(const std::string& target) {
     return target.substr(target.rfind('-') + 1);
 }
 
+// In the answer's lists this delimits names. They are for people there: this computer has its own list.
+std::string forList(std::string name) {
+    std::ranges::replace(name, '|', '?');
+    return name;
+}
+
 std::string belowFolder(const std::string& path, const std::string& folder) {
     return path.size() > folder.size() ? path.substr(folder.size() + 1) : "";
 }
 
 // The ways into the machine that the backup is of, and into no other.
-Rc notItsMachine(const FileIntoMachine& request, std::string& said) {
-    said = "The machine at " + request.vmHost + " is not the one that this is a backup of.";
-    return rc::outsideOfMount;
-}
 Rc connectShell(const FileIntoMachine& request, const vmFileLevelRestoreDataSet& dataSet, GuestShell& shell,
                 std::string& said) {
-    if (const Rc rc = shell.open(request.vmHost, request.userName, request.password); rc.failed()) {
-        said = request.vmHost + " does not let " + request.userName + " in (" + shell.status() + ").";
-        return rc;
+    const std::vector<std::string> keys = hostKeysIn(dataSet.MountPoint);
+    const Rc rc = shell.open(request.vmHost, request.userName, request.password, keys);
+    if (rc.ok() && isMachineOf(shell, dataSet.MountPoint)) return rc;
+    if (rc.ok() || shell.isOther()) {
+        said = tellOtherMachine(request.vmHost);
+        return rc::outsideOfMount;
     }
-    return isMachineOf(shell, dataSet.MountPoint) ? rc::success : notItsMachine(request, said);
+    said = request.vmHost + " does not let " + request.userName + " in (" + shell.status() + ").";
+    return rc;
 }
 Rc connectDrive(const FileIntoMachine& request, const vmFileLevelRestoreDataSet& dataSet,
                 FilesBackRequest& copy, std::unique_ptr<RemoteShare>& share, FilesBackResult& result,
@@ -71,24 +77,15 @@ Rc connectDrive(const FileIntoMachine& request, const vmFileLevelRestoreDataSet&
     }
     copy.destination = place;
     result.drive = {drive, ':'};
-    const StoredLogin login{toUtf16(request.userName), request.password};
-    const auto connect = [&](char letter, std::unique_ptr<RemoteShare>& connected) {
-        DWORD error = 0;
-        const Rc rc = connectVmGuestWindows(request.vmHost, letter, login, connected, error);
-        if (rc.failed()) said = tellNoDrive(rc, error, request.vmHost, letter, request.userName);
-        return rc;
-    };
-    for (const vmFileLevelRestoreVolumeData& volume : dataSet.Volumes) {
-        std::error_code none;
-        if (!isDrive(volume) || !std::filesystem::exists(volume.MountDir + "/Windows", none)) continue;
-        std::unique_ptr<RemoteShare> system;
-        if (const Rc rc = connect(volume.OriginalMountPoint.front(), system); rc.failed()) return rc;
-        return isMachineOf(*system, volume.MountDir) ? connect(drive, share) : notItsMachine(request, said);
-    }
-    return notItsMachine(request, said);
+    return connectDriveOf(dataSet, request.vmHost, drive, {toUtf16(request.userName), request.password},
+                          share, said);
 }
 
 }  // namespace
+
+bool isShownFor(const vmFileLevelRestoreDataSet& dataSet, const AgentVisitor& who) {
+    return !who.asNode.empty() && dataSet.MountInitiatingHost == toUtf8(who.asNode);
+}
 
 AgentMounts::~AgentMounts() {
     if (isConnected_) (void)run_.startCleanup(run_.dataSet());
@@ -111,16 +108,27 @@ void AgentMounts::answer(const MountRequest& request, MountAnswer& answer) {
         case MountAction::unmount:
             answer.rc = unmount(request, answer);
             break;
-        case MountAction::authenticateUser: {
-            GuestShell shell;
-            (void)shell.open(request.vmHost, request.vmUserName, request.vmUserPwd);  // its status tells
-            answer.authStatus = shell.status();
+        case MountAction::authenticateUser:
+            answer.rc = tryLogin(request, answer);
             break;
-        }
         default:
             answer.rc = rc::notOffered;
     }
     if (answer.rc.failed() && answer.error.empty()) answer.error = run_.errorText();
+}
+
+// The login is for a machine whose backup this visitor sees, if he sees any.
+Rc AgentMounts::tryLogin(const MountRequest& request, MountAnswer& answer) {
+    vmFileLevelRestoreLocalData list;
+    if (const Rc rc = list.ReadData(); rc.failed()) return rc;
+    std::vector<std::string> keys;
+    for (const vmFileLevelRestoreDataSet& dataSet : list.dataSets())
+        if (dataSet.HostName.empty() && isShownFor(dataSet, visitor_))
+            std::ranges::move(hostKeysIn(dataSet.MountPoint), std::back_inserter(keys));
+    GuestShell shell;
+    (void)shell.open(request.vmHost, request.vmUserName, request.vmUserPwd, keys);  // its status tells
+    answer.authStatus = shell.status();
+    return {};
 }
 
 Rc AgentMounts::findBackup(const std::string& target, BackupContents& backup) {
@@ -182,16 +190,16 @@ Rc AgentMounts::mount(const MountRequest& request, MountAnswer& answer) {
     }
     const std::string folder = typedPathOf(place);
     isConnected_ = false;
-    if (const Rc rc = run_.mountAllDisks(folder); rc.failed()) return rc;
+    if (const Rc rc = run_.mountAllDisks(folder, request.exportParameter); rc.failed()) return rc;
     answer.prefix = request.prefix;
     if (!request.exportParameter.empty()) {
         answer.exportRC = static_cast<std::uint16_t>(run_.share(request.exportParameter).number());
         answer.exportParameter = request.exportParameter;
     }
     for (const vmFileLevelRestoreVolumeData& volume : run_.dataSet().Volumes)
-        answer.volumes.push_back({belowFolder(volume.MountDir, folder), volume.OriginalMountPoint,
-                                  volume.DeviceName, volume.FileSystemType, volume.VolumeMountStatus,
-                                  volume.mountErrorText});
+        answer.volumes.push_back({forList(belowFolder(volume.MountDir, folder)),
+                                  forList(volume.OriginalMountPoint), volume.DeviceName,
+                                  volume.FileSystemType, volume.VolumeMountStatus, volume.mountErrorText});
     return {};
 }
 
@@ -204,7 +212,7 @@ Rc AgentMounts::unmount(const MountRequest& request, MountAnswer& answer) {
         fileForOthers(request.prefix, openFolders_(), place).ok() ? typedPathOf(place) : request.prefix;
     for (const vmFileLevelRestoreDataSet& dataSet : list.dataSets()) {
         // The agent may have ended before one had its folder.
-        const bool isOwn = dataSet.MountInitiatingHost == toUtf8(visitor_.asNode);
+        const bool isOwn = isShownFor(dataSet, visitor_);
         const auto isIt = [&](const MountTargetNews& one) {
             return numberOf(one.name) == dataSet.MountTag && !dataSet.Disks.empty() &&
                    withoutNumber(one.name) == withoutNumber(dataSet.Disks.front().ShortName);
@@ -234,8 +242,7 @@ Rc AgentMounts::copyIntoMachine(const FileIntoMachine& request, std::string& sai
     }
     FilesBackRequest copy{.source = typedPathOf(file), .destination = request.destFile};
     const vmFileLevelRestoreDataSet* const dataSet = findMountOf(list.dataSets(), copy.source);
-    if (!dataSet || dataSet->MountInitiatingHost != toUtf8(visitor_.asNode) ||
-        dataSet->MountTag != std::to_string(request.mountID)) {
+    if (!dataSet || !isShownFor(*dataSet, visitor_) || dataSet->MountTag != std::to_string(request.mountID)) {
         said = request.sourceFile + " is in no backup that is seen for " + toUtf8(visitor_.asNode) + '.';
         return rc::outsideOfMount;
     }
@@ -270,7 +277,7 @@ Rc AgentMounts::copyIntoMachine(const FileIntoMachine& request, std::string& sai
     if (rc == rc::accessDenied) said = request.userName + " may not write there: " + copy.destination;
     if (rc.failed()) return rc;
     for (const std::string& line : tellFilesBack(result, dataSet->VMName)) said += line + '\n';
-    return result.failed.empty() ? rc::success : rc::someFilesFailed;
+    return result.isWhole() ? rc::success : rc::someFilesFailed;
 }
 
 }  // namespace zar

@@ -6,15 +6,20 @@
 #include <string>
 #include <vector>
 
+#include "c2c/agent_sign_on.h"
 #include "c2c/machine_mounts.h"
+#include "c2c/open_folders.h"
 #include "programs/client.h"
 #include "vm/mount/file_level_restore.h"
 
 namespace zar {
 
+// Whether this visitor has asked for it.
+bool isShownFor(const vmFileLevelRestoreDataSet& dataSet, const AgentVisitor& who);
+
 class AgentMounts final : public MachineMounts {
 public:
-    using Folders = std::function<std::vector<std::u16string>()>;
+    using Folders = std::function<OpenFolders()>;
     AgentMounts(Client& client, const AgentVisitor& visitor, Folders openFolders)
         : client_(client), visitor_(visitor), openFolders_(std::move(openFolders)) {}
     ~AgentMounts() override;
@@ -26,6 +31,7 @@ private:
     Rc connect(const MountRequest& request, MountAnswer& answer);
     Rc mount(const MountRequest& request, MountAnswer& answer);
     Rc unmount(const MountRequest& request, MountAnswer& answer);
+    Rc tryLogin(const MountRequest& request, MountAnswer& answer);
     Rc findBackup(const std::string& target, BackupContents& backup);
 
     Client& client_;

@@ -268,12 +268,19 @@ Rc AgentProgram::seenBackups(std::vector<SeenBackup>& found) {
 }
 
 std::unique_ptr<MachineMounts> AgentProgram::mountsFor(const AgentVisitor& who) {
-    return std::make_unique<AgentMounts>(client_, who, [this] { return openFolders(); });
+    return std::make_unique<AgentMounts>(client_, who, [this, who] { return openFolders(who); });
 }
 
-std::vector<std::u16string> AgentProgram::openFolders() {
-    std::vector<std::u16string> folders;
-    for (const std::string& folder : readMachineList(listOfFolders)) folders.push_back(windowsPathOf(folder));
+// A machine's backup is seen by the node that has asked for it, and by no other one.
+OpenFolders AgentProgram::openFolders(const AgentVisitor& who) {
+    OpenFolders folders;
+    vmFileLevelRestoreLocalData shown;
+    if (shown.ReadData().failed()) return folders;  // nobody could tell
+    for (const std::string& folder : readMachineList(listOfFolders))
+        folders.open.push_back(windowsPathOf(folder));
+    for (const vmFileLevelRestoreDataSet& one : shown.dataSets())
+        if (one.HostName.empty() && !one.MountPoint.empty() && !isShownFor(one, who))
+            folders.closed.push_back(windowsPathOf(one.MountPoint));
     return folders;
 }
 

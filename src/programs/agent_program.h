@@ -80,7 +80,7 @@ public:
     AgentState state() override;
     Rc writers(const AgentVisitor& who, AgentWriters& writers) override;
     std::unique_ptr<MachineMounts> mountsFor(const AgentVisitor& who) override;
-    std::vector<std::u16string> openFolders() override;
+    OpenFolders openFolders(const AgentVisitor& who) override;
     void stop() override { ++stops_; }
 
 private:

@@ -10,6 +10,7 @@
 #include "session/codes.h"
 #include "session/session.h"
 #include "settings/client_options.h"
+#include "settings/current_options.h"
 #include "system/codes.h"
 
 namespace zar {
@@ -67,7 +68,10 @@ Rc open(Console& console, const std::string& address, AgentCall& call, const Sec
 
 Rc openAgent(Console& console, const CommandLine& line, AgentSession& agent) {
     AgentCall call;
-    if (callTo(line.agent, call)) return open(console, line.agent, call, typedPassword(line), agent);
+    if (callTo(line.agent, call)) {
+        call.who.asNode = optGetCurrentOptions()->nodeName;
+        return open(console, line.agent, call, typedPassword(line), agent);
+    }
     console.fail("-agent=" + line.agent +
                  " is no machine. For example: -agent=anna-pc or -agent=anna-pc:1581");
     return rc::invalidParameter;

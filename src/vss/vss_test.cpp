@@ -178,7 +178,7 @@ TEST(SetUp, asksTheOtherMachineOnce) {
         Rc query(const AgentQuery&, AgentReport&) override { return {}; }
         Rc queryWriters(AgentReport&, std::vector<FoundComponent>&) override { return {}; }
         AgentState state() override { return {}; }
-        std::vector<std::u16string> openFolders() override { return {}; }
+        OpenFolders openFolders(const AgentVisitor&) override { return {}; }
         void stop() override {}
         int asked = 0;
     } work;

@@ -99,7 +99,7 @@ Rc copy(Console& console, SessionObject& session, const std::string& machine, Gu
     console.endProgress();
     if (rc.ok())
         for (const std::string& told : tellFilesBack(result, machine)) console.say(told);
-    if (!result.failed.empty()) console.noteLeftOut();
+    if (!result.isWhole()) console.noteLeftOut();
     return rc;
 }
 
@@ -131,14 +131,15 @@ std::string addressOfMachine(const std::string& machine) {
 }
 
 // Windows lets its administrators reach each drive over the network.
-Rc copyToDrive(Console& console, SessionObject& session, const std::string& machine, char drive,
+Rc copyToDrive(Console& console, SessionObject& session, const vmFileLevelRestoreDataSet& dataSet, char drive,
                const StoredLogin& login, const FilesBackRequest& request) {
+    const std::string& machine = dataSet.VMName;
     const std::string host = addressOfMachine(machine), user = toUtf8(login.userId);
     vmNetworkShareUtils shares(host);
     std::unique_ptr<RemoteShare> share;
-    DWORD error = 0;
-    if (const Rc rc = connectVmGuestWindows(host, drive, login, share, error, &shares); rc.failed()) {
-        console.fail(tellNoDrive(rc, error, host, drive, user));
+    std::string said;
+    if (const Rc rc = connectDriveOf(dataSet, host, drive, login, share, said, &shares); rc.failed()) {
+        console.fail(said);
         return rc;
     }
     ShareWay way(*share);
@@ -272,7 +273,7 @@ Rc restoreIntoMachine(Client& client, Console& console, const CommandLine& line)
     if (isElsewhere(*dataSet)) return copyElsewhere(console, session, *dataSet, login, request);
     if (!isWindows) return copyByAgent(console, *session, machine, login, request);
     request.destination = onDrive;
-    return copyToDrive(console, *session, machine, drive, login, request);
+    return copyToDrive(console, *session, *dataSet, drive, login, request);
 }
 
 }  // namespace zar

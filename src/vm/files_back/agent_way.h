@@ -19,6 +19,7 @@ public:
     Rc settle(std::vector<UnsettledFile>& unsettled) override;
     Rc settleAs(std::span<const UnsettledFile> files, std::vector<UnsettledFile>& unsettled) override;
     void end() override;
+    bool knowsAttributes() const override { return knowsMore_; }
 
 private:
     class Parcel;

@@ -37,6 +37,18 @@ std::string nameOf(const std::string& path) {
     return path.substr(path.rfind('/') + 1);
 }
 
+// More than owner and mode tell. Labels of SELinux are given anew in the machine.
+bool hasAttributes(archive_entry* entry) {
+    if (archive_entry_acl_types(entry) != 0) return true;
+    const char* name = nullptr;
+    const void* value = nullptr;
+    std::size_t size = 0;
+    archive_entry_xattr_reset(entry);
+    while (archive_entry_xattr_next(entry, &name, &value, &size) == ARCHIVE_OK)
+        if (name != std::string_view("security.selinux")) return true;
+    return false;
+}
+
 class Bringing {
 public:
     Bringing(GuestWay& way, const FilesBackRequest& request, const FilesBackProgress& progress,
@@ -122,7 +134,9 @@ private:
 
     Rc add(Entry& entry, archive* disk, const std::string& place) {
         if (archive_entry_filetype(entry.get()) == AE_IFSOCK) return {};  // whoever listens makes it
-        changed_[place] = archive_entry_mtime(entry.get());
+        const bool isFile = archive_entry_filetype(entry.get()) != AE_IFDIR;
+        added_[place] = {archive_entry_mtime(entry.get()), isFile};
+        if (!way_.knowsAttributes() && hasAttributes(entry.get())) result_.reduced.push_back(base_ + place);
         if (archive_entry_filetype(entry.get()) == AE_IFREG && way_.knowsHardLinks()) {
             archive_entry *one = entry.release(), *other = nullptr;
             archive_entry_linkify(links_.get(), &one, &other);
@@ -130,8 +144,15 @@ private:
             archive_entry_free(other);
         }
         if (const Rc rc = way_.add(entry.get(), disk); rc.failed()) return rc;
-        if (archive_entry_filetype(entry.get()) != AE_IFDIR) ++result_.files;
+        if (isFile) ++result_.files;
         return {};
+    }
+
+    void noteFailed(const std::string& name) {
+        result_.failed.push_back(base_ + name);
+        std::erase_if(result_.reduced, [&](const std::string& one) { return isBelow(one, base_ + name); });
+        for (auto one = added_.lower_bound(name); one != added_.end() && one->first.starts_with(name); ++one)
+            if (one->second.isFile && isBelow(one->first, name)) ++result_.filesFailed;
     }
 
     Rc settle() {
@@ -144,12 +165,12 @@ private:
             for (UnsettledFile& file : unsettled) {
                 const std::string& first = firstNames[file.key];
                 if (!file.taken) {
-                    result_.failed.push_back(base_ + first);
+                    noteFailed(first);
                     continue;
                 }
                 const std::string name = nameOf(first);
                 file.name = first.substr(0, first.size() - name.size()) +
-                            datedRestoreName(stripRestoreDateSuffix(name), changed_[first], number);
+                            datedRestoreName(stripRestoreDateSuffix(name), added_[first].changed, number);
                 again.push_back(file);
             }
             unsettled.clear();
@@ -177,8 +198,12 @@ private:
     const FilesBackProgress& progress_;
     FilesBackResult& result_;
     const Links links_;
-    std::string base_;                             // with a slash at its end
-    std::map<std::string, std::int64_t> changed_;  // when, by name below it
+    struct Added {
+        std::int64_t changed = 0;  // when
+        bool isFile = false;
+    };
+    std::string base_;                    // with a slash at its end
+    std::map<std::string, Added> added_;  // by name below it
 };
 
 }  // namespace
@@ -204,8 +229,7 @@ Rc placeInMachine(const vmFileLevelRestoreDataSet& dataSet, const std::string& s
         if (volume.VolumeMountStatus == volumeStatus::mounted && isBelow(source, volume.MountDir) &&
             (!found || volume.MountDir.size() > found->MountDir.size()))
             found = &volume;
-    if (!found || found->OriginalMountPoint.empty() || found->OriginalMountPoint.starts_with("/Volume"))
-        return rc::outsideOfMount;
+    if (!found || found->OriginalMountPoint.empty()) return rc::outsideOfMount;
     const std::string rest = source.substr(found->MountDir.size());
     if (isDrive(*found)) {
         if (rest.empty()) return rc::outsideOfMount;
@@ -218,20 +242,24 @@ Rc placeInMachine(const vmFileLevelRestoreDataSet& dataSet, const std::string& s
 
 std::vector<std::string> tellFilesBack(const FilesBackResult& result, const std::string& machine) {
     constexpr std::size_t shownAtMost = 10;
-    std::vector<std::string> lines = {std::to_string(result.files) +
-                                      (result.files == 1 ? " file" : " files") + " went into " + machine +
-                                      '.'};
+    const std::uint64_t count = result.files - result.filesFailed;
+    std::vector<std::string> lines = {std::to_string(count) + (count == 1 ? " file" : " files") +
+                                      " went into " + machine + '.'};
+    const auto list = [&](const std::vector<std::string>& places, const char* what, const char* ofMore) {
+        for (std::size_t i = 0; i < places.size() && i < shownAtMost; ++i)
+            lines.push_back("  " + result.drive + places[i] + what);
+        if (places.size() > shownAtMost)
+            lines.push_back("  ... and " + std::to_string(places.size() - shownAtMost) + ofMore);
+    };
     for (std::size_t i = 0; i < result.beside.size() && i < shownAtMost; ++i)
         lines.push_back(
             "  " + result.drive + result.beside[i].first +
             " was there already. The one from the backup is beside it: " + result.beside[i].second);
     if (result.beside.size() > shownAtMost)
         lines.push_back("  ... and " + std::to_string(result.beside.size() - shownAtMost) + " more such");
-    for (std::size_t i = 0; i < result.failed.size() && i < shownAtMost; ++i)
-        lines.push_back("  " + result.drive + result.failed[i] + " could not be put there.");
-    if (result.failed.size() > shownAtMost)
-        lines.push_back("  ... and " + std::to_string(result.failed.size() - shownAtMost) +
-                        " more could not");
+    list(result.failed, " could not be put there.", " more could not");
+    list(result.reduced, " came without its access list, extended attributes or capabilities.",
+         " more came without theirs");
     return lines;
 }
 

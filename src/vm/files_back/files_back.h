@@ -36,7 +36,11 @@ struct FilesBackResult {
     std::uint64_t files = 0, bytes = 0;                       // folders are no files
     std::vector<std::pair<std::string, std::string>> beside;  // what was there, and its new neighbour
     std::vector<std::string> failed;                          // places where nothing could be put
-    std::string drive = {};  // "C:" in front of all these, in a Windows machine
+    std::uint64_t filesFailed = 0;                            // in all of these
+    std::vector<std::string> reduced;  // without access lists, extended attributes or capabilities
+    std::string drive = {};            // "C:" in front of all these, in a Windows machine
+
+    bool isWhole() const { return failed.empty() && reduced.empty(); }
 };
 
 // For people: how much went there, what came beside others, and what could not be put anywhere.
@@ -55,7 +59,7 @@ Rc scanFiles(const std::string& root, std::string_view pattern,
 // Told how many bytes have gone; false stops.
 using FilesBackProgress = std::function<bool(const FilesBackResult& soFar)>;
 
-// All of it or nothing, but for what `failed` names.
+// All of it or nothing, but for what `failed` and `reduced` name.
 Rc bringFilesBack(GuestWay& way, const FilesBackRequest& request, const FilesBackProgress& progress,
                   FilesBackResult& result);
 

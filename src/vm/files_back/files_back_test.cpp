@@ -43,8 +43,7 @@ TEST(FilesBack, knowsWhereTheMachineHasAFile) {
         one.VolumeMountStatus = volumeStatus::mounted;
         return one;
     };
-    web.Volumes = {volume("/m/data", "/"), volume("/m/data/srv", "/srv"),
-                   volume("/m/data/Volume1", "/Volume1")};
+    web.Volumes = {volume("/m/data", "/"), volume("/m/data/srv", "/srv"), volume("/m/data/Volume1", "")};
     const std::vector<vmFileLevelRestoreDataSet> all = {web, other};
     EXPECT_EQ(findMountOf(all, "/m/data/x"), &all[0]);
     EXPECT_EQ(findMountOf(all, "/m/data/inner/x"), &all[1]);

@@ -11,8 +11,7 @@ namespace {
 
 Rc connect(WMIGetVolumes& shares, const std::string& host) {
     StoredLogin login;
-    if (pswdFGetOtherPswd(StoredKind::domain, u"LOCALHOST", login).failed() || login.userId.empty() ||
-        login.password.empty()) {
+    if (!findDomainLogin(login)) {
         ZAR_TRACE(TR_VMRESTFILE, "%s: Error, could not find the domain credentials.\n", __func__);
         return rc::noDomainLogin;
     }
@@ -20,6 +19,11 @@ Rc connect(WMIGetVolumes& shares, const std::string& host) {
 }
 
 }  // namespace
+
+bool findDomainLogin(StoredLogin& login) {
+    return pswdFGetOtherPswd(StoredKind::domain, u"LOCALHOST", login).ok() && !login.userId.empty() &&
+           !login.password.empty();
+}
 
 Rc vmNetworkShareUtils::createShare(const std::string& name, const std::string& path,
                                     std::u16string_view account) {

@@ -8,8 +8,12 @@
 #include <string_view>
 
 #include "base/rc.h"
+#include "session/sign_on/password_file.h"
 
 namespace zar {
+
+// The administrator's, if there is one.
+bool findDomainLogin(StoredLogin& login);
 
 class vmNetworkShareUtils {
 public:

@@ -4,9 +4,11 @@
 #include <libssh2_sftp.h>
 #include <openssl/evp.h>
 
+#include <algorithm>
 #include <charconv>
 #include <filesystem>
 #include <fstream>
+#include <sstream>
 
 #include "base/codes.h"
 #include "base/trace/trace.h"
@@ -46,18 +48,50 @@ std::string base64(const char* bytes, std::size_t length) {
     return text;
 }
 
-// False for another key than that of before. All of one kind count: a host has several.
-bool isKnown(const std::string& host, const std::string& key, bool& isNew) {
-    isNew = true;
-    for (const std::string& line : readMachineList(knownHosts)) {
-        if (!line.starts_with(host + ' ')) continue;
-        if (line.substr(host.size() + 1) == key) {
-            isNew = false;
-            return true;
-        }
-        isNew = false;
+std::vector<std::string> keptLinesOf(const std::string& host) {
+    std::vector<std::string> lines = readMachineList(knownHosts);
+    std::erase_if(lines, [&](const std::string& line) { return !line.starts_with(host + ' '); });
+    return lines;
+}
+
+void keep(const std::string& host, const std::string& key) {
+    const std::string line = host + ' ' + key;
+    bool isKept = false;
+    for (const std::string& old : keptLinesOf(host))
+        if (old == line)
+            isKept = true;
+        else
+            (void)removeFromMachineList(knownHosts, old);
+    if (!isKept) (void)addToMachineList(knownHosts, line);
+}
+
+// A host shows one of its keys only: one of a kind that is among these.
+std::string methodsFor(const std::vector<std::string>& keys) {
+    std::string methods;
+    for (const std::string& key : keys) {
+        const std::string kind = key.substr(0, key.find(' '));
+        (methods += methods.empty() ? "" : ",") +=
+            kind == "ssh-rsa" ? "rsa-sha2-512,rsa-sha2-256,ssh-rsa" : kind;
     }
-    return isNew;
+    return methods;
+}
+
+constexpr std::size_t longestSmallFile = 4096;
+
+// Links of the machine lead elsewhere here.
+std::string readSmallFile(const std::filesystem::path& path) {
+    std::error_code error;
+    if (std::filesystem::symlink_status(path, error).type() != std::filesystem::file_type::regular) return {};
+    std::string text(longestSmallFile, '\0');
+    std::ifstream file(path, std::ios::binary);
+    file.read(text.data(), static_cast<std::streamsize>(text.size()));
+    text.resize(static_cast<std::size_t>(file.gcount()));
+    return text;
+}
+
+bool leadsElsewhere(const std::string& folder) {
+    std::error_code error;
+    return std::filesystem::symlink_status(folder, error).type() == std::filesystem::file_type::symlink;
 }
 
 }  // namespace
@@ -81,7 +115,8 @@ Rc GuestShell::fail(const char* status) {
     return rc::authenticationFailure;
 }
 
-Rc GuestShell::open(const std::string& address, const std::string& user, const Secret& password) {
+Rc GuestShell::open(const std::string& address, const std::string& user, const Secret& password,
+                    const std::vector<std::string>& keys) {
     constexpr std::uint16_t usualPort = 22;
     TcpInfo info;
     info.port = usualPort;
@@ -99,6 +134,8 @@ Rc GuestShell::open(const std::string& address, const std::string& user, const S
     if (library != 0) return fail(authStatus::noLibrary);
     if (session_ = libssh2_session_init(); !session_) return fail(authStatus::noSession);
     libssh2_session_set_timeout(session_, patience);
+    if (!keys.empty())
+        libssh2_session_method_pref(session_, LIBSSH2_METHOD_HOSTKEY, methodsFor(keys).c_str());
     if (libssh2_session_handshake(session_, static_cast<libssh2_socket_t>(socket_)) != 0)
         return fail(authStatus::noHandshake);
     std::size_t length = 0;
@@ -107,9 +144,13 @@ Rc GuestShell::open(const std::string& address, const std::string& user, const S
     if (!key) return fail(authStatus::noHandshake);
     hostKey_ = std::string(nameOf(type)) + ' ' + base64(key, length);
     const std::string host = info.serverAddress + ':' + std::to_string(info.port);
-    bool isNew = false;
-    if (!isKnown(host, hostKey_, isNew)) {
-        ZAR_TRACE(TR_VMRESTFILE, "%s shows another key than before: %s\n", host, hostKey_);
+    const std::vector<std::string> kept = keptLinesOf(host);
+    const bool isRight = !keys.empty()
+                             ? std::ranges::find(keys, hostKey_) != keys.end()
+                             : kept.empty() || std::ranges::find(kept, host + ' ' + hostKey_) != kept.end();
+    if (!isRight) {
+        isOther_ = !keys.empty();
+        ZAR_TRACE(TR_VMRESTFILE, "%s shows another key: %s\n", host, hostKey_);
         return fail(authStatus::noHandshake);
     }
 
@@ -120,39 +161,35 @@ Rc GuestShell::open(const std::string& address, const std::string& user, const S
     if (answer != 0)
         return fail(answer == LIBSSH2_ERROR_AUTHENTICATION_FAILED ? authStatus::wrongCredential
                                                                   : authStatus::otherFailure);
-    if (isNew) (void)addToMachineList(knownHosts, host + ' ' + hostKey_);
+    keep(host, hostKey_);
     if (files_ = libssh2_sftp_init(session_); !files_) return fail(authStatus::otherFailure);
     status_ = authStatus::authenticated;
     return {};
 }
 
-bool isMachineOf(GuestShell& shell, const std::string& root) {
-    namespace fs = std::filesystem;
-    constexpr std::size_t longest = 4096;
-    const auto read = [&](const fs::path& path) {
-        std::string text(longest, '\0');
-        std::error_code error;
-        // Links of the machine lead elsewhere here.
-        if (fs::symlink_status(path, error).type() != fs::file_type::regular) return std::string();
-        std::ifstream file(path, std::ios::binary);
-        file.read(text.data(), static_cast<std::streamsize>(text.size()));
-        text.resize(static_cast<std::size_t>(file.gcount()));
-        return text;
-    };
+std::vector<std::string> hostKeysIn(const std::string& root) {
+    std::vector<std::string> keys;
+    if (leadsElsewhere(root + "/etc") || leadsElsewhere(root + "/etc/ssh")) return keys;
     std::error_code error;
-    for (const char* const folder : {"/etc", "/etc/ssh"})
-        if (fs::symlink_status(root + folder, error).type() == fs::file_type::symlink) return false;
-    for (fs::directory_iterator entry(root + "/etc/ssh", error), end; !error && entry != end;
-         entry.increment(error))
-        if (entry->path().extension() == ".pub" && read(entry->path()).starts_with(shell.hostKey()))
-            return true;
+    for (std::filesystem::directory_iterator entry(root + "/etc/ssh", error), end; !error && entry != end;
+         entry.increment(error)) {
+        if (entry->path().extension() != ".pub") continue;
+        std::string kind, key;
+        if (std::istringstream(readSmallFile(entry->path())) >> kind >> key) keys.push_back(kind + ' ' + key);
+    }
+    return keys;
+}
 
-    const std::string then = read(root + "/etc/machine-id");
+bool isMachineOf(GuestShell& shell, const std::string& root) {
+    const std::vector<std::string> keys = hostKeysIn(root);
+    if (std::ranges::find(keys, shell.hostKey()) != keys.end()) return true;
+    if (leadsElsewhere(root + "/etc")) return false;
+    const std::string then = readSmallFile(root + "/etc/machine-id");
     constexpr std::string_view place = "/etc/machine-id";
     LIBSSH2_SFTP_HANDLE* const file = libssh2_sftp_open_ex(shell.files(), place.data(), place.size(),
                                                            LIBSSH2_FXF_READ, 0, LIBSSH2_SFTP_OPENFILE);
     if (!file) return false;
-    std::string now(longest, '\0');
+    std::string now(longestSmallFile, '\0');
     const ssize_t count = libssh2_sftp_read(file, now.data(), now.size());
     libssh2_sftp_close_handle(file);
     constexpr std::size_t shortest = 32;

@@ -1,5 +1,6 @@
-// A login in a machine that is reached over the network, by SSH. The key of a host is kept at the first
-// contact; another one is refused later, before any password travels.
+// A login in a machine that is reached over the network, by SSH. Another one that answers to its name is
+// refused before any password travels: by the keys that the machine's backup has, else by the one that was
+// kept at the first contact.
 #pragma once
 
 #include <cstdint>
@@ -32,8 +33,10 @@ public:
     GuestShell& operator=(const GuestShell&) = delete;
 
     // "HOST" or "HOST:PORT". rc::authenticationFailure unless the status is "authenticated".
-    Rc open(const std::string& host, const std::string& user, const Secret& password);
+    Rc open(const std::string& host, const std::string& user, const Secret& password,
+            const std::vector<std::string>& keys);
     const char* status() const { return status_; }
+    bool isOther() const { return isOther_; }  // none of these keys is its own
 
     // As a public key's file has it: "ssh-ed25519 AAAA...", without the comment.
     const std::string& hostKey() const { return hostKey_; }
@@ -49,7 +52,11 @@ private:
     _LIBSSH2_SFTP* files_ = nullptr;
     const char* status_ = authStatus::noSocket;
     std::string hostKey_;
+    bool isOther_ = false;
 };
+
+// Those of the machine whose files these are, as hostKey() has them.
+std::vector<std::string> hostKeysIn(const std::string& root);
 
 // Whether it is the machine whose files these are: by its SSH keys, which lie among them, or its
 // "machine-id".

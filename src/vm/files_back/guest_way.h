@@ -43,6 +43,8 @@ public:
     virtual void end() = 0;
     // Else each name brings its own content.
     virtual bool knowsHardLinks() const { return true; }
+    // Access lists, extended attributes and capabilities.
+    virtual bool knowsAttributes() const { return true; }
 
     // Told of the bytes that have gone since the last time; false stops.
     std::function<bool(std::uint64_t bytes)> goesOn = [](std::uint64_t) { return true; };

@@ -4,6 +4,8 @@
 #include <archive_entry.h>
 
 #include <algorithm>
+#include <charconv>
+#include <ctime>
 #include <random>
 #include <utility>
 
@@ -23,17 +25,40 @@ bool isBefore(const std::string& a, const std::string& b) {
     return std::ranges::lexicographical_compare(a, b, {}, rank, rank);
 }
 
+// ".zar-", when it was made, and a random number.
+std::string nameOfOwnFolder() {
+    std::random_device random;
+    return formatNarrow(".zar-%08x%08x", static_cast<std::uint32_t>(std::time(nullptr)), random());
+}
+
+bool isAbandoned(const std::string& name) {
+    constexpr std::time_t days = 2 * 24 * 60 * 60;  // longer than any copy takes
+    constexpr std::string_view begin = ".zar-";
+    constexpr std::size_t length = 16;
+    std::uint32_t since = 0;
+    if (!name.starts_with(begin) || name.size() != begin.size() + length) return false;
+    const char* const time = name.data() + begin.size();
+    return std::from_chars(time, time + length / 2, since, 16).ptr == time + length / 2 &&
+           std::time(nullptr) - static_cast<std::time_t>(since) > days;
+}
+
 }  // namespace
+
+// Whoever made them was killed.
+void NetworkWay::removeAbandoned(const std::string& folder) {
+    for (const std::string& name : namesIn(folder))
+        if (isAbandoned(name)) removeAll(base_ + name);
+}
 
 Rc NetworkWay::begin(std::span<const std::string> folders, std::size_t& found) {
     for (found = 0; found < folders.size(); ++found) {
         const std::string& folder = folders[found];
         if (kindOf(folder, true) != Kind::folder) continue;
-        std::random_device random;
         base_ = folder == "/" ? folder : folder + '/';
-        const std::string own = base_ + formatNarrow(".zar-%08x%08x", random(), random());
+        const std::string own = base_ + nameOfOwnFolder();
         if (!makeFolder(own)) return rc::accessDenied;
         folder_ = own + '/';
+        removeAbandoned(folder);
         return {};
     }
     return rc::notFound;

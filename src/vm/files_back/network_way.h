@@ -32,6 +32,7 @@ protected:
     virtual bool setFacts(const std::string& path, const Facts& facts) = 0;
     virtual bool move(const std::string& from, const std::string& to,
                       bool isFolder) = 0;  // never onto something
+    virtual std::vector<std::string> namesIn(const std::string& folder) = 0;
     virtual void removeAll(const std::string& path) = 0;  // also one file
     virtual bool canMake(archive_entry* entry) const = 0;
 
@@ -46,6 +47,7 @@ private:
         Facts facts = {};
     };
 
+    void removeAbandoned(const std::string& folder);
     bool put(const Item& item, std::size_t index, const std::string& place);
 
     std::string base_, folder_;           // where all belongs, with a slash at its end; and our own there

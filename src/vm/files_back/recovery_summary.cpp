@@ -1,7 +1,5 @@
 #include "vm/files_back/recovery_summary.h"
 
-#include <algorithm>
-
 #include "session/conversation/server_events.h"
 #include "session/session.h"
 #include "session/session_functions.h"
@@ -53,9 +51,8 @@ void FLRExtendedSummary::FLRFinishExtendedSummaryTable(const FilesBackResult& re
         tell(session_, 14182, asNode_);
         tell(session_, 14185, code);
         tell(session_, 14188, result.files);
-        tell(session_, 14189,
-             rc.ok() ? result.files - std::min<std::uint64_t>(result.files, result.failed.size()) : 0);
-        tell(session_, 14190, rc.ok() ? result.failed.size() : result.files);
+        tell(session_, 14189, rc.ok() ? result.files - result.filesFailed : 0);
+        tell(session_, 14190, rc.ok() ? result.filesFailed : result.files);
         tell(session_, 14192, 0, 0, 0, seconds / 3600, seconds / 60 % 60, seconds % 60);
     }
     const bool isNew = sessTestFuncMap(session_, ServerFunction::version7_1_1);

@@ -13,7 +13,6 @@ namespace zar {
 namespace {
 
 constexpr long ownFolder = 0700, ownFile = 0600;
-constexpr unsigned long typeBits = 0170000;
 
 unsigned lengthOf(const std::string& text) {
     return static_cast<unsigned>(text.size());
@@ -123,26 +122,23 @@ bool SftpWay::move(const std::string& from, const std::string& to, bool isFolder
     return libssh2_sftp_rename_ex(files_, from.c_str(), lengthOf(from), to.c_str(), lengthOf(to), plain) == 0;
 }
 
+std::vector<std::string> SftpWay::namesIn(const std::string& folder) {
+    std::vector<std::string> names;
+    const RemoteHandle list(
+        libssh2_sftp_open_ex(files_, folder.c_str(), lengthOf(folder), 0, 0, LIBSSH2_SFTP_OPENDIR));
+    char name[4096];
+    int length = 0;
+    while (list && (length = libssh2_sftp_readdir_ex(list, name, sizeof name, nullptr, 0, nullptr)) > 0)
+        names.emplace_back(name, static_cast<std::size_t>(length));
+    std::erase_if(names, [](const std::string& one) { return one == "." || one == ".."; });
+    return names;
+}
+
 void SftpWay::removeAll(const std::string& path) {
-    {
-        RemoteHandle folder(
-            libssh2_sftp_open_ex(files_, path.c_str(), lengthOf(path), 0, 0, LIBSSH2_SFTP_OPENDIR));
-        char name[4096];
-        LIBSSH2_SFTP_ATTRIBUTES facts{};
-        int length = 0;
-        while (folder &&
-               (length = libssh2_sftp_readdir_ex(folder, name, sizeof name, nullptr, 0, &facts)) > 0) {
-            const std::string one(name, static_cast<std::size_t>(length)), inside = path + '/' + one;
-            if (one == "." || one == "..") continue;
-            if (facts.flags & LIBSSH2_SFTP_ATTR_PERMISSIONS &&
-                (facts.permissions & typeBits) == LIBSSH2_SFTP_S_IFDIR)
-                removeAll(inside);
-            else
-                (void)libssh2_sftp_unlink_ex(files_, inside.c_str(), lengthOf(inside));
-        }
-    }
-    if (libssh2_sftp_rmdir_ex(files_, path.c_str(), lengthOf(path)) != 0)
-        (void)libssh2_sftp_unlink_ex(files_, path.c_str(), lengthOf(path));
+    if (libssh2_sftp_unlink_ex(files_, path.c_str(), lengthOf(path)) == 0 || kindOf(path) != Kind::folder)
+        return;
+    for (const std::string& name : namesIn(path)) removeAll(path + '/' + name);
+    (void)libssh2_sftp_rmdir_ex(files_, path.c_str(), lengthOf(path));
 }
 
 }  // namespace zar

@@ -18,7 +18,9 @@ protected:
     Rc makeFile(const std::string& path, archive* source, std::int64_t size) override;
     bool setFacts(const std::string& path, const Facts& facts) override;
     bool move(const std::string& from, const std::string& to, bool isFolder) override;
+    std::vector<std::string> namesIn(const std::string& folder) override;
     void removeAll(const std::string& path) override;
+    bool knowsAttributes() const override { return false; }
     bool canMake(archive_entry* entry) const override;
 
 private:

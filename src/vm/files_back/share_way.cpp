@@ -16,6 +16,7 @@
 #include "session/codes.h"
 #include "system/codes.h"
 #include "vm/files_back/codes.h"
+#include "vm/files_back/files_back.h"
 
 namespace zar {
 namespace {
@@ -33,6 +34,29 @@ std::uint64_t windowsTime(unsigned long time) {
 }
 Rc resultOf(DWORD error) {
     return error == ERROR_DISK_FULL ? rc::diskFull : rc::writeFailed;
+}
+
+std::string tellNoDrive(Rc rc, DWORD error, const std::string& host, char drive, const std::string& user) {
+    const std::string share = std::string("\\\\") + host + '\\' + drive + '$';
+    if (rc == rc::authenticationFailure)
+        return host + " refuses the login of " + user + " for " + share +
+               ". It takes an administrator there. Nothing was copied.";
+    if (error == ERROR_NOT_SUPPORTED)
+        return "Files go into Windows machines by Samba's library, libsmbclient, which is missing here.";
+    return share + " can't be reached. The machine has to run and to share its drives.";
+}
+
+// Whether it is the machine whose system drive lies in this folder: by the names of its own keys.
+bool isMachineOf(RemoteShare& systemDrive, const std::string& root) {
+    const std::string keys = "Windows/System32/Microsoft/Protect/S-1-5-18";
+    std::vector<RemoteShare::Entry> entries;
+    if (systemDrive.list(keys, entries) != ERROR_SUCCESS) return false;
+    constexpr std::size_t longName = 36;  // each is a random number
+    return std::ranges::any_of(entries, [&](const RemoteShare::Entry& entry) {
+        std::error_code error;
+        return entry.name.size() == longName &&
+               std::filesystem::is_regular_file(root + '/' + keys + '/' + entry.name, error);
+    });
 }
 
 }  // namespace
@@ -101,6 +125,14 @@ bool ShareWay::move(const std::string& from, const std::string& to, bool isFolde
     return error == ERROR_ALREADY_EXISTS ? false : works(error, "moving", to);
 }
 
+std::vector<std::string> ShareWay::namesIn(const std::string& folder) {
+    std::vector<RemoteShare::Entry> entries;
+    (void)drive_.list(below(folder), entries);
+    std::vector<std::string> names;
+    for (const RemoteShare::Entry& entry : entries) names.push_back(entry.name);
+    return names;
+}
+
 void ShareWay::removeAll(const std::string& path) {
     std::vector<RemoteShare::Entry> entries;
     (void)drive_.list(below(path), entries);
@@ -139,26 +171,37 @@ Rc connectVmGuestWindows(const std::string& host, char drive, const StoredLogin&
     }
 }
 
-std::string tellNoDrive(Rc rc, DWORD error, const std::string& host, char drive, const std::string& user) {
-    const std::string share = std::string("\\\\") + host + '\\' + drive + '$';
-    if (rc == rc::authenticationFailure)
-        return host + " refuses the login of " + user + " for " + share +
-               ". It takes an administrator there. Nothing was copied.";
-    if (error == ERROR_NOT_SUPPORTED)
-        return "Files go into Windows machines by Samba's library, libsmbclient, which is missing here.";
-    return share + " can't be reached. The machine has to run and to share its drives.";
+Rc connectDriveOf(const vmFileLevelRestoreDataSet& dataSet, const std::string& host, char drive,
+                  const StoredLogin& login, std::unique_ptr<RemoteShare>& share, std::string& said,
+                  vmNetworkShareUtils* shares) {
+    const auto connect = [&](char letter, std::unique_ptr<RemoteShare>& connected) {
+        DWORD error = 0;
+        const Rc rc = connectVmGuestWindows(host, letter, login, connected, error, shares);
+        if (rc.failed()) said = tellNoDrive(rc, error, host, letter, toUtf8(login.userId));
+        return rc;
+    };
+    for (const vmFileLevelRestoreVolumeData& volume : dataSet.Volumes) {
+        std::error_code none;
+        if (!isDrive(volume) || !std::filesystem::exists(volume.MountDir + "/Windows", none)) continue;
+        const char letter = volume.OriginalMountPoint.front();
+        std::unique_ptr<RemoteShare> system;
+        if (const Rc rc = connect(letter, system); rc.failed()) return rc;
+        if (isMachineOf(*system, volume.MountDir)) return connect(drive, share);
+        // Only administrators can tell.
+        StoredLogin administrator;
+        DWORD error = 0;
+        if (shares && findDomainLogin(administrator) &&
+            connectVmGuestWindows(host, letter, administrator, system, error).ok() &&
+            isMachineOf(*system, volume.MountDir))
+            return connect(drive, share);
+        break;
+    }
+    said = tellOtherMachine(host);
+    return rc::outsideOfMount;
 }
 
-bool isMachineOf(RemoteShare& systemDrive, const std::string& root) {
-    const std::string keys = "Windows/System32/Microsoft/Protect/S-1-5-18";
-    std::vector<RemoteShare::Entry> entries;
-    if (systemDrive.list(keys, entries) != ERROR_SUCCESS) return false;
-    constexpr std::size_t longName = 36;  // each is a random number
-    return std::ranges::any_of(entries, [&](const RemoteShare::Entry& entry) {
-        std::error_code error;
-        return entry.name.size() == longName &&
-               std::filesystem::is_regular_file(root + '/' + keys + '/' + entry.name, error);
-    });
+std::string tellOtherMachine(const std::string& host) {
+    return "The machine at " + host + " is not the one that this is a backup of. Nothing was copied.";
 }
 
 bool splitDrivePath(const std::string& typed, char& drive, std::string& path) {

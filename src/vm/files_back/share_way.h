@@ -8,6 +8,7 @@
 #include "session/sign_on/password_file.h"
 #include "vm/files_back/guest_shares.h"
 #include "vm/files_back/network_way.h"
+#include "vm/mount/mount_records.h"
 
 namespace zar {
 
@@ -23,6 +24,7 @@ protected:
     Rc makeFile(const std::string& path, archive* source, std::int64_t size) override;
     bool setFacts(const std::string& path, const Facts& facts) override;
     bool move(const std::string& from, const std::string& to, bool isFolder) override;
+    std::vector<std::string> namesIn(const std::string& folder) override;
     void removeAll(const std::string& path) override;
     bool canMake(archive_entry* entry) const override;
 
@@ -37,11 +39,13 @@ Rc connectVmGuestWindows(const std::string& host, char drive, const StoredLogin&
                          std::unique_ptr<RemoteShare>& share, DWORD& error,
                          vmNetworkShareUtils* shares = nullptr);
 
-// For people.
-std::string tellNoDrive(Rc rc, DWORD error, const std::string& host, char drive, const std::string& user);
+// The same for the machine that a backup is of: rc::outsideOfMount when another one answers to its name. What
+// failed stands in `said`, for people.
+Rc connectDriveOf(const vmFileLevelRestoreDataSet& dataSet, const std::string& host, char drive,
+                  const StoredLogin& login, std::unique_ptr<RemoteShare>& share, std::string& said,
+                  vmNetworkShareUtils* shares = nullptr);
 
-// Whether it is the machine whose system drive lies in this folder: by the names of its own keys.
-bool isMachineOf(RemoteShare& systemDrive, const std::string& root);
+std::string tellOtherMachine(const std::string& host);
 
 // "C:\Users\anna" or "C:/Users/anna" is '/Users/anna' on 'C'; false for other texts.
 bool splitDrivePath(const std::string& typed, char& drive, std::string& path);
