@@ -76,12 +76,15 @@ std::u16string readersOf(const Share& share) {
     return readers;
 }
 
+bool isUserShare(std::u16string_view name) {
+    const auto known = userShare({u"info", std::u16string(name)});
+    return known && known->output.find("path=") != known->output.npos;
+}
+
 DWORD addUserShare(const Share& share) {
     const std::u16string readers = readersOf(share);
     if (readers.empty()) return ERROR_NOT_SUPPORTED;
-    const auto known = userShare({u"info", share.name});
-    if (!known) return ERROR_NOT_SUPPORTED;
-    if (known->output.find("path=") != known->output.npos) return NERR_DuplicateShare;
+    if (isUserShare(share.name)) return NERR_DuplicateShare;
     const auto added = userShare(
         {u"add", share.name, toUtf16(typedPathOf(share.path)), share.remark, readers, u"guest_ok=n"});
     return added && added->status == 0 ? NERR_Success : ERROR_NOT_SUPPORTED;
@@ -90,7 +93,8 @@ DWORD addUserShare(const Share& share) {
 // Who still reads there would keep the folder from being unmounted.
 DWORD deleteUserShare(std::u16string_view name) {
     const auto deleted = userShare({u"delete", std::u16string(name)});
-    if (!deleted || deleted->status != 0) return NERR_NetNameNotFound;
+    if (!deleted || deleted->status != 0)
+        return isUserShare(name) ? DWORD(ERROR_ACCESS_DENIED) : NERR_NetNameNotFound;
     (void)run({.arguments = {u"smbcontrol", u"smbd", u"close-share", std::u16string(name)},
                .input = "",
                .output = Program::Output::capture});

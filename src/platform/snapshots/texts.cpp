@@ -23,7 +23,7 @@ type      software
 needs     dm
 list      lvs --noheadings -o lv_path --select 'lv_attr!~^[sVt]' | while read lv; do echo "disk $lv"; done
 take      lvcreate --quiet --snapshot --extents 20%ORIGIN --name "zar-$ID" "$DISK"
-place     [ "$TYPE" = xfs ] && more=,nouuid
+place     case $TYPE in xfs) more=,nouuid ;; ext*) more=,errors=continue ;; esac
           mount -o "ro$more" "$(dirname "$DISK")/zar-$ID" "$AT"
 remove    [ ! -e "$(dirname "$DISK")/zar-$ID" ] || lvremove --quiet --force "$(dirname "$DISK")/zar-$ID"
 device    echo "$(dirname "$DISK")/zar-$ID"

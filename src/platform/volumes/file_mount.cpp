@@ -44,11 +44,12 @@ class NewFileSystem {
 public:
     explicit NewFileSystem(const std::string& type) : context_(fsopen(type.c_str(), FSOPEN_CLOEXEC)) {}
 
+    bool isKnown() const { return context_.open(); }
     bool set(const char* key, const std::string& value) const {
         return fsconfig(context_.number(), FSCONFIG_SET_STRING, key, value.c_str(), 0) == 0;
     }
-    bool setFlag(const std::string& flag) const {
-        return fsconfig(context_.number(), FSCONFIG_SET_FLAG, flag.c_str(), nullptr, 0) == 0;
+    bool setFlag(const char* flag) const {
+        return fsconfig(context_.number(), FSCONFIG_SET_FLAG, flag, nullptr, 0) == 0;
     }
     Descriptor finish(bool readOnly) const {
         if (fsconfig(context_.number(), FSCONFIG_CMD_CREATE, nullptr, nullptr, 0) != 0) return {};
@@ -60,6 +61,15 @@ public:
 private:
     Descriptor context_;
 };
+
+// "0750": the group may read what is for its members.
+std::string modeFor(const FolderReader& reader) {
+    return reader.group ? "0750" : "0700";
+}
+
+DWORD makeFolder(const std::string& folder) {
+    return mkdir(folder.c_str(), 0755) == 0 ? 0 : failed();
+}
 
 // "/dev/loop3" -> the file behind it.
 std::string fileBehind(const std::string& device) {
@@ -81,11 +91,19 @@ DWORD VolumeFile::open(const std::string& file) {
 }
 
 DWORD VolumeFile::mount(const How& how, FileMount& mounted) const {
-    NewFileSystem made(how.type);
-    if (!made.set("source", device_) || (how.readOnly && !made.setFlag("ro")) ||
-        !std::ranges::all_of(how.flags, [&](const std::string& flag) { return made.setFlag(flag); }) ||
-        (!how.subvolume.empty() && !made.set("subvol", how.subvolume)))
-        return failed();
+    const NewFileSystem made(how.type);
+    if (!made.isKnown()) return errno == ENODEV ? DWORD(ERROR_NOT_SUPPORTED) : failed();
+    bool good = made.set("source", device_) && (!how.readOnly || made.setFlag("ro"));
+    if (!how.subvolume.empty()) good = good && made.set("subvol", how.subvolume);
+    // Its superblock may want this computer to halt at an error.
+    if (how.type == "ext4") good = good && made.set("errors", how.readOnly ? "continue" : "remount-ro");
+    // The volume that it is a copy of may be mounted, too.
+    if (how.type == "xfs") good = good && made.setFlag("nouuid");
+    if (how.type == "vfat" || how.type == "exfat")
+        good = good && made.set("uid", std::to_string(how.reader.user)) &&
+               made.set("gid", std::to_string(how.reader.group)) &&
+               made.set("umask", how.reader.group ? "027" : "077");
+    if (!good) return failed();
     mounted.file_ = file_;
     mounted.mount_ = made.finish(how.readOnly);
     return mounted.mount_.open() ? 0 : failed();
@@ -121,22 +139,27 @@ bool FileMount::hasFolder(const std::string& path) const {
         .open();
 }
 
-// The volume can't be written to, so another layer has them.
-DWORD FileMount::addFolders(const std::vector<std::string>& names, const std::string& spot) {
+bool FileMount::has(const std::string& name) const {
+    return openWithin(mount_.number(), name, O_PATH | O_NOFOLLOW, RESOLVE_BENEATH).open();
+}
+
+// The volume can't be written to, so a layer above it has them.
+DWORD FileMount::coverTop(const std::vector<std::string>& names, const std::string& spot,
+                          const FolderReader& reader) {
     Descriptor joined;
     FrozenTree tree;
     const DWORD error = tree.make(spot, [&]() -> DWORD {
-        const std::string volume = spot + "/volume", more = spot + "/more";
-        const NewMount memory{
-            .type = "tmpfs", .source = "tmpfs", .option = {}, .value = {}, .readOnly = false};
-        if (const DWORD failure = mountNew(memory, spot)) return failure;
-        if (mkdir(volume.c_str(), 0755) != 0 || mkdir(more.c_str(), 0755) != 0) return failed();
+        const std::string volume = spot + "/volume", top = spot + "/top";
+        if (const DWORD failure = mountNewFolder("tmpfs", spot, {})) return failure;
+        if (const DWORD failure = makeFolder(volume)) return failure;
+        if (const DWORD failure = makeFolder(top)) return failure;
+        if (const DWORD failure = mountNewFolder("tmpfs", top, reader)) return failure;
         for (const std::string& name : names)
-            if (mkdir((more + '/' + name).c_str(), 0755) != 0) return failed();
+            if (const DWORD failure = makeFolder(top + '/' + name)) return failure;
         if (const DWORD failure = attach(volume)) return failure;
         const NewFileSystem made("overlay");
-        if (made.set("source", file_) && made.set("lowerdir", volume + ':' + more))
-            joined = made.finish(true);
+        if (!made.isKnown()) return errno == ENODEV ? DWORD(ERROR_NOT_SUPPORTED) : failed();
+        if (made.set("source", file_) && made.set("lowerdir", top + ':' + volume)) joined = made.finish(true);
         return joined.open() ? 0 : failed();
     });
     if (!error) mount_ = std::move(joined);
@@ -172,10 +195,8 @@ DWORD WritableMount::open(const std::string& file) {
         folder_.clear();
         return failed();
     }
-    std::vector<std::string> flags;
-    if (type == "xfs") flags.push_back("nouuid");  // the volume that it is a copy of may be mounted, too
     FileMount mount;
-    DWORD error = volume_.mount({.type = type, .flags = std::move(flags), .readOnly = false}, mount);
+    DWORD error = volume_.mount({.type = type, .readOnly = false}, mount);
     if (!error) error = mount.attach(folder_);
     isMounted_ = error == 0;
     return error;
@@ -193,6 +214,17 @@ bool maySystemMount() {
     return geteuid() == 0;
 }
 
+DWORD mountNewFolder(const std::string& name, const std::string& place, const FolderReader& reader) {
+    const NewFileSystem made("tmpfs");
+    const bool good = made.set("source", name) && made.set("mode", modeFor(reader)) &&
+                      made.set("uid", std::to_string(reader.user)) &&
+                      made.set("gid", std::to_string(reader.group));
+    const Descriptor mount = good ? made.finish(false) : Descriptor();
+    const bool isThere =
+        mount.open() && move_mount(mount.number(), "", AT_FDCWD, place.c_str(), MOVE_MOUNT_F_EMPTY_PATH) == 0;
+    return isThere ? 0 : failed();
+}
+
 std::vector<std::string> placesOfFilesIn(const std::string& folder) {
     std::vector<std::string> places;
     for (const MountedFileSystem& mount : mountsOf(""))
@@ -208,7 +240,10 @@ DWORD endMount(const std::string& place) {
     if (errno != EPERM) return failed();
     const auto ended =
         run({.arguments = {u"fusermount3", u"-u", toUtf16(place)}, .output = Program::Output::capture});
-    return ended && ended->status == 0 ? 0 : DWORD(ERROR_BUSY);
+    if (ended && ended->status == 0) return 0;
+    const bool isMounted = std::ranges::any_of(
+        mountsOf(""), [&](const MountedFileSystem& mount) { return mount.directory == place; });
+    return isMounted ? ERROR_BUSY : ERROR_INVALID_PARAMETER;
 }
 
 DWORD endMountLater(const std::string& place) {

@@ -1,5 +1,6 @@
 // Files that hold what volumes would, as folders. Nothing in them can be changed, their programs get no
 // rights and their devices are none; but a file itself is written to where a journal has to be replayed.
+// Whoever made them has no say here: what they ask for in case of errors is not done.
 //
 //     VolumeFile volume;
 //     DWORD error = volume.open("/run/zarmount/web/disk1p1");
@@ -9,6 +10,7 @@
 //     error = mount.attach("/mnt/then", "/home");
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -17,7 +19,13 @@
 
 namespace zar {
 
-// Calls answer 0 or a Win32 code: 1314 where mounts need a right that is not there.
+// Who may enter a folder besides root: one user, or the members of one group.
+struct FolderReader {
+    std::uint32_t user = 0, group = 0;
+};
+
+// Calls answer 0 or a Win32 code: 1314 where mounts need a right that is not there, 50 for a kind of file
+// system that this computer does not know.
 class FileMount {
 public:
     // What lies in it. Links lead to nothing outside.
@@ -25,9 +33,12 @@ public:
     std::vector<std::string> folders() const;  // at its top
     // With no link on the way.
     bool hasFolder(const std::string& path) const;
+    bool has(const std::string& name) const;  // of any kind, at its top
 
-    // More folders at its top, for others to be mounted on. `spot` is any folder; nobody sees a change there.
-    DWORD addFolders(const std::vector<std::string>& names, const std::string& spot);
+    // Its top is for this reader, whatever it says itself, and has more folders, for others to be mounted on.
+    // `spot` is any folder; nobody sees a change there.
+    DWORD coverTop(const std::vector<std::string>& names, const std::string& spot,
+                   const FolderReader& reader);
 
     // At a folder, or at one below it that is there: 3 when it is not, or is a link.
     DWORD attach(const std::string& place, const std::string& inside = {}) const;
@@ -43,10 +54,10 @@ public:
     DWORD open(const std::string& file);
 
     struct How {
-        std::string type;                     // "ext4"
-        std::string subvolume = {};           // of btrfs; empty: the one that it is mounted with
-        std::vector<std::string> flags = {};  // "nouuid"
+        std::string type;            // "ext4"
+        std::string subvolume = {};  // of btrfs; empty: the one that it is mounted with
         bool readOnly = true;
+        FolderReader reader = {};  // of files without owners
     };
     DWORD mount(const How& how, FileMount& mounted) const;
 
@@ -75,6 +86,10 @@ private:
 
 // Others than root have programs that read a few kinds of volumes for them.
 bool maySystemMount();
+
+// An empty folder for this reader, which takes others and is gone when it is unmounted. `name` stands in the
+// list of mounts.
+DWORD mountNewFolder(const std::string& name, const std::string& place, const FolderReader& reader);
 
 // Where volumes of files in this folder are mounted, those first that lie on others. Also when the files
 // can't be read any more.

@@ -6,6 +6,7 @@
 
 #include "base/text/case_map.h"
 #include "base/text/dates.h"
+#include "base/text/display_names.h"
 #include "base/text/strings.h"
 #include "base/threads/shutdown.h"
 #include "options/node_name.h"
@@ -55,12 +56,14 @@ void showVolumes(Console& console, const vmFileLevelRestoreDataSet& dataSet) {
         if (volume.VolumeMountStatus == volumeStatus::mounted) {
             const std::string& place = volume.OriginalMountPoint;
             const std::string was = place.size() == 1 && place != "/" ? place + ": in the machine"
-                                    : !place.starts_with("/Volume")   ? place + " in the machine"
+                                    : !place.empty()                  ? place + " in the machine"
                                     : volume.VolumeLabel.empty()      ? volume.FileSystemType
                                                                       : '"' + volume.VolumeLabel + '"';
-            console.say(formatNarrow("  %s  %s, %s", volume.MountDir, volume.DeviceName, was));
+            console.say(
+                withoutControls(formatNarrow("  %s  %s, %s", volume.MountDir, volume.DeviceName, was)));
         } else if (volume.VolumeMountStatus != volumeStatus::skipped) {
-            console.say(formatNarrow("  %s can't be shown: %s", volume.DeviceName, volume.mountErrorText));
+            console.say(withoutControls(
+                formatNarrow("  %s can't be shown: %s", volume.DeviceName, volume.mountErrorText)));
             console.noteLeftOut();
         }
     }
@@ -117,12 +120,20 @@ Rc endExposed(Client& client, Console& console, const vmFileLevelRestoreDataSet&
 
 vmFileLevelRestoreParameter parametersOf(const clientOptions& options, const CommandLine& line,
                                          const BackupContents& backup) {
-    if (line.operands.size() == 2)
-        return {.m_strMountPoint = absolutePath(line.operands[1]), .settings = settingsForAgent()};
+    vmFileLevelRestoreParameter wanted{
+        .settings = settingsForAgent(),
+        .m_bExportFs = options.exportFs,
+        .m_strExportParameter = options.exportFs ? toUtf8(options.exportParameter) : ""};
+    if (line.operands.size() == 2) {
+        wanted.m_strMountPoint = absolutePath(line.operands[1]);
+        return wanted;
+    }
     const std::string tag = keepAllowedCharacters(
         toUtf8(options.mountTag), "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_");
-    return {mountPlace(absolutePath(toUtf8(options.mountPoint)), tag, backup.vmName, backup.date), tag,
-            settingsForAgent()};
+    wanted.m_strMountPoint =
+        mountPlace(absolutePath(toUtf8(options.mountPoint)), tag, backup.vmName, backup.date);
+    wanted.m_strMountTag = tag;
+    return wanted;
 }
 
 bool isOlder(const vmFileLevelRestoreDataSet& dataSet, std::int64_t hours) {

@@ -86,8 +86,8 @@ void ShownDisks::add(std::uint32_t number, std::unique_ptr<WrittenDisk> disk) {
 void ShownDisks::findVolumes() {
     for (DiskVolume& volume : zar::findVolumes(readable_)) {
         description_ += volume.name + '\t' + volume.partition + '\t' +
-                        std::to_string(volume.parts.empty() ? 0 : volume.parts.front().at) +
-                        (volume.isDynamic ? "\tdynamic\n" : "\n");
+                        std::to_string(volume.parts.empty() ? 0 : volume.parts.front().at) + '\t' +
+                        std::string(volume.kind) + '\n';
         if (!file(volume.name)) files_.push_back(std::move(volume));
     }
 }

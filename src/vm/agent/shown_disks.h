@@ -46,7 +46,7 @@ public:
     void findVolumes();
 
     // One line for each volume, with tabs: the name of its file, the partition's identifier, where it begins,
-    // and "dynamic" for one that belongs to a dynamic disk.
+    // and its kind, if it has one.
     const std::string& description() const { return description_; }
 
     // Disks and volumes; the latter have the names of findVolumes.

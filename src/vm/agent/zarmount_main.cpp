@@ -208,6 +208,45 @@ AgentStatus serveBehind(const Order& order, const std::vector<std::string>& argu
     std::_Exit(static_cast<int>(status));
 }
 
+// Not open when somebody shows it, or begins to.
+Descriptor lockOfNew(const std::string& folder) {
+    for (;;) {
+        Descriptor file(::open(lockFileOf(folder).c_str(), O_CREAT | O_RDWR | O_CLOEXEC, 0600));
+        if (!file.open() || flock(file.number(), LOCK_EX | LOCK_NB) != 0) return {};
+        struct stat own, named;
+        const bool isNamed = fstat(file.number(), &own) == 0 &&
+                             stat(lockFileOf(folder).c_str(), &named) == 0 && own.st_ino == named.st_ino;
+        if (isNamed) return file;  // else it was removed meanwhile
+    }
+}
+
+// False while it is still there.
+bool clear(const std::string& folder) {
+    while (endMountLater(folder) == 0) continue;
+    return rmdir(folder.c_str()) == 0 || errno == ENOENT;
+}
+
+// The agent ends by itself when nobody reads any more; one that has just begun may still mount its folder.
+// Another system's copy of a mount, a container's, could keep it for ever: then it is ended.
+AgentStatus end(const std::string& folder) {
+    clear(folder);
+    const Descriptor file(::open(lockFileOf(folder).c_str(), O_RDONLY | O_CLOEXEC));
+    constexpr int patience = 50;
+    for (int tries = 0; file.open() && flock(file.number(), LOCK_EX | LOCK_NB) != 0; ++tries) {
+        while (endMountLater(folder) == 0) continue;
+        std::array<BYTE, 16> text{};
+        DWORD count = 0;
+        const std::uint64_t begin = 0;
+        if (tries >= patience && file.read(std::span(text).first(15), count, &begin))
+            if (const int process = std::atoi(reinterpret_cast<const char*>(text.data())); process > 1)
+                kill(process, SIGKILL);
+        usleep(100'000);
+    }
+    const bool isGone = clear(folder);
+    unlink(lockFileOf(folder).c_str());  // nobody else begins before that
+    return isGone ? done : dismountFailed;
+}
+
 AgentStatus add(const Order& order, const std::vector<std::string>& arguments) {
     const std::string folder = folderOfTarget(order["-target"]);
     if (order["-vmname"].empty() || !isFileName(order["-target"])) {
@@ -220,34 +259,19 @@ AgentStatus add(const Order& order, const std::vector<std::string>& arguments) {
     }
     const pid_t asker = getppid();
     // Who removes the target waits for its end, however far it has come.
-    const bool isThere = access(folder.c_str(), F_OK) == 0;
-    const Descriptor alive = isThere ? Descriptor() : lockOf(folder);
-    if (isThere || !alive.open() || mkdir(folder.c_str(), 0711) != 0) {
-        const int error = isThere ? EEXIST : errno;
+    Descriptor alive = lockOfNew(folder);
+    if (alive.open()) clear(folder);  // a killed one may have left it
+    if (!alive.open() || mkdir(folder.c_str(), 0711) != 0) {
+        const int error = errno;
         std::fprintf(stderr, "%s: %s\n", folder.c_str(), std::strerror(error));
-        return error == EEXIST ? mountedAlready : wrongPermissions;
+        return error == EEXIST || error == EWOULDBLOCK ? mountedAlready : wrongPermissions;
     }
     const AgentStatus status = serveBehind(order, arguments, folder, alive);
-    if (status == done && getppid() != asker) endMountLater(folder);  // who wanted it is gone
-    return status;
-}
-
-// The agent ends by itself when nobody reads any more; one that has just begun may still mount its folder.
-// Another system's copy of a mount, a container's, could keep it for ever: then it is ended.
-void awaitEnd(const std::string& folder) {
-    const Descriptor file(::open(lockFileOf(folder).c_str(), O_RDONLY | O_CLOEXEC));
-    if (!file.open()) return;
-    constexpr int patience = 50;
-    for (int tries = 0; flock(file.number(), LOCK_EX | LOCK_NB) != 0; ++tries) {
-        while (endMountLater(folder) == 0) continue;
-        std::array<BYTE, 16> text{};
-        DWORD count = 0;
-        const std::uint64_t begin = 0;
-        if (tries >= patience && file.read(std::span(text).first(15), count, &begin))
-            if (const int process = std::atoi(reinterpret_cast<const char*>(text.data())); process > 1)
-                kill(process, SIGKILL);
-        usleep(100'000);
+    if (status == done && getppid() != asker) {  // who wanted it is gone
+        alive.close();
+        (void)end(folder);
     }
+    return status;
 }
 
 AgentStatus remove(const Order& order) {
@@ -259,11 +283,7 @@ AgentStatus remove(const Order& order) {
         if (tries == patience) return dismountFailed;
         usleep(100'000);
     }
-    while (endMountLater(folder) == 0) continue;
-    awaitEnd(folder);
-    while (endMountLater(folder) == 0) continue;
-    unlink(lockFileOf(folder).c_str());
-    return rmdir(folder.c_str()) == 0 || errno == ENOENT ? done : dismountFailed;
+    return end(folder);
 }
 
 // Also those that are being made, and what is left of one that was killed.

@@ -12,6 +12,5 @@ inline constexpr Rc initiatorMissing{6800};
 inline constexpr Rc mountedVolumeInUse{6825};
 inline constexpr Rc noVolumes{6833};
 inline constexpr Rc noSuchAccount{6837};
-inline constexpr Rc alreadyShared{6839};
 }  // namespace zar::rc
 // clang-format on

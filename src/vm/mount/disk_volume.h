@@ -5,6 +5,7 @@
 #include <functional>
 #include <span>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace zar {
@@ -22,11 +23,18 @@ struct VolumePart {
     friend bool operator==(const VolumePart&, const VolumePart&) = default;
 };
 
+// What is known of a volume from outside. Those of LVM that can't be read have no parts.
+namespace volumeKind {
+inline constexpr std::string_view boot = "boot",  // holds programs that start the machine, and no files
+    dynamic = "dynamic",  // belongs to what Windows has put together from several disks
+    logical = "lvm";      // more than a row of areas, or one of its disks is missing
+}  // namespace volumeKind
+
 struct DiskVolume {
     std::string name;       // a file name: "disk1p2", "disk1", "vg-root"
     std::string partition;  // its identifier: what PARTUUID= means
     std::vector<VolumePart> parts;
-    bool isDynamic = false;  // a part of what Windows has put together from several disks
+    std::string_view kind = {};  // what it is for, where that is no file system: see volumeKind
 
     std::uint64_t size() const {
         std::uint64_t sum = 0;

@@ -2,8 +2,9 @@
 
 #include <algorithm>
 #include <array>
-#include <numeric>
+#include <iterator>
 
+#include "base/crc32.h"
 #include "base/text/format.h"
 #include "vm/mount/logical_volumes.h"
 #include "vm/tables/little_endian.h"
@@ -13,9 +14,24 @@ namespace {
 
 constexpr std::uint64_t sector = 512;
 constexpr std::size_t mostPartitions = 1024;
-// The types of partitions that belong to dynamic disks.
-constexpr std::uint8_t dynamic = 0x42;
-constexpr std::string_view dynamicData = "af9b60a0-1431-4f62-bc68-3311714a69ad";
+// Types of partitions without a file system of their own.
+struct PartitionKind {
+    std::string_view type;  // "42" in the older table
+    std::string_view kind;
+};
+constexpr PartitionKind partitionKinds[] = {
+    {"42", volumeKind::dynamic},
+    {"af9b60a0-1431-4f62-bc68-3311714a69ad", volumeKind::dynamic},
+    {"41", volumeKind::boot},
+    {"9e1a2d38-c612-4316-aa26-8b49521e5a8b", volumeKind::boot},
+    {"21686148-6449-6e6f-744e-656564454649", volumeKind::boot},
+    {"e3c9e316-0b5c-4db8-817d-f92df00215ae", volumeKind::boot},  // room that Windows keeps for itself
+};
+std::string_view kindOf(std::string_view type) {
+    const auto* const known = std::ranges::find(partitionKinds, type, &PartitionKind::type);
+    return known == std::end(partitionKinds) ? std::string_view() : known->kind;
+}
+
 using Sector = std::array<std::uint8_t, sector>;
 
 std::uint64_t littleEndian64(const std::uint8_t* field) {
@@ -43,22 +59,33 @@ public:
             const bool isGpt = first[446 + 4] == 0xEE || first[462 + 4] == 0xEE;
             if (!isGpt)
                 readMbr(first);
-            else if (!readGpt(512, 512) && !readGpt(4096, 4096))
-                readGpt(disk_.size / sector * sector - sector, 512);  // the copy at the end
+            else if (!readGpt(Must::beWhole))
+                readGpt(Must::begin);
         }
-        if (volumes_.empty()) add(0, disk_.size, 0, {});  // a file system without partitions
+        if (volumes_.empty()) add(0, disk_.size, 0, {}, {});  // a file system without partitions
         return std::move(volumes_);
     }
 
 private:
-    void add(std::uint64_t at, std::uint64_t size, unsigned number, std::string id, bool isDynamic = false) {
+    enum class Must : bool { begin, beWhole };
+
+    void add(std::uint64_t at, std::uint64_t size, unsigned number, std::string id, std::string_view kind) {
         if (size == 0 || at >= disk_.size || size > disk_.size - at) return;
         std::string name = formatNarrow("disk%u", disk_.number);
         if (number) name += formatNarrow("p%u", number);
-        volumes_.push_back({std::move(name), std::move(id), {{index_, at, size}}, isDynamic});
+        volumes_.push_back({std::move(name), std::move(id), {{index_, at, size}}, kind});
     }
 
-    bool readGpt(std::uint64_t at, std::uint64_t block) {
+    // The first table, or its copy at the end.
+    bool readGpt(Must must) {
+        for (const std::uint64_t block : {512, 4096})
+            if (readGpt(block, block, must)) return true;
+        for (const std::uint64_t block : {512, 4096})
+            if (disk_.size >= block && readGpt(disk_.size / block * block - block, block, must)) return true;
+        return false;
+    }
+
+    bool readGpt(std::uint64_t at, std::uint64_t block, Must must) {
         Sector header{};
         constexpr std::string_view mark = "EFI PART";
         if (!disk_.read(at, header) || !std::equal(mark.begin(), mark.end(), header.begin())) return false;
@@ -67,15 +94,25 @@ private:
         if (count > mostPartitions || size < 128 || size > 4096 || entries > disk_.size / block) return false;
         std::vector<std::uint8_t> table(std::size_t{count} * size);
         if (!disk_.read(entries * block, table)) return false;
+        if (must == Must::beWhole && !isWhole(header, table)) return false;
         for (std::uint32_t i = 0; i < count; ++i) {
             const std::uint8_t* const entry = &table[std::size_t{i} * size];
             const std::uint64_t start = littleEndian64(entry + 32), last = littleEndian64(entry + 40);
             if (std::all_of(entry, entry + 16, [](std::uint8_t byte) { return byte == 0; })) continue;
             if (last < start || last > disk_.size / block) continue;
             add(start * block, (last - start + 1) * block, i + 1, guidText(entry + 16),
-                guidText(entry) == dynamicData);
+                kindOf(guidText(entry)));
         }
         return true;
+    }
+
+    static bool isWhole(Sector header, std::span<const std::uint8_t> table) {
+        const std::uint32_t length = littleEndian(&header[12]), ownSum = littleEndian(&header[16]),
+                            sumOfTable = littleEndian(&header[88]);
+        std::fill_n(&header[16], 4, std::uint8_t{0});
+        return length >= 92 && length <= header.size() &&
+               ~clmCalcCRC32(std::span(header).first(length), ~0u) == ownSum &&
+               ~clmCalcCRC32(table, ~0u) == sumOfTable;
     }
 
     void readMbr(const Sector& table) {
@@ -90,7 +127,8 @@ private:
             if (entry.isExtended())
                 extended = entry.start;
             else if (entry.type)
-                add(entry.start * sector, entry.count * sector, i + 1, idOf(i + 1), entry.type == dynamic);
+                add(entry.start * sector, entry.count * sector, i + 1, idOf(i + 1),
+                    kindOf(formatNarrow("%02x", unsigned{entry.type})));
         }
         // Each logical partition has a table of its own, which leads to the next.
         unsigned number = 5;
@@ -100,7 +138,7 @@ private:
                 own[511] != 0xAA)
                 return;
             const Entry here(own, 0), next(own, 1);
-            if (here.type) add((at + here.start) * sector, here.count * sector, number, idOf(number));
+            if (here.type) add((at + here.start) * sector, here.count * sector, number, idOf(number), {});
             const std::uint64_t following = extended + next.start;
             if (!next.isExtended() || following <= at) return;
             at = following;

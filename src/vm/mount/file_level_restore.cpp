@@ -47,7 +47,8 @@ Rc vmFileLevelRestore::connectTargets(const BackupContents& backup, vmFileLevelR
     return orNothing(connect());
 }
 
-Rc vmFileLevelRestore::mountAllDisks(const std::string& folder) {
+Rc vmFileLevelRestore::mountAllDisks(const std::string& folder, const std::string& reader) {
+    parameter_.m_strExportParameter = reader;
     dataSet_.MountPoint = folder;
     const Rc rc = vmFileLevelRestoreLocalData().SaveData(dataSet_);
     return orNothing(rc.ok() ? mount() : rc);
@@ -86,8 +87,7 @@ Rc vmFileLevelRestore::orNothing(Rc rc) {
 
 Rc vmFileLevelRestore::share(const std::string& account) {
     parameter_.m_strExportParameter = account;
-    const Rc rc = host_->CreateShares(dataSet_, parameter_);
-    return rc.ok() || rc == rc::alreadyShared ? vmFileLevelRestoreLocalData().SaveData(dataSet_) : rc;
+    return host_->CreateShares(dataSet_, parameter_);
 }
 
 Rc vmFileLevelRestore::startCleanup(const vmFileLevelRestoreDataSet& dataSet) {

@@ -36,9 +36,9 @@ public:
     // The same in two steps, for who learns only between them where it is to be seen: the disks are there,
     // and each volume is a file. What was connected and is not mounted goes with startCleanup.
     Rc connectTargets(const BackupContents& backup, vmFileLevelRestoreParameter parameter);
-    Rc mountAllDisks(const std::string& folder);
+    Rc mountAllDisks(const std::string& folder, const std::string& reader);
 
-    // What is mounted, for an account, over the network.
+    // What is mounted, over the network for the account that it was mounted for.
     Rc share(const std::string& account);
 
     // Takes away what is left of it, whatever has happened meanwhile. rc::mountedVolumeInUse while somebody

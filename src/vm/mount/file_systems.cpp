@@ -1,12 +1,15 @@
 #include "vm/mount/file_systems.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdint>
+#include <filesystem>
 #include <fstream>
 #include <string_view>
 
 #include "base/text/format.h"
 #include "platform/text/text.h"
+#include "vm/tables/little_endian.h"
 
 namespace zar {
 namespace {
@@ -80,6 +83,54 @@ std::string ntfsLabel(const std::string& file, const Head& head) {
     return {};
 }
 
+// A part of a software RAID says so near its beginning or its end. Where the end has it, a mirror's part can
+// be read like any other volume.
+bool isPartOfRaid(const std::string& file) {
+    constexpr std::uint64_t sector = 512, mirrored = 1;
+    constexpr std::uint32_t mark = 0xA92B4EFC;
+    std::error_code error;
+    const std::uint64_t size = std::filesystem::file_size(file, error);
+    if (error || size < headSize) return false;
+    const std::uint64_t last = size / sector - 16;
+    const struct {
+        std::uint64_t at;
+        bool isEnd, isOld;
+    } places[] = {{0, false, false},
+                  {4096, false, false},
+                  {last / 8 * 8 * sector, true, false},
+                  {size / 65536 * 65536 - 65536, true, true}};
+    std::ifstream stream(file, std::ios::binary);
+    for (const auto& place : places) {
+        std::array<std::uint8_t, sector> block{};
+        stream.seekg(static_cast<std::streamoff>(place.at));
+        if (!stream.read(reinterpret_cast<char*>(block.data()), sector)) return false;
+        const std::uint32_t version = littleEndian(&block[4]);
+        if (littleEndian(&block[0]) != mark || version != (place.isOld ? 0 : 1)) continue;
+        if (!place.isOld && littleEndian(&block[144]) != place.at / sector) continue;  // an older one's rest
+        if (!place.isEnd || littleEndian(&block[place.isOld ? 28 : 72]) != mirrored) return true;
+    }
+    return false;
+}
+
+// As far as its beginning and places all over it tell.
+bool isEmpty(const std::string& file) {
+    constexpr std::uint64_t pieceSize = 64 << 10, megabyte = 1 << 20, spots = 16;
+    std::error_code error;
+    const std::uint64_t size = std::filesystem::file_size(file, error);
+    std::ifstream stream(file, std::ios::binary);
+    std::string piece(pieceSize, '\0');
+    for (std::uint64_t i = 0; i < 2 * spots && !error; ++i) {
+        const std::uint64_t at = i < spots ? i * megabyte : (i - spots) * (size / spots);
+        if (at >= size) continue;
+        stream.clear();
+        stream.seekg(static_cast<std::streamoff>(at));
+        stream.read(piece.data(), static_cast<std::streamsize>(std::min(pieceSize, size - at)));
+        if (!stream && !stream.eof()) return false;
+        if (piece.find_first_not_of('\0') != piece.npos) return false;
+    }
+    return !error;
+}
+
 std::string trimmed(std::string text) {
     text.erase(text.find_last_not_of(' ') + 1);
     return text;
@@ -89,6 +140,7 @@ std::string trimmed(std::string text) {
 
 FileSystemFacts readFileSystemFacts(const std::string& file) {
     const Head head(file);
+    if (isPartOfRaid(file)) return {"raid", {}, {}};
     if (head.says(0x438, "\x53\xEF")) return {"ext4", head.uuid(0x468), head.text(0x478, 16)};
     if (head.says(0, "XFSB")) return {"xfs", head.uuid(32), head.text(108, 12)};
     if (head.says(0x10040, "_BHRfS_M")) return {"btrfs", head.uuid(0x10020), head.text(0x1012B, 256)};
@@ -104,7 +156,7 @@ FileSystemFacts readFileSystemFacts(const std::string& file) {
                     trimmed(head.text(serial + 4, 11))};
         }
     if (head.says(0x8001, "CD001")) return {"iso9660", {}, trimmed(head.text(0x8028, 32))};
-    return {};
+    return {isEmpty(file) ? "" : "unknown", {}, {}};
 }
 
 }  // namespace zar

@@ -6,7 +6,9 @@
 namespace zar {
 
 struct FileSystemFacts {
-    std::string type;         // "ext4" (for its ancestors, too), "xfs", "swap", "crypto"; empty: unknown
+    // "ext4" (for its ancestors, too), "xfs", "swap", "crypto", "raid" for a part of one; "unknown"; empty
+    // when nothing is there.
+    std::string type;
     std::string uuid, label;  // as UUID= and LABEL= have them
 };
 

@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <optional>
 
 #include "base/codes.h"
 #include "base/trace/trace.h"
 #include "disks/dynamic_disks.h"
 #include "options/node_name.h"
 #include "platform/files/names_in.h"
+#include "platform/security/accounts.h"
 #include "platform/text/text.h"
 #include "platform/volumes/file_mount.h"
 #include "vm/mount/codes.h"
@@ -29,13 +31,23 @@ void removeEmptyFolder(const std::string& folder) {
 void RemoveDirsMountedVolumes(const vmFileLevelRestoreDataSet& dataSet) {
     if (dataSet.MountPoint.empty()) return;
     for (const vmFileLevelRestoreVolumeData& volume : dataSet.Volumes)
-        if (!volume.OriginalMountPoint.starts_with('/') || volume.OriginalMountPoint.starts_with("/Volume"))
-            removeEmptyFolder(volume.MountDir);
+        if (!volume.OriginalMountPoint.starts_with('/')) removeEmptyFolder(volume.MountDir);
     std::error_code ignored;
     for (const std::string& name : namesIn(dataSet.MountPoint, ignored))
         if (name.starts_with("Volume")) removeEmptyFolder(dataSet.MountPoint + '/' + name);
     removeEmptyFolder(dataSet.MountPoint);
     for (const std::string& folder : foldersAbove(dataSet)) removeEmptyFolder(folder);
+}
+
+// Who may read it over the network does so with the rights of that account here.
+FolderReader readerOf(const std::string& account) {
+    const std::optional<Account> known = account.empty() ? std::nullopt : accountByName(toUtf16(account));
+    FolderReader reader;
+    if (known) {
+        reader.user = uidOf(known->sid).value_or(0);
+        reader.group = gidOf(known->sid).value_or(0);
+    }
+    return reader;
 }
 
 }  // namespace
@@ -90,10 +102,10 @@ Rc vmFileLevelRestoreWindowsFunctions::prepareFolder(vmFileLevelRestoreDataSet& 
 }
 
 Rc vmFileLevelRestoreWindowsFunctions::MountAllDisks(vmFileLevelRestoreDataSet& dataSet,
-                                                     const vmFileLevelRestoreParameter&) {
+                                                     const vmFileLevelRestoreParameter& parameter) {
     if (const Rc rc = prepareFolder(dataSet); rc.failed()) return rc;
-    dataSet.Volumes =
-        mountVolumes(dataSet.Disks.front().WindowsPath, std::move(volumes_), dataSet.MountPoint);
+    dataSet.Volumes = mountVolumes(dataSet.Disks.front().WindowsPath, std::move(volumes_), dataSet.MountPoint,
+                                   readerOf(parameter.m_strExportParameter));
     const bool any = std::ranges::count(dataSet.Volumes, volumeStatus::mounted,
                                         &vmFileLevelRestoreVolumeData::VolumeMountStatus);
     return any ? Rc() : rc::noVolumes;

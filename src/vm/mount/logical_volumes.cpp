@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <array>
+#include <cctype>
 #include <charconv>
 #include <map>
 #include <optional>
+#include <set>
 #include <string_view>
 
 #include "vm/tables/little_endian.h"
@@ -122,6 +124,7 @@ struct Member {
     std::string id;  // without hyphens, as on the disk
     std::size_t place = 0;
     std::string text;
+    bool isUsed = false;  // some group's text should be there
 };
 
 class MemberReader {
@@ -158,18 +161,20 @@ private:
             const std::uint64_t start = littleEndian64(&label[at]), size = littleEndian64(&label[at + 8]);
             if (start == 0)
                 ++lists;
-            else if (lists == 1 && readText(start, size, member.text))
+            else if (lists == 1 && readText(start, size, member))
                 break;
         }
         return member;
     }
 
     // The texts lie in a ring: the newest may go on behind the area's header.
-    bool readText(std::uint64_t start, std::uint64_t size, std::string& text) {
+    bool readText(std::uint64_t start, std::uint64_t size, Member& member) const {
         std::array<std::uint8_t, sector> header{};
         constexpr std::string_view mark = " LVM2 x[5A%r0N*>";
+        member.isUsed = true;
         if (!readAt(start, header) || !std::equal(mark.begin(), mark.end(), header.begin() + 4)) return false;
         const std::uint64_t offset = littleEndian64(&header[40]), length = littleEndian64(&header[48]);
+        member.isUsed = offset != 0;
         if (offset < sector || offset >= size || length == 0 || length > std::min(size - sector, longestText))
             return false;
         std::vector<std::uint8_t> bytes(length);
@@ -177,7 +182,7 @@ private:
         const std::span room(bytes);
         if (!readAt(start + offset, room.first(before)) || !readAt(start + sector, room.subspan(before)))
             return false;
-        text.assign(bytes.begin(), bytes.end());
+        member.text.assign(bytes.begin(), bytes.end());
         return true;
     }
 
@@ -195,7 +200,8 @@ std::string mappedName(std::string_view group, std::string_view volume) {
     std::string name;
     const auto append = [&](std::string_view part) {
         for (const char c : part) {
-            if (c == '/' || c == '\0') continue;
+            if (!std::isalnum(static_cast<unsigned char>(c)) && std::string_view("+_.-").find(c) == part.npos)
+                continue;
             name += c;
             if (c == '-') name += c;
         }
@@ -208,15 +214,18 @@ std::string mappedName(std::string_view group, std::string_view volume) {
 
 class GroupReader {
 public:
+    // Its members are marked as known.
     GroupReader(std::string_view name, const Section& group, std::span<const DiskVolume> places,
-                std::span<const Member> members)
+                std::span<const Member> members, std::set<std::size_t>& known)
         : name_(name), group_(group), places_(places) {
         const Section* const disks = group.section("physical_volumes");
         if (!disks) return;
         for (const auto& [disk, facts] : disks->sections)
             for (const Member& member : members)
-                if (member.id == withoutHyphens(facts.text("id")))
+                if (member.id == withoutHyphens(facts.text("id"))) {
                     disks_[disk] = {member.place, facts.number("pe_start")};
+                    known.insert(member.place);
+                }
     }
 
     void read(std::vector<DiskVolume>& found) const {
@@ -227,8 +236,13 @@ public:
             if (status == facts.values.end() ||
                 std::ranges::find(status->second, "VISIBLE") == status->second.end())
                 continue;
-            DiskVolume volume{mappedName(name_, name), {}, {}};
-            if (readParts(facts, volume.parts)) found.push_back(std::move(volume));
+            if (isPool(facts)) continue;
+            DiskVolume volume{mappedName(name_, name), {}, {}, {}};
+            if (!readParts(facts, volume.parts)) {
+                volume.parts.clear();
+                volume.kind = volumeKind::logical;
+            }
+            found.push_back(std::move(volume));
         }
     }
 
@@ -237,6 +251,13 @@ private:
         std::size_t place = 0;
         std::uint64_t start = 0;  // of its first extent, in sectors
     };
+
+    // What other volumes are made of.
+    static bool isPool(const Section& volume) {
+        return std::ranges::any_of(volume.sections, [](const auto& segment) {
+            return segment.second.text("type").ends_with("-pool");
+        });
+    }
 
     bool readParts(const Section& volume, std::vector<VolumePart>& parts) const {
         std::map<std::uint64_t, VolumePart> byStart;
@@ -300,8 +321,13 @@ std::vector<DiskVolume> findLogicalVolumes(std::span<const ReadableDisk> disks,
         }
     }
     std::vector<DiskVolume> found;
+    std::set<std::size_t> known;
     for (const auto& [id, group] : newest)
-        GroupReader(group.first, group.second, places, members).read(found);
+        GroupReader(group.first, group.second, places, members, known).read(found);
+    for (const Member& member : members)
+        if (member.isUsed && !known.contains(member.place))
+            found.push_back(
+                {places[member.place].name, places[member.place].partition, {}, volumeKind::logical});
     return found;
 }
 

@@ -14,7 +14,7 @@ struct vmFileLevelRestoreBlockDevice {
 };
 
 struct vmFileLevelRestoreParameter {
-    std::string m_strMountPoint;  // an absolute Linux path: new, or empty
+    std::string m_strMountPoint = {};  // an absolute Linux path: new, or empty
     std::string m_strMountTag = {};
     std::vector<std::u16string> settings = {};  // "-storage=/srv/backups": what leads the agent to the backup
     bool m_bExportFs = false;

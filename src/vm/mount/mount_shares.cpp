@@ -8,10 +8,12 @@
 #include "reduction/cipher.h"
 #include "vm/mount/codes.h"
 #include "vm/mount/local_mounts.h"
+#include "vm/mount/mount_list.h"
 
 namespace zar {
 
-// Only this account may read it. The record then has its name and the account.
+// Only this account may read it. The list has its name before it is there, so that whatever happens meanwhile
+// it ends with the mount.
 Rc vmFileLevelRestoreWindowsFunctions::CreateShares(vmFileLevelRestoreDataSet& dataSet,
                                                     const vmFileLevelRestoreParameter& parameter) {
     const std::string& account = parameter.m_strExportParameter;
@@ -28,14 +30,16 @@ Rc vmFileLevelRestoreWindowsFunctions::CreateShares(vmFileLevelRestoreDataSet& d
     share.path = windowsPathOf(path);
     share.security = makeSecurityDescriptor({.owner = {}, .group = {}, .dacl = list, .sacl = {}});
     share.permissions = mayRead;
-    const DWORD error = NetShareAdd({}, share);
-    if (error != NERR_Success && error != NERR_DuplicateShare) {
-        ZAR_TRACE(TR_VMRESTFILE, "%s: NetShareAdd failed with nas = %d\n", __func__, error);
-        return rc::noGuestShare;
-    }
     dataSet.ExportDir = toUtf8(share.name);
     dataSet.ExportParameter = account;
-    return error == NERR_Success ? Rc() : rc::alreadyShared;
+    if (const Rc rc = vmFileLevelRestoreLocalData().SaveData(dataSet); rc.failed()) return rc;
+    DWORD error = NetShareAdd({}, share);
+    if (error == NERR_DuplicateShare) {  // left over, for whoever could read what was here then
+        error = NetShareDel({}, share.name);
+        if (error == NERR_Success) error = NetShareAdd({}, share);
+    }
+    ZAR_TRACE(TR_VMRESTFILE, "%s: NetShareAdd for share \"%s\": %d\n", __func__, share.name, error);
+    return error == NERR_Success ? Rc() : rc::noGuestShare;
 }
 
 Rc vmFileLevelRestoreWindowsFunctions::RemoveShares(const vmFileLevelRestoreDataSet& dataSet) {

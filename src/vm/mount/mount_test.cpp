@@ -4,8 +4,10 @@
 #include <cstdlib>
 #include <cstring>
 #include <fstream>
+#include <functional>
 #include <random>
 
+#include "base/crc32.h"
 #include "platform/registry/hives/hive_file.h"
 #include "platform/registry/hives/offline_registry.h"
 #include "platform/registry/registry.h"
@@ -14,6 +16,7 @@
 #include "vm/mount/directory_repair.h"
 #include "vm/mount/disk_volumes.h"
 #include "vm/mount/drive_letters.h"
+#include "vm/mount/file_systems.h"
 #include "vm/mount/guest_places.h"
 #include "vm/mount/mount_list.h"
 #include "vm/mount/mount_place.h"
@@ -90,7 +93,8 @@ std::string lvmText() {
            "segment2 {\nstart_extent = 5\nextent_count = 7\ntype = \"striped\"\nstripe_count = 1\nstripes = "
            "[\n\"pv1\", 0\n]\n}\n}\n"
            "mirror {\nstatus = [\"VISIBLE\"]\nsegment1 {\nstart_extent = 0\nextent_count = 1\nstripe_count = "
-           "2\n}\n}\n}\n}\n";
+           "2\n}\n}\n"
+           "pool {\nstatus = [\"VISIBLE\"]\nsegment1 {\ntype = \"thin-pool\"\n}\n}\n}\n}\n";
 }
 
 TEST(DiskVolumes, arePartitionsAndLogicalVolumes) {
@@ -101,19 +105,100 @@ TEST(DiskVolumes, arePartitionsAndLogicalVolumes) {
     struct {
         const char *name, *partition;
         std::vector<VolumePart> parts;
+        std::string_view kind = {};
     } const expected[] = {
         {"disk1p1", "1234abcd-01", {{0, 10 * 512, 50 * 512}}},
         {"disk1p5", "1234abcd-05", {{0, 101 * 512, 99 * 512}}},
         {"disk1p6", "1234abcd-06", {{0, 301 * 512, 300 * 512}}},
         {"disk102", "", {{3, 0, 4096}}},
         {"my--vg-root", "", {{1, 116 * 512, 40 * 512}, {2, 100 * 512, 56 * 512}}},
+        {"my--vg-mirror", "", {}, volumeKind::logical},  // is named, for nobody could miss it otherwise
     };
     ASSERT_EQ(volumes.size(), std::size(expected));
     for (std::size_t i = 0; i < volumes.size(); ++i) {
         EXPECT_EQ(volumes[i].name, expected[i].name);
         EXPECT_EQ(volumes[i].partition, expected[i].partition) << volumes[i].name;
         EXPECT_EQ(volumes[i].parts, expected[i].parts) << volumes[i].name;
+        EXPECT_EQ(volumes[i].kind, expected[i].kind) << volumes[i].name;
     }
+    // Without its text nobody knows what this one holds.
+    Bytes lost = a;
+    put(lost, 8 * 512 + 4, "XXXX");
+    const std::vector<ReadableDisk> other = {readable(7, lost)};
+    const std::vector<DiskVolume> unknown = findVolumes(other);
+    ASSERT_EQ(unknown.size(), 1u);
+    EXPECT_EQ(unknown[0].name, "disk7");
+    EXPECT_EQ(unknown[0].kind, volumeKind::logical);
+}
+
+// A disk of 1000 sectors with the newer table, whose copy lies at its end.
+Bytes gptDisk(unsigned firstOfCopy) {
+    Bytes disk(512 * 1000);
+    partition(disk, 0, 0, 0xEE, 1, 999);
+    const auto table = [&](std::size_t header, std::size_t entries, unsigned first) {
+        put(disk, entries * 512, std::string(16, 'x'));
+        put(disk, entries * 512 + 32, first, 8);
+        put(disk, entries * 512 + 40, first + 9, 8);
+        put(disk, header * 512, "EFI PART");
+        put(disk, header * 512 + 12, 92, 4);
+        put(disk, header * 512 + 72, entries, 8);
+        put(disk, header * 512 + 80, 4, 4);
+        put(disk, header * 512 + 84, 128, 4);
+        const auto sum = [&](std::size_t at, std::size_t size) {
+            return ~clmCalcCRC32(std::span(disk).subspan(at, size), ~0u);
+        };
+        put(disk, header * 512 + 88, sum(entries * 512, 512), 4);
+        put(disk, header * 512 + 16, sum(header * 512, 92), 4);
+    };
+    table(1, 2, 100);
+    table(999, 998, firstOfCopy);
+    return disk;
+}
+
+TEST(DiskVolumes, comeFromTheTableThatIsWhole) {
+    struct {
+        const char* damaged;
+        std::vector<std::size_t> places;
+        std::uint64_t start;  // in sectors
+    } const cases[] = {{"nothing", {}, 100},        {"mark", {512}, 200},
+                       {"header", {512 + 73}, 200}, {"entries", {1024 + 33}, 200},
+                       {"copy", {999 * 512}, 100},  {"both", {1024 + 60, 998 * 512 + 60}, 100}};
+    for (const auto& c : cases) {
+        Bytes disk = gptDisk(200);
+        for (const std::size_t place : c.places) disk[place] ^= 1;
+        const std::vector<ReadableDisk> disks = {readable(1, disk)};
+        const std::vector<DiskVolume> volumes = findVolumes(disks);
+        ASSERT_EQ(volumes.size(), 1u) << c.damaged;
+        EXPECT_EQ(volumes[0].name, "disk1p1") << c.damaged;
+        EXPECT_EQ(volumes[0].parts.front().at, c.start * 512) << c.damaged;
+    }
+}
+
+TEST(FileSystems, areKnownOrNamed) {
+    const TestMachine machine;
+    const auto typeOf = [&](const std::function<void(Bytes&)>& write) {
+        Bytes volume(8 << 20);
+        write(volume);
+        machine.write("volume", std::string(volume.begin(), volume.end()));
+        return readFileSystemFacts(machine.linuxPath("volume")).type;
+    };
+    const auto raid = [](Bytes& volume, std::size_t at, unsigned level) {
+        put(volume, at, 0xA92B4EFC, 4);
+        put(volume, at + 4, 1, 4);
+        put(volume, at + 72, level, 4);
+        put(volume, at + 144, at / 512, 8);
+    };
+    constexpr std::size_t end = (8 << 20) - 8192;
+    EXPECT_EQ(typeOf([](Bytes&) {}), "");
+    EXPECT_EQ(typeOf([](Bytes& volume) { volume[5 << 20] = 1; }), "unknown");
+    EXPECT_EQ(typeOf([](Bytes& volume) { put(volume, 0x438, 0xEF53, 2); }), "ext4");
+    EXPECT_EQ(typeOf([&](Bytes& volume) { raid(volume, 4096, 1); }), "raid");
+    EXPECT_EQ(typeOf([&](Bytes& volume) { raid(volume, end, 5); }), "raid");
+    EXPECT_EQ(typeOf([&](Bytes& volume) {
+                  put(volume, 0x438, 0xEF53, 2);
+                  raid(volume, end, 1);  // a mirror's part can be read by itself
+              }),
+              "ext4");
 }
 
 TEST(DiskVolumes, ofDamagedDisksLieWithinThem) {

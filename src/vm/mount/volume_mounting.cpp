@@ -10,15 +10,35 @@
 
 #include "base/text/format.h"
 #include "base/trace/trace.h"
+#include "platform/errors.h"
 #include "platform/names/path_map.h"
 #include "platform/text/error_texts.h"
 #include "platform/text/text.h"
-#include "platform/volumes/file_mount.h"
 #include "system/machine/commands.h"
+#include "vm/mount/disk_volume.h"
 #include "vm/mount/drive_letters.h"
 
 namespace zar {
 namespace {
+
+// Each is a mount and a loop device of this computer, whatever a machine's tables say.
+constexpr std::size_t mostVolumes = 128;
+
+// What can't be shown, and why not. Without a reason nobody misses it.
+struct Unshown {
+    std::string_view type;
+    const char* why;
+};
+constexpr Unshown unshown[] = {
+    {"", nullptr},
+    {"swap", nullptr},
+    {volumeKind::boot, nullptr},
+    {"crypto", "it is enciphered"},
+    {volumeKind::dynamic, "it belongs to a dynamic disk of Windows"},
+    {volumeKind::logical, "LVM has it striped, mirrored or thin, or a disk of it is missing"},
+    {"raid", "it belongs to a software RAID"},
+    {"unknown", "its file system is damaged, or of no known kind"},
+};
 
 std::string systemText(DWORD error) {
     const std::string_view text = errorText(error);
@@ -35,8 +55,13 @@ bool runs(std::vector<std::u16string> arguments, std::string& said) {
 
 class Mounting {
 public:
-    Mounting(const std::string& target, std::vector<MountableVolume> volumes, const std::string& folder)
-        : folder_(folder), volumes_(std::move(volumes)), files_(volumes_.size()) {
+    Mounting(const std::string& target, std::vector<MountableVolume> volumes, const std::string& folder,
+             const FolderReader& reader)
+        : target_(target),
+          folder_(folder),
+          reader_(reader),
+          volumes_(std::move(volumes)),
+          files_(volumes_.size()) {
         for (const MountableVolume& volume : volumes_) {
             vmFileLevelRestoreVolumeData& record = records_.emplace_back();
             record.WindowsPath = target + '/' + volume.name;
@@ -44,12 +69,14 @@ public:
             record.FileSystemType = volume.facts.type;
             record.VolumeLabel = volume.facts.label;
             record.VolumeSerialNumber = volume.facts.uuid;
-            const std::string& type = volume.facts.type;
-            if (type.empty() || type == "swap") record.VolumeMountStatus = volumeStatus::skipped;
-            if (type != "crypto" && type != "dynamic") continue;
-            record.VolumeMountStatus = volumeStatus::unsupported;
-            record.mountErrorText =
-                type == "crypto" ? "it is enciphered" : "it belongs to a dynamic disk of Windows";
+            const auto* const known = std::ranges::find(unshown, volume.facts.type, &Unshown::type);
+            if (known != std::end(unshown)) {
+                record.VolumeMountStatus = known->why ? volumeStatus::unsupported : volumeStatus::skipped;
+                record.mountErrorText = known->why ? known->why : "";
+            } else if (++shown_ > mostVolumes) {
+                record.VolumeMountStatus = volumeStatus::unsupported;
+                record.mountErrorText = tooMany;
+            }
         }
     }
 
@@ -57,14 +84,20 @@ public:
         if (!maySystemMount()) return runAsUser();
         findPlaces();
         // Whatever has no place of its own, in the machine's table or in truth.
-        std::vector<std::string> names;
+        unsigned number = 0;
         for (std::size_t i = 0; i < volumes_.size(); ++i) {
             const auto isOfThis = [&](const Opened& one) { return one.place.volume == i; };
             if (!records_[i].VolumeMountStatus.empty() || std::ranges::any_of(opened_, isOfThis)) continue;
-            names.push_back(formatNarrow("Volume%zu", names.size() + 1));
-            open({i, '/' + names.back(), {}});
+            std::string name;
+            do name = formatNarrow("Volume%u", ++number);
+            while (isTaken(name));
+            added_.push_back(name);
+            open({i, '/' + name, {}});
         }
-        makeFolders(names);
+        if (const DWORD error = makeTop()) {
+            for (const Opened& one : opened_) note(one.place, volumeStatus::failed, systemText(error));
+            return std::move(records_);
+        }
         for (Opened& one : opened_) attach(one);
         nameAsMachine();
         return std::move(records_);
@@ -80,9 +113,9 @@ private:
         VolumeFile& file = files_[place.volume];
         if (isOpen_.insert(place.volume).second)
             if (const DWORD error = file.open(records_[place.volume].WindowsPath)) return error;
-        VolumeFile::How how{volumes_[place.volume].facts.type, place.subvolume, {}};
-        if (how.type == "xfs") how.flags = {"nouuid"};  // the same one may be mounted twice
-        return file.mount(how, mount);
+        return file.mount(
+            {.type = volumes_[place.volume].facts.type, .subvolume = place.subvolume, .reader = reader_},
+            mount);
     }
 
     bool isNtfs(const GuestPlace& place) const { return volumes_[place.volume].facts.type == "ntfs"; }
@@ -90,7 +123,10 @@ private:
     void open(const GuestPlace& place) {
         Opened one{place, {}};
         if (const DWORD error = isNtfs(place) ? 0 : mountOf(place, one.mount))
-            note(place, volumeStatus::failed, systemText(error));
+            note(place, volumeStatus::failed,
+                 error == ERROR_NOT_SUPPORTED
+                     ? "this computer does not know " + volumes_[place.volume].facts.type
+                     : systemText(error));
         else
             opened_.push_back(std::move(one));
     }
@@ -110,7 +146,8 @@ private:
                 if (!mount.read((top.empty() ? top : top + '/') + "etc/fstab", text)) continue;
                 open({i, "/", top});
                 for (const GuestPlace& place : readGuestPlaces(text, volumes_))
-                    if (place.place != "/" && isThere(place.place)) open(place);
+                    if (place.place != "/" && isThere(place.place) && opened_.size() < mostVolumes)
+                        open(place);
                 return;
             }
         }
@@ -126,20 +163,25 @@ private:
         return false;
     }
 
-    void makeFolders(const std::vector<std::string>& names) {
-        if (names.empty()) return;
-        if (!opened_.empty() && opened_.front().place.place == "/") {
-            if (const DWORD error = opened_.front().mount.addFolders(names, folder_))
-                ZAR_TRACE(TR_VMRESTFILE, "no folders for %zu volumes: %s\n", names.size(), systemText(error));
-            return;
-        }
+    bool hasRoot() const { return !opened_.empty() && opened_.front().place.place == "/"; }
+
+    bool isTaken(const std::string& name) const { return hasRoot() && opened_.front().mount.has(name); }
+
+    // What the machine lets others do there is not for the users of this computer.
+    DWORD makeTop() {
+        if (hasRoot()) return opened_.front().mount.coverTop(added_, folder_, reader_);
+        if (opened_.empty()) return 0;
+        if (const DWORD error = mountNewFolder(target_ + "/top", folder_, reader_)) return error;
         std::error_code ignored;
-        for (const std::string& name : names)
+        for (const std::string& name : added_)
             std::filesystem::create_directory(folder_ + '/' + name, ignored);
+        return 0;
     }
 
-    static bool mountNtfs(const std::string& file, const std::string& folder, std::string& why) {
-        return runs({u"ntfs-3g", u"-o", u"ro,nosuid,nodev", toUtf16(file), toUtf16(folder)}, why);
+    bool mountNtfs(const std::string& file, const std::string& folder, std::string& why) const {
+        const std::string options = formatNarrow("ro,nosuid,nodev,uid=%u,gid=%u,umask=%s", reader_.user,
+                                                 reader_.group, reader_.group ? "027" : "077");
+        return runs({u"ntfs-3g", u"-o", toUtf16(options), toUtf16(file), toUtf16(folder)}, why);
     }
 
     // "C", "E_Data": as the system on these volumes calls them. Without one they keep their names.
@@ -174,7 +216,7 @@ private:
     }
 
     // What is mounted does not move: it is mounted once more.
-    static void rename(vmFileLevelRestoreVolumeData& record, const std::string& folder) {
+    void rename(vmFileLevelRestoreVolumeData& record, const std::string& folder) const {
         std::error_code error;
         std::string why;
         if (!std::filesystem::create_directory(folder, error)) return;  // another one has this name
@@ -210,7 +252,8 @@ private:
                 continue;
             }
             if (!isOnly) {
-                place.place = formatNarrow("/Volume%zu", ++number);
+                added_.push_back(formatNarrow("Volume%zu", ++number));
+                place.place += added_.back();
                 std::error_code ignored;
                 std::filesystem::create_directory(folder_ + place.place, ignored);
             }
@@ -230,18 +273,24 @@ private:
         if (record->VolumeMountStatus == volumeStatus::mounted)
             record = &records_.emplace_back(vmFileLevelRestoreVolumeData(*record));
         record->MountDir = place.place == "/" ? folder_ : folder_ + place.place;
-        record->OriginalMountPoint = place.place;
+        const bool isAdded = std::ranges::find(added_, place.place.substr(1)) != added_.end();
+        record->OriginalMountPoint = isAdded ? "" : place.place;
         record->VolumeMountStatus = status;
         record->mountErrorText = why.substr(0, why.find('\n'));
         ZAR_TRACE(TR_VMRESTFILE, "%s at %s: %s %s\n", record->WindowsPath, record->MountDir, status, why);
     }
 
-    const std::string& folder_;
+    static constexpr char tooMany[] = "the machine has too many volumes";
+
+    const std::string &target_, &folder_;
+    const FolderReader reader_;
     const std::vector<MountableVolume> volumes_;
+    std::size_t shown_ = 0;
     std::vector<VolumeFile> files_;
     std::set<std::size_t> isOpen_;
     std::vector<vmFileLevelRestoreVolumeData> records_;
-    std::vector<Opened> opened_;  // those above others first
+    std::vector<Opened> opened_;      // those above others first
+    std::vector<std::string> added_;  // folders that the machine does not have
 };
 
 }  // namespace
@@ -259,7 +308,8 @@ std::vector<MountableVolume> readVolumes(const std::string& target) {
         std::getline(fields, kind);
         std::from_chars(start.data(), start.data() + start.size(), volume.start);
         volume.facts = readFileSystemFacts(target + '/' + volume.name);
-        if (volume.facts.type.empty()) volume.facts.type = kind;
+        const bool isFileSystem = !volume.facts.type.empty() && volume.facts.type != "unknown";
+        if (!kind.empty() && !isFileSystem) volume.facts.type = kind;
         volumes.push_back(std::move(volume));
     }
     return volumes;
@@ -267,8 +317,9 @@ std::vector<MountableVolume> readVolumes(const std::string& target) {
 
 std::vector<vmFileLevelRestoreVolumeData> mountVolumes(const std::string& target,
                                                        std::vector<MountableVolume> volumes,
-                                                       const std::string& folder) {
-    return Mounting(target, std::move(volumes), folder).run();
+                                                       const std::string& folder,
+                                                       const FolderReader& reader) {
+    return Mounting(target, std::move(volumes), folder, reader).run();
 }
 
 }  // namespace zar

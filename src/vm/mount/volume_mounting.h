@@ -1,10 +1,12 @@
 // The volumes of a target in one folder, each where the machine has it: its root is the folder itself. Others
-// are called "Volume1", "Volume2".
+// are called "Volume1", "Volume2", or by the next name that is free. Nobody but root and the reader enters
+// it.
 #pragma once
 
 #include <string>
 #include <vector>
 
+#include "platform/volumes/file_mount.h"
 #include "vm/mount/guest_places.h"
 #include "vm/mount/mount_records.h"
 
@@ -15,6 +17,6 @@ std::vector<MountableVolume> readVolumes(const std::string& target);
 
 std::vector<vmFileLevelRestoreVolumeData> mountVolumes(const std::string& target,
                                                        std::vector<MountableVolume> volumes,
-                                                       const std::string& folder);
+                                                       const std::string& folder, const FolderReader& reader);
 
 }  // namespace zar

@@ -44,6 +44,10 @@ DWORD usedWhenMounted(int device, const std::string& type, std::vector<ByteRange
     if (!loop.open()) return ERROR_NOT_SUPPORTED;
     NewMount mount{.type = type, .source = loopDevice, .option = {}, .value = {}, .flags = {"ro"}};
     if (type == "xfs") mount.flags.push_back("nouuid");  // a copy of it may be mounted
+    if (type == "ext4") {                                // it may want this computer to halt at an error
+        mount.option = "errors";
+        mount.value = "continue";
+    }
     const Descriptor root = openNewMount(mount);
     return root.open() ? usedSpace("/proc/self/fd/" + std::to_string(root.number()), used)
                        : ERROR_NOT_SUPPORTED;
