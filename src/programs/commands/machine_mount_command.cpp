@@ -289,6 +289,7 @@ Rc exposeMachine(Client& client, Console& console, const CommandLine& line) {
                                   [&] { return run.startFileLevelRestore(backup, wanted); });
     if (rc.failed()) {
         explain(console, rc, machine, place, run.errorText());
+        if (rc == rc::noVolumes) showVolumes(console, run.dataSet());
         return rc;
     }
     console.say(formatNarrow("%s as it was at %s is seen at %s. 'zarc unexpose %s' ends that.", machine,
