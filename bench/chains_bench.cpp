@@ -19,6 +19,7 @@
 #include "vm/chains/backup_check.h"
 #include "vm/chains/synthetic_full.h"
 #include "vm/mover/job_services.h"
+#include "vm/mover/session_start.h"
 #include "vm/mover/storage_policy.h"
 #include "vm/tables/control_files.h"
 #include "vm/tables/lookup_table.h"

@@ -20,6 +20,7 @@
 #include "storage/test_server.h"
 #include "vm/mover/job_services.h"
 #include "vm/mover/server_groups.h"
+#include "vm/mover/session_start.h"
 
 namespace {
 

@@ -86,7 +86,11 @@ struct Snapshots : SnapshotCatalogue {
         found = sets;
         return {};
     }
-    Rc registerSnapshots(const std::u16string&) override { return {}; }
+    Rc registerSnapshots(const std::u16string&, bool& stillMade) override {
+        stillMade = false;
+        return {};
+    }
+    Rc importSnapshots(const std::u16string&) override { return {}; }
     Rc deleteSnapshots(const std::u16string&) override { return {}; }
     std::vector<KeptSnapshots> sets;
 };

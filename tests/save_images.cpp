@@ -17,6 +17,7 @@
 #include "settings/client_options.h"
 #include "vm/backup/disk_sending.h"
 #include "vm/backup/side_objects.h"
+#include "vm/machine/work_folders.h"
 #include "vm/model/machine_folder.h"
 #include "vm/mover/job_services.h"
 #include "vm/mover/session_start.h"
@@ -91,7 +92,7 @@ Rc save(const std::shared_ptr<SessionObject>& session, std::vector<std::string> 
     backup.fsName = vmFileSpaceOf(backup.vmName);
     backup.machine.uuid = u"4d0e1d9e-0000-0000-0000-000000000001";
     backup.snapshot.time = VmFormatTimeStamp();
-    const MachineFolder folder(session->options()->vmBackDir, backup.vmName, backup.machine.uuid);
+    const MachineFolder folder(vmWorkingFolder(*session->options()), backup.vmName, backup.machine.uuid);
     VmFilespaceNews news;
     VmObjInfo last, info;
     std::uint16_t since = 0;
