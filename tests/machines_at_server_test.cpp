@@ -223,7 +223,7 @@ TEST_F(MachinesAtServer, listsOfExtentsMakeUpADisk) {
     backup.info.dataFormat = extentLists;
     ASSERT_EQ(backup.disks.size(), 1u);
     DiskPlan plan;
-    ASSERT_EQ(plan.read(*api, backup, backup.disks[0], u"C:\\"), Rc());
+    ASSERT_EQ(plan.read(*api, backup, backup.disks[0]), Rc());
     std::string found;
     for (const DataObject& object : plan.objects())
         for (const vmDatExtent& extent : object.extents)
