@@ -270,7 +270,7 @@ TEST_F(Groups, holdListedFilesOfSeveralFileSpaces) {
     const auto backUp = [&](RequestType type) {
         baSpec request = baInitSpec(spec, type);
         const auto list =
-            std::make_shared<FileList>([](std::u16string_view typed, bool) { return std::u16string(typed); });
+            std::make_shared<FileList>([](std::u16string_view typed) { return std::u16string(typed); });
         ASSERT_EQ(list->open(u"C:\\list"), Rc());
         request.extras.get<FileListRequest>().list = list;
         RequestGroups groups;

@@ -7,10 +7,13 @@
 #include "backup/backup_controller.h"
 #include "base/codes.h"
 #include "engine/test_engine.h"
+#include "options/files/option_lines.h"
+#include "options/table/option_text.h"
 #include "platform/system_info.h"
 #include "restore/restore_controller.h"
 #include "session/session.h"
 #include "session/session_check.h"
+#include "settings/client_options.h"
 #include "storage/test_server.h"
 #include "sysstate/state_backup.h"
 #include "sysstate/state_restore.h"
@@ -203,6 +206,67 @@ TEST_F(SystemState, keepsTheOthersWhenSingleObjectsAreBackedUp) {
     SystemStateBackup wrong(session);
     baSpec request;
     EXPECT_EQ(wrong.begin(request, {u"WEATHER"}), rc::notFound);
+}
+
+// Its file was in the last backup, so somebody may miss it. What never was there is missed by nobody.
+TEST_F(SystemState, namesFilesThatWentMissing) {
+    const auto lostOf = [&](const SystemStateBackup& backup, std::u16string_view keyword) {
+        for (const auto& part : backup.parts())
+            if (part->object.keyword == keyword) return part->lost;
+        return std::vector<std::u16string>{u"no such part"};
+    };
+    SystemStateBackup whole(session), lacking(session), refused(session);
+    EXPECT_EQ(whole.finish(run(whole)), Rc());
+    EXPECT_TRUE(lostOf(whole, u"ACCOUNTS").empty());
+    std::filesystem::remove(machine.linuxPath("etc/group"));
+    EXPECT_EQ(session->optionSet->change([](clientOptions& options) {
+        options.skipMissingSysWFiles = false;
+        return Rc();
+    }),
+              Rc());
+    EXPECT_EQ(refused.finish(run(refused)), Rc());
+    EXPECT_EQ(lostOf(refused, u"ACCOUNTS"), std::vector<std::u16string>{u"C:\\etc\\group"});
+    {
+        SystemStateRestore restore(session);
+        ASSERT_EQ(bring(restore, {u"ACCOUNTS"}, u"C:\\then\\"), Rc()) << engine.shown();
+        EXPECT_EQ(machine.read("then/etc/group"), "root:x:0:\nanna:x:1000:\n");  // as it was backed up last
+    }
+    EXPECT_EQ(session->optionSet->change([](clientOptions& options) {
+        options.skipMissingSysWFiles = true;
+        return Rc();
+    }),
+              Rc());
+    EXPECT_EQ(lacking.finish(run(lacking)), Rc());
+    EXPECT_EQ(lostOf(lacking, u"ACCOUNTS").size(), 1u);
+    SystemStateRestore restore(session);
+    ASSERT_EQ(bring(restore, {u"ACCOUNTS"}, u"C:\\now\\"), Rc()) << engine.shown();
+    EXPECT_TRUE(machine.exists("now/etc/passwd"));
+    EXPECT_FALSE(machine.exists("now/etc/group"));
+}
+
+TEST_F(SystemState, leavesOutWhatOptionsExclude) {
+    EXPECT_EQ(session->optionSet->change([](clientOptions& options) {
+        OptionInput input(options);
+        options.backupRegistry = false;
+        return optSetOptionText(input, u"EXCLUDE.SYSTEMSERVICE SHOP", optionSource::file);
+    }),
+              Rc());
+    const auto sent = backUp();
+    EXPECT_FALSE(sent.contains(u"SHOP"));
+    EXPECT_FALSE(sent.contains(u"REGISTRY"));
+    EXPECT_TRUE(backUp({u"shop"}).contains(u"SHOP"));  // who names it wants it
+    SystemStateRestore restore(session);
+    ASSERT_EQ(bring(restore, {}, u"C:\\then\\"), Rc()) << engine.shown();
+    EXPECT_EQ(machine.read("then/etc/app/conf"), "then");
+    EXPECT_EQ(machine.read("then/etc/shop/stock"), "12 pears");
+}
+
+TEST_F(SystemState, saysWhichHiveItHasNot) {
+    backUp();
+    SystemStateRestore restore(session);
+    std::u16string unknown;
+    EXPECT_EQ(restore.find({u"registry/nosuch"}, std::nullopt, unknown), rc::notFound);
+    EXPECT_EQ(unknown, u"REGISTRY/NOSUCH");
 }
 
 TEST_F(SystemState, changesNothingWhereItGoesIntoAFolder) {

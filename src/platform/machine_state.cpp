@@ -41,18 +41,26 @@ DWORD runFor(std::string_view line, std::vector<NamedText> variables, std::strin
     return runCommand({.line = whole, .variables = std::move(variables)}, said);
 }
 
+// What it names and this machine has not got.
+std::vector<std::string> goneFilesOf(const Component& component) {
+    std::vector<std::string> files = component.text.all("files");
+    std::erase_if(files, [](const std::string& file) { return access(file.c_str(), F_OK) == 0; });
+    return files;
+}
+
 std::vector<Component> componentsOf(std::string_view writerName) {
     for (const std::unique_ptr<Writer>& writer : machineWriters())
         if (writer->name() == writerName) return writer->components({});
     return {};
 }
 
+// Those that exist, or those that don't.
 void addThose(const std::vector<std::string>& files, const std::string& root,
-              std::vector<std::u16string>& found) {
+              std::vector<std::u16string>& found, bool areThere = true) {
     for (const std::string& file : files) {
         // A writer's own places need not lie below the root.
         const std::string path = file.starts_with(root) ? file : root + file;
-        if (access(path.c_str(), F_OK) != 0) continue;
+        if ((access(path.c_str(), F_OK) == 0) != areThere) continue;
         if (std::u16string name = pathMap().toWindows(path); !name.empty()) found.push_back(std::move(name));
     }
 }
@@ -90,6 +98,15 @@ std::vector<std::u16string> StateObject::files() const {
     return found;
 }
 
+std::vector<std::u16string> StateObject::goneFiles() const {
+    std::vector<std::u16string> found;
+    addThose(text_.all("files"), systemRoot(), found, false);
+    if (const std::string_view writer = text_.get("writer"); !writer.empty())
+        for (const Component& component : componentsOf(writer))
+            addThose(goneFilesOf(component), systemRoot(), found, false);
+    return found;
+}
+
 DWORD StateObject::exportTo(std::u16string_view directory, std::string& said) const {
     const std::string to = linuxPath(directory);
     if (const DWORD error = runFor(text_.get("export"), {{"TO", to}}, said)) return error;
@@ -106,6 +123,16 @@ DWORD StateObject::exportTo(std::u16string_view directory, std::string& said) co
 DWORD StateObject::run(std::string_view command, std::u16string_view from, std::u16string_view exported,
                        std::string& said) const {
     return runFor(text_.get(command), {{"FROM", linuxPath(from)}, {"SAID", linuxPath(exported)}}, said);
+}
+
+std::vector<std::u16string> goneFilesOfWriter(std::u16string_view writer, std::u16string_view path) {
+    std::string wanted = toUtf8(path);
+    std::ranges::replace(wanted, '\\', '/');
+    std::vector<std::u16string> found;
+    for (const Component& component : componentsOf(toUtf8(writer)))
+        if ((component.path.empty() ? "" : component.path + "/") + component.name == wanted)
+            for (const std::string& file : goneFilesOf(component)) found.push_back(pathMap().toWindows(file));
+    return found;
 }
 
 std::vector<StateObject> machineState() {

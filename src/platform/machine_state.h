@@ -35,7 +35,8 @@ public:
     bool isHere() const;
     // "C:\etc\apt": those that exist. Of a writer they are its own, and may hold files of others.
     std::vector<std::u16string> files() const;
-    std::vector<std::u16string> ownFiles() const;  // none of a writer
+    std::vector<std::u16string> ownFiles() const;   // none of a writer
+    std::vector<std::u16string> goneFiles() const;  // that belong to it and don't exist now
     bool returns() const { return text_.get("returns") == "all"; }
 
     // All answer 0 or a Win32 code; `said` gets what the command printed.
@@ -46,6 +47,9 @@ public:
 private:
     TextPart text_;
 };
+
+// Files that a writer names for a component and that are not there, as "C:\srv\shop\stock".
+std::vector<std::u16string> goneFilesOfWriter(std::u16string_view writer, std::u16string_view path);
 
 // In the order in which they return: ours, then others.
 std::vector<StateObject> machineState();

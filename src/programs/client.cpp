@@ -1,5 +1,6 @@
 #include "programs/client.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
@@ -8,10 +9,13 @@
 #include "base/codes.h"
 #include "base/files/file_replacement.h"
 #include "base/files/files.h"
+#include "base/machine_guid.h"
 #include "base/text/format.h"
 #include "options/files/chosen_store.h"
 #include "options/files/option_lines.h"
 #include "options/node_name.h"
+#include "options/table/idle_options.h"
+#include "options/table/option_names.h"
 #include "platform/files/files.h"
 #include "platform/files/home.h"
 #include "platform/files/names_in.h"
@@ -79,6 +83,49 @@ std::string backupsBelow(const std::string& folder) {
     return {};
 }
 
+// Two that go by one name take each other's files for deleted. Who writes there now is noted in the folder.
+void tellOfOtherMachine(Console& console, const std::string& folder, const clientOptions& options) {
+    MachineGuid id;
+    if (utGuidEnsure(id).failed()) return;
+    std::string own = toUtf8(options.nodeName) + " ";
+    for (const std::uint8_t byte : id) own += formatNarrow("%02x", byte);
+    const std::string file = folder + "/machines", lines = textOf(file);
+    if (hasLine(lines, own)) return;
+    std::string others;
+    bool isShared = false;
+    for (std::string_view rest = lines; !rest.empty();) {
+        const std::string_view line = rest.substr(0, rest.find('\n'));
+        rest.remove_prefix(std::min(line.size() + 1, rest.size()));
+        const bool isSameName = line.substr(0, line.rfind(' ') + 1) == own.substr(0, own.rfind(' ') + 1);
+        isShared = isShared || isSameName;
+        if (!isSameName) (others += line) += '\n';
+    }
+    if (isShared)
+        console.say("Another computer has written backups of " + toUtf8(options.nodeName) + " to " + folder +
+                    ". If it goes on, each takes the other's files for deleted: give this one a name of its "
+                    "own then, with the line 'NODENAME NAME' in " +
+                    typedPathOf(options.optionsFilePath) + ".");
+    (void)replaceFile(windowsPathOf(file), others + own + '\n');
+}
+
+// Who sets an option that does nothing here hears that once, and not each night by cron. FILE keeps what was
+// told, as long as it is set.
+void tellIdleOptions(Console& console, const std::string& file) {
+    const Options options = optGetCurrentOptions();
+    const std::string before = textOf(file);
+    std::string told;
+    for (const OptionName& name : optAllNames()) {
+        if (name.id == OptionId::none || optNameEntryOfId(name.id) != &name) continue;
+        const std::string_view why = optWhyIdle(name.id);
+        const std::uint16_t setBy = options->setBy[static_cast<std::size_t>(name.id)];
+        if (why.empty() || !(setBy & (optionSource::file | optionSource::application))) continue;
+        const std::string line = toUtf8(name.name);
+        if (!hasLine(before, line)) console.say(line + " has no effect here. " + std::string(why));
+        told += line + '\n';
+    }
+    if (told != before) (void)replaceFile(windowsPathOf(file), told);
+}
+
 }  // namespace
 
 Client::~Client() {
@@ -119,6 +166,7 @@ Rc Client::start(const CommandLine& line, std::vector<std::string> arguments) {
     if (rc.ok()) {
         promptsPresent_.emplace(prompts_);
         crashReports_.emplace(windowsPathOf(home_));
+        if (!borrowedHome_) tellIdleOptions(console_, home_ + "/machine/idle-options");
     } else if (!engine_.report().messageGiven) {
         console_.conclude(rc);
     }
@@ -206,6 +254,7 @@ Rc Client::startOwnServer(SessionObject& session) {
     }
     current<Machine>()->mounts().rememberMountOf(folder);
     rememberStore(folder);
+    tellOfOtherMachine(console_, folder, *options);
     return server_->registerNode(options->nodeName, password);
 }
 

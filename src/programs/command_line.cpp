@@ -16,6 +16,8 @@
 #include "programs/commands/commands.h"
 #include "programs/lost_machine.h"
 #include "programs/nearest_word.h"
+#include "settings/client_options.h"
+#include "settings/current_options.h"
 
 namespace zar {
 namespace {
@@ -323,12 +325,27 @@ static std::u16string pathInFileSpace(std::string_view typed) {
     return path;
 }
 
+// "*" and "?" as letters of a name.
+static std::u16string withoutPatterns(std::u16string path) {
+    constexpr std::u16string_view longPath = u"\\\\?\\";
+    const std::size_t names = path.starts_with(longPath) ? longPath.size()
+                              : path.starts_with(u'{')   ? path.find(u'}')
+                                                         : 0;
+    for (std::size_t i = names; i < path.size(); ++i)
+        if (path[i] == u'*' || path[i] == u'?') path[i] = static_cast<char16_t>(path[i] + 0xF000);
+    return path;
+}
+
 std::u16string enginePath(std::string_view typed) {
-    if (std::u16string path = pathInFileSpace(typed); !path.empty()) return path;
+    const bool literal = optGetCurrentOptions()->wildcardsAreLiteral;
+    if (std::u16string path = pathInFileSpace(typed); !path.empty())
+        return literal ? withoutPatterns(std::move(path)) : path;
     std::u16string path = windowsPathOf(typed);
-    // "*" and "?" are patterns here, not letters of a name.
+    if (literal) path = withoutPatterns(std::move(path));
+    // Otherwise they are patterns.
     for (char16_t& unit : path)
-        if (unit == 0xF000 + u'*' || unit == 0xF000 + u'?') unit = static_cast<char16_t>(unit - 0xF000);
+        if (!literal && (unit == 0xF000 + u'*' || unit == 0xF000 + u'?'))
+            unit = static_cast<char16_t>(unit - 0xF000);
     // What lies behind a link is kept where it is, so that each object has one name. The
     // link itself is meant without a separator behind it.
     const std::size_t last = path.substr(0, path.find_first_of(u"*?")).rfind(u'\\');

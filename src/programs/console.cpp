@@ -525,6 +525,9 @@ Rc RunOutput::ccOutputMsg(const QzcStatusBlock&, QzcTaskletMsg& message) {
             if (message.wantsAnswer)
                 message.answer = answerDenied(static_cast<const QzcTaskletMsgFileError&>(message));
             break;
+        case TaskletMsgId::wrongKey:
+            console_.say("That key is wrong.");
+            break;
         case TaskletMsgId::keyWanted:
         case TaskletMsgId::restoreKeyWanted:
             message.answer = answerKey(static_cast<QzcTaskletMsgKey&>(message));

@@ -8,9 +8,8 @@
 namespace zar {
 namespace {
 
-std::u16string listedPath(std::u16string_view typed, bool literal) {
-    const std::string name = toUtf8(typed);
-    return literal ? windowsPathOf(name) : enginePath(name);
+std::u16string listedPath(std::u16string_view typed) {
+    return enginePath(toUtf8(typed));
 }
 
 }  // namespace
@@ -27,6 +26,14 @@ Rc openFileList(Console& console, const CommandLine& line, std::shared_ptr<FileL
     const Rc rc = list->open(path);
     if (rc.failed()) console.fail(failureText(rc, typedPathOf(path), Issue::shown));
     return rc;
+}
+
+Rc checkListed(Console& console, const std::shared_ptr<FileList>& list) {
+    if (!list || !list->hasOnlyComments()) return {};
+    console.failMissing(
+        "The list names no files. Lines that begin with # or * are comments; a file of such a name is typed "
+        "./#NAME there.");
+    return rc::notFound;
 }
 
 }  // namespace zar

@@ -11,5 +11,7 @@ namespace zar {
 
 // Null when the line names none. A failure has been told.
 Rc openFileList(Console& console, const CommandLine& line, std::shared_ptr<FileList>& list);
+// At its end: rc::notFound for one in which every line is a comment, which is told.
+Rc checkListed(Console& console, const std::shared_ptr<FileList>& list);
 
 }  // namespace zar

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <set>
 
+#include "base/current.h"
+#include "base/messages/global_rc.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "session/session.h"
@@ -45,6 +47,9 @@ bool tellSavedDatabases(const std::shared_ptr<SessionObject>& session, Console& 
 
 void tellSavedDatabasesIn(const std::vector<std::u16string>& folders,
                           const std::shared_ptr<SessionObject>& session, Console& console) {
+    // Documents that can't be read, for want of their key, say nothing of the files that came back.
+    GlobalRC* const status = current<GlobalRC>();
+    const std::int32_t before = status ? status->getMax() : 0;
     std::vector<std::u16string> told;
     std::set<std::string> known;  // of each the newest backup says enough
     for (const VssStoredBackup& one : savedDatabases(session)) {
@@ -61,6 +66,7 @@ void tellSavedDatabasesIn(const std::vector<std::u16string>& folders,
                     "'zarc restore writer \"" + toUtf8(one.component.writerName) + "\" " +
                     typedPathOf(place) + "' brings it.");
     }
+    if (status) status->overrideMaxRCs(before);
 }
 
 }  // namespace zar

@@ -117,6 +117,7 @@ Rc showNamed(SessionObject& session, Console& console, const CommandLine& line,
         if (entry->rc.failed()) console.fail(entry->rc, entry->text);
         failure.note(entry->rc.failed() ? entry->rc : show(entry->path));
     }
+    failure.note(checkListed(console, files));
     if (list.hasFolders_ && !subdir) console.say("-subdir=yes shows what is in the folders, too.");
     return failure.result();
 }

@@ -30,14 +30,6 @@ namespace {
 // Sources of options that are somebody's wish; what the interface says counts for every file space.
 constexpr std::uint16_t fromInterface = 0x0008, fromAnybody = 0x0FFF;
 
-bool canBeRead(const baSpec& spec) {
-    constexpr std::uint32_t types[] = {1, 2, 4, 16, 0x100000};
-    const bool type = std::ranges::find(types, spec.objType) != std::end(types);
-    using enum RequestType;
-    return type && isOneOf(spec.opType, incremental, incrByDate, selective, archive, systemObject,
-                           imageIncrByDate, groupSelective, groupIncremental, groupList, vssGroup, snapDiff);
-}
-
 struct Choice {
     SnapshotProvider provider = SnapshotProvider::none;
     bool isWish = false;
@@ -134,6 +126,14 @@ Rc registerVolumes(RunSnapshots& run, baSpec& spec) {
 
 }  // namespace
 
+bool readsFiles(const baSpec& spec) {
+    constexpr std::uint32_t types[] = {1, 2, 4, 16, 0x100000};
+    const bool type = std::ranges::find(types, spec.objType) != std::end(types);
+    using enum RequestType;
+    return type && isOneOf(spec.opType, incremental, incrByDate, selective, archive, systemObject,
+                           imageIncrByDate, groupSelective, groupIncremental, groupList, vssGroup, snapDiff);
+}
+
 bool coversVolume(const baSpec& spec) {
     return coversFolder(spec) && spec.fileSpec.hl.size() <= 1;
 }
@@ -159,7 +159,7 @@ std::u16string snapshotProviderText(SnapshotProvider provider) {
 
 bool baAllowSnapshot(baSpec& spec, SessionObject& session) {
     SnapshotRequest& own = spec.extras.get<SnapshotRequest>();
-    if (spec.fileSpec.systemObject || !canBeRead(spec)) return false;
+    if (spec.fileSpec.systemObject || !readsFiles(spec)) return false;
     Choice choice{own.provider, true};
     if (needsSnapshot(own) && own.provider != filerProvider) choice.provider = SnapshotProvider::vss;
     if (choice.provider == SnapshotProvider::none) choice = chosenBy(*session.options(), spec);

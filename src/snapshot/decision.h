@@ -16,6 +16,9 @@ Rc baHandleSnapshotPreProcess(std::shared_ptr<RunSnapshots> run, baSpec& spec, S
 // Whether the request is to use a snapshot; sets its provider.
 bool baAllowSnapshot(baSpec& spec, SessionObject& session);
 
+// Whether it is a kind of request that snapshots are for.
+bool readsFiles(const baSpec& spec);
+
 // All of its file space. Filers compare nothing less.
 bool coversVolume(const baSpec& spec);
 

@@ -145,6 +145,8 @@ Rc baCreateLocalBackup(SessionObject& session, const baSpec& spec) {
         rc = kept->lpmRegisterBackup(session, folders[i], own.destination, volumes);
     // A backup stays as a whole or not at all.
     if (rc.failed() && !volumes.empty()) (void)kept->lpmBackupRollback(volumes.front().snapshotName);
+    if (rc.ok() && own.madeVersionsOf && !volumes.empty())
+        own.madeVersionsOf->push_back(volumes.front().snapshotName);
     return rc;
 }
 

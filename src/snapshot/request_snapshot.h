@@ -61,6 +61,8 @@ struct WantedSnapshots {
 
 enum class SnapRunState : std::uint8_t { none = 0, wanted = 1, taken = 2, failed = 3 };
 
+class ReadingCommands;
+
 struct RunSnapshots {
     QzcPISnapshot manager;
     std::mutex taking;  // one request takes them for all
@@ -69,14 +71,16 @@ struct RunSnapshots {
 };
 
 struct SnapshotRequest {
-    std::shared_ptr<RunSnapshots> run;  // null: it reads the live files
+    std::shared_ptr<RunSnapshots> run;        // null: it reads the live files
+    std::shared_ptr<ReadingCommands> around;  // then: people's commands
     SnapshotProvider provider = SnapshotProvider::none;
     std::vector<snapVolEntry> volumes;
     std::vector<std::uint32_t> handles;  // that it uses
     std::shared_ptr<SnapshotRequestor> requestor;
     BackupDest destination = BackupDest::server;  // a local one stays as a backup of its own
-    bool isLent = false;                          // another machine reads it
-    bool mustHave = false;                        // somebody asked for it; else the request can do without
+    std::shared_ptr<std::vector<std::u16string>> madeVersionsOf = {};  // gets the sets of those that stay
+    bool isLent = false;                                               // another machine reads it
+    bool mustHave = false;  // somebody asked for it; else the request can do without
 
     // A request that can only run over the differences of a filer's snapshots, and why it can't.
     bool snapDiffNotPossible = false;

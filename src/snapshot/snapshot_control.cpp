@@ -77,8 +77,10 @@ std::uint8_t providerTypeOf(SnapshotProvider provider) {
                                                     : 13;
 }
 
-// What the options say of snapshots; those of INCLUDE.FS hold for its file space.
-SnapshotOptions BaPrepareSnapshotOptions(const clientOptions& options, const ieImageOptions* own) {
+}  // namespace
+
+SnapshotOptions snapshotOptionsFor(const clientOptions& options, const baSpec& spec) {
+    const ieImageOptions* const own = includeFsOptions(options, spec.fileSpec);
     const auto from = [&](OptionId id) -> const clientOptions& {
         return own && own->given(id) ? own->values : options;
     };
@@ -97,8 +99,6 @@ SnapshotOptions BaPrepareSnapshotOptions(const clientOptions& options, const ieI
     wanted.useSystemProvider = options.vssUseSystemProvider;
     return wanted;
 }
-
-}  // namespace
 
 FilerLogin::~FilerLogin() {
     wipe(password.data(), password.size() * sizeof(char16_t));
@@ -189,7 +189,7 @@ Rc BaPrepareSnapshotControl(const baSpec& spec, const snapVolEntry& entry, SnapC
     record.volume.value16 = isLocal(own.destination) ? keptAsVersion : differences ? keptForDifferences : 0;
     if (differences) record.volume.snapshotName = toUtf16(differences->existing);
     const Options options = optGetCurrentOptions();
-    record.options = BaPrepareSnapshotOptions(*options, includeFsOptions(*options, spec.fileSpec));
+    record.options = snapshotOptionsFor(*options, spec);
     record.options.backupRequestor = own.requestor ? own.requestor->backupComponents() : nullptr;
     record.volume.targetName = record.options.cacheLocation;
     record.volume.cacheSize = record.options.cacheSize ? record.options.cacheSize : defaultCacheSize;

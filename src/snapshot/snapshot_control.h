@@ -10,6 +10,8 @@
 
 namespace zar {
 
+struct clientOptions;
+
 // Of a filer, or of the storage virtual machine that has the volume.
 struct FilerLogin {
     FilerLogin() = default;
@@ -25,6 +27,9 @@ Rc BaGetFilerUidPwd(std::u16string_view filer, baSpec& spec, FilerLogin& login);
 
 // Binds the run to the plug-in of the request's provider, once. rc::providerMissing when there is none.
 Rc BaInitSnapshotProvider(QzcPISnapshot& manager, baSpec& spec);
+
+// What the options say of snapshots; those of INCLUDE.FS hold for its file space.
+SnapshotOptions snapshotOptionsFor(const clientOptions& options, const baSpec& spec);
 
 Rc BaPrepareSnapshotControl(const baSpec& spec, const snapVolEntry& entry, SnapControl& record);
 

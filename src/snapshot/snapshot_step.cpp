@@ -5,10 +5,13 @@
 #include "backup/transactions/producer_context.h"
 #include "backup/walk/object_news.h"
 #include "base/current.h"
+#include "session/session.h"
 #include "snapshot/codes.h"
 #include "snapshot/decision.h"
 #include "snapshot/local_backup.h"
+#include "snapshot/reading_commands.h"
 #include "snapshot/shadow_plugin.h"
+#include "snapshot/snapshot_control.h"
 #include "snapshot/taking.h"
 #include "system/codes.h"
 
@@ -36,18 +39,38 @@ std::shared_ptr<RunSnapshots> SnapshotStep::runOf(const baSpec& spec) {
     return run;
 }
 
+// Whoever sets commands around the snapshot means them where there is none, too.
+void SnapshotStep::readLive(baSpec& spec, const SessionObject& session) {
+    const SnapshotOptions options = snapshotOptionsFor(*session.options(), spec);
+    if (options.preSnapshotCmd.empty() && options.postSnapshotCmd.empty()) return;
+    std::shared_ptr<ReadingCommands>& around = spec.extras.get<SnapshotRequest>().around;
+    const std::lock_guard lock(mutex_);
+    std::erase_if(commands_, [](const auto& one) { return one.second.expired(); });
+    std::weak_ptr<ReadingCommands>& known =
+        commands_[{spec.controller, options.preSnapshotCmd, options.postSnapshotCmd}];
+    around = known.lock();
+    if (!around)
+        known = around = std::make_shared<ReadingCommands>(options.preSnapshotCmd, options.postSnapshotCmd);
+    around->expect();
+}
+
 Rc SnapshotStep::queued(baSpec& spec, SessionObject& session) {
     const auto* const differences = spec.extras.find<DifferenceRequest>();
     const bool isItsOwn = differences && !differences->existing.empty();  // no other request reads that one
     const Rc rc =
         baHandleSnapshotPreProcess(isItsOwn ? std::make_shared<RunSnapshots>() : runOf(spec), spec, session);
+    if (rc.ok() && readsFiles(spec) && !spec.extras.get<SnapshotRequest>().run) readLive(spec, session);
     if (spec.opType != RequestType::snapDiff) return rc;
     spec.opType = RequestType::incremental;  // what stands against it is told when its turn comes
     return {};
 }
 
 Rc SnapshotStep::begins(baProducerCtx& ctx, baSpec& spec) {
-    return baHandleSnapshot(ctx, spec);
+    const bool hadSnapshot = spec.extras.get<SnapshotRequest>().run != nullptr;
+    if (const Rc rc = baHandleSnapshot(ctx, spec); rc.failed()) return rc;
+    const SnapshotRequest& own = spec.extras.get<SnapshotRequest>();
+    if (hadSnapshot && !own.run) readLive(spec, *ctx.session);  // it could not be taken
+    return own.around ? own.around->begin(ctx) : Rc();
 }
 
 // The snapshot is all that is wanted of a backup that stays here. Components have documents for the server.
@@ -62,6 +85,7 @@ bool SnapshotStep::walks(baProducerCtx&, baSpec& spec, Rc& result) {
 
 Rc SnapshotStep::ends(txnConCtx& ctx, funcSpecInfo& funcSpec, bool failed) {
     const auto* const own = funcSpec.request.extras.find<SnapshotRequest>();
+    if (own && own->around) return own->around->end(*ctx.tasklet);
     if (!own || !own->run) return {};
     const Rc rc = CleanUpSnapshot(*own, failed);
     // Objects that were not found in it may well exist.

@@ -5,6 +5,8 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <string>
+#include <tuple>
 
 #include "backup/backup_kind.h"
 #include "platform/processes/libraries.h"
@@ -31,9 +33,13 @@ public:
 private:
     std::shared_ptr<RunSnapshots> runOf(const baSpec& spec);
 
+    void readLive(baSpec& spec, const SessionObject& session);
+
     LibraryInPlace plugin_;
     std::mutex mutex_;
     std::map<const QzcBackupController*, std::weak_ptr<RunSnapshots>> runs_;
+    using Commands = std::tuple<const QzcBackupController*, std::u16string, std::u16string>;
+    std::map<Commands, std::weak_ptr<ReadingCommands>> commands_;
 };
 
 }  // namespace zar

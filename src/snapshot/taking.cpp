@@ -85,13 +85,8 @@ void tellCommand(baProducerCtx& ctx, MessageNumber which, std::u16string_view co
     if (!command.empty()) baSendStatusText(ctx, nlMsgTextW(which, command));
 }
 
-// The command may have changed what is left out of backups. Rules that can't be read are its fault.
-Rc readRulesAgain(const SessionObject& session, const QzcPISnapshot& manager) {
-    const auto hasCommand = [](const SnapControlPtr& record) {
-        return !record->options.preSnapshotCmd.empty();
-    };
-    if (std::ranges::none_of(manager.records(), hasCommand) || testFlag(TEST_NOINCLEXCLREFRESH)) return {};
-    return session.optionSet->change(optRefreshStatements).ok() ? Rc() : rc::commandBeforeFailed;
+bool hasCommand(const SnapControlPtr& record) {
+    return !record->options.preSnapshotCmd.empty();
 }
 
 Rc BaStartSnapshot(baProducerCtx& ctx, const SnapshotRequest& own) {
@@ -111,8 +106,8 @@ Rc BaStartSnapshot(baProducerCtx& ctx, const SnapshotRequest& own) {
         started = manager.preStartSnapshot(answered);
         if (started.failed())
             (void)errorLogWrite(nlMsgTextW(1786, answered));
-        else
-            started = readRulesAgain(*ctx.session, manager);
+        else if (std::ranges::any_of(manager.records(), hasCommand))
+            started = readRulesAgain(*ctx.session);
         if (started.ok()) {
             started = manager.startSnapshot();
             if (started.failed() && requestor) baSendStatusText(ctx, nlMsgTextW(15016, started));
@@ -191,6 +186,11 @@ Rc BaHandleSystemPostSnapshotCmd(baProducerCtx& ctx, const SnapshotRequest& own)
 }
 
 }  // namespace
+
+Rc readRulesAgain(const SessionObject& session) {
+    if (testFlag(TEST_NOINCLEXCLREFRESH)) return {};
+    return session.optionSet->change(optRefreshStatements).ok() ? Rc() : rc::commandBeforeFailed;
+}
 
 Rc baHandleSnapshot(baProducerCtx& ctx, baSpec& spec) {
     SnapshotRequest* const own = spec.extras.find<SnapshotRequest>();

@@ -14,4 +14,7 @@ Rc baHandleSnapshot(baProducerCtx& ctx, baSpec& spec);
 // When the request's transactions are done; also tells when the snapshot died meanwhile.
 Rc CleanUpSnapshot(const SnapshotRequest& own, bool failed);
 
+// The command before may have changed what is left out of backups. Rules that can't be read are its fault.
+Rc readRulesAgain(const SessionObject& session);
+
 }  // namespace zar

@@ -74,6 +74,7 @@ Rc scanByText(SystemObjectJob& job) {
                 job.without.push_back(everythingIn(path));
             }
     for (const std::u16string& path : files) job.files.push_back(everythingIn(path));
+    for (const std::u16string& path : job.object.text.goneFiles()) job.gone.push_back(everythingIn(path));
     if (GetFileAttributesW(job.exported().c_str()) != INVALID_FILE_ATTRIBUTES)
         job.files.push_back({job.exported()});
     return {};

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "backup/groups/group_files.h"
+#include "backup/groups/lost_files.h"
 #include "base/codes.h"
 #include "base/files/private_files.h"
 #include "base/text/dates.h"
@@ -10,6 +12,7 @@
 #include "filespace/registration.h"
 #include "filespace/server_corr_table.h"
 #include "options/policy/policy_binding.h"
+#include "options/statements/object_kinds.h"
 #include "session/session.h"
 #include "session/session_check.h"
 #include "settings/client_options.h"
@@ -33,6 +36,12 @@ Rc registerFileSpace(SessionObject& session, fileSpec_t& leader) {
     return fsPrepareFilespace(session, clientTable, serverTable, leader);
 }
 
+// By BACKUPREGISTRY NO, or by EXCLUDE.SYSTEMSERVICE with its keyword. Who names objects wants them.
+bool isLeftOut(const SystemObject& object, const clientOptions& options) {
+    return (object.code == systemObject::registry && !options.backupRegistry) ||
+           clmIsSysServiceIncluded(object.keyword, options).failed();
+}
+
 }  // namespace
 
 SystemStateBackup::SystemStateBackup(std::shared_ptr<SessionObject> session) : session_(std::move(session)) {}
@@ -51,6 +60,7 @@ Rc SystemStateBackup::begin(baSpec& request, const std::vector<std::u16string>& 
     leader_ = systemStateLeader(psGetSystemStateFsName());
     setSystemStateDate(attrib_, dateGetCurrent());
     for (const SystemObject& object : objects) {
+        if (keywords.empty() && isLeftOut(object, *session_->options())) continue;
         Part& part = *parts_.emplace_back(std::make_unique<Part>(object));
         part.isWanted = keywords.empty() || std::ranges::any_of(keywords, [&](const auto& keyword) {
                             return StriCmp(object.keyword, keyword) == 0;
@@ -92,23 +102,31 @@ Rc SystemStateBackup::openGroups(ObjEnumRequest& own) {
         const std::u16string& keyword = part->object.keyword;
         const auto before = std::ranges::find(formerObjects, keyword, &SystemStateObject::keyword);
         const bool wasThere = before != formerObjects.end();
-        if (part->rc.failed() || !part->isWanted) {
-            // Better as it was then than not at all.
-            if (wasThere)
-                if (const Rc rc =
-                        baAssignMembersToGroup(*session_, groupType::peer, group_, {&before->id, 1});
-                    rc.failed())
-                    return rc;
-            continue;
-        }
-        if (part->job.files.empty()) continue;
-        fileSpec_t leader = systemStateLeader(own.fsName, keyword);
-        leader.fsID = leader_.fsID;
         objEnum component{.writerName = u"System State",
                           .componentName = keyword,
                           .fileList = filesOf(part->job.files),
                           .excludeList = filesOf(part->job.without),
                           .continueOnError = true};
+        if (wasThere && part->isWanted && part->rc.ok() && !part->job.gone.empty()) {
+            part->rc =
+                checkLost(*session_, component, own.fsID, before->id, filesOf(part->job.gone), part->lost);
+            if (!part->lost.empty() && component.fileList.empty()) part->rc = rc::notFound;
+        }
+        if (part->rc.failed() || !part->isWanted) {
+            // Better as it was then than not at all.
+            if (!wasThere) continue;
+            if (const Rc rc = baAssignMembersToGroup(*session_, groupType::peer, group_, {&before->id, 1});
+                rc.failed())
+                return rc;
+            (void)listGroupFiles(*session_, own.fsID, before->id,
+                                 [&](const std::u16string&, const BackupObject& object) {
+                                     takenOver_ += object.attrib.fileSize;
+                                 });
+            continue;
+        }
+        if (part->job.files.empty()) continue;
+        fileSpec_t leader = systemStateLeader(own.fsName, keyword);
+        leader.fsID = leader_.fsID;
         if (const Rc rc = baCreateGroupLeader(
                 *session_, {.spec = leader, .attrib = attrib_, .parent = group_}, component.groupId);
             rc.failed())
@@ -126,7 +144,7 @@ Rc SystemStateBackup::openGroups(ObjEnumRequest& own) {
 }
 
 Rc SystemStateBackup::close() {
-    attrib_.fileSize = 0;
+    attrib_.fileSize = takenOver_;
     for (std::size_t i = 0; i < std::min(sent_.size(), figures_->size()); ++i) {
         sent_[i]->figures = (*figures_)[i];
         attrib_.fileSize += (*figures_)[i].bytes;

@@ -37,8 +37,9 @@ public:
         const SystemObject object;
         SystemObjectJob job;
         bool isWanted = true;
-        Rc rc;                            // why it was left out
-        ObjEnumRequest::Figures figures;  // after finish()
+        Rc rc;                             // why it was left out
+        std::vector<std::u16string> lost;  // files that its last backup has and the machine has not
+        ObjEnumRequest::Figures figures;   // after finish()
     };
     const std::vector<std::unique_ptr<Part>>& parts() const { return parts_; }
 
@@ -53,7 +54,8 @@ private:
     const std::shared_ptr<bool> lostNothing_ = std::make_shared<bool>(false);  // known at the run's end
     fileSpec_t leader_;
     attrib_t attrib_;
-    std::uint64_t group_ = 0;  // while it is open
+    std::uint64_t group_ = 0;      // while it is open
+    std::uint64_t takenOver_ = 0;  // bytes of objects that stay as they were
 };
 
 }  // namespace zar

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "backup/groups/group_files.h"
 #include "base/codes.h"
 #include "base/files/private_files.h"
 #include "base/text/dates.h"
@@ -60,8 +61,33 @@ Rc SystemStateRestore::find(const std::vector<std::u16string>& keywords, const s
         if (found == objects_.end()) return unknown = keyword, rc::notFound;
         wanted.push_back(*found);
     }
+    if (const Rc rc = checkHives(wanted, unknown); rc.failed()) return rc;
     objects_ = std::move(wanted);
     return {};
+}
+
+// A hive that the registry did not have would take nothing back, and be called restored.
+Rc SystemStateRestore::checkHives(const std::vector<SystemStateObject>& wanted,
+                                  std::u16string& unknown) const {
+    if (hives_.empty()) return {};
+    const auto registry = std::ranges::find(wanted, u"REGISTRY", &SystemStateObject::keyword);
+    std::vector<std::u16string> missing = hives_;
+    const Rc rc = listGroupFiles(
+        *session_, leader_.fsID, registry->id, [&](const std::u16string& key, const BackupObject&) {
+            const std::u16string_view path = std::u16string_view(key).substr(key.find(u'|') + 1);
+            std::erase_if(missing, [&](const std::u16string& hive) {
+                for (const std::u16string_view root : {u"MACHINE", u"USER"}) {
+                    const std::u16string name =
+                        formatText(u"\\velk.sys\\REGISTRY\\REGISTRY\\%s\\%s", root, hive);
+                    if (path.starts_with(name) && (path.size() == name.size() || path[name.size()] == u'\\'))
+                        return true;
+                }
+                return false;
+            });
+        });
+    if (rc.failed() || missing.empty()) return rc;
+    unknown = u"REGISTRY/" + missing.front();
+    return rc::notFound;
 }
 
 Rc SystemStateRestore::request(const std::optional<std::u16string>& folder, restoreSpec& spec) {

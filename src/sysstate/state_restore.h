@@ -45,6 +45,8 @@ public:
     const std::u16string& before() const { return before_; }
 
 private:
+    Rc checkHives(const std::vector<SystemStateObject>& wanted, std::u16string& unknown) const;
+
     const std::shared_ptr<SessionObject> session_;
     fileSpec_t leader_;
     SystemStateVersion version_;

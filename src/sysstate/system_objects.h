@@ -50,6 +50,7 @@ struct SystemObjectJob {
     std::u16string exported() const;  // "C:\velk.sys\REGISTRY", which only its owner can read
     bool isStored = false;            // at the end of a backup: all of it is safe
     std::vector<VssFiledesc> files = {}, without = {};
+    std::vector<VssFiledesc> gone = {};  // what belongs to it and is not there now
 
     // Of a restore
     std::u16string from;    // "C:\etc" came back as FROM + "\etc"

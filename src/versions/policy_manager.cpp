@@ -76,6 +76,11 @@ bool isDiskHere(const CDataContainer& container) {
            container.has(LM_SOURCE_VOLUME, volume.mountPoint);
 }
 
+// Of what another node has taken this one can't say that it is gone.
+bool isOwn(const CDataContainer& container) {
+    return container.has(LM_COMPUTER_NAME, psGetSysInfo().szComputerName);
+}
+
 // What storage systems have copied to the end since somebody looked.
 bool noteCopies(std::vector<CDataContainer>& containers, const std::vector<KeptSnapshots>& snapshots) {
     bool changed = false;
@@ -164,7 +169,7 @@ Rc CLocalPolicyManager::querySnapshots(RepositoryLock& repository, std::vector<K
         if (snapshots_.importSnapshots(set).ok()) {
             imported = true;
             if (isOfCluster) container.setProperty(LM_IS_IMPORTED, u"true");
-        } else if (isOfCluster && !isDiskHere(container)) {
+        } else if (isOfCluster && (!isOwn(container) || !isDiskHere(container))) {
             away.push_back({.setId = set, .away = true});
         }
     }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "backup/groups/component_files.h"
+#include "backup/groups/lost_files.h"
 #include "backup/transactions/consumer_context.h"
 #include "backup/transactions/func_spec_info.h"
 #include "base/codes.h"
@@ -19,6 +20,7 @@
 #include "options/policy/policy_object.h"
 #include "platform/errors.h"
 #include "platform/files/files.h"
+#include "platform/machine_state.h"
 #include "session/session.h"
 #include "snapshot/codes.h"
 #include "snapshot/local_backup.h"
@@ -42,6 +44,7 @@ struct VssBackup::Component {
     std::shared_ptr<const std::atomic<std::uint32_t>> result;
     std::uint32_t request = 0;  // its handle
     bool closed = false;
+    std::vector<std::u16string> lost;
 };
 
 struct VssBackup::Shared {
@@ -273,6 +276,23 @@ Rc VssBackup::findFormer(const fileSpec_t& fileSpace, vssCompInfo& component, ob
     return rc;
 }
 
+// Whoever lost a file of a database hears of it before the backups that have it are gone.
+Rc VssBackup::checkGone(const fileSpec_t& fileSpace, const objEnum& files, Component& one) {
+    std::vector<objEnumFileSpec> gone;
+    for (const std::u16string& path : goneFilesOfWriter(one.info.writerName, one.info.componentFullPath)) {
+        const std::size_t name = path.rfind(u'\\');
+        gone.push_back({path.substr(0, name), path.substr(name + 1), false});
+    }
+    if (gone.empty()) return {};
+    std::uint64_t last = 0;
+    dsDate taken;
+    Rc rc = vssFindBackup(*session_, fileSpace, one.info,
+                          {VssBackupType::full, VssBackupType::incremental, VssBackupType::differential},
+                          last, taken);
+    if (rc.ok() && last != 0) rc = vssFindFiles(*session_, fileSpace.fsID, last);
+    return rc.ok() ? checkLost(*session_, files, fileSpace.fsID, last, gone, one.lost) : rc;
+}
+
 // A group for each destination. The files go to the server's; the one of a snapshot that stays has documents.
 Rc VssBackup::openGroups(Component& one, const fileSpec_t& fileSpace, ObjEnumRequest& own) {
     vssCompInfo& component = one.info;
@@ -286,6 +306,7 @@ Rc VssBackup::openGroups(Component& one, const fileSpec_t& fileSpace, ObjEnumReq
         .excludeList = filesOf(component.excludeFileList),
         .sizeOnly = destination_ == BackupDest::local};
     component.backupDest = BackupDest::server;
+    if (const Rc rc = checkGone(fileSpace, files, one); rc.failed()) return rc;
     if (!files.sizeOnly) {
         std::uint32_t result = 0;  // of files that stay as they are
         if (const Rc rc = findFormer(fileSpace, component, files, result); rc.failed()) return rc;
@@ -420,6 +441,7 @@ std::vector<VssBackup::Outcome> VssBackup::outcomes() const {
             outcome.sent = one->figures->front().sent;
         }
         outcome.succeeded = one->closed;
+        outcome.lostFiles = !one->lost.empty();
     }
     return outcomes;
 }

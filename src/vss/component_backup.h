@@ -59,6 +59,7 @@ public:
         VssBackupType type = VssBackupType::full;
         std::uint64_t objects = 0, bytes = 0, sent = 0;
         bool succeeded = false;
+        bool lostFiles = false;  // that its last backup has: they were named
     };
     std::vector<Outcome> outcomes() const;
 
@@ -67,6 +68,7 @@ private:
     struct Shared;  // with the requests, which end on threads of their own
     Rc begin();
     Rc setUp(Component& one, baSpec& request);
+    Rc checkGone(const fileSpec_t& fileSpace, const objEnum& files, Component& one);
     Rc openGroups(Component& one, const fileSpec_t& fileSpace, ObjEnumRequest& own);
     void removeGroups(Component& component);
     Rc findFormer(const fileSpec_t& fileSpace, vssCompInfo& component, objEnum& files, std::uint32_t& result);

@@ -13,6 +13,7 @@ namespace zar {
 namespace {
 
 constexpr std::size_t longestName = 1024;
+constexpr std::u16string_view noCaption = u"null";  // in names at the server
 constexpr std::u16string_view captionBegins = u"{_CCS_}", captionEnds = u"{_CCE_}";
 constexpr std::u16string_view exchange = u"Microsoft Exchange Writer";
 constexpr std::u16string_view exchangeReplica = u"Microsoft Exchange Replica Writer";
@@ -63,7 +64,7 @@ Rc vssBuildFSName(const vssCompInfo& component, std::u16string& name) {
     name += u'\\';
     const std::u16string& caption = component.componentCaption;
     if (caption.empty())
-        name += u"null";
+        name += noCaption;
     else if (caption.find(u'\\') == npos)
         name += caption;
     else
@@ -97,6 +98,8 @@ Rc vssParseFSName(std::u16string_view name, vssCompInfo& component) {
     if (inTags)
         caption =
             caption.substr(captionBegins.size(), caption.size() - captionBegins.size() - captionEnds.size());
+    else if (caption == noCaption)
+        caption = {};
     if (inTags || component.componentCaption.empty()) component.componentCaption = caption;
     if (component.componentName.empty()) component.componentName = last[3];
     return {};
@@ -151,7 +154,9 @@ VssObjectNames vssBuildHLLLNames(const VssObjectOf& object) {
                     : formatText(u"%4.4d%2.2d%2.2d%2.2d%2.2d%2.2d", date.year(), date.month, date.day,
                                  date.hour, date.minute, date.second);
     names.hl += u'\\' + storedPathOf(component) + u'\\' + component.componentName;
-    names.ll = u'\\' + (component.componentCaption.empty() ? u"null" : component.componentCaption);
+    names.ll = u'\\' + std::u16string(component.componentCaption.empty()
+                                          ? noCaption
+                                          : std::u16string_view(component.componentCaption));
     if (object.ofWriter)
         names.ll += (component.selectableForRestore ? u"\\1\\" : u"\\0\\") + component.writerName;
     return names;

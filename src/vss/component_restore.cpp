@@ -129,7 +129,7 @@ Rc VssRestore::fetchDocuments(const VssRestoreToken& token, std::uint32_t fsID) 
     if (rc.ok()) rc = psCreatePrivateDir(here);
     const auto request = requestFor(*session_, token.fs, fsID, group);
     if (rc.ok()) rc = addPlace(*request, directory, here);
-    return rc.ok() ? vssRunRestore(session_, {request}) : rc;
+    return rc.ok() ? vssRunRestore(session_, {request}, questions_) : rc;
 }
 
 // No two go to the same place.

@@ -23,6 +23,7 @@
 
 namespace zar {
 
+class QzcStatusOutput;
 class SessionObject;
 
 using VssRestoreRequests = std::vector<std::shared_ptr<restoreSpec>>;
@@ -36,7 +37,9 @@ struct VssTarget {
 
 class VssRestore {
 public:
-    explicit VssRestore(std::shared_ptr<SessionObject> session) : session_(std::move(session)) {}
+    // The documents of a backup may be enciphered: `questions` hears of the key then, and outlives this.
+    explicit VssRestore(std::shared_ptr<SessionObject> session, QzcStatusOutput* questions = nullptr)
+        : session_(std::move(session)), questions_(questions) {}
     ~VssRestore();
     VssRestore(const VssRestore&) = delete;
     VssRestore& operator=(const VssRestore&) = delete;
@@ -82,6 +85,7 @@ private:
     Rc readFromSnapshot(const restoreSpec& request, VssRestoreRequests& requests);
 
     const std::shared_ptr<SessionObject> session_;
+    QzcStatusOutput* const questions_;
     std::mutex waitMutex_;  // guards these
     VssAsyncPtr waited_;
     bool isCancelled_ = false;
@@ -99,7 +103,6 @@ private:
 };
 
 // Runs them, with whatever stands in their way replaced. Every object that fails is a failure.
-class QzcStatusOutput;
 Rc vssRunRestore(const std::shared_ptr<SessionObject>& session, const VssRestoreRequests& requests,
                  QzcStatusOutput* output = nullptr, bool verbose = false);
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <unordered_map>
 
+#include "backup/groups/group_files.h"
 #include "backup/groups/group_leaders.h"
 #include "backup/groups/vss_groups.h"
 #include "backup/sending/send_context.h"
@@ -13,7 +14,6 @@
 #include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
-#include "base/text/case_map.h"
 #include "base/text/dates.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
@@ -28,7 +28,6 @@
 #include "system/paths/operands.h"
 #include "system/paths/path_parsing.h"
 #include "verbs/backup_answers.h"
-#include "verbs/backup_queries.h"
 
 namespace zar {
 namespace {
@@ -36,12 +35,6 @@ namespace {
 // File systems note the time of a write in steps. Who wrote twice within one may have changed a file
 // behind the snapshot without a trace: what was young then is sent again.
 constexpr std::int64_t youngSeconds = 2;
-
-std::u16string keyOf(std::u16string_view fs, std::u16string_view path, std::u16string_view name) {
-    std::u16string key(fs);
-    upperCase(key);
-    return ((key += u'|') += path) += name;
-}
 
 bool isOneFile(const objEnumFileSpec& files) {
     return !files.recursive && files.fileSpec.find_first_of(u"*?") == npos;
@@ -157,25 +150,10 @@ Rc ComponentWalk::readFormerGroup() {
     if (component_->serverGroupId == 0) return {};
     young_ = dateFromTime(dateToTime(component_->serverGroupDate) - youngSeconds);
     const auto lock = ctx_.list.tlLockSessionTimed();
-    SessionObject& session = *ctx_.session;
-    if (const Rc rc = cuBackQryGroups(session, {.fsID = own_.fsID,
-                                                .leader = component_->serverGroupId,
-                                                .objType = ObjType::groupMember,
-                                                .node = session.attr.names.node(),
-                                                .objState = ObjState::any});
-        rc.failed())
-        return rc;
-    BackupAnswers answers(session);
-    BackupObject object;
-    Rc rc;
-    while ((rc = cuGetBackQryResp(answers, object)).ok()) {
-        const std::size_t bar = object.hl.find(u'|');
-        if (object.isGroupLeader || bar == object.hl.npos) continue;
-        const std::u16string_view hl = object.hl;
-        former_.insert_or_assign(keyOf(hl.substr(0, bar), hl.substr(bar + 1), object.ll),
-                                 Former{object.attrib, object.record.objId});
-    }
-    return rc == rc::finished || rc == Rc(abortNoMatch) ? rc::success : rc;
+    return listGroupFiles(*ctx_.session, own_.fsID, component_->serverGroupId,
+                          [&](const std::u16string& name, const BackupObject& object) {
+                              former_.insert_or_assign(name, Former{object.attrib, object.record.objId});
+                          });
 }
 
 // Where the walk is from now on: the live files, or the snapshot of their drive.
@@ -249,7 +227,7 @@ Rc ComponentWalk::compare(Listing& listing) {
 
 // What lies there is in the new group as it was in the former one.
 void ComponentWalk::notRead(const fileSpec_t& directory) {
-    const std::u16string inside = keyOf(fmGetRealFsName(directory), directory.hl.view(), u"\\");
+    const std::u16string inside = groupFileKey(fmGetRealFsName(directory), directory.hl.view(), u"\\");
     for (auto& [name, former] : former_)
         if (name.starts_with(inside)) former.isSame = true;
 }
@@ -275,7 +253,7 @@ Rc ComponentWalk::compareAlone(DirEntry& entry) {
     if (isUnusable(entry, rc)) return rc;
     if (rc = inspect(entry.name, entry.attrib); rc.failed()) return rc;
     const auto former =
-        former_.find(keyOf(fmGetRealFsName(directory_), directory_.hl.view(), directory_.ll.view()));
+        former_.find(groupFileKey(fmGetRealFsName(directory_), directory_.hl.view(), directory_.ll.view()));
     if (sendsSame_) {
         if (former == former_.end() || !former->second.isSame) return {};
         ++figures_.sent;

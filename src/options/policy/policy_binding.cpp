@@ -10,6 +10,7 @@
 #include "base/trace/trace.h"
 #include "options/statements/statement_display.h"
 #include "options/statements/statement_matching.h"
+#include "platform/files/files.h"
 #include "platform/machine.h"
 #include "platform/text/text.h"
 #include "system/paths/system_state_names.h"
@@ -43,6 +44,15 @@ bool isFileBackup(OperationKind kind) {
 }
 bool isSymbolicLink(std::uint16_t type) {
     return (type & objectType::linkKind) == objectType::symbolicLink;
+}
+
+// The type of a link on this system is that of a file: what it leads to stands beside it.
+std::uint16_t typeOf(const attrib_t& attrib) {
+    const bool isLink =
+        attrib.dep.bVolMountPoint && attrib.dep.dwFileAttributes & FILE_ATTRIBUTE_REPARSE_POINT;
+    return isLink
+               ? static_cast<std::uint16_t>((attrib.type & ~objectType::linkKind) | objectType::symbolicLink)
+               : attrib.type;
 }
 
 // Whether a statement that matches an object decides about it in this operation.
@@ -193,7 +203,7 @@ Decision pbDecision(const attrib_t& attrib) {
 void pbFileBind(const BindRules& rules, std::u16string_view objectName, attrib_t& attrib, OperationKind kind,
                 std::uint32_t systemObject, Excludes excludes) {
     const MatchName name(objectName, matchCase());
-    Binding binding = IncludeObj(rules, name, kind, attrib.type, systemObject, excludes);
+    Binding binding = IncludeObj(rules, name, kind, typeOf(attrib), systemObject, excludes);
     setDecision(attrib, binding.decision, binding.sourceId);
 
     constexpr std::uint64_t megabyte = 1 << 20;
@@ -211,7 +221,8 @@ void pbFileBind(const BindRules& rules, std::u16string_view objectName, attrib_t
     if (isArchive(kind)) {
         if (rules.slots.archive) binding.mgmtClass = rules.slots.archive;
         bindNumbers(rules, attrib, binding.mgmtClass, &MgmtClass::archive);
-    } else if (kind == OperationKind::incremental) {
+    } else if (kind == OperationKind::incremental ||
+               (kind == OperationKind::selective && rules.slots.backup && !excluded)) {
         if (rules.slots.backup) binding.mgmtClass = rules.slots.backup;
         bindNumbers(rules, attrib, binding.mgmtClass, &MgmtClass::backup);
     } else if (excluded) {

@@ -112,8 +112,8 @@ Rc clmCheckSnapImageAvailable(ObjectKindSession& session, SnapshotProvider reque
     return fits ? rc::success : rc::providerMissing;
 }
 
-Rc clmIsSysServiceIncluded(std::u16string_view writer, ObjectKindSession& session) {
-    return mxIsNameExcluded(*statementsOf(*session.options()), writer) ? rc::objectExcluded : rc::success;
+Rc clmIsSysServiceIncluded(std::u16string_view writer, const clientOptions& options) {
+    return mxIsNameExcluded(*statementsOf(options), writer) ? rc::objectExcluded : rc::success;
 }
 
 }  // namespace zar

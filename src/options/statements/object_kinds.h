@@ -33,6 +33,6 @@ Rc clmCheckSysObjType(std::uint32_t systemObject, ObjectKindSession& session);
 Rc clmCheckSnapImageAvailable(ObjectKindSession& session, SnapshotProvider requested);
 
 // rc::objectExcluded for a writer that EXCLUDE.SYSTEMSERVICE names.
-Rc clmIsSysServiceIncluded(std::u16string_view writer, ObjectKindSession& session);
+Rc clmIsSysServiceIncluded(std::u16string_view writer, const clientOptions& options);
 
 }  // namespace zar

@@ -50,7 +50,7 @@ TEST(ObjectKinds, areCheckedAgainstMachineServerAndStatements) {
     EXPECT_EQ(optSetOptionText(input, u"EXCLUDE.SYSTEMSERVICE BITS", optionSource::file), rc::success);
     session.set.publish(std::move(options));
     EXPECT_EQ(check(registry), rc::objectExcluded);
-    EXPECT_EQ(clmIsSysServiceIncluded(u"bits", session), rc::objectExcluded);
+    EXPECT_EQ(clmIsSysServiceIncluded(u"bits", *session.options()), rc::objectExcluded);
     session.proxy = true;
     EXPECT_EQ(check(registry), rc::notForProxy);
     EXPECT_EQ(check(1), rc::success);

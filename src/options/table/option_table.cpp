@@ -275,7 +275,7 @@ constexpr OptionRow table[] = {
     {F(preserveLastAccessDate),              yesNo,                                 0x305,  0x05},
     {F(resetArchiveAttribute),               yesNo,                                 0x305,  0x05},
     {F(updateCtime),                         yesNo,                                 0x305,  0x05, elsewhere},
-    {F(skipAcl),                             yesNo,                                 0x365,  0x05},
+    {SHARES(skipAcl, skipNtPermissions),     yesNo,                                 0x365,  0x05},
     {F(skipAclUpdateCheck),                  yesNo,                                 0x365,  0x05},
     {F(skipNtPermissions),                   yesNo,                                 0x345,  0x05},
     {F(skipNtSecurityCrc),                   yesNo,                                 0x345,  0x05},

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <syslog.h>
 #include <unistd.h>
 
 #include <cstdio>
@@ -158,7 +159,7 @@ BOOL ReportEventW(HANDLE log, WORD type, WORD, DWORD identifier, const BYTE* use
     char start[64];
     std::snprintf(start, sizeof start, "%04d-%02d-%02d %02d:%02d:%02d", now.wYear, now.wMonth, now.wDay,
                   now.wHour, now.wMinute, now.wSecond);
-    std::string line = start;
+    std::string line = start, said;
     std::snprintf(start, sizeof start, " %s 0x%08X ", zar::nameOf(type), identifier);
     line += " " + source->name + start;
     // A SID is as long as its second byte says.
@@ -166,8 +167,13 @@ BOOL ReportEventW(HANDLE log, WORD type, WORD, DWORD identifier, const BYTE* use
     const auto account = sid ? zar::accountBySid(*sid) : std::nullopt;
     line += account ? zar::toUtf8(account->name) : "-";
     for (WORD i = 0; i < textCount; ++i) {
-        line += i ? " | " : ": ";
-        zar::appendOnOneLine(line, texts[i]);
+        said += i ? " | " : "";
+        zar::appendOnOneLine(said, texts[i]);
     }
+    if (textCount > 0) line += ": " + said;
+    syslog(type == EVENTLOG_ERROR_TYPE     ? LOG_ERR
+           : type == EVENTLOG_WARNING_TYPE ? LOG_WARNING
+                                           : LOG_INFO,
+           "%s", said.c_str());
     return zar::appendLine(line + "\n");
 }

@@ -11,11 +11,13 @@
 #include <cerrno>
 #include <filesystem>
 #include <optional>
+#include <set>
 
 #include "platform/errors.h"
 #include "platform/files/descriptor.h"
 #include "platform/files/names_in.h"
 #include "platform/processes/process.h"
+#include "platform/snapshots/disk_records.h"
 #include "platform/snapshots/frozen_tree.h"
 #include "platform/snapshots/snapshot_view.h"
 #include "platform/text/text.h"
@@ -68,12 +70,16 @@ std::string folderOf(const Piece& piece) {
     return piece.copy.substr(0, piece.copy.rfind('/'));
 }
 
+// Where the file system is mounted: "/srv".
+std::string mountOf(const Piece& piece) {
+    return piece.copy.substr(0, piece.copy.rfind(snapshotStore));
+}
+
 // Nothing is mounted where the clones lie, or another disk.
 bool isAway(const Piece& piece) {
     struct stat facts;
     if (stat(piece.copy.c_str(), &facts) == 0) return false;
-    const std::string disk = std::filesystem::path(folderOf(piece)).parent_path().parent_path();
-    const std::vector<MountedFileSystem> mounts = mountsOf(disk == "/" ? "" : disk);
+    const std::vector<MountedFileSystem> mounts = mountsOf(mountOf(piece));
     return mounts.empty() ||
            (mounts.front().source != piece.device && nameOf(mounts.front()) != piece.device);
 }
@@ -101,15 +107,18 @@ bool CloneMaker::mayBeCopy(std::string_view copy) const {
     return copy.starts_with('/') && folder != copy.npos && SnapshotMaker::mayBeCopy(copy.substr(folder + 1));
 }
 
+DWORD CloneMaker::begin(const SetRecord& record) {
+    std::set<std::string> disks;
+    for (const VolumeRecord& volume : record.volumes)
+        for (const Piece& piece : volume.pieces)
+            if (piece.maker == name()) disks.insert(mountOf(piece));
+    for (const std::string& disk : disks)
+        if (const DWORD error = noteOnDisk(disk, record)) return error;
+    return 0;
+}
+
 DWORD CloneMaker::take(const Piece& piece) {
-    const std::string folder = folderOf(piece);
     std::error_code error;
-    do {  // whoever removes the last set takes the directory with it
-        std::filesystem::create_directories(folder, error);
-    } while (error == std::errc::no_such_file_or_directory);
-    // Others may not find their files here that were readable where they stood.
-    if (error || chmod(std::filesystem::path(folder).parent_path().c_str(), 0700) != 0)
-        return errorFromErrno(error ? error.value() : errno);
     if (!isBelow(piece.copy, piece.of)) return clone(piece.of, piece.copy);
 
     // A whole file system, but for the clones in it.
@@ -135,9 +144,17 @@ DWORD CloneMaker::remove(const Piece& piece) {
     std::error_code error;
     std::filesystem::remove_all(piece.copy, error);
     if (error) return errorFromErrno(error.value());
-    const std::string folder = folderOf(piece);  // the last one takes the set's folder with it
-    if (rmdir(folder.c_str()) == 0) rmdir(std::filesystem::path(folder).parent_path().c_str());
-    return 0;
+    const std::string folder = folderOf(piece);
+    const auto isClone = [](const std::string& one) {
+        return one.find_first_not_of("0123456789") == one.npos;
+    };
+    return std::ranges::any_of(namesIn(folder, error), isClone)
+               ? 0
+               : forgetOnDisk(mountOf(piece), folder.substr(folder.rfind('/') + 1));
+}
+
+std::vector<SetRecord> CloneMaker::storedOn(const MountedFileSystem& mount) {
+    return notedOn(mount, name());
 }
 
 CopyState CloneMaker::stateOf(const Piece& piece) {

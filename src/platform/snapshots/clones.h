@@ -11,6 +11,7 @@ class CloneMaker : public SnapshotMaker {
 public:
     std::string_view name() const override { return "clones"; }
     std::vector<Piece> plan(const MountedFileSystem& mount, const Wanted& wanted) override;
+    DWORD begin(const SetRecord& record) override;
     DWORD take(const Piece& piece) override;
     DWORD place(const Piece& piece, const std::string& at) override;
     DWORD remove(const Piece& piece) override;
@@ -19,6 +20,7 @@ public:
     std::string diskOf(const Piece& piece) override { return piece.copy; }
     bool mayBeCopy(std::string_view copy) const override;
     CopyState stateOf(const Piece& piece) override;
+    std::vector<SetRecord> storedOn(const MountedFileSystem& mount) override;
 };
 
 }  // namespace zar

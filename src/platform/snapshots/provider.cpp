@@ -6,10 +6,12 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <set>
 
 #include "platform/errors.h"
 #include "platform/machine.h"
 #include "platform/snapshots/commands.h"
+#include "platform/snapshots/disk_records.h"
 #include "platform/snapshots/frozen_tree.h"
 #include "platform/text/text.h"
 #include "platform/volumes/remount.h"
@@ -39,6 +41,24 @@ bool hasFile(const std::string& device, const std::string& name) {
                                                         ':' + number(minor(facts.st_rdev)) + '/' + name)
                                                            .c_str(),
                                                        F_OK) == 0;
+}
+
+// A copy is called "ID-DRIVE TYPE DIRECTORY": by its set, the drive's number there, the file system's type
+// and where that was mounted.
+struct CopyName {
+    explicit CopyName(const std::string& copy) {
+        const std::size_t afterId = copy.find(' ') + 1, afterType = copy.find(' ', afterId) + 1;
+        id = copy.substr(0, afterId - 1);
+        type = copy.substr(afterId, afterType - afterId - 1);
+        directory = copy.substr(afterType);
+    }
+    std::string set() const { return id.substr(0, id.rfind('-')); }
+
+    std::string id, type, directory;
+};
+
+std::string mountOf(const Piece& piece) {
+    return CopyName(piece.copy).directory;
 }
 
 }  // namespace
@@ -86,16 +106,15 @@ DWORD ProviderMaker::run(std::string_view word, const Piece& piece, const std::s
                          std::string* output) {
     const std::string_view command = commandFor(word);
     if (command.empty()) return ERROR_NOT_SUPPORTED;
-    const std::size_t type = piece.copy.find(' ') + 1, root = piece.copy.find(' ', type) + 1;
+    const CopyName copy(piece.copy);
     std::string printed;
-    const DWORD error =
-        runCommand({.line = command,
-                    .variables = {{"DISK", piece.of},
-                                  {"ID", piece.copy.substr(0, type - 1)},
-                                  {"TYPE", piece.copy.substr(type, root - type - 1)},
-                                  {"ROOT", root < piece.copy.size() ? piece.copy.substr(root) : "/"},
-                                  {"AT", at}}},
-                   printed);
+    const DWORD error = runCommand({.line = command,
+                                    .variables = {{"DISK", piece.of},
+                                                  {"ID", copy.id},
+                                                  {"TYPE", copy.type},
+                                                  {"ROOT", copy.directory.empty() ? "/" : copy.directory},
+                                                  {"AT", at}}},
+                                   printed);
     if (output) *output = std::move(printed);
     return error;
 }
@@ -103,6 +122,44 @@ DWORD ProviderMaker::run(std::string_view word, const Piece& piece, const std::s
 // Its first word is a part of names in the commands.
 bool ProviderMaker::mayBeCopy(std::string_view copy) const {
     return isNumberInSet(copy.substr(0, copy.find(' ')), '-');
+}
+
+// A full disk has no room for a record, and can be copied all the same: then only this machine knows the
+// copy.
+DWORD ProviderMaker::begin(const SetRecord& record) {
+    if (!record.keep) return 0;
+    std::set<std::string> disks;
+    for (const VolumeRecord& volume : record.volumes)
+        for (const Piece& piece : volume.pieces)
+            if (piece.maker == name_) disks.insert(mountOf(piece));
+    for (const std::string& disk : disks) static_cast<void>(noteOnDisk(disk, record));
+    return 0;
+}
+
+DWORD ProviderMaker::remove(const Piece& piece) {
+    if (const DWORD error = run("remove", piece, {})) return error;
+    const CopyName copy(piece.copy);
+    static_cast<void>(forgetOnDisk(copy.directory, copy.set()));
+    return 0;
+}
+
+// Another machine may know the disk by another name.
+std::vector<SetRecord> ProviderMaker::storedOn(const MountedFileSystem& mount) {
+    std::vector<SetRecord> found = notedOn(mount, name_);
+    std::erase_if(found, [&](SetRecord& record) {
+        for (VolumeRecord& volume : record.volumes)
+            for (Piece& piece : volume.pieces) {
+                if (piece.maker != name_ || mountOf(piece) != mount.directory) continue;
+                const auto its = std::ranges::find_if(disks(), [&](const TextPart& disk) {
+                    return isDisk(mount.source, std::string(disk.get("disk")));
+                });
+                if (its == disks().end()) return true;
+                piece.device = mount.source;
+                piece.of = its->get("disk");
+            }
+        return false;
+    });
+    return found;
 }
 
 DWORD ProviderMaker::place(const Piece& piece, const std::string& at) {

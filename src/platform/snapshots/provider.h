@@ -21,9 +21,10 @@ public:
         return own.empty() ? "1.0.0.0" : own;
     }
     std::vector<Piece> plan(const MountedFileSystem& mount, const Wanted& wanted) override;
+    DWORD begin(const SetRecord& record) override;
     DWORD take(const Piece& piece) override { return run("take", piece, {}); }
     DWORD place(const Piece& piece, const std::string& at) override;
-    DWORD remove(const Piece& piece) override { return run("remove", piece, {}); }
+    DWORD remove(const Piece& piece) override;
 
     // The copy becomes what the disk holds, whose file system is not mounted meanwhile.
     DWORD bringBack(const Piece& piece) override;
@@ -31,6 +32,7 @@ public:
     bool copiesDevices() const override { return true; }
     std::string deviceOf(const Piece& piece) override;
     CopyState stateOf(const Piece& piece) override;
+    std::vector<SetRecord> storedOn(const MountedFileSystem& mount) override;
 
 private:
     std::string_view commandFor(std::string_view word) const;

@@ -118,7 +118,9 @@ DWORD RecordStore::add(SetRecord& record, Descriptor& lock,
     }
     if (failed) return errorFromErrno(failed);
     lock = Descriptor(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    if (!lock.open() || flock(lock.number(), LOCK_EX | LOCK_NB) != 0) return errorFromErrno(errno);
+    if (!lock.open()) return errorFromErrno(errno);
+    while (flock(lock.number(), LOCK_EX) != 0)  // somebody may just look whether it has an owner
+        if (errno != EINTR) return errorFromErrno(errno);
     return write(record);
 }
 

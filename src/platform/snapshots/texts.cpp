@@ -136,7 +136,7 @@ activate  cp -a --no-clobber "$FROM/etc/apt/." "$ROOT/etc/apt/" 2>/dev/null
           name_doubtful() {
               here dpkg --verify 2>/dev/null | sed -n 's|^[^ ]* *\(/.*\)|\1|p' |
                   grep -Ev '^/usr/share/(doc|man|locale|info|lintian|groff)/' >doubtful
-              set -- $(tr '\n' '\0' <doubtful | here xargs -0r dpkg -S 2>/dev/null | sed 's/: .*//; s/, /\n/g' | sort -u)
+              set -- $(tr '\n' '\0' <doubtful | LC_ALL=C here xargs -0r dpkg -S 2>/dev/null | sed '/^local diversion /d; /^diversion by /d; s/: .*//; s/, /\n/g' | sort -u)
               [ $# = 0 ] || echo "These packages lack files, or have others than they came with. Unless that is" \
                   "on purpose: apt-get install --reinstall $*"
           }

@@ -44,19 +44,37 @@ std::vector<fileSpec_t> patternsFor(const fileSpec_t& spec, Stored as) {
     return {in, below};
 }
 
+// The rights that a node has already.
+std::vector<AccessRule> rightsOf(SessionObject& session, std::u16string_view node) {
+    std::vector<AccessRule> rights;
+    if (cuAuthQry(session).failed()) return rights;
+    AnswerLoop answers(session);
+    AccessRule rule;
+    while (cuGetAuthQryResp(session, answers, rule).ok())
+        if (rule.node == node) rights.push_back(rule);
+    return rights;
+}
+
+bool isOf(const AccessRule& right, const fileSpec_t& objects) {
+    return objects.fsID == right.objects.fsID && objects.hl == right.objects.hl &&
+           objects.ll == right.objects.ll;
+}
+
+// One that is there already is not made again.
+Rc allow(SessionObject& session, const AccessRule& right) {
+    const auto isSame = [&](const AccessRule& one) {
+        return one.repository == right.repository && one.owner == right.owner && isOf(one, right.objects);
+    };
+    return std::ranges::any_of(rightsOf(session, right.node), isSame) ? Rc() : cuAuthDefEnh(session, right);
+}
+
 // " 1 2": the rights by which the node reads these objects.
 std::string numbersOf(SessionObject& session, std::u16string_view node,
                       const std::vector<fileSpec_t>& objects) {
     std::string numbers;
-    if (objects.empty() || cuAuthQry(session).failed()) return numbers;
-    AnswerLoop answers(session);
-    AccessRule rule;
-    const auto isIt = [&](const fileSpec_t& one) {
-        return one.fsID == rule.objects.fsID && one.hl == rule.objects.hl && one.ll == rule.objects.ll;
-    };
-    while (cuGetAuthQryResp(session, answers, rule).ok())
-        if (rule.node == node && std::ranges::any_of(objects, isIt))
-            numbers += " " + std::to_string(rule.number);
+    for (const AccessRule& right : rightsOf(session, node))
+        if (std::ranges::any_of(objects, [&](const fileSpec_t& one) { return isOf(right, one); }))
+            numbers += " " + std::to_string(right.number);
     return numbers;
 }
 
@@ -102,7 +120,7 @@ Rc grantAccess(Client& client, Console& console, const CommandLine& line) {
         }
         for (const Repository repository : {Repository::backup, Repository::archive})
             for (const fileSpec_t& objects : patternsFor(spec, as)) {
-                if (rc.ok()) rc = cuAuthDefEnh(*session, {0, repository, node, u"*", objects});
+                if (rc.ok()) rc = allow(*session, {0, repository, node, u"*", objects});
                 if (rc.ok()) granted.push_back(objects);
             }
         if (rc == Rc(abortNoMatch))
@@ -137,7 +155,7 @@ Rc grantMachine(Client& client, Console& console, const CommandLine& line) {
     all.fs = backups->fsName;
     all.hl = u"*";
     all.ll = u"\\*";
-    const Rc rc = cuAuthDefEnh(*session, {0, Repository::backup, node, u"*", all});
+    const Rc rc = allow(*session, {0, Repository::backup, node, u"*", all});
     if (rc.ok()) tellRight(*session, console, node, {all});
     if (rc == Rc(abortNoMatch)) console.fail(unknownReader(node));
     return rc;

@@ -15,6 +15,7 @@
 #include "programs/backup_run.h"
 #include "programs/client.h"
 #include "programs/commands/commands.h"
+#include "programs/earlier_key.h"
 #include "programs/file_lists.h"
 #include "programs/folder_turn.h"
 #include "programs/remote_agent.h"
@@ -149,6 +150,7 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     if (wantedDetail() != Detail::quiet) tellOfInterruptedRestores(*session, console);
     if (command.prepare)
         if (const Rc rc = command.prepare(session); rc.failed()) return rc;
+    if (const Rc rc = useEarlierKey(session, console); rc.failed()) return rc;
     RunOutput output(console, client.store());
     for (const std::u16string& operand : operands) output.expect(operand);
     const StopAtInterrupt interrupt([&] { output.stop(); });
@@ -180,6 +182,7 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     // Another machine that does the work tells how much it was.
     const bool isOurs = optGetCurrentOptions()->offloadNodeName.empty() || list;
     failure.note(controller.bacWaitTillComplete(command.statistics && isOurs));
+    failure.note(checkListed(console, list));
     return failure.result();
 }
 

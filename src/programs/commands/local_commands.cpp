@@ -47,6 +47,11 @@ std::u16string withoutSlash(std::u16string path) {
     return path;
 }
 
+bool isFolder(const std::u16string& path) {
+    const DWORD attributes = GetFileAttributesW(path.c_str());
+    return attributes != INVALID_FILE_ATTRIBUTES && attributes & FILE_ATTRIBUTE_DIRECTORY;
+}
+
 std::string diskIsMissing(const CDataContainer& version) {
     return formatNarrow("The disk that version %d lies on is not mounted; %s was on it.", version.number(),
                         typedPathOf(versionFolder(version)));
@@ -78,6 +83,18 @@ bool mayRevert(Console& console, const CDataContainer& version) {
         console.fail("All that has changed or come since " + takenAt(version) +
                      " would be lost. With -replace=all nobody is asked.");
     return answer && answer->starts_with('y');
+}
+
+// Whether a version is known not to have an object. One that can't be looked into may have it.
+bool lacks(const CDataContainer& version, const std::u16string& path) {
+    VersionFiles files;
+    if (path.size() <= versionFolder(version).size() || clmHasWildcards(path) || files.open(version).failed())
+        return false;
+    const std::u16string volume = files.volumeOf(path);
+    if (volume.empty() || GetFileAttributesW((volume + path.substr(2)).c_str()) != INVALID_FILE_ATTRIBUTES)
+        return false;
+    const DWORD error = GetLastError();
+    return error == ERROR_FILE_NOT_FOUND || error == ERROR_PATH_NOT_FOUND;
 }
 
 Rc tellNotExposed(Console& console, Rc rc, const std::u16string& place) {
@@ -149,23 +166,20 @@ Rc backUpLocally(Client& client, Console& console, const CommandLine& line) {
 
 Rc runBackupThatStays(Client& client, Console& console, const CommandLine& line, BackupCommand command,
                       BackupDest destination) {
-    std::vector<CDataContainer> before, after;
-    if (const Rc rc = listVersions(console, before); rc.failed()) return rc;
-    command.choose = [choose = std::move(command.choose), destination](baSpec& request) {
+    std::vector<CDataContainer> versions;
+    if (const Rc rc = listVersions(console, versions); rc.failed()) return rc;
+    const auto made = std::make_shared<std::vector<std::u16string>>();
+    command.choose = [choose = std::move(command.choose), destination, made](baSpec& request) {
         if (choose) choose(request);
-        request.extras.get<SnapshotRequest>().destination = destination;
+        SnapshotRequest& own = request.extras.get<SnapshotRequest>();
+        own.destination = destination;
+        own.madeVersionsOf = made;
     };
     const Rc result = runBackup(client, console, line, command);
     if (result == rc::providerMissing) console.say(std::string(whereVersionsStay));
-    if (const Rc rc = listVersions(console, after); rc.failed()) return result.failed() ? result : rc;
-    const auto isNew = [&](const CDataContainer& version) {
-        return std::ranges::none_of(before, [&](const CDataContainer& old) {
-            return old.getProperty(LmProperty::LM_SNAPSHOTSET_ID) ==
-                   version.getProperty(LmProperty::LM_SNAPSHOTSET_ID);
-        });
-    };
-    for (const CDataContainer& version : after)
-        if (isNew(version))
+    if (const Rc rc = listVersions(console, versions); rc.failed()) return result.failed() ? result : rc;
+    for (const CDataContainer& version : versions)
+        if (std::ranges::count(*made, version.getProperty(LmProperty::LM_SNAPSHOTSET_ID)) > 0)
             console.say(formatNarrow("%s is kept here as version %d, of %s.",
                                      typedPathOf(versionFolder(version)), version.number(),
                                      takenAt(version)));
@@ -180,14 +194,16 @@ Rc queryLocal(Client&, Console& console, const CommandLine& line) {
         return {};
     }
     // Those that a folder can come back from, and what of it has versions of its own.
-    const std::u16string wanted =
-        line.operands.empty() ? u"" : withoutSlash(enginePath(line.operands.front())) + u'\\';
+    const std::u16string named =
+        line.operands.empty() ? u"" : withoutSlash(enginePath(line.operands.front()));
+    const std::u16string wanted = named.empty() ? u"" : named + u'\\';
     std::erase_if(versions, [&](const CDataContainer& version) {
         const std::u16string folder = versionFolder(version) + u'\\';
         const dsDate taken = parseBackupDateString(version.getProperty(LmProperty::LM_BACKUP_DATE));
         return (!wanted.empty() && !wanted.starts_with(folder) && !folder.starts_with(wanted)) ||
                (line.options.pitDate && taken > *line.options.pitDate);
     });
+    std::erase_if(versions, [&](const CDataContainer& version) { return lacks(version, named); });
     if (versions.empty()) {
         console.failMissing("There is no such version. 'zarc query local' lists all.");
         return rc::notFound;
@@ -314,6 +330,8 @@ Rc exposeLocal(Client&, Console& console, const CommandLine& line) {
         console.fail(formatNarrow(
             "Version %d can't be seen: its part of %s is lost, or on a disk that is not mounted.",
             version.number(), typedPathOf(missing)));
+    else if (rc == rc::notFound && !isFolder(place.substr(0, place.rfind(u'\\') + 1)))
+        console.fail("There is no folder for " + typedPathOf(place) + ".");
     else if (rc == rc::notFound)
         console.failMissing(diskIsMissing(version));
     else if (rc.failed())

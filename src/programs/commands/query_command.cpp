@@ -4,6 +4,7 @@
 #include "base/text/dates.h"
 #include "filespace/server_corr_table.h"
 #include "options/statements/statement_display.h"
+#include "options/table/idle_options.h"
 #include "options/table/option_display.h"
 #include "options/table/option_names.h"
 #include "platform/names/path_map.h"
@@ -96,6 +97,8 @@ bool showOption(Console& console, const clientOptions& options, const OptionName
     const bool isPipe = value.starts_with(u"\\\\.\\");  // of programs that don't run here
     if (value.empty() || isPipe) return false;
     console.say(formatNarrow("%-30s %s", name.name, typedPathOf(value)));
+    if (const std::string_view why = optWhyIdle(name.id); !why.empty())
+        console.say(formatNarrow("%-30s (no effect here: %s)", "", why));
     return true;
 }
 

@@ -305,6 +305,7 @@ private:
         if (!command_.bringsObjects) run.kind = RunKind::deleteObjects;
         failure.note(runRequests(
             output, run, [this](QzcRestoreController& controller) { return addRequests(controller); }));
+        failure.note(checkListed(console_, list_));
         const Rc result = failure.result();
         if (result == Rc(abortNoMatch) && command_.repository == Repository::archive)
             console_.fail("'zarc query archive' tells which archives there are.");

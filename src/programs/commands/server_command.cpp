@@ -34,7 +34,7 @@ int fail(const std::string& why) {
 bool readPort(const std::string& typed, std::uint16_t& port) {
     const auto [end, error] = std::from_chars(typed.data(), typed.data() + typed.size(), port);
     constexpr std::uint16_t highest = 32767;  // that clients know
-    return error == std::errc() && end == typed.data() + typed.size() && port <= highest;
+    return error == std::errc() && end == typed.data() + typed.size() && port > 0 && port <= highest;
 }
 
 // An agent tells its server nothing, and believes only what that has written into their folder.

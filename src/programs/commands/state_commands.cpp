@@ -10,6 +10,7 @@
 #include "programs/backup_run.h"
 #include "programs/client.h"
 #include "programs/commands/commands.h"
+#include "programs/earlier_key.h"
 #include "programs/state_run.h"
 #include "programs/stored_run.h"
 #include "restore/restore_controller.h"
@@ -118,6 +119,7 @@ Rc backUpSystemState(Client& client, Console& console, const CommandLine& line) 
     if (const Rc rc = waitForTurn(console, turn); rc.failed()) return rc;
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    if (const Rc rc = useEarlierKey(session, console); rc.failed()) return rc;
     RunOutput output(console, client.store());
     const StopAtInterrupt interrupt([&] { output.stop(); });
     if (const Rc rc = vssCheckSystemWriters(); rc.failed()) return rc;
@@ -142,6 +144,7 @@ Rc backUpSystemState(Client& client, Console& console, const CommandLine& line) 
     failure.note(backup.finish(failure.result()));
     for (const auto& part : backup.parts()) {
         if (!part->isWanted) continue;
+        if (!part->lost.empty()) console.noteLeftOut();
         if (part->rc.failed()) {
             console.noteLeftOut();
             console.fail(formatNarrow("%s could not be read, and stays as it was backed up last. %s",
@@ -168,7 +171,10 @@ Rc restoreSystemState(Client& client, Console& console, const CommandLine& line)
     SystemStateRestore restore(session);
     std::u16string unknown;
     if (const Rc rc = restore.find(keywords, line.options.pitDate, unknown); rc.failed()) {
-        if (rc == rc::notFound)
+        if (rc == rc::notFound && unknown.find(u'/') != unknown.npos)
+            console.failMissing("The backup has no " + toUtf8(unknown) +
+                                ". Of the registry alone a part can return: registry/HIVE.");
+        else if (rc == rc::notFound)
             console.failMissing(unknown.empty() ? "There is no backup of the system state."
                                                 : "The backup has no object of the name " + toUtf8(unknown) +
                                                       ". A folder is typed with a / at its end.");

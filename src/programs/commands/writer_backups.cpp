@@ -19,6 +19,7 @@
 #include "programs/commands/commands.h"
 #include "programs/commands/exposed_machines.h"
 #include "programs/console.h"
+#include "programs/earlier_key.h"
 #include "programs/remote_agent.h"
 #include "programs/stored_run.h"
 #include "session/session.h"
@@ -210,10 +211,10 @@ struct Returning {
 
 // Where its files go, and whether they may.
 Rc prepare(Console& console, const std::shared_ptr<SessionObject>& session, const VssStoredBackup& backup,
-           VssTarget& target, Returning& one) {
+           VssTarget& target, KeyOutput& documents, Returning& one) {
     one.title = titleOf(backup.component.writerName, toUtf16(pathOf(backup.component)));
     one.then = dateToString(backup.component.backupTime);
-    one.restore = std::make_unique<VssRestore>(session);
+    one.restore = std::make_unique<VssRestore>(session, &documents);
     const Rc rc = one.restore->vssInitRestSpec(backup.token, target, one.requests);
     if (!target.relocationList.empty() && tellBadList(console, *one.restore, rc)) return rc;
     if (rc == rc::systemVolume)
@@ -272,12 +273,12 @@ Rc bringBack(Console& console, Client& client, const std::shared_ptr<SessionObje
 }
 
 Rc bringAllBack(Console& console, Client& client, const std::shared_ptr<SessionObject>& session,
-                const std::vector<VssStoredBackup>& backups, VssTarget& target) {
+                const std::vector<VssStoredBackup>& backups, VssTarget& target, KeyOutput& documents) {
     FirstFailure failure;
     std::vector<Returning> together;
     for (const VssStoredBackup& backup : backups) {
         Returning one;
-        const Rc rc = prepare(console, session, backup, target, one);
+        const Rc rc = prepare(console, session, backup, target, documents, one);
         failure.note(rc);
         if (rc.failed()) continue;
         if (target.isOriginal() && one.restore->belongsTogether()) {
@@ -358,10 +359,10 @@ Rc bringOutOfMachines(Console& console, Client& client, const std::shared_ptr<Se
 
 // Those that come back, and a word about the others.
 Rc chooseBackups(Console& console, const std::shared_ptr<SessionObject>& session, const std::string& typed,
-                 std::vector<VssStoredBackup>& backups) {
+                 std::vector<VssStoredBackup>& backups, KeyOutput& documents) {
     std::vector<VssCandidate> candidates;
     for (VssStoredBackup& one : backups) {
-        VssRestore restore(session);
+        VssRestore restore(session, &documents);
         (void)restore.vssReadPlaces(one.token);  // its restore will say what is wrong
         const bool isThere = std::ranges::any_of(restore.formerPlaces(),
                                                  [](const auto& place) { return psFileExists(place); });
@@ -457,13 +458,14 @@ Rc restoreWriter(Client& client, Console& console, const CommandLine& line) {
         return bringOutOfMachines(console, client, session, std::move(backups), target.folder);
     backups.erase(inMachines.begin(), inMachines.end());
     keepNewestReadable(session, backups);
-    if (const Rc rc = chooseBackups(console, session, component, backups); rc.failed()) return rc;
+    KeyOutput documents(console, client.store());
+    if (const Rc rc = chooseBackups(console, session, component, backups, documents); rc.failed()) return rc;
     if (backups.empty()) {
         console.failMissing("There is no backup of " + operands.back() +
                             (line.options.pitDate ? " from before that date." : "."));
         return rc::notFound;
     }
-    return bringAllBack(console, client, session, backups, target);
+    return bringAllBack(console, client, session, backups, target, documents);
 }
 
 Rc backUpWriter(Client& client, Console& console, const CommandLine& line) {
@@ -503,6 +505,7 @@ Rc backUpWriter(Client& client, Console& console, const CommandLine& line) {
         if (rc.ok()) rc = backup.offloadTo(agent);
         if (rc.failed()) return rc;
     }
+    if (const Rc rc = useEarlierKey(session, console); rc.failed()) return rc;
     std::vector<vssCompInfo> wanted;
     const std::u16string component =
         line.operands.size() > 1 ? toUtf16(withDriveNamed(line.operands)[1]) : u"";
@@ -542,6 +545,7 @@ Rc backUpWriter(Client& client, Console& console, const CommandLine& line) {
                 : std::string(whereVersionsStay));
     for (const VssBackup::Outcome& one : backup.outcomes()) {
         tellOutcome(console, one, *destination);
+        if (one.lostFiles) console.noteLeftOut();
         if (!one.succeeded) failure.note(rc::documentsNotSaved);
     }
     return failure.result();

@@ -138,6 +138,14 @@ Rc ADAdaptor::connect(const std::u16string& server, const std::u16string& login,
 
 // --- Lists ---
 
+// A name as people type it, in which only "*" means something.
+static std::string patternValue(std::string_view name) {
+    std::string text;
+    for (std::size_t star; (star = name.find('*')) != name.npos; name.remove_prefix(star + 1))
+        text += filterValue(name.substr(0, star)) + '*';
+    return text + filterValue(name);
+}
+
 Rc ADAdaptor::EnumerateAD(std::u16string_view search, std::vector<ADSObject>& found) {
     std::string guid;
     if (search.starts_with(u'{'))
@@ -148,7 +156,8 @@ Rc ADAdaptor::EnumerateAD(std::u16string_view search, std::vector<ADSObject>& fo
     if (!guid.empty())
         question.filter = "(objectGUID=" + filterValue(guid) + ")";
     else if (!isName)
-        question.filter = "(" + toUtf8(search) + ")";
+        question.filter = search.find(u'=') != npos ? "(" + toUtf8(search) + ")"
+                                                    : "(name=" + patternValue(toUtf8(search)) + ")";
     applyTestFlags(question);
     const std::size_t before = found.size();
     const Rc rc = mapRC(client_.search(question,

@@ -28,9 +28,7 @@ Rc nameOf(std::u16string_view line, std::u16string& name) {
 }  // namespace
 
 FileList::FileList(ToPath toPath)
-    : toPath_(toPath),
-      quotesAreLiteral_(optGetCurrentOptions()->quotesAreLiteral),
-      wildcardsAreLiteral_(optGetCurrentOptions()->wildcardsAreLiteral) {}
+    : toPath_(toPath), quotesAreLiteral_(optGetCurrentOptions()->quotesAreLiteral) {}
 
 Rc FileList::open(std::u16string_view path) {
     count_ = 0;
@@ -54,7 +52,7 @@ Rc FileList::read(std::u16string_view line, Entry& entry) const {
     else if (const Rc rc = nameOf(line, entry.text); rc.failed())
         return rc;
     if (entry.text.size() > longestEntry) return rc::pathTooLong;
-    entry.path = toPath_(entry.text, wildcardsAreLiteral_);
+    entry.path = toPath_(entry.text);
     return entry.path.find_first_of(u"*?") == entry.path.npos ? rc::success : rc::notFound;
 }
 

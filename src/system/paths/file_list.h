@@ -1,5 +1,5 @@
 // Files that people hand to a command as a list, one a line: absolute names, or names from the
-// current directory. QUOTESARELITERAL and WILDCARDSARELITERAL say what lists mean by them.
+// current directory. QUOTESARELITERAL says what lists mean by quotes.
 //
 //     FileList list(enginePath);
 //     if (Rc rc = list.open(u"C:\\files.txt"); rc.failed()) return rc;
@@ -25,20 +25,22 @@ public:
         Rc rc;  // 177 unmatched quote, 128 longer than any path, 104 a pattern: lists name objects
     };
 
-    // How people of this program write a path. `literal`: wildcards are letters.
-    using ToPath = std::u16string (*)(std::u16string_view typed, bool literal);
+    // How people of this program write a path, which knows about WILDCARDSARELITERAL.
+    using ToPath = std::u16string (*)(std::u16string_view typed);
     explicit FileList(ToPath toPath);
 
     Rc open(std::u16string_view path);
     std::optional<Entry> next();
     // How many entries came so far.
     std::uint32_t count() const { return count_; }
+    // At its end: there are lines, and none of them names anything.
+    bool hasOnlyComments() const { return count_ == 0 && file_.lineNumber() > 0; }
 
 private:
     Rc read(std::u16string_view line, Entry& entry) const;
 
     const ToPath toPath_;
-    const bool quotesAreLiteral_, wildcardsAreLiteral_;
+    const bool quotesAreLiteral_;
     ConfigFile file_;
     std::uint32_t count_ = 0;
 };

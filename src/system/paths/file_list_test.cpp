@@ -10,7 +10,7 @@
 namespace zar {
 namespace {
 
-std::u16string asTyped(std::u16string_view typed, bool) {
+std::u16string asTyped(std::u16string_view typed) {
     return std::u16string(typed);
 }
 
@@ -43,7 +43,7 @@ TEST(FileList, namesOneObjectOnALine) {
         EXPECT_EQ(entriesOf(machine, c.content), c.entries) << c.content.substr(0, 99);
 }
 
-TEST(FileList, takesQuotesAndWildcardsAsLettersOnWish) {
+TEST(FileList, takesQuotesAsLettersOnWish) {
     const TestMachine machine;
     clientOptions options;
     options.quotesAreLiteral = true;

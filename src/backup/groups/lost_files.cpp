@@ -1,0 +1,55 @@
+#include "backup/groups/lost_files.h"
+
+#include "backup/groups/group_files.h"
+#include "base/messages/messages.h"
+#include "object/file_names.h"
+#include "platform/names/path_map.h"
+#include "platform/text/text.h"
+#include "session/conversation/server_events.h"
+#include "session/session.h"
+#include "settings/client_options.h"
+
+namespace zar {
+namespace {
+
+Rc findLost(SessionObject& session, std::uint32_t fsID, std::uint64_t group,
+            const std::vector<objEnumFileSpec>& gone, std::vector<std::u16string>& lost) {
+    if (gone.empty() || group == 0) return {};
+    struct Wanted {
+        std::u16string key;
+        bool wasThere = false;
+    };
+    std::vector<Wanted> wanted;
+    for (const objEnumFileSpec& files : gone) {
+        fileSpec_t place;
+        const bool isKnown = placeOf(files, place).ok();
+        wanted.push_back(
+            {isKnown ? groupFileKey(fmGetRealFsName(place), place.hl.view(), place.ll.view()) : u"",
+             !isKnown});
+    }
+    const auto holds = [](std::u16string_view key, std::u16string_view name) {
+        return name.starts_with(key) && (name.size() == key.size() || name[key.size()] == u'\\');
+    };
+    const Rc rc = listGroupFiles(session, fsID, group, [&](const std::u16string& name, const BackupObject&) {
+        for (Wanted& one : wanted) one.wasThere = one.wasThere || holds(one.key, name);
+    });
+    for (std::size_t i = 0; i < gone.size(); ++i)
+        if (wanted[i].wasThere)
+            lost.push_back(gone[i].path + (gone[i].recursive ? u"" : u'\\' + gone[i].fileSpec));
+    return rc;
+}
+
+}  // namespace
+
+Rc checkLost(SessionObject& session, const objEnum& component, std::uint32_t fsID, std::uint64_t lastGroup,
+             const std::vector<objEnumFileSpec>& gone, std::vector<std::u16string>& lost) {
+    if (const Rc rc = findLost(session, fsID, lastGroup, gone, lost); rc.failed()) return rc;
+    for (const std::u16string& path : lost) {
+        const std::u16string title = component.writerName + u' ' + component.componentName;
+        nlPrintf(14251, title, typedPathOf(path));
+        static_cast<void>(cuLogEvent(eventTo::server, &session, 14251, title, typedPathOf(path)));
+    }
+    return lost.empty() || session.options()->skipMissingSysWFiles ? Rc() : rc::notFound;
+}
+
+}  // namespace zar

@@ -1,0 +1,121 @@
+#include "programs/earlier_key.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "base/codes.h"
+#include "base/files/private_files.h"
+#include "filespace/server_corr_table.h"
+#include "object/file_names.h"
+#include "options/statements/include_exclude.h"
+#include "programs/command_line.h"
+#include "programs/stored_run.h"
+#include "reduction/key_ring.h"
+#include "session/session.h"
+#include "settings/client_options.h"
+#include "system/paths/file_removal.h"
+#include "system/paths/operands.h"
+#include "system/volumes/vss_staging.h"
+#include "verbs/backup_answers.h"
+#include "verbs/backup_queries.h"
+
+namespace zar {
+namespace {
+
+constexpr std::uint64_t soonThere = 1 << 20;  // nobody looks for a smaller file
+
+struct Encrypted {
+    fileSpec_t spec;
+    std::uint64_t size = 0;
+};
+
+// Members of groups, which have their file space in front of the path, come back only with those.
+bool isEncrypted(const BackupObject& object) {
+    return object.attrib.encrAlg != EncrAlg::none && object.hl.find(u'|') == object.hl.npos;
+}
+
+std::optional<Encrypted> smallestIn(SessionObject& session, const ServerCorrEntry& fileSpace) {
+    fileSpec_t all = fmNewFileSpec(fileSpace.fsName, u"*", u"*");
+    all.fsID = fileSpace.fsID;
+    all.space.edit().fsCSType = fileSpace.isUnicode();
+    std::optional<Encrypted> found;
+    if (cuBackQryEnh(session, {.spec = all, .objType = ObjType::file}).failed()) return found;
+    BackupAnswers answers(session);
+    BackupObject object;
+    while (cuGetBackQryResp(answers, object).ok()) {
+        if (!isEncrypted(object) || (found && found->size <= object.attrib.fileSize)) continue;
+        found = {all, object.attrib.fileSize};
+        found->spec.hl = object.hl;
+        found->spec.ll = object.ll;
+        if (found->size <= soonThere) break;
+    }
+    return found;
+}
+
+std::optional<Encrypted> findEncrypted(SessionObject& session) {
+    const SessionLock lock(session);
+    ServerCorrTable table;
+    std::optional<Encrypted> found;
+    if (table.ctGetTable(session).failed()) return found;
+    for (const ServerCorrEntryPtr& fileSpace : table.ctGetItems()) {
+        std::optional<Encrypted> one = smallestIn(session, *fileSpace);
+        if (one && (!found || one->size < found->size)) found = std::move(one);
+        if (found && found->size <= soonThere) break;
+    }
+    return found;
+}
+
+// To be read it needs the key, which is asked for and known from then on.
+Rc read(const std::shared_ptr<SessionObject>& session, Console& console, const fileSpec_t& file) {
+    std::u16string folder;
+    if (const Rc rc = psGetDefaultVssStagingPath(folder); rc.failed()) return rc;
+    folder += u"\\key";
+    (void)psFileRemoveDirEx(folder);
+    if (const Rc rc = psCreatePrivateDir(folder); rc.failed()) return rc;
+    auto request = std::make_shared<restoreSpec>();
+    std::optional<fileSpec_t> target(std::in_place);
+    Rc rc = parseDestOperand(folder + u"\\", &file, *target);
+    if (rc.ok()) {
+        request->initSpec(*session, file, target, RestoreFunc::restore);
+        KeyOutput output(console, "");
+        QzcRestoreController::Run run;
+        run.session = session;
+        rc = runRequests(output, run, [&](QzcRestoreController& controller) {
+            return controller.addRequest(request, LastOfUnit::yes);
+        });
+    }
+    (void)psFileRemoveDirEx(folder);
+    return rc;
+}
+
+bool hasKey(const SessionObject& session, const clientOptions& options) {
+    const bool saved =
+        options.encryptKey == EncryptKey::save && options.passwordAccess == PasswordAccess::generate;
+    keyRingObj ring({session.attr.names.authorizingNode(), session.attr.serverName},
+                    saved ? KeysSaved::yes : KeysSaved::no, MayPrompt::no);
+    return !ring.keyGetKeyFromRing().empty();
+}
+
+}  // namespace
+
+Rc useEarlierKey(const std::shared_ptr<SessionObject>& session, Console& console) {
+    const Options options = session->options();
+    const auto encrypts = [](const ieEntry& entry) {
+        return entry.kind == IeKind::encryption && entry.mode == IeMode::include;
+    };
+    if (options->encryptKey == EncryptKey::generate || options->runAsService || !console.isAttended() ||
+        std::ranges::none_of(statementsOf(*options)->fileList, encrypts) || hasKey(*session, *options))
+        return {};
+    const std::optional<Encrypted> earlier = findEncrypted(*session);
+    if (!earlier) return {};
+    console.say("There are encrypted backups already. Their key is good for new ones, too.");
+    (void)read(session, console, earlier->spec);
+    if (hasKey(*session, *options)) return {};
+    const std::optional<std::string> answer = console.ask(
+        "Take another key for new backups? Who restores needs both then, each for its own. (yes, no)");
+    if (answer && answer->starts_with('y')) return {};
+    console.fail("Nothing was backed up: it needs the key of the backups that there are.");
+    return rc::encryptionKeyMissing;
+}
+
+}  // namespace zar

@@ -1,0 +1,22 @@
+// One key for all that a node has encrypted, on whatever computer it is typed.
+#pragma once
+
+#include <memory>
+
+#include "programs/console.h"
+
+namespace zar {
+
+// While something comes that nobody has asked for, people hear of no more than its key.
+class KeyOutput : public RunOutput {
+public:
+    using RunOutput::RunOutput;
+    Rc ccOutputProgress(const QzcStatusBlock&) override { return {}; }
+    void ccOutputFinalStats(const QzcStatusBlock&) override {}
+};
+
+// Before a backup that would ask for a new key: where the node has encrypted files their key is asked for,
+// tried on one of them, and good for new ones. Another key takes somebody who says so. Keys in use go on.
+Rc useEarlierKey(const std::shared_ptr<SessionObject>& session, Console& console);
+
+}  // namespace zar
