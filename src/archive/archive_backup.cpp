@@ -1,10 +1,12 @@
 #include "archive/archive_backup.h"
 
 #include "archive/codes.h"
+#include "archive/followed_links.h"
 #include "backup/sending/send_context.h"
 #include "backup/transactions/producer_context.h"
 #include "backup/walk/operand_walk.h"
 #include "base/codes.h"
+#include "settings/client_options.h"
 #include "verbs/archive_inserts.h"
 #include "verbs/archive_updates.h"
 
@@ -47,9 +49,11 @@ private:
     }
     Rc queueMigrated(DirEntry& stub) override { return queue(stub.attrib); }
 
-    Rc queue(const attrib_t& attrib) {
+    Rc queue(attrib_t attrib) {
+        fileSpec_t object = directory_;
+        if (followsLinks_ && attrib.dep.bVolMountPoint) (void)followLink(object, attrib);
         const AddCode code = codeOf(attrib);
-        if (const Rc rc = ctx_.list.tlArchObj(code, spec_, attrib, directory_); rc.failed()) return rc;
+        if (const Rc rc = ctx_.list.tlArchObj(code, spec_, attrib, object); rc.failed()) return rc;
         if (code == AddCode::archiveDirectory) noteKnownDirectory();
         return {};
     }
@@ -62,6 +66,9 @@ private:
     }
 
     bool deletes_ = false;
+    // Without a word a link is archived as what it is.
+    const bool followsLinks_ = options_->archSymlinkAsFile &&
+                               options_->setBy[static_cast<std::size_t>(OptionId::archSymlinkAsFile)] != 0;
 };
 
 }  // namespace

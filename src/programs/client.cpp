@@ -38,6 +38,7 @@
 #include "session/sign_on/user_id.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
+#include "system/machine/directory_overrides.h"
 
 namespace zar {
 namespace {
@@ -108,6 +109,10 @@ void tellOfOtherMachine(Console& console, const std::string& folder, const clien
     (void)replaceFile(windowsPathOf(file), others + own + '\n');
 }
 
+bool hasNoDirectory(clientOptions options) {
+    return psUseDirectoryOverrides(options).failed();
+}
+
 // Who sets an option that does nothing here hears that once, and not each night by cron. FILE keeps what was
 // told, as long as it is set.
 void tellIdleOptions(Console& console, const std::string& file) {
@@ -116,7 +121,9 @@ void tellIdleOptions(Console& console, const std::string& file) {
     std::string told;
     for (const OptionName& name : optAllNames()) {
         if (name.id == OptionId::none || optNameEntryOfId(name.id) != &name) continue;
-        const std::string_view why = optWhyIdle(name.id);
+        std::string_view why = optWhyIdle(name.id);
+        if (name.id == OptionId::useDirectory && options->useDirectory && hasNoDirectory(*options))
+            why = "No directory tells this computer where its server is.";
         const std::uint16_t setBy = options->setBy[static_cast<std::size_t>(name.id)];
         if (why.empty() || !(setBy & (optionSource::file | optionSource::application))) continue;
         const std::string line = toUtf8(name.name);

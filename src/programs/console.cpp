@@ -349,7 +349,7 @@ void RunOutput::tellObject(const ObjectNames& names) {
 void RunOutput::tellFailure(Rc rc, const ObjectNames& names, std::uint32_t minutes) {
     const std::string path = shownPath(names);
     console_.noteFailure(rc, names);
-    if (rc == rc::vmBackupFailed) return;  // what was wrong with it has been said
+    if (rc == rc::vmBackupFailed || rc == rc::writersFailed) return;  // what was wrong has been said
     if (console_.isStoreLost(rc)) {
         stopped_ = true;
         return;

@@ -94,10 +94,11 @@ Rc leadIntoSnapshot(const baSpec& request, std::u16string_view writer, fileSpec_
     if (!own || !own->run) return {};
     if (const Rc rc = vssWasKeptStill(fmGetRealFullName(file)); rc.failed()) {
         constexpr std::uint32_t failedAtFreeze = 9;
-        if (rc != rc::writersBusy)
+        if (rc != rc::writersBusy) {
             nlPrintf(5269, writer, vssWhenItFailed(failedAtFreeze));
-        else
-            nlPrintf(5268, writer);
+            return rc::writersFailed;
+        }
+        nlPrintf(5268, writer);
         return rc::fileInUse;
     }
     for (std::size_t i = 0; i < std::min(own->volumes.size(), own->handles.size()); ++i) {

@@ -39,6 +39,9 @@ void ArchivedFileRemover::committed(txnConCtx&, const funcSpecInfo&, const TxnIt
     fmSetSpecUseVolAlias(live, false);
     attrib_t now;
     Rc rc = item.changedWhileRead ? rc::fileChanging : fioGetAttrib(live, now);
+    // A link that was archived as its file: the file is what may have changed, and the link goes.
+    if (rc.ok() && now.dep.bVolMountPoint && !item.attrib.dep.bVolMountPoint)
+        rc = fioGetAttrib(item.fileSpec, now);
     now.dep.hardLinksHash = item.attrib.dep.hardLinksHash;  // its other names may be removed already
     if (rc.ok() && fioCmpAttribs(item.attrib, now) != AttribChange::equal) rc = rc::fileChanging;
     if (rc.ok()) rc = fioDelete(live);

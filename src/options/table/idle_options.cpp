@@ -8,7 +8,7 @@ namespace {
 using enum OptionId;
 
 constexpr std::string_view
-    cron = "cron starts backups here; PRESNAPSHOTCMD and POSTSNAPSHOTCMD run commands around them.",
+    cron = "Backups are started by cron here; PRESNAPSHOTCMD and POSTSNAPSHOTCMD run commands around them.",
     migration = "No program here moves files from a disk to the server and leaves stubs.",
     rights = "Whoever may read files can back them up; their rights decide, not this option.",
     oneForm = "What zarc prints has one form.", always = "It is always so here.",

@@ -20,7 +20,6 @@
 #include "options/table/option_messages.h"
 #include "options/table/option_text.h"
 #include "platform/files/links.h"
-#include "platform/machine.h"
 #include "settings/client_options.h"
 #include "system/machine/cluster.h"
 #include "system/machine/system_excludes.h"
@@ -244,7 +243,7 @@ Rc optProcessOptions(OptionInput& input, OptionFileKind kind, std::u16string_vie
     if (input.options.useDirectory) {
         if (const Rc answer = machine().useDirectoryOverrides(input.options); answer.failed()) {
             ZAR_TRACE(TR_CONFIG, "optProcessOptions: psUseDirectoryOverrides() returned rc=%d\n", answer);
-            if (Machine* const here = current<Machine>()) here->noticeOnce(nlMsgTextLogW(1755));
+            nlMsgTextLogW(1755);
         }
     }
     input.source = sourceBefore;

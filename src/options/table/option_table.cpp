@@ -268,7 +268,7 @@ constexpr OptionRow table[] = {
     {F(archMc),                              plainText,                             0x001,  0x20},
     {F(dirMc),                               by(optMgmtClassCallback),              0x345,  0x03},
     {F(backMc),                              plainText,                             0x001,  0x20},
-    {F(archSymlinkAsFile),                   yesNo,                                 all,    0x05, elsewhere},
+    {F(archSymlinkAsFile),                   yesNo,                                 all,    0x05},
     {F(followSymbolic),                      yesNo,                                 all,    0x05},
     {F(activateKey),                         yesNo,                                 0x345,  0x05},
     {F(collocateByFilespec),                 yesNo,                                 all,    0x05},
