@@ -49,6 +49,8 @@ bool followLink(fileSpec_t& link, attrib_t& attrib) {
     attrib_t its;
     if (fioGetAttrib(led, its).failed() || !objectType::isFile(its.type) || its.dep.bVolMountPoint)
         return false;
+    constexpr std::uint32_t binding = attribFlag::decision | attribFlag::decisionSource;
+    its.flags = (its.flags & ~binding) | (attrib.flags & binding);
     its.mgmtClass = attrib.mgmtClass;
     its.mcNum = attrib.mcNum;
     its.cgNum = attrib.cgNum;
