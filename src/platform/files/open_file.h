@@ -62,6 +62,14 @@ public:
 
     void deleteOnClose(const LinuxPath& path);
 
+    // Where a file without a name was made, and will get one.
+    struct Birthplace {
+        std::u16string name;  // ends in a separator
+        Descriptor directory;
+    };
+    void madeIn(Birthplace place) { birthplace_ = std::move(place); }
+    const Birthplace& birthplace() const { return birthplace_; }
+
     // The handle goes on with another object that took this one's place on disk.
     void become(Descriptor other, mode_t type);
 
@@ -81,6 +89,7 @@ private:
     Descriptor file_;
     bool pathOnly_;
     mode_t type_;
+    Birthplace birthplace_;
     Descriptor directory_;  // of the name that goes at the end
     std::string nameToDelete_;
     std::mutex locksMutex_;
