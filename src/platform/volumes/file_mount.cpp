@@ -143,9 +143,45 @@ bool FileMount::has(const std::string& name) const {
     return openWithin(mount_.number(), name, O_PATH | O_NOFOLLOW, RESOLVE_BENEATH).open();
 }
 
-// The volume can't be written to, so a layer above it has them.
+// The file system, and this view of it.
+DWORD FileMount::letWrite(bool writable) const {
+    const Descriptor context(fspick(mount_.number(), "", FSPICK_CLOEXEC | FSPICK_EMPTY_PATH));
+    mount_attr change = {};
+    (writable ? change.attr_clr : change.attr_set) = MOUNT_ATTR_RDONLY;
+    const bool good =
+        context.open() &&
+        fsconfig(context.number(), FSCONFIG_SET_FLAG, writable ? "rw" : "ro", nullptr, 0) == 0 &&
+        (writable || mount_setattr(mount_.number(), "", AT_EMPTY_PATH, &change, sizeof change) == 0) &&
+        fsconfig(context.number(), FSCONFIG_CMD_RECONFIGURE, nullptr, nullptr, 0) == 0 &&
+        (!writable || mount_setattr(mount_.number(), "", AT_EMPTY_PATH, &change, sizeof change) == 0);
+    return good ? 0 : failed();
+}
+
+DWORD FileMount::changeTop(const std::vector<std::string>& names, const FolderReader& reader) const {
+    const Descriptor top(openat(mount_.number(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    struct stat facts;
+    if (!top.open() || fstat(top.number(), &facts) != 0) return failed();
+    for (const std::string& name : names)
+        if (mkdirat(top.number(), name.c_str(), 0755) != 0) return failed();
+    const timespec times[] = {facts.st_atim, facts.st_mtim};
+    const bool good = fchown(top.number(), reader.user, reader.group) == 0 &&
+                      fchmod(top.number(), reader.group ? 0750 : 0700) == 0 &&
+                      futimens(top.number(), times) == 0;
+    return good ? 0 : failed();
+}
+
+// What is written stands beside the volume, so its own top can change for a moment. One that is full or can't
+// be written to gets a layer above it; in that, the layers that containers have in the machine are not whole.
 DWORD FileMount::coverTop(const std::vector<std::string>& names, const std::string& spot,
                           const FolderReader& reader) {
+    DWORD error = letWrite(true);
+    if (!error) error = changeTop(names, reader);
+    const DWORD closed = letWrite(false);
+    return error || closed ? coverByLayer(names, spot, reader) : 0;
+}
+
+DWORD FileMount::coverByLayer(const std::vector<std::string>& names, const std::string& spot,
+                              const FolderReader& reader) {
     Descriptor joined;
     FrozenTree tree;
     const DWORD error = tree.make(spot, [&]() -> DWORD {

@@ -45,6 +45,11 @@ public:
 
 private:
     friend class VolumeFile;
+    DWORD letWrite(bool writable) const;
+    DWORD changeTop(const std::vector<std::string>& names, const FolderReader& reader) const;
+    DWORD coverByLayer(const std::vector<std::string>& names, const std::string& spot,
+                       const FolderReader& reader);
+
     Descriptor mount_;
     std::string file_;
 };
