@@ -27,21 +27,6 @@ Rc readCommand(OptionValue& value, std::u16string& command) {
 
 }  // namespace
 
-Rc optScheduleCmdCallback(OptionValue& value) {
-    std::u16string command;
-    if (const Rc rc = readCommand(value, command); rc.failed() || !value.store()) return rc;
-    clientOptions& options = value.options();
-    const OptionId id = value.row.id;
-    const bool before = id == OptionId::preScheduleCmd || id == OptionId::preNScheduleCmd;
-    const bool waits = id == OptionId::preScheduleCmd || id == OptionId::postScheduleCmd;
-    (before ? options.waitForPreSchedule : options.waitForPostSchedule) = waits;
-    if (command.empty() || command.front() == u' ')
-        (before ? options.preScheduleCleared : options.postScheduleCleared) = true;
-    else
-        value.row.field->setText(options, command);
-    return rc::success;
-}
-
 Rc optSnapshotCmdCallback(OptionValue& value) {
     std::u16string command;
     if (const Rc rc = readCommand(value, command); rc.failed() || !value.store()) return rc;
@@ -57,15 +42,6 @@ Rc optSnapshotCmdCallback(OptionValue& value) {
     } else if (value.fromServer()) {
         (id == OptionId::preSnapshotCmd ? options.preSnapshotCleared : options.postSnapshotCleared) = true;
     }
-    return rc::success;
-}
-
-// Scheduled commands that stay allowed while SCHEDCMDDISABLED forbids the others.
-Rc optSchedCmdExceptionCallback(OptionValue& value) {
-    std::u16string command;
-    if (const Rc rc = optReadWord(value.text, command); rc.failed()) return rc;
-    if (command.empty() || command.size() > 6000) return rc::optionInvalid;
-    if (value.store()) value.options().schedCmdException.push_back(command);
     return rc::success;
 }
 

@@ -46,29 +46,8 @@ Rc optLogRetentionCallback(OptionValue& value) {
     if (!StrGetToken(rest).empty()) return rc::optionInvalid;
     if (!value.store()) return rc::success;
     clientOptions& options = value.options();
-    (value.row.id == OptionId::errorLogRetention   ? options.errorLogRetention
-     : value.row.id == OptionId::schedLogRetention ? options.schedLogRetention
-                                                   : options.hsmLogRetention) = retention;
-    return rc::success;
-}
-
-Rc optHsmLogEventCallback(OptionValue& value) {
-    ZAR_TRACE(TR_CONFIG, "Entering optHsmLogEventCallback(), source = %d", value.source);
-    static constexpr OptionKeyword events[] = {
-        {u"SYSTEM", 6, hsmLogEvent::system},          {u"FS", 2, hsmLogEvent::fileSystem},
-        {u"FILESYSTEM", 10, hsmLogEvent::fileSystem}, {u"FILE", 4, hsmLogEvent::file},
-        {u"EXTERN", 6, hsmLogEvent::external},
-    };
-    const std::u16string list = optCommasToBlanks(optWithoutQuotes(value));
-    std::u16string_view rest = list;
-    std::uint32_t flags = 0;
-    for (std::u16string word(StrGetToken(rest)); !word.empty(); word = StrGetToken(rest)) {
-        StrUpr(word);
-        const std::optional<std::int64_t> event = optKeywordValue(events, word);
-        if (!event) return rc::optionInvalid;
-        flags |= static_cast<std::uint32_t>(*event);
-    }
-    if (value.store()) value.options().hsmLogEventFlags = flags;
+    (value.row.id == OptionId::errorLogRetention ? options.errorLogRetention : options.schedLogRetention) =
+        retention;
     return rc::success;
 }
 
@@ -119,9 +98,6 @@ Rc optLanguageCallback(OptionValue& value) {
     options.languageCode = toUtf16(code);
     options.repositoryPath = optJoinPath(options.configDir, u"qve" + options.languageCode + u".txt");
     options.marked.language = true;
-    // Names are kept as Unicode unless people speak another language, or say so themselves.
-    if (!options.setBy[static_cast<std::size_t>(OptionId::useUnicodeFilenames)])
-        options.useUnicodeFilenames = code == "enu";
     return rc::success;
 }
 

@@ -142,15 +142,6 @@ Rc optSnapDomainCallback(OptionValue& value) {
     });
 }
 
-Rc optDomNodeCallback(OptionValue& value) {
-    if (!value.store()) return rc::success;
-    std::u16string name;
-    if (const Rc rc = optReadWord(value.text, name); rc.failed()) return rc;
-    if (name.empty() || name.size() > longestName) return rc::optionInvalid;
-    optAddUniqueName(value.options().domNode, name);
-    return rc::success;
-}
-
 // Kept as it is written: the VM rooms split it.
 Rc optVmListCallback(OptionValue& value) {
     if (value.text.size() > longestName) return rc::optionInvalid;

@@ -51,18 +51,6 @@ bool ConvertInclExcl(ServerOption& item) {
     return true;
 }
 
-// An empty command takes the configured one away.
-OptionMode noteScheduleCommand(clientOptions& own, const ServerOption& item) {
-    using enum OptionId;
-    const bool before = item.id == preScheduleCmd || item.id == preNScheduleCmd;
-    const bool after = item.id == postScheduleCmd || item.id == postNScheduleCmd;
-    if (!before && !after) return OptionMode::store;
-    if (own.srvPrePostSchedDisabled) return OptionMode::check;
-    if (item.value.empty() || item.value.front() == u' ')
-        (before ? own.preScheduleCleared : own.postScheduleCleared) = true;
-    return OptionMode::store;
-}
-
 Rc refuseEncryption(std::u16string_view name, std::u16string_view value) {
     nlPrintf(2227, name, value);
     ZAR_TRACE(TR_CONFIG, "Disable <%s %s> from server due to SRVOPTSETENCRYPTIONDISABLED\n", name, value);
@@ -139,7 +127,7 @@ Rc optApplyServerOption(OptionInput& input, const ServerOption& item) {
         nlPrintf(1832, name->name);
         return rc::success;
     }
-    const OptionMode mode = noteScheduleCommand(options, item);
+    constexpr OptionMode mode = OptionMode::store;
     if (name->kind != OptionName::Kind::server && !optIsStatementOption(*row)) {
         ZAR_TRACE(TR_CONFIG, "Not accepting <%s %s> from server\n", name->name, shown);
         return rc::serverOptionRefused;

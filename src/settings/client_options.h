@@ -27,7 +27,6 @@ struct clientOptions {
     std::u16string tcpServerAddress;
     std::int32_t tcpPort = 1500;
     std::int32_t tcpAdminPort = 0;  // 0: tcpPort
-    std::u16string tcpCadAddress;
     std::u16string tcpClientAddress;
     std::int32_t tcpClientPort = 1501;
     std::uint32_t tcpBuffSize = 32768;   // bytes
@@ -35,8 +34,6 @@ struct clientOptions {
     std::int32_t tcpWindowSize = 64512;  // bytes, 64512 the default
     bool tcpNoDelay = true;
     bool tcpDebug = false;
-    std::int32_t tcpSendDelay = 0;
-    std::int32_t tcpRecvDelay = 0;
     std::u16string namedPipeName = u"\\\\.\\pipe\\Server1";
     std::int32_t shmPort = 1;
     std::u16string shmQueueName = u"\\QUEUES\\VELK\\ZARSERV";
@@ -44,15 +41,11 @@ struct clientOptions {
     bool ssl = false;
     SslRequired sslRequired = SslRequired::byDefault;
     bool sslFipsMode = false;
-    bool sslDisableLegacyTls = false;
-    SessionInitiation sessionInitiation = SessionInitiation::client;
     std::int32_t commRestartDuration = 60;
     std::int32_t commRestartInterval = 15;
     bool useLargeBuffers = false;  // and LARGECOMMBUFFERS
     std::int32_t httpPort = 1581;
     std::array<std::int32_t, 2> webPorts{};
-    std::uint16_t managedServices = managedService::webClient;  // managedService
-    std::int32_t nfsTimeout = 0;
 
     std::u16string storage;  // the folder of the backups when no server has them
 
@@ -67,16 +60,13 @@ struct clientOptions {
     // Who signs on, and where
     std::u16string serverName = u"ZARSERV";
     std::u16string defaultServer;
-    std::u16string migrateServer;
     std::u16string nodeName;  // also holds VIRTUALNODENAME
     std::u16string asNodeName;
     std::u16string nasNodeName;
     std::u16string offloadNodeName;
-    std::vector<std::u16string> domNode;
     Secret password;
     PasswordAccess passwordAccess = PasswordAccess::prompt;
     std::u16string passwordDir;
-    std::uint16_t revokeRemoteAccess = 0xFFFF;  // bits 1 access, 2 owner, 4 policy, 8 system
     bool useReplicationFailover = true;
     bool forceFailover = false;
     std::u16string myPrimaryServerName;
@@ -94,9 +84,9 @@ struct clientOptions {
     std::u16string auditLogName;
     bool enhancedAuditLogging = true;
     bool eventLogging = false;
-    std::u16string errorProg;
     std::u16string traceFile;
     std::u16string traceFlags;  // and TFLAGS
+    std::u16string errorProg;
     std::uint32_t traceMax = 0;
     std::uint32_t traceSegSize = 0;  // megabytes
     bool zarTraceListen = false;
@@ -109,35 +99,14 @@ struct clientOptions {
     bool verbose = true;            // QUIET and VERBOSE
     Replace replace = Replace::prompt;
     bool tapePrompt = false;
-    bool scrollPrompt = false;
-    std::int32_t scrollLines = 20;
-    bool logo = true;
-    bool editor = true;
     ClientView clientView = ClientView::standard;
-    OptionFormat optionFormat = OptionFormat::standard;
-    bool guiTreeviewAfterBackup = false;
-    bool useUnicodeFilenames = false;
     bool quotesAreLiteral = false;
     bool wildcardsAreLiteral = false;
-    bool allowWildcardCh = false;
 
     // Schedules
-    SchedMode schedMode = SchedMode::polling;
-    std::int16_t querySchedPeriod = 12;
-    std::int16_t retryPeriod = 20;
-    std::int16_t maxCmdRetries = 2;
-    std::u16string preScheduleCmd;
-    std::u16string preNScheduleCmd;
-    std::u16string postScheduleCmd;
-    std::u16string postNScheduleCmd;
-    bool schedCmdDisabled = false;
-    std::vector<std::u16string> schedCmdException;
-    bool schedRestRetrDisabled = false;
-    bool srvPrePostSchedDisabled = false;
     bool srvPrePostSnapDisabled = false;
     bool srvOptSetEncryptionDisabled = false;
     bool runAsService = false;
-    AutoDeploy autoDeploy = AutoDeploy::yes;
     ScheduledMethod method = ScheduledMethod::none;
 
     // Backup and archive
@@ -146,23 +115,16 @@ struct clientOptions {
     std::int32_t resourceUtilization = 2;
     std::uint64_t txnByteLimit = 26214400;  // bytes
     std::uint32_t diskBuffSize = 0;         // kilobytes, settled after all options are read
-    std::int32_t processorUtilization = 0;
     bool memoryEfficientBackup = false;
     std::u16string diskCacheLocation;
-    std::uint32_t incrThreshold = 0;
     AutoFsRename autoFsRename = AutoFsRename::prompt;
     std::u16string archMc;  // management class, empty: the default one
     std::u16string dirMc;
     std::u16string backMc;
     bool archSymlinkAsFile = true;
     bool followSymbolic = false;
-    bool activateKey = true;
-    bool collocateByFilespec = false;
     bool preserveLastAccessDate = false;
     bool resetArchiveAttribute = false;
-    bool updateCtime = false;
-    bool skipAcl = false;
-    bool skipAclUpdateCheck = false;
     bool skipNtPermissions = false;
     bool skipNtSecurityCrc = false;
     bool checkReparseContent = false;
@@ -170,21 +132,14 @@ struct clientOptions {
     bool enable8dot3NameSupport = false;
     bool useUncNames = false;
     bool useDirectory = false;
-    bool efsDecrypt = false;
-    bool makeSparseFile = true;
     bool enableArchiveRetentionProtection = false;
     bool localBackupset = false;
     std::u16string journalPipe = u"\\\\.\\pipe\\jnlSessionMgr";
-    bool fastQueryBackup = true;
-    bool e2aObjName = true;
-    bool afsBackupMntPnt = true;
     bool dfsBackupMntPnt = true;
 
     // Restore
-    bool disableNqr = false;
     std::u16string nrTablePath;
     std::uint32_t nrTableSize = 256;
-    bool noSnapRestore = false;
     bool restoreCheckStubAccess = true;
     bool restoreMigState = true;
     bool frsPrimaryRestore = false;
@@ -210,7 +165,6 @@ struct clientOptions {
     std::uint32_t imageGapSize = 32;  // kilobytes
     SnapshotProvider snapshotProviderFs = SnapshotProvider::none;
     SnapshotProvider snapshotProviderImage = SnapshotProvider::none;
-    std::u16string snapshotPolicy;
     std::u16string preSnapshotCmd;
     std::u16string postSnapshotCmd;
     std::u16string snapshotCacheLocation;
@@ -232,7 +186,6 @@ struct clientOptions {
     bool clusterDisksOnly = false;
     std::u16string clusterResType;
     bool asrMode = false;
-    std::u16string asrFilesPath;
     bool backupRegistry = true;
     SystemStateBackupMethod systemStateBackupMethod = SystemStateBackupMethod::progressive;
     bool skipMissingSysWFiles = true;
@@ -252,12 +205,10 @@ struct clientOptions {
     std::u16string vmBackDir;
     VmTransport vmBackVcbTransport = VmTransport::retry;
     std::u16string vmVstorTransport;
-    bool vmBackNoDelete = false;
     std::int32_t vmMaxParallel = 1;
     std::int32_t vmLimitPerHost = 0;
     std::int32_t vmLimitPerDatastore = 0;
-    std::int32_t vmTimeout = 180;  // seconds
-    std::uint32_t vmTaskMaxTimeout = 0;
+    std::int32_t vmTimeout = 180;         // seconds
     std::uint32_t vmMaxVirtualDisks = 2;  // terabytes
     bool vmSkipMaxVirtualDisks = false;   // and VMSKIPMAXVMDKS
     bool vmProcessVmWithIndependent = false;
@@ -272,23 +223,17 @@ struct clientOptions {
     bool vmBackupMailboxHistory = true;
     std::uint16_t mbObjRefreshThresh = 50;
     std::uint16_t mbPctRefreshThresh = 50;
-    std::u16string perfMonTcpServerAddress;
-    std::int32_t perfMonTcpPort = 5129;
-    std::int32_t perfMonCommTimeout = 30;
     bool cfgOnly = false;
 
     // Restore of virtual machines
     VmRestoreType vmRestoreType = VmRestoreType::nonInstant;
     VmDiskProvision vmDiskProvision = VmDiskProvision::thick;
     bool vmAutoStartVm = false;
-    VmOsType vmOsType = VmOsType::automatic;
     VmStorageType vmStorageType = VmStorageType::disk;
     std::u16string vmTempDatastore;
     std::u16string vmDefaultDvSwitch;
     std::u16string vmDefaultDvPortGroup;
     std::u16string vmDefaultNetwork;
-    std::u16string vmIscsiAdapter;
-    std::int32_t vmIscsiPort = 3260;
     std::u16string vmIscsiServerAddress;
     std::u16string datacenter;
     std::u16string datastore;
@@ -298,64 +243,19 @@ struct clientOptions {
     std::int32_t mountId = 0;
     std::u16string mountPoint;
     std::u16string mountTag;
-    std::u16string mountUser;
-    std::u16string mountType;
-    std::u16string mountDataMoverHost;
-    std::u16string mountInitiatingHost;
-    std::u16string mountBrowserHost;
 
     // Virtual applications
     std::u16string domainVcd;
     std::u16string vappName;
     std::u16string vappMc;
-    std::u16string vcdHost;
-    std::u16string vcdUser;
-    Secret vcdPw;
-    bool vcdVapp = false;
     bool verifyVapp = false;
     bool verifyVappExt = false;
 
     // Space management
-    HsmBackendMode hsmBackendMode = HsmBackendMode::krv;
-    std::u16string hsmLogName;
-    std::uint32_t hsmLogMax = 0;  // bytes, 0 no limit
-    LogRetention hsmLogRetention;
-    HsmLogFormat hsmLogFormat = HsmLogFormat::text;
-    std::uint32_t hsmLogEventFlags = 0;  // hsmLogEvent
-    std::uint32_t hsmLogSampleInterval = 3600;
     std::uint32_t hsmReparseTag = 0;
-    bool hsmEnableImmediateMigrate = false;
-    bool hsmEventDestroy = false;
-    bool hsmExtObjIdAttr = false;
-    bool hsmGroupedMigrate = false;
-    bool hsmImmutableFiles = false;
-    bool hsmDisableAutoMigDaemons = false;
-    bool hsmDistributedRecall = true;
-    bool hsmMultiServer = false;
-    std::int32_t hsmMaxRecallTapeDrives = 5;
-    bool hsmMigZeroBlockFiles = true;
-    std::int32_t hsmExclusiveBreakTime = 0;
-    std::int32_t hsmExclusiveWriteSize = 0;
-    bool checkForOrphans = false;
-    std::int32_t checkThresholds = 5;
-    std::int32_t candidatesInterval = 1;
-    std::int32_t reconcileInterval = 24;
-    std::int32_t maxReconcileProc = 3;
-    std::int32_t maxThresholdProc = 3;
-    std::int32_t minRecallDaemons = 3;
-    std::int32_t maxRecallDaemons = 20;
-    std::int32_t migFileExpiration = 7;
-    std::uint32_t minMigFileSize = 0;
-    std::uint32_t maxMigrators = 5;
-    std::uint32_t maxCandProcs = 5;
-    bool overlapRecall = false;
-    bool kernelMessages = true;
-    bool failoverDisabled = false;
     bool skipMigrated = false;
-    bool afmSkipUncachedFiles = false;
     bool enableSpmRetentionProtection = true;
     Secret qcmaPassword;
-    DontLoad dontLoad = DontLoad::nothing;
     // Domains: what an incremental or image backup covers when the command names nothing.
     struct {
         std::vector<std::u16string> names;  // the first explicitNames were given, the rest is ALL-LOCAL
@@ -390,12 +290,8 @@ struct clientOptions {
     bool imageGapSizeGiven = false;
     bool diskCacheMethod = false;  // MEMORYEFFICIENTBACKUP DISKCACHEMETHOD
     bool nodeNameGiven = false;
-    bool virtualNodeName = false;    // nodeName came from VIRTUALNODENAME
-    bool waitForPreSchedule = true;  // PRESCHEDULECMD was given, not PRENSCHEDULECMD
-    bool waitForPostSchedule = true;
-    bool preScheduleCleared = false;  // an empty command took the configured one away
-    bool postScheduleCleared = false;
-    bool preSnapshotCleared = false;
+    bool virtualNodeName = false;     // nodeName came from VIRTUALNODENAME
+    bool preSnapshotCleared = false;  // an empty command took the configured one away
     bool postSnapshotCleared = false;
 
     // Where the client finds and puts its own files.
@@ -411,7 +307,7 @@ struct clientOptions {
     // Options that the caller fixed: no options file changes them.
     struct {
         bool clusterNode = false, nodeName = false, serverName = false, language = false;
-        bool errorLogName = false, schedLogName = false, auditLogName = false, hsmLogName = false;
+        bool errorLogName = false, schedLogName = false, auditLogName = false;
     } marked;
 };
 

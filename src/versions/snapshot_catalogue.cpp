@@ -39,11 +39,13 @@ private:
     using State = SnapshotSet::State;
 
     static KeptSnapshots describe(const SetRecord& record) {
-        const State state = SnapshotSet::stateOf(record);
+        // Asked first: a set that somebody still takes has not got all of its snapshots yet.
+        const bool inUse = SnapshotSet::isOwned(record);
+        const State state = inUse ? State::whole : SnapshotSet::stateOf(record);
         return {.setId = toUtf16(record.id),
                 .complete = state == State::whole || state == State::stillMade,
                 .registered = record.keptAs == localVersion,
-                .inUse = SnapshotSet::isOwned(record),
+                .inUse = inUse,
                 .stillMade = state == State::stillMade,
                 .gone = state == State::gone};
     }

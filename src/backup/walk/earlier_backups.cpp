@@ -42,9 +42,8 @@ std::u16string rulesDigest(const clientOptions& options, SessionObject& session)
     }
     if (const PolicySetPtr policy = session.policy ? session.policy->psqGetPolicySet() : nullptr)
         rules += formatText(u"policy %lld ", dateToTime(policy->activation));
-    const bool how[] = {options.skipNtPermissions,  options.skipNtSecurityCrc, options.skipAcl,
-                        options.skipAclUpdateCheck, options.followSymbolic,    options.checkReparseContent,
-                        options.updateCtime,        options.dfsBackupMntPnt,   options.afsBackupMntPnt};
+    const bool how[] = {options.skipNtPermissions, options.skipNtSecurityCrc, options.followSymbolic,
+                        options.checkReparseContent, options.dfsBackupMntPnt};
     for (const bool option : how) rules += option ? u'1' : u'0';
     return shortDigest(rules + options.dirMc + u'\n' + options.backMc);
 }

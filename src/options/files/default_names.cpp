@@ -63,7 +63,6 @@ void optSetDefaultLogNames(clientOptions& options) {
     options.errorLogName = optJoinPath(base, u"zarerror.log");
     options.schedLogName = optJoinPath(base, u"zarsched.log");
     options.auditLogName = optJoinPath(base, u"zaraudit.log");
-    options.hsmLogName = optJoinPath(base, u"zarhsm.log");
 }
 
 void optSetRepositoryPath(clientOptions& options) {
@@ -76,7 +75,6 @@ void optSetLogsBesideErrorLog(clientOptions& options) {
         end == std::u16string::npos ? std::u16string() : options.errorLogName.substr(0, end + 1);
     if (!options.marked.schedLogName) options.schedLogName = directory + u"zarsched.log";
     if (!options.marked.auditLogName) options.auditLogName = directory + u"zaraudit.log";
-    if (!options.marked.hsmLogName) options.hsmLogName = directory + u"zarhsm.log";
 }
 
 std::u16string optGetConfigDir(const clientOptions& options) {

@@ -78,9 +78,6 @@ void afterStoring(clientOptions& options, const OptionName& name, std::u16string
         case OptionId::auditLogName:
             options.marked.auditLogName = true;
             break;
-        case OptionId::hsmLogName:
-            options.marked.hsmLogName = true;
-            break;
         case OptionId::schedLogName:
             options.marked.schedLogName = true;
             break;
@@ -171,10 +168,6 @@ bool optIsMirrixCopyManagerMode(const clientOptions& options) {
     const auto program = static_cast<int>(options.appType);
     return testFlag(TEST_ENABLEVS) || program == 1 || program == 4 || program == 6 || program == 7 ||
            program > 12;
-}
-
-Rc optCheckRecallDaemons(const clientOptions& options) {
-    return options.minRecallDaemons > options.maxRecallDaemons ? rc::recallDaemons : rc::success;
 }
 
 }  // namespace zar

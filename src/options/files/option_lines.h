@@ -55,6 +55,5 @@ bool optIsServerForced(const clientOptions& options, OptionId id);
 // Not exactly one of: an options file, the server, the server with force.
 bool optSourceIsMixed(const clientOptions& options, OptionId id);
 bool optIsMirrixCopyManagerMode(const clientOptions& options);
-Rc optCheckRecallDaemons(const clientOptions& options);
 
 }  // namespace zar

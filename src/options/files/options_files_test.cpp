@@ -111,7 +111,6 @@ TEST_F(OptionsFiles, theServersStanzaIsRead) {
     EXPECT_EQ(readSystem(threeServers), rc::success);
     EXPECT_EQ(options_.tcpPort, 1602);
     EXPECT_EQ(options_.nodeName, u"N2");
-    EXPECT_EQ(options_.migrateServer, u"TWO");
 
     options_.serverName = u"FOUR";
     EXPECT_EQ(readSystem(threeServers), rc::stanzaMissing);

@@ -65,8 +65,6 @@ Rc readGlobalPart(OptionInput& input, ConfigFile& file, std::optional<FileLine>&
 
 void chooseServers(clientOptions& options, std::u16string_view firstStanza) {
     if (options.serverName.empty()) options.serverName = options.defaultServer;
-    if (options.migrateServer.empty()) options.migrateServer = options.defaultServer;
-    if (options.migrateServer.empty()) options.migrateServer = firstStanza;
     if (options.serverName.empty()) options.serverName = firstStanza;
 }
 

@@ -334,10 +334,6 @@ TEST_F(ServerOptions, respectWhatThisMachineHasSet) {
     EXPECT_EQ(own_.encryptKey, EncryptKey::save);
     EXPECT_EQ(apply(OptionId::includeEncryption, u"C:\\*"), rc::serverOptionRefused);
 
-    own_.srvPrePostSchedDisabled = true;
-    EXPECT_EQ(apply(OptionId::preScheduleCmd, u"evil", true), rc::success);
-    EXPECT_EQ(own_.preScheduleCmd, u"");
-
     own_.txnByteLimit = std::uint64_t{4} << 30;
     optLimitTxnBytes(own_);
     EXPECT_EQ(own_.txnByteLimit, 2147483648u);

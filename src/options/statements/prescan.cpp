@@ -20,8 +20,6 @@ bool isOpen(const clientOptions& options, const OptionRow& row) {
             return !options.marked.schedLogName;
         case OptionId::auditLogName:
             return !options.marked.auditLogName;
-        case OptionId::hsmLogName:
-            return !options.marked.hsmLogName;
         case OptionId::language:
             return !options.marked.language;
         case OptionId::serverName:

@@ -31,6 +31,7 @@ constexpr Row rows[] = {
     {preScheduleCmd, cron}, {preNScheduleCmd, cron}, {postScheduleCmd, cron}, {postNScheduleCmd, cron},
     {schedMode, cron}, {querySchedPeriod, cron}, {retryPeriod, cron}, {maxCmdRetries, cron},
     {schedCmdDisabled, cron}, {schedCmdException, cron}, {schedRestRetrDisabled, cron},
+    {srvPrePostSchedDisabled, "No command of a server's schedule runs here."},
     {sessionInitiation, "The client always calls the server."},
     {autoDeploy, "New versions come as packages."},
 
@@ -41,14 +42,14 @@ constexpr Row rows[] = {
     {migrateServer, elsewhereOnly}, {domNode, elsewhereOnly},
 
     // What is shown
-    {errorProg, "cron mails what a backup says of failures."},
-    {traceSegSize, "TRACEMAX limits the trace."},
     {scrollPrompt, oneForm}, {scrollLines, oneForm}, {logo, oneForm}, {editor, oneForm}, {optionFormat, oneForm},
     {guiTreeviewAfterBackup, oneForm}, {useUnicodeFilenames, always}, {allowWildcardCh, elsewhereOnly},
 
     // Backup and restore
     {processorUtilization, "'nice zarc ...' leaves the processor to others."},
     {incrThreshold, "Folders of any size are backed up alike."},
+    {skipAclUpdateCheck, "Changed rights are always noticed; SKIPACL leaves rights out."},
+    {updateCtime, always}, {afsBackupMntPnt, elsewhereOnly},
     {activateKey, elsewhereOnly}, {collocateByFilespec, elsewhereOnly},
     {efsDecrypt, "Files that their file system enciphers are backed up as they are read."},
     {makeSparseFile, always}, {fastQueryBackup, always}, {e2aObjName, elsewhereOnly},

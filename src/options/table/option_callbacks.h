@@ -14,7 +14,6 @@ Rc optDomainCallback(OptionValue& value);
 Rc optImgDomainCallback(OptionValue& value);
 Rc optNasDomainCallback(OptionValue& value);
 Rc optSnapDomainCallback(OptionValue& value);
-Rc optDomNodeCallback(OptionValue& value);
 Rc optVmListCallback(OptionValue& value);
 
 Rc optNodeNameCallback(OptionValue& value);
@@ -28,22 +27,16 @@ Rc optReplServerCallback(OptionValue& value);
 
 Rc optCommMethodCallback(OptionValue& value);
 Rc optWebPortsCallback(OptionValue& value);
-Rc optManagedServicesCallback(OptionValue& value);
-Rc optRevokeRemoteAccessCallback(OptionValue& value);
 Rc optMgmtClassCallback(OptionValue& value);
 Rc optMemEfficientCallback(OptionValue& value);
 Rc optVmcPasswordCallback(OptionValue& value);
-Rc optVcdPasswordCallback(OptionValue& value);
 Rc optSnapshotProviderCallback(OptionValue& value);
 Rc optSnapshotFsIdleWaitCallback(OptionValue& value);
 
-Rc optScheduleCmdCallback(OptionValue& value);
 Rc optSnapshotCmdCallback(OptionValue& value);
-Rc optSchedCmdExceptionCallback(OptionValue& value);
 
 Rc optErrorLogNameCallback(OptionValue& value);
 Rc optLogRetentionCallback(OptionValue& value);
-Rc optHsmLogEventCallback(OptionValue& value);
 Rc optTraceCallback(OptionValue& value);
 Rc optFormatCallback(OptionValue& value);
 Rc optLanguageCallback(OptionValue& value);

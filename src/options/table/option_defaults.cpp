@@ -88,7 +88,6 @@ void optResetToDefaults(clientOptions& options, OptionReset what) {
         for (const OptionRow& row : optionTable())
             if (row.note == OptionNote::prescan && row.field->copy) row.field->copy(fresh, options);
         fresh.languageCode = options.languageCode;
-        fresh.useUnicodeFilenames = fresh.languageCode.empty() || fresh.languageCode == u"enu";
     } else {
         fresh.repositoryPath = psGetRepositoryName(false, {});
     }

@@ -123,7 +123,7 @@ public:
 
     void option(OptionId id) { line(id, optShownValue(options_, id)); }
     void options(std::span<const OptionId> ids) {
-        for (const OptionId id : ids) id == schedCmdException ? exceptions() : option(id);
+        for (const OptionId id : ids) option(id);
     }
 
     // A value that no option of its own holds.
@@ -146,12 +146,6 @@ private:
                                sourceLabel(setBy), name, shown));
     }
 
-    void exceptions() {
-        if (options_.schedCmdException.empty()) value("schedCmdException", notSpecified);
-        for (const std::u16string& command : options_.schedCmdException)
-            value("schedCmdException", u'\'' + command + u'\'');
-    }
-
     const clientOptions& options_;
     bool withOrigin_;
     bool first_ = true;
@@ -166,14 +160,6 @@ void showCommunication(Display& display, CommMethod method) {
         display.option(shmPort);
         display.option(shmQueueName);
     }
-}
-
-void showRemoteAccess(Display& display, std::uint16_t access) {
-    display.heading(9621);
-    static constexpr std::u16string_view names[] = {u"ACCESS", u"OWNER", u"POLICY", u"SYSTEM"};
-    for (std::size_t bit = 0; bit < std::size(names); ++bit)
-        if (access >> bit & 1) display.value("access auth", names[bit]);
-    if (!(access & 0xF)) traceLine("   NONE\n");
 }
 
 void showLanFree(Display& display, const clientOptions& options) {
@@ -264,20 +250,13 @@ std::u16string optShownValue(const clientOptions& options, OptionId id) {
             return std::u16string(optCommMethodName(options.lanFreeCommMethod));
         case tcpAdminPort:
             return number(options.tcpAdminPort ? options.tcpAdminPort : options.tcpPort);
-        case dirMc:
-        case snapshotPolicy: {
+        case dirMc: {
             std::u16string name = row->field->text(options);
             return name.empty() ? u"DEFAULT" : name;
         }
         case groups:
         case users:
             return u"None";
-        case managedServices: {
-            std::u16string shown = options.managedServices & managedService::schedule ? u"schedule" : u"";
-            if (options.managedServices & managedService::webClient)
-                shown += shown.empty() ? u"web client" : u", web client";
-            return shown.empty() ? u"none" : shown;
-        }
         case webPorts:
             return number(options.webPorts[0]) + u' ' + number(options.webPorts[1]);
         case quiet:  // is VERBOSE the other way round
@@ -286,8 +265,6 @@ std::u16string optShownValue(const clientOptions& options, OptionId id) {
             return number(options.errorLogRetention.days);
         case schedLogRetention:
             return number(options.schedLogRetention.days);
-        case hsmLogRetention:
-            return number(options.hsmLogRetention.days);
         case snapshotFsIdleWait:
             return number(options.snapshotFsIdleWait.wait);
         case OptionId::domain:
@@ -350,7 +327,6 @@ void optShowOptions(const clientOptions& options) {
     display.options(spaceManagementOptions);
     display.heading(9620);
     display.options(webOptions);
-    showRemoteAccess(display, options.revokeRemoteAccess);
     showLanFree(display, options);
     showSnapshots(display, options);
     display.option(snapshotProviderFs);

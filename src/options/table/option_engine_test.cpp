@@ -114,15 +114,13 @@ TEST_F(OptionEngine, readsEveryFormOfValue) {
         {u"CFGONLY", u"yes", OptionId::cfgOnly, nullptr},
         {u"QUIET", u"", OptionId::verbose, "No"},
         {u"VERBOSE", u"", OptionId::verbose, "Yes"},
-        {u"VERBOSE", u"no", OptionId::verbose, nullptr},               // only the server says it this way
-        {u"HSMBACKENDMODE", u"MIX", OptionId::hsmBackendMode, "KRV"},  // of another platform
-        {u"E2AOBJNAME", u"no", OptionId::e2aObjName, nullptr},         // set by nobody
+        {u"VERBOSE", u"no", OptionId::verbose, nullptr},        // only the server says it this way
+        {u"E2AOBJNAME", u"no", OptionId::e2aObjName, nullptr},  // set by nobody
         {u"NODENAME", u"a*b", OptionId::nodeName, nullptr},
         {u"TCPBUFFSIZE", u"512", OptionId::tcpBuffSize, "524287"},
         {u"TCPBUFFSIZE", u"513", OptionId::tcpBuffSize, nullptr},
         {u"TCPWINDOWSIZE", u"63", OptionId::tcpWindowSize, "64512"},
         {u"COMMMETHOD", u"v6tcp", OptionId::commMethod, "V6TCP/IP"},
-        {u"MANAGEDSERVICES", u"schedule,webclient", OptionId::managedServices, "schedule, web client"},
         {u"ERRORLOGRETENTION", u"7,S", OptionId::errorLogRetention, "7"},
         {u"ERRORLOGRETENTION", u"7 X", OptionId::errorLogRetention, nullptr},
         {u"ERRORLOGRETENTION", u"10000", OptionId::errorLogRetention, nullptr},

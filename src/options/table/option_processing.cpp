@@ -222,7 +222,6 @@ Rc optCheckLogs(const clientOptions& options) {
     };
     if (both(options.errorLogMax, options.errorLogRetention)) return rc::errorLogConflict;
     if (both(options.schedLogMax, options.schedLogRetention)) return rc::schedLogConflict;
-    if (both(options.hsmLogMax, options.hsmLogRetention)) return rc::hsmLogConflict;
     return rc::success;
 }
 

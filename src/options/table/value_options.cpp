@@ -11,10 +11,6 @@
 namespace zar {
 namespace {
 
-constexpr OptionKeyword services[] = {
-    {u"SCHEDULE", 5, managedService::schedule},
-    {u"WEBCLIENT", 5, managedService::webClient},
-};
 constexpr OptionKeyword memoryMethods[] = {{u"NO", 1, 0}, {u"YES", 1, 1}, {u"DISKCACHEMETHOD", 10, 2}};
 
 Rc readCapitals(OptionValue& value, std::u16string& word) {
@@ -55,31 +51,6 @@ Rc readPassword(OptionValue& value, MessageNumber warning) {
 
 }  // namespace
 
-Rc optManagedServicesCallback(OptionValue& value) {
-    const std::u16string list = optCommasToBlanks(optUnquoted(value.text));
-    std::u16string_view rest = list;
-    std::uint16_t chosen = 0;
-    if (value.store()) value.options().managedServices = 0;  // also when the value is refused
-    for (std::u16string word(StrGetToken(rest)); !word.empty(); word = StrGetToken(rest)) {
-        StrUpr(word);
-        const std::optional<std::int64_t> service = optKeywordValue(services, word);
-        if (!service) return rc::optionInvalid;
-        chosen = static_cast<std::uint16_t>(chosen | *service);
-    }
-    if (!chosen) return rc::optionInvalid;
-    if (value.store()) value.options().managedServices = chosen;
-    return rc::success;
-}
-
-Rc optRevokeRemoteAccessCallback(OptionValue& value) {
-    std::u16string word;
-    if (const Rc rc = readCapitals(value, word); rc.failed()) return rc;
-    std::uint16_t& access = value.options().revokeRemoteAccess;
-    if (word != u"NONE" && word != u"ACCESS") return rc::optionInvalid;
-    if (value.store()) access = word == u"NONE" ? 0xFFFF : static_cast<std::uint16_t>(access & ~1);
-    return rc::success;
-}
-
 Rc optMgmtClassCallback(OptionValue& value) {
     std::u16string name(StrGetToken(value.text));
     StrUpr(name);
@@ -103,10 +74,6 @@ Rc optMemEfficientCallback(OptionValue& value) {
 Rc optVmcPasswordCallback(OptionValue& value) {
     return readPassword(value, 9370);
 }
-Rc optVcdPasswordCallback(OptionValue& value) {
-    return readPassword(value, 2123);
-}
-
 Rc optSnapshotProviderCallback(OptionValue& value) {
     std::u16string word;
     if (const Rc rc = readCapitals(value, word); rc.failed()) return rc;

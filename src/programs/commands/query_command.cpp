@@ -93,12 +93,15 @@ namespace {
 
 // False for what has no value here.
 bool showOption(Console& console, const clientOptions& options, const OptionName& name) {
+    if (const std::string_view why = optWhyIdle(name.id); !why.empty()) {
+        const bool isSet = options.setBy[static_cast<std::size_t>(name.id)] != 0;
+        if (isSet) console.say(formatNarrow("%-30s has no effect here. %s", name.name, why));
+        return isSet;
+    }
     const std::u16string value = optShownValue(options, name.id);
     const bool isPipe = value.starts_with(u"\\\\.\\");  // of programs that don't run here
     if (value.empty() || isPipe) return false;
     console.say(formatNarrow("%-30s %s", name.name, typedPathOf(value)));
-    if (const std::string_view why = optWhyIdle(name.id); !why.empty())
-        console.say(formatNarrow("%-30s (no effect here: %s)", "", why));
     return true;
 }
 
