@@ -54,11 +54,11 @@ std::shared_ptr<DedupDB> openDedupDatabase(const SessionObject& session) {
     // A server in this process answers faster than a file.
     if (!options->enableDedupCache || session.connection().inProcess()) return nullptr;
     constexpr unsigned megabyte = 20;
-    auto database = std::make_shared<DedupDB>();
+    std::shared_ptr<DedupDB> database;
     const std::u16string& directory =
         options->dedupCachePath.empty() ? options->configDir : options->dedupCachePath;
-    const Rc rc = database->Initialize(directory, session.attr.serverName, session.attr.names.node(),
-                                       std::uint64_t{options->dedupCacheSize} << megabyte);
+    const Rc rc = DedupDB::open(directory, session.attr.serverName, session.attr.names.node(),
+                                std::uint64_t{options->dedupCacheSize} << megabyte, database);
     if (rc.ok()) return database;
     ZAR_TRACE(TR_DEDUP, "The deduplication database can't be used; rc=%d\n", rc);
     return nullptr;

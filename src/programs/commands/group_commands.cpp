@@ -66,7 +66,14 @@ Rc backUpGroup(Client& client, Console& console, const std::shared_ptr<SessionOb
         return rc::invalidParameter;
     }
     std::u16string names;
-    for (const std::u16string& machine : group.machines()) names += u"vm=" + machine + u';';
+    for (const std::u16string& machine : group.machines()) {
+        if (machine.find_first_of(u"*?") != std::u16string::npos) {
+            console.fail("The text of the group '" + shown + "' has to name each machine by itself, not '" +
+                         toUtf8(machine) + "'.");
+            return rc::invalidParameter;
+        }
+        names += u"vm=" + machine + u';';
+    }
     VmList machines;
     if (const Rc rc = host.vmGetVMList({.text = names, .session = session.get()}, machines); rc.failed())
         return rc;
@@ -76,6 +83,13 @@ Rc backUpGroup(Client& client, Console& console, const std::shared_ptr<SessionOb
             console.failMissing(toUtf8(machine->vi.vmName.view()) +
                                 " lies in a folder: only machines of libvirt can belong to a group.");
         return isInFolder;
+    });
+    std::vector<std::u16string> there;
+    for (const auto& machine : machines) there.emplace_back(machine->vi.vmName.view());
+    group.callAs(there);
+    std::erase_if(machines, [&](const auto& machine) {  // one whose name differs in its case alone
+        const std::vector<std::u16string>& members = group.machines();
+        return std::ranges::find(members, machine->vi.vmName.view()) == members.end();
     });
     GroupBackup backup(session, group);
     Rc rc = backup.BackupVAppInfo();

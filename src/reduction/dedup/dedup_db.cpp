@@ -1,6 +1,7 @@
 #include "reduction/dedup/dedup_db.h"
 
 #include <chrono>
+#include <map>
 
 #include "base/codes.h"
 #include "base/files/file_replacement.h"
@@ -42,7 +43,40 @@ bool isPlainName(std::u16string_view name) {
     return name.find_first_of(u"\\/:") == name.npos && name.find(u"..") == name.npos;
 }
 
+struct OpenDatabases {
+    struct Entry {
+        DedupDB database;
+        int users = 0;
+    };
+    std::mutex mutex;
+    std::map<std::u16string, Entry> all;
+};
+OpenDatabases& openDatabases() {
+    static auto* const instance = new OpenDatabases;
+    return *instance;
+}
+
 }  // namespace
+
+// The last user closes it under the lock: who comes right then finds it free.
+Rc DedupDB::open(std::u16string_view directory, std::u16string_view server, std::u16string_view node,
+                 std::uint64_t maxSize, std::shared_ptr<DedupDB>& database) {
+    OpenDatabases& open = openDatabases();
+    const std::u16string key = formatText(u"%s\n%s\n%s", directory, server, node);
+    const std::lock_guard lock(open.mutex);
+    OpenDatabases::Entry& entry = open.all[key];
+    if (entry.users == 0)
+        if (const Rc rc = entry.database.Initialize(directory, server, node, maxSize); rc.failed()) {
+            open.all.erase(key);
+            return rc;
+        }
+    ++entry.users;
+    database.reset(&entry.database, [&open, key](DedupDB*) {
+        const std::lock_guard closing(open.mutex);
+        if (const auto found = open.all.find(key); --found->second.users == 0) open.all.erase(found);
+    });
+    return {};
+}
 
 DedupDB::DedupDB() : database_(recordSize, keySize, dbid::replicationTable) {}
 

@@ -97,8 +97,8 @@ protected:
         return found;
     }
     std::shared_ptr<DedupDB> open(std::uint64_t maxSize = 0) {
-        auto database = std::make_shared<DedupDB>();
-        EXPECT_EQ(database->Initialize(u"C:\\cache", u"SRV1", u"NODEA", maxSize), Rc());
+        std::shared_ptr<DedupDB> database;
+        EXPECT_EQ(DedupDB::open(u"C:\\cache", u"SRV1", u"NODEA", maxSize, database), Rc());
         return database;
     }
 
@@ -190,6 +190,7 @@ TEST_F(DedupTest, itsDatabaseBeginsAnewWhenItIsFullAndLeadsNowhereElse) {
     EXPECT_EQ(database->SetEntry(u"DISK", chunk(1)), Rc());
     EXPECT_TRUE(database->QueryEntry(u"DISK", chunk(1)));
     EXPECT_FALSE(database->QueryEntry(u"TAPE", chunk(1)));
+    EXPECT_TRUE(open()->QueryEntry(u"DISK", chunk(1)));  // another run of this process, at the same time
     EXPECT_EQ(database->CheckDbSize(), Rc());
     EXPECT_FALSE(database->QueryEntry(u"DISK", chunk(1)));
     EXPECT_EQ(DedupDB().Initialize(u"C:\\cache", u"..\\etc", u"A", 0), rc::invalidParameter);

@@ -89,6 +89,8 @@ private:
         if (rc.ok()) rc = chooseDisks();
         if (rc.ok()) rc = attempt();
         if (rc == rc::dedupRefused) rc = attemptWithoutDedup();
+        if (rc == rc::datastoreFull)
+            rc = tell(VmMessageKind::error, 24485, rc::vmBackupFailed, backup_.vmName);
         if (rc.ok()) rc = noteCompletion();
         if (applications_) completeApplications(rc.ok());
         return rc;

@@ -52,7 +52,8 @@ public:
         while (true) {
             const Rc rc =
                 visdk()->vddksdkRead(disk_, at / diskSectorSize, bytes.size() / diskSectorSize, bytes.data());
-            const bool isFinal = rc.ok() || rc == rc::cancelledAtHost || rc == rc::snapshotGone;
+            const bool isFinal =
+                rc.ok() || rc == rc::cancelledAtHost || rc == rc::snapshotGone || rc == rc::datastoreFull;
             if (isFinal || std::chrono::steady_clock::now() >= end) return rc;
             ZAR_TRACE(TR_VMBACK, "vmVMwareRetryVDDKRead(): rc = %d at %llu\n", rc, at);
             if (Rc stopped = psThreadDelay(betweenTries); stopped.failed()) return stopped;

@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "base/current.h"
+#include "base/text/strings.h"
 #include "base/win32_rc.h"
 #include "platform/machine.h"
 #include "platform/snapshots/text_writer.h"
@@ -36,6 +37,27 @@ MachineGroup::MachineGroup(std::string_view text)
       organization_(valueOf(text_, "organization", computerName())),
       datacenter_(valueOf(text_, "datacenter", u"ha-datacenter")) {
     for (const std::string& machine : text_.all("machine")) machines_.push_back(toUtf16(machine));
+}
+
+void MachineGroup::callAs(const std::vector<std::u16string>& there) {
+    std::vector<std::u16string> machines;
+    for (std::u16string& name : machines_) {
+        const auto alike = [&](const std::u16string& other) { return StriCmp(other, name) == 0; };
+        if (std::ranges::find(there, name) == there.end())
+            if (const auto found = std::ranges::find_if(there, alike); found != there.end()) name = *found;
+        if (std::ranges::find(machines, name) == machines.end()) machines.push_back(name);
+    }
+    machines_ = std::move(machines);
+    text_ = textWith(name_, machines_);
+}
+
+TextPart MachineGroup::textWith(std::u16string_view name, const std::vector<std::u16string>& machines) const {
+    TextPart text;
+    text.set("vapp", toUtf8(name));
+    for (const std::u16string& machine : machines) text.set("machine", toUtf8(machine));
+    for (const NamedText& one : text_.values())
+        if (one.word != "vapp" && one.word != "machine") text.set(one.word, one.value);
+    return text;
 }
 
 std::u16string MachineGroup::path() const {
@@ -87,11 +109,6 @@ std::unique_ptr<MachineGroup> MachineGroup::fromXML(std::string_view text) {
 Rc MachineGroup::save(std::u16string_view name, const std::vector<std::u16string>& machines) const {
     const Machine* const home = current<Machine>();
     if (!home) return rc::systemError;
-    TextPart text;
-    text.set("vapp", toUtf8(name));
-    for (const std::u16string& machine : machines) text.set("machine", toUtf8(machine));
-    for (const NamedText& one : text_.values())
-        if (one.word != "vapp" && one.word != "machine") text.set(one.word, one.value);
     const std::string folder = home->file("outside");
     std::error_code error;
     std::filesystem::create_directories(folder, error);
@@ -102,7 +119,7 @@ Rc MachineGroup::save(std::u16string_view name, const std::vector<std::u16string
         if (readWholeFile(entry.path().string(), there) != 0) continue;
         if (toUtf16(readText(there, {}).front().get("vapp")) == name) file = entry.path().string();
     }
-    return TransWin32RC(replaceFile(file, text.text(), 0600), u"MachineGroup::save()");
+    return TransWin32RC(replaceFile(file, textWith(name, machines).text(), 0600), u"MachineGroup::save()");
 }
 
 std::vector<std::unique_ptr<MachineGroup>> machineGroups() {

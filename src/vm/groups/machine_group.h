@@ -28,6 +28,9 @@ public:
     const std::u16string& datacenter() const { return datacenter_; }
     const std::vector<std::u16string>& machines() const { return machines_; }
 
+    // Each machine is called as those that are there are, whatever its case in the text, and counts once.
+    void callAs(const std::vector<std::u16string>& there);
+
     // "HOME::ha-datacenter::Shop"
     std::u16string path() const;
     std::u16string fileSpace() const;
@@ -46,6 +49,8 @@ public:
     Rc save(std::u16string_view name, const std::vector<std::u16string>& machines) const;
 
 private:
+    TextPart textWith(std::u16string_view name, const std::vector<std::u16string>& machines) const;
+
     TextPart text_;
     std::u16string name_, organization_, datacenter_;
     std::vector<std::u16string> machines_;

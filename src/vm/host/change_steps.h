@@ -16,6 +16,7 @@ namespace zar {
 using ChangeId = std::string;
 
 Areas joined(const Areas& a, const Areas& b);
+Areas without(const Areas& a, const Areas& b);  // what of the first the second has not got
 
 class ChangeSteps {
 public:
@@ -26,10 +27,14 @@ public:
     const ChangeId& last() const { return last_; }
     struct DiskChange {
         std::string disk;                 // "vda"
+        std::string identity = {};        // of its file, which another one at this place has not; or unknown
         std::uint64_t size = 0;           // of the disk at the later moment, in sectors
+        Areas inUse = {};                 // at that moment
         std::optional<Areas> areas = {};  // nothing: it can't be told
     };
     void add(ChangeId to, std::vector<DiskChange> changes);
+    // The disk has moved to another file, with all that it holds.
+    void hasMoved(const std::string& disk, const std::string& from, const std::string& to);
 
     std::optional<Areas> since(const ChangeId& id, const std::string& disk) const;
 
@@ -40,7 +45,12 @@ private:
     };
     std::vector<Step> steps_;  // the oldest first
     ChangeId last_;
-    std::map<std::string, std::uint64_t> sizes_;  // of the disks then
+    struct Disk {
+        std::string identity;
+        std::uint64_t size = 0;
+        Areas inUse;
+    };
+    std::map<std::string, Disk> disks_;  // as they were then
 };
 
 }  // namespace zar

@@ -67,10 +67,10 @@ Rc GuestAgent::ask(const std::string& command, std::string& answer) {
 
 Rc GuestAgent::start(const Words& words, std::string_view input, std::int64_t& process) {
     std::string command =
-        R"({"execute":"guest-exec","arguments":{"capture-output":true,"path":)" + quoted(words.at(0));
+        R"({"execute":"guest-exec","arguments":{"capture-output":true,"path":)" + zar::quoted(words.at(0));
     if (!input.empty()) command += ",\"input-data\":\"" + encoded(std::string(input)) + '"';
     command += ",\"arg\":[";
-    for (std::size_t i = 1; i < words.size(); ++i) command += (i > 1 ? "," : "") + quoted(words[i]);
+    for (std::size_t i = 1; i < words.size(); ++i) command += (i > 1 ? "," : "") + zar::quoted(words[i]);
     std::string answer;
     const Rc rc = ask(command + "]}}", answer);
     process = rc.ok() ? numberOf(answer, "pid") : -1;
@@ -119,8 +119,8 @@ Rc GuestAgent::script(const char* text, Words arguments, std::string_view input,
 
 Rc GuestAgent::open(const std::string& file, const char* mode, std::int64_t& handle) {
     std::string answer;
-    const Rc rc = ask(R"({"execute":"guest-file-open","arguments":{"path":)" + quoted(file) + ",\"mode\":\"" +
-                          mode + "\"}}",
+    const Rc rc = ask(R"({"execute":"guest-file-open","arguments":{"path":)" + zar::quoted(file) +
+                          ",\"mode\":\"" + mode + "\"}}",
                       answer);
     handle = rc.ok() ? numberOf(answer, "return") : -1;
     return rc;

@@ -6,54 +6,12 @@
 
 #include <cerrno>
 #include <optional>
-#include <set>
 
-#include "vm/host/machine_disks.h"
+#include "vm/host/disks_in_use.h"
 #include "vm/host/new_disk.h"
 #include "vm/host/state_files.h"
-#include "vm/host/xml_tree.h"
 
 namespace zar {
-namespace {
-
-struct DisksInUse {
-    std::set<std::string> own, growing;
-
-    void add(const XmlNode& machine, virConnect* connection) {
-        for (const MachineDisk& disk : disksOf(machine, connection)) own.insert(disk.file);
-        for (const XmlNode& disk : machine["devices"].all("disk"))
-            for (const char* const place : {"file", "dev"}) {
-                for (XmlNode below = disk["backingStore"]; below; below = below["backingStore"])
-                    own.insert(below["source"].get(place));
-                growing.insert(disk["mirror"]["source"].get(place));
-            }
-    }
-};
-
-// Of all machines: somebody may have removed a copy and given its name to another disk. Nothing when one
-// can't be asked.
-std::optional<DisksInUse> disksInUse(virConnect* connection) {
-    virDomainPtr* found = nullptr;
-    const int count = virConnectListAllDomains(connection, &found, 0);
-    if (count < 0) return std::nullopt;
-    const std::vector<virDomainPtr> machines(found, found + count);
-    std::free(found);
-    std::optional<DisksInUse> inUse(std::in_place);
-    for (virDomain* const each : machines) {
-        const Domain machine(each);
-        for (const unsigned which : {0U, unsigned{VIR_DOMAIN_XML_INACTIVE}}) {
-            const LibvirtText text(virDomainGetXMLDesc(each, which));
-            if (text && inUse)
-                inUse->add(XmlTree(text.get()).root(), connection);
-            else
-                inUse.reset();
-        }
-    }
-    return inUse;
-}
-
-}  // namespace
-
 HalfCopies::HalfCopies(virDomain* machine) : machine_(machine) {
     char uuid[VIR_UUID_STRING_BUFLEN] = {};
     if (virDomainGetUUIDString(machine, uuid) == 0) note_ = stateFile(uuid, "copies");
@@ -77,13 +35,13 @@ void HalfCopies::removeUnused() {
     const std::vector<std::string> copies = linesOf(note_);
     if (copies.empty()) return;
     virConnect* const connection = virDomainGetConnect(machine_);
-    const std::optional<DisksInUse> inUse = disksInUse(connection);
+    const std::optional<DisksInUse> inUse = DisksInUse::of(connection);
     if (!inUse) return;
     std::vector<std::string> left;
     for (const std::string& copy : copies)
-        if (inUse->growing.contains(copy))
+        if (inUse->grows(copy))
             left.push_back(copy);
-        else if (!inUse->own.contains(copy))
+        else if (!inUse->has(copy))
             removeDisk(connection, copy);
     (void)replaceLines(note_, left);
 }

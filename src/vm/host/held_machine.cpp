@@ -1,14 +1,16 @@
 #include "vm/host/held_machine.h"
 
 #include <libxml/tree.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <array>
+#include <cstdlib>
 
 namespace zar {
 namespace {
 
-constexpr const char* mark = "held-for-backup";  // its title
+constexpr std::string_view mark = "held-for-backup";  // its title begins so, and ends with the process
 
 }  // namespace
 
@@ -19,7 +21,7 @@ Rc holdMachine(virConnect* connection, const XmlNode& definition) {
                                  "os",   "cpu",  "seclabel", "devices"};
     for (XmlNode element : machine.all())
         if (std::ranges::find(kept, element.name()) == kept.end()) element.remove();
-    machine.add("title").setText(mark);
+    machine.add("title").setText(std::string(mark) + ' ' + std::to_string(getpid()));
     XmlNode os = machine["os"];
     os.remove("firmware");
     for (XmlNode element : os.all())
@@ -38,7 +40,11 @@ Rc holdMachine(virConnect* connection, const XmlNode& definition) {
 }
 
 bool isHeld(const XmlNode& runningXml) {
-    return runningXml["title"].text() == mark;
+    return runningXml["title"].text().starts_with(mark);
+}
+pid_t holderOf(const XmlNode& runningXml) {
+    const std::string title = runningXml["title"].text();
+    return title.starts_with(mark) ? std::atoi(title.substr(mark.size()).c_str()) : 0;
 }
 
 bool letGo(virDomain* machine) {

@@ -52,6 +52,13 @@ TEST(MachineText, comesBackWholeOrNotAtAll) {
     }
 }
 
+Areas notEmpty(const std::vector<int>& disk) {
+    Areas areas;
+    for (std::size_t at = 0; at < disk.size(); ++at)
+        if (disk[at] != 0) areas = joined(areas, {{at, 1}});
+    return areas;
+}
+
 // Against a plain model: what differs between two moments is in the answer.
 TEST(ChangeSteps, answerForEveryOlderMoment) {
     TestMachine machine;
@@ -59,18 +66,19 @@ TEST(ChangeSteps, answerForEveryOlderMoment) {
     std::mt19937 random(7);
     std::vector<std::vector<int>> moments{std::vector<int>(200)};
     ChangeSteps steps;
-    steps.add("0", {{"vda", 200, std::nullopt}});
+    steps.add("0", {{"vda", "1", 200, {}, std::nullopt}});
     EXPECT_EQ(steps.since("", "vda"), std::nullopt);
     for (int i = 1; i < 40; ++i) {
         std::vector<int> now = moments.back();
-        if (i % 10 == 0) now.resize(now.size() + 50, -i);  // the disk grows
+        if (i % 10 == 0) now.resize(now.size() + 50, -i);             // the disk grows
+        if (i % 10 == 5) std::fill(now.begin() + 100, now.end(), 0);  // shortened and grown again, unsaid
         Areas changed;
         for (int write = 0; write < 3; ++write) {
             const std::size_t at = random() % (now.size() - 5), count = 1 + random() % 5;
             std::fill_n(now.begin() + static_cast<std::ptrdiff_t>(at), count, i);
             changed = joined(changed, {{at, count}});
         }
-        steps.add(std::to_string(i), {{"vda", now.size(), changed}});
+        steps.add(std::to_string(i), {{"vda", "1", now.size(), notEmpty(now), changed}});
         moments.push_back(now);
         ASSERT_TRUE(steps.write(file).ok());
         steps = ChangeSteps::read(file);
@@ -85,11 +93,18 @@ TEST(ChangeSteps, answerForEveryOlderMoment) {
         }
     }
 
-    steps.add("40",
-              {{"vda", 350, std::nullopt}, {"vdb", 10, Areas()}});  // QEMU has lost its notes; a new disk
+    steps.hasMoved("vda", "1", "2");
+    steps.add("moved", {{"vda", "2", 350, {}, Areas()}});
+    EXPECT_TRUE(steps.since("39", "vda"));
+    // QEMU has lost its notes; a new disk
+    steps.add("40", {{"vda", "2", 350, {}, std::nullopt}, {"vdb", "3", 10, {}, Areas()}});
     EXPECT_EQ(steps.since("39", "vda"), std::nullopt);
     EXPECT_EQ(steps.since("39", "vdb"), std::nullopt);
     EXPECT_EQ(steps.since("40", "vda"), Areas());
+    // They change places: what their files have noted is about other disks.
+    steps.add("41", {{"vda", "3", 350, {}, Areas()}, {"vdb", "2", 10, {}, Areas()}});
+    EXPECT_EQ(steps.since("40", "vda"), std::nullopt);
+    EXPECT_EQ(steps.since("40", "vdb"), std::nullopt);
 
     std::ofstream(file, std::ios::app) << "x";
     EXPECT_EQ(ChangeSteps::read(file).last(), "");

@@ -93,7 +93,7 @@ private:
         device->deviceInfo = store_.make<Description>();
         device->deviceInfo->label = disk.label();
         device->deviceInfo->summary = disk.target + " (" + disk.bus + ", " + disk.format + ')';
-        const std::uint64_t size = sizeOf(machine_.domain, disk);
+        const std::uint64_t size = sizeOf(machine_.domain, disk).value_or(0);
         device->capacityInKB = static_cast<std::int64_t>(size / 1024);
         device->capacityInBytes = store_.keep(static_cast<std::int64_t>(size));
         const DatastorePath path = machine_.datastores.pathOf(disk.file);

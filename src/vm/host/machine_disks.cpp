@@ -1,11 +1,20 @@
 #include "vm/host/machine_disks.h"
 
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <filesystem>
 #include <fstream>
 #include <string_view>
 #include <utility>
 
+#include "platform/processes/service_folder.h"
+#include "vm/host/disk_layout.h"
+
 namespace zar {
 namespace {
+
+namespace fs = std::filesystem;
 
 std::string fileOf(const XmlNode& source, const std::string& kind, virConnect* connection) {
     if (kind == "file") return source.get("file");
@@ -18,8 +27,51 @@ std::string fileOf(const XmlNode& source, const std::string& kind, virConnect* c
     return path ? path.get() : "";
 }
 
+std::optional<std::vector<std::string>> toldBelow(const XmlNode& disk) {
+    if (!disk["backingStore"]) return std::nullopt;
+    std::vector<std::string> files;
+    for (XmlNode below = disk["backingStore"]; below; below = below["backingStore"])
+        for (const char* const place : {"file", "dev"})
+            if (const std::string file = below["source"].get(place); !file.empty()) files.push_back(file);
+    return files;
+}
+
 constexpr std::pair<std::string_view, int> groups[] = {
     {"vd", 0}, {"sd", 100}, {"hd", 200}, {"xvd", 300}, {"ubd", 400}};
+
+// The name of what a qcow2 file lies upon, as it stands there; empty for a whole one and for other formats.
+std::optional<std::string> backingNameIn(const std::string& file) {
+    unsigned char begin[20] = {};
+    std::ifstream header(file, std::ios::binary);
+    if (!header) return std::nullopt;
+    const auto number = [&](int at, int end) {
+        std::uint64_t value = 0;
+        for (; at < end; ++at) value = value << 8 | begin[at];
+        return value;
+    };
+    if (!header.read(reinterpret_cast<char*>(begin), sizeof begin) || number(0, 4) != qcow2::magic) return "";
+    const std::uint64_t at = number(8, 16), size = number(16, 20);
+    constexpr std::uint64_t longest = 1023;
+    if (at == 0 || size > longest) return "";
+    std::string name(size, '\0');
+    header.seekg(static_cast<std::streamoff>(at));
+    if (!header.read(name.data(), static_cast<std::streamsize>(size))) return std::nullopt;
+    return name;
+}
+
+// A name as qcow2 files have it: a path, "file:PATH", or "json:{…}" with the path as "filename".
+std::string pathOf(std::string name, const std::string& above) {
+    if (name.starts_with("json:")) {
+        constexpr std::string_view word = "\"filename\":";
+        const std::size_t begin = name.find('"', std::min(name.find(word), name.size() - 1) + word.size());
+        const std::size_t end = begin == name.npos ? begin : name.find('"', begin + 1);
+        name = end == name.npos ? "" : name.substr(begin + 1, end - begin - 1);
+    }
+    if (name.starts_with("file:")) name.erase(0, 5);
+    if (name.empty() || name.starts_with('/')) return name;
+    if (name.find(':') < name.find('/')) return "";  // on a network
+    return (fs::path(above).parent_path() / name).lexically_normal();
+}
 
 }  // namespace
 
@@ -51,19 +103,34 @@ bool MachineDisk::canTellChanges() const {
     return !header.read(begin, sizeof begin) || begin[7] != 2;
 }
 
-std::string MachineDisk::backingFile() const {
-    if (format != "qcow2") return {};
-    unsigned char begin[20] = {};
-    std::ifstream header(file, std::ios::binary);
-    if (!header.read(reinterpret_cast<char*>(begin), sizeof begin)) return {};
-    std::uint64_t at = 0;
-    std::uint32_t size = 0;
-    for (int i = 8; i < 16; ++i) at = at << 8 | begin[i];
-    for (int i = 16; i < 20; ++i) size = size << 8 | begin[i];
-    constexpr std::uint32_t longest = 1023;
-    std::string name(at == 0 || size > longest ? 0 : size, '\0');
-    header.seekg(static_cast<std::streamoff>(at));
-    return header.read(name.data(), static_cast<std::streamsize>(name.size())) ? name : std::string();
+// Not the number of its device, which may change with a restart of the computer.
+std::string MachineDisk::identity() const {
+    struct stat about {};
+    if (file.empty() || stat(file.c_str(), &about) < 0) return {};
+    std::string text = std::to_string(about.st_ino) + ' ' + uuid + ' ' + file;
+    std::ranges::replace(text, '\n', ' ');
+    return text;
+}
+
+std::optional<std::vector<std::string>> MachineDisk::liesUpon() const {
+    if (below) return below;
+    std::vector<std::string> files;
+    std::string next = file;
+    constexpr std::size_t most = 1000;  // a chain may be a ring
+    // A backup that is seen here lies upon nothing, and may not answer now.
+    while (!next.empty() && files.size() < most && !next.starts_with(targetsFolder() + '/')) {
+        std::error_code error;
+        if (!fs::exists(next, error)) {
+            if (error) return std::nullopt;
+            break;  // what was below is of no use without it
+        }
+        if (!fs::is_regular_file(next, error)) break;  // a raw device
+        const std::optional<std::string> name = backingNameIn(next);
+        if (!name) return std::nullopt;
+        next = pathOf(*name, next);
+        if (!next.empty()) files.push_back(next);
+    }
+    return files;
 }
 
 std::vector<MachineDisk> disksOf(const XmlNode& domain, virConnect* connection) {
@@ -79,18 +146,20 @@ std::vector<MachineDisk> disksOf(const XmlNode& domain, virConnect* connection) 
         if (disk.format.empty()) disk.format = "raw";
         disk.uuid = node["serial"].text();
         if (disk.uuid.empty()) disk.uuid = domain["uuid"].text().substr(0, 33) + disk.target;
+        disk.below = toldBelow(node);
         disk.isMapping = device == "lun";
         disk.isPassing = bool(node["transient"]);
     }
     return disks;
 }
 
-std::uint64_t sizeOf(virDomain* domain, const MachineDisk& disk) {
+std::optional<std::uint64_t> sizeOf(virDomain* domain, const MachineDisk& disk) {
     virDomainBlockInfo info{};
     if (virDomainGetBlockInfo(domain, disk.target.c_str(), &info, 0) == 0) return info.capacity;
     const StorageVolume volume(virStorageVolLookupByPath(virDomainGetConnect(domain), disk.file.c_str()));
     virStorageVolInfo about{};
-    return volume && virStorageVolGetInfo(volume.get(), &about) == 0 ? about.capacity : 0;
+    if (!volume || virStorageVolGetInfo(volume.get(), &about) < 0) return std::nullopt;
+    return about.capacity;
 }
 
 }  // namespace zar

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -19,11 +20,16 @@ struct MachineDisk {
     bool isMapping = false;  // a disk of the computer, handed through
     bool isPassing = false;  // what is written to it goes when the machine ends
 
+    // What a running machine tells of the files below it. Of one that is off libvirt need not know them.
+    std::optional<std::vector<std::string>> below = {};
+
     // Only then can the host tell what has changed since a backup.
     bool canTellChanges() const;
 
-    // What a file in this format lies upon; empty for one that is whole.
-    std::string backingFile() const;
+    // Of its file: another one at the same place in the machine has another. Empty when it can't be told.
+    std::string identity() const;
+    // The files below it, also the lowest. Nothing when one of them can't be read.
+    std::optional<std::vector<std::string>> liesUpon() const;
 
     // It never moves when another disk goes: 1 for "vda", 101 for "sda", 201 for "hda".
     int number() const;
@@ -35,7 +41,7 @@ struct MachineDisk {
 // Without drives for CDs and floppies. A connection finds the files of volumes.
 std::vector<MachineDisk> disksOf(const XmlNode& domain, virConnect* connection);
 
-// How large the guest sees a disk, 0 when that can't be told.
-std::uint64_t sizeOf(virDomain* domain, const MachineDisk& disk);
+// How large the guest sees a disk; nothing when that can't be told.
+std::optional<std::uint64_t> sizeOf(virDomain* domain, const MachineDisk& disk);
 
 }  // namespace zar

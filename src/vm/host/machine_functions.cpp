@@ -11,9 +11,10 @@
 #include "base/codes.h"
 #include "platform/files/home.h"
 #include "platform/processes/service_folder.h"
+#include "vm/host/disks_in_use.h"
 #include "vm/host/exports.h"
-#include "vm/host/half_copies.h"
 #include "vm/host/host.h"
+#include "vm/host/machine_removal.h"
 #include "vm/host/machine_text.h"
 #include "vm/host/networks.h"
 #include "vm/host/new_disk.h"
@@ -307,19 +308,6 @@ Rc done(int result) {
     return result < 0 ? failure() : Rc();
 }
 
-// With its disks, also those that are not there yet. They go first: who was interrupted finds the rest by it.
-Rc destroy(Host& host, virDomain* domain) {
-    const LibvirtText text(virDomainGetXMLDesc(domain, VIR_DOMAIN_XML_INACTIVE));
-    if (!text) return failure();
-    if (virDomainIsActive(domain) == 1) (void)virDomainDestroy(domain);
-    HalfCopies(domain).removeUnused();
-    for (const MachineDisk& disk : disksOf(XmlTree(text.get()).root(), host.connection.get()))
-        removeDisk(host.connection.get(), disk.file);
-    constexpr unsigned all = VIR_DOMAIN_UNDEFINE_MANAGED_SAVE | VIR_DOMAIN_UNDEFINE_SNAPSHOTS_METADATA |
-                             VIR_DOMAIN_UNDEFINE_CHECKPOINTS_METADATA | VIR_DOMAIN_UNDEFINE_NVRAM;
-    return virDomainUndefineFlags(domain, all) == 0 ? Rc() : done(virDomainUndefine(domain));
-}
-
 // Where libvirt keeps the variables of a machine's firmware; it names a place only where somebody chose one.
 std::string variablesOf(Host& host, XmlNode machine, const std::string& name) {
     const std::string chosen = machine["os"]["nvram"].text();
@@ -384,10 +372,11 @@ Rc visdkCreateVM(VimBinding* binding, Reference, const host::VirtualMachineConfi
     if (!domain) return failure();
     const Reference made = host.machine(domain.get());
     const Rc rc = writing.makeDisks();
+    std::vector<std::string> kept;
     if (rc.ok())
         vm = made;
     else
-        (void)destroy(host, domain.get());
+        (void)removeMachine(host, domain.get(), nullptr, kept);
     return rc;
 }
 Rc visdkCreateChildVM(VimBinding* binding, Reference pool, const host::VirtualMachineConfigSpec& wanted,
@@ -414,8 +403,10 @@ Rc visdkPowerOnVm(VimBinding* binding, Reference vm) {
     const LibvirtText text(domain ? virDomainGetXMLDesc(domain.get(), VIR_DOMAIN_XML_INACTIVE) : nullptr);
     if (!text) return failure();
     const std::vector<MachineDisk> disks = disksOf(XmlTree(text.get()).root(), host.connection.get());
-    const bool needsBackup = std::ranges::any_of(
-        disks, [](const MachineDisk& disk) { return disk.backingFile().starts_with(targetsFolder() + '/'); });
+    const bool needsBackup = std::ranges::any_of(disks, [](const MachineDisk& disk) {
+        const std::vector<std::string> below = disk.liesUpon().value_or(std::vector<std::string>());
+        return !below.empty() && below.back().starts_with(targetsFolder() + '/');
+    });
     return needsBackup ? startUponBackup(host, domain.get()) : done(virDomainCreate(domain.get()));
 }
 Rc visdkPowerOffVm(VimBinding* binding, Reference vm) {
@@ -442,6 +433,10 @@ Rc visdkReconfigVM(VimBinding* binding, Reference vm, const host::VirtualMachine
     setAddresses(tree.root()["devices"], wanted);
     // libvirt knows a machine by its UUID: with another one it is there twice for a moment, never not at all.
     const bool isRenewed = wanted.uuid && *wanted.uuid != uuid;
+    if (const Domain before(
+            isRenewed ? virDomainLookupByUUIDString(host.connection.get(), wanted.uuid->c_str()) : nullptr);
+        before)
+        if (const Rc rc = stepBack(before.get(), tree.root()); rc.failed()) return rc;
     const std::string between = isRenewed && newName == name ? name + " (before)"
                                 : isRenewed                  ? name
                                                              : newName;
@@ -452,16 +447,12 @@ Rc visdkReconfigVM(VimBinding* binding, Reference vm, const host::VirtualMachine
                : done(virDomainUndefine(domain.get()));
 }
 
-Rc visdkDestroy(VimBinding* binding, Reference vm) {
-    Host& host = Host::of(binding);
-    const Domain domain = host.domainOf(vm);
-    return domain ? destroy(host, domain.get()) : failure();
-}
-
 Rc visdkDeleteDatastoreFile(VimBinding* binding, Reference, const std::string& path, Reference) {
     const std::optional<std::string> file =
         Datastores(Host::of(binding).connection.get()).fileOf(DatastorePath::parse(path));
     std::error_code error;
+    const std::optional<DisksInUse> inUse = DisksInUse::of(Host::of(binding).connection.get());
+    if (!inUse || (file && inUse->has(*file))) return failure(rc::machineBusy, path + " is in use");
     if (!file || !std::filesystem::remove(*file, error))
         return failure(rc::notFound, path + " can't be deleted");
     return {};

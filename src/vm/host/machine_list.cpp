@@ -62,7 +62,7 @@ void describe(Host& host, virDomain* domain, const Datastores& datastores, std::
         std::ranges::any_of(source.disks, [](const MachineDisk& disk) { return disk.canTellChanges(); });
     entry.vmDiskListP = std::make_unique<VmDisks>();
     for (const MachineDisk& disk : source.disks) {
-        const std::uint64_t size = sizeOf(domain, disk);
+        const std::uint64_t size = sizeOf(domain, disk).value_or(0);
         const std::u16string label = toUtf16(disk.label());
         entry.totalDiskSize += size;
         entry.vmDiskListP->push_back({statusOf(disk, size, largest), disk.label(), label, label,

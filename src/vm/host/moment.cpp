@@ -101,6 +101,12 @@ pid_t whoseJob(virDomain* machine, bool& isOurs) {
     return process > 0 && isRunning(process) ? process : 0;
 }
 
+// The bitmaps of one that is damaged are gone already.
+void forget(virDomainCheckpoint* checkpoint) {
+    if (virDomainCheckpointDelete(checkpoint, 0) < 0)
+        (void)virDomainCheckpointDelete(checkpoint, VIR_DOMAIN_CHECKPOINT_DELETE_METADATA_ONLY);
+}
+
 }  // namespace
 
 Rc Moment::cleanUp(Host& host, virDomain* machine) {
@@ -114,8 +120,14 @@ Rc Moment::cleanUp(Host& host, virDomain* machine) {
         if (process)
             return failure(rc::machineBusy, "process " + std::to_string(process) + " is backing it up");
         if (virDomainAbortJob(machine) < 0) return failure();
+        letGoOnAfterError(machine);
     }
-    if (isHeld(tree.root()) && virDomainIsActive(machine) == 1) (void)letGo(machine);
+    if (isHeld(tree.root()) && virDomainIsActive(machine) == 1) {
+        const pid_t holder = holderOf(tree.root());
+        if (holder != getpid() && holder > 0 && isRunning(holder))  // it is about to begin its job
+            return failure(rc::machineBusy, "process " + std::to_string(holder) + " is backing it up");
+        (void)letGo(machine);
+    }
     std::error_code error;
     for (const MachineDisk& disk : disksOf(tree.root(), host.connection.get()))
         fs::remove(scratchOf(disk, uuidOf(machine), ""), error);
@@ -143,7 +155,10 @@ Rc Moment::prepare() {
             virDomainGetXMLDesc(machine_.get(), VIR_DOMAIN_XML_INACTIVE | VIR_DOMAIN_XML_SECURE));
         if (!definition) return failure();
         const XmlTree tree(definition.get());
-        if (const Rc rc = holdMachine(host_.connection.get(), tree.root()); rc.failed()) return rc;
+        if (const Rc rc = holdMachine(host_.connection.get(), tree.root()); rc.failed())
+            return virDomainIsActive(machine_.get()) == 1
+                       ? failure(rc::machineBusy, "another program has just started it")
+                       : rc;
         isHeld_ = true;
         machine_ = Domain(virDomainLookupByUUIDString(host_.connection.get(), uuid_.c_str()));
     }
@@ -151,7 +166,7 @@ Rc Moment::prepare() {
     if (!text) return failure();
     const XmlTree tree(text.get());
     hasAgent_ = !isHeld_ && hasAgent(tree.root());
-    disks_ = disksOf(tree.root(), host_.connection.get());
+    disks_ = all_ = disksOf(tree.root(), host_.connection.get());
     std::erase_if(disks_, [](const MachineDisk& disk) {
         return disk.file.empty() || disk.isPassing || disk.isMapping;
     });
@@ -200,6 +215,7 @@ Rc Moment::begin() {
         if (const Rc rc = freeze_.begin(machine_.get(), toFreeze_); rc.failed()) return rc;
     Rc rc = beginJob();
     hasJob_ = rc.ok();
+    if (hasJob_ && !isHeld_) watch_ = std::make_unique<GuestWatch>(machine_.get());
     const Rc thawed = freeze_.end();
     return rc.ok() ? thawed : rc;
 }
@@ -216,8 +232,7 @@ Rc Moment::beginJob() {
         if (beginJob(true).ok()) return {};
         // QEMU was killed, or a disk is another one now: a new chain begins.
         tracked_.clear();
-        if (virDomainCheckpointDelete(last.get(), 0) < 0)
-            (void)virDomainCheckpointDelete(last.get(), VIR_DOMAIN_CHECKPOINT_DELETE_METADATA_ONLY);
+        forget(last.get());
     }
     return beginJob(false);
 }
@@ -245,10 +260,17 @@ Rc Moment::open() {
 // QEMU tells what has changed since the last snapshot now or never: then that one's checkpoint can go.
 Rc Moment::noteChanges() {
     std::vector<ChangeSteps::DiskChange> changes;
-    for (const MachineDisk& disk : disks_)
-        if (disk.canTellChanges())
-            changes.push_back(
-                {disk.target, open_[disk.target]->size() / diskSectorSize, open_[disk.target]->changed()});
+    for (const MachineDisk& disk : disks_) {
+        if (!disk.canTellChanges()) continue;
+        NbdDisk& open = *open_[disk.target];
+        ChangeSteps::DiskChange& change = changes.emplace_back(disk.target);
+        change.size = open.size() / diskSectorSize;
+        change.areas = open.changed();
+        const std::optional<Areas> inUse = open.used();
+        if (!inUse) continue;  // nobody can go on from here
+        change.inUse = inUse_[disk.target] = *inUse;
+        change.identity = disk.identity();
+    }
     steps_.add(id_, std::move(changes));
     if (const Rc rc = steps_.write(stateFile(uuid_, "changes")); rc.failed()) return rc;
 
@@ -260,8 +282,7 @@ Rc Moment::noteChanges() {
     for (int i = 0; i < count; ++i) {
         const Checkpoint checkpoint(checkpoints[i]);
         const std::string name = virDomainCheckpointGetName(checkpoint.get());
-        if (name != id_ && name.starts_with(ourCheckpoint))
-            (void)virDomainCheckpointDelete(checkpoint.get(), 0);
+        if (name != id_ && name.starts_with(ourCheckpoint)) forget(checkpoint.get());
     }
     std::free(checkpoints);
     return {};
@@ -270,6 +291,7 @@ Rc Moment::noteChanges() {
 Moment::~Moment() {
     open_.clear();
     if (hasJob_ && ::zar::hasJob(machine_.get())) (void)virDomainAbortJob(machine_.get());
+    watch_.reset();
     if (isHeld_ && !letGo(machine_.get()))
         log("The machine was started during its backup, without its other devices");
 }
@@ -282,7 +304,9 @@ std::shared_ptr<NbdDisk> Moment::disk(const std::string& target) const {
 std::optional<Areas> Moment::areas(const std::string& target, const ChangeId& since) const {
     const std::shared_ptr<NbdDisk> open = disk(target);
     if (!open) return std::nullopt;
-    return since == "*" ? open->used() : steps_.since(since, target);
+    if (since != "*") return steps_.since(since, target);
+    const auto known = inUse_.find(target);
+    return known == inUse_.end() ? open->used() : known->second;
 }
 
 std::string Moment::targetOf(std::int32_t deviceKey) const {
@@ -294,6 +318,7 @@ bool Moment::isCancelled() const {
     return virDomainIsActive(machine_.get()) == 1 && !::zar::hasJob(machine_.get());
 }
 Rc Moment::whyGone() const {
+    if (watch_ && watch_->gaveWay()) return failure(rc::datastoreFull, "the datastore is full");
     if (isCancelled()) return failure(rc::cancelledAtHost, "the backup was cancelled with libvirt's tools");
     return failure(rc::snapshotGone, "the machine has ended");
 }

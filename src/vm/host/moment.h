@@ -18,6 +18,7 @@
 
 #include "vm/host/change_steps.h"
 #include "vm/host/guest_freeze.h"
+#include "vm/host/guest_watch.h"
 #include "vm/host/host.h"
 #include "vm/host/nbd_disk.h"
 
@@ -45,6 +46,8 @@ public:
     std::optional<Areas> areas(const std::string& target, const ChangeId& since) const;
 
     std::string targetOf(std::int32_t deviceKey) const;  // empty when it has no such disk
+    // All that the machine had then, also those that can't be read.
+    const std::vector<MachineDisk>& disks() const { return all_; }
 
     // Why a disk can't be read any more.
     Rc whyGone() const;
@@ -64,8 +67,10 @@ private:
 
     Host& host_;
     Domain machine_;
-    std::string uuid_, folder_;  // where QEMU may have sockets
-    std::vector<MachineDisk> disks_;
+    std::string uuid_, folder_;             // where QEMU may have sockets
+    std::vector<MachineDisk> all_, disks_;  // the second without those that can't be read
+    std::map<std::string, Areas> inUse_;
+    std::unique_ptr<GuestWatch> watch_;
     bool isHeld_ = false, hasJob_ = false, hasAgent_ = false;
     GuestFreeze freeze_;
     std::chrono::seconds toFreeze_{};

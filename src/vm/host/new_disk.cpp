@@ -67,6 +67,14 @@ std::string freeName(const std::string& folder, std::string name, const std::str
     return file;
 }
 
+bool isNameOfNew(const std::string& file, const std::string& machine, const std::string& target) {
+    std::string begin = machine + '-' + target;
+    std::ranges::replace(begin, '/', '_');
+    const std::string name = std::filesystem::path(file).stem();
+    return name == begin || (name.starts_with(begin + '-') &&
+                             name.find_first_not_of("0123456789", begin.size() + 1) == name.npos);
+}
+
 void removeDisk(virConnect* connection, const std::string& file) {
     const StorageVolume volume(virStorageVolLookupByPath(connection, file.c_str()));
     if (volume && virStorageVolDelete(volume.get(), 0) == 0) return;

@@ -14,7 +14,9 @@
 namespace zar {
 
 // A file that is not there yet: "web-vda.qcow2", "web-vda-2.qcow2".
+// Of a disk it begins with those of the machine and its place there.
 std::string freeName(const std::string& folder, std::string name, const std::string& ending);
+bool isNameOfNew(const std::string& file, const std::string& machine, const std::string& target);
 enum class Layout : bool { now, later };  // of a file's clusters: later by QEMU, where there is data
 // Through the pool when there is one: then the file belongs to whom QEMU works for.
 Rc makeDisk(virConnect* connection, const Datastore& datastore, const std::string& file,

@@ -2,11 +2,13 @@
 
 #include <algorithm>
 
+#include "vm/host/change_steps.h"
 #include "vm/host/exports.h"
 #include "vm/host/half_copies.h"
 #include "vm/host/host.h"
 #include "vm/host/machine_disks.h"
 #include "vm/host/new_disk.h"
+#include "vm/host/state_files.h"
 #include "vm/model/codes.h"
 
 namespace zar {
@@ -41,9 +43,10 @@ Rc copy(virDomain* domain, const MachineDisk& disk, const Datastore& place, Half
     const std::string format = place.keepsFiles() ? "qcow2" : "raw";
     const std::string file = freeName(place.path, std::string(virDomainGetName(domain)) + '-' + disk.target,
                                       place.keepsFiles() ? ".qcow2" : "");
+    const std::optional<std::uint64_t> size = sizeOf(domain, disk);
+    if (!size) return failure();
     if (const Rc rc = copies.add(file); rc.failed()) return rc;
-    if (const Rc rc =
-            makeDisk(virDomainGetConnect(domain), place, file, format, sizeOf(domain, disk), Layout::later);
+    if (const Rc rc = makeDisk(virDomainGetConnect(domain), place, file, format, *size, Layout::later);
         rc.failed())
         return rc;
     XmlTree tree("<disk/>");
@@ -60,6 +63,21 @@ Rc copy(virDomain* domain, const MachineDisk& disk, const Datastore& place, Half
     return rc;
 }
 
+// From now on the machine works with the copy. What has changed since its last backup stays known.
+bool finish(virDomain* domain, const MachineDisk& disk) {
+    const std::string before = disk.identity();
+    if (virDomainBlockJobAbort(domain, disk.target.c_str(), VIR_DOMAIN_BLOCK_JOB_ABORT_PIVOT) < 0)
+        return false;
+    char uuid[VIR_UUID_STRING_BUFLEN] = "";
+    (void)virDomainGetUUIDString(domain, uuid);
+    const std::string file = stateFile(uuid, "changes");
+    ChangeSteps steps = ChangeSteps::read(file);
+    for (const MovingDisk& moved : disksOfRunning(domain))
+        if (moved.disk.target == disk.target) steps.hasMoved(disk.target, before, moved.disk.identity());
+    if (!steps.last().empty()) (void)steps.write(file);
+    return true;
+}
+
 }  // namespace
 
 Relocation relocationOf(virDomain* domain) {
@@ -71,9 +89,7 @@ Relocation relocationOf(virDomain* domain) {
         if (jobOf(domain, moving.disk.target, info)) {
             done += info.cur;
             all += info.end;
-            const bool isOver =
-                moving.isThere && virDomainBlockJobAbort(domain, moving.disk.target.c_str(),
-                                                         VIR_DOMAIN_BLOCK_JOB_ABORT_PIVOT) == 0;
+            const bool isOver = moving.isThere && finish(domain, moving.disk);
             relocation.runs |= !isOver;
         } else {
             readsFromElsewhere |= moving.readsFromElsewhere;

@@ -8,6 +8,7 @@
 #include "platform/text/text.h"
 #include "vm/host/exports.h"
 #include "vm/host/moments.h"
+#include "vm/host/new_disk.h"
 #include "vm/model/codes.h"
 
 namespace zar {
@@ -167,8 +168,8 @@ Rc visdkGetVMDKDiskpaths(VimBinding* binding, Reference reference, std::vector<s
     if (const Rc rc = disksOfReference(binding, reference, disks, domain); rc.failed()) return rc;
     const Datastores datastores(Host::of(binding).connection.get());
     for (const MachineDisk& disk : disks)
-        if (isTaken(disk, chosen) &&
-            (largestDisk <= 0 || sizeOf(domain.get(), disk) <= static_cast<std::uint64_t>(largestDisk)))
+        if (isTaken(disk, chosen) && (largestDisk <= 0 || sizeOf(domain.get(), disk).value_or(0) <=
+                                                              static_cast<std::uint64_t>(largestDisk)))
             paths.push_back(datastores.pathOf(disk.file).text());
     return {};
 }
@@ -182,11 +183,14 @@ Rc visdkGetVMDKHardwareDeviceInfo(VimBinding* binding, Reference reference,
     Domain domain;
     if (const Rc rc = disksOfReference(binding, reference, disks, domain); rc.failed()) return rc;
     const Datastores datastores(Host::of(binding).connection.get());
+    // QEMU may have ended since: what a snapshot has is asked of itself.
     const std::shared_ptr<Moment> moment = momentOf(Inventory::of(reference));
+    if (moment) disks = moment->disks();
     for (const MachineDisk& disk : disks) {
         if (!isTaken(disk, chosen)) continue;
         VmDiskDevice& device = devices.emplace_back();
-        const std::uint64_t size = sizeOf(domain.get(), disk);
+        const std::shared_ptr<NbdDisk> open = moment ? moment->disk(disk.target) : nullptr;
+        const std::uint64_t size = open ? open->size() : sizeOf(domain.get(), disk).value_or(0);
         device.key = static_cast<std::uint32_t>(disk.key());
         device.changeTracking = disk.canTellChanges();
         device.capacityInKB = size / 1024;
@@ -194,7 +198,8 @@ Rc visdkGetVMDKHardwareDeviceInfo(VimBinding* binding, Reference reference,
         device.label = disk.label();
         device.uuid = disk.uuid;
         device.path = datastores.pathOf(disk.file).text();
-        device.backingFile = disk.backingFile();
+        device.isOurs = isNameOfNew(disk.file, virDomainGetName(domain.get()), disk.target);
+        device.liesUpon = disk.liesUpon();
         if (moment) device.currentChangeId = moment->id();
     }
     return {};

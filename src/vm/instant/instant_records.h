@@ -27,6 +27,7 @@ struct InstantRestoreDataSet {
     std::vector<vmFileLevelRestoreDiskData> Disks;
     std::string TargetDatastore;               // empty: where its disks are now
     std::vector<InstantRestoreText> Changes;   // files with what it writes until it has moved
+    std::vector<InstantRestoreText> Replaced;  // disks of the machine before it, which go once it runs
     std::string BackupDate;                    // as the mount agent reads it
     std::vector<InstantRestoreText> Settings;  // what leads the agent to the backup
 
@@ -49,6 +50,7 @@ struct InstantRestoreDataSet {
         field("Changes", "File", Changes);
         field("BackupDate", BackupDate);
         field("Settings", "Setting", Settings);
+        field("Replaced", "File", Replaced);
     }
 };
 

@@ -21,6 +21,7 @@
 #include "vm/instant/codes.h"
 #include "vm/instant/machine_status.h"
 #include "vm/machine/codes.h"
+#include "vm/machine/disk_removal.h"
 #include "vm/machine/iscsi_disks.h"
 #include "vm/machine/lookups.h"
 #include "vm/model/codes.h"
@@ -47,6 +48,12 @@ std::string newTargetName(const std::string& machine) {
 
 Rc readVariables(vmAPISendData& api, const BackupContents& backup, std::vector<std::uint8_t>& variables) {
     return backup.firmware ? readObject(api, backup.firmware, variables) : rc::success;
+}
+
+std::vector<std::string> textsOf(const std::vector<InstantRestoreText>& records) {
+    std::vector<std::string> texts;
+    for (const InstantRestoreText& record : records) texts.push_back(record.Text);
+    return texts;
 }
 
 }  // namespace
@@ -122,9 +129,13 @@ Rc FullVMInstantRestore::find(const InstantRestoreDataSet& record, std::optional
     if (const Rc asked = visdk()->visdkGetVMDKHardwareDeviceInfo(vimP(), found.vm, disks, nullptr);
         asked.failed())
         return asked;
-    for (const VmDiskDevice& disk : disks)
+    for (const VmDiskDevice& disk : disks) {
+        if (!disk.liesUpon) return rc::readFailed;
         for (const vmFileLevelRestoreDiskData& target : record.Disks)
-            found.needsBackup |= disk.backingFile.starts_with(target.WindowsPath + '/');
+            found.needsBackup |= std::ranges::any_of(*disk.liesUpon, [&](const std::string& file) {
+                return file.starts_with(target.WindowsPath + '/');
+            });
+    }
     machine = found;
     return {};
 }
@@ -227,6 +238,8 @@ Rc FullVMInstantRestore::makeMachine(const InstantRequest& request, visdkVmDevic
         if (rc.failed()) return rc;
     }
     if (const Rc rc = interrupted(); rc.failed()) return rc;
+    if (machine.keepsOld())
+        for (const std::string& disk : machine.oldDisks()) record_.Replaced.push_back({disk});
     record_.VMUUID = machine.uuid();  // known before it is there: whoever is killed now finds it again
     if (const Rc rc = save(record_); rc.failed()) return rc;
     Rc rc = machine.complete();
@@ -234,11 +247,13 @@ Rc FullVMInstantRestore::makeMachine(const InstantRequest& request, visdkVmDevic
         rc = interrupted();
         if (rc.ok()) rc = visdk()->visdkPowerOnVm(vimP(), machine.vm());
     }
-    if (rc.ok()) return rc;
+    if (rc.ok()) {
+        if (request.starts) (void)forgetOld(record_, machine.vm());
+        return rc;
+    }
     if (const std::string said = visdk()->visdkGetLastSOAPError(); !said.empty() && rc != rc::abortedByUser)
         news_.say(said);
-    if (machine.replaces()) return rc::stillNeedsBackup;  // the one before is gone: this one stays
-    (void)visdk()->visdkDestroy(vimP(), machine.vm());
+    (void)visdk()->visdkDestroy(vimP(), machine.vm());  // the one before is there again
     return rc;
 }
 
@@ -305,14 +320,25 @@ Rc FullVMInstantRestore::startInstantRestore(const InstantRequest& request) {
 
 // --- It moves ---
 
-Rc FullVMInstantRestore::obey(StopWish wish, Reference vm) const {
+Rc FullVMInstantRestore::obey(StopWish wish, const InstantRestoreDataSet& record, Reference vm) const {
     if (wish == StopWish::move) return rc::abortedByUser;
-    const Rc rc = visdk()->visdkDestroy(vimP(), vm);
+    const Rc rc = remove(record, vm);
     return rc.failed() ? rc : rc::machineEnded;
 }
 
+// With its own disks, not with those that somebody has given it meanwhile.
+Rc FullVMInstantRestore::remove(const InstantRestoreDataSet& record, Reference vm) {
+    std::vector<std::string> disks;
+    const Rc rc = disksThatGo(vm, textsOf(record.Changes), disks);
+    return rc.ok() ? destroyWith(vm, disks) : rc;
+}
+
+Rc FullVMInstantRestore::forgetOld(const InstantRestoreDataSet& record, Reference vm) {
+    return forgetReplaced(vm, textsOf(record.Replaced));
+}
+
 // A system that is just starting needs its disks for itself.
-Rc FullVMInstantRestore::waitForGuest(Reference vm) {
+Rc FullVMInstantRestore::waitForGuest(const InstantRestoreDataSet& record, Reference vm) {
     constexpr int usual = 300, fewest = 60;
     const int most =
         testFlag(TEST_VMINSTREST_INSTANT_WAIT) ? testFlagNumber(TEST_VMINSTREST_INSTANT_WAIT) : usual;
@@ -330,7 +356,7 @@ Rc FullVMInstantRestore::waitForGuest(Reference vm) {
         if (answers && !std::exchange(hasStarted, true)) left = most;
         if (answers && guest->guestState == "running" && !guest->ipAddress.empty()) --needed;
         news_.progress(answers ? "Its system settles" : "Its system starts");
-        if (const StopWish wish = news_.stops(); wish != StopWish::none) return obey(wish, vm);
+        if (const StopWish wish = news_.stops(); wish != StopWish::none) return obey(wish, record, vm);
         if (const Rc rc = psThreadDelay(std::chrono::seconds(1)); rc.failed()) return rc;
     }
     return {};
@@ -358,7 +384,7 @@ Rc FullVMInstantRestore::move(Reference vm, const InstantRestoreDataSet& record)
         news_.progress(formatNarrow("%d %% moved", info && info->progress ? *info->progress : 0));
         if (const StopWish wish = news_.stops(); wish != StopWish::none) {
             const Rc rc = visdk()->visdkCancelTask(vimP(), task);
-            return rc.failed() ? rc : obey(wish, vm);
+            return rc.failed() ? rc : obey(wish, record, vm);
         }
         if (const Rc rc = psThreadDelay(std::chrono::milliseconds(500)); rc.failed()) return rc;
     }
@@ -372,8 +398,10 @@ Rc FullVMInstantRestore::end(const InstantRestoreDataSet& record, Reference vm) 
     if (vm)
         if (const Rc rc = visdk()->visdkGetVMDKHardwareDeviceInfo(vimP(), vm, disks, nullptr); rc.failed())
             return rc;
+    if (vm)
+        if (const Rc rc = forgetOld(record, vm); rc.failed()) return rc;
     for (const InstantRestoreText& file : record.Changes)
-        if (vm && std::ranges::find(disks, file.Text, &VmDiskDevice::path) == disks.end())
+        if (std::ranges::find(disks, file.Text, &VmDiskDevice::path) == disks.end())
             (void)visdk()->visdkDeleteDatastoreFile(vimP(), nullptr, file.Text, nullptr);
     vmFileLevelRestoreMounter agent;
     if (const Rc rc = agent.init(); rc.failed()) return rc;
@@ -402,7 +430,7 @@ Rc FullVMInstantRestore::startVMCleanup(const std::u16string& name, Cleanup clea
     if (machine && machine->needsBackup) {
         // Its UUID is in the list, and its disks hang on our target.
         if (cleanup == Cleanup::full) {
-            if (const Rc rc = visdk()->visdkDestroy(vimP(), vm); rc.failed()) return rc;
+            if (const Rc rc = remove(record, vm); rc.failed()) return rc;
             vm = nullptr;
         } else if (record.RestoreType != moving) {
             return rc::stillNeedsBackup;
@@ -410,7 +438,7 @@ Rc FullVMInstantRestore::startVMCleanup(const std::u16string& name, Cleanup clea
             (void)move(vm, record);  // is refused, but what was there of new disks goes
             return rc::stillNeedsBackup;
         } else {
-            Rc rc = waitForGuest(vm);
+            Rc rc = waitForGuest(record, vm);
             if (rc.ok()) rc = move(vm, record);
             if (rc == rc::machineEnded) (void)end(record, nullptr);
             if (rc == rc::abortedByUser)

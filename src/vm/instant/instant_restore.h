@@ -70,8 +70,10 @@ private:
                    const std::vector<std::uint8_t>& variables);
     Rc interrupted() const;
     Rc layUpon(Reference vm, const std::string& target);
-    Rc obey(StopWish wish, Reference vm) const;
-    Rc waitForGuest(Reference vm);
+    Rc obey(StopWish wish, const InstantRestoreDataSet& record, Reference vm) const;
+    static Rc remove(const InstantRestoreDataSet& record, Reference vm);
+    static Rc forgetOld(const InstantRestoreDataSet& record, Reference vm);
+    Rc waitForGuest(const InstantRestoreDataSet& record, Reference vm);
     Rc move(Reference vm, const InstantRestoreDataSet& record);
     Rc end(const InstantRestoreDataSet& record, Reference vm);
     Rc find(const InstantRestoreDataSet& record, std::optional<Machine>& machine);

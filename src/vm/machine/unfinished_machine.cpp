@@ -11,6 +11,7 @@
 #include "platform/text/text.h"
 #include "settings/client_options.h"
 #include "system/paths/file_removal.h"
+#include "vm/machine/disk_removal.h"
 #include "vm/model/codes.h"
 #include "vm/model/host_functions.h"
 
@@ -19,10 +20,13 @@ namespace {
 
 constexpr std::u16string_view folder = u"\\unfinished", whole = u".whole";
 
-// A line each.
+// A line each, and then one for each disk, each address, and "kept".
 std::string textOf(const MachineIdentity& identity) {
     std::string text = identity.name + '\n' + identity.uuid + '\n' + identity.replaced + '\n';
-    for (const auto& [key, address] : identity.addresses) text += std::to_string(key) + ' ' + address + '\n';
+    for (const std::string& disk : identity.disks) text += "disk " + disk + '\n';
+    for (const auto& [key, address] : identity.addresses)
+        text += "card " + std::to_string(key) + ' ' + address + '\n';
+    if (identity.keepsReplaced) text += "kept\n";
     return text;
 }
 std::optional<MachineIdentity> readIdentity(const std::u16string& file) {
@@ -33,8 +37,16 @@ std::optional<MachineIdentity> readIdentity(const std::u16string& file) {
     std::getline(text, identity.name);
     std::getline(text, identity.uuid);
     std::getline(text, identity.replaced);
-    std::int32_t key = 0;
-    for (std::string address; text >> key >> address;) identity.addresses.emplace_back(key, address);
+    for (std::string word; text >> word;) {
+        if (word == "disk") {
+            std::getline(text.ignore(), identity.disks.emplace_back());
+        } else if (word == "card") {
+            auto& [key, address] = identity.addresses.emplace_back();
+            text >> key >> address;
+        } else {
+            identity.keepsReplaced = word == "kept";
+        }
+    }
     return identity;
 }
 
@@ -56,11 +68,11 @@ Rc shareDisks(Reference one, Reference other, bool& share) {
 }
 
 Rc takePlace(Reference vm, const MachineIdentity& identity) {
-    if (const Reference old = find(toUtf16(identity.replaced)); old && old != vm) {
+    if (const Reference old = find(toUtf16(identity.replaced)); old && old != vm && !identity.keepsReplaced) {
         bool isSame = false;
         if (const Rc rc = shareDisks(old, vm, isSame); rc.failed()) return rc;
         if (!isSame)
-            if (const Rc rc = visdk()->visdkDestroy(vimP(), old); rc.failed()) return rc;
+            if (const Rc rc = destroyWith(old, identity.disks); rc.failed()) return rc;
     }
     host::ObjectStore store;
     host::VirtualMachineConfigSpec last;

@@ -18,7 +18,9 @@ struct clientOptions;
 // What a machine gets once it is whole.
 struct MachineIdentity {
     std::string name, uuid;
-    std::string replaced;  // the UUID of the machine that goes for it; empty for none
+    std::string replaced;                 // the UUID of the machine that goes for it; empty for none
+    std::vector<std::string> disks = {};  // that go with that one
+    bool keepsReplaced = false;           // until forgetReplaced: it need not be able to start
     std::vector<std::pair<std::int32_t, std::string>> addresses = {};  // of its cards, by their keys
 };
 

@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -110,10 +111,13 @@ struct VmDiskDevice {
     bool changeTracking = false;
     std::uint64_t capacityInKB = 0, capacity = 0, changed = 0;  // the others in sectors
     std::string label, uuid, path;
+    bool isOurs = false;          // a restore has made it: it has such a name
     std::string changeId;         // asked about: what has changed since? "*" for all that is in use
     std::string currentChangeId;  // of the snapshot itself: what the next backup asks about
     std::string jobId;
-    std::string backingFile;  // on this computer: what the disk reads from as long as it is not whole itself
+    // Files of this computer that the disk reads from as long as it is not whole itself, down to the lowest.
+    // Nothing when that can't be told.
+    std::optional<std::vector<std::string>> liesUpon = {};
     std::vector<vmExtent> extents;
 };
 

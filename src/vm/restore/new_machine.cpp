@@ -8,6 +8,7 @@
 #include "settings/client_options.h"
 #include "vm/machine/codes.h"
 #include "vm/machine/creation.h"
+#include "vm/machine/disk_removal.h"
 #include "vm/machine/lookups.h"
 #include "vm/model/codes.h"
 #include "vm/model/host_functions.h"
@@ -63,11 +64,11 @@ Rc NewMachine::findOld() {
         return rc::vmNameInUse;
     }
     nlPrintf(2145, name_);
-    return {};
+    return disksThatGo(old_, description_, oldDisks_);
 }
 
 // In its old place it is the same machine. Beside the original it is another one.
-void NewMachine::chooseIdentity() {
+Rc NewMachine::chooseIdentity() {
     Reference original = nullptr;
     const bool isHere =
         !description_.uuid.empty() &&
@@ -75,9 +76,13 @@ void NewMachine::chooseIdentity() {
     uuid_ = isHere && original != old_ ? "" : description_.uuid;
     description_.uuid = uuidCreate().text();  // until it is whole
     if (uuid_.empty()) uuid_ = description_.uuid;
+    // Two of one name can only be there as the same machine.
+    if (keepsOld())
+        if (const Rc rc = visdk()->visdkGetVmMoRefUUID(vimP(), old_, uuid_); rc.failed()) return rc;
     description_.instanceUuid.clear();
     description_.fileName = isOnItsWay_ ? name_ + "-changes" : name_;
     description_.name += " (new)";
+    return {};
 }
 
 Rc NewMachine::vmCreateNewVmMachine() {
@@ -94,7 +99,7 @@ Rc NewMachine::vmCreateNewVmMachine() {
     // What it writes until its disks are whole.
     if (isOnItsWay_) choose(options_.vmTempDatastore, description_.datastoreName);
     if (const Rc rc = findOld(); rc.failed()) return rc;
-    chooseIdentity();
+    if (const Rc rc = chooseIdentity(); rc.failed()) return rc;
     if (const Rc rc = unfinished_.begin(options_, toUtf16(description_.uuid)); rc.failed()) return rc;
     CreationWishes wishes;
     wishes.noPhysicalMappings = options_.vmNoPrdmDisks;
@@ -133,6 +138,8 @@ Rc NewMachine::UploadNvramFile(std::u16string_view file) {
 Rc NewMachine::complete() {
     isComplete_ = true;
     MachineIdentity identity{.name = name_, .uuid = uuid_, .replaced = ""};
+    identity.disks = oldDisks_;
+    identity.keepsReplaced = keepsOld();
     if (old_) {
         if (const Rc rc = visdk()->visdkGetVmMoRefUUID(vimP(), old_, identity.replaced); rc.failed())
             return rc;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "base/rc.h"
 #include "settings/client_options.h"
@@ -35,11 +36,13 @@ public:
 
     Reference vm() const { return vm_; }
     const std::string& uuid() const { return uuid_; }  // that it has in the end
-    bool replaces() const { return old_; }
+    // The old one is kept until the new one has started. Its disks that go then; none without an old one.
+    bool keepsOld() const { return old_ && isInstant_; }
+    const std::vector<std::string>& oldDisks() const { return oldDisks_; }
 
 private:
     Rc findOld();
-    void chooseIdentity();
+    Rc chooseIdentity();
     Rc explain(Rc rc) const;
 
     const clientOptions& options_;
@@ -47,6 +50,8 @@ private:
     const bool mayReplace_;
     const bool isOnItsWay_ = options_.vmRestoreType == VmRestoreType::instantRestore;  // its disks come later
     std::string name_, uuid_;  // that it has in the end
+    const bool isInstant_ = isOnItsWay_ || options_.vmRestoreType == VmRestoreType::instantAccess;
+    std::vector<std::string> oldDisks_;
     UnfinishedMachine unfinished_;
     Reference old_ = nullptr;
     Reference vm_ = nullptr;

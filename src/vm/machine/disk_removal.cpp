@@ -1,0 +1,60 @@
+#include "vm/machine/disk_removal.h"
+
+#include <algorithm>
+#include <set>
+
+#include "base/messages/messages.h"
+#include "vm/model/host_functions.h"
+
+namespace zar {
+namespace {
+
+template <class Goes>
+Rc choose(Reference vm, std::vector<std::string>& disks, Goes goes) {
+    std::vector<VmDiskDevice> all;
+    const Rc rc = visdk()->visdkGetVMDKHardwareDeviceInfo(vimP(), vm, all, nullptr);
+    for (const VmDiskDevice& disk : all)
+        if (goes(disk)) disks.push_back(disk.path);
+    return rc;
+}
+
+void tellKept(const std::vector<std::string>& kept) {
+    for (const std::string& file : kept) nlPrintf(24484, file);
+}
+
+}  // namespace
+
+Rc disksThatGo(Reference vm, const std::vector<std::string>& listed, std::vector<std::string>& disks) {
+    return choose(vm, disks, [&](const VmDiskDevice& disk) {
+        return disk.isOurs || std::ranges::find(listed, disk.path) != listed.end();
+    });
+}
+
+Rc disksThatGo(Reference vm, const visdkVmDeviceOptions& backup, std::vector<std::string>& disks) {
+    std::set<std::string> paths, labels;
+    backup.devices.eachDisk([&](const visdkVirtualDevice& disk) {
+        if (disk.diskStatus != 0) return;  // the backup has it not
+        labels.insert(disk.label());
+        if (const auto* const file = host::as<host::VirtualDeviceFileBackingInfo>(disk.device->backing))
+            paths.insert(file->fileName);
+    });
+    return choose(vm, disks, [&](const VmDiskDevice& disk) {
+        return paths.contains(disk.path) || (disk.isOurs && labels.contains(disk.label));
+    });
+}
+
+Rc destroyWith(Reference vm, const std::vector<std::string>& disks) {
+    std::vector<std::string> kept;
+    const Rc rc = visdk()->visdkDestroyWithDisks(vimP(), vm, disks, kept);
+    tellKept(kept);
+    return rc;
+}
+
+Rc forgetReplaced(Reference vm, const std::vector<std::string>& disks) {
+    std::vector<std::string> kept;
+    const Rc rc = visdk()->visdkForgetReplaced(vimP(), vm, disks, kept);
+    tellKept(kept);
+    return rc;
+}
+
+}  // namespace zar
