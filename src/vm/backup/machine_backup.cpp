@@ -300,7 +300,8 @@ private:
             MessageNumber refused, told;
         } kinds[] = {{VmDisk::physicalMapping, options_->vmProcessVmWithPrdm, 1735, 1774},
                      {VmDisk::independent, options_->vmProcessVmWithIndependent, 1734, 1773},
-                     {VmDisk::tooLarge, options_->vmSkipMaxVirtualDisks, 2694, 2236}};
+                     {VmDisk::tooLarge, options_->vmSkipMaxVirtualDisks, 2694, 2236},
+                     {VmDisk::onNetwork, true, 24486, 24486}};
         const std::uint64_t largest = std::uint64_t{options_->vmMaxVirtualDisks} << 40;
         for (SnapshotDisk& disk : snapshot_.disks()) {
             if (disk.excluded & VmDisk::excludedByUser) continue;

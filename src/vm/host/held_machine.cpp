@@ -29,7 +29,8 @@ Rc holdMachine(virConnect* connection, const XmlNode& definition) {
     for (XmlNode device : machine["devices"].all()) {
         const std::string kind = device.get("device");
         if (device.name() == "emulator") continue;
-        if (device.name() != "disk" || kind == "cdrom" || kind == "floppy") {
+        if (device.name() != "disk" || kind == "cdrom" || kind == "floppy" ||
+            device.get("type") == "network") {
             device.remove();
             continue;
         }

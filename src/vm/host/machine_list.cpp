@@ -18,6 +18,7 @@ void put(FixedText<size>& field, std::string_view text) {
 std::uint8_t statusOf(const MachineDisk& disk, std::uint64_t size, std::int64_t largest) {
     std::uint8_t status = 0;
     if (disk.isPassing) status |= VmDisk::independent;
+    if (disk.file.empty()) status |= VmDisk::onNetwork;
     if (disk.isMapping) status |= VmDisk::physicalMapping;
     if (largest > 0 && size > static_cast<std::uint64_t>(largest)) status |= VmDisk::tooLarge;
     return status;

@@ -155,6 +155,7 @@ Rc Moment::prepare() {
             virDomainGetXMLDesc(machine_.get(), VIR_DOMAIN_XML_INACTIVE | VIR_DOMAIN_XML_SECURE));
         if (!definition) return failure();
         const XmlTree tree(definition.get());
+        all_ = disksOf(tree.root(), host_.connection.get());
         if (const Rc rc = holdMachine(host_.connection.get(), tree.root()); rc.failed())
             return virDomainIsActive(machine_.get()) == 1
                        ? failure(rc::machineBusy, "another program has just started it")
@@ -166,7 +167,8 @@ Rc Moment::prepare() {
     if (!text) return failure();
     const XmlTree tree(text.get());
     hasAgent_ = !isHeld_ && hasAgent(tree.root());
-    disks_ = all_ = disksOf(tree.root(), host_.connection.get());
+    disks_ = disksOf(tree.root(), host_.connection.get());
+    if (!isHeld_) all_ = disks_;
     std::erase_if(disks_, [](const MachineDisk& disk) {
         return disk.file.empty() || disk.isPassing || disk.isMapping;
     });

@@ -40,7 +40,13 @@ using MacAddress = FixedText<31>;
 
 // A disk of a machine, with what people chose about it.
 struct VmDisk {
-    enum Status : std::uint8_t { excludedByUser = 1, independent = 2, physicalMapping = 4, tooLarge = 16 };
+    enum Status : std::uint8_t {
+        excludedByUser = 1,
+        independent = 2,
+        physicalMapping = 4,
+        tooLarge = 16,
+        onNetwork = 32
+    };
 
     std::uint8_t status = 0;         // other than 0: it stays out of the backup
     std::string label;               // of the host: "vda"
