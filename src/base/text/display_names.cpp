@@ -51,12 +51,13 @@ std::u16string utQuoteIfBlank(std::u16string_view text) {
 }
 
 std::string withoutControls(std::string_view text, std::string_view keep) {
+    const auto byteAt = [&](std::size_t at) {
+        return at < text.size() ? static_cast<unsigned char>(text[at]) : 0u;
+    };
     std::string shown;
     for (std::size_t i = 0; i < text.size(); ++i) {
-        const auto byte = static_cast<unsigned char>(text[i]);
-        // From U+0080 to U+009F they have two bytes.
-        const bool isWide =
-            byte == 0xC2 && i + 1 < text.size() && static_cast<unsigned char>(text[i + 1]) < 0xA0;
+        const unsigned byte = byteAt(i), next = byteAt(i + 1);
+        const bool isWide = byte == 0xC2 && next >= 0x80 && next < 0xA0;  // from U+0080 to U+009F
         const bool isControl = isWide || byte < ' ' || byte == 0x7F;
         shown += isControl && keep.find(text[i]) == keep.npos ? '?' : text[i];
         i += isWide;

@@ -42,6 +42,7 @@ TEST(DisplayNames, terminalsGetNoOrders) {
                               "c\x7F"),
               "?[2Ja?b?c?");
     EXPECT_EQ(withoutControls("a\n\tb\r", "\n\t"), "a\n\tb?");
+    EXPECT_EQ(withoutControls("\xC2\" is half a letter"), "\xC2\" is half a letter");
     EXPECT_EQ(withoutControls("\xC3\xA4\xC2\xA0\xE6\x97\xA5\xC2"), "\xC3\xA4\xC2\xA0\xE6\x97\xA5\xC2");
 }
 

@@ -172,7 +172,9 @@ Rc GuestAgent::read(const std::string& guestFile, const std::string& localFile) 
     }
     (void)ask(R"({"execute":"guest-file-close",)" + which + "}}", answer);
     out.close();
-    return rc.ok() && !out ? rc::diskFull : rc;
+    if (rc.ok() && !out) rc = rc::diskFull;
+    if (rc.failed()) std::ofstream(localFile, std::ios::trunc).flush();  // a part of it is of no use
+    return rc;
 }
 
 // --- Login ---
