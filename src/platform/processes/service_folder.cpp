@@ -34,7 +34,7 @@ std::string memoryFolder() {
 }
 
 std::string targetsFolder() {
-    if (geteuid() == 0) return ownFolder("/run/zarmount", 0711);
+    if (geteuid() == 0) return ownFolder(targetsOfRoot, 0711);
     const char* const own = std::getenv("XDG_RUNTIME_DIR");
     const std::string folder = own && *own == '/' ? ownFolder(std::string(own) + "/zarmount") : std::string();
     if (!folder.empty()) return folder;

@@ -18,6 +18,7 @@ std::string memoryFolder();
 // Where zarmount shows the disks of backups: /run/zarmount for root, whose targets other users may open when
 // they are given to them.
 std::string targetsFolder();
+inline constexpr char targetsOfRoot[] = "/run/zarmount";
 
 // A file in the first that goes by this name, which may hold anything.
 std::string serviceFile(std::u16string_view name);

@@ -10,6 +10,7 @@
 
 #include "platform/files/descriptor.h"
 #include "platform/machine.h"
+#include "platform/processes/service_folder.h"
 #include "platform/volumes/mount_table.h"
 
 namespace zar {
@@ -88,6 +89,30 @@ FileSystemKind kindOfFuse(dev_t device) {
     return kind;
 }
 
+// Where a machine's backup is looked into, which may end at any moment: a loop device has its volume. Those
+// of btrfs have numbers of their own, which only the table of mounts explains.
+bool isOfBackup(dev_t device) {
+    thread_local dev_t lastDevice = 0;
+    thread_local bool lastAnswer = false;
+    if (device == lastDevice) return lastAnswer;
+
+    constexpr unsigned loops = 7;
+    constexpr std::string_view loop = "/dev/loop";
+    std::string name, file;
+    if (major(device) == loops) name = "loop" + std::to_string(minor(device));
+    if (major(device) == 0)
+        for (const MountedFileSystem& mount : mountsOf("")) {
+            struct stat facts;
+            if (mount.type == "btrfs" && mount.source.starts_with(loop) &&
+                stat(mount.directory.c_str(), &facts) == 0 && facts.st_dev == device)
+                name = mount.source.substr(5);
+        }
+    lastDevice = device;
+    lastAnswer = !name.empty() && readWholeFile("/sys/block/" + name + "/loop/backing_file", file) == 0 &&
+                 isBelow(file, targetsOfRoot);
+    return lastAnswer;
+}
+
 // The device directory says of itself that it is a tmpfs.
 bool isDeviceDirectory(dev_t device) {
     static const dev_t devices = [] {
@@ -104,9 +129,11 @@ FileSystemKind fileSystemKind(int descriptor) {
     struct statfs system;
     if (fstatfs(descriptor, &system) != 0) return FileSystemKind::local;
     const auto magic = static_cast<unsigned long>(system.f_type) & 0xFFFFFFFF;
-    if (magic != fuse && magic != memory) return kindOfMagic(magic);
+    const FileSystemKind kind = magic == fuse || magic == memory ? FileSystemKind::local : kindOfMagic(magic);
     struct stat facts;
-    if (fstat(descriptor, &facts) != 0) return FileSystemKind::local;
+    if (kind != FileSystemKind::local || fstat(descriptor, &facts) != 0) return kind;
+    if (magic != fuse && magic != memory)
+        return isOfBackup(facts.st_dev) ? FileSystemKind::passing : FileSystemKind::local;
     if (magic == fuse) return kindOfFuse(facts.st_dev);
     return isDeviceDirectory(facts.st_dev) ? FileSystemKind::pseudo : FileSystemKind::passing;
 }
