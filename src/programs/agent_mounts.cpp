@@ -196,10 +196,12 @@ Rc AgentMounts::mount(const MountRequest& request, MountAnswer& answer) {
         answer.exportRC = static_cast<std::uint16_t>(run_.share(request.exportParameter).number());
         answer.exportParameter = request.exportParameter;
     }
+    constexpr std::size_t longestList = 255;  // that an answer can have
     for (const vmFileLevelRestoreVolumeData& volume : run_.dataSet().Volumes)
-        answer.volumes.push_back({forList(belowFolder(volume.MountDir, folder)),
-                                  forList(volume.OriginalMountPoint), volume.DeviceName,
-                                  volume.FileSystemType, volume.VolumeMountStatus, volume.mountErrorText});
+        if (answer.volumes.size() < longestList)
+            answer.volumes.push_back(
+                {forList(belowFolder(volume.MountDir, folder)), forList(volume.OriginalMountPoint),
+                 volume.DeviceName, volume.FileSystemType, volume.VolumeMountStatus, volume.mountErrorText});
     return {};
 }
 

@@ -1,7 +1,11 @@
 #include "vm/mount/directory_repair.h"
 
 #include <array>
+#include <cstdint>
+#include <sstream>
+#include <string>
 #include <utility>
+#include <vector>
 
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
@@ -16,13 +20,22 @@ namespace {
 
 constexpr std::array hives = {u"Windows/System32/config/SYSTEM", u"WINDOWS/system32/config/system"};
 
-// What a file on a volume holds; false when there is none.
-bool readFrom(const std::string& volume, const char16_t* file, std::string& content) {
+bool hears(std::vector<std::u16string> arguments, std::string& said) {
     ProgramResult result;
-    const Rc rc = psCmdExecute(
-        {.arguments = {u"ntfscat", toUtf16(volume), file}, .output = Program::Output::separate}, result);
-    content = std::move(result.output);
-    return rc.ok() && result.status == 0 && !content.empty();
+    const Rc rc =
+        psCmdExecute({.arguments = std::move(arguments), .output = Program::Output::separate}, result);
+    said = std::move(result.output);
+    return rc.ok() && result.status == 0 && !said.empty();
+}
+
+// What a file on a volume holds; false when there is none, or one that only says that it is a registry.
+bool readFrom(const std::string& volume, const char16_t* file, std::string& content) {
+    constexpr std::uint64_t largest = 256 << 20;
+    std::string line;  // "  100000 Dec 25 07:46 2026 SYSTEM"
+    std::uint64_t size = 0;
+    return hears({u"ntfsls", u"-l", u"-p", file, toUtf16(volume)}, line) &&
+           std::istringstream(line) >> size && size <= largest &&
+           hears({u"ntfscat", toUtf16(volume), file}, content);
 }
 bool writeTo(const std::string& volume, const std::u16string& from, const std::u16string& file) {
     ProgramResult result;
