@@ -385,8 +385,8 @@ constexpr Command table[] = {
      exposeLocal},
     {"expose vm", "MACHINE [DIRECTORY]", "PITDATE PITTIME FROMNODE NODENAME",
      "Shows the files in a virtual machine's last backup, in a new or empty directory, within a\n"
-     "second or two: nothing is restored for that. Nobody can change them. Root can show\n"
-     "every file system that this computer reads, others those of ext4.\n"
+     "second or two: nothing is restored for that. Nobody can change them, and no other user can\n"
+     "read them. Root can show every file system that this computer reads, others those of ext4.\n"
      "  -pitdate=DATE -pittime=TIME   the last backup before that\n"
      "  -fromnode=NAME         another machine's, which it lets this one read\n"
      "  -mountpoint=DIRECTORY  each backup gets a new directory below this one; -mounttag=NAME keeps some\n"
