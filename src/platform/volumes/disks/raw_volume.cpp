@@ -77,6 +77,8 @@ DWORD RawVolume::open(const std::string& typed, Access access) {
         size_ = static_cast<std::uint64_t>(facts.st_size);
         return access != Access::read && isAttached() ? ERROR_SHARING_VIOLATION : 0;
     }
+    // File systems write past the device's cache, which may still have what somebody read before.
+    if (access == Access::read) posix_fadvise(descriptor_.number(), 0, 0, POSIX_FADV_DONTNEED);
     return ioctl(descriptor_.number(), BLKGETSIZE64, &size_) == 0 ? 0 : errorFromErrno(errno);
 }
 
