@@ -35,6 +35,36 @@ Stored storedInSet(SessionObject& session, const fileSpec_t& spec, const ServerC
     return Stored::nothing;
 }
 
+// By its newest version, or the only one of a moment.
+Stored newestOf(SessionObject& session, const fileSpec_t& spec, const StoredQuestion& question,
+                const dsDate& pitDate) {
+    const bool archived = question.repository == Repository::archive;
+    const Rc asked =
+        archived
+            ? cuArchQry(session, {.spec = spec, .node = question.node, .description = question.description})
+            : cuBackQryEnh(
+                  session,
+                  {.spec = spec, .node = question.node, .objState = ObjState::any, .pitDate = pitDate});
+    if (asked.failed()) return Stored::nothing;
+    BackupAnswers answers(session);
+    BackupObject object;
+    dsDate latest;
+    Stored stored = Stored::nothing;
+    bool wasFolder = false;
+    const auto next = archived ? cuGetArchQryResp : cuGetBackQryResp;
+    for (bool isDecided = false; next(answers, object).ok();) {
+        const Stored as = objectType::isDirectory(object.attrib.type) ? Stored::folder : Stored::file;
+        wasFolder |= as == Stored::folder;
+        const dsDate& date = object.record.insDate;
+        const bool isActive = object.record.isActive() && !archived;
+        if (isDecided || (!isActive && date < latest)) continue;
+        stored = as;
+        isDecided = isActive;
+        latest = date;
+    }
+    return question.allVersions && wasFolder ? Stored::folder : stored;
+}
+
 }  // namespace
 
 Stored storedAs(SessionObject& session, const fileSpec_t& spec, const StoredQuestion& question) {
@@ -42,24 +72,16 @@ Stored storedAs(SessionObject& session, const fileSpec_t& spec, const StoredQues
     if (spec.ll.str().find_first_of(u"*?") != std::u16string::npos) return Stored::file;
     const SessionLock lock(session);
     if (question.set) return storedInSet(session, spec, *question.set);
-    const bool archived = question.repository == Repository::archive;
-    const Rc asked =
-        archived ? cuArchQry(session, {.spec = spec, .node = question.node})
-                 : cuBackQryEnh(session, {.spec = spec, .node = question.node, .objState = ObjState::any});
-    if (asked.failed()) return Stored::nothing;
-    BackupAnswers answers(session);
-    BackupObject object;
-    dsDate latest;
-    Stored stored = Stored::nothing;
-    const auto next = archived ? cuGetArchQryResp : cuGetBackQryResp;
-    while (next(answers, object).ok()) {
-        const dsDate& date = object.record.insDate;
-        if ((archived || !object.record.isActive()) && date < latest) continue;
-        stored = objectType::isDirectory(object.attrib.type) ? Stored::folder : Stored::file;
-        if (object.record.isActive() && !archived) break;
-        latest = date;
+    if (!question.pitDate.isZero()) {
+        if (const Stored then = newestOf(session, spec, question, question.pitDate); then != Stored::nothing)
+            return then;
+        // The version of a folder may be gone while those of its files are still kept.
+        fileSpec_t inside = spec;
+        inside.hl = (spec.hl == u"\\" ? u"" : spec.hl.str()).append(spec.ll);
+        inside.ll = u"\\*";
+        if (newestOf(session, inside, question, question.pitDate) != Stored::nothing) return Stored::folder;
     }
-    return stored;
+    return newestOf(session, spec, question, {});
 }
 
 std::u16string pathAtNode(const ServerCorrTable& fileSpaces, std::u16string path, std::u16string_view node) {

@@ -16,11 +16,15 @@ class SessionObject;
 
 enum class Stored { nothing, file, folder };
 
-// By its newest version, deleted ones too. A pattern is a file.
+// By its newest version, deleted ones too, or by that of a moment: a name may have been a folder and be a
+// file by now. A pattern is a file.
 struct StoredQuestion {
     Repository repository = Repository::backup;
     std::u16string_view node = {};         // whose objects; empty: the session's
     const ServerCorrTable* set = nullptr;  // of a backup set that is asked in place of a server
+    dsDate pitDate = {};                   // by the server's clock
+    std::u16string description = {};       // of archives
+    bool allVersions = false;              // all are meant: a folder when one of them is
 };
 Stored storedAs(SessionObject& session, const fileSpec_t& spec, const StoredQuestion& question = {});
 

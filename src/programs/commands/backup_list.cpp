@@ -43,6 +43,10 @@ public:
         return rc == rc::finished || rc == Rc(abortNoMatch) ? Rc() : rc;
     }
 
+    StoredQuestion question() const {
+        return {.pitDate = clock_.toTheirs(options_.pitDate.value_or(dsDate()))};
+    }
+
 private:
     bool isFromThen(const dsDate& date) const {
         return (!options_.fromDate || date >= *options_.fromDate) &&
@@ -74,7 +78,7 @@ private:
 Rc listBackups(SessionObject& session, Console& console, const CommandLine& line,
                const std::function<Rc(const FoundBackup&)>& take) {
     BackupList list(session, line.options, take);
-    return showNamed(session, console, line, {}, list);
+    return showNamed(session, console, line, list.question(), list);
 }
 
 void BackupLines::show(const FoundBackup& backup) {

@@ -194,7 +194,12 @@ private:
         if (const Rc rc = server_->load(); rc.failed()) return rc;
         for (const std::string& typed : sources_)
             paths_.push_back(pathAtNode(*table_, enginePath(typed), node_));
-        question_ = {command_.repository, node_, command_.set ? table_.get() : nullptr};
+        question_ = {.repository = command_.repository,
+                     .node = node_,
+                     .set = command_.set ? table_.get() : nullptr,
+                     .pitDate = options_.pitDate.value_or(dsDate()),
+                     .description = toUtf16(options_.value(u"DESCRIPTION")),
+                     .allVersions = !command_.bringsObjects};
         return {};
     }
 
