@@ -27,6 +27,7 @@
 #include "journal/journal_step.h"
 #include "reduction/key_ring.h"
 #include "reduction/subfile/delta_object.h"
+#include "restore/content_comparison.h"
 #include "restore/restore_kind.h"
 #include "session/session.h"
 #include "session/transport/in_process.h"
@@ -50,10 +51,10 @@
 #include "vm/guest/acm.h"
 #include "vm/guest/machine_scan.h"
 #include "vm/machine/machine_hosts.h"
-#include "vm/mover/api_library.h"
-#include "vm/mover/loaded_api.h"
 #include "vm/model/host_functions.h"
 #include "vm/mount/directory_repair.h"
+#include "vm/mover/api_library.h"
+#include "vm/mover/loaded_api.h"
 #include "vm/restore/machine_restore.h"
 #include "vserver/virtual_server.h"
 #include "vss/drive_images.h"
@@ -109,6 +110,7 @@ constexpr MemberRow rows[] = {
     {Rank::rooms,    make<Holds<VirtualServerHost>>},
     {Rank::rooms,    make<Holds<BackupKinds>>},
     {Rank::rooms,    make<Holds<RestoreKinds>>},
+    {Rank::rooms,    make<Holds<ContentComparison, StoredContents>>},
     {Rank::rooms,    make<PluginsMember>},
     {Rank::rooms,    make<Holds<SpaceManager>>},
     {Rank::rooms,    make<Holds<StagingCleanUps>>},

@@ -11,6 +11,7 @@
 #include "base/messages/messages.h"
 #include "base/trace/trace_diagnostics.h"
 #include "filedata/attributes/attribute_setting.h"
+#include "filedata/blocks/mechanism.h"
 #include "filedata/blocks/security_access.h"
 #include "filedata/codes.h"
 #include "filedata/directory_creation.h"
@@ -198,6 +199,8 @@ Rc DataHandle::make() {
     if (inUse(error)) return rc::fileInUse;
     if (error) return TransWin32RC(error, u"FileOpen(): CreateFile");
     if (!directory) setCompression(*this);
+    // A file is a new one; a directory that is to be replaced loses what the backup has not got.
+    if (directory && stoodBefore && isForced(*this) && !streamFormat) removeNamedStreams(*this);
     return {};
 }
 

@@ -19,6 +19,7 @@
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
+#include "platform/time.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/codes.h"
@@ -181,6 +182,8 @@ void DirScan::fill(DirEntry& entry) {
     }
     entry.name = std::u16string_view(path_).substr(base_);
     entry.state = DirEntry::State::good;
+    entry.changeTime = steps(found_.changeTime);
+    entry.fileIndex = found_.fileIndex;
 
     const bool directory = found_.attributes & FILE_ATTRIBUTE_DIRECTORY;
     const std::uint16_t kind = directory ? 2 : 1;

@@ -29,6 +29,9 @@ namespace zar {
 struct DirEntry {
     SharedText name;  // begins with the delimiter, as fileSpec_t::ll does
     attrib_t attrib;
+    // Of anything about it, whatever its dates say; a FILETIME value. 0: not asked for.
+    std::uint64_t changeTime = 0;
+    std::uint64_t fileIndex = 0;  // its inode, likewise
 
     enum class State : std::uint8_t {
         good,

@@ -3,15 +3,22 @@
 #include <algorithm>
 #include <vector>
 
+#include "backup/walk/changed_objects.h"
+#include "backup/walk/known_objects.h"
+#include "base/codes.h"
 #include "base/text/dates.h"
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
 #include "image/codes.h"
+#include "image/held_files.h"
 #include "image/image_object.h"
 #include "object/file_names.h"
+#include "platform/machine.h"
 #include "platform/names/path_map.h"
+#include "platform/text/text.h"
 #include "platform/volumes/disks/raw_volume.h"
 #include "platform/volumes/file_mount.h"
+#include "restore/reading.h"
 #include "restore/reconcile.h"
 #include "session/conversation/server_clock.h"
 #include "system/paths/operands.h"
@@ -33,9 +40,44 @@ Rc folderSpec(const std::string& folder, fileSpec_t& spec) {
     return parseBackOperand(name, spec);
 }
 
+// Among the extras of a request that only tells the server of them.
+struct Deletions {
+    std::vector<ChangedObject> objects;
+};
+
+Rc expireGone(const std::string& gone, const fileSpec_t& folder, std::vector<baSpec>& requests) {
+    std::vector<ChangedObject> objects;
+    for (GoneObject& object : goneObjects(gone, folder.hl.size() > 1 ? folder.hl.view() : u""))
+        objects.push_back({std::move(object.hl), std::move(object.ll), object.isDirectory});
+    if (objects.empty()) return {};
+    std::ranges::sort(objects, {}, [](const ChangedObject& object) { return object.hl + object.ll; });
+    baSpec request = baInitSpec(folder, RequestType::incremental);
+    request.allNames = request.subdirs = true;
+    request.subPath = folder.hl.size() > 1;
+    request.journaled = false;
+    request.extras.get<Deletions>().objects = std::move(objects);
+    requests.push_back(std::move(request));
+    return {};
+}
+
+// Restores find it at the server by its name.
+Rc listGone(const HeldFiles& held, const fileSpec_t& volume, const std::string& folder,
+            const fileSpec_t& files, std::vector<baSpec>& requests) {
+    const std::string file = goneListFile(volume), gone = held.goneFrom(folder);
+    std::string before;
+    if (readWholeFile(file, before) != 0 && gone.empty()) return {};
+    if (const DWORD error = replaceFile(file, gone, 0600)) return TransWin32Err(error);
+    fileSpec_t list;
+    if (const Rc rc = parseBackOperand(pathMap().toWindows(file), list); rc.failed()) return rc;
+    requests.push_back(baInitSpec(std::move(list), RequestType::selective));
+    requests.back().subPath = true;
+    return expireGone(gone, files, requests);
+}
+
 }  // namespace
 
-Rc baIncrByImageDate(SessionObject& session, const fileSpec_t& volume, baSpec& request) {
+Rc baIncrByImageDate(SessionObject& session, const fileSpec_t& volume, std::vector<baSpec>& requests,
+                     bool& isListed) {
     const LinuxPath path(fmGetRealFullName(volume));
     RawVolume opened;
     if (path.error() || opened.open(path.c_str(), RawVolume::Access::read)) return rc::volumeMissing;
@@ -54,19 +96,56 @@ Rc baIncrByImageDate(SessionObject& session, const fileSpec_t& volume, baSpec& r
 
     const auto last = std::ranges::max_element(images, {}, [](const auto& one) { return dateIn(one.taken); });
     if (last == images.end() || dateIn(last->taken).isZero() || last->folder != folder) {
-        request = baInitSpec(volume, RequestType::image);
+        requests.push_back(baInitSpec(volume, RequestType::image));
         return {};
     }
     fileSpec_t files;
     if (rc = folderSpec(folder, files); rc.failed()) return rc;
     files.ll = u"\\*";
-    request = baInitSpec(std::move(files), RequestType::incrByDate);
+    baSpec request = baInitSpec(files, RequestType::incrByDate);
     request.allNames = request.subdirs = true;
     request.subPath = request.fileSpec.hl.size() > 1;
     request.procRoot = !request.subPath;
     request.dateSince = shortlyBefore(ServerClock(session).toOurClock(dateIn(last->taken)));
-    return {};
+    const auto held = std::make_shared<HeldFiles>();
+    isListed = held->read(volume, dateIn(last->taken));
+    if (isListed) {
+        const std::size_t above = request.subPath ? request.fileSpec.hl.size() : 0;
+        request.extras.get<KnownObjects>().holds = [held, above](std::u16string_view path,
+                                                                 std::uint64_t fileIndex) {
+            return path.size() <= above || held->holds(path.substr(above), fileIndex);
+        };
+    }
+    requests.push_back(std::move(request));
+    return isListed ? listGone(*held, volume, folder, files, requests) : rc::success;
 }
+
+bool DeletionsStep::walks(baProducerCtx& ctx, baSpec& spec, Rc& result) {
+    const Deletions* const deletions = spec.extras.find<Deletions>();
+    if (!deletions) return false;
+    spec.requestDone = true;
+    result = baIncrementalOf(ctx, spec, deletions->objects);
+    return true;
+}
+
+// --- Restores ---
+
+namespace {
+
+// Names at the server, below the folder where the volume was.
+Rc findGone(restoreObj& restObj, const restoreSpec& spec, const fileSpec_t& folder,
+            std::vector<GoneObject>& gone) {
+    const std::string file = goneListFile(spec.srcFileSpec);
+    fileSpec_t list = spec.srcFileSpec;
+    list.hl = u"*";
+    list.ll = u'\\' + toUtf16(file.substr(file.rfind('/') + 1));
+    std::string content;
+    const Rc rc = rpReadFile(restObj, spec, list, content);
+    if (rc.ok()) gone = goneObjects(content, folder.hl.size() > 1 ? folder.hl.view() : std::u16string_view());
+    return rc == Rc(abortNoMatch) ? rc::success : rc;
+}
+
+}  // namespace
 
 Rc restoreFilesAfterImage(restoreObj& restObj, const restoreSpec& spec, const piImgQueryResp& image,
                           const std::u16string& device, const FilesAfterImage& wanted) {
@@ -82,14 +161,18 @@ Rc restoreFilesAfterImage(restoreObj& restObj, const restoreSpec& spec, const pi
     source.hl = place.hl;
     source.ll = u"";
     destination.ll = u"";
+    std::vector<GoneObject> gone;
+    if (wanted.deletes)
+        if (const Rc rc = findGone(restObj, spec, place, gone); rc.failed()) return rc;
     const dsDate now = ServerClock(*restObj.sessP).toTheirClock(dateGetCurrent());
     const Rc rc =
         rpPitReconcileAfterImage(restObj, spec.nodeName,
                                  {.source = source,
                                   .destination = destination,
-                                  .from = shortlyBefore(dateIn(image.taken)),
+                                  .taken = dateIn(image.taken),
                                   .to = spec.pitDate.value_or(dateFromTime(dateToTime(now) + dateStep)),
-                                  .deletes = wanted.deletes});
+                                  .deletes = wanted.deletes,
+                                  .gone = gone});
     const DWORD ended = mount.end();
     return rc.ok() && ended ? TransWin32Err(ended) : rc;
 }

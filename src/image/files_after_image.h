@@ -2,16 +2,28 @@
 // restores that bring it to the image.
 #pragma once
 
+#include <vector>
+
+#include "backup/backup_kind.h"
 #include "backup/backup_spec.h"
 #include "image/image_records.h"
 #include "restore/restore_object.h"
 
 namespace zar {
 
-// Makes a request for files of a mounted volume: what has changed since its last image. Without an image that
-// tells its moment, or of a volume that is mounted elsewhere now, it becomes one for an image.
+// Makes requests for files of a mounted volume: what has changed since its last image, and a list of what is
+// gone. Without an image that tells its moment, or of a volume that is mounted elsewhere now, they become one
+// for an image. `isListed`: it is known what the image holds; else dates alone decide, and deletions and the
+// content of folders that were moved are missed.
 // rc::volumeMissing for a device that is not mounted.
-Rc baIncrByImageDate(SessionObject& session, const fileSpec_t& volume, baSpec& request);
+Rc baIncrByImageDate(SessionObject& session, const fileSpec_t& volume, std::vector<baSpec>& requests,
+                     bool& isListed);
+
+// What the server has of objects that are gone since the image is no longer active there.
+class DeletionsStep : public RequestStep {
+public:
+    bool walks(baProducerCtx& ctx, baSpec& spec, Rc& result) override;
+};
 
 // Among the extras of a restore request: the files follow the image.
 struct FilesAfterImage {

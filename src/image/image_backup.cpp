@@ -14,6 +14,7 @@
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
 #include "image/codes.h"
+#include "image/held_files.h"
 #include "image/image_callback.h"
 #include "object/file_names.h"
 #include "options/policy/policy_binding.h"
@@ -248,6 +249,8 @@ Rc ImageBackup::prepare(baProducerCtx& ctx, baSpec& spec) {
     if (isExcluded(pbDecision(attrib))) return rc::excludedFromBackup;
     if (attrib.mgmtClass && attrib.mgmtClass->backup) attrib.cgNum = attrib.mgmtClass->backup->number;
 
+    if (!request.folder.empty() && !request.isLent)
+        HeldFiles::keep(spec.fileSpec, request.taken, request.folder);
     if (!mayTakeSnapshot(*ctx.session->options(), request)) return {};
     const Rc rc = VolumeSnapshot::take(path.c_str(), *ctx.session->options(), request.snapshot);
     if (request.snapshot) request.snapshotVolume = request.snapshot->volume();

@@ -24,6 +24,9 @@ inline constexpr Rc nothingTried{980};            // not one object of a restore
 inline constexpr Rc encryptionKeyUnproven{4583};  // the data is nonsense, and too short to prove its key
 inline constexpr Rc cipherUnknown{4584};          // the object is enciphered in a way that this client lacks
 inline constexpr Rc directoryObjectMissing{5822};
+inline constexpr Rc writtenSince{7150};           // a file here: after the restore was interrupted
+inline constexpr Rc folderUnknown{7151};          // the server has no version of it any more
+inline constexpr Rc deletionUnknown{7152};        // an object may only have been left out of backups
 inline constexpr Rc digestMismatch{6300};         // the data is not what was sent
 }  // namespace zar::rc
 // clang-format on

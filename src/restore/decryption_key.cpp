@@ -5,9 +5,20 @@
 
 #include "base/trace/trace.h"
 #include "reduction/codes.h"
+#include "session/session.h"
+#include "settings/client_options.h"
 #include "verbs/codes.h"
 
 namespace zar {
+
+std::shared_ptr<keyRingObj> newKeyRing(const SessionObject& session, MayPrompt mayPrompt) {
+    const Options options = session.options();
+    const bool saved =
+        options->encryptKey == EncryptKey::save && options->passwordAccess == PasswordAccess::generate;
+    return std::make_shared<keyRingObj>(
+        KeyOwner{session.attr.names.authorizingNode(), session.attr.serverName},
+        saved ? KeysSaved::yes : KeysSaved::no, mayPrompt, KeyUse::oldData);
+}
 
 DecryptionKeys::DecryptionKeys(restoreObj& restObj) : restObj_(restObj) {
     if (restObj.shared.keyRing) ring_ = *restObj.shared.keyRing;

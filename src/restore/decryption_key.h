@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 
 #include "base/secret.h"
@@ -14,6 +15,9 @@
 #include "verbs/codes.h"
 
 namespace zar {
+
+// The keys that are kept for a session's node, and who is asked for others.
+std::shared_ptr<keyRingObj> newKeyRing(const SessionObject& session, MayPrompt mayPrompt);
 
 // What the header of the data says about its key, see data_transformer.h.
 struct KeyCheck {

@@ -2,6 +2,7 @@
 
 #include "filedata/attributes/attribute_reading.h"
 #include "filedata/blocks/hard_links.h"
+#include "platform/time.h"
 #include "restore/object_choice.h"
 #include "restore/restore_kind.h"
 #include "settings/client_options.h"
@@ -12,6 +13,11 @@ bool standsAlready(const restListEntry& entry) {
     attrib_t local;
     return fioGetAttrib(getDestFileSpec(entry), local).ok() && local.fileSize == entry.attrib.fileSize &&
            !fioCmpWriteTime(entry.attrib, local) && !fioCmpWriteTime(local, entry.attrib);
+}
+
+bool writtenAfter(const restListEntry& entry, std::uint64_t moment) {
+    DirectoryEntry local;
+    return fioReadEntry(getDestFileSpec(entry), local) == 0 && steps(local.changeTime) > moment;
 }
 
 Rc joinNamesOfRuns(restoreObj& restObj, restoreSpec& spec) {

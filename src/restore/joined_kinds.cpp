@@ -6,6 +6,7 @@
 #include "restore/batches.h"
 #include "restore/group_lists.h"
 #include "restore/list_building.h"
+#include "restore/reading.h"
 #include "restore/restore_kind.h"
 #include "restore/streamed_restore.h"
 #include "verbs/backup_answers.h"
@@ -25,7 +26,13 @@ struct ComponentFiles final : RestoreKind {
     }
 };
 
-RestoreKind files;
+struct Files final : RestoreKind {
+    std::unique_ptr<ObjectPlace> placeOf(const restListEntry& entry) override {
+        return readingPlaceOf(entry);
+    }
+};
+
+Files files;
 ComponentFiles componentFiles;
 UnlookedFiles unlookedFiles;
 StreamedFiles streamedFiles;

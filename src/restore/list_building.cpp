@@ -1,9 +1,12 @@
 #include "restore/list_building.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <optional>
 #include <utility>
 
 #include "base/codes.h"
+#include "base/text/dates.h"
 #include "base/trace/trace.h"
 #include "filedata/codes.h"
 #include "filedata/object_access.h"
@@ -13,6 +16,7 @@
 #include "restore/destination_names.h"
 #include "restore/object_choice.h"
 #include "restore/restore_kind.h"
+#include "restore/unknown_folders.h"
 #include "verbs/backup_queries.h"
 #include "verbs/directory_tree.h"
 
@@ -52,6 +56,7 @@ private:
 
     enum class Existing : bool { skip, add };
     Rc addDirectory(std::u16string_view hl, std::u16string_view ll, Existing existing);
+    Rc addNearestVersion(std::u16string_view hl, std::u16string_view ll, const RestoredName& place);
     Rc addPath(Existing existing);
     Rc rpRestoreDirPath() { return addPath(Existing::add); }
     Rc GetTopLevelDir2Restore() { return spec_.filesOnly ? rc::success : addPath(Existing::skip); }
@@ -180,15 +185,56 @@ Rc ListBuilder::take(BackupObject& object, bool useTree) {
 Rc ListBuilder::addDirectory(std::u16string_view hl, std::u16string_view ll, Existing existing) {
     RestoredName place;
     if (rpBuildOneFile(spec_, hl, ll, place).failed()) return rc::finished;
-    if (!rcCheckDirScope(spec_, hl, ll, place)) return rc::finished;
-    if (existing == Existing::skip &&
+    const bool isReplaced = choice_.isReplacedSource(hl, ll);
+    if (!isReplaced && !rcCheckDirScope(spec_, hl, ll, place)) return rc::finished;
+    if (existing == Existing::skip && !isReplaced &&
         fioCheckFileAccess(destinationSpec(spec_, place.hl, place.ll)) != rc::notFound)
         return {};
     ZAR_TRACE(TR_RESTORE, "GetTopLevelDir2Restore(): issuing backup query for %s%s\n", hl, ll);
     choice_.passDirectories(true);
-    const Rc rc = ask({hl, ll, ObjType::directory}, false);
+    Rc rc = ask({hl, ll, ObjType::directory}, false);
+    if (rc == Rc(abortNoMatch)) rc = addNearestVersion(hl, ll, place);
     choice_.passDirectories(false);
-    return nothingFoundIsFine(rc);
+    return rc;
+}
+
+// The versions of a folder go by rules of their own, while files in it are still kept: who may enter it is
+// told by the version nearest to the wanted moment.
+Rc ListBuilder::addNearestVersion(std::u16string_view hl, std::u16string_view ll, const RestoredName& place) {
+    if (restObj_.rpType != RestoreMode::restore || spec_.func != RestoreFunc::restore) return {};
+    fileSpec_t folder = spec_.srcFileSpec;
+    folder.hl = hl;
+    folder.ll = ll;
+    constexpr std::int64_t newest = std::int64_t{1} << 40;
+    const std::int64_t wanted = spec_.pitDate ? dateToTime(*spec_.pitDate) : newest;
+    std::optional<BackupObject> nearest;
+    const auto distance = [&](const BackupObject& version) {
+        return std::abs(dateToTime(version.record.insDate) - wanted);
+    };
+    const auto choose = [&](BackupObject& version) {
+        if (!version.isDefunct && (!nearest || distance(version) < distance(*nearest))) nearest = version;
+        return Rc();
+    };
+    std::size_t unreadable = 0;
+    const BackupQuery question{.spec = folder,
+                               .objType = ObjType::directory,
+                               .node = spec_.nodeName,
+                               .owner = spec_.ownerName,
+                               .objState = ObjState::any,
+                               .tocSetToken = spec_.corrTable ? spec_.corrTable->ctGetObjSetId() : 0};
+    const Rc rc = kindOf(spec_)->query(restObj_, spec_, question, choose, unreadable);
+    if (nothingFoundIsFine(rc).failed()) return rc;
+    if (nearest) return take(*nearest, false);
+
+    const fileSpec_t here = destinationSpec(spec_, place.hl, place.ll);
+    if (fioCheckFileAccess(here) != rc::notFound || !spec_.fileRun ||
+        !spec_.fileRun->mayWrite(fmGetFullName(here)))
+        return {};
+    if (const Rc made = makeUnknownFolder(restObj_, here); made.failed()) return {};  // files in it tell why
+    BackupObject unknown;
+    unknown.hl = hl;
+    unknown.ll = ll;
+    return choice_.tellFailed(unknown, rc::folderUnknown);
 }
 
 // Those along the source's path, the nearest first, as far as the request reaches.

@@ -22,10 +22,18 @@ bool ObjectChoice::wants(BackupObject& object, Rc& told) {
         return false;
     }
     if (objectType::isDirectory(object.attrib.type))
-        return rcCheckDirScope(spec_, object.hl, object.ll, destination_);
+        return isReplacedSource(object.hl, object.ll) ||
+               rcCheckDirScope(spec_, object.hl, object.ll, destination_);
     if (!spec_.bringsObjects || !staysAsItIs(object, told)) return true;
     spec_.objectsAdded = true;
     return false;
+}
+
+// What is there of the folder itself stays as it is, unless everything is to be replaced.
+bool ObjectChoice::isReplacedSource(std::u16string_view hl, std::u16string_view ll) const {
+    const fileSpec_t& source = spec_.srcFileSpec;
+    return restObj_.shared.globalData->replaceMode == Replace::all && spec_.bringsObjects && spec_.subdir &&
+           !spec_.destFileSpec && source.ll == u"\\*" && source.hl == std::u16string(hl).append(ll);
 }
 
 restListEntry ObjectChoice::entryOf(const BackupObject& object) const {

@@ -39,6 +39,9 @@ public:
     Rc tellFailed(const BackupObject& object, Rc why);
     Rc tellRequestFailed(Rc why);
 
+    // The folder that the request names, to its own place.
+    bool isReplacedSource(std::u16string_view hl, std::u16string_view ll) const;
+
 private:
     bool isInWindow(const BackupObject& object) const;
     bool staysAsItIs(const BackupObject& object, Rc& told);

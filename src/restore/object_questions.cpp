@@ -10,16 +10,11 @@
 #include "restore/codes.h"
 
 namespace zar {
-namespace {
-
-// 0 for no date.
 std::uint64_t fileTimeOf(const dsDate& date) {
     constexpr std::int64_t from1601To1970 = 11'644'473'600, unitsInSecond = 10'000'000;
     return date.isZero() ? 0
                          : static_cast<std::uint64_t>((dateToTime(date) + from1601To1970) * unitsInSecond);
 }
-
-}  // namespace
 
 bool rcPlaceIsNew(const restListEntry& entry) {
     DirectoryReader reader;

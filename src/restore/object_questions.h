@@ -12,6 +12,9 @@
 
 namespace zar {
 
+// A date of this machine as files have it; 0 for no date.
+std::uint64_t fileTimeOf(const dsDate& date);
+
 // The directory that the object goes to is missing, or empty.
 bool rcPlaceIsNew(const restListEntry& entry);
 

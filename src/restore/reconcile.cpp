@@ -1,21 +1,28 @@
 #include "restore/reconcile.h"
 
 #include <algorithm>
+#include <set>
+#include <tuple>
 #include <utility>
 #include <vector>
 
 #include "base/codes.h"
+#include "base/text/dates.h"
 #include "base/trace/trace.h"
+#include "filedata/attributes/attribute_reading.h"
 #include "filedata/directory_creation.h"
 #include "filedata/object_access.h"
 #include "object/file_names.h"
 #include "restore/batches.h"
+#include "restore/codes.h"
 #include "restore/destination_names.h"
 #include "restore/list_building.h"
+#include "restore/object_choice.h"
 #include "restore/request_steps.h"
 #include "session/session_check.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"
+#include "verbs/network_attributes.h"
 
 namespace zar {
 namespace {
@@ -42,7 +49,7 @@ public:
         forAll.tapePrompt = true;
         for (const ObjType type : {ObjType::directory, ObjType::file}) {
             std::vector<BackupObject> changed;
-            if (const Rc rc = ask(type, Action::restore, changed); rc.failed()) return rc;
+            if (const Rc rc = findSinceImage(type, Action::restore, changed); rc.failed()) return rc;
             for (BackupObject& object : changed)
                 if (const Rc rc = rpAddFileEntry(restObj_, spec_, std::move(object)); rc.failed()) return rc;
         }
@@ -50,12 +57,32 @@ public:
     }
 
 private:
-    Rc ask(ObjType type, Action action, std::vector<BackupObject>& objects) {
+    // What the server heard of in the same second, or shortly before, may be older than the image: then its
+    // file was written later.
+    Rc findSinceImage(ObjType type, Action action, std::vector<BackupObject>& objects) {
+        constexpr std::int64_t unsure = 2;
+        std::vector<BackupObject> later;
+        if (const Rc rc = ask(type, action, what_.taken, later); rc.failed()) return rc;
+        if (const Rc rc = ask(type, action, dateFromTime(dateToTime(what_.taken) - unsure), objects);
+            rc.failed())
+            return rc;
+        std::set<std::uint64_t> sure;
+        for (const BackupObject& object : later) sure.insert(object.record.objId);
+        std::erase_if(objects, [&](const BackupObject& object) {
+            fileSpec_t place;
+            attrib_t inImage;
+            return !sure.contains(object.record.objId) && findPlace(object, place) &&
+                   fioGetAttrib(place, inImage).ok() && fioCmpWriteTime(inImage, object.attrib);
+        });
+        return {};
+    }
+
+    Rc ask(ObjType type, Action action, const dsDate& since, std::vector<BackupObject>& objects) {
         const Rc asked = cuPitReconQry(*restObj_.sessP, {.node = node_,
                                                          .fsID = what_.source.fsID,
                                                          .objType = type,
                                                          .action = static_cast<std::uint8_t>(action),
-                                                         .fromDate = what_.from,
+                                                         .fromDate = since,
                                                          .toDate = what_.to});
         if (asked.failed()) return asked;
         BackupAnswers answers(*restObj_.sessP);
@@ -84,13 +111,21 @@ private:
     Rc removeAll() {
         std::vector<BackupObject> files, directories;
         fileSpec_t place;
-        if (const Rc rc = ask(ObjType::file, Action::remove, files); rc.failed()) return rc;
+        Rc told;
+        if (const Rc rc = findSinceImage(ObjType::file, Action::remove, files); rc.failed()) return rc;
+        keepLastVersions(files);
+        std::erase_if(files, [&](BackupObject& file) { return stays(file, told); });
+        addGone(false, files);
         for (const BackupObject& file : files)
             if (findPlace(file, place))
                 if (const Rc rc = fioDelete(place); rc.failed())
                     ZAR_TRACE(TR_RESTORE, "'%s' stays, rc = %d\n", fmGetFullName(place), rc);
 
-        if (const Rc rc = ask(ObjType::directory, Action::remove, directories); rc.failed()) return rc;
+        if (const Rc rc = findSinceImage(ObjType::directory, Action::remove, directories); rc.failed())
+            return rc;
+        keepLastVersions(directories);
+        std::erase_if(directories, [&](BackupObject& directory) { return stays(directory, told); });
+        addGone(true, directories);
         // What is inside goes first.
         const auto depth = [](const BackupObject& object) { return std::ranges::count(object.hl, u'\\'); };
         std::ranges::stable_sort(directories, std::greater(), depth);
@@ -98,7 +133,37 @@ private:
             if (findPlace(directory, place))
                 if (const Rc rc = fioDirDelete(place); rc.failed())
                     ZAR_TRACE(TR_RESTORE, "'%s' stays, rc = %d\n", fmGetFullName(place), rc);
-        return {};
+        return told;
+    }
+
+    // The server tells of each version that ended. Only the last one says why.
+    static void keepLastVersions(std::vector<BackupObject>& objects) {
+        const auto nameOf = [](const BackupObject& object) { return std::tie(object.hl, object.ll); };
+        std::ranges::sort(objects, [&](const BackupObject& a, const BackupObject& b) {
+            return nameOf(a) == nameOf(b) ? a.record.objId > b.record.objId : nameOf(a) < nameOf(b);
+        });
+        const auto others = std::ranges::unique(objects, {}, nameOf);
+        objects.erase(others.begin(), others.end());
+    }
+
+    void addGone(bool areDirectories, std::vector<BackupObject>& objects) const {
+        for (const GoneObject& gone : what_.gone) {
+            if (gone.isDirectory != areDirectories) continue;
+            BackupObject& object = objects.emplace_back();
+            object.hl = gone.hl;
+            object.ll = gone.ll;
+        }
+    }
+
+    // Backups no longer had it as active: because it was gone, or because they left it out. Older ones don't
+    // tell which.
+    bool stays(BackupObject& object, Rc& told) {
+        if (object.attrib.flags2 & attribFlag2::wasMissing) return false;
+        fileSpec_t place;
+        const bool isKnown = object.attrib.flags2 & attribFlag2::wasLeftOut;
+        if (!isKnown && told.ok() && findPlace(object, place) && fioCheckFileAccess(place).ok())
+            told = ObjectChoice(restObj_, spec_).tellFailed(object, rc::deletionUnknown);
+        return true;
     }
 
     restoreObj& restObj_;

@@ -2,6 +2,9 @@
 // and what changed comes back.
 #pragma once
 
+#include <string>
+#include <vector>
+
 #include "base/rc.h"
 #include "base/text/ds_date.h"
 #include "object/file_spec.h"
@@ -9,11 +12,17 @@
 
 namespace zar {
 
+struct GoneObject {
+    std::u16string hl, ll;
+    bool isDirectory = false;
+};
+
 struct Reconcile {
     const fileSpec_t& source;
     const fileSpec_t& destination;
-    dsDate from, to;
+    dsDate taken, to;  // when the image was, and the moment that is wanted
     bool deletes = true;
+    std::vector<GoneObject> gone = {};  // since the image, besides those of which the server knows it
 };
 Rc rpPitReconcileAfterImage(restoreObj& restObj, std::u16string_view node, const Reconcile& what);
 

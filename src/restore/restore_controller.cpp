@@ -7,6 +7,7 @@
 #include "base/trace/trace.h"
 #include "filedata/codes.h"
 #include "object/file_names.h"
+#include "restore/decryption_key.h"
 #include "session/session.h"
 #include "session/session_check.h"
 #include "settings/client_options.h"
@@ -18,16 +19,6 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr std::size_t mostWaitingRequests = 50;
-
-std::shared_ptr<keyRingObj> newKeyRing(const SessionObject& session) {
-    const Options options = session.options();
-    const bool saved =
-        options->encryptKey == EncryptKey::save && options->passwordAccess == PasswordAccess::generate;
-    return std::make_shared<keyRingObj>(
-        KeyOwner{session.attr.names.authorizingNode(), session.attr.serverName},
-        saved ? KeysSaved::yes : KeysSaved::no, options->runAsService ? MayPrompt::no : MayPrompt::yes,
-        KeyUse::oldData);
-}
 
 }  // namespace
 
@@ -77,7 +68,7 @@ Rc QzcRestoreController::init(const Run& run) {
     shared_ = {};
     shared_.globalData->replaceMode = options->replace;
     shared_.globalData->tapePrompt = options->tapePrompt;
-    shared_.keyRing = newKeyRing(*run.session);
+    shared_.keyRing = newKeyRing(*run.session, options->runAsService ? MayPrompt::no : MayPrompt::yes);
     shared_.controller = this;
 
     maxSessions_ = 1;

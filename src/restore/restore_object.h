@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -56,6 +57,7 @@ public:
     std::shared_ptr<ServerCorrTable> fileSpaces;  // of the node, once they were asked for
 
     RestoreList list;
+    std::vector<std::u16string> unknownFolders;  // that were made for it, see unknown_folders.h
     DeltaBases bases;
 
     // The current object

@@ -174,9 +174,10 @@ bool StreamAnswer::isWanted(Object& object, Rc& told) {
     if (object.isDirectory()) {
         if (run_.hasDirectories) return false;
         // The source itself and what lies above it are only made where they are missing, or were
-        // when the restore began.
+        // when the restore began. Who replaces everything means the source, too.
         const std::size_t size = object.hl.size() + object.ll.size(), source = spec_.srcFileSpec.hl.size();
-        const bool isMade = size > source || (size == source && spec_.restart);
+        const bool isMade = size > source || (size == source && spec_.restart) ||
+                            choice_.isReplacedSource(object.stored.hl, object.stored.ll);
         return isMade || fioCheckFileAccess(getDestFileSpec(object)) == rc::notFound;
     }
     run_.hasDirectories = true;
@@ -185,6 +186,10 @@ bool StreamAnswer::isWanted(Object& object, Rc& told) {
         return false;
     }
     if (isBase) return true;
+    if (run_.goesOnSince != 0 && writtenAfter(object, run_.goesOnSince)) {
+        told = rpTellFailed(restObj_, object, rc::writtenSince);
+        return false;
+    }
     if (restObj_.replaceAnswer != ReplaceAnswer::ask || !isInTheWay(object)) return true;
     rpSetEntryNotifyInfo(restObj_, object);
     const Rc answer = rcPromptFileExists(restObj_, object);

@@ -30,6 +30,9 @@ struct StreamedRun {
     std::atomic<std::uint64_t> parts{0};      // that stand
     std::atomic<bool> repeats{false};         // objects may come that were restored before
     std::atomic<bool> hasDirectories{false};  // all of them: the server sends them first
+    // When an earlier run began that this one goes on with, as a FILETIME value of our clock; 0: there is
+    // none.
+    std::atomic<std::uint64_t> goesOnSince{0};
 
     // For a session that was lost: false for the last one. Two that are lost at once don't both
     // leave the rest to the other.

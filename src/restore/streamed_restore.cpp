@@ -4,16 +4,19 @@
 
 #include "base/answer.h"
 #include "base/codes.h"
+#include "base/text/dates.h"
 #include "base/text/name_tests.h"
 #include "base/trace/trace.h"
 #include "filedata/codes.h"
 #include "restore/batches.h"
 #include "restore/codes.h"
 #include "restore/earlier_runs.h"
+#include "restore/object_questions.h"
 #include "restore/restart_list.h"
 #include "restore/restore_controller.h"
 #include "restore/stream_answer.h"
 #include "session/codes.h"
+#include "session/conversation/server_clock.h"
 #include "session/session.h"
 #include "session/session_check.h"
 #include "session/session_functions.h"
@@ -39,6 +42,12 @@ StreamedRequest& streamedRequest(restoreSpec& spec) {
         if (spec.restart && spec.fileRun) spec.fileRun->goOn();
     }
     return request;
+}
+
+// What was written in its first second may be older than the restore.
+std::uint64_t momentOfStart(SessionObject& session, const RestoreParameters& restart) {
+    const dsDate begun = ServerClock(session).toOurClock(restart.restStartTime);
+    return fileTimeOf(dateFromTime(dateToTime(begun) + 1));
 }
 
 bool readsBackupSet(const restoreSpec& spec) {
@@ -111,8 +120,10 @@ Rc nqrNoQryRestore(restoreObj& restObj, restoreSpec& spec) {
     StreamedRequest& request = streamedRequest(spec);
     StreamedRun& run = *request.run;
     const bool isFirst = ++run.sessions == 1;
-    if (isFirst)
+    if (isFirst) {
         if (const Rc rc = restObj.report(RestoreNews::processingStarts); rc.failed()) return rc;
+        if (spec.restart) run.goesOnSince = momentOfStart(*restObj.sessP, *spec.restart);
+    }
 
     Phase phase = spec.restart && isFirst ? Phase::goesOn : Phase::begins;
     Rc rc;

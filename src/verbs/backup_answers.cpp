@@ -165,8 +165,10 @@ Rc BackupAnswers::takeRecon(const Verb& verb, BackupObject& object) {
         }
     }
     if (Rc rc = takeNames(verb.hl, verb.ll, object); rc.failed()) return rc;
-    if (verb.action == reconNameOnly) return {};
-
+    if (verb.action == reconNameOnly) {
+        if (NetToAttrib(verb.objInfo, object.attrib).failed()) object.attrib = {};
+        return {};
+    }
     object.objInfo = verb.objInfo;
     Rc rc = NetToAttrib(verb.objInfo, object.attrib);
     if (rc != rc::attributesUnreadable && record.isDelta())

@@ -89,7 +89,7 @@ private:
 Rc cuGetBackQryResp(BackupAnswers& answers, BackupObject& object);
 Rc cuGetArchQryResp(BackupAnswers& answers, BackupObject& object);
 
-// Answers to cuPitReconQry. With the action reconNameOnly an object has no attributes.
+// Answers to cuPitReconQry. With the action reconNameOnly an object may have no attributes.
 Rc cuGetPitReconQryResp(BackupAnswers& answers, BackupObject& object);
 inline constexpr std::uint8_t reconNameOnly = 1;
 

@@ -14,10 +14,10 @@ namespace {
 
 constexpr std::uint8_t ownSystem = 22, upperCaseSystem = 14;
 constexpr std::uint8_t apiClient = 2;
-constexpr std::uint32_t ownKeyFlag = 0x10000;    // of attrib_t::flags
-constexpr std::uint32_t blockFlags = 0x1FF00;    // what a block says of them
-constexpr std::uint32_t travellingFlags2 = 0x7;  // of attrib_t::flags2,
-constexpr unsigned flags2Shift = 2;              // in ObjectInfo::moreFlags
+constexpr std::uint32_t ownKeyFlag = 0x10000;     // of attrib_t::flags
+constexpr std::uint32_t blockFlags = 0x1FF00;     // what a block says of them
+constexpr std::uint32_t travellingFlags2 = 0x37;  // of attrib_t::flags2,
+constexpr unsigned flags2Shift = 2;               // in ObjectInfo::moreFlags
 constexpr std::uint8_t modBits = 0x7F;
 
 EncrAlg algorithmOf(const ObjectInfo& info) {

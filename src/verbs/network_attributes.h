@@ -12,6 +12,12 @@
 
 namespace zar {
 
+// Bits of attrib_t::flags2 in the last record of an object that backups no longer keep as active: it was not
+// found here, or it was, and was left out. Older ones tell nothing.
+namespace attribFlag2 {
+inline constexpr std::uint32_t wasMissing = 0x10, wasLeftOut = 0x20;
+}
+
 // Replaces `block`, which keeps its memory. A caller whose names lose their case appends
 // the case maps.
 void AttribToNet(const attrib_t& attrib, std::vector<std::uint8_t>& block);

@@ -18,6 +18,7 @@
 #include "session/session_functions.h"
 #include "verbs/backup_inserts.h"
 #include "verbs/backup_updates.h"
+#include "verbs/network_attributes.h"
 #include "verbs/server_names.h"
 
 namespace zar {
@@ -92,7 +93,9 @@ Rc renameAtServer(SessionObject& session, const TxnItem& item, const fileSpec_t&
 Rc sendAlone(const SendContext& context, TxnItem& item, DataAhead ahead) {
     using Verb = AddCodeRow::Verb;
     const AddCodeRow& row = rowOf(item.kind);
-    const bool describes = row.hasData || row.verb == Verb::backUpd || row.verb == Verb::archUpd;
+    constexpr std::uint32_t whyItGoes = attribFlag2::wasMissing | attribFlag2::wasLeftOut;
+    const bool describes = row.hasData || row.verb == Verb::backUpd || row.verb == Verb::archUpd ||
+                           (row.verb == Verb::backDel && item.attrib.flags2 & whyItGoes);
     std::optional<FileDataSender> data;
     if (row.hasData) {
         data.emplace(context, item, std::move(ahead));

@@ -40,6 +40,14 @@ Rc BackupKind::tellServer(const SendContext& context, TxnItem& item, const Objec
                                        .owner = u"",
                                        .objInfo = header.objInfo});
         case Verb::backDel:
+            // The deletion itself has no room for why the object goes.
+            if (!header.objInfo.empty())
+                if (const Rc rc = cuBackUpd(session, {.spec = header.names,
+                                                      .objType = header.type,
+                                                      .copyGroup = copyGroup,
+                                                      .objInfo = header.objInfo});
+                    rc.failed())
+                    return rc;
             return cuBackDel(session, header.names, header.type, copyGroup);
         case Verb::backRebind:
             return cuBackRebind(session, header.names, header.type, copyGroup, item.newMgmtClass);

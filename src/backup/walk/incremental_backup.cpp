@@ -1,3 +1,7 @@
+#include <optional>
+#include <utility>
+#include <vector>
+
 #include "backup/backup_controller.h"
 #include "backup/codes.h"
 #include "backup/groups/group_request.h"
@@ -6,10 +10,12 @@
 #include "backup/transactions/producer_context.h"
 #include "backup/walk/backup_walks.h"
 #include "backup/walk/changed_objects.h"
+#include "backup/walk/compared_files.h"
 #include "backup/walk/object_news.h"
 #include "backup/walk/operand_walk.h"
 #include "backup/walk/server_inventory.h"
 #include "base/codes.h"
+#include "base/current.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
@@ -19,12 +25,17 @@
 #include "filedata/attributes/attribute_reading.h"
 #include "filedata/attributes/attribute_setting.h"
 #include "filedata/codes.h"
+#include "filespace/stored_contents.h"
 #include "localdb/codes.h"
 #include "object/file_names.h"
+#include "platform/errors.h"
+#include "platform/files/files.h"
+#include "platform/time.h"
 #include "session/session.h"
 #include "settings/client_options.h"
 #include "verbs/codes.h"
 #include "verbs/high_level_queries.h"
+#include "verbs/network_attributes.h"
 #include "wire/codes.h"
 
 namespace zar {
@@ -68,9 +79,22 @@ private:
     // --- One object ---
     Rc CompareIncr(DirEntry& entry, const ServerObject& server);
     Rc queueNew(attrib_t& attrib);
-    Rc compareBoth(attrib_t& attrib, const CopyGroup& group, const ServerObject& server);
+    Rc compareBoth(DirEntry& entry, const CopyGroup& group, const ServerObject& server);
+    enum class Updates : bool { no, yes };  // of its attributes
+    Rc keepVersion(attrib_t& attrib, const ServerObject& server, Updates updates);
     Rc rebindFromLostGroup(const attrib_t& attrib, const ServerObject& server);
     Rc unchanged(const attrib_t& attrib, const ServerObject& server);
+
+    // --- Files that may hold something else than their equal dates tell ---
+    struct Doubt {
+        fileSpec_t spec;
+        attrib_t attrib, stored;
+        dsDate insDate;
+        std::uint64_t objId = 0, changeTime = 0;
+        Updates updates = Updates::no;
+    };
+    bool isInDoubt(DirEntry& entry, const ServerObject& server);
+    Rc settleDoubts();
 
     // --- What is known to have changed ---
     Rc visitChanged(const ChangedObject& change);
@@ -83,14 +107,20 @@ private:
     Rc gone(const DirNode& directory);
     Rc baExpireServerDir(const DirNode& directory);
     Rc expire(std::u16string_view name, const attrib_t& attrib);
+    bool isHere(const attrib_t& attrib) const;
 
     const GroupRequest* const group_;
     const std::span<const ChangedObject> changes_;
     ServerInventory inventory_;
     const NameOrder order_;
+    std::optional<ComparedFiles> compared_;
+    std::vector<Doubt> doubts_;
 };
 
 Rc IncrementalWalk::prepare() {
+    if (current<StoredContents>())
+        if (const Rc rc = keeper_.run([this] { return compared_.emplace(*ctx_.session), Rc(); }); rc.failed())
+            return rc;
     if (isListed() || !changes_.empty()) {  // the server is asked for each object
         sendMissingParents(true);
         return {};
@@ -102,6 +132,7 @@ Rc IncrementalWalk::prepare() {
 }
 
 Rc IncrementalWalk::finish() {
+    if (const Rc rc = settleDoubts(); rc.failed()) return rc;
     if (!inventory_.isOnDisk()) return {};
     return inventory_.forEachGone(
         [this](std::u16string_view hl, std::u16string_view ll, const attrib_t& attrib) {
@@ -290,7 +321,7 @@ Rc IncrementalWalk::CompareIncr(DirEntry& entry, const ServerObject& server) {
     if (!server.attrib) return queueNew(entry.attrib);
     const CopyGroup* const group = copyGroupOf(entry.attrib, AddCodeRow::Group::backup);
     if (!group) return rebindFromLostGroup(entry.attrib, server);
-    return compareBoth(entry.attrib, *group, server);
+    return compareBoth(entry, *group, server);
 }
 
 Rc IncrementalWalk::queueNew(attrib_t& attrib) {
@@ -300,7 +331,8 @@ Rc IncrementalWalk::queueNew(attrib_t& attrib) {
     return baQueueObject(attrib);
 }
 
-Rc IncrementalWalk::compareBoth(attrib_t& attrib, const CopyGroup& group, const ServerObject& server) {
+Rc IncrementalWalk::compareBoth(DirEntry& entry, const CopyGroup& group, const ServerObject& server) {
+    attrib_t& attrib = entry.attrib;
     const bool isStub = psIsParvexStubFile(attrib);
     bool contentChanged = false;
     const bool mayBeRecalled = isStub || psIsParvexStubFile(*server.attrib);
@@ -331,9 +363,17 @@ Rc IncrementalWalk::compareBoth(attrib_t& attrib, const CopyGroup& group, const 
                   directory_.ll, static_cast<int>(group.frequency));
         noteLeftOut(ctx_.list.tlGetFuncSpecInfo().get(), directory_);
     }
-    const bool updates = isDue && change == AttribChange::update;
+    const Updates updates{isDue && change == AttribChange::update};
+    if (!isDue || isStub || !isInDoubt(entry, server)) return keepVersion(attrib, server, updates);
+    doubts_.push_back(
+        {directory_, attrib, *server.attrib, server.insDate, server.objId, entry.changeTime, updates});
+    constexpr std::size_t together = 500;
+    return doubts_.size() < together ? Rc() : settleDoubts();
+}
+
+Rc IncrementalWalk::keepVersion(attrib_t& attrib, const ServerObject& server, Updates updates) {
     const bool rebinds = !group_ && attrib.mcNum != server.attrib->mcNum;
-    if (updates) {
+    if (updates == Updates::yes) {
         keepMarks(*server.attrib, attrib);
         if (const Rc rc = ctx_.list.tlBackObj(AddCode::updateAttributes, spec_, attrib, directory_);
             rc.failed())
@@ -342,7 +382,43 @@ Rc IncrementalWalk::compareBoth(attrib_t& attrib, const CopyGroup& group, const 
     if (rebinds)
         if (const Rc rc = ctx_.list.tlRebindObj(directory_, attrib, attrib.mcNum); rc.failed()) return rc;
     if (spec_.resetArchAttr) fioResetArchiveAttribute(directory_, attrib);
-    return updates || rebinds ? rc::success : unchanged(attrib, server);
+    return updates == Updates::yes || rebinds ? rc::success : unchanged(attrib, server);
+}
+
+// It was changed after the server got it, and neither its size nor its date says how.
+bool IncrementalWalk::isInDoubt(DirEntry& entry, const ServerObject& server) {
+    if (!compared_ || entry.isDirectory()) return false;
+    if (entry.changeTime == 0) {
+        DirectoryEntry now;
+        if (fioReadEntry(directory_, now) == 0) entry.changeTime = steps(now.changeTime);
+    }
+    return compared_->isInDoubt(entry.changeTime, server.insDate) &&
+           !compared_->isSettled(fmGetRealFullName(directory_), entry.changeTime, server.insDate);
+}
+
+// What holds the same makes no new version: others would be thrown out by a change of rights.
+Rc IncrementalWalk::settleDoubts() {
+    if (doubts_.empty()) return {};
+    std::vector<Doubt> doubts = std::exchange(doubts_, {});
+    std::vector<StoredContents::File> files;
+    for (const Doubt& doubt : doubts) files.push_back({&doubt.spec});
+    const Rc compared = keeper_.run([&] { return current<StoredContents>()->compare(ctx_.session, files); });
+    if (compared.failed()) return compared;
+    const fileSpec_t place = directory_;
+    Rc rc;
+    for (std::size_t i = 0; rc.ok() && i < doubts.size(); ++i) {
+        Doubt& doubt = doubts[i];
+        directory_ = doubt.spec;
+        if (files[i].isSame) {
+            compared_->note(fmGetRealFullName(directory_), doubt.changeTime, doubt.insDate);
+            rc = keepVersion(doubt.attrib, {{}, &doubt.stored, doubt.insDate, doubt.objId}, doubt.updates);
+        } else {
+            doubt.attrib.attrOnly = false;
+            rc = baQueueObject(doubt.attrib);
+        }
+    }
+    directory_ = place;
+    return rc;
 }
 
 // Members of a group that need not be sent join it by their numbers.
@@ -413,7 +489,25 @@ Rc IncrementalWalk::baExpireServerDir(const DirNode& directory) {
 Rc IncrementalWalk::expire(std::u16string_view name, const attrib_t& attrib) {
     if (ctx_.controller.bacIsAborted()) return rc::abortedByUser;
     directory_.ll = name;
-    return ctx_.list.tlBackObj(AddCode::expire, spec_, attrib, directory_);
+    constexpr std::uint32_t inexact = attribFlag::legacyDependent | attribFlag::unknownFormat;
+    if (attrib.client != 1 || attrib.flags & inexact)  // the record would not go back as it came
+        return ctx_.list.tlBackObj(AddCode::expire, spec_, attrib, directory_);
+    // Who brings an image to a later day deletes what was deleted, not what backups leave out by now.
+    attrib_t last = attrib;
+    last.flags2 |= isHere(attrib) ? attribFlag2::wasLeftOut : attribFlag2::wasMissing;
+    return ctx_.list.tlBackObj(AddCode::expire, spec_, last, directory_);
+}
+
+// Something else of this name is no such object.
+bool IncrementalWalk::isHere(const attrib_t& attrib) const {
+    DirectoryEntry entry;
+    const DWORD error = fioReadEntry(directory_, entry);
+    if (error)
+        return error != ERROR_FILE_NOT_FOUND && error != ERROR_PATH_NOT_FOUND && error != ERROR_DIRECTORY;
+    const auto kindOf = [](std::uint32_t attributes) {
+        return attributes & (FILE_ATTRIBUTE_DIRECTORY | FILE_ATTRIBUTE_REPARSE_POINT);
+    };
+    return kindOf(entry.attributes) == kindOf(attrib.dep.dwFileAttributes);
 }
 
 }  // namespace

@@ -3,8 +3,11 @@
 #include "backup/sending/send_decisions.h"
 #include "backup/transactions/producer_context.h"
 #include "backup/walk/backup_walks.h"
+#include "backup/walk/known_objects.h"
 #include "backup/walk/operand_walk.h"
+#include "base/text/dates.h"
 #include "filedata/attributes/attribute_comparison.h"
+#include "platform/time.h"
 
 namespace zar {
 namespace {
@@ -49,18 +52,28 @@ private:
         Rc rc;
         if (isUnusable(entry, rc)) return rc;
         if (rc = inspect(entry.name, entry.attrib); rc.failed()) return rc;
-        const bool isWanted = spec_.opType != RequestType::incrByDate || isNew(entry.attrib);
+        const bool isWanted = spec_.opType != RequestType::incrByDate || isNew(entry);
         if (!isWanted || !baNameMatchesOperand(entry.name) || migrated_.leavesOut(entry.attrib)) return {};
         if (psIsParvexStubFile(entry.attrib))
             if (rc = migrated_.psParvexTor(directory_); rc.failed()) return putOff(rc);
         return baQueueObject(entry.attrib);
     }
 
-    bool isNew(const attrib_t& attrib) const {
-        const CopyGroup* const group = copyGroupOf(attrib, AddCodeRow::Group::backup);
+    bool isNew(const DirEntry& entry) const {
+        const CopyGroup* const group = copyGroupOf(entry.attrib, AddCodeRow::Group::backup);
         if (!group) return false;
-        return spec_.absolute || copiesAlways(*group) || fioIsNewer(attrib, spec_.dateSince);
+        return spec_.absolute || copiesAlways(*group) || fioIsNewer(entry.attrib, spec_.dateSince) ||
+               hasCome(entry);
     }
+    // With the date that it had elsewhere.
+    bool hasCome(const DirEntry& entry) const {
+        if (entry.changeTime > since_) return true;
+        const KnownObjects* const known = spec_.extras.find<KnownObjects>();
+        return known && entry.fileIndex != 0 &&
+               !known->holds(directory_.hl.str().append(entry.name), entry.fileIndex);
+    }
+
+    const std::uint64_t since_ = fromUnixSeconds(dateToTime(spec_.dateSince));
 };
 
 }  // namespace

@@ -94,6 +94,10 @@ Rc fioGetAttrib(const fileSpec_t& spec, attrib_t& attrib) {
     return rc;
 }
 
+DWORD fioReadEntry(const fileSpec_t& spec, DirectoryEntry& entry) {
+    return readEntry(w32AddLongPathPrefix(fullNameOf(spec)), entry);
+}
+
 bool fioGetAttribByName(std::u16string_view path) {
     const ParsedPath parsed = psParseLocalFS(path);
     fileSpec_t spec = fmNewFileSpec(parsed.fs, parsed.remainder, u"");

@@ -96,5 +96,7 @@ std::unique_ptr<Mechanism> newMacintoshStream(DataHandle& object);
 // One of the object's named streams.
 Rc openNamedStream(DataHandle& object, std::u16string_view stream, DWORD access, DWORD disposition,
                    FileHandle& file);
+// All of them.
+void removeNamedStreams(const DataHandle& object);
 
 }  // namespace zar

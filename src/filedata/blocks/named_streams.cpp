@@ -312,6 +312,16 @@ Rc openNamedStream(DataHandle& object, std::u16string_view stream, DWORD access,
     return TransWin32RC(error, u"openNamedStream(): CreateFile", object.snapshotErrors());
 }
 
+void removeNamedStreams(const DataHandle& object) {
+    BackupStreamInfo info;
+    if (GetNamedStreamInfo(object.name, info).failed()) return;
+    for (const NamedStreamInfo& stream : info.streams) {
+        DWORD error = 0;
+        if (!uc_DeleteFile(object.name + u":" + stream.name, error))
+            ZAR_TRACE(TR_FILEOPS, "'%s' keeps its stream '%s': error %u\n", object.name, stream.name, error);
+    }
+}
+
 std::unique_ptr<Mechanism> newNamedStreams(DataHandle& object) {
     if (object.streamFormat || object.rawEncrypted() || !(object.fsType.flags & FILE_NAMED_STREAMS))
         return nullptr;

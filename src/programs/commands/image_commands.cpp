@@ -99,19 +99,22 @@ Rc nameChanges(Client& client, Console& console, const CommandLine& line, std::v
     if (const Rc rc = server.load(); rc.failed()) return rc;
     for (const std::string& typed : line.operands) {
         fileSpec_t volume;
-        baSpec request;
+        bool isListed = false;
         Rc rc = parseRestOperand(enginePath(typed), server, volume);
-        if (rc.ok()) rc = baIncrByImageDate(*session, volume, request);
+        if (rc.ok()) rc = baIncrByImageDate(*session, volume, requests, isListed);
         if (rc.failed()) {
             console.fail(typed +
                          " is not mounted: what has changed in it can't be told. Without "
                          "-mode=incremental all of it is saved.");
             return rc;
         }
-        if (request.opType == RequestType::image)
+        if (requests.back().opType == RequestType::image)
             console.say("Changes count from a last image that was made while " + typed +
                         " was mounted where it is now. There is none, so all of it is saved.");
-        requests.push_back(std::move(request));
+        else if (!isListed)
+            console.say("This computer does not know what the last image of " + typed +
+                        " holds. So deletions, and what lies in folders that were moved, are not noticed: a "
+                        "new image without -mode=incremental helps.");
     }
     return {};
 }

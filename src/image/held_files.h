@@ -1,0 +1,49 @@
+// Which files an image of a mounted volume holds, by their names and inodes. Later backups of what has
+// changed since then find what a date doesn't tell: what came with an old one, also in a folder that was
+// moved, and what is gone.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "base/text/ds_date.h"
+#include "object/file_spec.h"
+#include "restore/reconcile.h"
+
+namespace zar {
+
+class HeldFiles {
+public:
+    // Lists all below the folder where the volume is mounted. `taken` is the image's moment.
+    static void keep(const fileSpec_t& volume, const dsDate& taken, const std::string& folder);
+
+    // False when there is no list of that image.
+    bool read(const fileSpec_t& volume, const dsDate& taken);
+    // `path` begins below the folder.
+    bool holds(std::u16string_view path, std::uint64_t fileIndex) const;
+
+    // What of it is no longer in the folder: the content of a file that goes to the server for restores.
+    std::string goneFrom(const std::string& folder) const;
+
+private:
+    struct Entry {
+        std::uint64_t fileIndex = 0;
+        std::uint32_t directory = 0;  // its place in the list, from 1; 0: the folder itself
+        bool isDirectory = false;
+        std::u16string name;
+    };
+    std::u16string pathOf(const Entry& entry) const;
+
+    std::vector<Entry> entries_;                                  // directories before what they hold
+    std::unordered_map<std::size_t, std::uint64_t> indexOfPath_;  // by the path's hash
+};
+
+// The file that tells of deletions, here and by its name at the server.
+std::string goneListFile(const fileSpec_t& volume);
+// Objects that it names, below `folder`.
+std::vector<GoneObject> goneObjects(std::string_view content, std::u16string_view folder);
+
+}  // namespace zar

@@ -1,0 +1,118 @@
+#include "restore/reading.h"
+
+#include <utility>
+
+#include "base/codes.h"
+#include "base/current.h"
+#include "platform/machine.h"
+#include "platform/names/path_map.h"
+#include "restore/batches.h"
+#include "session/session.h"
+#include "system/paths/operands.h"
+#include "verbs/backup_answers.h"
+#include "verbs/backup_queries.h"
+
+namespace zar {
+namespace {
+
+// Among a request's extras.
+struct ReadObjects {
+    ReadRequest::PlaceOf placeOf;
+};
+
+class Collected final : public FileDataMaker {
+public:
+    explicit Collected(std::string& content) : content_(content) {}
+    Rc write(ByteView bytes, const Put&) override {
+        content_.append(bytes.begin(), bytes.end());
+        return {};
+    }
+    Rc end(const Put&) override { return {}; }
+
+private:
+    std::string& content_;
+};
+
+// Where the platform may make a file without a name.
+fileSpec_t quietPlace() {
+    fileSpec_t place;
+    const Machine* const machine = current<Machine>();
+    if (machine) static_cast<void>(parseBackOperand(pathMap().toWindows(machine->file("read")), place));
+    return place;
+}
+
+}  // namespace
+
+ReadRequest::ReadRequest(const SessionObject& session, const fileSpec_t& like, PlaceOf placeOf) {
+    spec.initSpec(session, like, quietPlace(), RestoreFunc::restore);
+    spec.extras.get<ReadObjects>().placeOf = std::move(placeOf);
+}
+
+restListEntry ReadRequest::entryOf(const BackupObject& object) {
+    const fileSpec_t& place = *spec.destFileSpec;
+    restListEntry entry;
+    entry.spec = &spec;
+    entry.versId = object.record.objId;
+    entry.restoreOrder = object.record.restoreOrder;
+    entry.insDate = object.record.insDate;
+    entry.attrib = object.attrib;
+    entry.objType = object.record.objType;
+    entry.active = object.record.isActive();
+    entry.hasDestination = true;
+    entry.fsID = spec.srcFileSpec.fsID;
+    entry.fs = spec.srcFileSpec.fs;
+    entry.hl = object.hl;
+    entry.ll = object.ll;
+    entry.destFs = place.fs;
+    entry.destHl = place.hl;
+    entry.destLl = place.ll;
+    return entry;
+}
+
+std::unique_ptr<ObjectPlace> readingPlaceOf(const restListEntry& entry) {
+    const ReadObjects* const objects = entry.spec->extras.find<ReadObjects>();
+    return objects ? objects->placeOf(entry) : nullptr;
+}
+
+Rc ReadPlace::open(const restListEntry& entry, OpenMode) {
+    attrib_t attrib = entry.attrib;
+    attrib.fileSize = 0;  // it needs no room
+    const Rc rc = fioOpen(getDestFileSpec(entry), &attrib, OpenMode::writeForced, stream_);
+    if (rc.ok() && taker_) fioMakeFileData(*stream_, std::move(taker_));
+    return rc;
+}
+
+Rc ReadPlace::close(bool& stands) {
+    const FileHandle* unnamed = nullptr;
+    const Rc rc = fioEndUnnamed(*stream_, unnamed);
+    stands = rc.ok();
+    return rc;
+}
+
+Rc rpReadFile(restoreObj& restObj, const restoreSpec& request, const fileSpec_t& pattern,
+              std::string& content) {
+    content.clear();
+    const Rc asked = cuBackQryEnh(*restObj.sessP, {.spec = pattern,
+                                                   .objType = ObjType::file,
+                                                   .node = request.nodeName,
+                                                   .objState = ObjState::any,
+                                                   .pitDate = request.pitDate.value_or(dsDate())});
+    if (asked.failed()) return asked;
+    std::optional<BackupObject> newest;
+    {
+        BackupAnswers answers(*restObj.sessP);
+        BackupObject object;
+        Rc rc;
+        while ((rc = cuGetBackQryResp(answers, object)).ok())
+            if (!newest || newest->record.insDate < object.record.insDate) newest = object;
+        if (rc != rc::finished) return rc;
+    }
+    if (!newest) return Rc(abortNoMatch);
+    ReadRequest reading(*restObj.sessP, pattern, [&](const restListEntry&) {
+        return std::make_unique<ReadPlace>(std::make_unique<Collected>(content));
+    });
+    if (const Rc rc = restObj.list.rpAdd(reading.entryOf(*newest)); rc.failed()) return rc;
+    return rpProcessRestList(restObj, reading.spec);
+}
+
+}  // namespace zar
