@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <vector>
 
-#include "backup/walk/changed_objects.h"
 #include "backup/walk/known_objects.h"
 #include "base/codes.h"
 #include "base/text/dates.h"
@@ -16,6 +15,7 @@
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
+#include "platform/time.h"
 #include "platform/volumes/disks/raw_volume.h"
 #include "platform/volumes/file_mount.h"
 #include "restore/reading.h"
@@ -40,29 +40,9 @@ Rc folderSpec(const std::string& folder, fileSpec_t& spec) {
     return parseBackOperand(name, spec);
 }
 
-// Among the extras of a request that only tells the server of them.
-struct Deletions {
-    std::vector<ChangedObject> objects;
-};
-
-Rc expireGone(const std::string& gone, const fileSpec_t& folder, std::vector<baSpec>& requests) {
-    std::vector<ChangedObject> objects;
-    for (GoneObject& object : goneObjects(gone, folder.hl.size() > 1 ? folder.hl.view() : u""))
-        objects.push_back({std::move(object.hl), std::move(object.ll), object.isDirectory});
-    if (objects.empty()) return {};
-    std::ranges::sort(objects, {}, [](const ChangedObject& object) { return object.hl + object.ll; });
-    baSpec request = baInitSpec(folder, RequestType::incremental);
-    request.allNames = request.subdirs = true;
-    request.subPath = folder.hl.size() > 1;
-    request.journaled = false;
-    request.extras.get<Deletions>().objects = std::move(objects);
-    requests.push_back(std::move(request));
-    return {};
-}
-
 // Restores find it at the server by its name.
 Rc listGone(const HeldFiles& held, const fileSpec_t& volume, const std::string& folder,
-            const fileSpec_t& files, std::vector<baSpec>& requests) {
+            std::vector<baSpec>& requests) {
     const std::string file = goneListFile(volume), gone = held.goneFrom(folder);
     std::string before;
     if (readWholeFile(file, before) != 0 && gone.empty()) return {};
@@ -71,7 +51,7 @@ Rc listGone(const HeldFiles& held, const fileSpec_t& volume, const std::string& 
     if (const Rc rc = parseBackOperand(pathMap().toWindows(file), list); rc.failed()) return rc;
     requests.push_back(baInitSpec(std::move(list), RequestType::selective));
     requests.back().subPath = true;
-    return expireGone(gone, files, requests);
+    return {};
 }
 
 }  // namespace
@@ -110,6 +90,9 @@ Rc baIncrByImageDate(SessionObject& session, const fileSpec_t& volume, std::vect
     const auto held = std::make_shared<HeldFiles>();
     isListed = held->read(volume, dateIn(last->taken));
     if (isListed) {
+        request.opType = RequestType::incremental;
+        request.journaled = false;
+        request.extras.get<KnownObjects>().taken = fromUnixSeconds(dateToTime(request.dateSince));
         const std::size_t above = request.subPath ? request.fileSpec.hl.size() : 0;
         request.extras.get<KnownObjects>().holds = [held, above](std::u16string_view path,
                                                                  std::uint64_t fileIndex) {
@@ -117,15 +100,7 @@ Rc baIncrByImageDate(SessionObject& session, const fileSpec_t& volume, std::vect
         };
     }
     requests.push_back(std::move(request));
-    return isListed ? listGone(*held, volume, folder, files, requests) : rc::success;
-}
-
-bool DeletionsStep::walks(baProducerCtx& ctx, baSpec& spec, Rc& result) {
-    const Deletions* const deletions = spec.extras.find<Deletions>();
-    if (!deletions) return false;
-    spec.requestDone = true;
-    result = baIncrementalOf(ctx, spec, deletions->objects);
-    return true;
+    return isListed ? listGone(*held, volume, folder, requests) : rc::success;
 }
 
 // --- Restores ---

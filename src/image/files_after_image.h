@@ -4,7 +4,6 @@
 
 #include <vector>
 
-#include "backup/backup_kind.h"
 #include "backup/backup_spec.h"
 #include "image/image_records.h"
 #include "restore/restore_object.h"
@@ -18,12 +17,6 @@ namespace zar {
 // rc::volumeMissing for a device that is not mounted.
 Rc baIncrByImageDate(SessionObject& session, const fileSpec_t& volume, std::vector<baSpec>& requests,
                      bool& isListed);
-
-// What the server has of objects that are gone since the image is no longer active there.
-class DeletionsStep : public RequestStep {
-public:
-    bool walks(baProducerCtx& ctx, baSpec& spec, Rc& result) override;
-};
 
 // Among the extras of a restore request: the files follow the image.
 struct FilesAfterImage {

@@ -37,7 +37,6 @@ void ImageKinds::join(BackupKinds& backups, RestoreKinds& restores) {
         addPlugin(*table, u"zarimage.so");
         if (!table->piFindPluginsByType(PluginType::image).empty()) restores.findImages = findImages;
     }
-    backups.steps.push_back(&deletions_);
     backups.kinds[RequestType::image] = &backup_;
     restores.kinds[RestoreFunc::image] = &restore_;
     restores.kinds[RestoreFunc::deleteImage] = &delete_;

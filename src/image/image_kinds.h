@@ -2,7 +2,6 @@
 // servers. The room joins the runs with them, and knows where the plug-in for volumes lies.
 #pragma once
 
-#include "image/files_after_image.h"
 #include "image/groupware/groupware_kinds.h"
 #include "image/image_backup.h"
 #include "image/image_restore.h"
@@ -15,7 +14,6 @@ public:
     void join(BackupKinds& backups, RestoreKinds& restores);
 
 private:
-    DeletionsStep deletions_;
     ImageBackup backup_;
     ImageRestore restore_;
     DeleteImages delete_;

@@ -66,6 +66,8 @@ private:
         if (const Rc rc = ask(type, action, dateFromTime(dateToTime(what_.taken) - unsure), objects);
             rc.failed())
             return rc;
+        // A directory goes only when it is empty, and has a new date since its files went.
+        if (type == ObjType::directory && action == Action::remove) return {};
         std::set<std::uint64_t> sure;
         for (const BackupObject& object : later) sure.insert(object.record.objId);
         std::erase_if(objects, [&](const BackupObject& object) {

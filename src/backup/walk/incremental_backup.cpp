@@ -11,6 +11,7 @@
 #include "backup/walk/backup_walks.h"
 #include "backup/walk/changed_objects.h"
 #include "backup/walk/compared_files.h"
+#include "backup/walk/known_objects.h"
 #include "backup/walk/object_news.h"
 #include "backup/walk/operand_walk.h"
 #include "backup/walk/server_inventory.h"
@@ -56,6 +57,7 @@ public:
     IncrementalWalk(baProducerCtx& ctx, baSpec& spec, std::span<const ChangedObject> changes = {})
         : OperandWalk(ctx, spec, groupToJoin(spec) ? OperationKind::groupOther : OperationKind::incremental),
           group_(groupToJoin(spec)),
+          image_(spec.extras.find<KnownObjects>()),
           changes_(changes),
           inventory_(ctx, spec),
           order_(spec.fileSpec) {}
@@ -78,6 +80,7 @@ private:
 
     // --- One object ---
     Rc CompareIncr(DirEntry& entry, const ServerObject& server);
+    bool isInImage(const DirEntry& entry) const;
     Rc queueNew(attrib_t& attrib);
     Rc compareBoth(DirEntry& entry, const CopyGroup& group, const ServerObject& server);
     enum class Updates : bool { no, yes };  // of its attributes
@@ -110,6 +113,7 @@ private:
     bool isHere(const attrib_t& attrib) const;
 
     const GroupRequest* const group_;
+    const KnownObjects* const image_;
     const std::span<const ChangedObject> changes_;
     ServerInventory inventory_;
     const NameOrder order_;
@@ -127,7 +131,7 @@ Rc IncrementalWalk::prepare() {
     }
     if (const Rc rc = inventory_.load(); rc.failed()) return rc;
     // Else every directory on the way is compared by itself.
-    sendMissingParents(spec_.solveSparse && (!takesAllNames() || spec_.noDirs));
+    sendMissingParents(spec_.solveSparse && (!takesAllNames() || spec_.noDirs || image_));
     return {};
 }
 
@@ -318,10 +322,15 @@ Rc IncrementalWalk::CompareIncr(DirEntry& entry, const ServerObject& server) {
         ctx_.list.tlAddKnownDir(above);
     }
     if (!baNameMatchesOperand(entry.name) || migrated_.leavesOut(entry.attrib)) return {};
-    if (!server.attrib) return queueNew(entry.attrib);
+    if (!server.attrib) return isInImage(entry) ? Rc() : queueNew(entry.attrib);
     const CopyGroup* const group = copyGroupOf(entry.attrib, AddCodeRow::Group::backup);
     if (!group) return rebindFromLostGroup(entry.attrib, server);
     return compareBoth(entry, *group, server);
+}
+
+bool IncrementalWalk::isInImage(const DirEntry& entry) const {
+    return image_ && entry.changeTime != 0 && entry.changeTime < image_->taken &&
+           image_->holds(directory_.hl.str().append(entry.name), entry.fileIndex);
 }
 
 Rc IncrementalWalk::queueNew(attrib_t& attrib) {

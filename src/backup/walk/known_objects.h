@@ -1,5 +1,5 @@
-// Among the extras of a request by date: what was there at that date, where somebody knows it. Other objects
-// are new, whatever their dates say.
+// Among the extras of an incremental request: what an image of the volume holds. The server need not get that
+// as files, unless it was changed since.
 #pragma once
 
 #include <cstdint>
@@ -10,6 +10,7 @@ namespace zar {
 
 struct KnownObjects {
     std::function<bool(std::u16string_view path, std::uint64_t fileIndex)> holds;
+    std::uint64_t taken = 0;  // a FILETIME value
 };
 
 }  // namespace zar

@@ -3,7 +3,6 @@
 #include "backup/sending/send_decisions.h"
 #include "backup/transactions/producer_context.h"
 #include "backup/walk/backup_walks.h"
-#include "backup/walk/known_objects.h"
 #include "backup/walk/operand_walk.h"
 #include "base/text/dates.h"
 #include "filedata/attributes/attribute_comparison.h"
@@ -63,16 +62,8 @@ private:
         const CopyGroup* const group = copyGroupOf(entry.attrib, AddCodeRow::Group::backup);
         if (!group) return false;
         return spec_.absolute || copiesAlways(*group) || fioIsNewer(entry.attrib, spec_.dateSince) ||
-               hasCome(entry);
+               entry.changeTime > since_;  // it may have come with an old date
     }
-    // With the date that it had elsewhere.
-    bool hasCome(const DirEntry& entry) const {
-        if (entry.changeTime > since_) return true;
-        const KnownObjects* const known = spec_.extras.find<KnownObjects>();
-        return known && entry.fileIndex != 0 &&
-               !known->holds(directory_.hl.str().append(entry.name), entry.fileIndex);
-    }
-
     const std::uint64_t since_ = fromUnixSeconds(dateToTime(spec_.dateSince));
 };
 
