@@ -22,6 +22,7 @@
 #include "programs/stored_run.h"
 #include "session/conversation/server_clock.h"
 #include "session/session.h"
+#include "system/codes.h"
 #include "system/paths/operands.h"
 
 namespace zar {
@@ -41,6 +42,16 @@ Rc nameDevices(Console& console, CommandLine& line) {
         }
         typed = device;
     }
+    return {};
+}
+
+// Empty for a device that nobody works with, and for a file.
+std::string whereMounted(const std::string& device) {
+    std::error_code error;
+    const std::filesystem::path real = std::filesystem::canonical(device, error);
+    for (const MountedFileSystem& mount : mountsOf(""))
+        if (!real.empty() && std::filesystem::canonical(mount.source, error) == real)
+            return mount.directory.empty() ? "/" : mount.directory;
     return {};
 }
 
@@ -161,6 +172,10 @@ Rc restoreImage(Client& client, Console& console, const CommandLine& line) {
     }
     CommandLine named = line;
     if (const Rc rc = nameDevices(console, named); rc.failed()) return rc;
+    if (const std::string folder = whereMounted(named.operands.back()); !folder.empty()) {
+        console.fail(named.operands.back() + " is mounted at " + folder + ": unmount it first.");
+        return rc::volumeLocked;
+    }
     StoredCommand command{.func = RestoreFunc::image, .isSingle = true};
     if (line.options.has(u"INCREMENTAL"))
         command.choose = [&](restoreSpec& request) {
