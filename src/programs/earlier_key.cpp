@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "backup/groups/vss_groups.h"
 #include "base/codes.h"
 #include "base/files/private_files.h"
 #include "filespace/server_corr_table.h"
@@ -18,6 +19,8 @@
 #include "system/volumes/vss_staging.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"
+#include "vss/backup_catalogue.h"
+#include "vss/component_restore.h"
 
 namespace zar {
 namespace {
@@ -65,6 +68,18 @@ std::optional<Encrypted> findEncrypted(SessionObject& session) {
     return found;
 }
 
+// Of databases the documents tell, which a computer has only of its own backups.
+std::u16string findEncryptedDatabase(SessionObject& session) {
+    constexpr std::uint32_t enciphered =
+        VssGroupInformation::des56 | VssGroupInformation::aes128 | VssGroupInformation::aes256;
+    const SessionLock lock(session);
+    std::vector<VssStoredBackup> found;
+    if (vssQueryBackup(session, {}, found).failed()) return {};
+    const auto its = std::ranges::find_if(
+        found, [](const VssStoredBackup& one) { return (one.result & enciphered) != 0; });
+    return its == found.end() ? std::u16string() : its->token;
+}
+
 // To be read it needs the key, which is asked for and known from then on.
 Rc read(const std::shared_ptr<SessionObject>& session, Console& console, const fileSpec_t& file) {
     std::u16string folder;
@@ -107,9 +122,13 @@ Rc useEarlierKey(const std::shared_ptr<SessionObject>& session, Console& console
         std::ranges::none_of(statementsOf(*options)->fileList, encrypts) || hasKey(*session, *options))
         return {};
     const std::optional<Encrypted> earlier = findEncrypted(*session);
-    if (!earlier) return {};
+    const std::u16string database = earlier ? std::u16string() : findEncryptedDatabase(*session);
+    if (!earlier && database.empty()) return {};
     console.say("There are encrypted backups already. Their key is good for new ones, too.");
-    (void)read(session, console, earlier->spec);
+    if (earlier)
+        (void)read(session, console, earlier->spec);
+    else if (KeyOutput output(console, ""); VssRestore(session, &output).vssReadPlaces(database).ok())
+        return {};
     if (hasKey(*session, *options)) return {};
     const std::optional<std::string> answer = console.ask(
         "Take another key for new backups? Who restores needs both then, each for its own. (yes, no)");
