@@ -336,7 +336,7 @@ static std::u16string withoutPatterns(std::u16string path) {
     return path;
 }
 
-std::u16string enginePath(std::string_view typed) {
+static std::u16string pathBy(std::u16string (*follow)(std::u16string_view), std::string_view typed) {
     const bool literal = optGetCurrentOptions()->wildcardsAreLiteral;
     if (std::u16string path = pathInFileSpace(typed); !path.empty())
         return literal ? withoutPatterns(std::move(path)) : path;
@@ -350,8 +350,16 @@ std::u16string enginePath(std::string_view typed) {
     // link itself is meant without a separator behind it.
     const std::size_t last = path.substr(0, path.find_first_of(u"*?")).rfind(u'\\');
     if (last == path.npos || path.starts_with(u"\\\\") || path.starts_with(u'{')) return path;
-    const std::u16string directory = followLinks(std::u16string_view(path).substr(0, last));
+    const std::u16string directory = follow(std::u16string_view(path).substr(0, last));
     return directory.substr(0, directory.find_last_not_of(u'\\') + 1) + path.substr(last);
+}
+
+std::u16string enginePath(std::string_view typed) {
+    return pathBy(followLinks, typed);
+}
+
+std::u16string changedPath(std::string_view typed) {
+    return pathBy(followTrustedLinks, typed);
 }
 
 }  // namespace zar

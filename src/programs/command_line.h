@@ -66,5 +66,7 @@ Rc applySettings(const std::vector<CommandLine::Setting>& settings, OptionInput&
 // "/home/anna/docs" or "C:\home\anna\docs" as the engine writes it. A separator at
 // the end stays.
 std::u16string enginePath(std::string_view typed);
+// The same of what a command writes to or deletes: links of others don't lead there.
+std::u16string changedPath(std::string_view typed);
 
 }  // namespace zar

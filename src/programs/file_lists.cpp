@@ -12,6 +12,10 @@ std::u16string listedPath(std::u16string_view typed) {
     return enginePath(toUtf8(typed));
 }
 
+std::u16string deletedPath(std::u16string_view typed) {
+    return changedPath(toUtf8(typed));
+}
+
 }  // namespace
 
 Rc openFileList(Console& console, const CommandLine& line, std::shared_ptr<FileList>& list) {
@@ -22,7 +26,7 @@ Rc openFileList(Console& console, const CommandLine& line, std::shared_ptr<FileL
         return rc::nameInvalid;
     }
     const std::u16string path = enginePath(name == "-" ? "/dev/stdin" : name);
-    list = std::make_shared<FileList>(listedPath);
+    list = std::make_shared<FileList>(line.options.has(u"DELETEFILES") ? deletedPath : listedPath);
     const Rc rc = list->open(path);
     if (rc.failed()) console.fail(failureText(rc, typedPathOf(path), Issue::shown));
     return rc;

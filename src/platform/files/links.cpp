@@ -8,6 +8,8 @@
 #include <filesystem>
 
 #include "platform/files/descriptor.h"
+#include "platform/files/object_ref.h"
+#include "platform/names/fences.h"
 #include "platform/names/name_errors.h"
 
 using namespace zar;
@@ -86,6 +88,16 @@ std::optional<std::u16string> realPathOf(std::u16string_view path) {
 
 std::u16string followLinks(std::u16string_view path) {
     return realPathOf(path).value_or(std::u16string(path));
+}
+
+std::u16string followTrustedLinks(std::u16string_view path) {
+    const LinuxPath typed(path);
+    const Descriptor folder =
+        typed.error() ? Descriptor() : directoryToChange(typed.view(), LastName::followed);
+    // What was looked at is what counts, whatever the names lead to by now.
+    const std::string real = folder.open() ? ObjectRef(folder.number(), true).currentPath() : "";
+    std::u16string found = real.empty() ? std::u16string() : pathMap().toWindows(real);
+    return found.empty() ? std::u16string(path) : found;
 }
 
 }  // namespace zar

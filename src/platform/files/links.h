@@ -27,5 +27,8 @@ bool staysBelow(std::u16string_view base, std::u16string_view path);
 std::optional<std::u16string> realPathOf(std::u16string_view path);
 // The same for whom it does not matter.
 std::u16string followLinks(std::u16string_view path);
+// For what will be changed there: a path that links of others lead to stays as it is, and so does one that
+// is missing.
+std::u16string followTrustedLinks(std::u16string_view path);
 
 }  // namespace zar

@@ -65,7 +65,9 @@ bool isExcludedFromDomain(const clientOptions& options, const std::u16string& op
 
 std::vector<std::u16string> operandsOf(const CommandLine& line) {
     std::vector<std::u16string> operands;
-    for (const std::string& typed : line.operands) operands.push_back(enginePath(typed));
+    const bool deletes = line.options.has(u"DELETEFILES");
+    for (const std::string& typed : line.operands)
+        operands.push_back(deletes ? changedPath(typed) : enginePath(typed));
     if (!operands.empty()) return operands;
     const Options options = optGetCurrentOptions();
     for (std::u16string name : optBackupDomain(*options)) {

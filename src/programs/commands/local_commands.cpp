@@ -234,7 +234,7 @@ Rc restoreLocal(Client& client, Console& console, const CommandLine& line) {
     std::vector<std::string> sources = line.operands;
     std::u16string destination;
     if (sources.size() > 1 && isFolderHere(sources.back())) {
-        destination = withoutSlash(enginePath(sources.back())) + u'\\';
+        destination = withoutSlash(changedPath(sources.back())) + u'\\';
         sources.pop_back();
     }
     if (sources.empty()) {

@@ -172,12 +172,12 @@ private:
     void takeDestination() {
         if (command_.bringsObjects && sources_.size() + (list_ ? 1 : 0) > 1 &&
             isFolderHere(sources_.back())) {
-            destination_ = enginePath(sources_.back());
+            destination_ = changedPath(sources_.back());
             if (!destination_.ends_with(u'\\')) destination_ += u'\\';
             sources_.pop_back();
         }
         if (command_.isSingle && sources_.size() > 1) {
-            destination_ = enginePath(sources_.back());
+            destination_ = changedPath(sources_.back());
             sources_.pop_back();
         }
     }

@@ -35,7 +35,7 @@ void showObjects(Console& console) {
 // The last operand when it is a folder: where all goes to, in place of onto the machine.
 std::optional<std::u16string> takeFolder(std::vector<std::string>& operands) {
     if (operands.empty() || !isFolderHere(operands.back())) return std::nullopt;
-    std::u16string folder = enginePath(operands.back());
+    std::u16string folder = changedPath(operands.back());
     operands.pop_back();
     return folder;
 }

@@ -431,7 +431,7 @@ Rc restoreWriter(Client& client, Console& console, const CommandLine& line) {
     // A drive goes to a volume or a file, anything else below a folder.
     const bool ofDrive = operands.size() == 3 && writerNamed(operands[0]) == writerName::fileSystem;
     if (ofDrive || (operands.size() > 1 && operands.back().ends_with('/'))) {
-        target.folder = enginePath(operands.back());
+        target.folder = changedPath(operands.back());
         while (target.folder.ends_with(u'\\')) target.folder.pop_back();
         operands.pop_back();
     }
