@@ -92,7 +92,7 @@ Rc read(const std::shared_ptr<SessionObject>& session, Console& console, const f
     Rc rc = parseDestOperand(folder + u"\\", &file, *target);
     if (rc.ok()) {
         request->initSpec(*session, file, target, RestoreFunc::restore);
-        KeyOutput output(console, "");
+        KeyOutput output(console);
         QzcRestoreController::Run run;
         run.session = session;
         rc = runRequests(output, run, [&](QzcRestoreController& controller) {
@@ -113,6 +113,17 @@ bool hasKey(const SessionObject& session, const clientOptions& options) {
 
 }  // namespace
 
+Rc KeyOutput::ccOutputMsg(const QzcStatusBlock& block, QzcTaskletMsg& message) {
+    if (message.msgID != TaskletMsgId::restoreKeyWanted || of_.empty() || !console_.isAttended())
+        return RunOutput::ccOutputMsg(block, message);
+    const std::optional<Secret> typed =
+        hasNone_ ? std::nullopt : console_.askSecret("Encryption key of " + of_ + ":");
+    hasNone_ = !typed || typed->empty();
+    if (!hasNone_) static_cast<QzcTaskletMsgKey&>(message).key = *typed;
+    message.answer = hasNone_ ? rc::encryptionKeyMissing : Rc();
+    return {};
+}
+
 Rc useEarlierKey(const std::shared_ptr<SessionObject>& session, Console& console) {
     const Options options = session->options();
     const auto encrypts = [](const ieEntry& entry) {
@@ -127,7 +138,8 @@ Rc useEarlierKey(const std::shared_ptr<SessionObject>& session, Console& console
     console.say("There are encrypted backups already. Their key is good for new ones, too.");
     if (earlier)
         (void)read(session, console, earlier->spec);
-    else if (KeyOutput output(console, ""); VssRestore(session, &output).vssReadPlaces(database).ok())
+    else if (KeyOutput output(console, "the databases");
+             VssRestore(session, &output).vssReadPlaces(database).ok())
         return {};
     if (hasKey(*session, *options)) return {};
     const std::optional<std::string> answer = console.ask(

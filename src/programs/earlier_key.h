@@ -2,17 +2,27 @@
 #pragma once
 
 #include <memory>
+#include <string>
+#include <utility>
 
 #include "programs/console.h"
 
 namespace zar {
 
-// While something comes that nobody has asked for, people hear of no more than its key.
+// While something comes that nobody has asked for, people hear of no more than its key. `of`: what they know
+// it as, where its files' names say nothing.
 class KeyOutput : public RunOutput {
 public:
-    using RunOutput::RunOutput;
+    explicit KeyOutput(Console& console, std::string of = {})
+        : RunOutput(console, ""), console_(console), of_(std::move(of)) {}
+    Rc ccOutputMsg(const QzcStatusBlock& block, QzcTaskletMsg& message) override;
     Rc ccOutputProgress(const QzcStatusBlock&) override { return {}; }
     void ccOutputFinalStats(const QzcStatusBlock&) override {}
+
+private:
+    Console& console_;
+    const std::string of_;
+    bool hasNone_ = false;  // and is not asked again
 };
 
 // Before a backup that would ask for a new key: where the node has encrypted files their key is asked for,

@@ -458,7 +458,7 @@ Rc restoreWriter(Client& client, Console& console, const CommandLine& line) {
         return bringOutOfMachines(console, client, session, std::move(backups), target.folder);
     backups.erase(inMachines.begin(), inMachines.end());
     keepNewestReadable(session, backups);
-    KeyOutput documents(console, client.store());
+    KeyOutput documents(console, "the databases");
     if (const Rc rc = chooseBackups(console, session, component, backups, documents); rc.failed()) return rc;
     if (backups.empty()) {
         console.failMissing("There is no backup of " + operands.back() +
