@@ -2,19 +2,17 @@
 
 #include <charconv>
 #include <chrono>
-#include <mutex>
 #include <vector>
 
 #include "base/codes.h"
-#include "base/threads/threads.h"
 #include "base/trace/trace.h"
 #include "c2c/codes.h"
 #include "object/product_levels.h"
 #include "options/codes.h"
 #include "platform/text/text.h"
-#include "platform/time.h"
 #include "session/codes.h"
 #include "session/sign_on/authentication_exchange.h"
+#include "session/sign_on/guessing.h"
 #include "session/sign_on/password_cipher.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
@@ -159,6 +157,7 @@ Rc AgentSession::prove(const AgentCall& call) {
     if (const Rc rc = ask(line_, proofOf(call.who, third), verdict); rc.failed()) return rc;
     const std::uint8_t result = call.who.administrator ? verdict->resultCodeUserid : verdict->resultCodeNode;
     if (result != accepted || !exchange.serverIsKnown()) return rc::authenticationFailure;
+    if (const Rc rc = line_.keepServer(ServerProof::password); rc.failed()) return rc;
     key_ = exchange.sessionKey();
     line_.largeVerbs = true;
     return {};
@@ -187,33 +186,6 @@ Rc tellWho(CommObject& line, const AgentFacts& facts) {
     return send(line, answer);
 }
 
-// After a wrong password everybody waits, also with the right one: who could tell the two by the time
-// would guess over a thousand connections at once.
-class GuessingTurn {
-public:
-    // `isRight` is asked when the turn has come, and never when the thread has to end before.
-    template <class Question>
-    bool judge(Question&& isRight) {
-        constexpr std::chrono::milliseconds pause(500);
-        while (true) {
-            std::unique_lock lock(mutex_);
-            const auto now = theClock().steady();
-            if (now >= next_) {
-                const bool right = isRight();
-                if (!right) next_ = now + pause;
-                return right;
-            }
-            const auto left = std::chrono::ceil<std::chrono::milliseconds>(next_ - now);
-            lock.unlock();
-            if (psThreadDelay(left).failed()) return false;
-        }
-    }
-
-private:
-    std::mutex mutex_;
-    std::chrono::steady_clock::time_point next_;
-};
-
 Rc judge(CommObject& line, const AgentDoor& door, AgentVisitor& visitor, Secret& key) {
     Received<verb::DiSignOnAuthEx> first, third;
     if (const Rc rc = receive(line, first); rc.failed()) return rc;
@@ -232,14 +204,13 @@ Rc judge(CommObject& line, const AgentDoor& door, AgentVisitor& visitor, Secret&
     if (rc = exchange.answer(cipherType, passwordsKey, messageOf(*first, visitor.administrator), second);
         rc.failed())
         return rc;
+    // Nobody guesses the secret of an installation.
+    const auto isRight = [&] { return exchange.understands(); };
+    const bool mayGoOn =
+        visitor.administrator ? judgePassword({visitor.name, line.partnerAddress()}, isRight) : isRight();
     if (rc = ask(line, proofOf(visitor, second), third); rc.failed()) return rc;
 
-    const auto isRight = [&] {
-        return !passwordsKey.empty() && exchange.accepts(messageOf(*third, visitor.administrator));
-    };
-    // Nobody guesses the secret of an installation.
-    static GuessingTurn turn;
-    const bool known = visitor.administrator ? turn.judge(isRight) : isRight();
+    const bool known = mayGoOn && exchange.accepts(messageOf(*third, visitor.administrator));
     verb::DiAuthResultEx verdict;
     verdict.resultCodeNode = known && !visitor.administrator ? accepted : refused;
     verdict.resultCodeUserid = known && visitor.administrator ? accepted : refused;

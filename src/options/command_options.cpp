@@ -2,6 +2,8 @@
 #include "base/codes.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
+#include "options/codes.h"
+#include "options/server_options.h"
 #include "options/table/option_callbacks.h"
 #include "settings/client_options.h"
 #include "settings/codes.h"
@@ -11,6 +13,7 @@ namespace {
 
 // In quotes, or all that stands there: half a command would do something else.
 Rc readCommand(OptionValue& value, std::u16string& command) {
+    if ((value.source & unprovenServer)) return rc::serverOptionRefused;
     std::u16string_view text = value.text;
     text.remove_prefix(std::min(text.find_first_not_of(u' '), text.size()));
     text = text.substr(0, text.find_last_not_of(u' ') + 1);

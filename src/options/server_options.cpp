@@ -1,5 +1,6 @@
 #include "options/server_options.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "base/codes.h"
@@ -12,6 +13,7 @@
 #include "options/files/option_lines.h"
 #include "options/statements/include_exclude.h"
 #include "options/statements/statement_display.h"
+#include "options/statements/statement_matching.h"
 #include "options/table/option_callbacks.h"
 #include "platform/text/text.h"
 #include "settings/client_options.h"
@@ -51,6 +53,19 @@ bool ConvertInclExcl(ServerOption& item) {
     return true;
 }
 
+// Then the server does not choose the keys either: it could read what they protect.
+bool enciphersByItself(const clientOptions& options) {
+    const auto statements = statementsOf(options);
+    return std::ranges::any_of(statements->fileList, [](const ieEntry& entry) {
+        return entry.kind == IeKind::encryption && entry.mode == IeMode::include && !mxIsOfServer(entry);
+    });
+}
+
+bool isKeyOption(OptionId id) {
+    using enum OptionId;
+    return id == encryptKey || id == encryptionType || id == enableClientEncryptKey;
+}
+
 Rc refuseEncryption(std::u16string_view name, std::u16string_view value) {
     nlPrintf(2227, name, value);
     ZAR_TRACE(TR_CONFIG, "Disable <%s %s> from server due to SRVOPTSETENCRYPTIONDISABLED\n", name, value);
@@ -63,7 +78,9 @@ Rc setFromServer(OptionInput& input, const OptionName& name, const ServerOption&
     const bool before = std::exchange(input.anyProgram, true);
     const Rc rc = optProcessOptionLine(input, name, item.value, 0, mode, source);
     input.anyProgram = before;
-    if (rc.failed()) {
+    if (rc == rc::serverOptionRefused) {
+        nlPrintf(24491, name.name, maskSecret(item.id, item.value));
+    } else if (rc.failed()) {
         (void)nlMsgTextLogW(
             2038, std::u16string(name.name) + u' ' + std::u16string(maskSecret(item.id, item.value)));
         mxTellOfPattern(rc);
@@ -102,23 +119,25 @@ bool optPutSenItem(ByteWriter& optData, const ServerOption& item) {
     return optData.ok();
 }
 
-void optApplyServerOptions(clientOptions& options, std::span<const ServerOption> items) {
+void optApplyServerOptions(clientOptions& options, std::span<const ServerOption> items,
+                           ServerCommands commands) {
     OptionInput input(options);
     input.origin = StatementOrigin::server;
     constexpr std::uint16_t servers = optionSource::server | optionSource::serverForced;
     if (options.inclExcl) mxRemoveEntriesBySource(editStatements(input), servers);
     for (ServerOption item : items) {
         if (!ConvertInclExcl(item)) continue;
-        const Rc rc = optApplyServerOption(input, item);
+        const Rc rc = optApplyServerOption(input, item, commands);
         ZAR_TRACE(TR_CONFIG, "apply server option: rc(%d) item(%d) string(%s) force(%d)\n", rc,
                   static_cast<int>(item.id), maskSecret(item.id, item.value), item.force);
     }
     if (options.appType != ProgramType::api) mxTellOfRepetitions(*statementsOf(options), servers);
 }
 
-Rc optApplyServerOption(OptionInput& input, const ServerOption& item) {
+Rc optApplyServerOption(OptionInput& input, const ServerOption& item, ServerCommands commands) {
     clientOptions& options = input.options;
-    const std::uint16_t source = item.force ? optionSource::serverForced : optionSource::server;
+    std::uint16_t source = item.force ? optionSource::serverForced : optionSource::server;
+    if (commands == ServerCommands::refused) source |= unprovenServer;
     const OptionName* name = optNameEntryOfId(item.id);
     const OptionRow* row = name ? optGetOptionRow(item.id) : nullptr;
     if (!row) return rc::optionInvalid;
@@ -131,6 +150,10 @@ Rc optApplyServerOption(OptionInput& input, const ServerOption& item) {
     if (name->kind != OptionName::Kind::server && !optIsStatementOption(*row)) {
         ZAR_TRACE(TR_CONFIG, "Not accepting <%s %s> from server\n", name->name, shown);
         return rc::serverOptionRefused;
+    }
+    if ((isKeyOption(item.id) || item.id == OptionId::excludeEncryption) && enciphersByItself(options)) {
+        nlPrintf(24492, name->name, shown);
+        if (isKeyOption(item.id)) return rc::serverOptionRefused;
     }
     const bool ownEncryption = options.srvOptSetEncryptionDisabled;
     const bool isEncryption =

@@ -29,13 +29,20 @@ Rc optGetSenItems(std::uint8_t charSet, ByteView optData, std::vector<ServerOpti
 // The server's side. False when the item does not fit.
 bool optPutSenItem(ByteWriter& optData, const ServerOption& item);
 
+// Whether commands of the server run here: it must surely be the server. Others' options have this bit in
+// their source, beside those of optionSource.
+enum class ServerCommands : bool { refused, taken };
+inline constexpr std::uint16_t unprovenServer = 0x4000;
+
 // Takes the statements of the server's former set away and applies the new set. An item
-// that fails is reported; the others count.
-void optApplyServerOptions(clientOptions& options, std::span<const ServerOption> items);
+// that fails is reported; the others count. What the client enciphers stays enciphered.
+void optApplyServerOptions(clientOptions& options, std::span<const ServerOption> items,
+                           ServerCommands commands = ServerCommands::taken);
 
 // rc::serverOptionRefused for what a server may not set, rc::localValueWins where a local value has
 // precedence, 400, or what the option itself answers.
-Rc optApplyServerOption(OptionInput& input, const ServerOption& item);
+Rc optApplyServerOption(OptionInput& input, const ServerOption& item,
+                        ServerCommands commands = ServerCommands::taken);
 
 // Transactions above 2 GB are for servers that can take them; for others message 1998
 // tells of the new limit.

@@ -375,7 +375,7 @@ int AgentProgram::listen() {
     const std::string home = homeDirectory();
     ListenInfo info = ListenInfo::tcp(static_cast<std::uint16_t>(optGetCurrentOptions()->httpPort));
     info.tls = ownCertificate(home + "/agent.pem", home + "/agent.key");
-    info.tlsRequired = true;
+    info.tlsDemand = TlsDemand::everybody;
     if (!info.tls) {
         console_.fail(home + "/agent.pem and agent.key are no pair. Without them new ones are made.");
         return 12;

@@ -10,6 +10,8 @@ inline constexpr Rc sharedMemoryUnmapped{-455};
 inline constexpr Rc sharedMemoryNotMade{-454};
 inline constexpr Rc sharedMemoryMissing{-453};
 inline constexpr Rc sharedMemoryRefused{-451};
+inline constexpr Rc serverSilent{-373};           // for longer than anybody waits
+inline constexpr Rc serverUnproven{-372};         // it does not show that it knows the password
 inline constexpr Rc tlsRequired{-371};            // the options ask for TLS, the connection has none
 inline constexpr Rc certificateRefused{-370};
 inline constexpr Rc certificateNamesOther{-369};  // it belongs to another server

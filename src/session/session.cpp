@@ -93,6 +93,16 @@ bool isTcp(CommMethod method) {
     return method == CommMethod::tcpip || method == CommMethod::v6Tcpip;
 }
 
+// For a server that greets others and has nothing to say here.
+std::chrono::minutes patienceOf(const clientOptions& options) {
+    constexpr std::int32_t withoutEnd = 9999;
+    constexpr std::chrono::hours usual(1);
+    const std::int32_t minutes = options.commRestartDuration;
+    return minutes == withoutEnd ? std::chrono::minutes::max()
+           : minutes == 0        ? usual
+                                 : std::chrono::minutes(minutes);
+}
+
 // The server to turn to: the one that the session has chosen, else the first in use.
 const ReplServer* failoverServer(const clientOptions& options, std::u16string_view chosen) {
     const ReplServer* inUse = nullptr;
@@ -317,9 +327,10 @@ Rc SessionObject::connect() {
     // A server may work on an answer for hours; one that hangs greets nobody.
     constexpr std::chrono::seconds silence(30);
     if (attr.mode == SessionMode::direct || attr.mode == SessionMode::failover)
-        connection_.whenSilent(silence, [info, silence](const std::stop_token& aborted) {
-            return serverGreets(info, silence, aborted);
-        });
+        connection_.whenSilent(
+            silence,
+            [info, silence](const std::stop_token& aborted) { return serverGreets(info, silence, aborted); },
+            patienceOf(*options()));
     if (attr.ssl) attr.serverSslInfo = connection_.sslInformation();
     return {};
 }

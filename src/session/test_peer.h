@@ -29,6 +29,7 @@
 #include "session/session.h"
 #include "session/sign_on/authentication_exchange.h"
 #include "session/sign_on/password_cipher.h"
+#include "session/sign_on/salted_key.h"
 #include "session/test_server.h"
 #include "settings/client_options.h"
 #include "system/codes.h"
@@ -72,6 +73,7 @@ public:
     std::uint8_t authentication = 1;  // 0 none, 1 encrypted, 2 simple
     std::uint8_t registration = 2;    // 1 open
     std::string password = "secret";
+    verb::KeySalt salt{};  // with verb::saltedKeys
     // The verdicts on the node and on the user id of who knows the password.
     std::atomic<std::uint8_t> nodeVerdict{1}, userIdVerdict{1};
     std::atomic<std::uint8_t> signOnResult{0};
@@ -163,6 +165,7 @@ private:
             answer.serverVer = 7;
             answer.serverRel = 1;
             answer.funcMap = functions;
+            answer.salt = salt;
             return send(client.connection, answer);
         });
         on<verb::SignOn>([this](Client& client, const ReceivedVerb& verb) {
@@ -256,7 +259,10 @@ private:
         Secret key;
         const std::unique_ptr<Crypto> crypto = new_Crypto(cipherType(), rc);
         EXPECT_EQ(passwordKey(*crypto, Secret(password), charSet, KeyType::authentication, key), Rc());
-        return key;
+        if (!functions.has(verb::saltedKeys)) return key;
+        SaltedKey salted;
+        EXPECT_EQ(makeSaltedKey(key, salt, u"FRIDA", salted), Rc());
+        return salted.key;
     }
 
     // --- The rest of a session ---

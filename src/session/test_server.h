@@ -90,7 +90,7 @@ public:
             EXPECT_EQ(makeServerCertificate(names, certificate, key), Rc());
             Rc rc;
             info.tls = TlsServer::load(certificate, key, rc);
-            info.tlsRequired = true;
+            info.tlsDemand = TlsDemand::everybody;
             EXPECT_EQ(rc, Rc());
         }
         EXPECT_EQ(acceptor.acceptorInit(info), Rc());

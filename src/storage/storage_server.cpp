@@ -104,10 +104,10 @@ Rc StorageServer::listenInProcess(std::u16string_view name) {
     return state_->serveOver(ListenInfo::inProcess(name));
 }
 
-Rc StorageServer::listenTcp(std::uint16_t port, std::shared_ptr<const TlsServer> tls, bool tlsRequired) {
+Rc StorageServer::listenTcp(std::uint16_t port, std::shared_ptr<const TlsServer> tls, TlsDemand demand) {
     ListenInfo info = ListenInfo::tcp(port);
     info.tls = std::move(tls);
-    info.tlsRequired = tlsRequired;
+    info.tlsDemand = demand;
     return state_->serveOver(info);
 }
 

@@ -23,6 +23,7 @@
 
 #include "base/rc.h"
 #include "base/secret.h"
+#include "session/transport/acceptor.h"
 #include "storage/containers/store_check.h"
 #include "storage/settings/storage_settings.h"
 #include "storage/verb_watch.h"
@@ -48,9 +49,9 @@ public:
     // Serves sessions of this process that name the listener; those that name none
     // reach the one without a name.
     Rc listenInProcess(std::u16string_view name = {});
-    // Port 0 lets the system choose. With a certificate clients may speak TLS.
+    // Port 0 lets the system choose. With a certificate clients may speak TLS, or must.
     Rc listenTcp(std::uint16_t port, std::shared_ptr<const TlsServer> tls = nullptr,
-                 bool tlsRequired = false);
+                 TlsDemand demand = TlsDemand::nobody);
     std::uint16_t port() const;  // of the last listenTcp
 
     // For clients of this user on this machine, who look for it there by its TCP/IP port.

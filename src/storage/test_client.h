@@ -18,6 +18,7 @@
 #include "reduction/digest.h"
 #include "session/sign_on/authentication_exchange.h"
 #include "session/sign_on/password_cipher.h"
+#include "session/sign_on/salted_key.h"
 #include "session/transport/comm_object.h"
 #include "system/codes.h"
 #include "wire/all_verbs.h"
@@ -49,6 +50,7 @@ struct StorageTestUser {
     std::uint8_t sessionType = 4;
     bool large = true, aes = true;
     bool administrator = false;
+    bool salted = false;  // proves its password as newer clients do
 };
 
 class StorageTestClient {
@@ -73,6 +75,8 @@ public:
         signOn.id = std::u16string_view(who.node);
         signOn.funcMap.set(ClientFunction::extendedData, who.large);
         signOn.funcMap.set(ClientFunction::aes, who.aes);
+        signOn.funcMap.set(verb::usesSaltedKeys, who.salted);
+        salt_ = identity->salt;
         if (const Rc rc = send(line, signOn); rc.failed()) return rc;
         Received<verb::SignOnEResp> enhanced;
         if (functions.has(ServerFunction::version3) && !who.administrator) {
@@ -260,6 +264,8 @@ public:
     int otherVerbs = 0;  // that retrievals brought beside the data
 
 private:
+    verb::KeySalt salt_{};
+
     Rc authenticate(const StorageTestUser& who, std::uint8_t required) {
         const bool twoParts =
             functions.has(ServerFunction::version3_5) && (who.sessionType == 4 || who.sessionType == 5);
@@ -270,8 +276,16 @@ private:
             AuthClient exchange;
             if (const Rc rc = exchange.begin(cipherType); rc.failed()) return rc;
             std::vector<std::uint8_t> first, third;
-            Rc rc = scPswdCipher(cipherType, Secret(who.password), CS_ASCII, KeyType::authentication,
-                                 exchange.opening().revealBytes(), first);
+            Rc rc;
+            const std::unique_ptr<Crypto> crypto = new_Crypto(cipherType, rc);
+            Secret key, out;
+            rc = passwordKey(*crypto, Secret(who.password), CS_ASCII, KeyType::authentication, key);
+            if (SaltedKey salted; who.salted && makeSaltedKey(key, salt_, who.node, salted).ok())
+                key = salted.key;
+            if (rc.ok())
+                rc = crypto->cipherData(CipherMode::encrypt, key.revealBytes(),
+                                        exchange.opening().revealBytes(), out);
+            first.assign(out.revealBytes().begin(), out.revealBytes().end());
             if (rc.failed()) return rc;
             std::vector<std::uint8_t> second;
             if (rc = say(first, twoParts); rc.failed()) return rc;

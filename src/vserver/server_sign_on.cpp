@@ -1,10 +1,13 @@
 #include "vserver/server_sign_on.h"
 
+#include <functional>
 #include <vector>
 
 #include "base/codes.h"
 #include "session/session.h"
 #include "session/sign_on/authentication_exchange.h"
+#include "session/sign_on/guessing.h"
+#include "session/sign_on/salted_key.h"
 #include "system/codes.h"
 #include "wire/authentication_verbs.h"
 #include "wire/names.h"
@@ -91,6 +94,7 @@ private:
             client.osName = enhanced2.clntOSName.text(rules);
             client.computerName = enhanced2.tcpipName.text(rules);
             client.address = enhanced2.tcpipAddr.text(rules);
+            if (client.functions.has(verb::usesSaltedKeys)) client.ticket = Secret(enhanced2.ownerMsg);
             return {};
         }
         if (verb.read(enhanced).failed()) return refuseVerb(line_, verb, verb::SignOnEnhanced::code);
@@ -118,20 +122,30 @@ private:
         if (required_ == 0) return tell(authVerdict::accepted);
 
         AuthServer exchange;
-        const Secret key = policy_.passwordKey(session_.client, session_.cipherType);
+        Secret key = policy_.passwordKey(session_.client, session_.cipherType);
+        if (session_.client.functions.has(verb::bindsKeys)) key = boundKey(key, line_.lineKey());
         std::vector<std::uint8_t> second;
         ReceivedVerb first, third;
         ByteView message;
         if (const Rc rc = hear(first, message); rc.failed()) return rc;
         if (const Rc rc = exchange.answer(session_.cipherType, key, message, second); rc.failed()) return rc;
+        const bool mayGoOn = judge([&] { return exchange.understands(); });
         if (const Rc rc = say(second); rc.failed()) return rc;
         if (const Rc rc = hear(third, message); rc.failed()) return rc;
-        if (key.empty() || !exchange.accepts(message)) {
+        if (!mayGoOn || !exchange.accepts(message)) {
             if (const Rc rc = tell(authVerdict::wrongPassword); rc.failed()) return rc;
             return rc::authenticationFailure;
         }
         session_.key = exchange.sessionKey();
         return tell(authVerdict::accepted);
+    }
+
+    // Whoever shares this machine's memory with the server could read all that it has.
+    bool judge(const std::function<bool()>& isRight) {
+        if (line_.inProcess() || line_.method() == CommMethod::sharedMem) return isRight();
+        const Secret ticket = policy_.ticket(session_.client);
+        const bool isKnown = !ticket.empty() && session_.client.ticket == ticket;
+        return judgePassword({session_.client.node, line_.partnerAddress(), isKnown}, isRight);
     }
 
     // A user id proves itself like the node when both have one name; it never stands in for it.
@@ -171,6 +185,11 @@ private:
             result.lastAccessNode = lastAccess;
             result.resultCodeNode = verdict;
             result.resultCodeUserid = authVerdict::wrongPassword;  // nobody has one here
+            const Secret ticket =
+                verdict == authVerdict::accepted && session_.client.functions.has(verb::usesSaltedKeys)
+                    ? policy_.ticket(session_.client)
+                    : Secret();
+            result.remoteClientSessKey = ticket;
             rc = send(line_, result);
         } else {
             verb::AuthResult result;

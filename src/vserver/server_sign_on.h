@@ -39,6 +39,7 @@ struct ClientFacts {
     std::u16string userId, osName, osLevel, computerName, address;
     std::uint8_t applicationType = 0;
     FourPartVersion version;
+    Secret ticket;  // that an earlier sign-on has brought it
 };
 
 // Result codes of the sign-on verbs; the client returns them plus 50.
@@ -65,6 +66,9 @@ public:
     // The key of the client's password for this cipher, see password_cipher.h. Empty
     // for a client that has none: it is refused like one with a wrong password.
     virtual Secret passwordKey(const ClientFacts& client, std::uint8_t cipherType) = 0;
+    // What only this client gets, and shows at its next sign-on: others who guess its password don't make
+    // it wait. Empty where nobody guesses.
+    virtual Secret ticket(const ClientFacts&) { return {}; }
     // The client has proven itself, or need not. Its last access, for the client to see.
     virtual dsDate signedOn(const ClientFacts& client) = 0;
 };

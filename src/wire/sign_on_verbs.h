@@ -2,6 +2,7 @@
 // and what both can do.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstddef>
 #include <cstdint>
@@ -21,7 +22,16 @@ struct Identify {
     void fields(Visitor&&) {}
 };
 
-// Its texts are in the character set that charSet names.
+// A password proves itself by a key that takes long to derive, and differs with server and node. Both
+// ends say whether they can; the numbers are none that others use.
+inline constexpr ServerFunction saltedKeys{101};
+inline constexpr ClientFunction usesSaltedKeys{101};
+// ... and that is good for this one connection only, see CommObject::lineKey.
+inline constexpr ClientFunction bindsKeys{102};
+using KeySalt = std::array<std::uint8_t, 16>;
+
+// Its texts are in the character set that charSet names. The salt stands behind them, where older ends
+// look for nothing.
 struct IdentifyResp {
     static constexpr std::uint32_t code = 0x1E;
     static constexpr std::size_t fixedPart = 45;
@@ -31,6 +41,7 @@ struct IdentifyResp {
     Text<VF_NODE> serverName, serverType;
     std::uint16_t serverVer = 0, serverRel = 0, serverLev = 0, serverSubLev = 0;
     ServerFunctions funcMap;
+    KeySalt salt{};
 
     template <class Visitor>
     void fields(Visitor&& field) {
@@ -44,6 +55,11 @@ struct IdentifyResp {
         field("serverLev", serverLev);
         field("serverSubLev", serverSubLev);
         field("funcMap", funcMap);
+        if (!funcMap.has(saltedKeys)) return;
+        ByteView end(salt);
+        field.rest("salt", end);
+        if (end.data() != salt.data() && end.size() >= salt.size())
+            std::ranges::copy(end.last(salt.size()), salt.begin());
     }
 };
 

@@ -37,14 +37,24 @@ void findEntries(const ieListAnchor& anchor, std::u16string_view name, IeKind ki
 
 }  // namespace
 
+bool mxIsOfServer(const ieEntry& entry) {
+    return (entry.sourceBits & (optionSource::server | optionSource::serverForced)) != 0;
+}
+
 std::optional<IeMode> mxMatchOptionList(const ieListAnchor& anchor, std::u16string_view name, IeKind kind,
                                         MatchCase rule, IeSubType subType) {
     const MatchName wanted(name, rule);
+    std::optional<IeMode> ofServer;
     for (const auto& entry : listOf(anchor, kind)) {
-        if (entry.kind != kind || !fitsSubType(entry, subType)) continue;
-        if (matchesByTypeAlone(entry) || mxMatch(entry.pattern, wanted)) return entry.mode;
+        if (entry.kind != kind || !fitsSubType(entry, subType) || (ofServer && mxIsOfServer(entry))) continue;
+        if (!matchesByTypeAlone(entry) && !mxMatch(entry.pattern, wanted)) continue;
+        // What the client enciphers is not the server's to read.
+        const bool asksOwn =
+            kind == IeKind::encryption && entry.mode == IeMode::exclude && mxIsOfServer(entry);
+        if (!asksOwn) return entry.mode;
+        ofServer = entry.mode;
     }
-    return std::nullopt;
+    return ofServer;
 }
 
 const ieEntry* mxFindOptionEntry(const ieListAnchor& anchor, std::u16string_view name, IeKind kind,

@@ -17,7 +17,10 @@ namespace zar {
 // or 1 for KEEPSQLLOG of INCLUDE.VMKRVVSS.
 using IeSubType = std::uint8_t;
 
-// Whether the object is included or excluded; nothing when no statement speaks of it.
+bool mxIsOfServer(const ieEntry& entry);
+
+// Whether the object is included or excluded; nothing when no statement speaks of it. What the client's own
+// statements encipher, those of a server can't exclude from that.
 std::optional<IeMode> mxMatchOptionList(const ieListAnchor& anchor, std::u16string_view name, IeKind kind,
                                         MatchCase rule, IeSubType subType = 0);
 

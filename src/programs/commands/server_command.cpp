@@ -80,8 +80,8 @@ ServerCommand readServerCommand(const std::vector<std::string>& arguments) {
             command.certificate = value;
         } else if (name == "-key") {
             command.key = value;
-        } else if (name == "-tls" && value == "required") {
-            command.tlsRequired = true;
+        } else if (name == "-tls" && (value == "required" || value == "optional")) {
+            command.tlsDemand = value == "required" ? TlsDemand::everybody : TlsDemand::nobody;
         } else {
             command.problem = "What is \"" + argument + "\"?";
         }
@@ -125,7 +125,7 @@ int serve(const ServerCommand& command) {
     StorageServer server(directory, std::move(storage));
     server.followSettings(settingsFile);
     if (Rc rc = server.open(); rc.failed()) return fail(failureText(rc, command.directory, Issue::shown));
-    if (Rc rc = server.listenTcp(command.port, tls, command.tlsRequired); rc.failed())
+    if (Rc rc = server.listenTcp(command.port, tls, command.tlsDemand); rc.failed())
         return fail("Port " + std::to_string(command.port) +
                     " can't be used: another program has it, or it is only root's.");
     const Present<LogListener> followed(server.messages());

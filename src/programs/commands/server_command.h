@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/rc.h"
+#include "session/transport/acceptor.h"
 #include "storage/settings/storage_settings.h"
 
 namespace zar {
@@ -14,8 +15,8 @@ struct ServerCommand {
     std::string directory;
     std::uint16_t port = 1500;
     std::string settings;          // a settings file; by default "server.opt" in the directory
-    std::string certificate, key;  // PEM files: clients may, or must, speak TLS
-    bool tlsRequired = false;
+    std::string certificate, key;  // PEM files
+    TlsDemand tlsDemand = TlsDemand::otherMachines;
     std::string agentOf;  // the address of another server at the same directory
     std::uint16_t agentOfPort = 1500;
     bool wantsHelp = false;
@@ -24,13 +25,15 @@ struct ServerCommand {
 
 inline constexpr char serverUsage[] =
     "zarserver DIRECTORY [-port=1500] [-settings=FILE]\n"
-    "                    [-certificate=FILE -key=FILE] [-tls=required] [-agentof=HOST[:PORT]]\n";
+    "                    [-certificate=FILE -key=FILE] [-tls=required|optional]\n"
+    "                    [-agentof=HOST[:PORT]]\n";
 inline constexpr char serverHelp[] =
     "Keeps the backups of several machines in DIRECTORY, until Ctrl-C or SIGTERM.\n"
     "  -settings=FILE         how long they are kept: lines as CLASS in server.opt, which lies\n"
     "                         in DIRECTORY by default and is followed while the server runs\n"
     "  -certificate=FILE -key=FILE   the server's own, in place of the one that it makes itself\n"
-    "  -tls=required          turns away machines that do not speak TLS\n"
+    "  -tls=required          turns away whoever does not speak TLS, also on this machine;\n"
+    "  -tls=optional          nobody: without TLS others on the way can read the files\n"
     "  -agentof=HOST          is the storage agent of that server on a machine that reaches the same\n"
     "                         DIRECTORY without the network: clients here with ENABLELANFREE YES store\n"
     "                         through it what LANFREE lines in server.opt name\n"

@@ -3,15 +3,20 @@
 #include <vector>
 
 #include "base/codes.h"
+#include "base/files/files.h"
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "options/policy/policy_object.h"
 #include "options/server_options.h"
+#include "platform/files/home.h"
+#include "platform/files/links.h"
+#include "platform/names/path_map.h"
 #include "session/codes.h"
 #include "session/conversation/answer_loop.h"
 #include "session/session.h"
 #include "session/session_functions.h"
+#include "session/sign_on/authentication.h"
 #include "session/sign_on/password_utilities.h"
 #include "settings/client_options.h"
 #include "wire/policy_verbs.h"
@@ -34,6 +39,17 @@ Rc query(VerbParty& party, const Verb& verb) {
 bool takesLargeTransactions(SessionObject& session) {
     return session.attr.serverFunctions.has(ServerFunction::version6_2) &&
            (!sessHasAgentFuncMap(session) || sessTestAgentFuncMap(session, ServerFunction::version6_2));
+}
+
+// They run with the rights of whoever backs up. A folder's owner, and nobody else, writes its "server.opt".
+bool mayGiveCommands(const SessionObject& session) {
+    const CommMethod method = session.attr.commMethod;
+    if (session.attr.mode == SessionMode::direct && method == CommMethod::tsMem) {
+        const std::u16string folder = followLinks(session.options()->storage);
+        const std::u16string settings = folder + u"\\server.opt";
+        return isOwn(typedPathOf(folder)) && (!psFileExists(settings) || isOwn(typedPathOf(settings)));
+    }
+    return session.attr.sessionKeyEstablished && isPrivate(session);
 }
 
 }  // namespace
@@ -61,9 +77,11 @@ Rc optSenQuery(SessionObject& session) {
             if (Rc bad = optGetSenItems(session.attr.serverCharSet, response.optData, items); bad.failed())
                 return bad;
     }
+    const ServerCommands commands =
+        mayGiveCommands(session) ? ServerCommands::taken : ServerCommands::refused;
     // What came before a failure counts.
     const Rc applied = session.optionSet->change([&](clientOptions& options) {
-        optApplyServerOptions(options, items);
+        optApplyServerOptions(options, items, commands);
         if (!takesLargeTransactions(session)) optLimitTxnBytes(options);
         return rc::success;
     });

@@ -16,6 +16,7 @@
 #include "session/session.h"
 #include "session/session_functions.h"
 #include "session/sign_on/authentication_exchange.h"
+#include "session/sign_on/key_agreement.h"
 #include "session/sign_on/password_utilities.h"
 #include "session/transport/comm_object.h"
 #include "settings/client_options.h"
@@ -197,8 +198,11 @@ Rc getAuthResultEx(SessionObject& session) {
     if (result.resultCodeUserid == expiresSoon) attr.userIdExpiryDays = result.daysTilExpUserid;
     attr.expiryWarning =
         result.resultCodeNode == expiredWithWarning || result.resultCodeUserid == expiredWithWarning;
-    return combineVerdicts(attr, {nodeResult(result.resultCodeNode), userIdResult(result.resultCodeUserid),
-                                  result.lastAccessNode, result.lastAccessUserid});
+    const Rc rc =
+        combineVerdicts(attr, {nodeResult(result.resultCodeNode), userIdResult(result.resultCodeUserid),
+                               result.lastAccessNode, result.lastAccessUserid});
+    if (rc.ok() || rc == rc::passwordExpires) keepSaltedKey(session, result.remoteClientSessKey.secret());
+    return rc;
 }
 
 Rc getAuthResult(SessionObject& session) {
@@ -212,6 +216,7 @@ Rc getAuthResult(SessionObject& session) {
     }
     attr.authentication = attr.userIdKind;
     attr.lastAccess = received->lastAccess;
+    keepSaltedKey(session, ticketOf(session));
     return {};
 }
 
@@ -219,10 +224,7 @@ bool needsTls(SessionObject& session, bool simple) {
     const CommMethod method = session.attr.commMethod;
     const bool throughAgent = session.attr.mode == SessionMode::lanFree;
     const bool onNetwork = method == CommMethod::tcpip || method == CommMethod::v6Tcpip || throughAgent;
-    // Only an agent can tell how it goes on from there; a server's word proves nothing.
-    const bool isPrivate =
-        throughAgent ? !session.attr.serverSslInfo.empty() : session.connection().isPrivate();
-    if (!onNetwork || isPrivate) return false;
+    if (!onNetwork || isPrivate(session)) return false;
     const SslRequired required = session.options()->sslRequired;
     return simple ? required != SslRequired::no
                   : required == SslRequired::yes || required == SslRequired::serverOnly;
@@ -236,6 +238,7 @@ Rc prove(SessionObject& session) {
         ZAR_TRACE(TR_SESSION, "SSL is required but not used!\n");
         return rc::tlsRequired;
     }
+    if (Rc rc = checkDemand(session); rc.failed()) return rc;
     switch (static_cast<Authentication>(attr.authenticationRequired)) {
         case Authentication::none:
             ZAR_TRACE(TR_VERBINFO, "Authentication = OFF (None)\n");
@@ -284,6 +287,12 @@ Rc prove(SessionObject& session) {
 
 }  // namespace
 
+// Only an agent can tell how it goes on from there; a server's word proves nothing.
+bool isPrivate(const SessionObject& session) {
+    return session.attr.mode == SessionMode::lanFree ? !session.attr.serverSslInfo.empty()
+                                                     : session.connection().isPrivate();
+}
+
 Rc scAuthenticateTheSession(SessionObject& session) {
     if (session.attr.sessionType == openRegistration) return {};
     const Rc rc = prove(session);
@@ -311,6 +320,15 @@ Rc scPswdEncrypt(SessionObject& session, KeyType type, ByteView clear,
     if (session.routines.password)
         if (Rc rc = session.routines.password(session); rc.failed()) return rc;
     SessionAttributes& attr = session.attr;
+    const bool salted = usesSaltedKey(session) && type == KeyType::authentication;
+    if (Rc rc = checkKeys(session, salted); rc.failed()) return rc;
+    if (salted) {
+        Secret key, out;
+        Rc rc = saltedKeyOf(session, key);
+        if (rc.ok()) rc = sessionCipher(CipherMode::encrypt, attr.cipherType, key, clear, out);
+        enciphered.assign(out.revealBytes().begin(), out.revealBytes().end());
+        return rc;
+    }
     std::string text;
     if (type == KeyType::platform) text = platformText;
     if (type == KeyType::owner) {

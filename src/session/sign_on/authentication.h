@@ -16,6 +16,9 @@ namespace zar {
 
 class SessionObject;
 
+// Whether nobody else can read what goes to the server.
+bool isPrivate(const SessionObject& session);
+
 // Proves what the server asks for and reads its verdict. 0 and 443 (the password
 // expires soon) are successes; after any other result the session is closed.
 Rc scAuthenticateTheSession(SessionObject& session);

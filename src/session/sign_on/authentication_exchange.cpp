@@ -70,10 +70,10 @@ Rc AuthServer::answer(std::uint8_t cipherType, const Secret& key, ByteView first
     crypto_ = new_Crypto(cipherType, rc);
     if (!crypto_) return rc;
     Secret clear, clientToken;
-    const bool readable = !key.empty() &&
-                          crypto_->cipherData(CipherMode::decrypt, key.revealBytes(), first, clear).ok() &&
-                          split(clear, crypto_->getKeyLength(), sessionKey_, clientToken);
-    if (!readable) {
+    understands_ = !key.empty() &&
+                   crypto_->cipherData(CipherMode::decrypt, key.revealBytes(), first, clear).ok() &&
+                   split(clear, crypto_->getKeyLength(), sessionKey_, clientToken);
+    if (!understands_) {
         // An answer like any other, under a key that nobody has.
         if (rc = crypto_->utRandKey(sessionKey_); rc.failed()) return rc;
         if (rc = crypto_->utRandKey(clientToken); rc.failed()) return rc;

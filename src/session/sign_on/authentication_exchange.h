@@ -46,7 +46,10 @@ public:
     // `key` is the passwordKey of the client's password for the same cipher; an empty one
     // (no such node) behaves like a wrong one.
     Rc answer(std::uint8_t cipherType, const Secret& key, ByteView first, std::vector<std::uint8_t>& second);
-    // Whether the client knows the password.
+    // Whether message 1 came from somebody who knows the password. Message 2 tells it to who guesses: he has
+    // to wait for it, see judgePassword.
+    bool understands() const { return understands_; }
+    // Whether the client of this conversation does.
     bool accepts(ByteView third) const;
 
     // Valid once a client was accepted.
@@ -55,6 +58,7 @@ public:
 private:
     std::unique_ptr<Crypto> crypto_;
     Secret sessionKey_, token_;
+    bool understands_ = false;
 };
 
 }  // namespace zar

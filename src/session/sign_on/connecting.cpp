@@ -8,6 +8,7 @@
 #include "session/session.h"
 #include "session/sign_on/password_file.h"
 #include "session/sign_on/password_utilities.h"
+#include "session/transport/comm_object.h"
 #include "settings/client_options.h"
 
 namespace zar {
@@ -54,7 +55,13 @@ Rc scOpenAndSignOn(SessionObject& session, LockStore wantsLock) {
         !session.attr.noPasswordStore)
         if (Rc rc = lock.lock(); rc.failed()) return rc;
     const Rc rc = session.routines.signOn ? session.routines.signOn(session) : rc::success;
-    if (rc.ok() || rc == rc::passwordExpires) afterSignOn(session);
+    if (rc.failed() && rc != rc::passwordExpires) return rc;
+    const ServerProof proof = session.attr.sessionKeyEstablished ? ServerProof::password : ServerProof::none;
+    if (const Rc kept = session.connection().keepServer(proof); kept.failed()) {
+        session.breakOff();
+        return kept;
+    }
+    afterSignOn(session);
     return rc;
 }
 

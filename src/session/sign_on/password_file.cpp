@@ -29,7 +29,7 @@ constexpr std::u16string_view nodes = ZAR_PRODUCT_KEY u"\\Nodes";
 constexpr std::u16string_view oldNodes = ZAR_PRODUCT_KEY u"\\BackupClient\\Nodes";
 
 constexpr std::u16string_view password = u"Password", pending = u"PasswordPending", encrypt = u"Encrypt",
-                              encryptOld = u"EncryptOld", userIdValue = u"UserID";
+                              encryptOld = u"EncryptOld", keyRecord = u"PasswordKey", userIdValue = u"UserID";
 constexpr std::size_t longestUserId = 64;
 
 std::u16string_view entityName(StoredKind kind) {
@@ -223,6 +223,18 @@ Rc PasswordFile::dropPending(std::u16string_view node, std::u16string_view serve
     const std::lock_guard lock(mutex_);
     removeValue(placeOf(nodes, node, server), pending);
     return {};
+}
+
+// --- Keys of passwords ---
+
+Rc PasswordFile::getKeyRecord(std::u16string_view node, std::u16string_view server, Secret& record) {
+    const std::lock_guard lock(mutex_);
+    return read(placeOf(nodes, node, server), keyRecord, node, record);
+}
+
+Rc PasswordFile::setKeyRecord(std::u16string_view node, std::u16string_view server, const Secret& record) {
+    const std::lock_guard lock(mutex_);
+    return write(placeOf(nodes, node, server), keyRecord, record);
 }
 
 // --- Encryption keys ---

@@ -58,6 +58,10 @@ public:
     Rc promotePending(std::u16string_view node, std::u16string_view server);
     Rc dropPending(std::u16string_view node, std::u16string_view server);
 
+    // What is kept of the key by which the password proves itself; it stays when the password goes.
+    Rc getKeyRecord(std::u16string_view node, std::u16string_view server, Secret& record);
+    Rc setKeyRecord(std::u16string_view node, std::u16string_view server, const Secret& record);
+
     // Keys of the node under every server, those of the named one first.
     Rc readEncryptKeys(const KeyOwner& owner, bool migrate, std::vector<Secret>& keys) override;
     Rc writeEncryptKey(const KeyOwner& owner, const Secret& key) override;

@@ -16,6 +16,7 @@
 #include "session/prompts.h"
 #include "session/session.h"
 #include "session/session_functions.h"
+#include "session/sign_on/key_agreement.h"
 #include "session/sign_on/password_cipher.h"
 #include "session/sign_on/password_utilities.h"
 #include "session/transport/comm_object.h"
@@ -91,6 +92,9 @@ void chooseCipher(SessionObject& session) {
     const bool aes = serverHas && (cryptoSupportedTypes() & cipher::aes128) && !attr.aesNotUsed;
     attr.clientFunctions.set(ClientFunction::aes, aes);
     attr.cipherType = aes ? cipher::aes128 : cipher::des56;
+    const bool salted = aes && attr.serverFunctions.has(verb::saltedKeys);
+    attr.clientFunctions.set(verb::usesSaltedKeys, salted);
+    attr.clientFunctions.set(verb::bindsKeys, salted && !session.connection().lineKey().empty());
 }
 
 Rc takeServer(SessionObject& session, const verb::IdentifyResp& server) {
@@ -103,6 +107,7 @@ Rc takeServer(SessionObject& session, const verb::IdentifyResp& server) {
         attr.serverDate =
             dateAddDays(attr.serverDate, static_cast<std::uint32_t>(testFlagNumber(TEST_BUMPDAYS)));
     attr.serverFunctions = server.funcMap;
+    session.connection().keySalt = server.salt;
     attr.serverVersion = {server.serverVer, server.serverRel, server.serverLev, server.serverSubLev};
     const TextRules rules = rulesOf(server.charSet);
     FirstFailure failure;
@@ -201,6 +206,13 @@ struct SignOnTexts {
 
 Rc addEncipheredNames(SessionObject& session, verb::SignOnEnhanced2& signOn, SignOnTexts& texts) {
     if (Rc rc = ensurePassword(session); rc.failed()) return rc;
+    // What is enciphered under the password alone would let others guess it.
+    if (usesSaltedKey(session)) {
+        const Secret ticket = ticketOf(session);
+        texts.owner.assign(ticket.revealBytes().begin(), ticket.revealBytes().end());
+        signOn.ownerMsg = texts.owner;
+        return session.routines.password ? session.routines.password(session) : Rc();
+    }
     const auto& encipher = session.routines.encipherWithPassword;
     if (!encipher) return {};
     if (Rc rc = encipher(session, KeyType::owner, {}, texts.owner); rc.failed()) return rc;

@@ -109,6 +109,36 @@ TEST_F(SignOn, aServerThatDoesNotKnowThePasswordIsRefused) {
     }
 }
 
+// Whoever takes the place of a server that was there may say that he is an older one, or asks for nothing.
+TEST_F(SignOn, whoHasAgreedOnAStrongProofDoesNotGoBack) {
+    PasswordFile store(u"C:\\");
+    const Present<PasswordFile> present(store);
+    TestPeer peer(Way::tcp);
+    const ServerFunctions older = peer.functions;
+    clientOptions options = peer.options();
+    options.passwordAccess = PasswordAccess::generate;
+    people_.passwords = {"secret"};
+    ASSERT_EQ(OpenSess(*peer.session(options)), Rc());  // an older one is as good as ever
+    peer.functions.set(verb::saltedKeys);
+    ASSERT_EQ(OpenSess(*peer.session(options)), Rc());
+    EXPECT_EQ(people_.asked, 1);
+
+    peer.forget();
+    const auto signOn = [&] { return OpenSess(*peer.session(options)); };
+    peer.functions = older;
+    EXPECT_EQ(signOn(), rc::serverUnproven);
+    peer.functions.set(verb::saltedKeys);
+    for (const std::uint8_t authentication : {0, 2}) {
+        peer.authentication = authentication;
+        options.sslRequired = SslRequired::no;
+        EXPECT_EQ(signOn(), rc::serverUnproven) << int{authentication};
+    }
+    EXPECT_EQ(peer.count("SignOnAuthEx") + peer.count("SignOnSimpleAuth"), 0);
+    peer.authentication = 1;
+    peer.salt = {1, 2, 3};  // its folder was made anew
+    EXPECT_EQ(signOn(), Rc());
+}
+
 TEST_F(SignOn, aPeerThatVanishesIsNeverSignedOnTo) {
     TestPeer peer;
     ASSERT_EQ(OpenSess(*peer.session()), Rc());

@@ -30,6 +30,9 @@ namespace zar {
 
 class TlsServer;
 
+// Who has to speak TLS; the others may.
+enum class TlsDemand : std::uint8_t { nobody, otherMachines, everybody };
+
 struct ListenInfo {
     CommMethod method = CommMethod::tsMem;
     // Inside the process; the listener without a name gets the sessions that name none.
@@ -37,9 +40,9 @@ struct ListenInfo {
     // TCP/IP: method 1 listens on IPv4, method 6 on IPv6 and IPv4. Port 0 lets the system choose.
     // Shared memory has ports of its own.
     std::uint16_t port = 0;
-    bool nextPorts = false;                // when the port is in use, try those above it
-    std::shared_ptr<const TlsServer> tls;  // clients may speak TLS or not, as they begin
-    bool tlsRequired = false;
+    bool nextPorts = false;  // when the port is in use, try those above it
+    std::shared_ptr<const TlsServer> tls;
+    TlsDemand tlsDemand = TlsDemand::nobody;
 
     static ListenInfo inProcess(std::u16string_view name) {
         ListenInfo info;

@@ -62,7 +62,7 @@ Rc refuseHeader(const char* reason, ByteView verb) {
 }  // namespace
 
 bool isCommFailure(Rc rc) {
-    const bool ofTls = rc.number() <= rc::tlsFailed.number() + 1 && rc.number() >= rc::tlsRequired.number();
+    const bool ofTls = rc.number() <= rc::tlsFailed.number() + 1 && rc.number() >= rc::serverSilent.number();
     return rc.number() <= rc::connectionClosed.number() && !ofTls;
 }
 
@@ -93,7 +93,7 @@ void CommObject::detach() {
     const std::lock_guard lock(mutex_);
     closed = std::move(transport_);
     pool_.reset();
-    opening_ = aborted_ = false;
+    opening_ = aborted_ = silentForTooLong_ = false;
 }
 
 Rc CommObject::close(BufferLease lastVerb) {
@@ -122,9 +122,18 @@ bool CommObject::partnerIsGone() {
     return !transport_ || transport_->partnerIsGone();
 }
 
-void CommObject::whenSilent(std::chrono::milliseconds limit, StillThere stillThere) {
-    if (StreamTransport* stream = transport_ ? transport_->stream() : nullptr)
-        stream->whenSilent(limit, std::move(stillThere));
+void CommObject::whenSilent(std::chrono::milliseconds limit, StillThere stillThere,
+                            std::chrono::minutes patience) {
+    using Clock = std::chrono::steady_clock;
+    StreamTransport* const stream = transport_ ? transport_->stream() : nullptr;
+    if (!stream) return;
+    const auto goesOn = [this, limit, patience, ask = std::move(stillThere), heard = verbs_.load(),
+                         since = Clock::now()](const std::stop_token& aborted) mutable {
+        if (const std::uint64_t now = verbs_; std::exchange(heard, now) != now) since = Clock::now() - limit;
+        silentForTooLong_ = std::chrono::floor<std::chrono::minutes>(Clock::now() - since) >= patience;
+        return !silentForTooLong_ && ask(aborted);
+    };
+    stream->whenSilent(limit, goesOn);
 }
 
 bool serverGreets(const CommInfo& info, std::chrono::milliseconds limit, const std::stop_token& aborted) {
@@ -145,6 +154,10 @@ Rc CommObject::noBuffer() {
     if (threadStopRequested()) return rc::abortedByUser;
     const std::lock_guard lock(mutex_);
     return aborted_ ? rc::commAborted : rc::commEnded;
+}
+
+Rc CommObject::failure(Rc rc) const {
+    return silentForTooLong_ && rc.failed() ? rc::serverSilent : rc;
 }
 
 Rc CommObject::put(BufferLease verb, std::size_t size, BufferTransport::Urgency urgency) {
@@ -181,17 +194,18 @@ Rc CommObject::sendVerb(BufferLease verb) {
     ZAR_TRACE(TR_SESSVERB, "%s", nlMsgText(20768, size, code, trVerbName(code)));
     traceVerb(view->bytes(), "commWrite");
     const Rc rc = put(std::move(verb), size, BufferTransport::Urgency::waits);
+    verbs_.fetch_add(1, std::memory_order_relaxed);
     if (rc.ok())
         ZAR_TRACE(TR_SESSVERB, "%s", nlMsgText(20770, size, code, trVerbName(code)));
     else
         traceMessage(TR_SESSVERB, 20773, rc);
-    return rc;
+    return failure(rc);
 }
 
 Rc CommObject::flushVerbs() {
     if (!transport_) return rc::commNotOpen;
     StreamTransport* stream = transport_->stream();
-    return stream ? stream->flush() : transport_->buffers()->flush();
+    return failure(stream ? stream->flush() : transport_->buffers()->flush());
 }
 
 Rc CommObject::receiveFromStream(StreamTransport& stream, BufferLease& buffer) {
@@ -224,8 +238,9 @@ Rc CommObject::receiveOne(ReceivedVerb& verb) {
     if (Rc rc = buffers ? buffers->take(buffer) : receiveFromStream(*transport_->stream(), buffer);
         rc.failed()) {
         traceMessage(TR_SESSVERB, 20763, rc);
-        return rc;
+        return failure(rc);
     }
+    verbs_.fetch_add(1, std::memory_order_relaxed);
     const std::span<const std::uint8_t> start = buffer.room();
     if (!verb.hold(buffer)) return refuseHeader("Invalid verb received.", start);
     ZAR_TRACE(TR_SESSVERB, "%s", nlMsgText(20765, verb.view().size(), verb.code(), trVerbName(verb.code())));

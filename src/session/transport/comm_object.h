@@ -10,6 +10,7 @@
 // may come from any other.
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <chrono>
 #include <cstdint>
@@ -19,6 +20,7 @@
 #include <stop_token>
 #include <string>
 
+#include "base/secret.h"
 #include "session/codes.h"
 #include "session/conversation/verb_party.h"
 #include "session/transport/comm_info.h"
@@ -56,8 +58,10 @@ public:
 
     // Asks this each time that the other end has kept us waiting for so long; false ends the
     // connection. Without it a wait has no end. Of a connection that open has made.
+    // After `patience` without any verb nobody is asked any more, and rc::serverSilent ends it.
     using StillThere = std::function<bool(const std::stop_token& aborted)>;
-    void whenSilent(std::chrono::milliseconds limit, StillThere stillThere);
+    void whenSilent(std::chrono::milliseconds limit, StillThere stillThere,
+                    std::chrono::minutes patience = std::chrono::minutes::max());
 
     BufferLease getBuffer() override;
     Rc sendVerb(BufferLease verb) override;
@@ -76,6 +80,8 @@ public:
     bool largeVerbs = false;
     std::atomic<CrcProtocol> crc = CrcProtocol::none;  // of the verbs that this end sends
     TextRules text;
+    std::array<std::uint8_t, 16> keySalt{};  // of the server
+    Secret keyRecord;                        // what is kept of the key under it, see SaltedKey
 
     CommMethod method() const { return method_; }
     bool inProcess() const { return method_ == CommMethod::tsMem; }
@@ -87,6 +93,15 @@ public:
     std::u16string ownAddress() const;
     std::uint16_t partnerPort() const;
     std::u16string sslInformation() const;
+
+    // A client says so once it has signed on: from now on the server's certificate is known at this
+    // address, and no other one there.
+    Rc keepServer(ServerProof proof) { return transport_ ? transport_->keepServer(proof) : Rc(); }
+    // Its certificate was not known at this address before.
+    bool serverIsNew() const { return transport_ && transport_->serverIsNew(); }
+    // Only the two ends of this very connection know it; empty without TLS. Who stands between two
+    // connections has two of them.
+    Secret lineKey() const { return transport_ ? transport_->lineKey() : Secret(); }
 
     // A server says so once it has let the client in. See AcceptorObj::endStrangers.
     std::atomic<bool> partnerIsKnown{false};
@@ -100,6 +115,7 @@ private:
     void detach();
     bool openHere(const CommInfo& info, std::size_t buffers);
     Rc noBuffer();
+    Rc failure(Rc rc) const;
     Rc put(BufferLease verb, std::size_t size, BufferTransport::Urgency urgency);
     Rc protect(BufferLease& verb, const VerbView& view);
     Rc receiveOne(ReceivedVerb& verb);
@@ -111,6 +127,8 @@ private:
     std::shared_ptr<VerbBufferPool> pool_;
     CommMethod method_ = CommMethod::tcpip;
     bool opening_ = false, aborted_ = false;
+    std::atomic<std::uint64_t> verbs_{0};        // that have passed
+    std::atomic<bool> silentForTooLong_{false};  // the other end
     CrcFaults crcFaults_;
 };
 

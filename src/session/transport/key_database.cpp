@@ -16,12 +16,29 @@
 namespace zar {
 namespace {
 
-constexpr std::string_view met = "Met ", begins = "-----BEGIN CERTIFICATE-----";
+constexpr std::string_view met = "Met ", begins = "-----BEGIN ";
 
 struct FreeMemory {
     void operator()(BIO* memory) const { BIO_free(memory); }
 };
 using Memory = std::unique_ptr<BIO, FreeMemory>;
+
+std::string_view lineBefore(std::string_view text, std::size_t at) {
+    if (at == 0 || text[at - 1] != '\n') return {};
+    text = text.substr(0, at - 1);
+    if (text.ends_with('\r')) text.remove_suffix(1);
+    return text.substr(text.rfind('\n') + 1);  // npos + 1 is the beginning
+}
+
+std::string_view metIn(std::string_view line) {
+    return line.starts_with(met) ? line.substr(met.size()) : std::string_view();
+}
+
+// Names of computers are the same in any case.
+bool isSameServer(std::string_view one, std::string_view other) {
+    const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c; };
+    return std::ranges::equal(one, other, {}, lower, lower);
+}
 
 }  // namespace
 
@@ -37,32 +54,52 @@ std::string fingerprintOf(const X509* certificate) {
 
 Rc KeyDatabase::read() {
     text_.clear();
-    certificates_.clear();
-    met_.clear();
+    entries_.clear();
     if (!psFileExists(path_)) return rc::keyDatabaseMissing;
     FileView view;
     if (psFileMap(view, path_).failed()) return rc::keyDatabaseUnreadable;
     text_.assign(view.bytes().begin(), view.bytes().end());
 
-    const Memory file(BIO_new_mem_buf(text_.data(), static_cast<int>(text_.size())));
-    while (X509* certificate = file ? PEM_read_bio_X509(file.get(), nullptr, nullptr, nullptr) : nullptr)
-        certificates_.emplace_back(certificate);
-    ERR_clear_error();
-    for (std::size_t at = 0; (at = text_.find(begins, at)) != text_.npos; at += begins.size()) {
-        const std::size_t line = at < 2 ? 0 : text_.rfind('\n', at - 2) + 1;
-        if (text_.compare(line, met.size(), met) == 0 && at > line)
-            met_.push_back(text_.substr(line + met.size(), at - 1 - line - met.size()));
+    // Each by itself, so that its line in front surely belongs to it.
+    const std::string_view text(text_);
+    for (std::size_t at = text.find(begins); at != text.npos;) {
+        const std::size_t next = text.find(begins, at + begins.size());
+        const Memory file(
+            BIO_new_mem_buf(text.data() + at, static_cast<int>(std::min(next, text.size()) - at)));
+        if (X509* certificate = file ? PEM_read_bio_X509(file.get(), nullptr, nullptr, nullptr) : nullptr)
+            entries_.push_back({Certificate(certificate), std::string(metIn(lineBefore(text, at)))});
+        at = next;
     }
-    return certificates_.empty() ? rc::keyDatabaseUnreadable : rc::success;
+    ERR_clear_error();
+    return entries_.empty() ? rc::keyDatabaseUnreadable : rc::success;
 }
 
-bool KeyDatabase::holds(const X509* certificate) const {
-    return std::ranges::any_of(
-        certificates_, [&](const Certificate& known) { return X509_cmp(known.get(), certificate) == 0; });
+std::vector<X509*> KeyDatabase::trustedAt(std::string_view server) const {
+    std::vector<X509*> trusted;
+    for (const Entry& entry : entries_)
+        if (entry.metAt.empty() || isSameServer(entry.metAt, server))
+            trusted.push_back(entry.certificate.get());
+    return trusted;
+}
+
+bool KeyDatabase::isTrustedAt(std::string_view server, const X509* certificate) const {
+    return std::ranges::any_of(trustedAt(server),
+                               [&](const X509* known) { return X509_cmp(known, certificate) == 0; });
+}
+
+bool KeyDatabase::meetsServers() const {
+    return std::ranges::none_of(entries_, [](const Entry& entry) { return entry.metAt.empty(); });
 }
 
 bool KeyDatabase::hasMet(std::string_view server) const {
-    return std::ranges::find(met_, server) != met_.end();
+    return std::ranges::any_of(entries_,
+                               [&](const Entry& entry) { return isSameServer(entry.metAt, server); });
+}
+
+bool KeyDatabase::hasMetElsewhere(const X509* certificate) const {
+    return std::ranges::any_of(entries_, [&](const Entry& entry) {
+        return !entry.metAt.empty() && X509_cmp(entry.certificate.get(), certificate) == 0;
+    });
 }
 
 Rc KeyDatabase::meet(std::string_view server, const X509* certificate) {
@@ -75,6 +112,7 @@ Rc KeyDatabase::meet(std::string_view server, const X509* certificate) {
     Rc rc = turn.lockToChange(path_);
     if (rc.ok()) rc = read();
     if (rc.failed() && rc != rc::keyDatabaseMissing) return rc;
+    if (hasMet(server)) return isTrustedAt(server, certificate) ? rc::success : rc::certificateRefused;
     std::string text = text_;
     if (!text.empty() && text.back() != '\n') text += '\n';
     text.append(met).append(server).append("\n").append(data, static_cast<std::size_t>(size));

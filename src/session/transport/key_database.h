@@ -1,5 +1,6 @@
 // The certificates that a client trusts, in PEM: those that people have put there, and those
-// of servers that it has met. The latter have a line in front that names the server:
+// of servers that it has met. The latter have a line in front that names the server, and are good
+// for no other one:
 //
 //     Met backup.example.org:1500
 //     -----BEGIN CERTIFICATE-----
@@ -31,19 +32,26 @@ public:
     // rc::keyDatabaseMissing, or rc::keyDatabaseUnreadable for one without any certificate.
     Rc read();
 
-    const std::vector<Certificate>& certificates() const { return certificates_; }
-    bool holds(const X509* certificate) const;
+    // Those that may vouch for the server at this address.
+    std::vector<X509*> trustedAt(std::string_view server) const;
+    bool isTrustedAt(std::string_view server, const X509* certificate) const;
 
     // Servers are met as long as nobody has said whom to trust.
-    bool meetsServers() const { return certificates_.size() == met_.size(); }
+    bool meetsServers() const;
     bool hasMet(std::string_view server) const;
+    bool hasMetElsewhere(const X509* certificate) const;
+    // From now on this server, and no other. rc::certificateRefused when it was met with another one.
     Rc meet(std::string_view server, const X509* certificate);
 
 private:
+    struct Entry {
+        Certificate certificate;
+        std::string metAt;  // empty: people have put it there
+    };
+
     std::u16string path_;
     std::string text_;
-    std::vector<Certificate> certificates_;
-    std::vector<std::string> met_;
+    std::vector<Entry> entries_;
 };
 
 }  // namespace zar

@@ -12,6 +12,7 @@
 #include "base/files/file_replacement.h"
 #include "base/win32_rc.h"
 #include "session/codes.h"
+#include "session/prompts.h"
 #include "session/test_server.h"
 #include "session/transport/key_database.h"
 #include "session/transport/tcp_connect.h"
@@ -234,6 +235,26 @@ TEST(Network, aSilentServerIsWaitedForWhileItGreetsOthers) {
     released = true;
 }
 
+// It greets others for as long as they like, and has forgotten this client.
+TEST(Network, aServerThatStaysSilentIsGivenUpInTheEnd) {
+    TestProcess process;
+    TestServer server(Way::tcp, [](CommObject& client) {
+        ReceivedVerb verb;
+        while (client.receiveVerb(verb).ok()) {
+        }
+    });
+    CommObject client;
+    ASSERT_EQ(client.open(server.info()), Rc());
+    int asked = 0;
+    client.whenSilent(
+        50ms, [&](const std::stop_token&) { return ++asked > 0; }, 0min);
+    Received<verb::Ping> answer;
+    const Rc rc = ask(client, verb::Ping(), answer);
+    EXPECT_EQ(rc, rc::serverSilent);
+    EXPECT_FALSE(isCommFailure(rc));  // nobody begins all over again
+    EXPECT_EQ(asked, 0);
+}
+
 // Whoever has said that nothing more comes may still hold the line, and read no more.
 TEST(Network, aServerThatHasClosedIsNotWaitedFor) {
     TestProcess process;
@@ -303,7 +324,7 @@ protected:
                std::u16string_view trusted = trust_) {
         server.writeTo(u"C:\\s.pem", u"C:\\s.key");
         Rc rc;
-        ListenInfo listen = ListenInfo::tcp(0);
+        ListenInfo listen = ListenInfo::tcp(port_);
         listen.tls = TlsServer::load(u"C:\\s.pem", u"C:\\s.key", rc);
         EXPECT_EQ(rc, Rc());
         AcceptorObj acceptor([](CommObject& client) {
@@ -319,13 +340,19 @@ protected:
         info.ssl = true;
         info.keyDatabase = trusted;
         CommObject client;
+        port_ = 0;
+        lastPort_ = acceptor.port();
         if (rc = client.open(info); rc.failed()) return rc;
+        if (proof_)
+            if (rc = client.keepServer(*proof_); rc.failed()) return rc;
         EXPECT_TRUE(client.sslInformation().starts_with(u"TLSv1.3 AES-")) << toUtf8(client.sslInformation());
         Received<verb::Ping> answer;
         return ask(client, verb::Ping(), answer);
     }
 
     static constexpr std::u16string_view trust_ = u"C:\\zarcert.kdb";
+    std::uint16_t port_ = 0, lastPort_ = 0;  // 0: any
+    std::optional<ServerProof> proof_;       // of the sign-on that follows
     TestProcess process_;
     const Issued authority_{{.commonName = "authority", .authority = true}};
 };
@@ -372,6 +399,44 @@ TEST_F(Tls, aCertificateInTheKeyDatabaseIsGoodForAnyAddress) {
     EXPECT_EQ(connect(sameName), rc::certificateUnknown);
 }
 
+// Somebody whose certificate the client has met, too, takes the server's place.
+TEST_F(Tls, whoAnswersIsWhoWasMet) {
+    struct : SessionPrompts {
+        int met = 0, changed = 0;
+        Rc meetServer(const ServerMeeting& meeting) override {
+            ++(meeting.hasChanged ? changed : met);
+            return meeting.hasChanged ? rc::certificateRefused : rc::success;
+        }
+    } people;
+    const Present<SessionPrompts> present(people);
+    const Issued server{{}}, other{{}};
+    EXPECT_EQ(connect(server), Rc());
+    EXPECT_FALSE(process_.machine.exists("zarcert.kdb"));  // its sign-on has failed
+    proof_ = ServerProof::password;
+    EXPECT_EQ(connect(server), Rc());
+    const std::uint16_t address = lastPort_;
+    EXPECT_EQ(connect(other), Rc());
+    EXPECT_EQ(people.met, 3);
+    port_ = address;
+    EXPECT_EQ(connect(other), rc::certificateRefused);
+    EXPECT_EQ(people.changed, 1);
+    port_ = address;
+    EXPECT_EQ(connect(server), Rc());
+    EXPECT_EQ(connect(server), Rc());  // it has moved
+    EXPECT_EQ(people.met, 3);
+    proof_ = ServerProof::none;
+    EXPECT_EQ(connect(other), Rc());  // anybody could say that of himself
+    EXPECT_EQ(people.met, 4);
+
+    // What was met vouches for nobody once people say whom to trust.
+    const std::string met = process_.machine.read("zarcert.kdb");
+    authority_.writeTo(trust_);
+    process_.machine.write("zarcert.kdb", met + process_.machine.read("zarcert.kdb"));
+    EXPECT_EQ(connect(other), rc::certificateUnknown);
+    port_ = address;
+    EXPECT_EQ(connect(server), Rc());
+}
+
 TEST_F(Tls, serversThatTwoProgramsMeetAtOnceAreBothKnown) {
     const Issued one{{}}, other{{}};
     KeyDatabase ofOne(trust_), ofOther(trust_), later(trust_);
@@ -381,6 +446,7 @@ TEST_F(Tls, serversThatTwoProgramsMeetAtOnceAreBothKnown) {
     EXPECT_EQ(ofOther.meet("other:1500", other.certificate.get()), Rc());
     EXPECT_EQ(later.read(), Rc());
     EXPECT_TRUE(later.hasMet("one:1500") && later.hasMet("other:1500"));
+    EXPECT_EQ(ofOne.meet("OTHER:1500", one.certificate.get()), rc::certificateRefused);
 }
 
 TEST_F(Tls, theKeyDatabaseMustBeThere) {

@@ -39,7 +39,7 @@ std::int32_t milliseconds(std::chrono::milliseconds time) {
 }  // namespace
 
 TcpTransport::TcpTransport(SOCKET accepted, const ListenInfo& listening)
-    : accepted_(true), tlsServer_(listening.tls), tlsRequired_(listening.tlsRequired) {
+    : accepted_(true), tlsServer_(listening.tls), tlsDemand_(listening.tlsDemand) {
     SetSocketOptions(accepted, TcpInfo());
     attach(accepted);
 }
@@ -121,7 +121,7 @@ Rc TcpTransport::begin() {
         winsock::recv(socket_, {&first, 1}, true) != 1)
         return rc::connectionClosed;
     if (first != tlsHandshake) {
-        if (!tlsRequired_) return {};
+        if (!mustSpeakTls()) return {};
         (void)sendAll(tlsWanted);
         return rc::tlsRequired;
     }
@@ -130,6 +130,15 @@ Rc TcpTransport::begin() {
     deadline_.reset();
     if (rc.failed()) ZAR_TRACE(TR_COMM, "TLS handshake of a client failed: %s\n", tls_->getErrorText());
     return rc;
+}
+
+bool TcpTransport::mustSpeakTls() const {
+    if (tlsDemand_ != TlsDemand::otherMachines) return tlsDemand_ == TlsDemand::everybody;
+    Address own, partner;
+    const bool isHere = winsock::getsockname(socket_, own) == 0 &&
+                        winsock::getpeername(socket_, partner) == 0 &&
+                        (own.ip == partner.ip || winsock::isLoopback(partner.text()));
+    return !isHere;
 }
 
 bool TcpTransport::ready(Ready what) const {

@@ -48,6 +48,9 @@ public:
     std::u16string ownAddress() const override;
     std::uint16_t partnerPort() const override;
     std::u16string sslInformation() const override;
+    Rc keepServer(ServerProof proof) override { return tls_ ? tls_->keepServer(proof) : Rc(); }
+    bool serverIsNew() const override { return tls_ && tls_->serverIsNew(); }
+    Secret lineKey() const override { return tls_ ? tls_->lineKey() : Secret(); }
     std::chrono::microseconds takeSendTime() override { return std::exchange(sendTime_, {}); }
 
 private:
@@ -61,6 +64,7 @@ private:
     int socketReceive(std::span<std::uint8_t> room);
     int socketSend(ByteView bytes);
     bool ready(winsock::Ready what) const;
+    bool mustSpeakTls() const;
     bool partnerHasClosed() const;
     bool shouldRepeat();
     Rc failure(MessageNumber message, const char* operation);
@@ -70,7 +74,7 @@ private:
     std::stop_source aborted_;
     const bool accepted_ = false;
     std::shared_ptr<const TlsServer> tlsServer_;
-    const bool tlsRequired_ = false;
+    const TlsDemand tlsDemand_ = TlsDemand::nobody;
 
     std::unique_ptr<SSLsock> tls_;
     std::optional<std::chrono::steady_clock::time_point> deadline_;  // of the handshake

@@ -7,8 +7,10 @@
 #include <openssl/ssl.h>
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <mutex>
+#include <optional>
 #include <utility>
 
 #include "base/files/files.h"
@@ -148,17 +150,24 @@ Context newContext(const SSL_METHOD* method, bool fips) {
     return context;
 }
 
-void trust(SSL_CTX* context, const KeyDatabase& known) {
+void trust(SSL_CTX* context, const std::vector<X509*>& certificates) {
     X509_STORE* store = SSL_CTX_get_cert_store(context);
-    for (const Certificate& certificate : known.certificates()) X509_STORE_add_cert(store, certificate.get());
+    for (X509* certificate : certificates) X509_STORE_add_cert(store, certificate);
     // A server's own certificate is enough; it need not have signed anything.
     X509_STORE_set_flags(store, X509_V_FLAG_PARTIAL_CHAIN);
     SSL_CTX_set_verify(context, SSL_VERIFY_PEER, nullptr);
 }
 
-Rc meet(KeyDatabase& known, const ServerMeeting& meeting, const X509* certificate) {
+// People are told of a server once, though a program signs on several times before it is kept.
+Rc introduce(const ServerMeeting& meeting) {
+    static std::mutex mutex;
+    static std::vector<std::pair<std::string, std::string>> told;
+    const std::pair met(meeting.server, meeting.fingerprint);
+    const std::lock_guard lock(mutex);
+    if (!meeting.hasChanged && std::ranges::find(told, met) != told.end()) return {};
     const Rc rc = sessionPrompts().meetServer(meeting);
-    return rc.ok() ? known.meet(meeting.server, certificate) : rc;
+    if (rc.ok()) told.push_back(met);
+    return rc;
 }
 
 Rc certificateProblem(long verdict) {
@@ -220,6 +229,19 @@ struct SSLsock::Connection {
     std::unique_ptr<SSL, Free<SSL_free>> ssl;
     bool fips = false;
 
+    // A server that is not known at this address yet.
+    struct Newcomer {
+        KeyDatabase known;
+        std::string server;
+        Certificate certificate;
+        bool hasMoved;  // it is known elsewhere
+
+        ServerMeeting meeting() const {
+            return {server, fingerprintOf(certificate.get()), known.hasMet(server)};
+        }
+    };
+    std::optional<Newcomer> newcomer;
+
     bool prepare(SSL_CTX* context) {
         ssl.reset(SSL_new(context));
         BIO* bio = ssl ? BIO_new(carrierMethod()) : nullptr;
@@ -261,7 +283,9 @@ Rc SSLsock::connect(const TlsSettings& settings, std::string_view serverAddress)
     const Rc found = known.read();
     if (found.failed() && found != rc::keyDatabaseMissing)
         return setError(found, toUtf8(settings.keyDatabase));
-    if (!known.meetsServers()) trust(context.get(), known);  // else nothing is sent before it is recognised
+    const std::string server = formatNarrow("%s:%d", serverAddress, settings.port);
+    if (!known.meetsServers())
+        trust(context.get(), known.trustedAt(server));  // else nothing is sent before it is recognised
     if (!connection_->prepare(context.get())) return setError(rc::tlsUnavailable, libraryText());
     SSL* ssl = connection_->ssl.get();
     connection_->fips = settings.fipsMode;
@@ -277,16 +301,16 @@ Rc SSLsock::connect(const TlsSettings& settings, std::string_view serverAddress)
         return setError(problem, X509_verify_cert_error_string(verdict));
     }
 
-    const Certificate shown(SSL_get1_peer_certificate(ssl));
-    const std::string server = formatNarrow("%s:%d", serverAddress, settings.port);
-    if (known.holds(shown.get())) {
-        // A server that has moved is bound to its certificate at the new address, too.
-        if (known.meetsServers() && !known.hasMet(server)) static_cast<void>(known.meet(server, shown.get()));
-        return {};
-    }
+    if (const Rc rc = agreeOnLineKey(); rc.failed()) return rc;
+    Certificate shown(SSL_get1_peer_certificate(ssl));
+    if (known.isTrustedAt(server, shown.get())) return {};
     if (known.meetsServers()) {
-        const ServerMeeting meeting{server, fingerprintOf(shown.get()), known.hasMet(server)};
-        const Rc rc = meet(known, meeting, shown.get());
+        const bool hasMoved = !known.hasMet(server) && known.hasMetElsewhere(shown.get());
+        const auto& newcomer =
+            connection_->newcomer.emplace(std::move(known), server, std::move(shown), hasMoved);
+        if (hasMoved) return {};
+        const ServerMeeting meeting = newcomer.meeting();
+        const Rc rc = introduce(meeting);
         return rc.ok() ? rc : setError(rc, "Nobody vouches for the certificate " + meeting.fingerprint);
     }
     if (testFlag(TEST_SSLNOIDENTITYCHECK) || verifyPartnerIdentity(shown.get(), serverAddress)) return {};
@@ -294,11 +318,37 @@ Rc SSLsock::connect(const TlsSettings& settings, std::string_view serverAddress)
                     formatNarrow("The certificate does not name %s.", serverAddress));
 }
 
+bool SSLsock::serverIsNew() const {
+    return connection_->newcomer.has_value();
+}
+
+Rc SSLsock::agreeOnLineKey() {
+    constexpr std::string_view purpose = "EXPORTER-Channel-Binding";
+    std::array<std::uint8_t, 32> key;
+    if (SSL_export_keying_material(connection_->ssl.get(), key.data(), key.size(), purpose.data(),
+                                   purpose.size(), nullptr, 0, 0) != 1)
+        return setError(rc::tlsFailed, libraryText());
+    lineKey_ = Secret(key);
+    wipe(key.data(), key.size());
+    return {};
+}
+
+Rc SSLsock::keepServer(ServerProof proof) {
+    if (!connection_->newcomer) return {};
+    auto& [known, server, certificate, hasMoved] = *connection_->newcomer;
+    // Whoever holds any certificate that was met could say that he is a server that has moved.
+    if (hasMoved && proof == ServerProof::none)
+        if (const Rc rc = introduce(connection_->newcomer->meeting()); rc.failed()) return rc;
+    const Rc rc = known.meet(server, certificate.get());
+    if (rc.ok()) connection_->newcomer.reset();
+    return rc;
+}
+
 Rc SSLsock::accept(const TlsServer& server) {
     ERR_clear_error();
     if (!connection_->prepare(server.context_->context.get()))
         return setError(rc::tlsUnavailable, libraryText());
-    if (connection_->shakeHands(SSL_accept)) return {};
+    if (connection_->shakeHands(SSL_accept)) return agreeOnLineKey();
     return setError(rc::tlsFailed, libraryText());
 }
 

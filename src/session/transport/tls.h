@@ -3,7 +3,7 @@
 // server's, or the server shows exactly one of them. In the first case the
 // certificate must also name the server that was dialled. Where nobody has said
 // whom to trust, the client may meet a server (SessionPrompts::meetServer) and
-// knows it from then on.
+// knows it there from then on, once a sign-on has succeeded.
 #pragma once
 
 #include <chrono>
@@ -16,6 +16,7 @@
 
 #include "base/rc.h"
 #include "base/text/bytes.h"
+#include "session/transport/transport.h"
 
 namespace zar {
 
@@ -61,6 +62,10 @@ public:
     // database, the certificate or the name in it.
     Rc connect(const TlsSettings& settings, std::string_view serverAddress);
     Rc accept(const TlsServer& server);
+    // See CommObject.
+    Rc keepServer(ServerProof proof);
+    bool serverIsNew() const;
+    const Secret& lineKey() const { return lineKey_; }
 
     Rc send(ByteView bytes);  // all of them
     // A count, 0 when the other end has closed, -1 for a failure.
@@ -75,10 +80,12 @@ public:
 private:
     struct Connection;
     Rc setError(Rc rc, std::string text);
+    Rc agreeOnLineKey();
 
     std::unique_ptr<Connection> connection_;
     Rc error_;
     std::string errorText_;
+    Secret lineKey_;
 };
 
 // Makes a certificate that signs itself for these names and numeric addresses,

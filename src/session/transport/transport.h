@@ -17,6 +17,7 @@
 #include <string>
 
 #include "base/rc.h"
+#include "base/secret.h"
 #include "base/text/bytes.h"
 #include "session/conversation/buffer_lease.h"
 
@@ -24,6 +25,9 @@ namespace zar {
 
 class StreamTransport;
 class BufferTransport;
+
+// Whether the server has shown that it knows the client's password.
+enum class ServerProof : bool { none, password };
 
 class Transport {
 public:
@@ -52,6 +56,10 @@ public:
     virtual std::uint16_t partnerPort() const { return 0; }
     // Protocol and cipher, "TLSv1.3 AES-256-GCM"; empty without TLS.
     virtual std::u16string sslInformation() const { return {}; }
+    // See CommObject.
+    virtual Rc keepServer(ServerProof) { return {}; }
+    virtual bool serverIsNew() const { return false; }
+    virtual Secret lineKey() const { return {}; }
 
 protected:
     bool readSends() const { return readSends_; }

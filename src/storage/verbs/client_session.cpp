@@ -13,6 +13,7 @@
 #include "platform/text/text.h"
 #include "session/codes.h"
 #include "storage/catalogue/groups_in_use.h"
+#include "storage/catalogue/node_keys.h"
 #include "storage/verbs/verb_families.h"
 #include "storage/verbs/wanted_events.h"
 #include "wire/all_verbs.h"
@@ -182,6 +183,7 @@ void ClientSession::identify(verb::IdentifyResp& identity) {
     identity.serverLev = 4;
     identity.funcMap = settings->functions;
     identity.funcMap.set(datesInUtc);
+    identity.funcMap.set(verb::saltedKeys, !line.inProcess() && saltOf(store.vault, identity.salt).ok());
 }
 
 bool ClientSession::configure(verb::QueryConfigResp& configuration) {
@@ -270,13 +272,31 @@ bool ClientSession::mayAdminister() const {
            now.administrator && !now.locked;
 }
 
-Secret ClientSession::passwordKey(const ClientFacts&, std::uint8_t cipherType) {
+Secret ClientSession::passwordKey(const ClientFacts& client, std::uint8_t cipherType) {
     Secret keys;
     if ((node == 0 && administrator_ == 0) || store.vault.unseal(record_.keys, keys).failed()) return {};
-    return nodeKey(keys, cipherType);
+    const bool salted = client.functions.has(verb::usesSaltedKeys);
+    if (isSalted(keys)) return salted ? keys : Secret();
+    if (!salted) return nodeKey(keys, cipherType);
+    return saltedNodeKey(store.vault, record_.name, keys, newKey_).ok() ? newKey_ : Secret();
+}
+
+Secret ClientSession::ticket(const ClientFacts&) {
+    return line.inProcess() ? Secret() : ticketFor(store.vault, record_.name);
+}
+
+// From now on nothing else proves the password.
+void ClientSession::keepSaltedKey() {
+    std::vector<std::uint8_t> sealed;
+    CataloguePool::Lease catalogue;
+    if (store.vault.seal(newKey_, sealed).ok() && store.catalogues.borrow(catalogue).ok() &&
+        catalogue->sql().canWrite())
+        (void)catalogue->sql().run("UPDATE nodes SET keys = ? WHERE id = ? AND keys = ?", ByteView(sealed),
+                                   record_.id, ByteView(record_.keys));
 }
 
 dsDate ClientSession::signedOn(const ClientFacts&) {
+    if (!newKey_.empty()) keepSaltedKey();
     // Only for people to see: to the minute will do.
     CataloguePool::Lease catalogue;
     if (const Seconds now = secondsNow(); now - record_.lastAccess >= 60)

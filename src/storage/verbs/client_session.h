@@ -65,6 +65,7 @@ private:
     bool configure(verb::QueryConfigResp& configuration) override;
     void admit(const ClientFacts& client, verb::SignOnResp& answer, verb::SignOnEResp& enhanced) override;
     Secret passwordKey(const ClientFacts& client, std::uint8_t cipherType) override;
+    Secret ticket(const ClientFacts& client) override;
     dsDate signedOn(const ClientFacts& client) override;
 
     void answerAll();
@@ -73,6 +74,7 @@ private:
     bool isAllowed(const ReceivedVerb& verb, When when) const;
     bool mayServe() const;
     void releaseGroups();
+    void keepSaltedKey();
     std::uint8_t admitAdministrator(Rc found);
 
     const VerbWatch watch_;
@@ -82,6 +84,7 @@ private:
     Administration administration_;
     std::int64_t administrator_ = 0;  // the node that gives commands
     StoredNode record_;
+    Secret newKey_;  // salted, in place of what the node has proven itself by so far
     std::u16string platform_, agentOfPort_, mark_;
 };
 

@@ -146,7 +146,9 @@ TEST_F(LanFree, theClassSaysWhichWayATransactionTakes) {
     CommInfo info;
     info.tcp.serverAddress = "127.0.0.1";
     info.tcp.port = server_->server.port();
-    ASSERT_EQ(client.open(info), Rc());
+    EXPECT_EQ(client.open(info),
+              rc::authenticationFailure);  // the node does not go back to what it did before
+    ASSERT_EQ(client.open(info, {.salted = true}), Rc());
     EXPECT_EQ(client.find(fileSpace_, u"\\", u"\x18").size(), 3u);
 }
 

@@ -3,6 +3,7 @@
 #include "platform/text/text.h"
 #include "session/session.h"
 #include "session/sign_on/password_cipher.h"
+#include "storage/catalogue/node_keys.h"
 #include "storage/verbs/change_run.h"
 #include "storage/verbs/verb_families.h"
 #include "wire/all_verbs.h"
@@ -49,8 +50,8 @@ std::uint16_t verUpd(ChangeRun& run, const verb::VerUpd& verb) {
     Secret before, after, known, keys;
     if (!verb.oldVerifier.bytes.empty()) {
         if (!clear(verb.oldVerifier, before)) return abortReason::passwordRefused;
-        if (makeNodeKeys(before, keys).failed() ||
-            run.context.store.vault.unseal(node.keys, known).failed() || !(keys == known))
+        const KeyVault& vault = run.context.store.vault;
+        if (vault.unseal(node.keys, known).failed() || !isPasswordOf(vault, node.name, known, before))
             return abortReason::passwordRefused;
     }
     if (!clear(verb.newVerifier, after) || after.empty() || after.size() > 64)

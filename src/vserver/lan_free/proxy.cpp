@@ -14,6 +14,7 @@
 #include "session/sign_on/connecting.h"
 #include "session/sign_on/password_cipher.h"
 #include "session/sign_on/proxy_nodes.h"
+#include "session/sign_on/salted_key.h"
 #include "session/sign_on/sign_on.h"
 #include "session/transport/comm_info.h"
 #include "session/transport/tcp_connect.h"
@@ -148,6 +149,7 @@ Rc QzcVsLanFreeProtocol::DoIdentify(ReceivedVerb& identify) {
     if (rc = server_.receiveVerb(answer); rc.failed()) return rc;
     if (answer.read(identity).failed()) return refuseVerb(server_, answer, verb::IdentifyResp::code);
     serverFunctions_ = identity.funcMap;
+    salt_ = identity.salt;
     server_.text.serverCharSet = client_.line().text.serverCharSet = identity.charSet;
     if (!hasAgent) rc = vscuSendSAIdentifyResponse(client_, identity, {});  // it takes the agent's part
     if (rc.ok()) rc = toClient(answer);
@@ -223,7 +225,10 @@ Rc QzcVsLanFreeProtocol::handle(ReceivedVerb& verb) {
         case verb::GetStats::code:
             return tellStats();
         case verb::SignOn::code:
-            if (verb::SignOn signOn; verb.read(signOn).ok()) node_ = signOn.id.text(client_.textRules());
+            if (verb::SignOn signOn; verb.read(signOn).ok()) {
+                node_ = signOn.id.text(client_.textRules());
+                if (!signOn.funcMap.has(verb::usesSaltedKeys)) salt_.reset();
+            }
             return forward(Destination::server, verb);
         case verb::SignOnEnhanced2::code:
             return DoSignOnEnhanced2(verb);
@@ -243,6 +248,11 @@ Rc QzcVsLanFreeProtocol::handle(ReceivedVerb& verb) {
             return restore(verb);
         case verb::BeginTxn::code:
         case verb::BeginTxnEnhanced::code:
+            // The client has believed the server's proof, else it would have left.
+            if (const Rc rc =
+                    server_.keepServer(clientKey_.empty() ? ServerProof::none : ServerProof::password);
+                rc.failed())
+                return rc;
             held_.clear();
             held_.push_back(std::move(verb));
             return {};
@@ -462,6 +472,7 @@ void QzcVsLanFreeProtocol::takeSessionKey(const ReceivedVerb& verb) {
     if (!crypto ||
         passwordKey(*crypto, password_, server_.text.serverCharSet, KeyType::authentication, key).failed())
         return;
+    if (SaltedKey salted; salt_ && makeSaltedKey(key, *salt_, node_, salted).ok()) key = salted.key;
     AuthServer exchange;
     std::vector<std::uint8_t> answer;  // is the server's to give
     if (exchange.answer(clientCipher_, key, proof, answer).ok()) clientKey_ = exchange.sessionKey();

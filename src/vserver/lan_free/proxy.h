@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -17,6 +18,7 @@
 #include "vserver/virtual_server.h"
 #include "vserver/virtual_session.h"
 #include "wire/lan_free_options.h"
+#include "wire/sign_on_verbs.h"
 
 namespace zar {
 
@@ -83,6 +85,7 @@ private:
     std::u16string node_, actsFor_, agentName_;
     Secret clientKey_;  // of the client's session with the server
     std::uint8_t clientCipher_ = 0;
+    std::optional<verb::KeySalt> salt_;  // of the server, when the client uses it
 
     CommObject server_;
     ServerFunctions serverFunctions_;

@@ -68,6 +68,7 @@ void QzcLQVirtualServerSessionManager::identify(verb::IdentifyResp& identity) {
     identity.serverRel = 1;
     identity.serverLev = 4;
     identity.funcMap.bytes = lqDbControlRecord().functions;
+    identity.funcMap.set(verb::saltedKeys, false);            // of its server
     identity.funcMap.set(ServerFunction::version4_2, false);  // restores without a question: there is no data
 }
 

@@ -1,0 +1,22 @@
+// Passwords are judged here, so that nobody guesses many of them: after a wrong one everybody in the same
+// lane waits, also with the right one. Who could tell the two by the time would guess over a thousand
+// connections at once. Who has signed on before has a lane of his own, which guesses don't fill.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <string_view>
+
+namespace zar {
+
+struct Guesser {
+    std::u16string name;     // whose password it should be
+    std::u16string address;  // numeric
+    bool isKnown = false;    // it has shown what only this one got at an earlier sign-on
+};
+
+// `isRight` is asked when the turn has come, and never when the thread has to end before. The error log
+// tells of wrong ones, once a minute.
+bool judgePassword(const Guesser& who, const std::function<bool()>& isRight);
+
+}  // namespace zar

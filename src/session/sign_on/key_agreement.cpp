@@ -1,0 +1,116 @@
+#include "session/sign_on/key_agreement.h"
+
+#include <algorithm>
+#include <array>
+#include <string>
+
+#include "base/current.h"
+#include "base/text/format.h"
+#include "reduction/cipher.h"
+#include "session/codes.h"
+#include "session/session.h"
+#include "session/session_functions.h"
+#include "session/sign_on/password_cipher.h"
+#include "session/sign_on/password_utilities.h"
+#include "session/sign_on/salted_key.h"
+#include "session/transport/comm_object.h"
+#include "settings/client_options.h"
+
+namespace zar {
+namespace {
+
+// Of the sign-on's answer.
+constexpr std::uint8_t noProof = 0, passwordItself = 2;
+
+// A server is known by its name and by its address: whoever takes its place chooses one of them.
+std::array<std::u16string, 2> placesOf(const SessionObject& session) {
+    const SessionAttributes& attr = session.attr;
+    return {storeNames(session).server, formatText(u"%s:%d", attr.serverAddress, attr.serverPort)};
+}
+
+PasswordFile* storeOf(const SessionObject& session) {
+    return keepsPassword(session) && !usesLocalServer(session) ? current<PasswordFile>() : nullptr;
+}
+
+bool hasAgreed(const SessionObject& session) {
+    PasswordFile* const store = storeOf(session);
+    Secret record;
+    return store && std::ranges::any_of(placesOf(session), [&](const std::u16string& place) {
+               return store->getKeyRecord(session.attr.names.authorizingNode(), place, record).ok();
+           });
+}
+
+bool hasPassword(const SessionObject& session) {
+    if (session.connection().inProcess()) return false;
+    PasswordFile* const store = storeOf(session);
+    const KeyOwner names = storeNames(session);
+    Secret password;
+    return store ? store->getPassword(names.node, names.server, password).ok()
+                 : !session.options()->password.empty();
+}
+
+SaltedKey keptKey(SessionObject& session) {
+    CommObject& line = session.connection();
+    if (PasswordFile* const store = storeOf(session); store && line.keyRecord.empty())
+        (void)store->getKeyRecord(session.attr.names.authorizingNode(), placesOf(session).front(),
+                                  line.keyRecord);
+    return SaltedKey::fromRecord(line.keyRecord);
+}
+
+}  // namespace
+
+bool usesSaltedKey(const SessionObject& session) {
+    return session.attr.clientFunctions.has(verb::usesSaltedKeys);
+}
+
+Rc saltedKeyOf(SessionObject& session, Secret& key) {
+    SessionAttributes& attr = session.attr;
+    Rc rc;
+    const std::unique_ptr<Crypto> crypto = new_Crypto(cipher::aes128, rc);
+    if (!crypto) return rc;
+    Secret plain;
+    if (rc = passwordKey(*crypto, attr.password, attr.serverCharSet, KeyType::authentication, plain);
+        rc.failed())
+        return rc;
+    SaltedKey made = keptKey(session);
+    if (rc = makeSaltedKey(plain, session.connection().keySalt, upperNode(attr.names.node()), made);
+        rc.failed())
+        return rc;
+    session.connection().keyRecord = made.record();
+    key = attr.clientFunctions.has(verb::bindsKeys) ? boundKey(made.key, session.connection().lineKey())
+                                                    : made.key;
+    return {};
+}
+
+Secret ticketOf(SessionObject& session) {
+    return keptKey(session).ticket;
+}
+
+void keepSaltedKey(SessionObject& session, const Secret& ticket) {
+    if (!session.attr.sessionKeyEstablished || !usesSaltedKey(session)) return;
+    SaltedKey made = keptKey(session);
+    made.ticket = ticket;
+    session.connection().keyRecord = made.record();
+    PasswordFile* const store = storeOf(session);
+    if (!store) return;
+    const std::u16string& node = session.attr.names.authorizingNode();
+    for (const std::u16string& place : placesOf(session)) {
+        Secret known;
+        if (store->getKeyRecord(node, place, known).failed() || !(known == session.connection().keyRecord))
+            (void)store->setKeyRecord(node, place, session.connection().keyRecord);
+    }
+}
+
+Rc checkKeys(const SessionObject& session, bool salted) {
+    return !salted && hasAgreed(session) ? rc::serverUnproven : rc::success;
+}
+
+Rc checkDemand(SessionObject& session) {
+    const std::uint8_t demand = session.attr.authenticationRequired;
+    const bool takesAny =
+        demand == noProof || (demand == passwordItself && session.connection().serverIsNew());
+    if (takesAny && hasPassword(session)) return rc::serverUnproven;
+    return demand == noProof || demand == passwordItself ? checkKeys(session, false) : rc::success;
+}
+
+}  // namespace zar

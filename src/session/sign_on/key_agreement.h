@@ -1,0 +1,26 @@
+// What client and server have come to know of each other's keys. A server that has once proven that it knows
+// the password in the new way is never again told anything by which the password could be guessed.
+#pragma once
+
+#include "base/rc.h"
+#include "base/secret.h"
+
+namespace zar {
+
+class SessionObject;
+
+// Whether this sign-on proves the password by a salted key.
+bool usesSaltedKey(const SessionObject& session);
+// That key. What was kept of it is taken from the store.
+Rc saltedKeyOf(SessionObject& session, Secret& key);
+// What this server gave at an earlier sign-on, see Guesser::isKnown.
+Secret ticketOf(SessionObject& session);
+// After the server's proof, with its new ticket.
+void keepSaltedKey(SessionObject& session, const Secret& ticket);
+
+// rc::serverUnproven when the server wants a weaker proof than it did before ...
+Rc checkKeys(const SessionObject& session, bool salted);
+// ... or the password itself, or nothing, although there is one for it.
+Rc checkDemand(SessionObject& session);
+
+}  // namespace zar

@@ -1,0 +1,56 @@
+#include "storage/catalogue/node_keys.h"
+
+#include <string>
+
+#include "platform/text/text.h"
+#include "reduction/cipher.h"
+#include "reduction/digest.h"
+#include "session/sign_on/salted_key.h"
+
+namespace zar {
+namespace {
+
+// Marks of no container.
+constexpr std::uint32_t saltMark = 0xFFFF'FFFF, ticketMark = 0xFFFF'FFFE;
+
+}  // namespace
+
+Rc saltOf(const KeyVault& vault, verb::KeySalt& salt) {
+    return vault.mark(saltMark, salt);
+}
+
+Secret ticketFor(const KeyVault& vault, std::string_view node) {
+    std::array<std::uint8_t, 16> mark;
+    if (vault.mark(ticketMark, mark).failed()) return {};
+    std::vector<std::uint8_t> whole(mark.begin(), mark.end());
+    whole.insert(whole.end(), node.begin(), node.end());
+    Sha256Value ticket;
+    if (digestOf(DigestType::sha256, whole, ticket).failed()) return {};
+    return Secret(std::span<const std::uint8_t>(ticket).first(mark.size()));
+}
+
+bool isSalted(const Secret& keys) {
+    return keys.size() == cryptoKeySize(cipher::aes128);
+}
+
+Rc saltedNodeKey(const KeyVault& vault, std::string_view node, const Secret& keys, Secret& key) {
+    if (isSalted(keys)) {
+        key = keys;
+        return {};
+    }
+    verb::KeySalt salt;
+    SaltedKey made;
+    Rc rc = saltOf(vault, salt);
+    if (rc.ok()) rc = makeSaltedKey(nodeKey(keys, cipher::aes128), salt, toUtf16(node), made);
+    key = made.key;
+    return rc;
+}
+
+bool isPasswordOf(const KeyVault& vault, std::string_view node, const Secret& keys, const Secret& password) {
+    Secret wanted;
+    Rc rc = makeNodeKeys(password, wanted);
+    if (rc.ok() && isSalted(keys)) rc = saltedNodeKey(vault, node, wanted, wanted);
+    return rc.ok() && wanted == keys;
+}
+
+}  // namespace zar

@@ -1,0 +1,23 @@
+// By what a node proves its password: the keys that makeNodeKeys has made of it, see key_vault.h, or only the
+// salted one, once the node has shown that it knows how.
+#pragma once
+
+#include <string_view>
+
+#include "base/rc.h"
+#include "base/secret.h"
+#include "storage/catalogue/key_vault.h"
+#include "wire/sign_on_verbs.h"
+
+namespace zar {
+
+// Of all salted keys of this server.
+Rc saltOf(const KeyVault& vault, verb::KeySalt& salt);
+// Which only this node gets, see SignOnPolicy.
+Secret ticketFor(const KeyVault& vault, std::string_view node);
+
+bool isSalted(const Secret& keys);
+Rc saltedNodeKey(const KeyVault& vault, std::string_view node, const Secret& keys, Secret& key);
+bool isPasswordOf(const KeyVault& vault, std::string_view node, const Secret& keys, const Secret& password);
+
+}  // namespace zar
