@@ -111,6 +111,17 @@ Rc removeDeletedFileSpaces(ObjectStore& store, const PolicySet& policy) {
     return rc::abortedByUser;
 }
 
+Rc settleVersions(ObjectStore& store, const PolicySet& policy) {
+    CataloguePool::Lease catalogue;
+    Rc rc = store.catalogues.borrow(catalogue);
+    for (bool isDone = false; rc.ok() && !isDone;)
+        rc = store.catalogues.interrupted()
+                 ? rc::abortedByUser
+                 : changeObjects(*catalogue, policy, nullptr,
+                                 [&](ObjectChanges& changes) { return changes.settle(isDone); });
+    return rc;
+}
+
 Rc removeExpired(ObjectStore& store, const PolicySet& policy, Seconds since) {
     CataloguePool::Lease catalogue;
     if (const Rc rc = store.catalogues.borrow(catalogue); rc.failed()) return rc;
@@ -184,6 +195,7 @@ Rc cleanUp(ObjectStore& store, const PolicySet& policy) {
     FirstFailure failure;
     failure.note(reclaimSpace(store, policy));  // first: on a full disk nothing else can be done
     failure.note(removeDeletedFileSpaces(store, policy));
+    failure.note(settleVersions(store, policy));
     failure.note(removeOld(store, policy, running));
     running.state("gives back the room of what was removed");
     failure.note(reclaimSpace(store, policy));

@@ -1,5 +1,8 @@
 #include "storage/object_store.h"
 
+#include <algorithm>
+#include <set>
+
 #include "base/codes.h"
 #include "base/files/file_replacement.h"
 #include "base/files/files.h"
@@ -8,12 +11,23 @@
 #include "base/text/format.h"
 #include "localdb/codes.h"
 #include "platform/files/files.h"
+#include "platform/files/open_file_limit.h"
 
 namespace zar {
+namespace {
+
+// Each has its line, the catalogue and a container open, and a thread.
+std::size_t mostSessions() {
+    constexpr std::size_t files = 8, most = 4000;
+    return std::min(openFileLimit() / files, most);
+}
+
+}  // namespace
 
 ObjectStore::ObjectStore(std::u16string_view directory, std::uint64_t containerSize)
     : catalogues(std::u16string(directory) + u"\\catalogue.db"),
       containers(std::u16string(directory) + u"\\data", containerSize, vault),
+      sessions(mostSessions()),
       marks(std::u16string(directory) + u"\\marks"),
       directory_(directory) {}
 
@@ -66,15 +80,31 @@ Rc ObjectStore::openCatalogue() {
     return catalogue->sql().canWrite() ? catchUp(*catalogue) : rc::success;
 }
 
+// Less is better than nothing where others leave little.
 void ObjectStore::keepReserve() const {
-    constexpr std::size_t size = 1 << 20;
+    constexpr std::uint64_t whole = 1 << 20, least = 64 << 10;
     const std::u16string file = path(u"reserve");
-    if (psFileExists(file) || containers.room().left < 8 * size) return;
-    (void)replaceFile(file, std::string(size, ' '));
+    std::uint64_t has = 0;
+    if (psFileExists(file) && (psFileGetFileSize(file, has).failed() || has >= whole)) return;
+    const std::uint64_t size = std::min(whole, containers.room().left);
+    if (size >= least && size > has) (void)replaceFile(file, std::string(size, ' '));
 }
 
 bool ObjectStore::giveUpCatalogueCopy() const {
     return DeleteFileW(path(u"catalogue.copy").c_str()) || DeleteFileW(path(u"reserve").c_str());
+}
+
+void ObjectStore::endShutOut() {
+    std::set<std::int64_t> mayStay;
+    {
+        CataloguePool::Lease catalogue;
+        if (catalogues.borrow(catalogue).failed()) return;
+        SqlRows rows = catalogue->sql().query("SELECT id FROM nodes WHERE locked = 0");
+        while (rows.next()) mayStay.insert(rows.number(0));
+        if (rows.result().failed()) return;
+    }
+    // Administrators are asked before each command, and who registers has no number yet.
+    sessions.end([&](std::int64_t node) { return node > 0 && !mayStay.contains(node); });
 }
 
 void ObjectStore::close() {

@@ -18,6 +18,7 @@
 #include "storage/catalogue/catalogue.h"
 #include "storage/catalogue/key_vault.h"
 #include "storage/containers/containers.h"
+#include "storage/open_sessions.h"
 #include "storage/server_mark.h"
 #include "storage/server_messages.h"
 #include "storage/server_processes.h"
@@ -42,6 +43,9 @@ public:
     // Room on a full disk, until a copy is due again. False when there is none.
     bool giveUpCatalogueCopy() const;
 
+    // Ends the sessions of nodes that are locked by now, or removed.
+    void endShutOut();
+
     const std::u16string& directory() const { return directory_; }
     std::u16string path(std::u16string_view name) const { return directory_ + u'\\' + std::u16string(name); }
 
@@ -49,6 +53,7 @@ public:
     KeyVault vault;
     CataloguePool catalogues;
     ContainerStore containers;
+    OpenSessions sessions;
     ServerMessages messages;
     ServerProcesses processes{messages};
     StreamedRestores restores;

@@ -70,6 +70,7 @@ struct StorageServer::State {
                 for (const auto& acceptor : acceptors) acceptor->endStrangers(std::chrono::minutes(1));
             }
             settings.lookAtFile();
+            store.endShutOut();  // another process may have locked them
             const auto now = settings.current();
             const std::uint32_t interval = now->reclaimInterval;
             if (interval == 0 || waited < interval) continue;
@@ -120,10 +121,12 @@ std::uint16_t StorageServer::port() const {
 }
 
 void StorageServer::stop() {
+    state_->store.catalogues.interrupt();
     state_->maintenance = {};  // asks it and waits
     state_->acceptors.clear();
     state_->store.close();
     state_->settings.storeClosed();
+    state_->store.catalogues.interrupt(false);
 }
 
 void StorageServer::setSettings(StorageSettings settings) {

@@ -13,6 +13,7 @@
 #include "base/threads/shutdown.h"
 #include "engine/engine.h"
 #include "platform/files/links.h"
+#include "platform/files/open_file_limit.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "programs/own_certificate.h"
@@ -91,6 +92,7 @@ ServerCommand readServerCommand(const std::vector<std::string>& arguments) {
 }
 
 int serve(const ServerCommand& command) {
+    raiseOpenFileLimit();  // each client needs some
     Engine engine;
     EngineSettings settings;
     settings.home = command.directory + (command.agentOf.empty() ? "/engine" : "/agent");

@@ -84,9 +84,14 @@ std::uint16_t Administration::ask(const AdminCommand& command, CommandAnswer& an
         AdminQuestion question{store_, *catalogue, policy, answer};
         return command.row->answer(question, command);
     };
-    if (rc.ok() && (pending_.empty() || !command.row->words.starts_with("query")))
-        return askWith(settings->policy);
-    answer.hold();
+    const bool queries = command.row->words.starts_with("query");
+    if (rc.ok() && !queries) return askWith(settings->policy);
+    answer.hold();  // whoever is slow to read it keeps nothing of the catalogue
+    if (rc.ok() && pending_.empty()) {
+        result = askWith(settings->policy);
+        answer.release();
+        return result;
+    }
     if (rc.ok())
         rc = changeObjects(*catalogue, settings->policy, nullptr, [&](ObjectChanges& objects) -> Rc {
             AdminChanges changes{store_, *catalogue, objects, settings->policy, {}, secondsNow(), false, {}};
@@ -144,6 +149,7 @@ std::uint16_t Administration::change(const AdminCommand* last, Commit commit, bo
     }
     if (commit == Commit::yes) {
         if (rc.ok()) store_.changed = true;
+        if (rc.ok()) store_.endShutOut();
         pending_.clear();
     }
     if (!said.empty()) answer.say(said);

@@ -118,9 +118,8 @@ TEST_F(AdministrationTest, locksNodesAndForgetsThem) {
     EXPECT_EQ(command(owner, "remove node testnode"), 0);
     // What still acts for the old node never acts for a new one.
     EXPECT_EQ(command(owner, "register node next password=x"), 0);
-    verb::FSAdd add;
-    add.fsName = std::u16string_view(u"strange");
-    EXPECT_EQ(node.change(add), abortReason::notServed);
+    ReceivedVerb none;
+    EXPECT_TRUE(node.line.receiveVerb(none).failed()) << "its session has ended";
     EXPECT_EQ(command(owner, "query filespace next"), 8);
 }
 

@@ -492,7 +492,7 @@ Rc CataloguePool::borrow(Lease& lease) {
     }
     auto catalogue = std::make_unique<ObjectCatalogue>();
     if (const Rc rc = catalogue->open(path_); rc.failed()) return rc;
-    catalogue->sql().queueAt(writers_);
+    catalogue->sql().queueAt(turns_, interrupted_);
     lease.catalogue_ = std::move(catalogue);
     return {};
 }

@@ -7,6 +7,7 @@
 // wait for each other, among processes as well.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -217,12 +218,16 @@ public:
     };
     Rc borrow(Lease& lease);
     void clear();
+    // Whatever takes long ends with rc::abortedByUser, until it is called with false.
+    void interrupt(bool on = true) { interrupted_ = on; }
+    bool interrupted() const { return interrupted_; }
 
 private:
     void giveBack(std::unique_ptr<ObjectCatalogue> catalogue);
 
     const std::u16string path_;
-    std::mutex writers_;
+    WriteTurns turns_;
+    std::atomic<bool> interrupted_{false};
     std::mutex mutex_;
     std::vector<std::unique_ptr<ObjectCatalogue>> free_;
 };

@@ -67,8 +67,9 @@ Rc ObjectChanges::directoryOf(const ObjectKey& name, bool create, std::int64_t& 
 }
 
 // Newest first.
-Rc ObjectChanges::versionsOf(std::int64_t directory, ByteView name, ObjType type,
-                             std::vector<Kept>& versions) {
+Rc ObjectChanges::versionsOf(std::int64_t directory, ByteView name, ObjType type, std::vector<Kept>& versions,
+                             std::size_t most) {
+    if (const Rc rc = rebindAll(); rc.failed()) return rc;
     versions.clear();
     const auto isMeant = [&](const NewRow& row) {
         return row.directory == directory && std::ranges::equal(row.version.name.ll, name);
@@ -80,13 +81,22 @@ Rc ObjectChanges::versionsOf(std::int64_t directory, ByteView name, ObjType type
         "FROM versions "
         "WHERE directory = ? AND shortName = ? AND wholeName = ? ORDER BY id DESC",
         directory, shortName(name), name);
-    while (rows.next())
+    while (versions.size() < most && rows.next())
         if (sameKind(rows.number<ObjType>(1), type))
             versions.push_back({rows.number<std::uint64_t>(0), rows.number<ObjType>(1),
                                 rows.number<std::uint32_t>(2), rows.number(3), rows.number<std::uint32_t>(4),
                                 rows.number<std::uint64_t>(5), rows.number<std::uint16_t>(6),
                                 rows.number(7)});
-    return rows.result();
+    return rows.result().ok() ? noteRead(versions) : rows.result();
+}
+
+// Others wait meanwhile: a transaction that takes up the same long history again and again is none that
+// a client needs.
+Rc ObjectChanges::noteRead(const std::vector<Kept>& versions) {
+    constexpr std::size_t isLong = 100, mostAgain = 300'000;
+    constexpr unsigned times = 8;
+    if (versions.size() > isLong && ++readTimes_[versions.back().id] > times) readAgain_ += versions.size();
+    return readAgain_ > mostAgain ? rc::systemError : rc::success;
 }
 
 Rc ObjectChanges::writeNewRows() {
@@ -259,20 +269,69 @@ Rc ObjectChanges::update(const ObjectKey& name, std::optional<ByteView> owner, s
     return rc;
 }
 
+Rc ObjectChanges::rebindOne(Kept& version, std::uint32_t mgmtClass) {
+    version.mgmtClass = mgmtClass;
+    return sql_.run("UPDATE versions SET mgmtClass = ?, copyGroup = ? WHERE id = ?", mgmtClass,
+                    rulesOf(mgmtClass).number, version.id);
+}
+
 Rc ObjectChanges::rebind(const ObjectKey& name, std::uint32_t mgmtClass) {
     std::int64_t directory = 0;
     if (const Rc rc = directoryOf(name, false, directory); rc.failed()) return rc;
-    if (const Rc rc = versionsOf(directory, name.ll, name.type, versions_); rc.failed()) return rc;
-    if (versions_.empty()) return rc::notFound;
-    const std::uint32_t copyGroup = rulesOf(mgmtClass).number;
-    for (Kept& version : versions_) {
-        version.mgmtClass = mgmtClass;
-        const Rc rc = sql_.run("UPDATE versions SET mgmtClass = ?, copyGroup = ? WHERE id = ?", mgmtClass,
-                               copyGroup, version.id);
-        if (rc.failed()) return rc;
+    rebound_[{directory, copied(name.ll), name.type}] = mgmtClass;
+    return {};
+}
+
+Rc ObjectChanges::rebindAll() {
+    for (const auto& [object, mgmtClass] : std::exchange(rebound_, {})) {
+        const auto& [directory, name, type] = object;
+        if (const Rc rc = rebindNow(directory, name, type, mgmtClass); rc.failed()) return rc;
+    }
+    return {};
+}
+
+Rc ObjectChanges::rebindNow(std::int64_t directory, ByteView name, ObjType type, std::uint32_t mgmtClass) {
+    constexpr std::size_t few = 32;
+    std::vector<Kept> versions;
+    if (const Rc rc = versionsOf(directory, name, type, versions, few + 1); rc.failed()) return rc;
+    const bool areMany = versions.size() > few;
+    if (areMany) versions.resize(1);
+    for (Kept& version : versions) {
+        if (const Rc rc = rebindOne(version, mgmtClass); rc.failed()) return rc;
         changed_.push_back(version.id);
     }
-    return thin(directory, versions_);
+    if (!areMany) return thin(directory, versions);
+    leavesVersions_ = true;
+    return sql_.run("INSERT OR IGNORE INTO unsettled VALUES(?, ?, ?)", directory, name,
+                    versions.front().type);
+}
+
+// In a container only the newest one is told, by which the others go here, too.
+Rc ObjectChanges::settle(bool& isDone) {
+    constexpr std::size_t together = 1000;
+    std::int64_t directory = 0;
+    std::vector<std::uint8_t> name;
+    ObjType type{};
+    {
+        SqlRows row = sql_.query("SELECT directory, name, type FROM unsettled LIMIT 1");
+        isDone = !row.next();
+        if (isDone) return row.result();
+        directory = row.number(0);
+        name = copied(row.bytes(1));
+        type = row.number<ObjType>(2);
+    }
+    std::vector<Kept> versions;
+    if (const Rc rc = versionsOf(directory, name, type, versions); rc.failed()) return rc;
+    std::size_t changed = 0;
+    for (Kept& version : versions) {
+        if (version.mgmtClass == versions.front().mgmtClass) continue;
+        if (++changed > together) return {};
+        if (const Rc rc = rebindOne(version, versions.front().mgmtClass); rc.failed()) return rc;
+    }
+    const Rc rc = thin(directory, versions);
+    return rc.ok() ? sql_.run("DELETE FROM unsettled WHERE directory = ? AND name = ? AND type = ?",
+                              directory, name, type)
+                   : rc;
 }
 
 Rc ObjectChanges::rename(const ObjectKey& name, ByteView newHl, ByteView newLl, bool merge) {
@@ -588,6 +647,7 @@ Rc ObjectChanges::finishDescription(const StoredStream& place) {
 
 Rc ObjectChanges::finish(const StoredStream& place) {
     if (failure_.result().failed()) return failure_.result();
+    if (const Rc rc = rebindAll(); rc.failed()) return rc;
     if (const Rc rc = writeNewRows(); rc.failed()) return rc;
     if (const Rc rc = removeUnusedPieces(); rc.failed()) return rc;
     if (place.container != 0)

@@ -14,6 +14,8 @@
 #include <map>
 #include <optional>
 #include <span>
+#include <tuple>
+#include <unordered_map>
 #include <vector>
 
 #include "base/rc.h"
@@ -60,7 +62,7 @@ public:
     // These answer rc::notFound when the object has no active version.
     Rc expire(const ObjectKey& name);
     Rc update(const ObjectKey& name, std::optional<ByteView> owner, std::optional<ByteView> info);
-    // All versions.
+    // All versions, if there are any. Of many the newest one, which decides; the others follow by settle.
     Rc rebind(const ObjectKey& name, std::uint32_t mgmtClass);
     // rc::alreadyExists when another object has the new name, unless the histories may be merged.
     Rc rename(const ObjectKey& name, ByteView newHl, ByteView newLl, bool merge);
@@ -82,6 +84,10 @@ public:
     Rc addMembers(std::uint64_t leader, std::uint8_t type, std::span<const std::uint64_t> members,
                   std::int64_t node);
     Rc removeMembers(std::uint64_t leader, std::span<const std::uint64_t> members, std::int64_t node);
+
+    // Some of what rebind has left to do.
+    Rc settle(bool& isDone);
+    bool leavesVersions() const { return leavesVersions_; }
 
     // Removes what the rules keep no longer.
     Rc thin(std::int64_t directory, ByteView name);
@@ -150,7 +156,12 @@ private:
     Rc directoryOf(const ObjectKey& name, bool create, std::int64_t& directory);
     // Whoever looks for versions by anything but their name calls this before.
     Rc writeNewRows();
-    Rc versionsOf(std::int64_t directory, ByteView name, ObjType type, std::vector<Kept>& versions);
+    Rc versionsOf(std::int64_t directory, ByteView name, ObjType type, std::vector<Kept>& versions,
+                  std::size_t most = std::numeric_limits<std::int32_t>::max());
+    Rc noteRead(const std::vector<Kept>& versions);
+    Rc rebindAll();
+    Rc rebindNow(std::int64_t directory, ByteView name, ObjType type, std::uint32_t mgmtClass);
+    Rc rebindOne(Kept& version, std::uint32_t mgmtClass);
     // The active version, if any, becomes inactive.
     Rc endActive(std::int64_t directory, const ObjectKey& name);
     Rc activeVersion(const ObjectKey& name, std::int64_t& directory, std::uint64_t& id);
@@ -184,13 +195,17 @@ private:
     std::vector<std::uint64_t> released_;  // pieces that nobody may use any more
     std::uint64_t toldHere_ = 0;
     std::uint32_t toldFileSpace_ = 0, toldClass_ = 0;
-    bool tellsRemovals_ = false;
+    bool tellsRemovals_ = false, leavesVersions_ = false;
+    // By directory, name and type; carried out once, before anything else looks at the objects.
+    std::map<std::tuple<std::int64_t, std::vector<std::uint8_t>, ObjType>, std::uint32_t> rebound_;
     std::map<std::uint32_t, Account> containers_;
     std::uint32_t lastFileSpace_ = 0;  // most objects lie where the one before them does
     Repository lastRepository_{};
     std::vector<std::uint8_t> lastPath_;
     std::int64_t lastDirectory_ = 0;
     std::vector<Kept> versions_;
+    std::unordered_map<std::uint64_t, unsigned> readTimes_;  // long histories, by their first version
+    std::size_t readAgain_ = 0;                              // versions of those, too often
 
     std::vector<NewRow> newRows_;  // of versions that the catalogue does not hold yet
     struct {

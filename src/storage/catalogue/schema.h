@@ -274,6 +274,14 @@ CREATE VIEW objectsAndRemoved AS
         r.inserted, r.inserted + 1, NULL, 0, 0, 0, 0, d.repository, r.directory, r.shortName
     FROM removedLater r CROSS JOIN directories d ON d.id = r.directory;
 )",
+
+    // 22. Objects with many versions whose newest one has got another class: the others follow, some at a
+    // time.
+    R"(
+CREATE TABLE unsettled(
+    directory INTEGER NOT NULL, name BLOB NOT NULL, type INTEGER NOT NULL, PRIMARY KEY(directory, name, type))
+    WITHOUT ROWID;
+)",
 };
 constexpr std::int64_t top = std::size(ladder);
 

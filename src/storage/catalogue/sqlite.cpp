@@ -189,7 +189,17 @@ sqlite3_stmt* SqlDatabase::prepare(const char* text, Rc& rc) {
     return statement;
 }
 
+void SqlDatabase::queueAt(WriteTurns& turns, const std::atomic<bool>& stop) {
+    constexpr int steps = 100'000;  // some milliseconds
+    turns_ = &turns;
+    const auto stopped = [](void* flag) -> int { return *static_cast<const std::atomic<bool>*>(flag); };
+    sqlite3_progress_handler(handle_, steps, stopped, const_cast<std::atomic<bool>*>(&stop));
+}
+
 Rc SqlDatabase::finish(sqlite3_stmt* statement) {
+    // A change without a transaction is one by itself.
+    const bool isAlone = turns_ && sqlite3_get_autocommit(handle_) && !sqlite3_stmt_readonly(statement);
+    const auto turn = isAlone ? std::unique_lock(*turns_) : std::unique_lock<WriteTurns>();
     int code = sqlite3_step(statement);
     while (code == SQLITE_ROW) code = sqlite3_step(statement);
     const Rc rc = code == SQLITE_DONE ? rc::success : failure(code);
@@ -214,6 +224,7 @@ void SqlDatabase::bindText(sqlite3_stmt* statement, int column, std::string_view
 Rc SqlDatabase::failure(int code) const {
     const Rc rc = meaningOf(code);
     if (rc == rc::accessDenied && !canWrite()) return whyReadOnly_;
+    if (rc == rc::abortedByUser) return rc;
     const char* const text = handle_ ? sqlite3_errmsg(handle_) : sqlite3_errstr(code);
     (void)errorLogWrite(formatNarrow("The storage server's catalogue: %s (%d)\n", text, code));
     return rc;
@@ -225,6 +236,8 @@ Rc SqlDatabase::meaningOf(int code) {
     switch (code & 0xFF) {
         case SQLITE_FULL:
             return rc::diskFull;
+        case SQLITE_INTERRUPT:
+            return rc::abortedByUser;
         case SQLITE_NOMEM:
             return rc::noMemory;
         case SQLITE_BUSY:

@@ -14,6 +14,7 @@
 
 #include <sqlite3.h>
 
+#include <atomic>
 #include <concepts>
 #include <cstdint>
 #include <mutex>
@@ -25,6 +26,7 @@
 
 #include "base/rc.h"
 #include "base/text/bytes.h"
+#include "storage/catalogue/write_turns.h"
 
 namespace zar {
 
@@ -119,9 +121,9 @@ public:
         return found ? std::optional(rows.number(0)) : std::nullopt;
     }
 
-    // Transactions of one process queue here: at the database they would wait by looking
-    // again now and then.
-    void queueAt(std::mutex& writers) { writers_ = &writers; }
+    // Changes of one process queue here: at the database they would wait by looking again now and
+    // then. Once `stop` is set, whatever takes long fails with rc::abortedByUser.
+    void queueAt(WriteTurns& turns, const std::atomic<bool>& stop);
 
     std::int64_t lastRow() const { return sqlite3_last_insert_rowid(handle_); }
     int changes() const { return sqlite3_changes(handle_); }
@@ -160,7 +162,7 @@ private:
 
     sqlite3* handle_ = nullptr;
     Rc whyReadOnly_;
-    std::mutex* writers_ = nullptr;
+    WriteTurns* turns_ = nullptr;
     std::unordered_map<const char*, sqlite3_stmt*> prepared_;
 };
 
@@ -186,8 +188,8 @@ class SqlTransaction {
 public:
     explicit SqlTransaction(SqlDatabase& database)
         : database_(database),
-          turn_(database.writers_ ? std::unique_lock(*database.writers_) : std::unique_lock<std::mutex>()),
-          rc_(database.run("BEGIN IMMEDIATE")),
+          turn_(database.turns_ ? std::unique_lock(*database.turns_) : std::unique_lock<WriteTurns>()),
+          rc_(database.execute("BEGIN IMMEDIATE")),
           open_(rc_.ok()) {}
     ~SqlTransaction() {
         if (open_) (void)database_.run("ROLLBACK");
@@ -204,7 +206,7 @@ public:
 
 private:
     SqlDatabase& database_;
-    std::unique_lock<std::mutex> turn_;
+    std::unique_lock<WriteTurns> turn_;
     Rc rc_;
     bool open_;
 };

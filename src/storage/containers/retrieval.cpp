@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "base/codes.h"
-#include "base/files/log_file.h"
 #include "base/text/format.h"
 #include "session/codes.h"
 #include "session/session.h"
@@ -103,9 +102,8 @@ private:
         Rc found = place.found;
         bool damaged = false;  // its container is gone
         if (found == rc::accessDenied) {
-            (void)errorLogWrite(
-                formatText(u"Node '%s' asked for an object of another node; its session ends.\n",
-                           session_.signedOnAs.client.node));
+            session_.log(formatText(u"Node '%s' asked for an object of another node; its session ends.\n",
+                                    session_.signedOnAs.client.node));
             (void)session_.endQuestion(abortReason::noMatch);
             return found;
         }
@@ -182,6 +180,7 @@ private:
         });
         std::size_t piece = place.firstPiece;
         while (!verbs.atEnd()) {
+            session_.moved();
             BufferLease buffer = session_.line.getBuffer();
             if (!buffer) return rc::commEnded;
             std::size_t size = 0;

@@ -1,5 +1,8 @@
 // Rules by which a node lets others read its objects; read_rights.h applies them.
+#include <algorithm>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "session/session.h"
 #include "storage/verbs/change_run.h"
@@ -15,14 +18,15 @@ Rc rules(ClientSession& session, const ReceivedVerb&) {
     CataloguePool::Lease catalogue;
     if (const Rc rc = session.store.catalogues.borrow(catalogue); rc.failed())
         return session.endQuestion(abortReason::of(rc));
-    bool found = false;
+    // Nothing of the catalogue is held while the client takes the answers.
+    std::vector<std::vector<std::uint8_t>> answers;
     Rc rc;
     {
         SqlRows rows = catalogue->sql().query(
             "SELECT number, repository, reader, owner, codePage, fileSpace, path, name FROM accessRules "
             "WHERE node = ? ORDER BY number",
             session.node);
-        while (rows.next()) {
+        while (rc.ok() && rows.next()) {
             verb::AuthQryRespEnhanced answer;
             answer.ruleNum = rows.number<std::uint32_t>(0);
             answer.repository = rows.number<Repository>(1);
@@ -32,12 +36,21 @@ Rc rules(ClientSession& session, const ReceivedVerb&) {
             answer.fsId = rows.number<std::uint32_t>(5);
             answer.hl.setWire(rows.bytes(6));
             answer.ll.setWire(rows.bytes(7));
-            if (const Rc sent = send(session.line, answer); sent.failed()) return sent;
-            found = true;
+            answers.emplace_back(longestSmallVerb);
+            rc = writeVerb(answer, answers.back());
+            if (const auto view = VerbView::of(answers.back())) answers.back().resize(view->size());
         }
-        rc = rows.result();
+        if (rc.ok()) rc = rows.result();
     }
-    return session.endQuestion(rc.failed() ? abortReason::of(rc) : found ? 0 : abortReason::noMatch);
+    for (const std::vector<std::uint8_t>& answer : answers) {
+        BufferLease buffer = session.line.getBuffer();
+        if (!buffer) return rc::commEnded;
+        std::ranges::copy(answer, buffer.room().begin());
+        if (const Rc sent = session.line.sendVerb(std::move(buffer)); sent.failed()) return sent;
+    }
+    return session.endQuestion(rc.failed()       ? abortReason::of(rc)
+                               : answers.empty() ? abortReason::noMatch
+                                                 : std::uint16_t{0});
 }
 
 // A right for a name that nobody has would wait for whoever registers it.

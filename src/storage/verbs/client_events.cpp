@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/files/log_file.h"
 #include "base/text/format.h"
 #include "session/session.h"
 #include "storage/verbs/wanted_events.h"
@@ -13,10 +12,11 @@ namespace zar {
 Rc noteEvent(ClientSession& session, const ReceivedVerb& verb) {
     verb::EventLog event;
     if (verb.read(event).failed() || !isWantedEvent(event.eventNum)) return {};
-    std::u16string text = event.msgText.text({});
+    constexpr std::size_t longest = 500;
+    std::u16string text = event.msgText.text({}).substr(0, longest);
     std::ranges::replace_if(
         text, [](char16_t c) { return c < u' '; }, u' ');
-    (void)errorLogWrite(formatText(u"Node '%s': %s\n", session.nodeName, text));
+    session.log(formatText(u"Node '%s': %s\n", session.nodeName, text));
     return {};
 }
 

@@ -41,19 +41,23 @@ void ClientSession::serve() {
     if (signOnClient(line, *this, signedOnAs).failed()) return;
     line.partnerIsKnown = true;
     const ClientFacts& client = signedOnAs.client;
+    const std::int64_t who = client.administrator ? WriteTurns::administrator : node;
+    if (!line.inProcess() && !place_.emplace(store.sessions, line, who).isThere())
+        return log(formatText(u"Node '%s' has too many sessions; another one is refused.\n", client.node));
     if (client.administrator && client.sessionType == sessionType::adminConsole) return tellAll();
     agent = node;
     nodeName = signedOnAs.client.node;
     changes_ = std::make_unique<PendingChanges>(ChangeContext{store, *settings, signedOnAs, node, agent});
-    const std::string who = toUtf8(client.node);
-    store.messages.tell(who + " signs on.");
+    const std::string name = toUtf8(client.node);
+    store.messages.tell(name + " signs on.");
     answerAll();
-    store.messages.tell(who + " has signed off.");
+    store.messages.tell(name + " has signed off.");
 }
 
 void ClientSession::answerAll() {
     ReceivedVerb verb;
     while (line.receiveVerb(verb).ok()) {
+        moved();
         if (signsOff(verb)) {
             releaseGroups();
             return changes_->allIsHeard();
@@ -94,6 +98,7 @@ void ClientSession::tellAll() {
 
 Rc ClientSession::receive(ReceivedVerb& verb) {
     const Rc rc = line.receiveVerb(verb);
+    moved();
     std::uint16_t reason = 0;
     if (rc.failed() || !watch_ || watch_(verb, reason) != Intervention::dropLine) return rc;
     line.abort();
@@ -116,8 +121,8 @@ Rc ClientSession::answer(const ReceivedVerb& verb) {
     // A change is not looked at again before the commit.
     const bool sound = !change || change->change.isSound(verb.view());
     if (!known || !inTurn || !isAllowed(verb, when) || !sound) {
-        (void)errorLogWrite(formatText(u"Node '%s' sent a verb that this server does not take here: %s.\n",
-                                       signedOnAs.client.node, toUtf16(trVerbName(verb.code()))));
+        log(formatText(u"Node '%s' sent a verb that this server does not take here: %s.\n",
+                       signedOnAs.client.node, toUtf16(trVerbName(verb.code()))));
         line.breakOff();
         return rc::outOfSequence;
     }
@@ -133,6 +138,10 @@ Rc ClientSession::endQuestion(std::uint16_t reason) {
     end.abortReasonCode = static_cast<std::uint8_t>(reason);
     if (const Rc rc = send(line, end); rc.failed()) return rc;
     return line.flushVerbs();
+}
+
+void ClientSession::log(const std::u16string& line) {
+    if (store.sessions.mayLog(administrator_ != 0 ? administrator_ : agent)) (void)errorLogWrite(line);
 }
 
 bool ClientSession::isOwnNode(const TextValue& name) const {
@@ -225,6 +234,7 @@ void ClientSession::admit(const ClientFacts& client, verb::SignOnResp& answer, v
     const bool registers = rc == rc::notFound && client.sessionType == sessionType::openRegistration &&
                            settings->openRegistration && settings->agentOf.empty() &&
                            optIsNodeName(client.node);
+    WriteTurns::workFor(client.administrator ? WriteTurns::administrator : node);
     answer.resultCode = !mayServe()                     ? signOnResult::notServed
                         : client.administrator          ? admitAdministrator(rc)
                         : node != 0 && record_.locked   ? signOnResult::locked

@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "base/rc.h"
@@ -48,6 +49,13 @@ public:
     // Whether a question may ask for this node; an empty name is the session's own.
     bool isOwnNode(const TextValue& name) const;
 
+    // Into the error log, unless this node has filled it enough.
+    void log(const std::u16string& line);
+    // The client takes what is sent.
+    void moved() {
+        if (place_) place_->moved();
+    }
+
     // Goes on as this node; the next transaction is its own. An empty name ends that.
     Rc actFor(std::u16string_view name);
 
@@ -78,6 +86,7 @@ private:
     std::uint8_t admitAdministrator(Rc found);
 
     const VerbWatch watch_;
+    std::optional<OpenSessions::Place> place_;  // of a client that is not in this process
     std::unique_ptr<PendingChanges> changes_;
     std::shared_ptr<PartReader> parts_;  // once parts of objects are read
     std::uint64_t reader_ = 0;           // once it uses a group

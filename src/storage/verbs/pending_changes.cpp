@@ -13,6 +13,7 @@
 #include "storage/catalogue/packed_bytes.h"
 #include "storage/codes.h"
 #include "storage/containers/stored_verbs.h"
+#include "storage/maintenance.h"
 #include "storage/verbs/change_run.h"
 #include "wire/backup_verbs.h"
 #include "wire/object_info.h"
@@ -21,7 +22,8 @@ namespace zar {
 namespace {
 
 // Far beyond what a transaction of the announced size takes.
-constexpr std::size_t mostVerbBytes = 64 << 20;
+constexpr std::size_t mostVerbBytes = 64 << 20, mostInserts = 0xFFFF, mostChanges = 0x2000;
+constexpr std::size_t step = 1 << 20;
 constexpr std::size_t largestSmallPiece = 64 << 10;
 // Of a stream without chunks: a directory's, a link's, or that of a file of a few lines.
 constexpr std::uint64_t largestPacked = 1024;
@@ -57,6 +59,22 @@ void PendingChanges::forget() {
     writer_.close();
     lastPlace_ = {};
     packed_.clear();
+    if (memory_ != 0)
+        (void)context_.store.sessions.takeMemory(context_.node, -static_cast<std::ptrdiff_t>(memory_));
+    memory_ = 0;
+    if (pieces_.capacity() * sizeof(SentPiece) > step) std::vector<SentPiece>().swap(pieces_);
+    if (verbs_.capacity() > step) std::vector<std::uint8_t>().swap(verbs_);
+}
+
+// What a transaction keeps in memory until its end counts for its node, some at a time.
+bool PendingChanges::takeMemory() {
+    const std::size_t used = verbs_.size() + besideChunks_.size() + recorded_.size() * sizeof(Recorded) +
+                             pieces_.size() * sizeof(SentPiece);
+    if (used < memory_ + step) return true;
+    const std::size_t more = used - memory_;
+    if (!context_.store.sessions.takeMemory(context_.node, static_cast<std::ptrdiff_t>(more))) return false;
+    memory_ = used;
+    return true;
 }
 
 void PendingChanges::endStream() {
@@ -110,7 +128,11 @@ void PendingChanges::record(const ChangeRow& row, const VerbView& verb) {
     readInParts_ = inObject_ && isOfApplication(verb);
     parts_.clear();
     if (reason_ != 0) return;
-    if (verbs_.size() + verb.size() > mostVerbBytes) return fail(abortReason::system);
+    // Others wait until the last of them is carried out.
+    const std::size_t most =
+        inObject_ ? mostInserts : std::max<std::size_t>(mostChanges, 2 * context_.settings.txnGroupLimit);
+    if (verbs_.size() + verb.size() > mostVerbBytes || recorded_.size() >= most || !takeMemory())
+        return fail(abortReason::system);
     recorded_.push_back({verbs_.size(), &row, {}, pieces_.size()});
     verbs_.insert(verbs_.end(), verb.bytes().begin(), verb.bytes().end());
     if (inObject_ && writer_.open()) writer_.begin();
@@ -178,7 +200,7 @@ Rc PendingChanges::checkDigest(const verb::EndDataStream& end) {
 
 // The digest of a small file is made again when somebody wants the file: see retrieval.cpp.
 Rc PendingChanges::appendBesideChunks(const VerbView& verb) {
-    if (besideChunks_.size() + verb.size() > mostBesideChunks) return rc::noMemory;
+    if (besideChunks_.size() + verb.size() > mostBesideChunks || !takeMemory()) return rc::noMemory;
     auto end = readVerb<verb::EndDataStream>(verb);
     if (!end || !isDigestOfPiece(*end)) {
         besideChunks_.insert(besideChunks_.end(), verb.bytes().begin(), verb.bytes().end());
@@ -199,6 +221,7 @@ bool PendingChanges::isDigestOfPiece(const verb::EndDataStream& end) {
 }
 
 Rc PendingChanges::beginPiece(const verb::DistDedupChunk& chunk) {
+    if (!takeMemory()) return rc::noMemory;
     SentPiece& piece = pieces_.emplace_back();
     if (chunk.SHAvalue.size() != piece.chunk.digest.size() || chunk.chunkLength == 0 ||
         chunk.chunkLength > largestPiece)
@@ -234,15 +257,19 @@ std::uint16_t PendingChanges::commit(std::uint64_t& leader) {
     ContainerStore::TriesForRoom tries(context_.store.containers, writer_);
     // On a full disk even this needs some room first.
     const auto removes = [](const Recorded& recorded) { return recorded.row->data == Data::goes; };
+    bool tookReserve = false;
     const auto findsRoom = [&] {
-        return tries.again() ||
-               (std::ranges::all_of(recorded_, removes) && context_.store.giveUpCatalogueCopy());
+        if (tries.again()) return true;
+        if (!std::ranges::all_of(recorded_, removes) || !context_.store.giveUpCatalogueCopy()) return false;
+        return tookReserve = true;
     };
     std::uint16_t reason;
     do {
         reason = carryOut(leader);
     } while (reason == abortReason::noSpace && findsRoom());
+    if (std::exchange(settles_, false)) (void)settleVersions(context_.store, context_.settings.policy);
     forget();
+    if (tookReserve) context_.store.keepReserve();  // for the next ones
     return reason;
 }
 
@@ -339,6 +366,7 @@ std::uint16_t PendingChanges::carryOut(std::uint64_t& leader) {
                       std::span(pieces_).subspan(pieces, recorded.pieces - pieces), recorded.isPacked,
                       recorded.checks};
         pieces = recorded.pieces;
+        if (context_.store.catalogues.interrupted()) return abortReason::system;
         if (const std::uint16_t refused = recorded.row->change.carryOut(run, *verb)) return refused;
     }
     if (const Rc rc = run.objects.finish(end); rc.failed()) return abortReason::of(rc);
@@ -347,6 +375,8 @@ std::uint16_t PendingChanges::carryOut(std::uint64_t& leader) {
     writer_.keep(run.objects.number(), run.objects.description.facts());
     leader = run.leader;
     context_.store.changed = true;
+    // What is left of it is decided, and waits for others: the clean-up does it, too.
+    if (run.objects.leavesVersions()) settles_ = true;
     return 0;
 }
 

@@ -29,6 +29,9 @@ namespace zar {
 class PendingChanges {
 public:
     explicit PendingChanges(ChangeContext context) : context_(context) {}
+    ~PendingChanges() { forget(); }
+    PendingChanges(const PendingChanges&) = delete;
+    PendingChanges& operator=(const PendingChanges&) = delete;
 
     void begin();
     bool open() const { return open_; }
@@ -69,6 +72,7 @@ private:
     Rc findLastTime(SqlDatabase& sql, const Sha1Value& mark, bool& found, std::uint64_t& leader);
     void endStream();
     void giveUp(Rc rc);
+    bool takeMemory();
     Rc openWriter();
     Rc append(const VerbView& verb);
     Rc checkDigest(const verb::EndDataStream& end);
@@ -81,9 +85,11 @@ private:
     ChangeContext context_;
     std::int64_t session_ = 0;  // once it has committed something
     bool open_ = false, inObject_ = false;
+    bool settles_ = false;  // the commit has left long work behind
     std::uint16_t reason_ = 0;
     std::vector<std::uint8_t> verbs_;
     std::vector<Recorded> recorded_;
+    std::size_t memory_ = 0;  // of the node's share
     ContainerStore::Writer writer_;
 
     bool readInParts_ = false;  // the object may be

@@ -1,0 +1,104 @@
+// None takes from others what they need: room for sessions, memory, the catalogue.
+#include "storage/open_sessions.h"
+
+#include <gtest/gtest.h>
+
+#include <deque>
+
+#include "storage/catalogue/catalogue.h"
+#include "storage/test_store.h"
+
+namespace zar {
+namespace {
+
+TEST(OpenSessions, leaveRoomForOthers) {
+    using Place = OpenSessions::Place;
+    OpenSessions sessions(8, std::chrono::seconds(0));
+    CommObject line;
+    std::deque<Place> places;
+    for (const std::int64_t node : {1, 1, 2, 2, 3, 3})
+        EXPECT_TRUE(places.emplace_back(sessions, line, node).isThere());
+    EXPECT_FALSE(Place(sessions, line, 1).isThere()) << "it has its share";
+    for (const std::int64_t node : {4, 4, 5})
+        EXPECT_TRUE(places.emplace_back(sessions, line, node).isThere());
+
+    OpenSessions busy(4, std::chrono::hours(1));
+    std::deque<Place> talking;
+    for (const std::int64_t node : {1, 2, 3, 4})
+        EXPECT_TRUE(talking.emplace_back(busy, line, node).isThere());
+    EXPECT_FALSE(Place(busy, line, 5).isThere()) << "nobody is silent";
+}
+
+TEST(OpenSessions, countMemoryAndLinesOfANode) {
+    OpenSessions sessions(8);
+    constexpr auto most = static_cast<std::ptrdiff_t>(OpenSessions::memoryOfNode);
+    EXPECT_TRUE(sessions.takeMemory(1, most));
+    EXPECT_FALSE(sessions.takeMemory(1, 1));
+    EXPECT_TRUE(sessions.takeMemory(2, 1));
+    EXPECT_TRUE(sessions.takeMemory(1, -most));
+    EXPECT_TRUE(sessions.takeMemory(1, 1));
+    int lines = 0;
+    while (sessions.mayLog(1) && lines < 10'000) ++lines;
+    EXPECT_LT(lines, 10'000);
+    EXPECT_TRUE(sessions.mayLog(2));
+}
+
+class LongHistories : public ServedStore {
+protected:
+    static constexpr int versions = 1500;
+    void SetUp() override {
+        server.server().setSettings(settingsWith(
+            process.machine, "CLASS ALL nolimit nolimit nolimit nolimit DEFAULT\nCLASS LAST 1 0 0 0\n"));
+        ServedStore::SetUp();
+        for (int i = 0; i < versions; ++i) {
+            if (i % 100 == 0) {
+                ASSERT_EQ(client.begin(), Rc());
+            }
+            ASSERT_EQ(client.insert(fs, u"\\", u"a", ""), Rc());
+            if (i % 100 == 99) {
+                ASSERT_EQ(client.end(), 0);
+            }
+        }
+        ASSERT_EQ(catalogue.open(std::u16string(TestStorageServer::directory) + u"\\catalogue.db"), Rc());
+    }
+    std::int64_t count(const char* question) {
+        Rc rc;
+        return catalogue.sql().value(rc, question).value_or(-1);
+    }
+    verb::BackRebind rebind(std::uint32_t mgmtClass) const {
+        verb::BackRebind verb;
+        verb.fsID = fs;
+        verb.objType = ObjType::file;
+        verb.hl = std::u16string_view(u"\\");
+        verb.ll = std::u16string_view(u"a");
+        verb.newMgmtClass = mgmtClass;
+        return verb;
+    }
+    ObjectCatalogue catalogue;
+};
+
+TEST_F(LongHistories, followTheirNewestVersionToItsClass) {
+    // Far more than any client asks for, and refused as a whole.
+    ASSERT_EQ(client.begin(), Rc());
+    for (int i = 0; i < 100'000; ++i) ASSERT_EQ(send(client.line, rebind(77), Unicode::yes), Rc());
+    EXPECT_NE(client.end(), 0);
+    EXPECT_EQ(count("SELECT count(*) FROM versions WHERE mgmtClass = 77"), 0);
+
+    ASSERT_EQ(client.begin(), Rc());
+    for (int i = 0; i < 8'000; ++i) ASSERT_EQ(send(client.line, rebind(77 + i % 2), Unicode::yes), Rc());
+    EXPECT_EQ(client.end(), 0);
+    EXPECT_EQ(count("SELECT count(*) FROM versions WHERE mgmtClass = 78"), versions);
+
+    // Killed behind the commit: the clean-up goes on.
+    ASSERT_EQ(catalogue.sql().run("UPDATE versions SET mgmtClass = 1 WHERE ended IS NOT NULL"), Rc());
+    ASSERT_EQ(
+        catalogue.sql().run(
+            "INSERT INTO unsettled SELECT directory, wholeName, type FROM versions WHERE ended IS NULL"),
+        Rc());
+    ASSERT_EQ(server.server().cleanUp(std::chrono::hours(1)), Rc());
+    EXPECT_EQ(count("SELECT count(*) FROM versions WHERE mgmtClass = 78"), versions);
+    EXPECT_EQ(count("SELECT count(*) FROM unsettled"), 0);
+}
+
+}  // namespace
+}  // namespace zar
