@@ -108,7 +108,7 @@ Rc baIncrByImageDate(SessionObject& session, const fileSpec_t& volume, std::vect
 namespace {
 
 // Names at the server, below the folder where the volume was.
-Rc findGone(restoreObj& restObj, const restoreSpec& spec, const fileSpec_t& folder,
+Rc findGone(restoreObj& restObj, const restoreSpec& spec, const fileSpec_t& folder, const dsDate& taken,
             std::vector<GoneObject>& gone) {
     const std::string file = goneListFile(spec.srcFileSpec);
     fileSpec_t list = spec.srcFileSpec;
@@ -116,7 +116,8 @@ Rc findGone(restoreObj& restObj, const restoreSpec& spec, const fileSpec_t& fold
     list.ll = u'\\' + toUtf16(file.substr(file.rfind('/') + 1));
     std::string content;
     const Rc rc = rpReadFile(restObj, spec, list, content);
-    if (rc.ok()) gone = goneObjects(content, folder.hl.size() > 1 ? folder.hl.view() : std::u16string_view());
+    if (rc.ok())
+        gone = goneObjects(content, taken, folder.hl.size() > 1 ? folder.hl.view() : std::u16string_view());
     return rc == Rc(abortNoMatch) ? rc::success : rc;
 }
 
@@ -138,7 +139,7 @@ Rc restoreFilesAfterImage(restoreObj& restObj, const restoreSpec& spec, const pi
     destination.ll = u"";
     std::vector<GoneObject> gone;
     if (wanted.deletes)
-        if (const Rc rc = findGone(restObj, spec, place, gone); rc.failed()) return rc;
+        if (const Rc rc = findGone(restObj, spec, place, dateIn(image.taken), gone); rc.failed()) return rc;
     const dsDate now = ServerClock(*restObj.sessP).toTheirClock(dateGetCurrent());
     const Rc rc =
         rpPitReconcileAfterImage(restObj, spec.nodeName,

@@ -69,6 +69,11 @@ bool take(std::string_view& text, Number& number) {
     return true;
 }
 
+// The first line of the file that tells of deletions.
+std::u16string headerOf(const dsDate& taken) {
+    return toUtf16("since " + std::to_string(dateToTime(taken))) + u'\0';
+}
+
 std::string bytesOf(std::u16string_view text) {
     return {reinterpret_cast<const char*>(text.data()), text.size() * sizeof(char16_t)};
 }
@@ -114,6 +119,7 @@ void HeldFiles::keep(const fileSpec_t& volume, const dsDate& taken, const std::s
 }
 
 bool HeldFiles::read(const fileSpec_t& volume, const dsDate& taken) {
+    taken_ = taken;
     std::string content;
     if (readWholeFile(listOf(volume, taken), content) != 0) return false;
     std::string_view rest = content;
@@ -167,17 +173,19 @@ std::string HeldFiles::goneFrom(const std::string& folder) const {
         isGone[i] = missing;
         if (missing) gone += bytesOf((entry.isDirectory ? u'd' : u'f') + path + u'\0');
     }
-    return gone;
+    return gone.empty() ? gone : bytesOf(headerOf(taken_)) + gone;
 }
 
 std::string goneListFile(const fileSpec_t& volume) {
     return fileOf(volume, goneName);
 }
 
-std::vector<GoneObject> goneObjects(std::string_view content, std::u16string_view folder) {
+std::vector<GoneObject> goneObjects(std::string_view content, const dsDate& taken,
+                                    std::u16string_view folder) {
     std::vector<GoneObject> objects;
-    const std::u16string text = textOf(content);
-    for (std::size_t at = 0; at < text.size();) {
+    const std::u16string text = textOf(content), header = headerOf(taken);
+    if (!text.starts_with(header)) return objects;
+    for (std::size_t at = header.size(); at < text.size();) {
         const std::size_t end = std::min(text.find(u'\0', at), text.size());
         const std::u16string path = std::u16string(folder).append(text, at + 1, end - at - 1);
         const std::size_t name = path.rfind(u'\\');

@@ -37,13 +37,16 @@ private:
     };
     std::u16string pathOf(const Entry& entry) const;
 
+    dsDate taken_;
     std::vector<Entry> entries_;                                  // directories before what they hold
     std::unordered_map<std::size_t, std::uint64_t> indexOfPath_;  // by the path's hash
 };
 
 // The file that tells of deletions, here and by its name at the server.
 std::string goneListFile(const fileSpec_t& volume);
-// Objects that it names, below `folder`.
-std::vector<GoneObject> goneObjects(std::string_view content, std::u16string_view folder);
+// Objects that it names, below `folder`. None when it is about another image than that of `taken`: what was
+// gone then may be in this one.
+std::vector<GoneObject> goneObjects(std::string_view content, const dsDate& taken,
+                                    std::u16string_view folder);
 
 }  // namespace zar

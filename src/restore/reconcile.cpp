@@ -57,10 +57,10 @@ public:
     }
 
 private:
-    // What the server heard of in the same second, or shortly before, may be older than the image: then its
-    // file was written later.
+    // What the server heard of in the second of the image may be older than that: then the image's file was
+    // written later.
     Rc findSinceImage(ObjType type, Action action, std::vector<BackupObject>& objects) {
-        constexpr std::int64_t unsure = 2;
+        constexpr std::int64_t unsure = 1;
         std::vector<BackupObject> later;
         if (const Rc rc = ask(type, action, what_.taken, later); rc.failed()) return rc;
         if (const Rc rc = ask(type, action, dateFromTime(dateToTime(what_.taken) - unsure), objects);
