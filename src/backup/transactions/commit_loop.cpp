@@ -133,7 +133,7 @@ Rc CommitLoop::PrivFlush() {
         takeUpAgain();
         rc = PrivFlush2();
     }
-    while (isCommunicationFailure(rc)) {
+    while (isCommFailure(rc)) {
         const Rc reopened = ReopenSess(session_, reopenNews(ctx_.tasklet));
         if (reopened == rc::noRestart) return rc;
         if (reopened.failed()) return reopened;

@@ -50,6 +50,7 @@ Shutdown::~Shutdown() {
 }
 
 bool Shutdown::askWork() {
+    isWished_ = true;
     const std::lock_guard lock(mutex_);
     bool asked = false;
     for (std::function<void()>& work : stopWork_)

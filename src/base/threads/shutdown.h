@@ -4,6 +4,7 @@
 // with code 12. The error log and the trace name each event.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <list>
@@ -22,10 +23,13 @@ public:
 
     // False when nothing is left to ask.
     bool askWork();
+    // Work was asked to end: it waits for nobody who has nothing to say.
+    bool isWished() const { return isWished_; }
 
 private:
     friend class StopAtInterrupt;
 
+    std::atomic<bool> isWished_{false};
     std::mutex mutex_;
     std::list<std::function<void()>> stopWork_;  // empty ones were asked already
 };

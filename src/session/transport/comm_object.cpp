@@ -11,6 +11,7 @@
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/text/hex_text.h"
+#include "base/threads/shutdown.h"
 #include "base/threads/threads.h"
 #include "base/trace/instrumentation.h"
 #include "base/trace/trace.h"
@@ -130,7 +131,9 @@ void CommObject::whenSilent(std::chrono::milliseconds limit, StillThere stillThe
     const auto goesOn = [this, limit, patience, ask = std::move(stillThere), heard = verbs_.load(),
                          since = Clock::now()](const std::stop_token& aborted) mutable {
         if (const std::uint64_t now = verbs_; std::exchange(heard, now) != now) since = Clock::now() - limit;
-        silentForTooLong_ = std::chrono::floor<std::chrono::minutes>(Clock::now() - since) >= patience;
+        const Shutdown* const shutdown = current<Shutdown>();
+        silentForTooLong_ = (shutdown && shutdown->isWished()) ||
+                            std::chrono::floor<std::chrono::minutes>(Clock::now() - since) >= patience;
         return !silentForTooLong_ && ask(aborted);
     };
     stream->whenSilent(limit, goesOn);
