@@ -493,7 +493,7 @@ Rc RunOutput::answerKey(QzcTaskletMsgKey& question) {
     return {};
 }
 
-Rc RunOutput::ccOutputMsg(const QzcStatusBlock&, QzcTaskletMsg& message) {
+Rc RunOutput::ccOutputMsg(const QzcStatusBlock& block, QzcTaskletMsg& message) {
     if (stopped_) {
         message.answer = rc::abortedByUser;
         return rc::abortedByUser;
@@ -503,6 +503,13 @@ Rc RunOutput::ccOutputMsg(const QzcStatusBlock&, QzcTaskletMsg& message) {
         case TaskletMsgId::restoreFailed:
         case TaskletMsgId::objectFailed: {
             const auto& failure = static_cast<const QzcTaskletMsgFailed&>(message);
+            const bool deletes = block.operation == RunKind::deleteObjects;
+            if (deletes && failure.failure == rc::noServerSpace) {
+                console_.noteFailure(failure.failure, failure.names);
+                console_.say(shownPath(failure.names) +
+                             " is not deleted: even that needs some room on the disk.");
+                break;
+            }
             tellFailure(failure.failure, failure.names, failure.detail);  // logged and counted already
             break;
         }
