@@ -110,8 +110,16 @@ private:
         if (Rc rc = visdkQueryVmForDeviceOptions(vimP(), machine_.vmMoRefP, options, nullptr); rc.failed())
             return rc;
         options.devices.eachDisk([&](visdkVirtualDevice& device) {
-            for (const SnapshotDisk& disk : snapshot_.disks())
-                if (device.label() == toUtf8(diskName(disk.number))) device.diskStatus = disk.excluded;
+            for (const SnapshotDisk& disk : snapshot_.disks()) {
+                if (device.label() != toUtf8(diskName(disk.number))) continue;
+                device.diskStatus = disk.excluded;
+                // Of the snapshot: the machine may have ended since, or its disk have grown.
+                auto* const described = host::as<host::VirtualDisk>(device.device);
+                const auto size = static_cast<std::int64_t>(disk.reader->size());
+                if (!described || size == 0) continue;
+                described->capacityInKB = size / 1024;
+                described->capacityInBytes = options.devices.store.keep(size);
+            }
         });
         std::string text;
         const Rc rc = zar::ovfPutConfiguration(options, text);

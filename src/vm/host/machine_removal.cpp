@@ -33,7 +33,9 @@ void removeDisks(Host& host, const XmlNode& machine, const std::string& uuid,
         if (disk.file.empty()) continue;
         const std::string path = datastores.pathOf(disk.file).text();
         const bool isWanted = !wanted || std::ranges::find(*wanted, path) != wanted->end();
-        if (isWanted && others && !others->has(disk.file))
+        const bool isUsed =
+            others ? others->has(disk.file) : wanted != nullptr;  // those of a new machine are ours
+        if (isWanted && !isUsed)
             removeDisk(host.connection.get(), disk.file);
         else
             kept.push_back(disk.file);

@@ -9,8 +9,9 @@
 
 namespace zar {
 
-// With these of its disks ("[datastore] file"); all of them without a list. What somebody else uses, or what
-// that can't be told of, stays: `kept` names it. A machine that it has replaced is there again.
+// With these of its disks ("[datastore] file"); without a list it is a new one, and all are its own. What
+// somebody else uses, or what that can't be told of, stays: `kept` names it. A machine that it has replaced
+// is there again.
 Rc removeMachine(Host& host, virDomain* domain, const std::vector<std::string>* disks,
                  std::vector<std::string>& kept);
 
