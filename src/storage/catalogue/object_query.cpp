@@ -39,7 +39,6 @@ ObjectQuery::ObjectQuery(ObjectCatalogue& catalogue, const ObjectFilter& filter)
       openGroups_(sql_) {
     if (filter.firstLater != 0) {
         hasFormer_ = sql_.value(rc_, "SELECT 1 FROM formerAttributes LIMIT 1").has_value();
-        if (rc_.ok()) hasRemoved_ = sql_.value(rc_, "SELECT 1 FROM removedLater LIMIT 1").has_value();
     }
     if (byKey()) return;
     assign(name_, ll_.prefix());
@@ -119,6 +118,10 @@ bool ObjectQuery::nextMatch(StoredVersion& version) {
     while (rc_.ok()) {
         if (!versions_) {
             if (!inOnePlace && directory_ == 0 && !nextDirectory()) return false;
+            if (filter_.firstLater != 0 && !byKey())
+                hasRemoved_ =
+                    sql_.value(rc_, "SELECT 1 FROM removedLater WHERE directory = ? LIMIT 1", directory_)
+                        .has_value();
             versions_.emplace(versionsBehind());
         }
         while (versions_->next()) {
@@ -189,13 +192,12 @@ SqlRows ObjectQuery::versionsBehind() {
             "SELECT o.* FROM archives a CROSS JOIN objects o ON o.id = a.version WHERE a.description = ? "
             "AND a.version > ? ORDER BY a.version",
             filter_.description, id_);
-    if (hasRemoved_) {
-        const auto end = behind(ll_.prefix());
+    if (hasRemoved_)  // more than asked for: names are looked at again
         return sql_.query(
-            "SELECT * FROM objectsAndRemoved WHERE directory = ? AND (shortName, id) > (?, ?) AND "
-            "(?4 IS NULL OR shortName < ?4) ORDER BY shortName, id",
-            directory_, name, id_, end ? std::optional(ByteView(*end)) : std::nullopt);
-    }
+            "SELECT * FROM objects WHERE directory = ?1 AND (shortName, id) > (?2, ?3) UNION ALL "
+            "SELECT * FROM removedObjects WHERE directory = ?1 AND (shortName, id) > (?2, ?3) "
+            "ORDER BY shortName, id",
+            directory_, name, id_);
     if (ll_.isExact())
         return sql_.query(
             "SELECT * FROM objects WHERE directory = ? AND shortName = ? AND id > ? ORDER BY id", directory_,

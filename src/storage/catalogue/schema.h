@@ -282,6 +282,17 @@ CREATE TABLE unsettled(
     directory INTEGER NOT NULL, name BLOB NOT NULL, type INTEGER NOT NULL, PRIMARY KEY(directory, name, type))
     WITHOUT ROWID;
 )",
+
+    // 23. By themselves, so that they can be merged with the others without sorting a whole directory.
+    R"(
+DROP VIEW objectsAndRemoved;
+CREATE VIEW removedObjects AS
+    SELECT r.id AS id, d.fileSpace AS fileSpace, r.type AS type, d.path AS path, r.wholeName AS name,
+        r.mgmtClass AS mgmtClass, 0 AS copyGroup, r.owner AS owner, unpacked(r.info) AS info,
+        r.inserted AS inserted, r.inserted + 1 AS ended, NULL AS container, 0 AS start, 0 AS length, 0 AS crc,
+        0 AS flags, d.repository AS repository, r.directory AS directory, r.shortName AS shortName
+    FROM removedLater r CROSS JOIN directories d ON d.id = r.directory;
+)",
 };
 constexpr std::int64_t top = std::size(ladder);
 
