@@ -2,12 +2,15 @@
 // says.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <map>
 #include <string>
+#include <vector>
 
 #include "platform/text/text.h"
 #include "storage/catalogue/catalogue.h"
 #include "storage/test_store.h"
+#include "storage/verbs/streamed_restores.h"
 
 namespace zar {
 namespace {
@@ -105,6 +108,21 @@ TEST_F(Moments, areKeptWhateverIsStoredAndDeletedMeanwhile) {
     ASSERT_EQ(client.change(empty), 0);
     EXPECT_EQ(restored(first), Contents());
     EXPECT_NE(reason, 0) << "what is gone was left out without a word";
+}
+
+TEST_F(Moments, areSoManyForEachNode) {
+    ObjectCatalogue catalogue;
+    ASSERT_EQ(catalogue.open(std::u16string(TestStorageServer::directory) + u"\\catalogue.db"), Rc());
+    constexpr std::int64_t greedy = 100, other = 101;
+    StreamedRestores restores;
+    const Seconds first = restores.begin(catalogue, other, fs, {}, 1)->started;
+    Seconds last = 0;
+    for (std::uint8_t i = 0; i < 250; ++i) last = restores.begin(catalogue, greedy, fs, {&i, 1}, 1)->started;
+    std::vector<StreamedRestores::Interrupted> kept;
+    ASSERT_EQ(restores.list(catalogue, greedy, kept), Rc());
+    EXPECT_EQ(kept.size(), 100u);
+    EXPECT_EQ(std::ranges::count(kept, last, &StreamedRestores::Interrupted::started), 1);
+    EXPECT_NE(restores.find(catalogue, other, first), nullptr);
 }
 
 TEST_F(Moments, leaveDatesAlone) {

@@ -69,6 +69,9 @@ auto lastOf(const void* sender, Taken& taken) {
     return last == taken.rend() ? taken.end() : std::next(last).base();
 }
 
+// That a node may have: each change by anybody looks at all of them.
+constexpr std::size_t mostRestores = 100;
+
 std::deque<RestorePart> allOf(std::size_t questions) {
     std::deque<RestorePart> parts(questions);
     for (std::size_t i = 0; i < questions; ++i) parts[i].question = i;
@@ -247,6 +250,23 @@ std::size_t RestoreSender::unheard() const {
 
 // --- All of them ---
 
+// So that the node may begin another: those go that have rested for longest.
+Rc StreamedRestores::makeRoom(SqlDatabase& sql, std::int64_t node) {
+    const auto isIdle = [&](const auto& each) {
+        return each.first.first == node && !each.second->isBeingSent();
+    };
+    auto idle = static_cast<std::size_t>(std::ranges::count_if(restores_, isIdle));
+    std::erase_if(restores_, [&](const auto& each) {
+        if (idle < mostRestores || !isIdle(each)) return false;
+        --idle;
+        return true;
+    });
+    return sql.run(
+        "DELETE FROM restores WHERE node = ?1 AND started IN (SELECT started FROM restores WHERE node = ?1 "
+        "ORDER BY touched DESC, started DESC LIMIT -1 OFFSET ?2)",
+        node, mostRestores - 1);
+}
+
 std::shared_ptr<StreamedRestore> StreamedRestores::begin(ObjectCatalogue& catalogue, std::int64_t node,
                                                          std::uint32_t fileSpace, ByteView request,
                                                          std::size_t questions) {
@@ -265,6 +285,7 @@ std::shared_ptr<StreamedRestore> StreamedRestores::begin(ObjectCatalogue& catalo
     if (rc.ok())
         rc = sql.run("DELETE FROM restores WHERE touched < ? OR (node = ? AND request = ?)",
                      now - longestRestore, node, request);
+    if (rc.ok()) rc = makeRoom(sql, node);
     if (rc.ok()) rc = RestoreMoments::forget(sql);
     if (rc.ok()) rc = RestoreMoments::next(sql, beginning);
     while (rc.ok() &&

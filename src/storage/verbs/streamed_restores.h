@@ -129,6 +129,8 @@ public:
     Rc end(ObjectCatalogue& catalogue, std::int64_t node, Seconds started);
 
 private:
+    Rc makeRoom(SqlDatabase& sql, std::int64_t node);
+
     std::mutex mutex_;
     std::map<std::pair<std::int64_t, Seconds>, std::shared_ptr<StreamedRestore>> restores_;
 };
