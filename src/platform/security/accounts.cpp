@@ -194,6 +194,21 @@ std::shared_ptr<Token> Token::ofUser(const std::string& linuxName) {
     return token;
 }
 
+FilesOfUser::FilesOfUser(uid_t user, gid_t group) : changes_(user != 0 && geteuid() == 0) {
+    if (!changes_) return;
+    static_cast<void>(ownIdentity());  // before it changes
+    User found;
+    std::shared_ptr<Token> token = found.find(user) ? Token::ofUser(found.record.pw_name) : nullptr;
+    if (!token) token = std::make_shared<Token>();
+    token->user = user;
+    if (token->groups.empty()) token->group = group;
+    isUser_ = takeFileIdentity(*token);
+}
+
+FilesOfUser::~FilesOfUser() {
+    if (changes_) takeFileIdentity(impersonated ? *impersonated : ownIdentity());
+}
+
 std::optional<Account> accountByName(std::u16string_view name) {
     const auto [domain, bare] = splitName(name);
     for (const WellKnown& known : wellKnownAccounts)

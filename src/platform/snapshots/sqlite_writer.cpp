@@ -22,6 +22,7 @@
 #include "platform/files/descriptor.h"
 #include "platform/files/object_ref.h"
 #include "platform/files/whole_copy.h"
+#include "platform/security/token.h"
 #include "platform/snapshots/open_files.h"
 
 namespace zar {
@@ -84,18 +85,45 @@ HeldDatabases& heldDatabases() {
     return *instance;
 }
 
+// SQLite finishes what a journal says: it writes, and deletes files that are named there. So it does that as
+// whoever owns the database; for one of root's that others could put a journal beside, as one of them.
+struct Opener {
+    uid_t user = 0;
+    gid_t group = 0;
+
+    static Opener of(const std::string& file) {
+        constexpr Opener nobody{65534, 65534};
+        struct stat facts {};
+        if (lstat(file.c_str(), &facts) != 0) return nobody;
+        if (facts.st_uid != 0) return {facts.st_uid, facts.st_gid};
+        const std::filesystem::path folder = std::filesystem::path(file).parent_path();
+        for (std::filesystem::path one = folder;; one = one.parent_path()) {
+            if (lstat(one.c_str(), &facts) != 0) return nobody;
+            if (facts.st_uid != 0) return {facts.st_uid, facts.st_gid};
+            const bool isOpen = facts.st_mode & S_IWOTH || (facts.st_mode & S_IWGRP && facts.st_gid != 0);
+            const bool onlyAdds = facts.st_mode & S_ISVTX && one != folder;
+            if (isOpen && !onlyAdds) return nobody;
+            if (!one.has_relative_path()) return {};
+        }
+    }
+};
+
 // A reader's transaction. It ends when a descriptor of the database is closed in this process: so
 // the database is the last of its files that is copied.
 class Reading : public Writer::Hold {
 public:
-    explicit Reading(const std::string& file) : id_(HeldDatabases::idOf(file)) { heldDatabases().add(id_); }
+    explicit Reading(const std::string& file) : id_(HeldDatabases::idOf(file)), opener_(Opener::of(file)) {
+        heldDatabases().add(id_);
+    }
     ~Reading() override {
-        sqlite3_close_v2(database_);
+        if (const FilesOfUser files(opener_.user, opener_.group); files.isUser()) sqlite3_close_v2(database_);
         heldDatabases().remove(id_);
     }
 
     // SQLITE_OK, SQLITE_BUSY, or why there can't be one.
     int begin(const std::string& file, Writer::Deadline until) {
+        const FilesOfUser files(opener_.user, opener_.group);
+        if (!files.isUser()) return SQLITE_PERM;
         int code =
             sqlite3_open_v2(file.c_str(), &database_,
                             SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_NOFOLLOW, nullptr);
@@ -115,6 +143,7 @@ private:
     }
 
     const HeldDatabases::Id id_;
+    const Opener opener_;
     sqlite3* database_ = nullptr;
 };
 
