@@ -11,9 +11,12 @@
 
 #include "platform/errors.h"
 #include "platform/files/names_in.h"
+#include "platform/files/object_ref.h"
 #include "platform/files/unfinished_files.h"
 #include "platform/files/whole_copy.h"
+#include "platform/names/fences.h"
 #include "platform/names/path_map.h"
+#include "platform/text/error_texts.h"
 #include "platform/text/text.h"
 
 namespace zar {
@@ -44,58 +47,76 @@ public:
     }
 
     void bring(const fs::path& name) {
-        struct stat facts, there;
-        if (std::ranges::find(except_, name) != except_.end()) return;
-        if (lstat((from_ / name).c_str(), &facts) != 0) return fail(name, errno);
-        const bool isThere = lstat((to_ / name).c_str(), &there) == 0;
-        if (S_ISDIR(facts.st_mode)) return bringDirectory(name, facts, isThere && S_ISDIR(there.st_mode));
-        if (isThere && isSame(name, facts, there)) return;
-        if (isThere && !keep(name, there)) return;
-        if (move(name)) ++back_.replaced;
+        const std::string place = to_ / name;
+        std::string made;
+        if (const DWORD why = makeFolders((to_ / name).parent_path(), made)) return fail(name, why);
+        const PlaceToChange held = placeToChange(place, LastName::asItIs);
+        if (!held.directory.open()) return fail(name, whyNotReached());
+        bring(name, held.path());
     }
 
     DWORD error() const { return error_; }
 
 private:
-    void fail(const fs::path& name, int why) {
-        const DWORD error = errorFromErrno(why);
+    void fail(const fs::path& name, DWORD error) {
         if (error_ == 0) error_ = error;
+        back_.problems += "/" + name.string() + ": " + std::string(errorText(error)) + "\n";
+    }
+    void failed(const fs::path& name, int why) {
+        if (error_ == 0) error_ = errorFromErrno(why);
         back_.problems +=
             "/" + name.string() + ": " + std::error_code(why, std::generic_category()).message() + "\n";
     }
 
-    bool isSame(const fs::path& name, const struct stat& facts, const struct stat& there) const {
+    // `place` is in a directory that is held: whoever owns it may put a link there at any moment.
+    void bring(const fs::path& name, const fs::path& place) {
+        struct stat facts, there;
+        if (std::ranges::find(except_, name) != except_.end()) return;
+        if (lstat((from_ / name).c_str(), &facts) != 0) return failed(name, errno);
+        const bool isThere = lstat(place.c_str(), &there) == 0;
+        if (S_ISDIR(facts.st_mode)) return bringDirectory(name, place, facts);
+        if (isThere && isSame(name, place, facts, there)) return;
+        if (isThere && !keep(name, place, there)) return;
+        if (move(name, place)) ++back_.replaced;
+    }
+
+    bool isSame(const fs::path& name, const fs::path& place, const struct stat& facts,
+                const struct stat& there) const {
         if (facts.st_mode != there.st_mode || facts.st_uid != there.st_uid || facts.st_gid != there.st_gid ||
             facts.st_size != there.st_size)
             return false;
         std::error_code error;
         if (S_ISLNK(facts.st_mode))
-            return fs::read_symlink(from_ / name, error) == fs::read_symlink(to_ / name, error);
+            return fs::read_symlink(from_ / name, error) == fs::read_symlink(place, error);
         return sameTime(facts.st_mtim, there.st_mtim);
     }
 
-    void bringDirectory(const fs::path& name, const struct stat& facts, bool isThere) {
-        const fs::path place = to_ / name;
-        struct stat there;
-        if (!isThere) {
-            if (lstat(place.c_str(), &there) == 0 && !keep(name, there)) return;
+    void bringDirectory(const fs::path& name, const fs::path& place, const struct stat& facts) {
+        const auto open = [&] {
+            return Descriptor(::open(place.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+        };
+        Descriptor inside = open();
+        if (!inside.open()) {
+            struct stat there;
+            if (lstat(place.c_str(), &there) == 0 && !keep(name, place, there)) return;
             std::error_code error;
             fs::remove(place, error);
-            fs::create_directories(place, error);
-            if (error) return fail(name, error.value());
+            if (mkdir(place.c_str(), 0700) == 0) inside = open();
+            if (!inside.open()) return failed(name, errno);
         }
-        if (chown(place.c_str(), facts.st_uid, facts.st_gid) != 0 ||
-            chmod(place.c_str(), facts.st_mode & 07777) != 0)
-            fail(name, errno);
+        const ObjectRef object(inside.number(), true);
+        if (object.setOwner(facts.st_uid, facts.st_gid) != 0 || object.setMode(facts.st_mode & 07777) != 0)
+            failed(name, errno);
         std::error_code error;
         const std::vector<std::string> names = namesIn(from_ / name, error);
-        if (error) fail(name, error.value());
-        for (const std::string& one : names) bring(name / one);
+        if (error) failed(name, error.value());
+        const fs::path held = "/proc/self/fd/" + std::to_string(inside.number());
+        for (const std::string& one : names) bring(name / one, held / one);
     }
 
     // What is there lies below `before` as well; a directory that is in a file's way goes there.
-    bool keep(const fs::path& name, const struct stat& there) {
-        const fs::path place = to_ / name, kept = before_ / name;
+    bool keep(const fs::path& name, const fs::path& place, const struct stat& there) {
+        const fs::path kept = before_ / name;
         std::error_code error;
         fs::create_directories(kept.parent_path(), error);
         if (S_ISDIR(there.st_mode) ? rename(place.c_str(), kept.c_str()) == 0
@@ -103,14 +124,12 @@ private:
             return true;
         const int why = errno;
         if (!S_ISDIR(there.st_mode) && copyWithAll(place.c_str(), kept.c_str()) == 0) return true;
-        fail(name, why);
+        failed(name, why);
         return false;
     }
 
-    bool move(const fs::path& name) {
-        const fs::path from = from_ / name, place = to_ / name;
-        std::error_code error;
-        fs::create_directories(place.parent_path(), error);
+    bool move(const fs::path& name, const fs::path& place) {
+        const fs::path from = from_ / name;
         if (rename(from.c_str(), place.c_str()) == 0) return true;
         if (errno == EXDEV) {
             const fs::path beside = place.parent_path() / unfinishedFileName();
@@ -120,7 +139,7 @@ private:
             unlink(beside.c_str());
             errno = why;
         }
-        fail(name, errno);
+        failed(name, errno);
         return false;
     }
 

@@ -1,5 +1,8 @@
 #include "platform/files/files_back.h"
 
+#include <unistd.h>
+
+#include "platform/names/fences.h"
 #include "platform/test_machine.h"
 
 namespace zar {
@@ -25,6 +28,20 @@ TEST(FilesBack, replaceWhatDiffersAndKeepWhatWas) {
                  {"before/etc/folder/file", "now, longer"}};
     for (const auto& file : files) EXPECT_EQ(machine.read(file.name), file.content) << file.name;
     EXPECT_FALSE(machine.exists("before/etc/app/new"));
+}
+
+TEST(FilesBack, goNowhereThroughLinksOfOthers) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root can make links of others";
+    TestMachine machine;
+    for (const char* name : {"back/srv/shop/file", "secret/file", "srv/other"}) machine.write(name, "then");
+    ASSERT_EQ(symlink("../secret", machine.linuxPath("srv/shop").c_str()), 0);
+    ASSERT_EQ(lchown(machine.linuxPath("srv/shop").c_str(), 12345, 12345), 0);
+    machine.write("secret/file", "now, longer");
+    FilesBack back{u"C:\\back", u"C:\\", u"C:\\before"};
+    EXPECT_EQ(back.bring(u"srv\\shop\\file"), ERROR_UNTRUSTED_MOUNT_POINT);
+    EXPECT_EQ(back.bring(u"srv"), 0u) << back.problems;
+    EXPECT_EQ(machine.read("secret/file"), "now, longer");
+    EXPECT_EQ(machine.read("srv/shop/file"), "then");
 }
 
 TEST(AccountsBack, keepNumbersThatOwnFilesHere) {

@@ -15,6 +15,7 @@
 #include <mutex>
 #include <shared_mutex>
 
+#include "platform/errors.h"
 #include "platform/names/path_map.h"
 #include "platform/snapshots/snapshot_view.h"
 
@@ -179,6 +180,26 @@ Descriptor directoryToChange(std::string_view path, LastName last) {
     return place.directory.open() ? Descriptor(openat(place.directory.number(), place.name.c_str(),
                                                       O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC))
                                   : Descriptor();
+}
+
+DWORD whyNotReached() {
+    return errno == EXDEV ? ERROR_UNTRUSTED_MOUNT_POINT : errorFromErrno(errno);
+}
+
+DWORD makeFolders(const std::string& folder, std::string& outermost) {
+    std::vector<std::string> missing;
+    struct stat facts {};
+    for (std::string one = folder; lstat(one.c_str(), &facts) != 0 && one.rfind('/') != one.npos;
+         one.resize(one.rfind('/')))
+        missing.push_back(one);
+    for (auto one = missing.rbegin(); one != missing.rend(); ++one) {
+        const PlaceToChange place = placeToChange(*one, LastName::asItIs);
+        if (!place.directory.open()) return whyNotReached();
+        if (mkdirat(place.directory.number(), place.name.c_str(), 0777) != 0 && errno != EEXIST)
+            return errorFromErrno(errno);
+    }
+    if (!missing.empty()) outermost = missing.back();
+    return 0;
 }
 
 Descriptor openWithoutLinks(const std::string& directory) {

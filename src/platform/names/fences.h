@@ -82,5 +82,9 @@ enum class LastName { asItIs, followed };  // of a link: the link, or what it le
 PlaceToChange placeToChange(std::string_view path, LastName last);
 // The directory of such a name, good for all that is done in it and to it.
 Descriptor directoryToChange(std::string_view path, LastName last);
+// Makes what is missing of a folder; `outermost` is the first that was. Answers 0 or a Win32 code.
+DWORD makeFolders(const std::string& folder, std::string& outermost);
+// Of errno, when one of these has failed.
+DWORD whyNotReached();
 
 }  // namespace zar

@@ -70,6 +70,12 @@ std::string folderOf(const Piece& piece) {
     return piece.copy.substr(0, piece.copy.rfind('/'));
 }
 
+// The same for this process and those that it starts, whatever somebody puts in the folder's place.
+std::string heldCopyOf(const Piece& piece, const Descriptor& folder) {
+    return "/proc/" + std::to_string(getpid()) + "/fd/" + std::to_string(folder.number()) +
+           piece.copy.substr(piece.copy.rfind('/'));
+}
+
 // Where the file system is mounted: "/srv".
 std::string mountOf(const Piece& piece) {
     return piece.copy.substr(0, piece.copy.rfind(snapshotStore));
@@ -119,17 +125,20 @@ DWORD CloneMaker::begin(const SetRecord& record) {
 
 DWORD CloneMaker::take(const Piece& piece) {
     std::error_code error;
-    if (!isBelow(piece.copy, piece.of)) return clone(piece.of, piece.copy);
+    const Descriptor folder = openOwnFolder(folderOf(piece));
+    if (!folder.open()) return errorFromErrno(errno);
+    const std::string copy = heldCopyOf(piece, folder);
+    if (!isBelow(piece.copy, piece.of)) return clone(piece.of, copy);
 
     // A whole file system, but for the clones in it.
     struct stat facts;
     if (stat(piece.of.empty() ? "/" : piece.of.c_str(), &facts) != 0 ||
-        mkdir(piece.copy.c_str(), facts.st_mode & 07777) != 0 ||
-        chown(piece.copy.c_str(), facts.st_uid, facts.st_gid) != 0)
+        mkdir(copy.c_str(), facts.st_mode & 07777) != 0 ||
+        chown(copy.c_str(), facts.st_uid, facts.st_gid) != 0)
         return errorFromErrno(errno);
     for (const std::string& name : namesIn(piece.of.empty() ? "/" : piece.of, error)) {
         if (name == snapshotStore.substr(1)) continue;
-        if (const DWORD failed = clone(piece.of + "/" + name, piece.copy + "/" + name)) return failed;
+        if (const DWORD failed = clone(piece.of + "/" + name, copy + "/" + name)) return failed;
     }
     return error ? errorFromErrno(error.value()) : 0;
 }
@@ -142,9 +151,11 @@ DWORD CloneMaker::remove(const Piece& piece) {
     // The disk may come back, and the clones with it.
     if (isAway(piece)) return ERROR_NOT_READY;
     std::error_code error;
-    std::filesystem::remove_all(piece.copy, error);
-    if (error) return errorFromErrno(error.value());
     const std::string folder = folderOf(piece);
+    const Descriptor held = openOwnFolder(folder);
+    if (!held.open()) return errno == ENOENT ? 0 : errorFromErrno(errno);
+    std::filesystem::remove_all(heldCopyOf(piece, held), error);
+    if (error) return errorFromErrno(error.value());
     const auto isClone = [](const std::string& one) {
         return one.find_first_not_of("0123456789") == one.npos;
     };

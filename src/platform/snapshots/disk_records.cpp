@@ -52,7 +52,8 @@ DWORD noteOnDisk(const std::string& disk, const SetRecord& record) {
     if (!error) error = replaceFile(store.folder(record.id) + std::string(placeName), disk, 0600);
     if (error) return error;
     // Others may not find their files here that were readable where they stood.
-    return chmod(directory.c_str(), 0700) == 0 ? 0 : errorFromErrno(errno);
+    const Descriptor folder = openOwnFolder(directory);
+    return folder.open() && fchmod(folder.number(), 0700) == 0 ? 0 : errorFromErrno(errno);
 }
 
 DWORD forgetOnDisk(const std::string& disk, std::string_view id) {

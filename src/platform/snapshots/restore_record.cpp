@@ -11,10 +11,12 @@
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
+#include <system_error>
 
 #include "platform/errors.h"
 #include "platform/files/names_in.h"
 #include "platform/machine.h"
+#include "platform/names/fences.h"
 #include "platform/snapshots/snapshot_view.h"
 #include "platform/volumes/mount_table.h"
 
@@ -71,16 +73,58 @@ DWORD moveAll(const fs::path& from, const fs::path& to, const fs::path& aside) {
     return errorOf(first);
 }
 
-DWORD makeFolders(const fs::path& folder, std::string& made) {
-    fs::path missing;
-    for (fs::path one = folder; !one.empty() && one != one.parent_path() && !isThere(one);
-         one = one.parent_path())
-        missing = one;
-    std::error_code error;
-    if (!missing.empty()) fs::create_directories(folder, error);
-    if (!error && !missing.empty()) made = missing;
-    return errorOf(error);
-}
+// Who works in the folders may change them at any moment, or put links in their places: they are held while
+// something is done in them.
+class HeldPlace {
+public:
+    HeldPlace(const RestoreRecord::Place& place, const std::string& nameAside)
+        : folder_(directoryToChange(folderOf(place), LastName::followed)), nameAside_(nameAside) {
+        if (!folder_.open()) error_ = whyNotReached();
+        what_ = place.isFolder ? pathOf(folder_) : pathOf(folder_) / fs::path(place.path).filename();
+    }
+
+    DWORD error() const { return error_; }
+    const fs::path& what() const { return what_; }
+    fs::path aside() const { return pathOf(folder_) / nameAside_; }
+
+    // All that is in the folder goes to one that is aside, or comes back from there.
+    DWORD moveAside() const {
+        if (mkdirat(folder_.number(), nameAside_.c_str(), 0700) != 0) return errorFromErrno(errno);
+        const Descriptor others = folderAside();
+        struct stat facts {};
+        struct stat made {};
+        std::error_code error;
+        if (!others.open() || fstat(folder_.number(), &facts) != 0 || fstat(others.number(), &made) != 0)
+            return errorFromErrno(errno);
+        if (made.st_uid != geteuid() || !namesIn(pathOf(others), error).empty() || error)
+            return ERROR_ACCESS_DENIED;  // another one has taken its place
+        // Who works in the folder may look into all of it.
+        if (facts.st_uid != geteuid() &&
+            fchownat(others.number(), "", facts.st_uid, facts.st_gid, AT_EMPTY_PATH) != 0)
+            return errorFromErrno(errno);
+        return moveAll(what_, pathOf(others), nameAside_);
+    }
+    DWORD moveBack() const {
+        const Descriptor others = folderAside();
+        if (!others.open()) return errorFromErrno(errno);
+        if (const DWORD failed = moveAll(pathOf(others), what_, nameAside_)) return failed;
+        return unlinkat(folder_.number(), nameAside_.c_str(), AT_REMOVEDIR) == 0 ? 0 : errorFromErrno(errno);
+    }
+
+private:
+    static fs::path pathOf(const Descriptor& folder) {
+        return "/proc/self/fd/" + std::to_string(folder.number());
+    }
+    Descriptor folderAside() const {
+        return Descriptor(
+            openat(folder_.number(), nameAside_.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    }
+
+    const Descriptor folder_;
+    const std::string nameAside_;
+    fs::path what_;
+    DWORD error_ = 0;
+};
 
 }  // namespace
 
@@ -161,14 +205,14 @@ void RestoreRecord::forget() const {
     fs::remove(recordsFolder() + "/" + id, error);
 }
 
-std::string RestoreRecord::asideOf(const Place& place) const {
-    return place.path + (place.isFolder ? "/" : "") + ".zar-before-restore." + id;
+std::string RestoreRecord::nameAside(const Place& place) const {
+    return (place.isFolder ? "" : fs::path(place.path).filename().string()) + ".zar-before-restore." + id;
 }
 
 bool RestoreRecord::hasAnythingAside() const {
     return std::ranges::any_of(places, [&](const Place& place) {
         std::error_code error;
-        const fs::path aside = asideOf(place);
+        const fs::path aside = fs::path(folderOf(place)) / nameAside(place);
         return place.isFolder ? !namesIn(aside, error).empty() : zar::isThere(aside);
     });
 }
@@ -183,33 +227,30 @@ bool RestoreRecord::meets(const RestoreRecord& other) const {
 
 DWORD RestoreRecord::putAside() {
     for (const Place& place : places) {
-        const fs::path aside = asideOf(place);
+        const HeldPlace held(place, nameAside(place));
+        if (held.error()) return held.error();
         std::error_code error;
-        if (!place.isFolder) {
-            if (zar::isThere(place.path)) fs::rename(place.path, aside, error);
-            if (error) return errorOf(error);
-            continue;
+        if (place.isFolder) {
+            if (const DWORD failed = held.moveAside()) return failed;
+        } else if (zar::isThere(held.what())) {
+            fs::rename(held.what(), held.aside(), error);
         }
-        // Who works in the folder may look into all of it.
-        struct stat facts;
-        if (mkdir(aside.c_str(), 0700) != 0 || stat(place.path.c_str(), &facts) != 0)
-            return errorFromErrno(errno);
-        if (facts.st_uid != geteuid() && chown(aside.c_str(), facts.st_uid, facts.st_gid) != 0)
-            return errorFromErrno(errno);
-        if (const DWORD failed = moveAll(place.path, aside, aside)) return failed;
+        if (error) return errorOf(error);
     }
     return 0;
 }
 
 DWORD RestoreRecord::removeNew(const Place& place) const {
+    const HeldPlace held(place, nameAside(place));
+    if (held.error()) return held.error();
     std::error_code error;
     if (!place.isFolder) {
-        fs::remove(place.path, error);
+        fs::remove(held.what(), error);
         return errorOf(error);
     }
-    for (const std::string& name : othersIn(place.path, asideOf(place), error)) {
+    for (const std::string& name : othersIn(held.what(), held.aside(), error)) {
         if (error) break;
-        fs::remove_all(fs::path(place.path) / name, error);
+        fs::remove_all(held.what() / name, error);
     }
     return errorOf(error);
 }
@@ -221,30 +262,34 @@ DWORD RestoreRecord::bringBack() {
         if (const DWORD failed = write(Phase::moving)) return failed;
     }
     for (const Place& place : places) {
-        const fs::path aside = asideOf(place);
+        const HeldPlace held(place, nameAside(place));
+        if (held.error()) return held.error();
+        if (!zar::isThere(held.aside())) continue;
         std::error_code error;
-        if (!zar::isThere(aside)) continue;
-        if (place.isFolder) {
-            if (const DWORD failed = moveAll(aside, place.path, aside)) return failed;
-            fs::remove(aside, error);
-        } else {
-            fs::rename(aside, place.path, error);
-        }
+        if (!place.isFolder) fs::rename(held.aside(), held.what(), error);
         if (error) return errorOf(error);
+        if (place.isFolder)
+            if (const DWORD failed = held.moveBack()) return failed;
     }
     for (const Place& place : places) {
         if (place.made.empty()) continue;
         // Those that are empty still.
-        for (fs::path one = folderOf(place); isBelow(one.string(), place.made) && rmdir(one.c_str()) == 0;)
-            one = one.parent_path();
+        for (fs::path one = folderOf(place); isBelow(one.string(), place.made); one = one.parent_path()) {
+            const PlaceToChange empty = placeToChange(one.native(), LastName::asItIs);
+            if (!empty.directory.open() ||
+                unlinkat(empty.directory.number(), empty.name.c_str(), AT_REMOVEDIR) != 0)
+                break;
+        }
     }
     return write(Phase::moving);
 }
 
 DWORD RestoreRecord::removeAside() {
     for (const Place& place : places) {
+        const HeldPlace held(place, nameAside(place));
+        if (held.error()) return held.error();
         std::error_code error;
-        fs::remove_all(asideOf(place), error);
+        fs::remove_all(held.aside(), error);
         if (error) return errorOf(error);
     }
     return 0;
@@ -254,7 +299,9 @@ DWORD PlaceLocks::add(std::vector<RestoreRecord::Place>& places) {
     for (RestoreRecord::Place& place : places) {
         const std::string path = folderOf(place);
         if (const DWORD failed = makeFolders(path, place.made)) return failed;
-        Descriptor folder(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+        const Descriptor reached = directoryToChange(path, LastName::followed);
+        if (!reached.open()) return whyNotReached();
+        Descriptor folder(openat(reached.number(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
         struct stat facts;
         if (!folder.open() || fstat(folder.number(), &facts) != 0) return errorFromErrno(errno);
         place.number = facts.st_ino;

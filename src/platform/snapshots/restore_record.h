@@ -52,7 +52,7 @@ struct RestoreRecord {
     bool meets(const RestoreRecord& other) const;
 
 private:
-    std::string asideOf(const Place& place) const;
+    std::string nameAside(const Place& place) const;  // in its folder
     DWORD removeNew(const Place& place) const;
 };
 

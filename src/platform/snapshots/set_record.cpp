@@ -12,6 +12,8 @@
 #include "platform/errors.h"
 #include "platform/files/names_in.h"
 #include "platform/machine.h"
+#include "platform/names/fences.h"
+#include "platform/snapshots/snapshot_view.h"
 #include "platform/snapshots/texts.h"
 
 namespace zar {
@@ -19,9 +21,16 @@ namespace {
 
 constexpr char recordName[] = "/record";
 
+// Whoever owns the top of a disk may put there what he likes, and links that lead away.
+Descriptor openStore(const std::string& directory) {
+    return directory.ends_with(snapshotStore)
+               ? openOwnFolder(directory)
+               : Descriptor(::open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+}
+
 // Nobody adds or removes sets meanwhile.
 Descriptor lockDirectory(const std::string& directory) {
-    Descriptor lock(::open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    Descriptor lock = openStore(directory);
     while (lock.open() && flock(lock.number(), LOCK_EX) != 0)
         if (errno != EINTR) return {};
     struct stat facts;
@@ -36,6 +45,14 @@ std::string get(const TextPart& part, std::string_view word) {
 }
 
 }  // namespace
+
+Descriptor openOwnFolder(const std::string& path) {
+    Descriptor folder(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    struct stat facts {};
+    if (folder.open() && fstat(folder.number(), &facts) == 0 && isTrusted(facts.st_uid)) return folder;
+    if (folder.close()) errno = EACCES;
+    return {};
+}
 
 std::string textOf(const Piece& piece) {
     TextPart line;
@@ -134,24 +151,28 @@ DWORD RecordStore::write(const SetRecord& record) {
                                                                                            : GetLastError();
 }
 
-std::vector<std::string> RecordStore::ids(bool* unread) const {
+std::vector<std::string> RecordStore::ids(const std::string& held, bool* unread) {
     std::error_code error;
-    std::vector<std::string> found = namesIn(directory_, error);
-    const bool isMissing =
-        error == std::errc::no_such_file_or_directory || error == std::errc::not_a_directory;
-    if (unread && error && !isMissing) *unread = true;
+    std::vector<std::string> found = namesIn(held, error);
+    if (unread && error) *unread = true;
     std::erase_if(found, [&](const std::string& id) {
-        const auto type = std::filesystem::status(folder(id), error).type();
+        const auto type = std::filesystem::status(held + "/" + id, error).type();
         return type != std::filesystem::file_type::directory && type != std::filesystem::file_type::none;
     });
     return found;
 }
 
 std::vector<SetRecord> RecordStore::all(bool* unread) const {
+    const Descriptor store = openStore(directory_);
+    if (!store.open()) {
+        if (unread && errno != ENOENT && errno != ENOTDIR) *unread = true;
+        return {};
+    }
+    const std::string held = "/proc/self/fd/" + std::to_string(store.number());
     std::vector<SetRecord> found;
-    for (const std::string& id : ids(unread)) {
+    for (const std::string& id : ids(held, unread)) {
         std::string text;
-        const DWORD error = readWholeFile(folder(id) + recordName, text);
+        const DWORD error = readWholeFile(held + "/" + id + recordName, text);
         if (error == 0) found.push_back(SetRecord::read(id, text));
         if (unread && error != 0 && error != ERROR_FILE_NOT_FOUND && error != ERROR_PATH_NOT_FOUND)
             *unread = true;
@@ -167,15 +188,17 @@ bool RecordStore::isOwned(std::string_view id) const {
 void RecordStore::sweep(const std::function<bool(const SetRecord&)>& remove) {
     const Descriptor others = lockDirectory(directory_);
     if (!others.open()) return;
-    for (const std::string& id : ids()) {
-        const Descriptor owner(::open(folder(id).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    const std::string held = "/proc/self/fd/" + std::to_string(others.number());
+    for (const std::string& id : ids(held)) {
+        const std::string folder = held + "/" + id;
+        const Descriptor owner(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
         if (!owner.open() || flock(owner.number(), LOCK_EX | LOCK_NB) != 0) continue;
         std::string text;
-        const DWORD unread = readWholeFile(folder(id) + recordName, text);
+        const DWORD unread = readWholeFile(folder + recordName, text);
         if (unread && unread != ERROR_FILE_NOT_FOUND) continue;
         const SetRecord record = SetRecord::read(id, text);
         std::error_code error;
-        if (remove(record)) std::filesystem::remove_all(folder(id), error);
+        if (remove(record)) std::filesystem::remove_all(folder, error);
     }
 }
 

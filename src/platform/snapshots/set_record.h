@@ -39,6 +39,9 @@ struct SetRecord {
     static SetRecord read(const std::string& id, std::string_view text);
 };
 
+// A folder that this user, or one whom it trusts, has made, and no link. Not open, with errno set, otherwise.
+Descriptor openOwnFolder(const std::string& path);
+
 // A directory with a folder for each set, which holds its record: "ID/record".
 class RecordStore {
 public:
@@ -60,8 +63,8 @@ public:
     void sweep(const std::function<bool(const SetRecord&)>& remove);
 
 private:
-    // The sets' folders.
-    std::vector<std::string> ids(bool* unread = nullptr) const;
+    // The sets' folders in the store, which is held open.
+    static std::vector<std::string> ids(const std::string& held, bool* unread = nullptr);
 
     const std::string directory_;
 };
