@@ -14,6 +14,7 @@
 #include "session/sign_on/authentication_exchange.h"
 #include "session/sign_on/guessing.h"
 #include "session/sign_on/password_cipher.h"
+#include "session/sign_on/salted_key.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/codes.h"
@@ -24,6 +25,9 @@ namespace {
 
 constexpr std::uint8_t ownBuild = 44, ownMod = 0;
 constexpr std::uint8_t aesBit = 0x02;  // function 6 of an agent
+// Function 101 of an agent, and of who signs on to it: the owner's password is proven by a salted key.
+constexpr std::size_t saltedByte = 12;
+constexpr std::uint8_t saltedBit = 0x04;
 constexpr std::uint8_t cipherType = cipher::aes128;
 constexpr std::size_t longestName = 64;
 constexpr std::uint8_t accepted = 0, refused = 1;
@@ -41,6 +45,21 @@ verb::DiSignOnAuthEx proofOf(const AgentVisitor& who, ByteView message) {
 
 ByteView messageOf(const verb::DiSignOnAuthEx& proof, bool administrator) {
     return administrator ? proof.authMsgUserid : proof.authMsgNode;
+}
+
+// By which the password is proven. The machine's name is the salt: who signs on could say any other one, and
+// have the agent work for each.
+Rc proofKey(const Secret& password, bool salted, const std::u16string& machine, const CommObject& line,
+            Secret& key) {
+    Rc rc;
+    const std::unique_ptr<Crypto> crypto = new_Crypto(cipherType, rc);
+    if (!crypto) return rc;
+    if (rc = passwordKey(*crypto, password, CS_ASCII, KeyType::authentication, key); rc.failed() || !salted)
+        return rc;
+    SaltedKey made;
+    if (rc = makeSaltedKey(key, {}, u"agent " + machine, made); rc.ok())
+        key = boundKey(made.key, line.lineKey());
+    return rc;
 }
 
 }  // namespace
@@ -117,6 +136,7 @@ Rc AgentSession::signOn(const AgentCall& call) {
     verb::DiSignOn signOn;
     signOn.id = call.who.name;
     signOn.asNodeName = call.who.asNode;
+    if (salted_) signOn.browserFuncMap[saltedByte] = saltedBit;
     Received<verb::DiSignOnResp> answer;
     if (const Rc rc = ask(line_, signOn, answer); rc.failed()) return rc;
     if (answer->resultCode != 0) return Rc(answer->resultCode);
@@ -139,17 +159,22 @@ Rc AgentSession::identify(const AgentCall& call) {
     if (call.server && *call.server != agent_.server) return rc::agentOfOtherServer;
     if (answer->authentication == 0) return rc::agentWithoutPasswords;
     // Older agents knew only DES: whoever stands between the two could ask for it.
-    return answer->agentFuncMap[0] & aesBit ? rc::success : rc::agentOfOtherLevel;
+    if (!(answer->agentFuncMap[0] & aesBit)) return rc::agentOfOtherLevel;
+    salted_ = call.who.administrator && answer->agentFuncMap[saltedByte] & saltedBit;
+    // A false one would only have to say that it is older to get something by which the password is guessed.
+    return salted_ || !call.who.administrator || !line_.serverIsNew() ? rc::success : rc::agentOfOtherLevel;
 }
 
 Rc AgentSession::prove(const AgentCall& call) {
     AuthClient exchange;
     if (const Rc rc = exchange.begin(cipherType); rc.failed()) return rc;
-    std::vector<std::uint8_t> first;
-    if (const Rc rc = scPswdCipher(cipherType, call.password, CS_ASCII, KeyType::authentication,
-                                   exchange.opening().revealBytes(), first);
+    Secret key, opening;
+    if (const Rc rc = proofKey(call.password, salted_, agent_.machine, line_, key); rc.failed()) return rc;
+    if (const Rc rc =
+            sessionCipher(CipherMode::encrypt, cipherType, key, exchange.opening().revealBytes(), opening);
         rc.failed())
         return rc;
+    const ByteView first = opening.revealBytes();
     Received<verb::DiSignOnAuthEx> second;
     if (const Rc rc = ask(line_, proofOf(call.who, first), second); rc.failed()) return rc;
     const std::vector<std::uint8_t> third = exchange.answer(messageOf(*second, call.who.administrator));
@@ -182,11 +207,12 @@ Rc tellWho(CommObject& line, const AgentFacts& facts) {
     answer.agentBuild = ownBuild;
     answer.agentMod = ownMod;
     answer.agentFuncMap[0] = aesBit;
+    answer.agentFuncMap[saltedByte] = saltedBit;
     answer.casePreserving = answer.authentication = 1;
     return send(line, answer);
 }
 
-Rc judge(CommObject& line, const AgentDoor& door, AgentVisitor& visitor, Secret& key) {
+Rc judge(CommObject& line, const AgentDoor& door, bool salted, AgentVisitor& visitor, Secret& key) {
     Received<verb::DiSignOnAuthEx> first, third;
     if (const Rc rc = receive(line, first); rc.failed()) return rc;
     visitor.administrator = !first->authMsgUserid.empty();
@@ -195,10 +221,10 @@ Rc judge(CommObject& line, const AgentDoor& door, AgentVisitor& visitor, Secret&
     AuthServer exchange;
     Secret passwordsKey;
     Rc rc;
-    const std::unique_ptr<Crypto> crypto = new_Crypto(cipherType, rc);
-    if (!crypto) return rc;
     if (!password.empty())
-        if (rc = passwordKey(*crypto, password, CS_ASCII, KeyType::authentication, passwordsKey); rc.failed())
+        if (rc =
+                proofKey(password, salted && visitor.administrator, door.facts().machine, line, passwordsKey);
+            rc.failed())
             return rc;
     std::vector<std::uint8_t> second;
     if (rc = exchange.answer(cipherType, passwordsKey, messageOf(*first, visitor.administrator), second);
@@ -240,7 +266,8 @@ Rc admitVisitor(CommObject& line, const AgentDoor& door, AgentVisitor& visitor, 
     if (const Rc rc = signOn->id.read(visitor.name, {}, longestName); rc.failed()) return rc;
     if (const Rc rc = signOn->asNodeName.read(visitor.asNode, {}, longestName); rc.failed()) return rc;
     if (const Rc rc = send(line, verb::DiSignOnResp()); rc.failed()) return rc;
-    return judge(line, door, visitor, key);
+    const bool salted = signOn->browserFuncMap[saltedByte] & saltedBit;
+    return judge(line, door, salted, visitor, key);
 }
 
 }  // namespace zar

@@ -48,7 +48,8 @@ public:
     AgentSession(const AgentSession&) = delete;
     AgentSession& operator=(const AgentSession&) = delete;
 
-    // rc::authenticationFailure for a wrong password, rc::tlsRequired where others could read along.
+    // rc::authenticationFailure for a wrong password, rc::tlsRequired where others could read along,
+    // rc::agentOfOtherLevel for one that was never met and proves nothing in the way of today.
     Rc open(const AgentCall& call);
     // Whether there is one to ask for a password for.
     Rc find(const AgentCall& call);
@@ -69,6 +70,7 @@ private:
     CommObject line_;
     AgentFacts agent_;
     Secret key_;
+    bool salted_ = false;  // how the password is proven
 };
 
 // What the agent's side has to know.

@@ -13,6 +13,7 @@
 #include "c2c/remote_backup.h"
 #include "c2c/remote_query.h"
 #include "session/session.h"
+#include "session/sign_on/password_cipher.h"
 #include "session/test_server.h"
 #include "system/codes.h"
 #include "wire/client_action_verbs.h"
@@ -136,6 +137,35 @@ TEST_F(Agent, letsInWhoProvesAPassword) {
             << c.what;
         EXPECT_EQ(session.key().empty(), c.result.failed()) << c.what;
         EXPECT_EQ(session.agent().machine, u"BERTA-PC");
+    }
+}
+
+TEST(AgentSession, provesThePasswordInTheWayThatIsHardToGuess) {
+    TestProcess process;
+    for (const bool isOlder : {false, true}) {
+        Secret proof, plain;
+        TestServer server(Way::inProcess, [&](CommObject& line) {
+            Received<verb::DiIdentify> question;
+            verb::DiIdentifyResp identity;
+            identity.agentBuild = 44;
+            identity.authentication = 1;
+            identity.agentFuncMap[0] = 0x02;
+            identity.agentFuncMap[12] = isOlder ? 0 : 0x04;
+            Received<verb::DiSignOn> signOn;
+            Received<verb::DiSignOnAuthEx> first;
+            if (receive(line, question).ok() && send(line, identity).ok() && receive(line, signOn).ok() &&
+                ask(line, verb::DiSignOnResp(), first).ok())
+                proof = Secret(first->authMsgUserid);
+        });
+        AgentSession session;
+        ASSERT_EQ(session.line().open(server.info()), Rc());
+        const Secret password(std::string_view("open"));
+        EXPECT_NE(session.signOn({{}, 0, {u"anna", true}, password}), Rc());
+        ASSERT_FALSE(proof.empty());
+        const bool isGuessed = scPswdDecipher(cipher::aes128, password, CS_ASCII, KeyType::authentication,
+                                              proof.revealBytes(), plain)
+                                   .ok();
+        EXPECT_EQ(isGuessed, isOlder);
     }
 }
 

@@ -31,7 +31,8 @@ std::string explain(Rc rc, const AgentCall& call) {
         return "No agent answers at " + call.host + ", port " + port +
                ". 'zaragent' has to run there, and its port be open.";
     if (rc == rc::agentOfOtherLevel)
-        return "The agent at " + call.host + " is of another version than this zarc.";
+        return "The agent at " + call.host +
+               " is of another version than this zarc. Install the same one on both machines.";
     if (rc == rc::agentOfOtherServer)
         return "The agent at " + call.host +
                " uses another backup server. Both machines need the same TCPSERVERADDRESS.";
