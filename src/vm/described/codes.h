@@ -36,7 +36,6 @@ inline constexpr Rc diskFileMissing{7136};
 inline constexpr Rc notVhdx{7137};
 inline constexpr Rc diskAbove2TB{7138};
 inline constexpr Rc nameNotAllowed{7139};
-inline constexpr Rc nameTwice{7140};
 inline constexpr Rc neverBackedUp{7141};
 inline constexpr Rc hostNotReached{7143};
 }  // namespace zar::rc

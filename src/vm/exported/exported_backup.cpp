@@ -26,6 +26,7 @@
 #include "vm/exported/codes.h"
 #include "vm/exported/description.h"
 #include "vm/exported/folder_snapshot.h"
+#include "vm/machine/codes.h"
 #include "vm/machine/work_folders.h"
 #include "vm/model/machine_folder.h"
 #include "vm/mover/job_services.h"

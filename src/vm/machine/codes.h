@@ -18,5 +18,6 @@ inline constexpr Rc vmNotConnected{4400};
 inline constexpr Rc vmSnapshotsDisabled{6580};
 inline constexpr Rc vmPlaceholder{6581};
 inline constexpr Rc vmLunMissing{6552};
+inline constexpr Rc nameTwice{7140};           // one's backups would take the place of the other's
 }  // namespace zar::rc
 // clang-format on

@@ -156,12 +156,6 @@ Rc MachineRun::vmGetVMList(const VmSelection& selection, VmList& machines) {
     for (MachineHost* const each : begun_) {
         VmList its;
         if (const Rc rc = each->list(*options, its); rc.failed()) return rc;
-        // Of two with one name the computer's own is meant.
-        std::erase_if(its, [&](const auto& machine) {
-            return each != begun_.front() && std::ranges::any_of(machines, [&](const auto& other) {
-                       return other->vi.vmName.view() == machine->vi.vmName.view();
-                   });
-        });
         std::ranges::move(its, std::back_inserter(machines));
     }
     return selectMachines(*options, selection, machines);

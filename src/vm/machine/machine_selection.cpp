@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <array>
+#include <map>
 #include <span>
 
 #include "base/codes.h"
@@ -77,6 +78,7 @@ private:
     void judge();
     Rc problemOf(vmEntry& entry) const;
     void findDoubles(std::size_t at);
+    void findNamesakes();
     void tellUnmatched() const;
 
     bool isPlace(std::u16string_view word) const {
@@ -269,6 +271,8 @@ void Selection::judge() {
         list_, [](const std::unique_ptr<vmEntry>& entry) { return entry->vmFinalRCInternal == rc::leftOut; });
     if (options_.vmBackupType == VmBackupType::file)
         for (std::size_t i = 0; i < list_.size(); ++i) findDoubles(i);
+    else
+        findNamesakes();
 }
 
 Rc Selection::problemOf(vmEntry& entry) const {
@@ -305,6 +309,19 @@ void Selection::findDoubles(std::size_t at) {
         const bool otherWins = entry.selected && runs(other) && !runs(entry);
         (otherWins ? entry : other).vmFinalRCInternal = rc::vmDupShortHostname;
     }
+}
+
+// At the server a machine is its name, whichever host or folder has it.
+void Selection::findNamesakes() {
+    std::map<std::u16string_view, int> machines;
+    const auto isMeant = [](const vmEntry& entry) {
+        return entry.selected && entry.vmFinalRCInternal != rc::vmNotFound;
+    };
+    for (const std::unique_ptr<vmEntry>& entry : list_)
+        if (isMeant(*entry)) ++machines[entry->vi.vmName.view()];
+    for (const std::unique_ptr<vmEntry>& entry : list_)
+        if (isMeant(*entry) && entry->vmFinalRCInternal.ok() && machines[entry->vi.vmName.view()] > 1)
+            entry->vmFinalRCInternal = rc::nameTwice;
 }
 
 void Selection::tellUnmatched() const {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/codes.h"
+#include "base/text/format.h"
 #include "options/files/option_lines.h"
 #include "platform/test_machine.h"
 #include "platform/text/text.h"
@@ -81,6 +82,22 @@ TEST_F(Selecting, takesTheWordsOfTheOptions) {
         EXPECT_TRUE(result_.ok());
     }
     EXPECT_EQ(names(u"web1", true), "web1 web2 mail scratch ");
+}
+
+TEST_F(Selecting, refusesNamesakes) {
+    const auto add = [&](std::u16string_view name) {
+        EXPECT_TRUE(list_.emplace_back(std::make_unique<vmEntry>())->vi.vmName.put(name));
+        EXPECT_TRUE(list_.back()->vi.uuid.put(formatText(u"id%d", static_cast<int>(list_.size()))));
+    };
+    for (const std::u16string_view name : {u"web", u"db", u"web", u"Web"}) add(name);
+    ASSERT_TRUE(selectMachines(options_, {u"all-vm"}, list_).ok());
+    for (const auto& entry : list_)
+        EXPECT_EQ(entry->vmFinalRCInternal, entry->vi.vmName.view() == u"web" ? rc::nameTwice : Rc());
+    list_.clear();
+    for (const std::u16string_view name : {u"web", u"web"}) add(name);
+    ASSERT_TRUE(selectMachines(options_, {u"id2"}, list_).ok());
+    ASSERT_EQ(list_.size(), 1u);
+    EXPECT_TRUE(list_[0]->vmFinalRCInternal.ok()) << "only one is meant";
 }
 
 TEST_F(Selecting, cutsNothing) {
