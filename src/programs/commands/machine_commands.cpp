@@ -38,15 +38,14 @@ std::string stateOf(const viEntry& machine) {
 }
 
 // One that lies in a folder: the files of each disk, the one that needs no other first.
-void showFolderDetails(Console& console, const WMIVM& machine) {
+void showFolderDetails(Console& console, const WMIVM& machine, Rc unfit) {
     int number = 0;
     for (const HyperVDiskBase& disk : machine.VirtualDisks) {
         console.say(formatNarrow("  Disk %d %12s", ++number, shownSize(disk.subDisks.back().virtualSize)));
         for (const HyperVDiskChain& file : disk.subDisks) console.say("    " + typedPathOf(file.path));
     }
-    if (machine.FatalErrors.failed()) {
-        std::string why =
-            nlMsgText(QzcRCMap::ccMap(machine.FatalErrors), machine.vssCaption, machine.guidName);
+    if (unfit.failed()) {
+        std::string why = nlMsgText(QzcRCMap::ccMap(unfit), machine.vssCaption, machine.guidName);
         while (why.ends_with('\n')) why.pop_back();
         console.say("  It can't be backed up: " +
                     why.substr(why.find(' ') + 1));  // without the message's number
@@ -54,7 +53,8 @@ void showFolderDetails(Console& console, const WMIVM& machine) {
 }
 
 void showDetails(Console& console, vmEntry& machine) {
-    if (const WMIVM* const record = machine.extras.find<WMIVM>()) return showFolderDetails(console, *record);
+    if (const WMIVM* const record = machine.extras.find<WMIVM>())
+        return showFolderDetails(console, *record, machine.vmFinalRCInternal);
     for (const VmDisk& disk : machine.disks())
         console.say(formatNarrow("  %-13s %8s  %s%s", disk.normalizedLabel, shownSize(disk.size), disk.path,
                                  disk.format.empty() ? "" : ", " + disk.format));

@@ -27,6 +27,10 @@ public:
             out.properties[u"ReturnValue"] = changeSettings(in);
             return S_OK;
         });
+        addMethod(u"ModifyResourceSettings", [this](auto, const ManagementObject& in, ManagementObject& out) {
+            out.properties[u"ReturnValue"] = changeResources(in);
+            return S_OK;
+        });
         addMethod(u"RequestStateChange", [](auto, const ManagementObject&, ManagementObject& out) {
             out.properties[u"ReturnValue"] = notSupported;
             return S_OK;
@@ -48,9 +52,11 @@ private:
     bool addSnapshot(const std::u16string& system, const std::u16string& key, const FolderMachine& machine,
                      std::u16string& path);
     static std::uint64_t changeSettings(const ManagementObject& in);
+    std::uint64_t changeResources(const ManagementObject& in) const;
 
     std::u16string service_;
-    std::map<std::u16string, std::size_t> copies_;  // by identifier
+    std::map<std::u16string, std::size_t> copies_;        // by identifier
+    std::map<std::u16string, std::u16string> foldersOf_;  // of machines, by the paths of their resources
 };
 
 void FolderHost::addHost() {
@@ -109,6 +115,7 @@ void FolderHost::addDevices(const std::u16string& settings, const std::u16string
         // Another host's configuration does not tell.
         device.properties[u"VirtualQuantity"] = quantity ? ManagementValue(quantity) : ManagementValue();
         connect(settings, u"Msvm_VirtualSystemSettingDataComponent", device.path);
+        foldersOf_[device.path] = machine.folder;
         return &device;
     };
     addQuantity(u"Msvm_ProcessorSettingData", machine.processors);
@@ -191,6 +198,21 @@ std::uint64_t FolderHost::changeSettings(const ManagementObject& in) {
     if (name.find(u'\\') != name.npos || name == u".." || name == u"." || name.empty()) return failed;
     if (renamed == folder || MoveFileW(folder.c_str(), renamed.c_str())) return done;
     return GetLastError() == ERROR_ACCESS_DENIED ? denied : failed;
+}
+
+// Only our own configurations can be written.
+std::uint64_t FolderHost::changeResources(const ManagementObject& in) const {
+    constexpr std::uint64_t done = 0, failed = 32768;
+    ManagementRef resource;
+    std::uint64_t quantity = 0;
+    FolderMachine machine;
+    if (WMIProperty::GetProperty(in, u"ResourceSettings", resource).failed() ||
+        WMIProperty::GetProperty(*resource, u"VirtualQuantity", quantity).failed())
+        return failed;
+    const auto folder = foldersOf_.find(resource->path);
+    if (folder == foldersOf_.end() || !readFolderMachine(folder->second, machine)) return failed;
+    (resource->className == u"Msvm_ProcessorSettingData" ? machine.processors : machine.memory) = quantity;
+    return writeConfiguration(machine).ok() ? done : failed;
 }
 
 }  // namespace

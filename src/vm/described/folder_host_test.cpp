@@ -155,6 +155,15 @@ TEST_F(FolderHostTest, theHostTellsWhatItCouldGive) {
     EXPECT_EQ(range.minimum, 32u);
     EXPECT_GT(range.maximum, 32u);
     EXPECT_EQ(range.increment, 2u);
+    HyperVApi::Fitted fitted;
+    ASSERT_TRUE(host->ModifyCPUsIfNeeded(*web[0], fitted).ok());
+    EXPECT_TRUE(host->SetCPUSettingsOfGuest(*web[0], 1000000).ok());
+    EXPECT_TRUE(host->SetMemorySettingsOfGuest(*web[0], 16).ok());
+    ASSERT_TRUE(psCreateHyperVWMIObject(host).ok()) << "tells what has been written";
+    EXPECT_TRUE(host->ModifyCPUsIfNeeded(*web[0], fitted).ok());
+    EXPECT_EQ(std::pair(fitted.before, fitted.now), std::pair(std::uint64_t{1000000}, std::uint64_t{1}));
+    EXPECT_TRUE(host->ModifyMemoryIfNeeded(*web[0], fitted).ok());
+    EXPECT_EQ(std::pair(fitted.before, fitted.now), std::pair(std::uint64_t{16}, std::uint64_t{32}));
     EXPECT_TRUE(wmiChangeHyperVName(*host, u"shop", *web[0]).ok());
     EXPECT_TRUE(std::filesystem::exists(at("shop/disk.vhdx")));
     EXPECT_TRUE(host->powerOnVM(*web[0], 2).failed()) << "nobody runs these machines here";
@@ -188,8 +197,10 @@ TEST(HyperVJobs, endAsTheHostSays) {
     const struct {
         std::uint64_t state, error;
         Rc result;
-    } cases[] = {
-        {completed, 0, Rc()}, {killed, 0, rc::refused}, {completed, 32775, rc::wrongMachineState}, {4, 0, rc::jobRunsOn}};
+    } cases[] = {{completed, 0, Rc()},
+                 {killed, 0, rc::refused},
+                 {completed, 32775, rc::wrongMachineState},
+                 {4, 0, rc::jobRunsOn}};
     for (const auto& c : cases) {
         ManagementServices services;
         const Present<ManagementServices> present(services);

@@ -2,13 +2,16 @@
 
 #include <algorithm>
 
+#include "base/files/file_replacement.h"
 #include "base/files/files.h"
+#include "base/files/log_file.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
 #include "disks/vhdx/disk_chain.h"
 #include "disks/vhdx/disk_paths.h"
+#include "filedata/codes.h"
 #include "platform/files/directory_reader.h"
 #include "platform/files/files.h"
 #include "platform/names/path_map.h"
@@ -84,19 +87,25 @@ std::u16string identifierOf(std::u16string_view folder) {
     return id.substr(1, id.size() - 2);
 }
 
+// Empty for one that can't be read, and for another host's.
+std::string ownConfiguration(const std::u16string& path) {
+    FileView view;
+    if (!hasEnding(path, u".xml") || psFileMap(view, path).failed() ||
+        view.bytes().size() > longestConfiguration)
+        return {};
+    std::string text(reinterpret_cast<const char*>(view.bytes().data()), view.bytes().size());
+    const std::optional<XmlElement> root = readXml(text);
+    return root && root->name == ours ? text : std::string();
+}
+
 void findConfiguration(const std::u16string& folder, FolderMachine& machine) {
     for (const std::u16string& name : namesIn(folder, false)) {
-        const bool isXml = hasEnding(name, u".xml");
         const std::u16string id = name.substr(0, name.rfind(u'.'));
         VhdxGuid guid;
-        if ((!isXml && !hasEnding(name, u".vmcx")) || !guid.Parse(id)) continue;
+        if ((!hasEnding(name, u".xml") && !hasEnding(name, u".vmcx")) || !guid.Parse(id)) continue;
         machine.id = id;
         machine.configuration = joined(folder, name);
-        FileView view;
-        if (!isXml || psFileMap(view, machine.configuration).failed() ||
-            view.bytes().size() > longestConfiguration)
-            return;
-        readConfiguration({reinterpret_cast<const char*>(view.bytes().data()), view.bytes().size()}, machine);
+        readConfiguration(ownConfiguration(machine.configuration), machine);
         return;
     }
 }
@@ -179,8 +188,20 @@ std::string configurationText(const FolderMachine& machine) {
     root.set("name", machine.name);
     root.set("memory", std::to_string(machine.memory));
     root.set("processors", std::to_string(machine.processors));
-    for (const std::u16string& disk : machine.disks) root.add("disk").set("file", disk);
+    const std::u16string begin = machine.folder + u'\\';
+    for (const std::u16string& disk : machine.disks)
+        root.add("disk").set("file", disk.starts_with(begin) ? u"..\\" + disk.substr(begin.size()) : disk);
     return root.text();
+}
+
+Rc writeConfiguration(const FolderMachine& machine) {
+    const bool isNew = !psFileExists(machine.configuration);
+    if (!isNew && ownConfiguration(machine.configuration).empty()) return rc::otherPlatform;
+    if (isNew)
+        if (const Rc rc = utBuildPath(machine.configuration.substr(0, machine.configuration.rfind(u'\\')));
+            rc.failed())
+            return rc;
+    return replaceFile(machine.configuration, configurationText(machine));
 }
 
 void readConfiguration(std::string_view text, FolderMachine& machine) {

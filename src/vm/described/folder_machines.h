@@ -43,6 +43,8 @@ std::vector<UnreadFolder> unreadMachineFolders();
 // The configuration that our host writes for a machine which has none, or other numbers than it had. Its
 // disks are named from the file's place. The machine's name is that of its folder, whatever stands there.
 std::string configurationText(const FolderMachine& machine);
+// Into its file; one that another host has written is left alone: rc::otherPlatform.
+Rc writeConfiguration(const FolderMachine& machine);
 void readConfiguration(std::string_view text, FolderMachine& machine);
 
 }  // namespace zar

@@ -1,10 +1,25 @@
 // What machines have of processors and memory, and what their host could give them.
+#include <algorithm>
+#include <utility>
+
 #include "base/codes.h"
 #include "base/text/format.h"
 #include "vm/described/codes.h"
 #include "vm/described/hyperv_api.h"
 
 namespace zar {
+namespace {
+
+constexpr std::uint64_t leastMemory = 32, mostMemory = 1 << 20;  // that hosts know as bounds
+
+bool isBound(std::uint64_t megabytes) {
+    return megabytes >= leastMemory && megabytes <= mostMemory;
+}
+bool isWithin(const HyperVApi::Range& range, std::uint64_t amount) {
+    return amount >= range.minimum && amount <= range.maximum;
+}
+
+}  // namespace
 
 Rc HyperVApi::settingsOfGuest(std::u16string_view className, const WMIVM& machine, ManagementRef& settings,
                               std::u16string_view snapshotPath) {
@@ -76,6 +91,51 @@ Rc HyperVApi::GetResourceMinMaxIncrement(Resource resource, Range& range) {
         if (rc.failed()) break;
     }
     return rc;
+}
+
+Rc HyperVApi::SetCPUSettingsOfGuest(const WMIVM& machine, std::uint64_t count) {
+    ManagementRef settings;
+    if (const Rc rc = GetCPUSettingsOfGuest(machine, settings); rc.failed()) return rc;
+    if (const Rc rc = WMIProperty::PutProperty(*settings, u"VirtualQuantity", count); rc.failed()) return rc;
+    return changeSettings(settings, u"ModifyResourceSettings", u"ResourceSettings");
+}
+
+Rc HyperVApi::SetMemorySettingsOfGuest(const WMIVM& machine, std::uint64_t startup, std::uint64_t minimum,
+                                       std::uint64_t maximum) {
+    ManagementRef settings;
+    if (const Rc rc = GetMemorySettingsOfGuest(machine, settings); rc.failed()) return rc;
+    FirstFailure failure;
+    failure.note(WMIProperty::PutProperty(*settings, u"VirtualQuantity", startup));
+    for (const auto& [name, bound] : {std::pair(u"Reservation", minimum), std::pair(u"Limit", maximum)})
+        if (bound % 2 == 0 && isBound(bound)) failure.note(WMIProperty::PutProperty(*settings, name, bound));
+    return failure.result().ok() ? changeSettings(settings, u"ModifyResourceSettings", u"ResourceSettings")
+                                 : failure.result();
+}
+
+Rc HyperVApi::ModifyCPUsIfNeeded(const WMIVM& machine, Fitted& processors) {
+    Range range;
+    if (GetAmountOfvCPUOfGuest(machine, processors.before).failed() ||
+        GetResourceMinMaxIncrement(Resource::processor, range).failed())
+        return rc::readFailed;
+    processors.now = processors.before;
+    if (isWithin(range, processors.before)) return {};
+    processors.now = range.minimum;
+    return SetCPUSettingsOfGuest(machine, processors.now);
+}
+
+Rc HyperVApi::ModifyMemoryIfNeeded(const WMIVM& machine, Fitted& memory) {
+    Memory has;
+    Range range;
+    if (GetAmountOfMemmoryOfGuest(machine, has).failed() ||
+        GetResourceMinMaxIncrement(Resource::memory, range).failed())
+        return rc::readFailed;
+    memory = {has.startup, has.startup};
+    if (!isWithin(range, has.startup)) memory.now = range.minimum;
+    const std::uint64_t minimum = isBound(has.minimum) ? 0 : leastMemory,
+                        maximum = isBound(has.maximum) ? 0 : mostMemory;
+    if (has.dynamic) memory.now = std::max(memory.now, minimum ? minimum : has.minimum);
+    if (memory.now == memory.before && !minimum && !maximum) return {};
+    return SetMemorySettingsOfGuest(machine, memory.now, minimum, maximum);
 }
 
 Rc HyperVApi::GetDefaultValue(Default which, std::u16string& value) {

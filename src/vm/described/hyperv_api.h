@@ -97,6 +97,17 @@ public:
         std::uint64_t minimum = 0, maximum = 0, increment = 0;
     };
     Rc GetResourceMinMaxIncrement(Resource resource, Range& range);
+    Rc SetCPUSettingsOfGuest(const WMIVM& machine, std::uint64_t count);
+    // In megabytes; a bound that is odd, 0 or none that hosts know stays as it is.
+    Rc SetMemorySettingsOfGuest(const WMIVM& machine, std::uint64_t startup, std::uint64_t minimum = 0,
+                                std::uint64_t maximum = 0);
+
+    // What this host can't give is brought down to what it can; rc::readFailed when it can't be told.
+    struct Fitted {
+        std::uint64_t before = 0, now = 0;
+    };
+    Rc ModifyCPUsIfNeeded(const WMIVM& machine, Fitted& processors);
+    Rc ModifyMemoryIfNeeded(const WMIVM& machine, Fitted& memory);
     enum class Default {
         externalDataRoot,
         virtualHardDiskPath,
@@ -128,7 +139,8 @@ private:
     Rc finish(std::string_view what, const ManagementObject& answer);
     Rc settingsOfGuest(std::u16string_view className, const WMIVM& machine, ManagementRef& settings,
                        std::u16string_view snapshotPath);
-    Rc changeSettings(const ManagementRef& settings);
+    Rc changeSettings(const ManagementRef& settings, std::u16string_view method = u"ModifySystemSettings",
+                      std::u16string_view parameter = u"SystemSettings");
 
     WMIVirtualMachineCluster cluster_;
 };

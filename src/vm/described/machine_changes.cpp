@@ -7,6 +7,7 @@
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "options/codes.h"
+#include "platform/text/text.h"
 #include "vm/described/codes.h"
 #include "vm/described/folder_host.h"
 #include "vm/described/hyperv_api.h"
@@ -122,15 +123,16 @@ std::vector<std::u16string> HyperVApi::TraceErrorObjectsOfJob(std::u16string_vie
     return messages;
 }
 
-Rc HyperVApi::changeSettings(const ManagementRef& settings) {
+Rc HyperVApi::changeSettings(const ManagementRef& settings, std::u16string_view method,
+                             std::u16string_view parameter) {
     std::vector<ManagementRef> services;
     if (const Rc rc = EnumerateObjectsOfClass(u"Msvm_VirtualSystemManagementService", services); rc.failed())
         return rc;
     if (services.empty()) return rc::managedObjectMissing;
     ManagementObject in, out;
-    in.properties[u"SystemSettings"] = settings;
-    const Rc rc = ExecuteMethod(services.front()->path, u"ModifySystemSettings", in, out);
-    return rc.ok() ? finish("ModifySystemSettings", out) : rc;
+    in.properties[std::u16string(parameter)] = settings;
+    const Rc rc = ExecuteMethod(services.front()->path, method, in, out);
+    return rc.ok() ? finish(toUtf8(method), out) : rc;
 }
 
 Rc HyperVApi::ModifyVirtualMachine(const WMIVM& machine) {

@@ -6,13 +6,16 @@
 #include "base/codes.h"
 #include "base/files/file_replacement.h"
 #include "base/messages/messages.h"
+#include "base/text/format.h"
 #include "base/text/strings.h"
+#include "base/trace/trace.h"
 #include "disks/vhdx/hyperv_disk.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "session/session.h"
 #include "settings/client_options.h"
 #include "vm/described/folder_machines.h"
+#include "vm/described/hyperv_api.h"
 #include "vm/exported/codes.h"
 #include "vm/exported/configuration_files.h"
 #include "vm/exported/description.h"
@@ -89,6 +92,8 @@ private:
     }
     Rc restoreConfiguration(std::u16string_view folder) const;
     Rc restoreDisks(const NewFolder& folder);
+    Rc makeConfiguration(const std::u16string& folder) const;
+    void fitToHost(const std::u16string& place) const;
 
     restoreObj& restObj_;
     const restoreSpec& spec_;
@@ -135,16 +140,23 @@ Rc Run::run() {
         return rc;
     }
     if (const Rc rc = checkPlace(folder.place()); rc.failed()) return rc;
-    if (inPlace) return restoreConfiguration(folder.place());
+    if (inPlace) {
+        Rc rc = restoreConfiguration(folder.place());
+        if (rc.ok()) rc = makeConfiguration(folder.place());
+        if (rc.ok()) fitToHost(folder.place());
+        return rc;
+    }
     if (!options_->cfgOnly)
         if (const Rc rc = planDisks(); rc.failed()) return rc;
     if (const Rc rc = restoreConfiguration(folder.path()); rc.failed()) return rc;
     if (!options_->cfgOnly)
         if (const Rc rc = restoreDisks(folder); rc.failed()) return rc;
+    if (const Rc rc = makeConfiguration(folder.path()); rc.failed()) return rc;
     FilesBelow kept;
     if (const Rc rc = folder.complete(replaced_, kept); rc.failed()) return rc;
     for (const std::u16string& name : kept) nlPrintf(24480, typedPathOf(folder.place() + u'\\' + name));
     nlPrintf(24472, name_, typedPathOf(folder.place()));
+    fitToHost(folder.place());
     return {};
 }
 
@@ -228,6 +240,38 @@ Rc Run::restoreDisks(const NewFolder& folder) {
         if (const Rc rc = restObj_.report(RestoreNews::restored, {}, plan.bytes()); rc.failed()) return rc;
     }
     return {};
+}
+
+// A machine that came without one gets one, with what hosts give a new machine.
+Rc Run::makeConfiguration(const std::u16string& folder) const {
+    FolderMachine machine;
+    if (!machine_.configuration.empty() || !readFolderMachine(folder, machine) ||
+        !machine.configuration.empty())
+        return {};
+    machine.id = toUtf16(machine_.id);
+    machine.name = name_;
+    machine.processors = 1;
+    machine.memory = 1024;
+    machine.configuration = formatText(u"%s\\Virtual Machines\\%s.xml", folder, machine.id);
+    return writeConfiguration(machine);
+}
+
+// A host can't start what needs more than it has. The machine is back: this fails no restore.
+void Run::fitToHost(const std::u16string& place) const {
+    std::unique_ptr<HyperVApi> host;
+    MachineRecords machines;
+    if (!haveFolderMachines() || psCreateHyperVWMIObject(host).failed() ||
+        host->QueryVirtualMachines(name_, {}, machines).failed())
+        return;
+    for (const auto& machine : machines) {
+        if (machine->ConfigDir != place) continue;
+        HyperVApi::Fitted processors, memory;
+        const Rc rcs[] = {host->ModifyCPUsIfNeeded(*machine, processors),
+                          host->ModifyMemoryIfNeeded(*machine, memory)};
+        for (const Rc rc : rcs) ZAR_TRACE(TR_VMBACK, "fitted to the host, rc = %d\n", rc);
+        if (processors.now != processors.before || memory.now != memory.before)
+            nlPrintf(2353, name_, processors.now, memory.now);
+    }
 }
 
 }  // namespace
