@@ -28,8 +28,9 @@ std::array<std::u16string, 2> placesOf(const SessionObject& session) {
     return {storeNames(session).server, formatText(u"%s:%d", attr.serverAddress, attr.serverPort)};
 }
 
+// Servers inside the process, as those that read backup sets, have nothing to prove.
 PasswordFile* storeOf(const SessionObject& session) {
-    return keepsPassword(session) && !usesLocalServer(session) ? current<PasswordFile>() : nullptr;
+    return keepsPassword(session) && !session.connection().inProcess() ? current<PasswordFile>() : nullptr;
 }
 
 bool hasAgreed(const SessionObject& session) {
