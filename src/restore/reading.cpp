@@ -4,8 +4,11 @@
 
 #include "base/codes.h"
 #include "base/current.h"
+#include "base/trace/trace.h"
+#include "platform/files/unfinished_files.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
+#include "platform/text/text.h"
 #include "restore/batches.h"
 #include "session/session.h"
 #include "system/paths/operands.h"
@@ -33,11 +36,21 @@ private:
     std::string& content_;
 };
 
-// Where the platform may make a file without a name.
+// Where the platform may make a file without a name, or a link that others don't take for theirs. The folder
+// has a name of its own when no drive holds it.
 fileSpec_t quietPlace() {
+    constexpr std::u16string_view volume = u"\\\\?\\ZarMachine";
     fileSpec_t place;
-    const Machine* const machine = current<Machine>();
-    if (machine) static_cast<void>(parseBackOperand(pathMap().toWindows(machine->file("read")), place));
+    Machine* const machine = current<Machine>();
+    if (!machine) return place;
+    const std::string file = unfinishedFileName();
+    std::u16string name = pathMap().toWindows(machine->file(file));
+    if (name.empty()) {
+        machine->paths().mapVolume(volume, machine->directory());
+        name = std::u16string(volume) + u'\\' + toUtf16(file);
+    }
+    if (const Rc rc = parseBackOperand(name, place); rc.failed())
+        ZAR_TRACE(TR_RESTORE, "No place to read at: '%s', rc = %d\n", name, rc);
     return place;
 }
 
