@@ -442,7 +442,7 @@ TEST_F(Backup, sendsAFileOnceForEachOfItsNames) {
     const Result fewer = backUp(u"C:\\data\\");
     EXPECT_EQ(fewer.sent, 1U);
     EXPECT_EQ(fewer.expired, 1U);
-    EXPECT_EQ(fewer.updated, 1U);
+    EXPECT_EQ(fewer.updated, 0U);  // the day before needs to know that it had two
 }
 
 class BackupOfSecrets : public Backup {

@@ -87,12 +87,12 @@ Rc baIncrByImageDate(SessionObject& session, const fileSpec_t& volume, std::vect
     request.subPath = request.fileSpec.hl.size() > 1;
     request.procRoot = !request.subPath;
     request.dateSince = shortlyBefore(ServerClock(session).toOurClock(dateIn(last->taken)));
+    request.extras.get<KnownObjects>().taken = fromUnixSeconds(dateToTime(request.dateSince));
     const auto held = std::make_shared<HeldFiles>();
     isListed = held->read(volume, dateIn(last->taken));
     if (isListed) {
         request.opType = RequestType::incremental;
         request.journaled = false;
-        request.extras.get<KnownObjects>().taken = fromUnixSeconds(dateToTime(request.dateSince));
         const std::size_t above = request.subPath ? request.fileSpec.hl.size() : 0;
         request.extras.get<KnownObjects>().holds = [held, above](std::u16string_view path,
                                                                  std::uint64_t fileIndex) {

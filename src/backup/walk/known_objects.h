@@ -1,5 +1,5 @@
-// Among the extras of an incremental request: what an image of the volume holds. The server need not get that
-// as files, unless it was changed since.
+// Among the extras of a request for what an image of the volume has not got. What it holds the server need
+// not get as files, unless it was changed since.
 #pragma once
 
 #include <cstdint>
@@ -9,8 +9,8 @@
 namespace zar {
 
 struct KnownObjects {
-    std::function<bool(std::u16string_view path, std::uint64_t fileIndex)> holds;
-    std::uint64_t taken = 0;  // a FILETIME value
+    std::function<bool(std::u16string_view path, std::uint64_t fileIndex)> holds;  // null: unknown
+    std::uint64_t taken = 0;                                                       // a FILETIME value
 };
 
 }  // namespace zar

@@ -3,10 +3,9 @@
 #include "backup/sending/send_decisions.h"
 #include "backup/transactions/producer_context.h"
 #include "backup/walk/backup_walks.h"
+#include "backup/walk/known_objects.h"
 #include "backup/walk/operand_walk.h"
-#include "base/text/dates.h"
 #include "filedata/attributes/attribute_comparison.h"
-#include "platform/time.h"
 
 namespace zar {
 namespace {
@@ -62,9 +61,9 @@ private:
         const CopyGroup* const group = copyGroupOf(entry.attrib, AddCodeRow::Group::backup);
         if (!group) return false;
         return spec_.absolute || copiesAlways(*group) || fioIsNewer(entry.attrib, spec_.dateSince) ||
-               entry.changeTime > since_;  // it may have come with an old date
+               (image_ && entry.changeTime > image_->taken);  // it may have come with an old date
     }
-    const std::uint64_t since_ = fromUnixSeconds(dateToTime(spec_.dateSince));
+    const KnownObjects* const image_ = spec_.extras.find<KnownObjects>();
 };
 
 }  // namespace
