@@ -100,7 +100,11 @@ Rc makeReadyToWrite(DataHandle& object) {
     if (!isPlain || !(usedDirectory || run.mayWrite(object.name))) {
         traceErrorMsg(TR_FILEOPS, "fioOpen(): '%s' does not lie where this restore may write.\n",
                       object.name);
-        return isPlain ? rc::directoryExpected : rc::invalidParameter;
+        if (!isPlain) return rc::invalidParameter;
+        // Where somebody may not even look, nobody can tell what stands there.
+        const bool isClosed = GetFileAttributesW(object.name.c_str()) == INVALID_FILE_ATTRIBUTES &&
+                              GetLastError() == ERROR_ACCESS_DENIED;
+        return isClosed ? rc::directoryNotMade : rc::directoryExpected;
     }
     // Whether there is one the disk tells again when a new file takes its name. For a small
     // one that is soon enough.

@@ -312,8 +312,10 @@ Rc Client::findBackups(SessionObject& session) {
         return rc::notFound;
     }
     std::u16string node;
-    if (const Rc rc = chooseNode(*server_, console_, machine_, options->nodeName, node); rc.failed())
+    if (const Rc rc = chooseNode(*server_, console_, machine_, options->nodeName, node); rc.failed()) {
+        if (rc == rc::accessDenied) console_.fail(unreadableText(typedPathOf(options->storage)));
         return rc;
+    }
     setNodeNameOption(session, node);
     return server_->listenInProcess();
 }

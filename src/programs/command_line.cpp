@@ -5,7 +5,9 @@
 
 #include "base/text/dates.h"
 #include "base/text/format.h"
+#include "base/text/nearest_word.h"
 #include "options/files/option_lines.h"
+#include "options/table/option_messages.h"
 #include "options/table/option_names.h"
 #include "options/table/option_row.h"
 #include "options/table/option_text.h"
@@ -15,7 +17,6 @@
 #include "platform/text/text.h"
 #include "programs/commands/commands.h"
 #include "programs/lost_machine.h"
-#include "programs/nearest_word.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 
@@ -71,26 +72,6 @@ std::vector<std::string_view> wordsOf(std::string_view text) {
 }
 
 }  // namespace
-
-std::string allowedValues(const OptionName& option) {
-    const OptionRow* const row = optGetOptionRow(option.id);
-    if (!row) return "can't have this value";
-    const OptionReading& reading = row->reading;
-    if (!reading.keywords.empty()) {
-        std::string words;
-        for (std::size_t i = 0; i < reading.keywords.size(); ++i) {
-            if (i > 0) words += i + 1 < reading.keywords.size() ? ", " : " or ";
-            words += lowered(toUtf8(reading.keywords[i].word));
-        }
-        return "is " + words;
-    }
-    if (reading.form == OptionForm::yesNo || reading.form == OptionForm::optionalYesNo) return "is yes or no";
-    if (reading.form == OptionForm::number)
-        return formatNarrow("is a number from %lld to %lld", reading.minimum, reading.maximum);
-    if (reading.form == OptionForm::size)
-        return formatNarrow("is a size from %lld KB to %lld KB", reading.minimum, reading.maximum);
-    return "needs another value";
-}
 
 // --- Options of commands ---
 
@@ -210,14 +191,10 @@ std::string unknownCommand(std::span<const std::string> typed) {
 }
 
 static std::string unknownOption(std::string_view typed) {
-    std::vector<std::string_view> known;
-    std::vector<std::string> names;
-    for (const OptionName& name : optAllNames()) names.push_back(lowered(toUtf8(name.name)));
-    known.assign(names.begin(), names.end());
-    const std::string_view nearest = nearestWord(typed, known);
+    const std::u16string_view nearest = optNearestName(toUtf16(typed));
     return "There is no option -" + std::string(typed) +
            (nearest.empty() ? "; 'zarc query options -detail' lists them."
-                            : ". Did you mean -" + std::string(nearest) + "?");
+                            : ". Did you mean -" + lowered(toUtf8(nearest)) + "?");
 }
 
 static const Command* commandOf(std::span<const std::string> words) {
@@ -297,7 +274,7 @@ Rc applySettings(const std::vector<CommandLine::Setting>& settings, OptionInput&
             if (const OptionName* const option = optGetOptionName(name); option && setting.value.empty())
                 std::fprintf(stderr, "%s\n", needsValue(setting.name).c_str());
             else if (option)
-                std::fprintf(stderr, "-%s %s.\n", setting.name.c_str(), allowedValues(*option).c_str());
+                std::fprintf(stderr, "-%s %s.\n", setting.name.c_str(), optAllowedValues(*option).c_str());
             else
                 std::fprintf(stderr, "%s\n", unknownOption(setting.name).c_str());
             return rc;

@@ -52,9 +52,6 @@ struct CommandLine {
 
 CommandLine readCommandLine(const std::vector<std::string>& arguments);
 
-// "is yes or no", for who has given an option something else.
-std::string allowedValues(const OptionName& option);
-
 std::string unknownCommand(std::span<const std::string> typed);
 
 // Whether the command begins with these words, which may be cut down.

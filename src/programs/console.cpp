@@ -27,6 +27,7 @@
 #include "restore/codes.h"
 #include "session/codes.h"
 #include "session/session.h"
+#include "session/transport/comm_object.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "snapshot/codes.h"
@@ -346,7 +347,7 @@ void RunOutput::tellObject(const ObjectNames& names) {
     if (detail_ == Detail::verbose && !names.ll.empty()) console_.say(shownPath(names));
 }
 
-void RunOutput::tellFailure(Rc rc, const ObjectNames& names, std::uint32_t minutes) {
+void RunOutput::tellFailure(Rc rc, const ObjectNames& names, RunKind run, std::uint32_t minutes) {
     const std::string path = shownPath(names);
     console_.noteFailure(rc, names);
     if (rc == rc::vmBackupFailed || rc == rc::writersFailed) return;  // what was wrong has been said
@@ -380,7 +381,10 @@ void RunOutput::tellFailure(Rc rc, const ObjectNames& names, std::uint32_t minut
                                 "In a terminal this command asks for it.");
         return;
     }
-    tellReason(rc, path);
+    if (rc == rc::excludedFromBackup)
+        console_.say(excludedText(path, run));
+    else
+        tellReason(rc, path);
     if (rc == rc::fileSpaceWaits && minutes != 0)
         console_.say(formatNarrow("It will be in %u minutes.", minutes));
 }
@@ -510,7 +514,8 @@ Rc RunOutput::ccOutputMsg(const QzcStatusBlock& block, QzcTaskletMsg& message) {
                              " is not deleted: even that needs some room on the disk.");
                 break;
             }
-            tellFailure(failure.failure, failure.names, failure.detail);  // logged and counted already
+            // Logged and counted already.
+            tellFailure(failure.failure, failure.names, block.operation, failure.detail);
             break;
         }
         case TaskletMsgId::sent:
@@ -670,6 +675,28 @@ void SignOnPrompts::notice(SessionObject&, SessionNotice notice) {
 void SignOnPrompts::signedOn(SessionObject&, const SignedOnNotice& notice) {
     if (notice.mode == SessionMode::failover)
         console_.say("Its fail-over server " + toUtf8(notice.serverName) + " serves instead.");
+}
+
+void SignOnPrompts::information(SessionObject& session, const SessionInformation& known) {
+    const Options options = optGetCurrentOptions();
+    const CommMethod way = session.connection().method();
+    const bool isOwn = way == CommMethod::tsMem;  // no line, and nobody else
+    const auto line = [this](std::string_view what, const auto& value) {
+        console_.say(formatNarrow("%-23s %s", what, value));
+    };
+    line("Server:", formatNarrow("%s, %s", known.serverName, known.serverVersion));
+    line("Where:", isOwn ? "in zarc itself, with the backups in " + typedPathOf(options->storage)
+                         : formatNarrow("%s, port %u", options->tcpServerAddress, options->tcpPort));
+    if (!isOwn)
+        line("Line enciphered:", way == CommMethod::sharedMem ? u"No line: it is this machine's memory"
+                                 : known.ssl.empty()          ? u"No"
+                                                              : u"Yes, " + known.ssl);
+    if (!known.agentName.empty()) line("Storage agent:", known.agentName);
+    line("Signed on as:", known.authorizingNode);
+    line("Last time before:", known.lastAccess);
+    line("May delete backups:", known.backupDelete);
+    line("May delete archives:", known.archiveDelete);
+    line("Administrator's rights:", known.authority);
 }
 
 }  // namespace zar

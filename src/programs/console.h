@@ -89,7 +89,7 @@ public:
     void expect(std::u16string_view path);
 
 private:
-    void tellFailure(Rc rc, const ObjectNames& names, std::uint32_t minutes = 0);
+    void tellFailure(Rc rc, const ObjectNames& names, RunKind run, std::uint32_t minutes);
     void tellReason(Rc rc, const std::string& path);
     Rc answerExisting(const QzcTaskletMsgFileError& question);
     Rc answerDenied(const QzcTaskletMsgFileError& question);
@@ -124,6 +124,7 @@ public:
     Rc meetServer(const ServerMeeting& meeting) override;
     void notice(SessionObject& session, SessionNotice notice) override;
     void signedOn(SessionObject& session, const SignedOnNotice& notice) override;
+    void information(SessionObject& session, const SessionInformation& known) override;
 
     bool registers = true;  // no for who looks for backups that there must be
 

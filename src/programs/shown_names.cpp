@@ -2,20 +2,28 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <optional>
 
 #include "base/codes.h"
 #include "base/messages/messages.h"
+#include "base/text/display_names.h"
 #include "filedata/blocks/encrypted_files.h"
 #include "filedata/codes.h"
 #include "filespace/codes.h"
 #include "image/codes.h"
 #include "localdb/codes.h"
 #include "options/codes.h"
+#include "options/policy/policy_binding.h"
+#include "options/statements/statement_display.h"
+#include "options/table/option_text.h"
 #include "platform/files/home.h"
 #include "platform/names/path_map.h"
+#include "platform/text/text.h"
+#include "restore/codes.h"
 #include "session/codes.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
+#include "status/codes.h"
 #include "status/return_code_messages.h"
 #include "system/codes.h"
 #include "system/paths/file_list.h"
@@ -65,6 +73,17 @@ bool isOwnFolder(const std::string& path) {
            canKeepFiles(path);
 }
 
+// Who leaves out a folder leaves out what is below it.
+std::optional<DecidingStatement> statementExcluding(const BindRules& rules, std::u16string path,
+                                                    OperationKind kind) {
+    if (const auto ofFile = pbGetIEFilePattern(rules, path, kind, 0);
+        ofFile && !ofFile->text.starts_with(u"INCLUDE"))
+        return ofFile;
+    for (; path.size() > 3; path.resize(std::min(path.rfind(u'\\'), path.size() - 1)))
+        if (auto ofFolder = pbGetIEDirPattern(rules, path)) return ofFolder;
+    return std::nullopt;
+}
+
 }  // namespace
 
 std::string shownPath(const ObjectNames& names) {
@@ -96,10 +115,31 @@ std::string failureText(Rc rc, std::string_view path, Issue issue) {
         text += " A folder of this name is in the way.";
     else if (rc == rc::accessDenied && path.starts_with('/'))
         text += " It belongs to " + ownerOf(std::string(path)) + ".";
+    if (rc == rc::folderNotMade && !canKeepFiles(std::string(path)))
+        text += " What is above it belongs to " + ownerOf(std::string(path)) + ".";
     if (rc == rc::directoryExpected)
         text += " On the way to where a file was, -followsymbolic=yes goes through links of others.";
     if (rc == rc::folderLocked) text += " Somebody must unlock it; what was backed up of it stays.";
     return text;
+}
+
+std::string excludedText(const std::string& path, RunKind run) {
+    const Options options = optGetCurrentOptions();
+    BindRules rules;
+    rules.statements = statementsOf(*options);
+    const OperationKind kind = run == RunKind::restore   ? OperationKind::restore
+                               : run == RunKind::archive ? OperationKind::archive
+                                                         : OperationKind::backup;
+    const auto found = statementExcluding(rules, windowsPathOf(path), kind);
+    if (!found) return failureText(rc::excludedFromBackup, path, Issue::shown);
+    if (found->sourceId == static_cast<std::uint32_t>(StatementOrigin::generated))
+        return nlMsgText(15647, path);
+    const std::size_t quote = found->text.find(u'"');
+    const std::u16string pattern(optUnquoted(std::u16string_view(found->text).substr(quote)));
+    const std::u16string source = mxGetSourceName(*options, found->sourceId);
+    return nlMsgText(15646, path,
+                     found->text.substr(0, quote) + utQuoteIfBlank(toUtf16(mxTypedPattern(pattern))),
+                     typedPathOf(optUnquoted(source)));
 }
 
 std::string adviceFor(Rc rc) {

@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "base/rc.h"
+#include "status/status_block.h"
 #include "status/tasklet_messages.h"
 
 namespace zar {
@@ -22,6 +23,9 @@ std::string unreadableText(const std::string& path);
 // raises the exit status.
 enum class Issue : bool { shown, logged };
 std::string failureText(Rc rc, std::string_view path, Issue issue);
+
+// The statement that keeps a file or folder out of such a run, and where it stands.
+std::string excludedText(const std::string& path, RunKind run);
 
 // What to do about it; empty when the message says all there is to say.
 std::string adviceFor(Rc rc);

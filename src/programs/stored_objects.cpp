@@ -1,10 +1,12 @@
 #include "programs/stored_objects.h"
 
 #include "base/codes.h"
+#include "base/text/dates.h"
 #include "filespace/known_names.h"
 #include "platform/names/path_map.h"
 #include "programs/backed_up_folders.h"
 #include "programs/file_lists.h"
+#include "session/conversation/server_clock.h"
 #include "session/session.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
@@ -65,7 +67,31 @@ Stored newestOf(SessionObject& session, const fileSpec_t& spec, const StoredQues
     return question.allVersions && wasFolder ? Stored::folder : stored;
 }
 
+fileSpec_t insideOf(const fileSpec_t& folder) {
+    fileSpec_t inside = folder;
+    inside.hl = (folder.hl == u"\\" ? u"" : folder.hl.str()).append(folder.ll);
+    inside.ll = u"\\*";
+    return inside;
+}
+
 }  // namespace
+
+std::string firstBackupText(SessionObject& session, const fileSpec_t& spec, const StoredQuestion& question) {
+    if (question.pitDate.isZero() || spec.fsID == 0 || question.repository == Repository::archive) return {};
+    const SessionLock lock(session);
+    dsDate first;
+    for (const fileSpec_t& asked : {spec, insideOf(spec)}) {
+        if (cuBackQryEnh(session, {.spec = asked, .node = question.node, .objState = ObjState::any}).failed())
+            continue;
+        BackupAnswers answers(session);
+        BackupObject object;
+        while (cuGetBackQryResp(answers, object).ok())
+            if (first.isZero() || object.record.insDate < first) first = object.record.insDate;
+    }
+    if (first.isZero() || first <= question.pitDate) return {};
+    return "The first backup of it that there is was made on " +
+           dateToString(ServerClock(session).toOurs(first)) + ".";
+}
 
 Stored storedAs(SessionObject& session, const fileSpec_t& spec, const StoredQuestion& question) {
     if (spec.fsID == 0) return Stored::nothing;
@@ -76,10 +102,8 @@ Stored storedAs(SessionObject& session, const fileSpec_t& spec, const StoredQues
         if (const Stored then = newestOf(session, spec, question, question.pitDate); then != Stored::nothing)
             return then;
         // The version of a folder may be gone while those of its files are still kept.
-        fileSpec_t inside = spec;
-        inside.hl = (spec.hl == u"\\" ? u"" : spec.hl.str()).append(spec.ll);
-        inside.ll = u"\\*";
-        if (newestOf(session, inside, question, question.pitDate) != Stored::nothing) return Stored::folder;
+        if (newestOf(session, insideOf(spec), question, question.pitDate) != Stored::nothing)
+            return Stored::folder;
     }
     return newestOf(session, spec, question, {});
 }
@@ -124,6 +148,10 @@ Rc showNamed(SessionObject& session, Console& console, const CommandLine& line,
         if (rc.failed() || list.shown_ > before) return rc;
         const std::string name = typedPathOf(named);
         const std::string advice = archived || olderToo ? "" : " -inactive shows deleted files, too.";
+        if (const std::string first = firstBackupText(session, spec, question); !first.empty()) {
+            console.failMissing("There was no backup of " + name + " then. " + first);
+            return Rc(abortNoMatch);
+        }
         if (isFolder) {
             console.say(name + " is empty there." + advice);
             return rc;

@@ -28,6 +28,9 @@ struct StoredQuestion {
 };
 Stored storedAs(SessionObject& session, const fileSpec_t& spec, const StoredQuestion& question = {});
 
+// For who asked for a day before the first backup: when that was. Empty when it is not the reason.
+std::string firstBackupText(SessionObject& session, const fileSpec_t& spec, const StoredQuestion& question);
+
 // File spaces of another node are named after its machine: "C:\\home" is "{\\\\ITSNAME\\c$}\\home" there.
 std::u16string pathAtNode(const ServerCorrTable& fileSpaces, std::u16string path, std::u16string_view node);
 

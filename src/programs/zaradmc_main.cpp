@@ -18,6 +18,7 @@
 #include "platform/names/path_map.h"
 #include "programs/commands/server_command.h"
 #include "programs/shown_names.h"
+#include "programs/version.h"
 #include "session/session.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
@@ -90,6 +91,7 @@ private:
 int main(int argc, char** argv) {
     const std::vector<std::string> arguments(argv, argv + argc);
     hideArguments(argc, argv);
+    if (tellsVersion("zaradmc", arguments)) return 0;
     for (const std::string& argument : arguments)
         if (argument == "-h" || argument == "-help" || argument == "--help") {
             std::fputs(usage, stdout);

@@ -11,6 +11,7 @@
 #include "platform/processes/service_folder.h"
 #include "platform/processes/service_manager.h"
 #include "platform/text/text.h"
+#include "programs/version.h"
 
 namespace {
 
@@ -63,6 +64,8 @@ int run(std::u16string pipe) {
 }  // namespace
 
 int main(int argc, char** argv) {
+    const std::vector<std::string> arguments(argv + 1, argv + argc);
+    if (zar::tellsVersion("zarjournal", arguments)) return 0;
     constexpr std::u16string_view pipes = u"\\\\.\\pipe\\";
     std::u16string pipe = std::u16string(pipes).append(u"jnlSessionMgr");
     for (int i = 1; i < argc; ++i) {

@@ -4,10 +4,13 @@
 #include "platform/files/home.h"
 #include "platform/processes/console.h"
 #include "programs/commands/server_command.h"
+#include "programs/version.h"
 
 int main(int argc, char** argv) {
     zar::openStandardStreams();
-    const zar::ServerCommand command = zar::readServerCommand({argv + 1, argv + argc});
+    const std::vector<std::string> arguments(argv + 1, argv + argc);
+    if (zar::tellsVersion("zarserver", arguments)) return 0;
+    const zar::ServerCommand command = zar::readServerCommand(arguments);
     if (command.wantsHelp) {
         std::printf("%s%s", zar::serverUsage, zar::serverHelp);
         return 0;

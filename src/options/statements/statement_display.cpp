@@ -7,6 +7,7 @@
 #include "base/files/files.h"
 #include "base/messages/messages.h"
 #include "base/messages/print.h"
+#include "base/text/display_names.h"
 #include "base/text/display_numbers.h"
 #include "base/text/strings.h"
 #include "base/text/words.h"
@@ -207,6 +208,28 @@ std::vector<std::u16string> mxStatementLines(const clientOptions& options) {
         lines.push_back(u"EXCLUDE.DIR \"" + mxDisplayPattern(entry.pattern) + u'"');
     std::ranges::reverse(lines);  // the last one read decides first
     return lines;
+}
+
+std::vector<std::string> mxTypedStatements(const clientOptions& options, IeMode mode, IeKind kind) {
+    const auto statements = statementsOf(options);
+    std::vector<std::string> typed;
+    const auto add = [&](std::uint32_t sourceId, std::u16string_view pattern, std::u16string_view behind) {
+        const auto origin = static_cast<StatementOrigin>(sourceId);
+        if (origin == StatementOrigin::system || origin == StatementOrigin::generated) return;
+        std::u16string text = utQuoteIfBlank(toUtf16(mxTypedPattern(pattern)));
+        if (!behind.empty()) (text += u' ') += behind;
+        typed.push_back(toUtf8(text));
+    };
+    if (kind == IeKind::dir)
+        for (const ieDirEntry& entry : statements->dirList)
+            add(entry.sourceId, mxDisplayPattern(entry.pattern), {});
+    if (kind == IeKind::fs && mode == IeMode::exclude)
+        for (const ieFsEntry& entry : statements->fsList) add(entry.sourceId, entry.fs, {});
+    for (const ieEntry& entry : kind == IeKind::size ? statements->sizeList : statements->fileList)
+        if (entry.mode == mode && entry.kind == kind)
+            add(entry.sourceId, mxEntryText(entry), entry.details().mgmtClass);
+    std::ranges::reverse(typed);  // the last one read decides first
+    return typed;
 }
 
 std::string mxTypedPattern(std::u16string_view pattern) {

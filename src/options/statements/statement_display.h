@@ -28,6 +28,10 @@ std::u16string mxEntryText(const ieEntry& entry);
 // What the statements say of backups of files, as lines of an options file.
 std::vector<std::u16string> mxStatementLines(const clientOptions& options);
 
+// Those that an option of this mode and kind has made, as people type what is behind its name. What the
+// engine leaves out by itself is not among them.
+std::vector<std::string> mxTypedStatements(const clientOptions& options, IeMode mode, IeKind kind);
+
 // The same as people type it: "/.../cache" for "*\...\cache".
 std::string mxTypedPattern(std::u16string_view pattern);
 

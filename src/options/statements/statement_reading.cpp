@@ -12,6 +12,7 @@
 #include "base/trace/trace.h"
 #include "options/codes.h"
 #include "options/files/file_lines.h"
+#include "options/statements/borrowed_patterns.h"
 #include "options/statements/include_exclude.h"
 #include "options/statements/statement_display.h"
 #include "options/statements/statement_words.h"
@@ -33,6 +34,7 @@ public:
     }
 
     Rc readPattern();
+    void tellOfBorrowed() const;
     Rc readWords();
     Rc add();
 
@@ -70,7 +72,7 @@ private:
     StatementWords words_;
     std::u16string_view rest_;
     std::u16string_view word_;
-    std::u16string_view pattern_;
+    std::u16string_view typed_, pattern_;
     std::u16string rewritten_;
 };
 
@@ -92,6 +94,7 @@ Rc Statement::readPattern() {
     rest_ = withoutOuterQuotes(value_);
     if (const Rc rc = optReadWord(rest_, pattern_); rc.failed()) return rc;
     if (pattern_.empty() || pattern_.size() > longestText) return rc::optionInvalid;
+    typed_ = pattern_;
     if (isVolume() && pattern_.find(u'=') != npos) return rc::optionInvalid;  // no volume was named
     const bool isDrive = entry_.kind == IeKind::fs && pattern_.find_first_of(u"*?[") == npos;
     if (isPath() && optIsLinuxPath(pattern_))
@@ -102,6 +105,18 @@ Rc Statement::readPattern() {
     if (isPath() && !isVolume() && pattern_.size() > 3 && pattern_.ends_with(u'\\'))
         pattern_.remove_suffix(1);
     return rc::success;
+}
+
+// It would leave out nothing, and nobody would notice.
+void Statement::tellOfBorrowed() const {
+    if (!isPath() || isVolume() || entry_.kind == IeKind::fs) return;
+    const std::u16string_view option = optNameOfId(value_.row.id);
+    const std::u16string meant = mxMeantStatement(option, entry_.mode, entry_.kind, typed_);
+    if (meant.empty()) return;
+    if (optIsLinuxPath(typed_))
+        nlPrintf(15645, option, typed_, meant);
+    else
+        nlPrintf(15644, option, typed_, meant);
 }
 
 Rc Statement::readWords() {
@@ -239,6 +254,7 @@ Rc mxReadInclExclFile(OptionInput& input, std::u16string_view path) {
 Rc mxIECallBack(OptionValue& value) {
     Statement statement(value);
     if (const Rc rc = statement.readPattern(); rc.failed() || !value.store()) return rc;
+    statement.tellOfBorrowed();
     if (const Rc rc = statement.readWords(); rc.failed()) return rc;
     return statement.add();
 }

@@ -3,6 +3,7 @@
 #include "base/codes.h"
 #include "options/codes.h"
 #include "options/files/option_lines.h"
+#include "options/statements/borrowed_patterns.h"
 #include "options/statements/image_options.h"
 #include "options/statements/include_exclude.h"
 #include "options/statements/statement_display.h"
@@ -37,6 +38,38 @@ protected:
     clientOptions options_;
     OptionInput input_{options_};
 };
+
+TEST(BorrowedPatterns, areAnsweredWithTheStatementThatDoesIt) {
+    struct {
+        const char16_t *option, *pattern, *meant;
+    } const cases[] = {
+        {u"EXCLUDE.DIR", u"**/code", u"EXCLUDE.DIR /.../code"},
+        {u"EXCLUDE.DIR", u"*/code", u"EXCLUDE.DIR /.../code"},
+        {u"EXCLUDE.DIR", u"./code/vss", u"EXCLUDE.DIR /.../code/vss"},
+        {u"EXCLUDE.DIR", u"/srv/**/code/**", u"EXCLUDE.DIR /srv/.../code"},
+        {u"EXCLUDE", u"**/*.h", u"EXCLUDE /.../*.h"},
+        {u"EXCLUDE", u"code/", u"EXCLUDE.DIR /.../code"},
+        {u"EXCLUDE", u"code/vss", u"EXCLUDE /.../code/vss (a file), EXCLUDE.DIR /.../code/vss (a folder)"},
+        {u"EXCLUDE", u"/home/anna/code/**", u"EXCLUDE.DIR /home/anna/code"},
+        {u"EXCLUDE", u"$HOME/my code/*.o", u"EXCLUDE \"~/my code/*.o\""},
+        {u"EXCLUDE", u"~/code/**/*.o", u"EXCLUDE ~/code/.../*.o"},
+        {u"INCLUDE.ENCRYPT", u"/**", u"INCLUDE.ENCRYPT /.../*"},
+        {u"EXCLUDE", u"*.iso", u""},
+        {u"EXCLUDE.DIR", u"code", u""},
+        {u"EXCLUDE.DIR", u"/.../code", u""},
+        {u"EXCLUDE", u"~/code/*", u""},
+        {u"EXCLUDE", u"C:\\code\\*", u""},
+    };
+    for (const auto& c : cases) {
+        const std::u16string_view option = c.option;
+        const IeMode mode = option.starts_with(u"EX") ? IeMode::exclude : IeMode::include;
+        const IeKind kind = option.ends_with(u".DIR")       ? IeKind::dir
+                            : option.ends_with(u".ENCRYPT") ? IeKind::encryption
+                                                            : IeKind::all;
+        EXPECT_EQ(toUtf8(mxMeantStatement(option, mode, kind, c.pattern)), toUtf8(c.meant))
+            << toUtf8(c.pattern);
+    }
+}
 
 TEST_F(Statements, takeWhatTheirKindAllows) {
     struct {

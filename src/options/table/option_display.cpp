@@ -364,7 +364,7 @@ void optShowDomains(const clientOptions& options) {
     const auto& domain = shown.domain;
 
     const auto print = [](std::string_view label, std::u16string_view value) {
-        pkWprintf(u"%-15s: %s\n", label, value);
+        pkWprintf(u"%-15s: %s\n", label, typedPathOf(value));
     };
     pkWprintf(u"Domain specifications:\n");
     if (!domain.keywords) pkWprintf(u"domain keywords: not specified\n");

@@ -1,9 +1,14 @@
 #include "options/table/option_messages.h"
 
 #include <algorithm>
+#include <vector>
 
 #include "base/messages/messages.h"
-#include "base/product.h"
+#include "base/text/format.h"
+#include "base/text/nearest_word.h"
+#include "base/text/strings.h"
+#include "platform/names/path_map.h"
+#include "platform/text/text.h"
 #include "system/codes.h"
 #include "system/machine/cluster.h"
 
@@ -33,6 +38,16 @@ const MessageOfCode* find(const MessageOfCode (&rows)[size], Rc rc) {
     return row == std::end(rows) ? nullptr : row;
 }
 
+// False when that can't be told.
+bool tellWhatFits(std::u16string_view typed) {
+    const OptionName* const known = optGetOptionName(typed);
+    const std::string values = known ? optAllowedValues(*known) : "";
+    const std::u16string_view nearest = known ? u"" : optNearestName(typed);
+    if (values.starts_with("is ")) nlPrintf(15649, known->name, values);
+    if (!nearest.empty()) nlPrintf(15648, nearest);
+    return values.starts_with("is ") || !nearest.empty();
+}
+
 }  // namespace
 
 void clcOptionErrorMessage(const OptionError& error) {
@@ -43,10 +58,42 @@ void clcOptionErrorMessage(const OptionError& error) {
     } else if (error.rc == rc::clusterNameUnreadable) {
         nlPrintf(1482, psGetClusterInitRc());
     } else {
-        nlPrintf(1036, productName, error.file, error.lineNumber, error.line);
+        nlPrintf(1036, typedPathOf(error.file), error.lineNumber, error.line);
+        if (tellWhatFits(error.option)) return;
         for (const MessageOfCode& row : ofLine)
             if (row.rc == error.rc.number()) nlPrintf(row.message);
     }
+}
+
+std::u16string_view optNearestName(std::u16string_view typed) {
+    std::vector<std::string> names;
+    for (const OptionName& name : optAllNames()) names.push_back(toUtf8(name.name));
+    const std::vector<std::string_view> known(names.begin(), names.end());
+    const std::string_view nearest = nearestWord(toUtf8(typed), known);
+    const auto found = std::ranges::find(known, nearest);
+    return found == known.end() ? std::u16string_view()
+                                : optAllNames()[static_cast<std::size_t>(found - known.begin())].name;
+}
+
+std::string optAllowedValues(const OptionName& option) {
+    const OptionRow* const row = optGetOptionRow(option.id);
+    if (!row) return "can't have this value";
+    const OptionReading& reading = row->reading;
+    if (!reading.keywords.empty()) {
+        std::string words;
+        for (std::size_t i = 0; i < reading.keywords.size(); ++i) {
+            if (i > 0) words += i + 1 < reading.keywords.size() ? ", " : " or ";
+            words += toUtf8(reading.keywords[i].word);
+        }
+        StrLwrAscii(words);
+        return "is " + words;
+    }
+    if (reading.form == OptionForm::yesNo || reading.form == OptionForm::optionalYesNo) return "is yes or no";
+    if (reading.form == OptionForm::number)
+        return formatNarrow("is a number from %lld to %lld", reading.minimum, reading.maximum);
+    if (reading.form == OptionForm::size)
+        return formatNarrow("is a size from %lld KB to %lld KB", reading.minimum, reading.maximum);
+    return "needs another value";
 }
 
 }  // namespace zar

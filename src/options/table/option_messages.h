@@ -1,10 +1,19 @@
 // What people are told about an option that could not be read or settled.
 #pragma once
 
+#include <string>
+#include <string_view>
+
 #include "options/table/option_engine.h"
 
 namespace zar {
 
 void clcOptionErrorMessage(const OptionError& error);
+
+// The option that somebody meant who has mistyped its name; empty when none is near.
+std::u16string_view optNearestName(std::u16string_view typed);
+
+// What it takes, to stand behind its name: "is yes or no".
+std::string optAllowedValues(const OptionName& option);
 
 }  // namespace zar

@@ -124,6 +124,14 @@ std::string strangerOwning(const std::string& directory) {
     return nameOf(facts.st_uid);
 }
 
+std::string callerOwning(const std::string& directory) {
+    struct stat facts {};
+    if (geteuid() != 0 || lstat(whatIsThere(directory).c_str(), &facts) != 0) return {};
+    if (facts.st_uid == 0 || !isTrusted(facts.st_uid)) return {};
+    const User user(facts.st_uid);
+    return isSet(user.name()) ? user.name() : std::to_string(facts.st_uid);
+}
+
 LeftToOwner::LeftToOwner(const std::string& directory) {
     struct stat facts {};
     Descriptor folder = geteuid() == 0 ? directoryToChange(directory, LastName::followed) : Descriptor();

@@ -289,6 +289,9 @@ constexpr Command table[] = {
      "deduplication, and versions of files, for subfile backups. FILE gets a list of all chunks.\n",
      queryCache},
     {"query filespace", "", "", "Lists what was backed up, and when.\n", queryFileSpaces, true},
+    {"query session", "", "",
+     "Shows which server answers, how it is reached, and what this machine may do there.\n", querySession,
+     true},
     {"query options", "[NAME...]", "DETAIL",
      "Shows the options that differ from their defaults, or one with the values that it takes.\n"
      "  -detail                all options\n",

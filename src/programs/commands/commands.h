@@ -70,6 +70,7 @@ Rc queryBackup(Client& client, Console& console, const CommandLine& line);
 Rc queryImage(Client& client, Console& console, const CommandLine& line);
 Rc queryArchive(Client& client, Console& console, const CommandLine& line);
 Rc queryFileSpaces(Client& client, Console& console, const CommandLine& line);
+Rc querySession(Client& client, Console& console, const CommandLine& line);
 Rc queryOptions(Client& client, Console& console, const CommandLine& line);
 Rc backUpSystemState(Client& client, Console& console, const CommandLine& line);
 Rc restoreSystemState(Client& client, Console& console, const CommandLine& line);

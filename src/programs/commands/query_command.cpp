@@ -5,7 +5,9 @@
 #include "filespace/server_corr_table.h"
 #include "options/statements/statement_display.h"
 #include "options/table/idle_options.h"
+#include "options/table/option_callbacks.h"
 #include "options/table/option_display.h"
+#include "options/table/option_messages.h"
 #include "options/table/option_names.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
@@ -15,6 +17,7 @@
 #include "programs/commands/commands.h"
 #include "session/conversation/server_clock.h"
 #include "session/session.h"
+#include "session/sign_on/sign_on.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "vm/mover/server_groups.h"
@@ -91,6 +94,17 @@ Rc queryFileSpaces(Client& client, Console& console, const CommandLine&) {
 
 namespace {
 
+// INCLUDE and EXCLUDE in all their forms: each may stand there several times. False for other options.
+bool showStatements(Console& console, const clientOptions& options, const OptionName& name) {
+    const OptionRow* const row = optGetOptionRow(name.id);
+    if (!row || row->reading.callback != mxIECallBack) return false;
+    const std::vector<std::string> statements = mxTypedStatements(
+        options, static_cast<IeMode>(row->reading.minimum), static_cast<IeKind>(row->reading.maximum));
+    for (const std::string& statement : statements)
+        console.say(formatNarrow("%-30s %s", name.name, statement));
+    return !statements.empty();
+}
+
 // False for what has no value here.
 bool showOption(Console& console, const clientOptions& options, const OptionName& name) {
     if (const std::string_view why = optWhyIdle(name.id); !why.empty()) {
@@ -98,6 +112,7 @@ bool showOption(Console& console, const clientOptions& options, const OptionName
         if (isSet) console.say(formatNarrow("%-30s has no effect here. %s", name.name, why));
         return isSet;
     }
+    if (showStatements(console, options, name)) return true;
     const std::u16string value = optShownValue(options, name.id);
     const bool isPipe = value.starts_with(u"\\\\.\\");  // of programs that don't run here
     if (value.empty() || isPipe) return false;
@@ -106,6 +121,12 @@ bool showOption(Console& console, const clientOptions& options, const OptionName
 }
 
 }  // namespace
+
+Rc querySession(Client& client, Console&, const CommandLine&) {
+    const Questions questions(client);
+    if (questions.opened().ok()) scShowSessionInfo(questions.session());
+    return questions.opened();
+}
 
 Rc queryOptions(Client&, Console& console, const CommandLine& line) {
     const Options options = optGetCurrentOptions();
@@ -116,7 +137,8 @@ Rc queryOptions(Client&, Console& console, const CommandLine& line) {
             return rc::invalidParameter;
         }
         if (!showOption(console, *options, *name)) console.say(toUtf8(name->name) + " is not set.");
-        if (const std::string values = allowedValues(*name); values.starts_with("is "))
+        if (name->id == OptionId::domain) optShowDomains(*options);
+        if (const std::string values = optAllowedValues(*name); values.starts_with("is "))
             console.say("Its value " + values + ".");
     }
     if (!line.operands.empty()) return {};

@@ -2,18 +2,22 @@
 
 #include "archive/listed_kinds.h"
 #include "base/codes.h"
+#include "base/files/files.h"
 #include "base/text/strings.h"
 #include "base/threads/shutdown.h"
 #include "filespace/known_names.h"
 #include "filespace/server_corr_table.h"
 #include "platform/files/files.h"
+#include "platform/files/home.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "programs/backed_up_folders.h"
+#include "programs/backup_run.h"
 #include "programs/client.h"
 #include "programs/commands/commands.h"
 #include "programs/file_lists.h"
 #include "programs/saved_databases.h"
+#include "programs/shown_names.h"
 #include "programs/stored_objects.h"
 #include "programs/stored_run.h"
 #include "restore/restore_controller.h"
@@ -258,7 +262,7 @@ private:
             Rc rc = find(*session_, *server_, path, question_, source);
             const bool isLast = &path == &paths_.back();
             if (command_.bringsObjects && rc.ok() && source.stored == Stored::nothing && isLast &&
-                destination_.empty() && sources_.size() > 1) {
+                destination_.empty() && (sources_.size() > 1 || (command_.set && !psFileExists(path)))) {
                 const std::string typed = sources_.back();
                 console_.fail("\"" + typed +
                               "\" is no folder here, and not in the backup. Nothing was restored.\n" +
@@ -303,6 +307,9 @@ private:
                               nqrServes(*session_, *requests_.front());
         for (const auto& request : requests_) request->noQryRestore = streamed || command_.set;
 
+        const std::string folder = destination_.empty() ? "" : typedPathOf(withoutEnd(destination_));
+        const std::string caller = folder.empty() ? "" : callerOwning(folder);
+        const bool isNew = !caller.empty() && !psFileExists(withoutEnd(destination_));
         RunOutput output(console_, client_.store(), destination_.empty() ? "" : typedPathOf(destination_));
         QzcRestoreController::Run run;
         run.session = session_;
@@ -316,15 +323,49 @@ private:
             console_.fail("'zarc query archive' tells which archives there are.");
         else if (result == Rc(abortNoMatch) && command_.func == RestoreFunc::image)
             console_.fail("'zarc query image -inactive' tells which images there are.");
+        else if (result == Rc(abortNoMatch) && tellFirstBackups())
+            return result;
         else if (result == Rc(abortNoMatch) && !command_.set && node_.empty())
             if (const std::string others = whatElseThereIs(*session_); !others.empty())
                 console_.say(others.substr(1));
-        if (streamed && !command_.set && (result == rc::abortedByUser || isCommFailure(result)))
+        if (streamed && result == rc::abortedByUser)
+            tellOfInterruptedRestores(*session_, console_);
+        else if (streamed && isCommFailure(result))
             console_.say("'zarc restart restore' goes on with it.");
         if (command_.bringsObjects && command_.repository == Repository::backup && !command_.set &&
             node_.empty() && result.ok())
             tellSavedDatabasesIn(paths_, session_, console_);
+        if (!caller.empty() && command_.bringsObjects) tellOfOwner(folder, isNew, caller);
         return result;
+    }
+
+    // A lost computer had other users: root gives the files back to numbers that are nobody's here.
+    void tellOfOwner(const std::string& folder, bool isNew, const std::string& caller) {
+        std::string others;
+        if (isNew) others = ' ' + forShell(folder);
+        for (const std::u16string& path : paths_) {
+            const std::u16string source = withoutEnd(path);
+            const std::u16string restored = destination_ + source.substr(source.rfind(u'\\') + 1);
+            const std::string place = typedPathOf(restored);
+            if (!isNew && psFileExists(restored) && callerOwning(place).empty())
+                others += ' ' + forShell(place);
+        }
+        if (!others.empty())
+            console_.say("What came back does not belong to " + caller + ". This changes it: sudo chown -R " +
+                         caller + ":" + others);
+    }
+
+    // Who asks for a day before the first backup has mistyped it, or learns how far they go back.
+    bool tellFirstBackups() {
+        bool told = false;
+        for (const std::u16string& path : paths_) {
+            Source source;
+            if (find(*session_, *server_, withoutEnd(path), question_, source).failed()) continue;
+            const std::string first = firstBackupText(*session_, source.itself, question_);
+            if (!first.empty()) console_.say(first);
+            told |= !first.empty();
+        }
+        return told;
     }
 
     Rc addRequests(QzcRestoreController& controller) {

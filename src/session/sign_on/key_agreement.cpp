@@ -28,9 +28,10 @@ std::array<std::u16string, 2> placesOf(const SessionObject& session) {
     return {storeNames(session).server, formatText(u"%s:%d", attr.serverAddress, attr.serverPort)};
 }
 
-// Servers inside the process, as those that read backup sets, have nothing to prove.
+// Nobody can take the place of what answers within this process, such as a backup set.
 PasswordFile* storeOf(const SessionObject& session) {
-    return keepsPassword(session) && !session.connection().inProcess() ? current<PasswordFile>() : nullptr;
+    const bool isHere = usesLocalServer(session) || session.connection().inProcess();
+    return keepsPassword(session) && !isHere ? current<PasswordFile>() : nullptr;
 }
 
 bool hasAgreed(const SessionObject& session) {

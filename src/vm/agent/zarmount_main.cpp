@@ -23,6 +23,7 @@
 #include "platform/volumes/file_mount.h"
 #include "programs/client.h"
 #include "programs/commands/commands.h"
+#include "programs/version.h"
 #include "session/session_functions.h"
 #include "vm/agent/mount_folder.h"
 #include "vm/agent/server_disk.h"
@@ -95,6 +96,15 @@ Rc useBackup(vmAPISendData& api, std::uint64_t leader) {
     return rc == Rc(apiRc::moreData) || rc == Rc(apiRc::finished) ? ended : rc;
 }
 
+std::string whyNothingMounts() {
+    constexpr char device[] = "/dev/fuse";
+    if (access(device, F_OK) != 0) return "Linux has no /dev/fuse here: 'sudo modprobe fuse' may bring it.";
+    if (access(device, R_OK | W_OK) != 0) return "Only root may use /dev/fuse here. Try it with sudo.";
+    if (geteuid() != 0 && access("/usr/bin/fusermount3", X_OK) != 0 && access("/bin/fusermount3", X_OK) != 0)
+        return "The program fusermount3 is missing; it is in the package fuse3.";
+    return "Linux lets nothing be mounted here" + std::string(geteuid() == 0 ? "." : ". Try it with sudo.");
+}
+
 class Target {
 public:
     explicit Target(const Order& order)
@@ -120,8 +130,7 @@ public:
             return mountFailed;
         }
         files_.emplace(disks_, disks_.description());
-        if (!files_->mount(folder_))
-            return fail("Nothing can be mounted with FUSE here (/dev/fuse, the package fuse3).", mountFailed);
+        if (!files_->mount(folder_)) return fail(whyNothingMounts(), mountFailed);
         return done;
     }
 
@@ -314,6 +323,7 @@ AgentStatus run(int argc, char** argv) {
     openStandardStreams();
     const std::vector<std::string> arguments(argv, argv + argc);
     hidePasswords(argc, argv);
+    if (tellsVersion("zarmount", arguments)) return done;
     Order order;
     if (read(arguments, order)) {
         if (order.verb == "add") return add(order, arguments);

@@ -13,11 +13,13 @@
 #include "base/files/long_path.h"
 #include "base/text/display_numbers.h"
 #include "base/text/format.h"
+#include "object/attributes.h"
 #include "platform/files/files.h"
 #include "platform/names/path_map.h"
 #include "session/conversation/transaction.h"
 #include "session/session.h"
 #include "wire/all_verbs.h"
+#include "wire/object_info.h"
 #include "wire/verb_writer.h"
 
 namespace zar {
@@ -158,6 +160,11 @@ std::vector<std::string> BackupSetFile::describe() const {
                                      typedPathOf(volumeOfSet(path_, volumes_.size()))));
     if (const std::u16string next = nextVolume(); psFileExists(next))
         lines.push_back(typedPathOf(next) + " does not belong to it.");
+    if (enciphered_ > 0)
+        lines.push_back(formatNarrow(
+            "%s of them are enciphered: whoever restores them is asked for the key of the backups. "
+            "Keep it elsewhere than the set.",
+            utFormatUInt64(enciphered_)));
     if (damaged_ > 0)
         lines.push_back(
             formatNarrow("%s files are damaged in the backups, and in the set as well. 'check' "
@@ -191,6 +198,9 @@ Rc BackupSetFile::put(const VerbView& verb) {
         // Whoever finds the set would find the key beside what it has enciphered.
         staysOut_ = !object->clientEncrKey.bytes.empty();
         leftOut_ += staysOut_;
+        ObjectInfo info;
+        enciphered_ += !staysOut_ && info.read(object->objInfo).ok() &&
+                       (std::uint32_t{info.flags} << 8 & attribFlag::encrypted) != 0;
         files_ += !staysOut_ && object->objType != ObjType::directory &&
                   object->objType != ObjType::filespace && object->isGroupLeader == 0;
     } else if (const auto end = readVerb<verb::EndObjData>(verb)) {

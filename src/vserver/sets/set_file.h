@@ -73,9 +73,10 @@ private:
     std::vector<std::uint8_t> waiting_;
     dsDate moment_;
     std::uint64_t entries_ = 0, files_ = 0, bytes_ = 0;
-    std::uint64_t damaged_ = 0;  // at the server
-    std::uint64_t leftOut_ = 0;  // enciphered with keys that the server keeps
-    bool staysOut_ = false;      // the object at hand
+    std::uint64_t damaged_ = 0;     // at the server
+    std::uint64_t leftOut_ = 0;     // enciphered with keys that the server keeps
+    std::uint64_t enciphered_ = 0;  // with a key that people know
+    bool staysOut_ = false;         // the object at hand
 };
 
 }  // namespace zar

@@ -1,4 +1,4 @@
-#include "programs/nearest_word.h"
+#include "base/text/nearest_word.h"
 
 #include <algorithm>
 #include <vector>

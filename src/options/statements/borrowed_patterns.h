@@ -1,0 +1,17 @@
+// Patterns as people know them from other tools: "**/code", "code/vss", "code/". Here they match nothing, or
+// less than is meant.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "options/statements/statement_kinds.h"
+
+namespace zar {
+
+// The statement that does what a borrowed pattern is meant to do; empty for a pattern of our own. `option` is
+// the statement's own word, "EXCLUDE.DIR".
+std::u16string mxMeantStatement(std::u16string_view option, IeMode mode, IeKind kind,
+                                std::u16string_view pattern);
+
+}  // namespace zar
