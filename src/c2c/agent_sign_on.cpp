@@ -230,10 +230,11 @@ Rc judge(CommObject& line, const AgentDoor& door, bool salted, AgentVisitor& vis
     if (rc = exchange.answer(cipherType, passwordsKey, messageOf(*first, visitor.administrator), second);
         rc.failed())
         return rc;
-    // Nobody guesses the secret of an installation.
+    // Nobody guesses the secret of an installation. The owner's password is one, whoever it is typed for.
     const auto isRight = [&] { return exchange.understands(); };
-    const bool mayGoOn =
-        visitor.administrator ? judgePassword({visitor.name, line.partnerAddress()}, isRight) : isRight();
+    const bool mayGoOn = visitor.administrator
+                             ? judgePassword({door.facts().machine, line.partnerAddress()}, isRight)
+                             : isRight();
     if (rc = ask(line, proofOf(visitor, second), third); rc.failed()) return rc;
 
     const bool known = mayGoOn && exchange.accepts(messageOf(*third, visitor.administrator));

@@ -52,13 +52,13 @@ void FileReplacement::discard() {
 Rc FileReplacement::begin(std::u16string_view name, Readers readers) {
     discard();
     failure_ = {};
-    // A link stays: what it leads to gets the new content.
+    // A link stays: what it leads to gets the new content. One that another user has put there goes.
     DWORD ignored = 0;
     const DWORD attributes = uc_GetFileAttributes(name, ignored);
     // What is written to a pipe or a device should not take its place.
     if (attributes != INVALID_FILE_ATTRIBUTES && attributes & FILE_ATTRIBUTE_DEVICE) return rc::accessDenied;
     const bool isLink = attributes != INVALID_FILE_ATTRIBUTES && attributes & FILE_ATTRIBUTE_REPARSE_POINT;
-    path_ = isLink ? followLinks(name) : std::u16string(name);
+    path_ = isLink ? followTrustedLinks(name) : std::u16string(name);
     const std::u16string_view path = path_;
     const std::size_t end = path.rfind(u'\\');
     const std::u16string_view directory = end == path.npos ? u"." : path.substr(0, end);

@@ -92,8 +92,10 @@ std::u16string followLinks(std::u16string_view path) {
 
 std::u16string followTrustedLinks(std::u16string_view path) {
     const LinuxPath typed(path);
-    const Descriptor folder =
-        typed.error() ? Descriptor() : directoryToChange(typed.view(), LastName::followed);
+    // Inside a fence no link leads on, whoever has made it.
+    const Descriptor folder = typed.error() || typed.isShortened()
+                                  ? Descriptor()
+                                  : directoryToChange(typed.view(), LastName::followed);
     // What was looked at is what counts, whatever the names lead to by now.
     const std::string real = folder.open() ? ObjectRef(folder.number(), true).currentPath() : "";
     std::u16string found = real.empty() ? std::u16string() : pathMap().toWindows(real);

@@ -4,6 +4,8 @@
 #include <chrono>
 #include <map>
 #include <mutex>
+#include <string>
+#include <vector>
 
 #include "base/files/log_file.h"
 #include "base/text/format.h"
@@ -26,23 +28,39 @@ std::string networkOf(const std::u16string& address) {
     return parsed->text();
 }
 
+// Wrong ones for one node hold up others for that node, and only for a moment those for all nodes from there:
+// who shares an address with somebody that guesses still signs on for the first time.
+struct Lane {
+    std::string name;
+    std::chrono::milliseconds pause;
+};
+std::vector<Lane> lanesOf(const Guesser& who) {
+    constexpr std::chrono::milliseconds ofNode(500), ofNetwork(100);
+    const std::string node = "node " + toUtf8(who.name);
+    if (who.isKnown) return {{node, ofNode}};
+    const std::string network = networkOf(who.address);
+    return {{network + " " + node, ofNode}, {network, ofNetwork}};
+}
+
 class Lanes {
 public:
     bool judge(const Guesser& who, const std::function<bool()>& isRight) {
-        constexpr std::chrono::milliseconds pause(500);
-        const std::string lane = who.isKnown ? "node " + toUtf8(who.name) : networkOf(who.address);
+        const std::vector<Lane> lanes = lanesOf(who);
         while (true) {
             std::unique_lock lock(mutex_);
             const Time now = theClock().steady();
             std::erase_if(next_, [&](const auto& entry) { return entry.second <= now; });
-            const auto found = next_.find(lane);
-            if (found == next_.end()) {
+            Time open = now;
+            for (const Lane& lane : lanes)
+                if (const auto found = next_.find(lane.name); found != next_.end())
+                    open = std::max(open, found->second);
+            if (open == now) {
                 if (isRight()) return true;
-                next_[lane] = now + pause;
+                for (const Lane& lane : lanes) next_[lane.name] = now + lane.pause;
                 tell(who, now);
                 return false;
             }
-            const auto left = std::chrono::ceil<std::chrono::milliseconds>(found->second - now);
+            const auto left = std::chrono::ceil<std::chrono::milliseconds>(open - now);
             lock.unlock();
             if (psThreadDelay(left).failed()) return false;
         }

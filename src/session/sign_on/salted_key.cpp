@@ -88,6 +88,10 @@ Rc makeSaltedKey(const Secret& passwordKey, const verb::KeySalt& salt, std::u16s
     if (!made.key.empty() && made.madeOf == madeOf) return {};
     made.madeOf = madeOf;
     if (remembered.find(made)) return {};
+    // Many who come at once need it once, and not the memory of all.
+    static std::mutex oneAtATime;
+    const std::lock_guard turn(oneAtATime);
+    if (remembered.find(made)) return {};
 
     std::array<std::uint8_t, keySize> key;
     const std::string_view text = passwordKey.reveal();

@@ -286,6 +286,12 @@ Secret ClientSession::passwordKey(const ClientFacts& client, std::uint8_t cipher
     Secret keys;
     if ((node == 0 && administrator_ == 0) || store.vault.unseal(record_.keys, keys).failed()) return {};
     const bool salted = client.functions.has(verb::usesSaltedKeys);
+    if (isSalted(keys) && !salted)
+        log(formatText(
+            u"Node '%s' is refused: its program is older than the one that it has signed on with. "
+            u"Install the newer one there, or give the node its password again ('zaradmc update node "
+            u"%s password=').\n",
+            client.node, client.node));
     if (isSalted(keys)) return salted ? keys : Secret();
     if (!salted) return nodeKey(keys, cipherType);
     return saltedNodeKey(store.vault, record_.name, keys, newKey_).ok() ? newKey_ : Secret();

@@ -54,8 +54,8 @@ Rc psFileRemove(std::u16string_view file, std::uint64_t* size) {
 Rc psFileRemoveEx(std::u16string_view directory, std::u16string_view pattern) {
     if (!psFileExists(directory)) return {};
     std::vector<FoundEntry> files;
-    const Rc rc =
-        psFileEnumEntries(files, followLinks(directory), pattern, Subdirectories::no, EntryKinds::files);
+    const Rc rc = psFileEnumEntries(files, followTrustedLinks(directory), pattern, Subdirectories::no,
+                                    EntryKinds::files);
     if (rc.failed() || files.empty()) return rc == rc::abortedByUser ? rc : rc::ioFailure;
     for (const FoundEntry& file : files) (void)psFileRemove(file.path);  // what stays is no failure
     return {};
