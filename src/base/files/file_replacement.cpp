@@ -58,7 +58,7 @@ Rc FileReplacement::begin(std::u16string_view name, Readers readers) {
     // What is written to a pipe or a device should not take its place.
     if (attributes != INVALID_FILE_ATTRIBUTES && attributes & FILE_ATTRIBUTE_DEVICE) return rc::accessDenied;
     const bool isLink = attributes != INVALID_FILE_ATTRIBUTES && attributes & FILE_ATTRIBUTE_REPARSE_POINT;
-    path_ = isLink ? followTrustedLinks(name) : std::u16string(name);
+    path_ = isLink ? fileToReplace(name) : std::u16string(name);
     const std::u16string_view path = path_;
     const std::size_t end = path.rfind(u'\\');
     const std::u16string_view directory = end == path.npos ? u"." : path.substr(0, end);

@@ -102,4 +102,17 @@ std::u16string followTrustedLinks(std::u16string_view path) {
     return found.empty() ? std::u16string(path) : found;
 }
 
+std::u16string fileToReplace(std::u16string_view path) {
+    const LinuxPath typed(path);
+    const PlaceToChange place = typed.error() || typed.isShortened()
+                                    ? PlaceToChange()
+                                    : placeToChange(typed.view(), LastName::followed);
+    const std::string folder =
+        place.directory.open() ? ObjectRef(place.directory.number(), true).currentPath() : "";
+    std::u16string found = folder.empty()
+                               ? std::u16string()
+                               : pathMap().toWindows((folder == "/" ? "" : folder) + "/" + place.name);
+    return found.empty() ? std::u16string(path) : found;
+}
+
 }  // namespace zar

@@ -30,5 +30,7 @@ std::u16string followLinks(std::u16string_view path);
 // For what will be changed there: a path that links of others lead to stays as it is, and so does one that
 // is missing.
 std::u16string followTrustedLinks(std::u16string_view path);
+// The file that gets a new content: behind links that may lead there, else the link itself.
+std::u16string fileToReplace(std::u16string_view path);
 
 }  // namespace zar
