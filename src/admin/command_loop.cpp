@@ -136,7 +136,7 @@ private:
             if (word != ">" && word != ">>") continue;
             const std::string name(admStripQuotes(admGetWord(text, n + 1, longestFileName), '"'));
             cutRedirection(text);
-            return openRedirection(name, word == ">" ? "we" : "ae");
+            return openRedirection(name, word == ">" ? "w" : "a");
         }
         cutRedirection(text);
         return {};
@@ -151,7 +151,7 @@ private:
             admMsg(state_, 8008, Output::console);
             return {};
         }
-        state_.redirectStream.reset(std::fopen(name.c_str(), mode));
+        state_.redirectStream.reset(admOpenToWrite(name, mode));
         if (!state_.redirectStream) {
             admMsg(state_, 8038, Output::console, name);
             return loopRc::redirection;

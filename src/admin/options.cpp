@@ -143,7 +143,7 @@ private:
 
     void openOutfile(const std::string& typed) {
         state_.outfileName = admStripQuotes(typed, '"');
-        state_.outfileStream.reset(std::fopen(state_.outfileName.c_str(), "we"));
+        state_.outfileStream.reset(admOpenToWrite(state_.outfileName, "w"));
         if (state_.outfileStream) return;
         admMsg(state_, 8020, Output::console, state_.outfileName);
         state_.outfileOpenRc = 8;

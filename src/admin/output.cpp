@@ -5,6 +5,8 @@
 #include "base/files/printed.h"
 #include "base/text/display_names.h"
 #include "base/trace/trace_console.h"
+#include "platform/files/run_time_files.h"
+#include "platform/names/path_map.h"
 #include "platform/processes/console.h"
 #include "status/return_code_messages.h"
 #include "system/codes.h"
@@ -27,6 +29,11 @@ constexpr Meaning meanings[] = {
 };
 
 }  // namespace
+
+std::FILE* admOpenToWrite(const std::string& name, const char* mode) {
+    if (name.starts_with("/dev/")) return std::fopen(name.c_str(), mode);
+    return _wfopen(windowsPathOf(name).c_str(), *mode == 'w' ? u"wb" : u"ab");
+}
 
 void admWrite(admState& state, std::string_view text, Output output) {
     if (output == Output::command && state.redirectStream && !state.outfileToStdout)

@@ -1,6 +1,8 @@
 // Where the administrative client's texts go.
 #pragma once
 
+#include <cstdio>
+#include <string>
 #include <string_view>
 
 #include "admin/state.h"
@@ -19,6 +21,9 @@ template <class... Args>
 void admMsg(admState& state, MessageNumber number, Output output, const Args&... inserts) {
     admWrite(state, nlMsgTextLog(number, inserts...), output);
 }
+
+// A file that somebody has named for output; mode "w" or "a". Devices are written to as they are.
+std::FILE* admOpenToWrite(const std::string& name, const char* mode);
 
 // What a return code means. Some have said so already.
 void admRcMessage(admState& state, Rc rc);
