@@ -5,16 +5,13 @@
 #include "admin/text_lines.h"
 #include "base/text/dates.h"
 #include "base/text/display_numbers.h"
+#include "platform/text/letters.h"
 #include "platform/text/text.h"
 
 namespace zar {
 namespace {
 
 constexpr std::size_t longestAggregate = 65'535;
-
-bool isDigit(char c) {
-    return c >= '0' && c <= '9';
-}
 
 std::uint32_t numberOf(std::string_view bytes) {
     std::uint32_t number = 0;
@@ -94,7 +91,7 @@ std::string admFormatDecimal(std::string_view number, unsigned decimals) {
     std::string digits(number.substr(0, point));
     std::string rest(number.substr(std::min(point + 1, number.size())));
     if (as.size() > longest || decimals > longest || digits.size() + rest.size() == 0 ||
-        !std::ranges::all_of(digits + rest, isDigit))
+        !std::ranges::all_of(digits + rest, isAsciiDigit<char>))
         return std::string(as);
     const bool up = rest.size() > decimals && rest[decimals] >= '5';
     rest.resize(decimals, '0');

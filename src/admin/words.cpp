@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "platform/text/letters.h"
+
 namespace zar {
 namespace {
 
@@ -66,8 +68,8 @@ std::string admUpperOutsideQuotes(std::string_view text) {
             quote = c == quote ? '\0' : quote;
         else if (isQuote(c))
             quote = c;
-        else if (c >= 'a' && c <= 'z')
-            c = static_cast<char>(c - 'a' + 'A');
+        else
+            c = asciiUpper(c);
     }
     return upper;
 }

@@ -1,4 +1,5 @@
 #include "base/crc32.h"
+#include "platform/text/text_bytes.h"
 
 #include <gtest/gtest.h>
 
@@ -7,10 +8,6 @@
 
 namespace zar {
 namespace {
-
-ByteView bytesOf(std::string_view text) {
-    return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
-}
 
 TEST(Crc32, givesTheKnownCheckValues) {
     EXPECT_EQ(~utCrc32Update(bytesOf("123456789"), ~0u), 0xFC891918);

@@ -6,6 +6,7 @@
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "platform/cluster/value_list.h"
+#include "platform/text/letters.h"
 #include "platform/volumes/volumes.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
@@ -155,7 +156,7 @@ ClusterDisks dsClusterCreateList() {
 ClusterDisks dsClusterCreateList(std::u16string_view drives) {
     ClusterDisks disks;
     for (const char16_t letter : drives)
-        if (letter >= u'A' && letter <= u'Z') disks.drives[letter - u'A'] = true;
+        if (isAsciiCapital(letter)) disks.drives[letter - u'A'] = true;
     ZAR_TRACE(TR_CLUSTER, "drives of the cluster: '%s'\n", drives);
     return disks;
 }

@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "base/text/format.h"
+#include "platform/text/letters.h"
 
 namespace zar {
 namespace {
@@ -17,16 +18,14 @@ struct Family {
 };
 constexpr Family families[] = {{"K4A1", 2}, {"K4B2", 5}, {"K4C3", 6}, {identifiedByName, 3}, {"K4E5", 9}};
 
-bool isLetterOrDigit(BYTE c) {
-    return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z');
-}
 bool isSpace(BYTE c) {
     return c == ' ' || (c >= 9 && c <= 13);
 }
 
 std::string productOf(const InquiryData& data) {
     std::string product;
-    for (std::size_t i = 16; i < 32 && isLetterOrDigit(data[i]); ++i) product += static_cast<char>(data[i]);
+    for (std::size_t i = 16; i < 32 && isAsciiLetterOrDigit(data[i]); ++i)
+        product += static_cast<char>(data[i]);
     return product;
 }
 

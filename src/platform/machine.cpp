@@ -9,6 +9,7 @@
 
 #include "platform/errors.h"
 #include "platform/names/fences.h"
+#include "platform/text/letters.h"
 #include "platform/text/text.h"
 #include "platform/volumes/mounts.h"
 
@@ -42,7 +43,7 @@ std::u16string computerNameOf(std::u16string_view host) {
     std::u16string whole, name;
     for (const char16_t c : host) whole += upperCase(c);
     for (const char16_t c : std::u16string_view(whole).substr(0, whole.find(u'.')))
-        if ((c >= u'A' && c <= u'Z') || (c >= u'0' && c <= u'9') || c == u'-' || c == u'_') name += c;
+        if (isAsciiCapital(c) || isAsciiDigit(c) || c == u'-' || c == u'_') name += c;
     if (name == whole && name.size() <= longestComputerName) return name;
     if (name.empty()) name = u"LINUX";
     const std::u16string end = u"-" + checksumOf(whole);

@@ -14,6 +14,7 @@
 #include "platform/files/files.h"
 #include "platform/files/links.h"
 #include "platform/names/path_map.h"
+#include "platform/text/letters.h"
 #include "platform/text/text.h"
 #include "programs/commands/commands.h"
 #include "programs/lost_machine.h"
@@ -22,13 +23,6 @@
 
 namespace zar {
 namespace {
-
-std::string lowered(std::string_view text) {
-    std::string result(text);
-    for (char& unit : result)
-        if (unit >= 'A' && unit <= 'Z') unit = static_cast<char>(unit - 'A' + 'a');
-    return result;
-}
 
 // "-name=value" or "-name".
 CommandLine::Setting splitOption(std::string_view argument) {
@@ -166,12 +160,12 @@ bool isCommand(const Command& command, std::span<const std::string> words) {
     // "restore im" may mean a file of this name.
     const auto isFirstWord = [&](const Command& other) { return other.words == own.front(); };
     if (own.size() > 1 && words.size() > 1 && std::ranges::any_of(allCommands(), isFirstWord) &&
-        lowered(words[1]) != own[1])
+        asciiLower(words[1]) != own[1])
         return false;
     return words.size() <= own.size() &&
            std::ranges::equal(words, std::span(own).first(words.size()),
                               [](const std::string& typed, std::string_view word) {
-                                  return !typed.empty() && word.starts_with(lowered(typed));
+                                  return !typed.empty() && word.starts_with(asciiLower(typed));
                               });
 }
 
@@ -194,14 +188,14 @@ static std::string unknownOption(std::string_view typed) {
     const std::u16string_view nearest = optNearestName(toUtf16(typed));
     return "There is no option -" + std::string(typed) +
            (nearest.empty() ? "; 'zarc query options -detail' lists them."
-                            : ". Did you mean -" + lowered(toUtf8(nearest)) + "?");
+                            : ". Did you mean -" + asciiLower(toUtf8(nearest)) + "?");
 }
 
 static const Command* commandOf(std::span<const std::string> words) {
     // "query backups" begins as "query backupset" does.
     if (words.size() > 1)
         for (const Command& command : allCommands())
-            if (lowered(words[0] + " " + words[1]) == std::string(command.words) + "s") return &command;
+            if (asciiLower(words[0] + " " + words[1]) == std::string(command.words) + "s") return &command;
     for (const Command& command : allCommands()) {
         const std::size_t count = wordsOf(command.words).size();
         if (words.size() >= count && isCommand(command, words.first(count))) return &command;

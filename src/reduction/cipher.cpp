@@ -8,6 +8,7 @@
 #include "base/codes.h"
 #include "base/text/hex_text.h"
 #include "base/trace/trace.h"
+#include "platform/text/text_bytes.h"
 #include "reduction/codes.h"
 #include "reduction/crypto_library.h"
 
@@ -18,10 +19,6 @@ namespace {
 constexpr std::string_view encVerify = "zar key check.";
 constexpr std::uint64_t keyHashModulus = 93'512'249;
 constexpr std::uint64_t keyHashOfZero = 257;
-
-ByteView bytesOf(std::string_view text) {
-    return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
-}
 
 // Only what is enciphered: plain data never goes to a trace.
 void traceCiphertext(CipherMode mode, ByteView in, ByteView out) {

@@ -1,4 +1,5 @@
 #include "reduction/digest.h"
+#include "platform/text/text_bytes.h"
 
 #include <gtest/gtest.h>
 
@@ -11,10 +12,6 @@
 
 namespace zar {
 namespace {
-
-ByteView bytesOf(std::string_view text) {
-    return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
-}
 
 std::string valueOf(Digest& digest, std::initializer_list<std::string_view> pieces) {
     std::vector<std::uint8_t> value(digest.size());

@@ -14,6 +14,7 @@
 #include "filedata/codes.h"
 #include "localdb/codes.h"
 #include "platform/files/files.h"
+#include "platform/text/letters.h"
 #include "platform/text/text.h"
 
 namespace zar {
@@ -65,16 +66,11 @@ void append(std::string& line, std::u16string_view value) {
     }
 }
 
-int hexValue(char digit) {
-    if (digit >= '0' && digit <= '9') return digit - '0';
-    return digit >= 'A' && digit <= 'F' ? digit - 'A' + 10 : -1;
-}
-
 std::string unescape(std::string_view text) {
     std::string plain;
     for (std::size_t i = 0; i < text.size(); ++i) {
-        const int high = text[i] == '%' && i + 2 < text.size() ? hexValue(text[i + 1]) : -1;
-        const int low = high >= 0 ? hexValue(text[i + 2]) : -1;
+        const int high = text[i] == '%' && i + 2 < text.size() ? hexDigit(text[i + 1]) : -1;
+        const int low = high >= 0 ? hexDigit(text[i + 2]) : -1;
         if (low < 0) {
             plain += text[i];
             continue;

@@ -20,6 +20,7 @@
 #include "platform/files/files.h"
 #include "platform/system_info.h"
 #include "platform/test_machine.h"
+#include "platform/text/text_bytes.h"
 #include "platform/text/unicode.h"
 
 namespace zar {
@@ -39,10 +40,6 @@ protected:
 
     TestMachine machine_;
 };
-
-std::span<const std::uint8_t> bytesOf(std::string_view text) {
-    return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
-}
 
 // Runs a child process that is killed or ends by itself.
 class Child {

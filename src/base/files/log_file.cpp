@@ -17,6 +17,7 @@
 #include "base/win32_rc.h"
 #include "platform/files/files.h"
 #include "platform/text/text.h"
+#include "platform/text/text_bytes.h"
 
 namespace zar {
 namespace {
@@ -32,10 +33,6 @@ public:
     InsideLog(const InsideLog&) = delete;
     InsideLog& operator=(const InsideLog&) = delete;
 };
-
-std::span<const std::uint8_t> bytesOf(std::string_view text) {
-    return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
-}
 
 std::string utf16Bytes(std::string_view text) {
     std::string bytes;

@@ -5,13 +5,10 @@
 #include <optional>
 
 #include "platform/files/files.h"
+#include "platform/text/text_bytes.h"
 
 namespace zar {
 namespace {
-
-std::span<const std::uint8_t> bytesOf(std::string_view text) {
-    return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
-}
 
 std::string readAt(const FileHandle& file, std::uint64_t at, std::size_t length) {
     std::string text(length, '\0');

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "base/text/strings.h"
+#include "platform/text/letters.h"
 #include "platform/text/text.h"
 
 namespace zar {
@@ -78,17 +79,17 @@ char16_t CharToLower(char16_t unit) {
     return lowerCase(unit);
 }
 char CharToUpper(char byte) {
-    return byte >= 'a' && byte <= 'z' ? static_cast<char>(byte - 0x20) : byte;
+    return asciiUpper(byte);
 }
 char CharToLower(char byte) {
-    return byte >= 'A' && byte <= 'Z' ? static_cast<char>(byte + 0x20) : byte;
+    return asciiLower(byte);
 }
 
 bool CharIsSpace(char16_t unit) {
     return isSpace(unit);
 }
 bool CharIsDigit(char16_t unit) {
-    return unit >= u'0' && unit <= u'9';
+    return isAsciiDigit(unit);
 }
 bool CharIsAlpha(char16_t unit) {
     return IsCharAlphaW(unit);
@@ -117,7 +118,7 @@ bool CharIsSpace(char byte) {
     return isAscii(byte) && isSpace(static_cast<char16_t>(byte));
 }
 bool CharIsDigit(char byte) {
-    return byte >= '0' && byte <= '9';
+    return isAsciiDigit(byte);
 }
 bool CharIsAlpha(char byte) {
     return IsCharAlphaW(unitOf(byte));

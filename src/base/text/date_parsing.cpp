@@ -5,13 +5,10 @@
 #include "base/text/dates.h"
 #include "base/text/national_formats.h"
 #include "base/text/strings.h"
+#include "platform/text/letters.h"
 
 namespace zar {
 namespace {
-
-constexpr bool isDigit(char c) {
-    return c >= '0' && c <= '9';
-}
 
 void skipBlanks(std::string_view& text) {
     while (!text.empty() && CharIsSpace(text[0])) text.remove_prefix(1);
@@ -20,9 +17,9 @@ void skipBlanks(std::string_view& text) {
 // Reads a decimal number; anything that a date never holds reads as its nearest, a million.
 std::optional<int> takeNumber(std::string_view& text) {
     skipBlanks(text);
-    if (text.empty() || !isDigit(text[0])) return std::nullopt;
+    if (text.empty() || !isAsciiDigit(text[0])) return std::nullopt;
     int number = 0;
-    for (; !text.empty() && isDigit(text[0]); text.remove_prefix(1))
+    for (; !text.empty() && isAsciiDigit(text[0]); text.remove_prefix(1))
         number = std::min(number * 10 + (text[0] - '0'), 1000000);
     return number;
 }
@@ -105,7 +102,7 @@ DateParse timeParseFormat(std::string_view text, std::string_view format, dsDate
     const auto takeWord = [&]() -> std::optional<bool> {  // true: afternoon
         skipBlanks(text);
         std::size_t length = 0;
-        while (length < text.size() && !isDigit(text[length]) && !CharIsSpace(text[length])) ++length;
+        while (length < text.size() && !isAsciiDigit(text[length]) && !CharIsSpace(text[length])) ++length;
         const std::string_view word = text.substr(0, length);
         text.remove_prefix(length);
         if (!word.empty() && StriCmp(word, formats.amWord) == 0) return false;
@@ -115,7 +112,7 @@ DateParse timeParseFormat(std::string_view text, std::string_view format, dsDate
     // People type the word where the format shows it, or behind the time.
     std::optional<bool> afternoon;
     skipBlanks(text);
-    const bool wordFirst = hasWord && wordAt == 0 && !text.empty() && !isDigit(text[0]);
+    const bool wordFirst = hasWord && wordAt == 0 && !text.empty() && !isAsciiDigit(text[0]);
     if (wordFirst && !(afternoon = takeWord())) return DateParse::invalid;
 
     int hour = -1, minute = 0, second = 0;

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "base/text/strings.h"
+#include "platform/text/letters.h"
 #include "platform/text/text.h"
 
 namespace zar {
@@ -110,7 +111,7 @@ private:
             return static_cast<int>(std::clamp<std::int64_t>(value, -widestField, widestField));
         }
         int value = 0;
-        for (; at < format_.size() && format_[at] >= '0' && format_[at] <= '9'; ++at)
+        for (; at < format_.size() && isAsciiDigit(format_[at]); ++at)
             value = std::min(value * 10 + static_cast<int>(format_[at] - '0'), widestField);
         return value;
     }
@@ -186,7 +187,7 @@ private:
         char digits[mostDigits + 24];
         char* const first = digits + mostDigits;
         char* last = std::to_chars(first, digits + sizeof(digits), value, base).ptr;
-        if (spec.conversion == 'X') std::transform(first, last, first, upper);
+        if (spec.conversion == 'X') std::transform(first, last, first, asciiUpper<char>);
         char* begin = first;
         if (spec.precision == 0 && value == 0) last = first;
         while (last - begin < std::min(spec.precision, mostDigits)) *--begin = '0';
@@ -222,7 +223,7 @@ private:
         char* last = lower == 'a' && spec.precision < 0
                          ? std::to_chars(digits, end, magnitude, form).ptr
                          : std::to_chars(digits, end, magnitude, form, precision).ptr;
-        if (kind != lower) std::transform(digits, last, digits, upper);
+        if (kind != lower) std::transform(digits, last, digits, asciiUpper<char>);
         char prefix[3];
         std::size_t length = 0;
         if (std::signbit(value))
@@ -255,7 +256,6 @@ private:
     }
 
     static bool isIn(char c, std::string_view set) { return set.find(c) != set.npos; }
-    static char upper(char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 32) : c; }
     static double asReal(const FormatArg& arg) {
         if (arg.kind() == FormatArg::Kind::signedNumber)
             return static_cast<double>(static_cast<std::int64_t>(arg.bits()));

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text/strings.h"
+#include "platform/text/letters.h"
 
 namespace zar {
 namespace {
@@ -10,8 +11,7 @@ namespace {
 constexpr std::u16string_view internalWildcards = u"\x18\x19";
 
 bool isNameCharacter(char16_t unit) {
-    return (unit >= u'A' && unit <= u'Z') || (unit >= u'a' && unit <= u'z') || CharIsDigit(unit) ||
-           std::u16string_view(u"_.-+&").find(unit) != npos;
+    return isAsciiLetterOrDigit(unit) || std::u16string_view(u"_.-+&").find(unit) != npos;
 }
 
 bool isHexDigit(char16_t unit) {

@@ -3,12 +3,10 @@
 #include <algorithm>
 #include <vector>
 
+#include "platform/text/letters.h"
+
 namespace zar {
 namespace {
-
-char lowered(char c) {
-    return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c;
-}
 
 // How many letters are missing, too many, wrong, or have changed places with their neighbour.
 std::size_t distance(std::string_view a, std::string_view b) {
@@ -17,10 +15,10 @@ std::size_t distance(std::string_view a, std::string_view b) {
     for (std::size_t i = 1; i <= a.size(); ++i) {
         row[0] = i;
         for (std::size_t j = 1; j <= b.size(); ++j) {
-            const bool same = lowered(a[i - 1]) == lowered(b[j - 1]);
+            const bool same = asciiLower(a[i - 1]) == asciiLower(b[j - 1]);
             row[j] = std::min({above[j] + 1, row[j - 1] + 1, above[j - 1] + (same ? 0 : 1)});
-            const bool swapped = i > 1 && j > 1 && lowered(a[i - 1]) == lowered(b[j - 2]) &&
-                                 lowered(a[i - 2]) == lowered(b[j - 1]);
+            const bool swapped = i > 1 && j > 1 && asciiLower(a[i - 1]) == asciiLower(b[j - 2]) &&
+                                 asciiLower(a[i - 2]) == asciiLower(b[j - 1]);
             if (swapped) row[j] = std::min(row[j], before[j - 2] + 1);
         }
         before = above;

@@ -4,6 +4,7 @@
 #include <type_traits>
 
 #include "base/text/strings.h"
+#include "platform/text/letters.h"
 
 namespace zar {
 namespace {
@@ -17,10 +18,8 @@ std::size_t blanks(std::basic_string_view<Char> text) {
 
 template <class Char>
 unsigned digit(Char c) {
-    if (c >= '0' && c <= '9') return static_cast<unsigned>(c - '0');
-    if (c >= 'a' && c <= 'z') return static_cast<unsigned>(c - 'a') + 10;
-    if (c >= 'A' && c <= 'Z') return static_cast<unsigned>(c - 'A') + 10;
-    return 99;
+    if (isAsciiDigit(c)) return static_cast<unsigned>(c - '0');
+    return isAsciiLetter(c) ? static_cast<unsigned>(asciiLower(c) - 'a') + 10 : 99;
 }
 
 template <class Number, class Char>

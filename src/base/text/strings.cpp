@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/text/letters.h"
 #include "platform/text/text.h"
 
 namespace zar {
@@ -12,7 +13,7 @@ constexpr bool isAscii(char byte) {
 }
 
 char16_t fold(char16_t unit) {
-    if (unit < 0x80) return unit >= u'a' && unit <= u'z' ? static_cast<char16_t>(unit - 0x20) : unit;
+    if (unit < 0x80) return asciiUpper(unit);
     return upperCase(unit);
 }
 

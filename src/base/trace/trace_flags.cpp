@@ -8,6 +8,7 @@
 #include <optional>
 
 #include "base/codes.h"
+#include "platform/text/letters.h"
 
 namespace zar {
 namespace {
@@ -81,13 +82,6 @@ void store(std::uint8_t& byte, bool on) {
     std::atomic_ref(byte).store(on, std::memory_order_relaxed);
 }
 
-std::string upper(std::string_view text) {
-    std::string result(text);
-    for (char& c : result)
-        if (c >= 'a' && c <= 'z') c = static_cast<char>(c - 'a' + 'A');
-    return result;
-}
-
 template <class Enum>
 std::optional<Enum> find(std::span<const std::string_view> names, std::string_view name) {
     const auto found = std::ranges::find(names, name);
@@ -107,7 +101,7 @@ std::string_view takeWord(std::string_view& list) {
 Rc parseClasses(std::string_view list, bool on, bool silent) {
     for (std::string_view word = takeWord(list); !word.empty(); word = takeWord(list)) {
         const bool negated = word.front() == '-';
-        const std::string name = upper(word.substr(negated ? 1 : 0));
+        const std::string name = asciiUpper(word.substr(negated ? 1 : 0));
         const bool value = on && !negated;
         const auto aggregate = std::ranges::find(aggregates, name, &Aggregate::name);
         if (name == "ALL") {
@@ -135,7 +129,7 @@ std::optional<std::int32_t> parseInstrumentOptions(std::string_view list) {
     while (!list.empty()) {
         const std::string_view name = list.substr(0, list.find('/'));
         list.remove_prefix(std::min(name.size() + 1, list.size()));
-        const auto option = std::ranges::find(instrumentOptions, upper(name), &SubOption::name);
+        const auto option = std::ranges::find(instrumentOptions, asciiUpper(name), &SubOption::name);
         if (option == std::end(instrumentOptions)) return std::nullopt;
         mask |= option->mask;
     }
@@ -166,7 +160,7 @@ std::optional<GivenFlag> takeFlag(std::string_view& list) {
     list.remove_prefix(std::min(list.find_first_not_of(blanks), list.size()));
     GivenFlag flag;
     const std::size_t nameEnd = std::min(list.find_first_of(": \t\r\n"), list.size());
-    flag.name = upper(list.substr(0, nameEnd));
+    flag.name = asciiUpper(list.substr(0, nameEnd));
     list.remove_prefix(nameEnd);
     if (list.empty() || list.front() != ':') return flag;
     list.remove_prefix(1);

@@ -8,6 +8,7 @@
 #include "base/product.h"
 #include "platform/files/files.h"
 #include "platform/text/text.h"
+#include "platform/text/text_bytes.h"
 
 namespace zar {
 namespace {
@@ -25,10 +26,6 @@ std::string fileText(std::string_view text) {
         result += c;
     }
     return result;
-}
-
-std::span<const std::uint8_t> bytesOf(std::string_view text) {
-    return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
 }
 
 // "KRV Trace   <next write> <maximum> ..."; the length of the line tells where the data begins.

@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "base/text/bytes.h"
+#include "platform/text/letters.h"
 #include "platform/types.h"
 
 namespace zar {
@@ -41,10 +42,7 @@ constexpr bool VhdxGuid::Parse(std::string_view text) {
         const bool isHyphen = i == 8 || i == 13 || i == 18 || i == 23;
         if (isHyphen != (c == '-')) return false;
         if (isHyphen) continue;
-        const int digit = c >= '0' && c <= '9'   ? c - '0'
-                          : c >= 'a' && c <= 'f' ? c - 'a' + 10
-                          : c >= 'A' && c <= 'F' ? c - 'A' + 10
-                                                 : -1;
+        const int digit = hexDigit(c);
         if (digit < 0) return false;
         bytes[digits / 2] = static_cast<std::uint8_t>(bytes[digits / 2] << 4 | digit);
         ++digits;

@@ -4,6 +4,7 @@
 #include <array>
 
 #include "base/text/words.h"
+#include "platform/text/letters.h"
 
 namespace zar {
 namespace {
@@ -484,10 +485,6 @@ constexpr OptionName names[] = {
     {u"WRITERNAME",                       7,  writerName,                       command},};
 // clang-format on
 
-constexpr char16_t capital(char16_t unit) {
-    return unit >= u'a' && unit <= u'z' ? static_cast<char16_t>(unit - 0x20) : unit;
-}
-
 // Every word that stands for an option, whole names and what they may be cut down to, in
 // a hash table with open addressing. Of several names that a word begins the first has it.
 class Words {
@@ -529,7 +526,7 @@ private:
         if (place.length != word.size()) return false;
         const std::u16string_view name = names[place.name].name.substr(0, place.length);
         // Mostly it is written in capitals.
-        return std::ranges::equal(word, name) || std::ranges::equal(word, name, {}, capital);
+        return std::ranges::equal(word, name) || std::ranges::equal(word, name, {}, asciiUpper<char16_t>);
     }
 
     static constexpr int bits = 13;  // a third of the table is taken

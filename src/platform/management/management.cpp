@@ -4,18 +4,11 @@
 
 #include "platform/current.h"
 #include "platform/system_info.h"
+#include "platform/text/letters.h"
 #include "platform/text/text.h"
 
 namespace zar {
-namespace {
-
-std::u16string folded(std::u16string_view name) {
-    std::u16string text(name);
-    upperCase(text);
-    return text;
-}
-
-}  // namespace
+namespace {}  // namespace
 
 const ManagementValue* ManagementObject::find(std::u16string_view property) const {
     const auto found = properties.find(property);

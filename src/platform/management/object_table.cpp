@@ -2,16 +2,11 @@
 
 #include <algorithm>
 
+#include "platform/text/letters.h"
 #include "platform/text/text.h"
 
 namespace zar {
 namespace {
-
-std::u16string folded(std::u16string_view text) {
-    std::u16string all(text);
-    upperCase(all);
-    return all;
-}
 
 std::u16string decimal(std::uint64_t number) {
     return toUtf16(std::to_string(number));

@@ -5,26 +5,21 @@
 
 #include <memory>
 
+#include "platform/text/letters.h"
 #include "platform/text/text.h"
 
 namespace zar {
 namespace {
 
-std::u16string folded(std::string_view name) {
-    std::u16string text = toUtf16(name);
-    upperCase(text);
-    return text;
-}
-
 // The first name of the directory, in the order of their bytes, that differs in case only.
 std::string spellingOnDisk(const std::string& directory, std::string_view name) {
     const std::unique_ptr<DIR, int (*)(DIR*)> open(opendir(directory.c_str()), closedir);
     if (!open) return {};
-    const std::u16string wanted = folded(name);
+    const std::u16string wanted = folded(toUtf16(name));
     std::string best;
     while (const dirent* entry = readdir(open.get())) {
         const std::string_view other = entry->d_name;
-        if (folded(other) == wanted && (best.empty() || other < best)) best = other;
+        if (folded(toUtf16(other)) == wanted && (best.empty() || other < best)) best = other;
     }
     return best;
 }

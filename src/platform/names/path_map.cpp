@@ -16,6 +16,7 @@
 #include "platform/names/name_errors.h"
 #include "platform/names/volume_names.h"
 #include "platform/snapshots/snapshot_view.h"
+#include "platform/text/letters.h"
 #include "platform/text/text.h"
 
 namespace zar {
@@ -64,10 +65,6 @@ constexpr bool isLow(char16_t c) {
 
 bool isSeparator(char16_t c, bool verbatim) {
     return c == u'\\' || (c == u'/' && !verbatim);
-}
-
-bool isLetter(char16_t c) {
-    return (c >= u'A' && c <= u'Z') || (c >= u'a' && c <= u'z');
 }
 
 bool equalIgnoringCase(std::u16string_view one, std::u16string_view other) {
@@ -174,7 +171,7 @@ const Volume* PathMap::keep(std::u16string name, std::string directory,
 }
 
 void PathMap::mapDrive(char16_t letter, std::string directory) {
-    if (!isLetter(letter)) return;
+    if (!isAsciiLetter(letter)) return;
     letter = upperCase(letter);
     const std::unique_lock lock(mutex_);
     const Volume* volume = directory.empty() ? nullptr : keep({letter, u':'}, std::move(directory), {});
@@ -194,7 +191,7 @@ void PathMap::mapVolume(std::u16string_view deviceName, std::string directory,
 }
 
 const Volume* PathMap::drive(char16_t letter) const {
-    if (!isLetter(letter)) return nullptr;
+    if (!isAsciiLetter(letter)) return nullptr;
     return letters_[upperCase(letter) - u'A'].load(std::memory_order_acquire);
 }
 
@@ -246,7 +243,8 @@ const PathMap& pathMap() {
 }
 
 std::u16string windowsPathOf(std::string_view typed) {
-    const bool drive = typed.size() >= 2 && typed[1] == ':' && isLetter(static_cast<char16_t>(typed[0])) &&
+    const bool drive = typed.size() >= 2 && typed[1] == ':' &&
+                       isAsciiLetter(static_cast<char16_t>(typed[0])) &&
                        (typed.size() == 2 || typed[2] == '\\' || typed[2] == '/');
     const bool windows = drive || typed.starts_with("\\\\") || typed.empty();
     if (windows) return toUtf16(typed);
@@ -405,7 +403,7 @@ void LinuxPath::read(std::u16string_view path) {
             readServerPath(path.substr(4), true);
             return;
         }
-        if (path.size() < 2 || path[1] != u':' || !isLetter(path[0])) {
+        if (path.size() < 2 || path[1] != u':' || !isAsciiLetter(path[0])) {
             error_ = ERROR_PATH_NOT_FOUND;
             return;
         }
@@ -414,7 +412,7 @@ void LinuxPath::read(std::u16string_view path) {
 
     if (path.starts_with(u"\\\\")) {
         readServerPath(path.substr(2), false);
-    } else if (path.size() >= 2 && path[1] == u':' && isLetter(path[0])) {
+    } else if (path.size() >= 2 && path[1] == u':' && isAsciiLetter(path[0])) {
         volume_ = map.drive(path[0]);
         if (!volume_) {
             error_ = ERROR_PATH_NOT_FOUND;

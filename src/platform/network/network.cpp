@@ -12,6 +12,7 @@
 #include "platform/processes/process.h"
 #include "platform/security/access_list.h"
 #include "platform/system_info.h"
+#include "platform/text/letters.h"
 #include "platform/text/text.h"
 
 namespace zar {
@@ -21,12 +22,6 @@ NetworkTable& networkTable() {
     static NetworkTable none;
     NetworkTable* replaced = current<NetworkTable>();
     return replaced ? *replaced : none;
-}
-
-std::u16string folded(std::u16string_view text) {
-    std::u16string result(text);
-    upperCase(result);
-    return result;
 }
 
 bool isThisComputer(std::u16string_view server) {

@@ -18,6 +18,7 @@
 #include "platform/network/pipe_end.h"
 #include "platform/processes/service_folder.h"
 #include "platform/system_info.h"
+#include "platform/text/letters.h"
 #include "platform/text/text.h"
 
 namespace zar {
@@ -168,12 +169,6 @@ private:
     const std::string path_;
     Descriptor listener_;
 };
-
-std::u16string folded(std::u16string_view text) {
-    std::u16string result(text);
-    upperCase(result);
-    return result;
-}
 
 // The name behind "\\.\pipe\"; empty for every other name.
 std::u16string pipeName(std::u16string_view name) {

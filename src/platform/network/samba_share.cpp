@@ -15,6 +15,7 @@
 #include "platform/files/files.h"
 #include "platform/network/no_pipe_signal.h"
 #include "platform/security/access_list.h"
+#include "platform/text/letters.h"
 #include "platform/text/text.h"
 
 namespace zar {
@@ -315,8 +316,7 @@ private:
         std::string url = "smb://" + place_ + '/';
         for (const char c : name) {
             const auto byte = static_cast<unsigned char>(c);
-            const bool isPlain = (byte >= 'a' && byte <= 'z') || (byte >= 'A' && byte <= 'Z') ||
-                                 (byte >= '0' && byte <= '9') || c == '/' || c == '.' || c == '-' || c == '_';
+            const bool isPlain = isAsciiLetterOrDigit(c) || c == '/' || c == '.' || c == '-' || c == '_';
             char coded[4];
             std::snprintf(coded, sizeof coded, "%%%02X", unsigned{byte});
             url += isPlain ? std::string(1, c) : coded;

@@ -14,6 +14,7 @@
 #include <cstring>
 
 #include "platform/processes/crashes.h"
+#include "platform/text/letters.h"
 
 namespace zar {
 namespace {
@@ -39,9 +40,7 @@ bool put(int file, const void* data, std::size_t size, std::uint64_t at) {
 std::uint64_t hexNumber(const char*& at) {
     std::uint64_t number = 0;
     for (;; ++at) {
-        const int digit = *at >= '0' && *at <= '9'   ? *at - '0'
-                          : *at >= 'a' && *at <= 'f' ? *at - 'a' + 10
-                                                     : -1;
+        const int digit = hexDigit(*at);
         if (digit < 0) return number;
         number = number << 4 | static_cast<std::uint64_t>(digit);
     }

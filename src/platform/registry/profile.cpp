@@ -13,18 +13,13 @@
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/text/buffers.h"
+#include "platform/text/letters.h"
 #include "platform/text/text.h"
 
 namespace zar {
 namespace {
 
 constexpr char16_t byteOrderMark = 0xFEFF;
-
-std::u16string folded(std::u16string_view text) {
-    std::u16string result(text);
-    upperCase(result);
-    return result;
-}
 
 std::u16string_view trim(std::u16string_view text) {
     const auto blank = [](char16_t unit) { return unit == u' ' || unit == u'\t' || unit == u'\r'; };

@@ -19,6 +19,7 @@
 #include "platform/security/token.h"
 #include "platform/system_info.h"
 #include "platform/text/buffers.h"
+#include "platform/text/letters.h"
 #include "platform/text/text.h"
 
 namespace zar {
@@ -65,12 +66,6 @@ struct WellKnown {
 const WellKnown wellKnownAccounts[] = {{everyone(), u"", u"Everyone"},
                                        {localSystem(), u"NT AUTHORITY", u"SYSTEM"},
                                        {administrators(), u"BUILTIN", u"Administrators"}};
-
-std::u16string folded(std::u16string_view text) {
-    std::u16string result(text);
-    upperCase(result);
-    return result;
-}
 
 // The name as the account database spells it: names with a domain that is not this
 // computer keep it, for the services that know other domains expect it so.

@@ -19,6 +19,7 @@
 #include "platform/processes/handles.h"
 #include "platform/processes/process.h"
 #include "platform/snapshots/commands.h"
+#include "platform/text/letters.h"
 #include "platform/text/text.h"
 
 namespace zar {
@@ -138,9 +139,7 @@ std::string processesOf(std::string_view names, const std::vector<std::string>& 
 std::vector<NamedText> variablesOf(const Component& component) {
     std::vector<NamedText> variables;
     for (const NamedText& one : component.text.values()) {
-        std::string name = one.word;
-        std::ranges::transform(name, name.begin(),
-                               [](char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 32) : c; });
+        const std::string name = asciiUpper(one.word);
         // The component's own stands before that of all.
         const auto known = std::ranges::find(variables, name, &NamedText::word);
         if (known == variables.end())

@@ -14,6 +14,7 @@
 #include "base/trace/trace.h"
 #include "platform/files/directory_reader.h"
 #include "platform/names/path_map.h"
+#include "platform/text/letters.h"
 #include "reduction/codes.h"
 #include "reduction/subfile/cache_files.h"
 
@@ -54,8 +55,8 @@ std::vector<std::uint8_t> metaOf(const CachedBase& base, const HashValue& hash) 
 bool isKey(std::u16string_view text, std::uint32_t& key) {
     key = 0;
     for (const char16_t c : text) {
-        const std::size_t digit = std::u16string_view(u"0123456789ABCDEF").find(c >= u'a' ? c - 32 : c);
-        if (digit == std::u16string_view::npos) return false;
+        const int digit = hexDigit(c);
+        if (digit < 0) return false;
         key = key << 4 | static_cast<std::uint32_t>(digit);
     }
     return text.size() == 8;

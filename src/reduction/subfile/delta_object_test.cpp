@@ -1,4 +1,5 @@
 #include "reduction/subfile/delta_object.h"
+#include "platform/text/text_bytes.h"
 
 #include <gtest/gtest.h>
 
@@ -19,10 +20,6 @@ namespace zar {
 namespace {
 
 namespace fs = std::filesystem;
-
-ByteView bytesOf(std::string_view text) {
-    return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
-}
 
 std::string noise(std::size_t size, unsigned seed = 1) {
     std::mt19937 random(seed);

@@ -10,6 +10,7 @@
 #include "platform/files/files.h"
 #include "platform/test_machine.h"
 #include "platform/text/text.h"
+#include "platform/text/text_bytes.h"
 #include "reduction/codes.h"
 #include "reduction/subfile/base_content.h"
 #include "reduction/subfile/delta_file.h"
@@ -17,10 +18,6 @@
 
 namespace zar {
 namespace {
-
-ByteView bytesOf(std::string_view text) {
-    return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
-}
 
 std::string noise(std::size_t size, unsigned seed) {
     std::mt19937 random(seed);

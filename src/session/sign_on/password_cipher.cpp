@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/ebcdic.h"
+#include "platform/text/letters.h"
 #include "platform/text/text.h"
 #include "session/session.h"
 
@@ -22,8 +23,7 @@ public:
     Bytes& operator=(const Bytes&) = delete;
 
     Bytes& upperCase() {
-        for (std::uint8_t& byte : bytes_)
-            if (byte >= 'a' && byte <= 'z') byte = static_cast<std::uint8_t>(byte - 'a' + 'A');
+        for (std::uint8_t& byte : bytes_) byte = asciiUpper(byte);
         return *this;
     }
     std::span<std::uint8_t> span() { return bytes_; }

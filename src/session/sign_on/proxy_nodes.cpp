@@ -13,18 +13,12 @@ namespace {
 constexpr int refusalBase = 5701;
 constexpr std::size_t longestPlatform = 16, longestNode = 64, longestAddress = 8192;
 
-std::u16string upper(std::u16string_view name) {
-    std::u16string text(name);
-    StrUprAscii(text);
-    return text;
-}
-
 }  // namespace
 
 Rc cuProxyNodeBegin(SessionObject& session, std::u16string_view node) {
     ZAR_TRACE(TR_PROXY_DETAIL, "Sending a ProxyNodeBegin verb: targetNode = %s current platform = %s\n", node,
               session.attr.platform);
-    const std::u16string target = upper(node);
+    const std::u16string target = upperNode(node);
     verb::ProxyNodeBegin begin;
     begin.targetNode = target;
     begin.platform = session.attr.platform;
@@ -64,7 +58,7 @@ Rc cuProxyNodeOpResp(SessionObject& session) {
 
 Rc cuProxyQry(SessionObject& session, std::uint8_t type, std::u16string_view node) {
     ZAR_TRACE(TR_PROXY_DETAIL, "Sending a ProxyNodeQry verb: targetNode = %s qryType = %d\n", node, type);
-    const std::u16string target = upper(node);
+    const std::u16string target = upperNode(node);
     verb::ProxyNodeQry query;
     query.qryType = type;
     query.targetNode = target;
@@ -87,7 +81,7 @@ Rc cuProxyNodeQryResp(AnswerLoop& answers, ProxyNode& node) {
 Rc cuRegisterCad(SessionObject& session, std::u16string_view hlAddress, std::u16string_view llAddress,
                  std::uint32_t& serverRc) {
     if (Rc rc = cuBeginTxn(session); rc.failed()) return rc;
-    const std::u16string hl = upper(hlAddress), ll = upper(llAddress);
+    const std::u16string hl = upperNode(hlAddress), ll = upperNode(llAddress);
     verb::RegisterCad address;
     address.hlAddress = hl;
     address.llAddress = ll;

@@ -11,6 +11,7 @@
 #include "base/files/file_replacement.h"
 #include "base/files/files.h"
 #include "base/files/lock_file.h"
+#include "platform/text/letters.h"
 #include "session/codes.h"
 
 namespace zar {
@@ -36,8 +37,7 @@ std::string_view metIn(std::string_view line) {
 
 // Names of computers are the same in any case.
 bool isSameServer(std::string_view one, std::string_view other) {
-    const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c; };
-    return std::ranges::equal(one, other, {}, lower, lower);
+    return asciiLower(one) == asciiLower(other);
 }
 
 }  // namespace

@@ -9,14 +9,13 @@
 
 #include "base/trace/trace.h"
 #include "platform/network/sockets.h"
+#include "platform/text/letters.h"
 
 namespace zar {
 namespace {
 
 bool equalNames(std::string_view a, std::string_view b) {
-    const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; };
-    return std::equal(a.begin(), a.end(), b.begin(), b.end(),
-                      [&](char x, char y) { return lower(x) == lower(y); });
+    return asciiLower(a) == asciiLower(b);
 }
 
 std::string_view textOf(const ASN1_STRING* text) {

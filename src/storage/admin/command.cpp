@@ -3,16 +3,10 @@
 #include <algorithm>
 
 #include "base/text/words.h"
+#include "platform/text/letters.h"
 
 namespace zar {
 namespace {
-
-std::string lowered(std::string_view text) {
-    std::string lower(text);
-    for (char& c : lower)
-        if (c >= 'A' && c <= 'Z') c = static_cast<char>(c - 'A' + 'a');
-    return lower;
-}
 
 std::size_t wordCount(std::string_view words) {
     return static_cast<std::size_t>(std::ranges::count(words, ' ')) + 1;
@@ -21,7 +15,7 @@ std::size_t wordCount(std::string_view words) {
 // Whether the typed words are those of the command, or their beginnings.
 bool begins(std::span<const std::string> typed, std::string_view words) {
     return std::ranges::all_of(typed, [&](const std::string& word) {
-        return lowered(StrGetToken(words)).starts_with(lowered(word));
+        return asciiLower(StrGetToken(words)).starts_with(asciiLower(word));
     });
 }
 
@@ -64,7 +58,7 @@ void AdminCommand::readWords(std::string_view text) {
         if (equals == word.npos || equals == 0) {
             operands_.push_back(std::move(word));
         } else {
-            options_.emplace_back(lowered(std::string_view(word).substr(0, equals)),
+            options_.emplace_back(asciiLower(std::string_view(word).substr(0, equals)),
                                   Secret(std::string_view(word).substr(equals + 1)));
             wipe(word.data(), word.size());
         }

@@ -4,15 +4,12 @@
 
 #include "base/codes.h"
 #include "platform/text/text.h"
+#include "platform/text/text_bytes.h"
 #include "session/session.h"
 #include "storage/verbs/client_session.h"
 
 namespace zar {
 namespace {
-
-ByteView bytesOf(const std::string& text) {
-    return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
-}
 
 // The path of what lies in a directory: "\d\" for the object "\" "d". Empty for a root.
 std::vector<std::uint8_t> pathBelow(const ObjectKey& directory) {

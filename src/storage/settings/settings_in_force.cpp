@@ -11,6 +11,7 @@
 #include "platform/errors.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
+#include "platform/text/letters.h"
 #include "platform/text/text.h"
 #include "settings/codes.h"
 
@@ -34,11 +35,8 @@ struct Line {
     explicit Line(std::string_view text) {
         for (std::string* const word : {&name, &of}) {
             text.remove_prefix(std::min(text.find_first_not_of(" \t"), text.size()));
-            *word = text.substr(0, text.find_first_of(" \t\r"));
+            *word = asciiUpper(text.substr(0, text.find_first_of(" \t\r")));
             text.remove_prefix(word->size());
-            std::ranges::transform(*word, word->begin(), [](char c) {
-                return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c;
-            });
         }
     }
     bool isAbout(const std::string& mgmtClass) const {

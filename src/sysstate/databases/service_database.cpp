@@ -12,6 +12,7 @@
 #include "base/win32_rc.h"
 #include "platform/errors.h"
 #include "platform/files/files.h"
+#include "platform/text/letters.h"
 #include "sysstate/codes.h"
 #include "system/machine/file_subsystem.h"
 #include "system/machine/machine_names.h"
@@ -64,11 +65,8 @@ DWORD logNumber(std::u16string_view path) {
     constexpr std::size_t prefix = 3, digits = 5;
     const std::u16string_view name = path.substr(std::min(folderOf(path).size() + 1 + prefix, path.size()));
     DWORD number = 0;
-    for (const char16_t digit : name.substr(0, digits)) {
-        const char16_t lower = digit | 0x20;
-        const bool isLetter = lower >= u'a' && lower <= u'f', isNumber = digit >= u'0' && digit <= u'9';
-        number = number * 16 + (isNumber ? digit - u'0' : isLetter ? lower - u'a' + 10 : 0);
-    }
+    for (const char16_t digit : name.substr(0, digits))
+        number = number * 16 + static_cast<DWORD>(std::max(hexDigit(digit), 0));
     return number;
 }
 

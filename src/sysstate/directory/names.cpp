@@ -5,6 +5,7 @@
 
 #include "base/text/format.h"
 #include "base/text/strings.h"
+#include "platform/text/letters.h"
 #include "platform/text/text.h"
 #include "sysstate/codes.h"
 
@@ -12,8 +13,7 @@ namespace zar {
 namespace {
 
 bool isGraphic(char16_t c) {
-    const bool plain = (c >= u'0' && c <= u'9') || (c >= u'a' && c <= u'z') || (c >= u'A' && c <= u'Z');
-    return c > u' ' && c < 0x7F && !plain;
+    return c > u' ' && c < 0x7F && !isAsciiLetterOrDigit(c);
 }
 
 std::vector<std::u16string_view> partsOf(std::u16string_view dn) {
@@ -114,7 +114,7 @@ Rc StringToGUID(std::u16string_view text, std::string& bytes) {
     std::string digits;
     for (std::size_t i = 0; i < form.size(); ++i) {
         const char16_t c = text[i];
-        const bool isDigit = (c >= u'0' && c <= u'9') || (c >= u'a' && c <= u'f') || (c >= u'A' && c <= u'F');
+        const bool isDigit = hexDigit(c) >= 0;
         if (form[i] == u'x' ? !isDigit : c != form[i]) return rc::directoryNameInvalid;
         if (form[i] == u'x') digits += static_cast<char>(c);
     }

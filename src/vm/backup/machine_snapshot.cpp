@@ -9,6 +9,7 @@
 #include "base/trace/trace.h"
 #include "base/trace/trace_flags.h"
 #include "filedata/codes.h"
+#include "platform/text/letters.h"
 #include "platform/text/text.h"
 #include "settings/client_options.h"
 #include "system/codes.h"
@@ -22,9 +23,7 @@ namespace {
 constexpr std::uint32_t readOnly = 4;
 
 std::string transportOf(const clientOptions& options) {
-    std::string name = toUtf8(options.vmVstorTransport);
-    for (char& c : name)
-        if (c >= 'A' && c <= 'Z') c = static_cast<char>(c | 0x20);
+    const std::string name = asciiLower(toUtf8(options.vmVstorTransport));
     return name.empty() ? "nbd" : name;
 }
 

@@ -13,6 +13,7 @@
 #include "filedata/codes.h"
 #include "options/statements/domain_names.h"
 #include "platform/names/path_map.h"
+#include "platform/text/letters.h"
 #include "platform/text/text.h"
 #include "settings/client_options.h"
 #include "system/codes.h"
@@ -29,8 +30,7 @@ constexpr std::u16string_view exported = u"\\BACKUP_CURRENT";
 // What the guest says of its address ends in a command: only what host names and addresses consist of.
 bool isAddress(std::u16string_view text) {
     return !text.empty() && text.front() != u'-' && std::ranges::all_of(text, [](char16_t c) {
-        return (c >= u'a' && c <= u'z') || (c >= u'A' && c <= u'Z') || (c >= u'0' && c <= u'9') ||
-               c == u'.' || c == u'-' || c == u':';
+        return isAsciiLetterOrDigit(c) || c == u'.' || c == u'-' || c == u':';
     });
 }
 

@@ -251,10 +251,7 @@ Rc AgentWay::sendLarge(archive_entry* entry, archive* source) {
     if (const Rc rc = send(); rc.failed()) return rc;
 
     std::int32_t exitCode = 0;
-    std::string piece;
-    std::int64_t start = 0;
-    const auto append = [&]() -> Rc {
-        if (piece.empty()) return {};
+    const auto append = [&](std::uint64_t start, const std::string& piece) -> Rc {
         const PassingFile file;
         if (file.rc.failed()) return file.rc;
         std::ofstream out(file.native(), std::ios::binary);
@@ -264,24 +261,9 @@ Rc AgentWay::sendLarge(archive_entry* entry, archive* source) {
         if (const Rc rc = carry(file.path, "parcel"); rc.failed()) return rc;
         if (const Rc rc = run(appendScript, {folder_, name, std::to_string(start)}, exitCode); rc.failed())
             return rc;
-        if (exitCode != 0) return rc::writeFailed;
-        const std::size_t gone = piece.size();
-        piece.clear();
-        return goesOn(gone) ? rc::success : rc::abortedByUser;
+        return exitCode == 0 ? rc::success : rc::writeFailed;
     };
-    const void* data = nullptr;
-    std::size_t length = 0;
-    std::int64_t offset = 0;
-    int answer = ARCHIVE_OK;
-    while ((answer = archive_read_data_block(source, &data, &length, &offset)) == ARCHIVE_OK) {
-        const bool follows = offset == start + static_cast<std::int64_t>(piece.size());
-        if (!follows || static_cast<std::int64_t>(piece.size()) >= parcelSize)
-            if (const Rc rc = append(); rc.failed()) return rc;
-        if (piece.empty()) start = offset;
-        piece.append(static_cast<const char*>(data), length);
-    }
-    if (answer != ARCHIVE_EOF) return rc::readFailed;
-    if (const Rc rc = append(); rc.failed()) return rc;
+    if (const Rc rc = eachPiece(source, parcelSize, append); rc.failed()) return rc;
     const Rc rc = run(completeScript,
                       {folder_, name, size, formatNarrow("%04o", unsigned{mode}),
                        std::to_string(archive_entry_mtime(entry)),

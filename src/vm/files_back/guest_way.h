@@ -48,6 +48,11 @@ public:
 
     // Told of the bytes that have gone since the last time; false stops.
     std::function<bool(std::uint64_t bytes)> goesOn = [](std::uint64_t) { return true; };
+
+protected:
+    // The bytes of a file without its holes, in pieces of about this size.
+    Rc eachPiece(archive* source, std::size_t enough,
+                 const std::function<Rc(std::uint64_t at, const std::string& piece)>& send) const;
 };
 
 }  // namespace zar

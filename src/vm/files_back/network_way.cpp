@@ -64,30 +64,6 @@ Rc NetworkWay::begin(std::span<const std::string> folders, std::size_t& found) {
     return rc::notFound;
 }
 
-Rc NetworkWay::eachPiece(archive* source,
-                         const std::function<bool(std::uint64_t at, const std::string& piece)>& send) {
-    constexpr std::size_t enough = 4 << 20;  // so much is under way at once
-    std::string piece;
-    std::int64_t start = 0;
-    const auto flush = [&]() -> Rc {
-        if (!piece.empty() && !send(static_cast<std::uint64_t>(start), piece)) return rc::writeFailed;
-        const std::size_t gone = piece.size();
-        piece.clear();
-        return goesOn(gone) ? rc::success : rc::abortedByUser;
-    };
-    const void* data = nullptr;
-    std::size_t length = 0;
-    std::int64_t offset = 0;
-    int answer = ARCHIVE_OK;
-    while ((answer = archive_read_data_block(source, &data, &length, &offset)) == ARCHIVE_OK) {
-        if (offset != start + static_cast<std::int64_t>(piece.size()) || piece.size() >= enough)
-            if (const Rc rc = flush(); rc.failed()) return rc;
-        if (piece.empty()) start = offset;
-        piece.append(static_cast<const char*>(data), length);
-    }
-    return answer == ARCHIVE_EOF ? flush() : rc::readFailed;
-}
-
 Rc NetworkWay::add(archive_entry* entry, archive* source) {
     const std::string name = archive_entry_pathname(entry), path = folder_ + name;
     const auto type = archive_entry_filetype(entry);

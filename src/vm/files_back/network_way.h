@@ -36,9 +36,7 @@ protected:
     virtual void removeAll(const std::string& path) = 0;  // also one file
     virtual bool canMake(archive_entry* entry) const = 0;
 
-    // The bytes of a file, piece by piece.
-    Rc eachPiece(archive* source,
-                 const std::function<bool(std::uint64_t at, const std::string& piece)>& send);
+    static constexpr std::size_t underWay = 4 << 20;  // so much of a file at once
 
 private:
     struct Item {

@@ -4,23 +4,20 @@
 
 #include "base/text/dates.h"
 #include "base/text/format.h"
+#include "platform/text/letters.h"
 
 namespace zar {
 namespace {
-
-bool isDigit(char c) {
-    return c >= '0' && c <= '9';
-}
 
 // How long the stamp at the beginning of this text is; 0 for none.
 std::size_t stampLength(std::string_view text) {
     constexpr std::string_view form = ".0000-00-00-00-00-00";
     if (text.size() < form.size()) return 0;
     for (std::size_t i = 0; i < form.size(); ++i)
-        if (form[i] == '0' ? !isDigit(text[i]) : text[i] != form[i]) return 0;
+        if (form[i] == '0' ? !isAsciiDigit(text[i]) : text[i] != form[i]) return 0;
     std::size_t end = form.size();
-    if (end + 1 < text.size() && text[end] == '_' && isDigit(text[end + 1]))
-        for (++end; end < text.size() && isDigit(text[end]);) ++end;
+    if (end + 1 < text.size() && text[end] == '_' && isAsciiDigit(text[end + 1]))
+        for (++end; end < text.size() && isAsciiDigit(text[end]);) ++end;
     return end;
 }
 

@@ -94,18 +94,18 @@ Rc SftpWay::makeFile(const std::string& path, archive* source, std::int64_t size
                                            LIBSSH2_SFTP_OPENFILE));
     if (!file) return rc::writeFailed;
     std::uint64_t end = 0;
-    const auto send = [&](std::uint64_t at, const std::string& piece) {
+    const auto send = [&](std::uint64_t at, const std::string& piece) -> Rc {
         if (at != end) libssh2_sftp_seek64(file, at);
         for (std::size_t done = 0; done < piece.size();) {
             const ssize_t count = libssh2_sftp_write(file, piece.data() + done, piece.size() - done);
-            if (count <= 0) return false;
+            if (count <= 0) return rc::writeFailed;
             done += static_cast<std::size_t>(count);
         }
         end = at + piece.size();
-        return true;
+        return {};
     };
     if (size > 0)
-        if (const Rc rc = eachPiece(source, send); rc.failed()) return rc;
+        if (const Rc rc = eachPiece(source, underWay, send); rc.failed()) return rc;
     if (end < static_cast<std::uint64_t>(size)) {  // it ends with a hole
         LIBSSH2_SFTP_ATTRIBUTES whole{};
         whole.flags = LIBSSH2_SFTP_ATTR_SIZE;

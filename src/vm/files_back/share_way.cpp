@@ -95,8 +95,8 @@ Rc ShareWay::makeFile(const std::string& path, archive* source, std::int64_t siz
     if (!works(error, "making", path)) return resultOf(error);
     Rc rc;
     if (size > 0)
-        rc = eachPiece(source, [&](std::uint64_t at, const std::string& piece) {
-            return works(error = drive_.write(at, piece), "writing", path);
+        rc = eachPiece(source, underWay, [&](std::uint64_t at, const std::string& piece) {
+            return works(error = drive_.write(at, piece), "writing", path) ? rc::success : rc::writeFailed;
         });
     const DWORD closed = drive_.close(static_cast<std::uint64_t>(size));
     if (rc == rc::writeFailed) return resultOf(error);

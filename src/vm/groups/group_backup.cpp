@@ -11,6 +11,7 @@
 #include "options/policy/policy_object.h"
 #include "options/statements/include_exclude.h"
 #include "options/statements/statement_matching.h"
+#include "platform/text/letters.h"
 #include "platform/text/text.h"
 #include "session/conversation/server_events.h"
 #include "session/session.h"
@@ -31,11 +32,6 @@ using GroupStep = vmAPISendData::GroupStep;
 
 constexpr std::u16string_view fileSpaceType = u"VCDVAPP";
 constexpr std::uint32_t isGroup = 16;
-
-std::u16string inUpperCase(std::u16string text) {
-    upperCase(text);
-    return text;
-}
 
 Rc inTransaction(vmAPISendData& api, const std::function<Rc()>& work) {
     if (const Rc rc = api.beginTxn(); rc.failed()) return rc;
@@ -113,7 +109,7 @@ Rc GroupBackup::GetVAppMC() {
     const Options options = session_->options();
     const bool isIncluded = included && !included->details().mgmtClass.empty();
     const std::u16string& wanted = isIncluded ? included->details().mgmtClass : options->vappMc;
-    mgmtClass_ = inUpperCase(wanted.empty() ? policy->defaultClassName : wanted);
+    mgmtClass_ = folded(wanted.empty() ? policy->defaultClassName : wanted);
     const MgmtClass* const found = psqGetMCByName(policy.get(), mgmtClass_);
     if (found && found->backup) return {};
     nlPrintf(9388, mgmtClass_, isIncluded ? "INCLUDE.VAPP" : "VAPPMC");
@@ -150,7 +146,7 @@ Rc GroupBackup::createVAppTopLevelObjects() {
     if (const Rc rc = GetVAppMC(); rc.failed()) return rc;
     std::u16string before;
     if (const Rc rc = GetMCOfObj(name, before); rc.failed()) return rc;
-    rebinds_ = !before.empty() && inUpperCase(before) != mgmtClass_;
+    rebinds_ = !before.empty() && folded(before) != mgmtClass_;
     if (const Rc rc = createLeader(name, record(), leader_); rc.failed()) return rc;
     FirstFailure failure;
     for (const VappMachine& member : members_)

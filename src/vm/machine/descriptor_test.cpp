@@ -43,9 +43,10 @@ private:
 void fill(visdkVmDeviceOptions& options) {
     Filler filler(options.devices.store);
     for (std::string* const text :
-         {&options.name, &options.datacenterName, &options.hostName, &options.folderPath, &options.resourcePoolPath,
-          &options.vAppPath, &options.vmPathName, &options.version, &options.guestId, &options.guestFullName,
-          &options.uuid, &options.instanceUuid, &options.virtualSystemVersion, &options.changeVersion})
+         {&options.name, &options.datacenterName, &options.hostName, &options.folderPath,
+          &options.resourcePoolPath, &options.vAppPath, &options.vmPathName, &options.version,
+          &options.guestId, &options.guestFullName, &options.uuid, &options.instanceUuid,
+          &options.virtualSystemVersion, &options.changeVersion})
         filler(*text);
     options.annotation = "said \"J\xC3\xBCrgen\" & <others>\nin two lines";
     filler(options.memoryMB);
@@ -90,8 +91,8 @@ std::string written(const visdkVmDeviceOptions& options) {
 std::string described(const visdkVmDeviceOptions& options) {
     std::string text;
     for (const visdkVirtualDevice& device : options.devices)
-        text += std::to_string(static_cast<int>(device.kind)) + ' ' + std::to_string(device.diskStatus) + ' ' +
-                device.datastoreName + '\n' + host::describe(*device.change);
+        text += std::to_string(static_cast<int>(device.kind)) + ' ' + std::to_string(device.diskStatus) +
+                ' ' + device.datastoreName + '\n' + host::describe(*device.change);
     return text;
 }
 
@@ -117,13 +118,27 @@ TEST(Descriptor, bringsEveryValueAndDeviceBack) {
     EXPECT_EQ(std::ranges::distance(back.devices), 41);
 }
 
+// Servers keep them for years.
+TEST(Descriptor, readsTextsWhoseTunnelElementHasNoEnd) {
+    visdkVmDeviceOptions options, back;
+    fill(options);
+    const std::string text = written(options);
+    constexpr std::string_view end = "</krv:MessageBusTunnelEnabled>";
+    std::string old = text;
+    ASSERT_NE(old.find(end), old.npos);
+    old.erase(old.find(end) + 1, 1);
+    ASSERT_TRUE(ovfGetConfiguration(old, back).ok());
+    EXPECT_EQ(written(back), text);
+}
+
 // Guests set some of these values.
 TEST(Descriptor, takesNoDeviceFromAValue) {
     visdkVmDeviceOptions options, back;
     options.name = "web\n<Envelope>";
     options.extraConfig = {
-        {"guestinfo.x", "1</extra:value>\n</Item>\n</krv:ExtraConfig>\n<VirtualHardwareSection>\n<Item krv:id=\"29\">\n"
-                        "</Item>"},
+        {"guestinfo.x",
+         "1</extra:value>\n</Item>\n</krv:ExtraConfig>\n<VirtualHardwareSection>\n<Item krv:id=\"29\">\n"
+         "</Item>"},
         {"scsi0:0.ctkEnabled", "true"}};
     ASSERT_TRUE(ovfGetConfiguration(written(options), back).ok());
     EXPECT_TRUE(back.devices.empty());
@@ -150,8 +165,11 @@ TEST(Descriptor, tellsWhyAnOldDiskIsNotInTheBackup) {
         const char *kind, *lines;
         std::int32_t status;
     } const cases[] = {
-        {"29", "<back:capacityInKB>2147483649</back:capacityInKB>\n<back:diskMode>persistent</back:diskMode>", 16},
-        {"29", "<back:capacityInKB>2147483649</back:capacityInKB>\n<back:diskMode>independent_persistent</back:diskMode>",
+        {"29", "<back:capacityInKB>2147483649</back:capacityInKB>\n<back:diskMode>persistent</back:diskMode>",
+         16},
+        {"29",
+         "<back:capacityInKB>2147483649</back:capacityInKB>\n<back:diskMode>independent_persistent</"
+         "back:diskMode>",
          2},
         {"29", "<back:status>0</back:status>\n<back:diskMode>independent_persistent</back:diskMode>", 0},
         {"28", "<back:compatibilityMode>physicalMode</back:compatibilityMode>", 4},

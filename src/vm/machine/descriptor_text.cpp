@@ -14,6 +14,7 @@ struct Escape {
 constexpr std::array<Escape, 6> escapes{
     {{'\n', "|0A"}, {'"', "&quot;"}, {'&', "&amp;"}, {'\'', "&apos;"}, {'<', "&lt;"}, {'>', "&gt;"}}};
 
+// In older texts it ends as it begins.
 constexpr std::string_view messageBusTunnel = "krv:MessageBusTunnelEnabled";
 
 }  // namespace
@@ -59,7 +60,7 @@ void OvfWriter::element(int indent, std::string_view tag, std::string_view value
     text_.append(static_cast<std::size_t>(indent), ' ') += '<';
     (text_ += tag) += '>';
     append(value);
-    ((text_ += tag == messageBusTunnel ? "<" : "</") += tag) += ">\n";  // that one ends as it begins
+    ((text_ += "</") += tag) += ">\n";
 }
 
 void OvfWriter::element(int indent, std::string_view tag, const std::vector<std::int64_t>& worldWideNames) {

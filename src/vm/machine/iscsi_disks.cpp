@@ -4,6 +4,7 @@
 
 #include "base/codes.h"
 #include "base/messages/messages.h"
+#include "platform/text/letters.h"
 #include "vm/machine/codes.h"
 #include "vm/machine/lookups.h"
 
@@ -11,7 +12,8 @@ namespace zar {
 
 using namespace host;
 
-Rc getScsiLunForiScsiTarget(VimBinding* binding, Reference computer, const std::string& target, ScsiLun& lun) {
+Rc getScsiLunForiScsiTarget(VimBinding* binding, Reference computer, const std::string& target,
+                            ScsiLun& lun) {
     Answer<HostStorageDeviceInfo> storage;
     if (visdkQueryHostStorageDeviceInfo(binding, computer, storage).failed() || !storage) return rc::refused;
     if (!storage->multipathInfo || storage->multipathInfo->lun.empty() || storage->scsiLun.empty()) {
@@ -37,10 +39,10 @@ Rc getScsiLunForiScsiTarget(VimBinding* binding, Reference computer, const std::
 std::string visdkMakeIscsiName(std::string name) {
     for (std::size_t i = 0; i < name.size(); ++i) {
         char& byte = name[i];
-        if (byte >= 'A' && byte <= 'Z') {
-            byte = static_cast<char>(byte - 'A' + 'a');
-        } else if (!((byte >= 'a' && byte <= 'z') || (byte >= '0' && byte <= '9') || byte == ',' || byte == '-' ||
-                     byte == '.' || byte == ':')) {
+        if (isAsciiCapital(byte)) {
+            byte = asciiLower(byte);
+        } else if (!(isAsciiLetterOrDigit(byte) || byte == ',' || byte == '-' || byte == '.' ||
+                     byte == ':')) {
             const auto value = static_cast<std::uint64_t>(std::int64_t{static_cast<signed char>(byte)});
             byte = static_cast<char>('0' + (value + i) % 10);
         }

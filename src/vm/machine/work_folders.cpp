@@ -9,6 +9,7 @@
 #include "base/text/uuid.h"
 #include "platform/files/directory_reader.h"
 #include "platform/files/files.h"
+#include "platform/text/letters.h"
 #include "platform/text/text.h"
 #include "settings/client_options.h"
 #include "system/paths/file_removal.h"
@@ -30,9 +31,7 @@ bool hasUuid(std::u16string_view name) {
     constexpr std::size_t length = 36;
     if (name.size() < length + 2 || name[name.size() - length - 1] != u'-') return false;
     const std::u16string_view uuid = name.substr(name.size() - length);
-    return std::ranges::all_of(uuid, [](char16_t c) {
-        return c == u'-' || (c >= u'0' && c <= u'9') || ((c | 0x20) >= u'a' && (c | 0x20) <= u'f');
-    });
+    return std::ranges::all_of(uuid, [](char16_t c) { return c == u'-' || hexDigit(c) >= 0; });
 }
 
 // People choose where it lies, and may have folders of such names there.

@@ -10,6 +10,7 @@
 #include "base/trace/trace.h"
 #include "platform/registry/hives/hive_file.h"
 #include "platform/registry/registry.h"
+#include "platform/text/letters.h"
 #include "platform/text/text.h"
 
 namespace zar {
@@ -56,8 +57,7 @@ std::vector<RegHiveData> readDriveLetters(std::vector<std::uint8_t> file) {
         for (const HiveValue& value : key->values) {
             const std::u16string& name = value.name;
             const bool isLetter = name.starts_with(prefix) && name.size() == prefix.size() + 2 &&
-                                  name.back() == u':' && name[prefix.size()] >= u'A' &&
-                                  name[prefix.size()] <= u'Z';
+                                  name.back() == u':' && isAsciiCapital(name[prefix.size()]);
             if (isLetter && value.type == REG_BINARY && !value.data.empty() && value.data.size() <= longest)
                 letters.push_back({static_cast<char>(name[prefix.size()]), value.data});
         }

@@ -5,16 +5,10 @@
 #include <optional>
 
 #include "base/text/format.h"
+#include "platform/text/letters.h"
 
 namespace zar {
 namespace {
-
-std::string lowered(std::string_view text) {
-    std::string result(text);
-    for (char& unit : result)
-        if (unit >= 'A' && unit <= 'Z') unit = static_cast<char>(unit - 'A' + 'a');
-    return result;
-}
 
 // "\040" is a blank.
 std::string unescaped(std::string_view text) {
@@ -78,12 +72,12 @@ bool isMeant(std::string_view source, const MountableVolume& volume) {
     };
     for (const char* const start : {"UUID=", "/dev/disk/by-uuid/"})
         if (const auto value = rest(start))
-            return !value->empty() && lowered(*value) == lowered(volume.facts.uuid);
+            return !value->empty() && asciiLower(*value) == asciiLower(volume.facts.uuid);
     for (const char* const start : {"LABEL=", "/dev/disk/by-label/"})
         if (const auto value = rest(start)) return !value->empty() && *value == volume.facts.label;
     for (const char* const start : {"PARTUUID=", "/dev/disk/by-partuuid/"})
         if (const auto value = rest(start))
-            return !value->empty() && lowered(*value) == lowered(volume.partition);
+            return !value->empty() && asciiLower(*value) == asciiLower(volume.partition);
     if (const auto value = rest("/dev/mapper/")) return *value == volume.name;
     const auto device = rest("/dev/");
     if (!device) return false;

@@ -10,6 +10,7 @@
 #include "options/codes.h"
 #include "options/policy/policy_object.h"
 #include "options/table/option_engine.h"
+#include "platform/text/letters.h"
 #include "platform/text/text.h"
 #include "session/codes.h"
 #include "session/conversation/object_requests.h"
@@ -80,7 +81,7 @@ std::map<std::u16string, std::u16string> wordsOf(std::u16string_view text) {
             }
             if (c == u'\\' && quoted && at + 1 < text.size()) c = text[++at];
             if (c == u'=' && !std::exchange(inValue, true)) continue;
-            if (!inValue && c >= u'a' && c <= u'z') c = static_cast<char16_t>(c - u'a' + u'A');
+            if (!inValue) c = asciiUpper(c);
             (inValue ? value : name) += c;
         }
         words[name] = value;

@@ -9,6 +9,7 @@
 #include "base/text/format.h"
 #include "base/trace/trace.h"
 #include "base/trace/trace_flags.h"
+#include "platform/text/letters.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/codes.h"
@@ -92,8 +93,7 @@ Rc createGroup(vmAPISendData& api, const char* function, const NewVmGroup& group
 std::u16string lockFileOf(std::u16string_view vmName) {
     std::u16string name = u"vm-";
     for (const char16_t c : vmName) {
-        const bool plain =
-            (c >= u'a' && c <= u'z') || (c >= u'A' && c <= u'Z') || (c >= u'0' && c <= u'9') || c == u'-';
+        const bool plain = isAsciiLetterOrDigit(c) || c == u'-';
         name += plain ? std::u16string(1, c) : formatText(u"_%04x", c);
     }
     return name + u".lock";

@@ -16,6 +16,7 @@
 #include "options/policy/policy_object.h"
 #include "options/statements/include_exclude.h"
 #include "options/statements/statement_matching.h"
+#include "platform/text/letters.h"
 #include "platform/text/text.h"
 #include "session/session.h"
 #include "settings/client_options.h"
@@ -24,11 +25,6 @@
 
 namespace zar {
 namespace {
-
-std::u16string inUpperCase(std::u16string text) {
-    upperCase(text);
-    return text;
-}
 
 // Who watches is told why not.
 Rc checkClass(vmBackupData_t& backup, const PolicySetPtr& policy, const std::u16string& name,
@@ -48,24 +44,24 @@ Rc VmSetDATAndCTLMgmtClasses(vmBackupData_t& backup) {
     const Options options = backup.session->options();
     const PolicySetPtr policy = backup.session->policy->psqGetPolicySet();
     if (!policy) return rc::systemError;
-    backup.dataMgmtClass = inUpperCase(policy->defaultClassName);
+    backup.dataMgmtClass = folded(policy->defaultClassName);
     std::u16string_view source;
     const std::shared_ptr<const ieListAnchor> statements = backup.session->policy->rules()->statements;
     const ieEntry* const included = mxFindOptionEntry(*statements, u"\\\\\\\\" + backup.vmName, IeKind::vm,
                                                       MatchCase::ignore, IeMode::include);
     if (included && !included->details().mgmtClass.empty()) {
-        backup.dataMgmtClass = inUpperCase(included->details().mgmtClass);
+        backup.dataMgmtClass = folded(included->details().mgmtClass);
         source = u"INCLUDE.VM";
     } else if (!options->vmMc.empty()) {
-        backup.dataMgmtClass = inUpperCase(options->vmMc);
+        backup.dataMgmtClass = folded(options->vmMc);
         source = u"VMMC";
     }
     if (const Rc rc = checkClass(backup, policy, backup.dataMgmtClass, source); rc.failed()) return rc;
-    backup.ctlMgmtClass = options->vmCtlMc.empty() ? backup.dataMgmtClass : inUpperCase(options->vmCtlMc);
+    backup.ctlMgmtClass = options->vmCtlMc.empty() ? backup.dataMgmtClass : folded(options->vmCtlMc);
     if (!options->vmCtlMc.empty())
         if (const Rc rc = checkClass(backup, policy, backup.ctlMgmtClass, u"VMCTLMC"); rc.failed())
             return rc == rc::classUnusable ? rc::classWithoutGroup : rc;
-    if (options->dirMc.empty() || psqGetMCByName(policy.get(), inUpperCase(options->dirMc))) return {};
+    if (options->dirMc.empty() || psqGetMCByName(policy.get(), folded(options->dirMc))) return {};
     ZAR_TRACE(TR_VMBACK,
               "VmSetDATAndCTLMgmtClasses: The management class '%s' assigned to directories does not "
               "exist.\n",

@@ -9,6 +9,7 @@
 #include "localdb/codes.h"
 #include "platform/files/home.h"
 #include "platform/names/path_map.h"
+#include "platform/text/letters.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 
@@ -19,7 +20,7 @@ namespace {
 std::u16string fileNameOf(std::u16string_view node) {
     std::u16string name;
     for (const char16_t unit : node) {
-        const bool isPlain = (unit >= u'A' && unit <= u'Z') || (unit >= u'0' && unit <= u'9') || unit == u'-';
+        const bool isPlain = isAsciiCapital(unit) || isAsciiDigit(unit) || unit == u'-';
         name += isPlain ? std::u16string(1, unit) : formatText(u"=%04X", static_cast<unsigned>(unit));
     }
     return name;

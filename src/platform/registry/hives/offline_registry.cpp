@@ -12,6 +12,7 @@
 #include "platform/processes/handles.h"
 #include "platform/registry/hives/hive_file.h"
 #include "platform/text/buffers.h"
+#include "platform/text/letters.h"
 #include "platform/text/text.h"
 #include "platform/time.h"
 
@@ -26,12 +27,6 @@ public:
     const std::shared_ptr<Hive> hive;
     const std::shared_ptr<HiveKey> key;
 };
-
-std::u16string folded(std::u16string_view name) {
-    std::u16string text(name);
-    upperCase(text);
-    return text;
-}
 
 std::u16string_view given(const WCHAR* text) {
     return text ? std::u16string_view(text) : std::u16string_view();
