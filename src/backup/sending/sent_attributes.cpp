@@ -42,8 +42,6 @@ void keepMarks(const attrib_t& stored, attrib_t& attrib) {
     attrib.flags = (attrib.flags & ~ofData) | (stored.flags & ofData);
     attrib.encrAlg = stored.encrAlg;
     attrib.flags2 = stored.flags2;
-    if (attrib.dep.hardLinksHash == 0 && stored.dep.hardLinksHash & markOfNames)
-        attrib.dep.hardLinksHash = stored.dep.hardLinksHash;
 }
 
 Rc rereadAttributes(const fileSpec_t& spec, attrib_t& attrib) {

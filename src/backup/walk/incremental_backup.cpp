@@ -18,12 +18,14 @@
 #include "base/codes.h"
 #include "base/current.h"
 #include "base/files/log_file.h"
+#include "base/files/long_path.h"
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
 #include "base/trace/instrumentation.h"
 #include "base/trace/trace.h"
 #include "filedata/attributes/attribute_comparison.h"
 #include "filedata/attributes/attribute_reading.h"
+#include "filedata/attributes/attribute_record.h"
 #include "filedata/attributes/attribute_setting.h"
 #include "filedata/codes.h"
 #include "filespace/stored_contents.h"
@@ -31,6 +33,7 @@
 #include "object/file_names.h"
 #include "platform/errors.h"
 #include "platform/files/files.h"
+#include "platform/names/volume_names.h"
 #include "platform/time.h"
 #include "session/session.h"
 #include "settings/client_options.h"
@@ -83,6 +86,7 @@ private:
     bool isInImage(const DirEntry& entry) const;
     Rc queueNew(attrib_t& attrib);
     Rc compareBoth(DirEntry& entry, const CopyGroup& group, const ServerObject& server);
+    void keepMarkOfNames(DirEntry& entry, const attrib_t& stored) const;
     enum class Updates : bool { no, yes };  // of its attributes
     Rc keepVersion(attrib_t& attrib, const ServerObject& server, Updates updates);
     Rc rebindFromLostGroup(const attrib_t& attrib, const ServerObject& server);
@@ -96,6 +100,7 @@ private:
         std::uint64_t objId = 0, changeTime = 0;
         Updates updates = Updates::no;
     };
+    void readWhenAlone(DirEntry& entry) const;
     bool isInDoubt(DirEntry& entry, const ServerObject& server);
     Rc settleDoubts();
 
@@ -342,6 +347,7 @@ Rc IncrementalWalk::queueNew(attrib_t& attrib) {
 
 Rc IncrementalWalk::compareBoth(DirEntry& entry, const CopyGroup& group, const ServerObject& server) {
     attrib_t& attrib = entry.attrib;
+    keepMarkOfNames(entry, *server.attrib);
     const bool isStub = psIsParvexStubFile(attrib);
     bool contentChanged = false;
     const bool mayBeRecalled = isStub || psIsParvexStubFile(*server.attrib);
@@ -380,6 +386,15 @@ Rc IncrementalWalk::compareBoth(DirEntry& entry, const CopyGroup& group, const S
     return doubts_.size() < together ? Rc() : settleDoubts();
 }
 
+// The last of a file's names still has the mark by which older days join them.
+void IncrementalWalk::keepMarkOfNames(DirEntry& entry, const attrib_t& stored) const {
+    const std::uint64_t mark = stored.dep.hardLinksHash;
+    if (entry.attrib.dep.hardLinksHash != 0 || !(mark & markOfNames)) return;
+    readWhenAlone(entry);
+    const std::uint64_t fileSystem = fileSystemNumberOf(w32AddLongPathPrefix(fmGetRealPathName(directory_)));
+    if (fioMarkOfNames(fileSystem, entry.fileIndex) == mark) entry.attrib.dep.hardLinksHash = mark;
+}
+
 Rc IncrementalWalk::keepVersion(attrib_t& attrib, const ServerObject& server, Updates updates) {
     const bool rebinds = !group_ && attrib.mcNum != server.attrib->mcNum;
     if (updates == Updates::yes) {
@@ -394,13 +409,17 @@ Rc IncrementalWalk::keepVersion(attrib_t& attrib, const ServerObject& server, Up
     return updates == Updates::yes || rebinds ? rc::success : unchanged(attrib, server);
 }
 
+void IncrementalWalk::readWhenAlone(DirEntry& entry) const {
+    DirectoryEntry now;
+    if (entry.changeTime != 0 || fioReadEntry(directory_, now) != 0) return;
+    entry.changeTime = steps(now.changeTime);
+    entry.fileIndex = now.fileIndex;
+}
+
 // It was changed after the server got it, and neither its size nor its date says how.
 bool IncrementalWalk::isInDoubt(DirEntry& entry, const ServerObject& server) {
     if (!compared_ || entry.isDirectory()) return false;
-    if (entry.changeTime == 0) {
-        DirectoryEntry now;
-        if (fioReadEntry(directory_, now) == 0) entry.changeTime = steps(now.changeTime);
-    }
+    readWhenAlone(entry);
     return compared_->isInDoubt(entry.changeTime, server.insDate) &&
            !compared_->isSettled(fmGetRealFullName(directory_), entry.changeTime, server.insDate);
 }

@@ -81,9 +81,7 @@ Changes compare(const attrib_t& stored, const attrib_t& found, bool stubMayBeRec
     changes.share = a.shareCRC != b.shareCRC;
     changes.shortName = options->enable8dot3NameSupport && a.cAlternateFileName != b.cAlternateFileName;
     changes.clusterTime = a.vorrelChangeTime != b.vorrelChangeTime;
-    // The last of several names keeps the mark by which older days join them.
-    const bool othersAreGone = b.hardLinksHash == 0 && a.hardLinksHash & markOfNames;
-    changes.hardLinks = a.hardLinksHash != b.hardLinksHash && !othersAreGone;
+    changes.hardLinks = a.hardLinksHash != b.hardLinksHash;
     return changes;
 }
 

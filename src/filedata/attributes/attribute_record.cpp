@@ -120,7 +120,11 @@ std::uint64_t RecordMaker::markOfLinkedFile(std::u16string_view name, const Dire
         lastFileSystem_ = fileSystemNumberOf(w32AddLongPathPrefix(directory));
         lastVolume_ = entry.volume;
     }
-    return markOfNames | (lastFileSystem_ ^ entry.fileIndex);
+    return fioMarkOfNames(lastFileSystem_, entry.fileIndex);
+}
+
+std::uint64_t fioMarkOfNames(std::uint64_t fileSystem, std::uint64_t fileIndex) {
+    return markOfNames | (fileSystem ^ fileIndex);
 }
 
 void RecordMaker::setSizeAndTimes(const DirectoryEntry& entry, attrib_t& attrib) const {

@@ -18,6 +18,9 @@ namespace zar {
 // An object that was reached through a volume alias, and is not the snapshot itself.
 SnapshotErrors snapshotErrorsOf(const fileSpec_t& spec);
 
+// What all names of a file have in depAttrib_t::hardLinksHash, by fileSystemNumberOf() and its inode.
+std::uint64_t fioMarkOfNames(std::uint64_t fileSystem, std::uint64_t fileIndex);
+
 // Makes the records of objects in one file space.
 class RecordMaker {
 public:
