@@ -2,4 +2,5 @@
 add_dependencies(zar_programs message_repository zarimage krvvisdk)
 
 install(FILES ${folder}/programs/zaragent.service ${folder}/programs/zarjournal.service
-              ${folder}/programs/zarmount.service DESTINATION lib/systemd/system)
+              ${folder}/programs/zarmount.service ${folder}/programs/zarserver.service
+        DESTINATION lib/systemd/system)

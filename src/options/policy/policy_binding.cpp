@@ -306,7 +306,8 @@ namespace {
 std::u16string statementText(const ieEntry& entry) {
     std::u16string text = entry.mode == IeMode::include ? u"INCLUDE" : u"EXCLUDE";
     const bool isPlain = entry.kind != IeKind::archive && entry.kind != IeKind::backup &&
-                         entry.kind != IeKind::file && entry.kind != IeKind::fileBackup;
+                         entry.kind != IeKind::file && entry.kind != IeKind::fileBackup &&
+                         entry.kind != IeKind::restore;
     if (!isPlain) {
         std::u16string kind(mxFuncName(entry.kind));
         StrUpr(kind);

@@ -445,6 +445,7 @@ constexpr Command table[] = {
     {"set password", "[SERVER USER]", "TYPE",
      "Gives this machine another password at the backup server. Or stores that of a user at a system that\n"
      "backups ask; it is asked for and kept enciphered.\n"
+     "  -type=key              the key of encrypted backups: another one for new ones\n"
      "  -type=quenby           a Quenby server; \"DOMAIN:USER\" where users belong to domains\n"
      "  -type=filer            a file server that compares snapshots\n"
      "  -type=guest            a virtual machine: a login in it, for what backups do there; ALLVM is all\n"

@@ -1,14 +1,19 @@
 // Passwords that this machine keeps: its own at the server, and those of other systems that it asks.
 #include "base/codes.h"
+#include "base/current.h"
+#include "base/text/format.h"
 #include "base/text/strings.h"
 #include "platform/text/text.h"
 #include "programs/client.h"
 #include "programs/command_line.h"
 #include "programs/commands/commands.h"
 #include "programs/console.h"
+#include "reduction/key_ring.h"
 #include "session/session.h"
+#include "session/sign_on/password_file.h"
 #include "session/sign_on/password_utilities.h"
 #include "session/sign_on/sign_on.h"
+#include "settings/client_options.h"
 
 namespace zar {
 namespace {
@@ -41,11 +46,38 @@ Rc setOwnPassword(Client& client, Console& console) {
     return rc;
 }
 
+Rc setEncryptionKey(Client& client, Console& console) {
+    std::shared_ptr<SessionObject> session;
+    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    const Options options = session->options();
+    PasswordFile* const store = current<PasswordFile>();
+    if (!store || options->encryptKey != EncryptKey::save ||
+        options->passwordAccess != PasswordAccess::generate) {
+        console.fail("No key is kept here: ENCRYPTKEY or PASSWORDACCESS in the options file says so.");
+        return rc::invalidParameter;
+    }
+    if (!console.isAttended()) console.fail("Nobody is here to type it: run this in a terminal.");
+    const std::optional<Secret> typed = console.askNewSecret("New key for what is encrypted from now on:");
+    if (!typed) return rc::abortedByUser;
+    if (typed->size() > longestKeyText) {
+        console.fail(formatNarrow("A key has at most %zu letters.", longestKeyText));
+        return rc::invalidParameter;
+    }
+    const SessionAttributes& attr = session->attr;
+    const Rc rc = store->changeEncryptKey({attr.names.authorizingNode(), attr.serverName}, *typed);
+    if (rc.ok())
+        console.say("What is backed up already keeps its key: write down the new one beside the old.");
+    else
+        console.fail("The key could not be stored.");
+    return rc;
+}
+
 }  // namespace
 
 Rc setPassword(Client& client, Console& console, const CommandLine& line) {
     const std::string type = line.options.value(u"TYPE");
     if (type.empty() && line.operands.empty()) return setOwnPassword(client, console);
+    if (StriCmp(type, "KEY") == 0 && line.operands.empty()) return setEncryptionKey(client, console);
     const OtherSystem* system = nullptr;
     for (const OtherSystem& one : otherSystems)
         if (StriCmp(toUtf16(type), one.type) == 0) system = &one;

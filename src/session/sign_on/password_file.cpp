@@ -277,6 +277,16 @@ Rc PasswordFile::writeEncryptKey(const KeyOwner& owner, const Secret& key) {
     return write(placeOf(nodes, owner.node, owner.server), encrypt, key);
 }
 
+Rc PasswordFile::changeEncryptKey(const KeyOwner& owner, const Secret& key) {
+    const std::lock_guard lock(mutex_);
+    const std::u16string place = placeOf(nodes, owner.node, owner.server);
+    std::vector<Secret> before;
+    readKeys(owner.node, owner.server, false, before);
+    if (!before.empty())
+        if (const Rc rc = write(place, encryptOld, before.front()); rc.failed()) return rc;
+    return write(place, encrypt, key);
+}
+
 Rc PasswordFile::deleteEncryptKey(const KeyOwner& owner) {
     const std::lock_guard lock(mutex_);
     removeEverywhere(owner.node, owner.server, encrypt);
