@@ -1,16 +1,21 @@
-// Single files of running machines are backed up, where a site still has the tool that mounts their volumes.
+// Single files of running machines are backed up: their volumes are mounted here as they are at one moment,
+// or by the tool that a site still has.
 #include "base/codes.h"
+#include "base/trace/trace_flags.h"
 #include "platform/text/text.h"
 #include "programs/backup_run.h"
 #include "programs/client.h"
 #include "programs/commands/commands.h"
+#include "programs/commands/exposed_machines.h"
 #include "programs/commands/machine_runs.h"
+#include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/paths/operands.h"
 #include "system/paths/path_parsing.h"
 #include "vm/backup/offload_mount.h"
 #include "vm/machine/codes.h"
 #include "vm/machine/machine_hosts.h"
+#include "vm/mount/offloaded_volumes.h"
 
 namespace zar {
 namespace {
@@ -18,8 +23,7 @@ namespace {
 // The volume is read where it is mounted; at the server it is the machine's drive.
 Rc requestOfVolume(const vmFSEntry& volume, baSpec& request) {
     fileSpec_t spec;
-    if (const Rc rc = parseBackOperand(volume.fsName + u":\\*", spec, OperandParsing::lite); rc.failed())
-        return rc;
+    if (const Rc rc = parseBackOperand(u"C:\\*", spec, OperandParsing::lite); rc.failed()) return rc;
     spec.fs = volume.fsKrvFS;
     FileSpaceFacts& space = spec.space.edit();
     space.origFsName = volume.fsKrvFS;
@@ -31,30 +35,59 @@ Rc requestOfVolume(const vmFSEntry& volume, baSpec& request) {
     return {};
 }
 
-Rc backUpFilesOf(Client& client, Console& console, vmEntry& machine) {
+// What failed before has been told.
+Rc backUpVolumes(Client& client, Console& console, vmEntry& machine) {
+    BackupCommand command{.type = RequestType::incremental, .kind = RunKind::incremental};
+    for (const vmFSEntry& volume : machine.extras.get<MountedVolumes>().vmFSListP)
+        if (const Rc rc = requestOfVolume(volume, command.requests.emplace_back()); rc.failed()) return rc;
+    if (!command.requests.empty()) return runBackup(client, console, {}, command);
+    console.fail(toUtf8(machine.vi.vmName.view()) + " has no volumes that can be read here.");
+    return rc::notFound;
+}
+
+Rc backUpByTool(Client& client, Console& console, vmEntry& machine) {
     const Options options = optGetCurrentOptions();
     const std::string name = toUtf8(machine.vi.vmName.view());
     if (const Rc rc = vmStartOffloadMount(*options, machine, VmBackupType::file); rc.failed()) {
-        if (rc == rc::otherPlatform)
-            console.fail(
-                "Single files of " + name +
-                " can't be backed up from here. 'zarc backup vm' takes all of it, and 'zarc expose vm' "
-                "shows the files in that.");
-        else
-            console.fail("The volumes of " + name + " can't be mounted.");
+        console.fail("The volumes of " + name + " can't be mounted.");
         return rc;
     }
-    BackupCommand command{.type = RequestType::incremental, .kind = RunKind::incremental};
     Rc rc = vmGetVMAllLocal(machine);
-    for (const vmFSEntry& volume : machine.extras.get<MountedVolumes>().vmFSListP)
-        if (rc.ok()) rc = requestOfVolume(volume, command.requests.emplace_back());
-    if (rc.ok() && command.requests.empty()) {
-        console.fail(name + " has no volumes that can be read here.");
-        rc = rc::notFound;
-    }
-    if (rc.ok()) rc = runBackup(client, console, {}, command);
+    if (rc.ok()) rc = backUpVolumes(client, console, machine);
     const Rc ended = vmEndOffloadMount(*options, machine);
     if (ended.failed()) console.fail("The volumes of " + name + " are still mounted.");
+    return rc.ok() ? ended : rc;
+}
+
+// They are of one moment already.
+Rc wantNoSnapshots() {
+    return optCurrentSet()->change([](clientOptions& options) {
+        options.snapshotProviderFs = SnapshotProvider::none;
+        options.setBy[static_cast<std::size_t>(OptionId::snapshotProviderFs)] |= optionSource::application;
+        return Rc();
+    });
+}
+
+Rc backUpFilesOf(Client& client, Console& console, vmEntry& machine) {
+    if (testFlag(TEST_VMBACKUSEVCB)) return backUpByTool(client, console, machine);
+    const std::string name = toUtf8(machine.vi.vmName.view());
+    OffloadedVolumes volumes;
+    if (const Rc rc = volumes.vmVddkStartOffloadMount(machine, settingsForAgent()); rc.failed()) {
+        console.fail("The volumes of " + name + " can't be mounted. " + volumes.errorText());
+        return rc;
+    }
+    for (const vmFileLevelRestoreVolumeData& volume : volumes.dataSet().Volumes)
+        if (volume.VolumeMountStatus == volumeStatus::unsupported ||
+            volume.VolumeMountStatus == volumeStatus::failed) {
+            console.fail("The files on " + volume.DeviceName + " of " + name +
+                         " are not backed up: " + volume.mountErrorText);
+        }
+    Rc rc = wantNoSnapshots();
+    if (rc.ok()) rc = backUpVolumes(client, console, machine);
+    const Rc ended = volumes.vmVddkEndOffloadMount();
+    if (ended.failed())
+        console.fail("The volumes of " + name + " are still mounted. 'zarc unexpose " +
+                     volumes.dataSet().MountPoint + "' ends that.");
     return rc.ok() ? ended : rc;
 }
 

@@ -26,8 +26,10 @@
 #include "programs/version.h"
 #include "session/session_functions.h"
 #include "vm/agent/mount_folder.h"
+#include "vm/agent/running_machine.h"
 #include "vm/agent/server_disk.h"
 #include "vm/instant/instant_restore.h"
+#include "vm/mount/offloaded_volumes.h"
 #include "vm/mount/target_mounter.h"
 #include "vm/restore/backup_contents.h"
 
@@ -49,6 +51,7 @@ struct Order {
     std::string verb;
     std::map<std::string, std::string> values;  // "-target" and what stands behind it
     std::vector<std::string> settings;          // "-storage=..."
+    std::string running;                        // a machine's identifier, when no backup is meant
     bool force = false;
 
     const std::string& operator[](const char* name) const {
@@ -64,7 +67,9 @@ bool read(const std::vector<std::string>& arguments, Order& order) {
     for (std::size_t i = 4; i < arguments.size(); ++i) {
         const std::string& argument = arguments[i];
         if (!argument.starts_with('-')) return false;
-        if (argument.find('=') != argument.npos)
+        if (argument.starts_with(asItIsNow))
+            order.running = argument.substr(asItIsNow.size());
+        else if (argument.find('=') != argument.npos)
             order.settings.push_back(argument);
         else if (argument == "-force")
             order.force = true;
@@ -117,18 +122,13 @@ public:
         words.insert(words.end(), order_.settings.begin(), order_.settings.end());
         CommandLine line = readCommandLine(words);
         line.command = &showing;
-        std::shared_ptr<SessionObject> session;
         if (!line.problem.empty()) return fail(line.problem, wrongParameters);
         if (client_.start(line, arguments).failed()) return mountFailed;
-        if (const Rc rc = client_.openSession(session); rc.failed()) {
+        if (const Rc rc = order_.running.empty() ? openBackup(line) : openRunning(); rc.failed()) {
             console_.conclude(rc);
             return mountFailed;
         }
-        line_.emplace(std::move(session), upperNode(toUtf16(line.options.value(u"FROMNODE"))));
-        if (const Rc rc = openDisks(); rc.failed()) {
-            console_.conclude(rc);
-            return mountFailed;
-        }
+        disks_.findVolumes();
         files_.emplace(disks_, disks_.description());
         if (!files_->mount(folder_)) return fail(whyNothingMounts(), mountFailed);
         return done;
@@ -140,6 +140,18 @@ private:
     static AgentStatus fail(const std::string& why, AgentStatus status) {
         std::fprintf(stderr, "%s\n", why.c_str());
         return status;
+    }
+
+    Rc openRunning() {
+        const Rc rc = running_.emplace().open(toUtf16(order_.running));
+        return rc.ok() ? running_->show(disks_, homeDirectory()) : rc;
+    }
+
+    Rc openBackup(const CommandLine& line) {
+        std::shared_ptr<SessionObject> session;
+        if (const Rc rc = client_.openSession(session); rc.failed()) return rc;
+        line_.emplace(std::move(session), upperNode(toUtf16(line.options.value(u"FROMNODE"))));
+        return openDisks();
     }
 
     Rc openDisks() {
@@ -166,7 +178,6 @@ private:
             if (const Rc rc = written->open(homeDirectory()); rc.failed()) return rc;
             disks_.add(disk.diskNumber, std::move(written));
         }
-        disks_.findVolumes();
         return {};
     }
 
@@ -175,6 +186,7 @@ private:
     Console console_;
     Client client_;
     std::optional<ServerLine> line_;
+    std::optional<RunningMachine> running_;
     ManagedThread keeper_;
     ShownDisks disks_;
     std::optional<MountFolder> files_;

@@ -255,9 +255,7 @@ private:
         // Only a help to people who look at the host.
         (void)task_.vmCreateCustomVSphereTask(machine_.vmMoRefP, TaskType::backup,
                                               toUtf8(request_.session->attr.names.node()));
-        const ieEntry* const wanted = statement(IeKind::snapshotRetry);
-        std::uint32_t quiesced = wanted ? wanted->details().vssRetries : 2;
-        std::uint32_t others = wanted ? wanted->details().nonVssRetries : 0;
+        auto [quiesced, others] = snapshotAttemptsFor(*options_, backup_.vmName);
         while (true) {
             const bool quiesce = quiesced > 0;
             const auto begun = std::chrono::steady_clock::now();

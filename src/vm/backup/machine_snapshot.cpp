@@ -9,6 +9,7 @@
 #include "base/trace/trace.h"
 #include "base/trace/trace_flags.h"
 #include "filedata/codes.h"
+#include "options/statements/statement_matching.h"
 #include "platform/text/letters.h"
 #include "platform/text/text.h"
 #include "settings/client_options.h"
@@ -92,6 +93,15 @@ private:
 constexpr char nameBegins[] = "KRV-VM Snapshot";
 
 }  // namespace
+
+SnapshotAttempts snapshotAttemptsFor(const clientOptions& options, std::u16string_view vmName) {
+    const std::u16string key = u"\\\\\\\\" + std::u16string(vmName);
+    const ieEntry* const wanted =
+        options.inclExcl ? mxFindOptionEntry(*options.inclExcl, key, IeKind::snapshotRetry, MatchCase::ignore)
+                         : nullptr;
+    return wanted ? SnapshotAttempts{wanted->details().vssRetries, wanted->details().nonVssRetries}
+                  : SnapshotAttempts();
+}
 
 Rc MachineSnapshot::vmVddkFullVMPrePareToOpenVMDKs(bool quiesce, GuestApplications* applications) {
     const visdkFunctionTable& host = *visdk();

@@ -28,6 +28,13 @@ struct SnapshotDisk {
     std::unique_ptr<DiskReader> reader;  // opens the disk when it is first read
 };
 
+// INCLUDE.VMSNAPSHOTATTEMPTS: how often a guest is asked to stand still, and then the moment is taken
+// without.
+struct SnapshotAttempts {
+    std::uint32_t quiesced = 2, others = 0;
+};
+SnapshotAttempts snapshotAttemptsFor(const clientOptions& options, std::u16string_view vmName);
+
 class MachineSnapshot {
 public:
     MachineSnapshot(const viEntry& machine, const clientOptions& options, DiskUtilityThread& utility)

@@ -285,9 +285,11 @@ Rc Selection::problemOf(vmEntry& entry) const {
     if (vi.placeholder) return rc::vmPlaceholder;
     if (vi.connectionStateInvalid) return rc::vmNotConnected;
     if (vi.snapshotDisabled && !vi.isTemplate) return rc::vmSnapshotsDisabled;
-    if (entry.vmBackupType != VmBackupType::file || vmGetGuestOsFamily(entry) == GuestFamily::windows)
+    if (entry.vmBackupType != VmBackupType::file || !testFlag(TEST_VMBACKUSEVCB) ||
+        vmGetGuestOsFamily(entry) == GuestFamily::windows)
         return rc::success;
-    // The files of other guests can't be backed up this way. Who has named a whole place did not mean them.
+    // The tool of those sites can't mount what other guests have. Who has named a whole place did not mean
+    // them.
     if (std::ranges::none_of(places_,
                              [&](const Place& place) { return begins(entry.selectedDomainKey, place.word); }))
         return rc::otherPlatform;

@@ -4,6 +4,7 @@
 
 #include "base/codes.h"
 #include "base/text/format.h"
+#include "base/trace/trace_flags.h"
 #include "options/files/option_lines.h"
 #include "platform/test_machine.h"
 #include "platform/text/text.h"
@@ -108,7 +109,10 @@ TEST_F(Selecting, cutsNothing) {
     options_.vmBackupType = VmBackupType::file;
     EXPECT_EQ(names(u"mail[post"), "mail ");
     EXPECT_EQ(list_.at(0)->krvNodeName, u"post");
-    EXPECT_EQ(names(u"web1"), "web1! ");  // single files of such a guest
+    EXPECT_EQ(names(u"web1"), "web1 ");
+    setTestFlag(TEST_VMBACKUSEVCB, true);
+    EXPECT_EQ(names(u"web1"), "web1! ");  // the tool can't mount the volumes of such a guest
+    setTestFlag(TEST_VMBACKUSEVCB, false);
 }
 
 TEST_F(Selecting, leavesDisksOut) {
