@@ -110,7 +110,7 @@ Rc vscuSendAdmCmdResp(QzcVirtualServerSession& session, std::uint16_t result) {
 }
 
 Rc vscuSendSAIdentifyResponse(QzcVirtualServerSession& session, const verb::IdentifyResp& agent,
-                              std::u16string_view agentSslInfo) {
+                              std::u16string_view serverSslInfo, std::u16string_view agentSslInfo) {
     constexpr std::size_t longestName = 64, longestType = 32;
     if (agent.serverName.wire().size() > longestName || agent.serverType.wire().size() > longestType)
         return rc::outOfSequence;
@@ -125,6 +125,7 @@ Rc vscuSendSAIdentifyResponse(QzcVirtualServerSession& session, const verb::Iden
     answer.serverLev = agent.serverLev;
     answer.serverSubLev = agent.serverSubLev;
     answer.funcMap = agent.funcMap;
+    answer.sslInfo = serverSslInfo;
     answer.SASSLInfo = agentSslInfo;
     return send(session, answer);
 }

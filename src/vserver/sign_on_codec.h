@@ -44,8 +44,9 @@ Rc vscuSendAdmCmdResp(QzcVirtualServerSession& session, std::uint16_t result);
 
 inline constexpr VerbSender<verb::Ping> vscuSendPing{};
 
-// Tells a client who the storage agent is. rc::outOfSequence when its names are too long.
+// Tells a client who the storage agent is, and how the lines to both are protected. rc::outOfSequence when
+// its names are too long.
 Rc vscuSendSAIdentifyResponse(QzcVirtualServerSession& session, const verb::IdentifyResp& agent,
-                              std::u16string_view agentSslInfo);
+                              std::u16string_view serverSslInfo, std::u16string_view agentSslInfo);
 
 }  // namespace zar

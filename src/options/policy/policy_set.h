@@ -46,7 +46,7 @@ struct MgmtClass {
     std::uint16_t autoMigNonUse = 0;   // days
     bool migRequiresBackup = false;
     std::u16string migDestination;
-    bool migFlag = false;  // as the server gives it
+    bool migFlag = false;  // migrated files take the LAN-free way
 };
 
 struct PolicySet {

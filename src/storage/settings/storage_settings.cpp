@@ -120,6 +120,7 @@ bool readLanFree(const std::vector<std::u16string>& words, PolicySet& policy) {
     };
     takeDirectWay(mgmtClass.backup);
     takeDirectWay(mgmtClass.archive);
+    mgmtClass.migFlag = true;
     setClass(policy, mgmtClass, false);
     return true;
 }

@@ -125,7 +125,9 @@ Rc QzcVsLanFreeProtocol::DoIdentify(ReceivedVerb& identify) {
     std::u16string address;
     std::uint16_t port = 0;
     bool ssl = false;
-    const bool hasAgent = askAgent(address, port, ssl).ok();
+    CommObject agent;
+    Received<verb::IdentifyResp> agentIdentity;
+    const bool hasAgent = askAgent(agent, agentIdentity, address, port, ssl).ok();
     if (!hasAgent) {  // the client knows the server, too
         nlPrintf(9201);
         nextTry_ = Clock::now() + betweenTries;
@@ -151,7 +153,9 @@ Rc QzcVsLanFreeProtocol::DoIdentify(ReceivedVerb& identify) {
     serverFunctions_ = identity.funcMap;
     salt_ = identity.salt;
     server_.text.serverCharSet = client_.line().text.serverCharSet = identity.charSet;
-    if (!hasAgent) rc = vscuSendSAIdentifyResponse(client_, identity, {});  // it takes the agent's part
+    // Without an agent it takes that one's part.
+    rc = vscuSendSAIdentifyResponse(client_, hasAgent ? *agentIdentity : identity, server_.sslInformation(),
+                                    hasAgent ? agent.sslInformation() : std::u16string());
     if (rc.ok()) rc = toClient(answer);
     if (rc.failed()) return rc;
     server_.goBothWays();
@@ -181,16 +185,15 @@ clientOptions QzcVsLanFreeProtocol::agentOptions() const {
 }
 
 // Who it is, which the client hears, and where its server is.
-Rc QzcVsLanFreeProtocol::askAgent(std::u16string& address, std::uint16_t& port, bool& ssl) {
+Rc QzcVsLanFreeProtocol::askAgent(CommObject& agent, Received<verb::IdentifyResp>& identity,
+                                  std::u16string& address, std::uint16_t& port, bool& ssl) {
     const clientOptions options = agentOptions();
     CommInfo info;
-    CommObject agent;
     Rc rc = setCommInfo(info, options, options.commMethod, options.ssl);
     if (rc == rc::unknownCommMethod)
         ZAR_TRACE(TR_SESSION, "Invalid lanfree comm method %d specified.\n", options_.lanFreeCommMethod);
     if (rc.ok()) rc = agent.open(info);
     if (rc.failed()) return rc;
-    Received<verb::IdentifyResp> identity;
     Received<verb::QueryConfigResp> configuration;
     if (rc = ask(agent, verb::Identify(), identity); rc.failed()) return rc;
     agent.text.serverCharSet = identity->charSet;
@@ -202,7 +205,6 @@ Rc QzcVsLanFreeProtocol::askAgent(std::u16string& address, std::uint16_t& port, 
     for (const char16_t digit : configuration->llAddress.text(rules))
         port = static_cast<std::uint16_t>(port * 10 + (digit - u'0'));
     ssl = configuration->ssl != 0;
-    rc = vscuSendSAIdentifyResponse(client_, *identity, agent.sslInformation());
     if (send(agent, verb::SignOff()).ok()) (void)agent.flushVerbs();
     return rc;
 }
@@ -356,6 +358,8 @@ bool QzcVsLanFreeProtocol::isLanFree(const ReceivedVerb& verb) const {
     if (!policy || vscuReadMCFromVerb(client_, verb, policy.get(), binding).failed() || !binding.known)
         return false;
     const MgmtClass* const bound = psqGetMCByNumber(policy.get(), binding.mgmtClass);
+    if (verb.is<verb::MigrIns>() || verb.is<verb::MigrInsNorm>())
+        return bound && bound->migFlag && serverFunctions_.has(ServerFunction::version5_2_2);
     const std::optional<CopyGroup>* const group = !bound            ? nullptr
                                                   : binding.archive ? &bound->archive
                                                                     : &bound->backup;

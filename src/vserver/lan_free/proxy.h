@@ -44,7 +44,8 @@ private:
     // --- The beginning and the end ---
     Rc DoIdentify(ReceivedVerb& identify);
     clientOptions agentOptions() const;
-    Rc askAgent(std::u16string& address, std::uint16_t& port, bool& ssl);
+    Rc askAgent(CommObject& agent, Received<verb::IdentifyResp>& identity, std::u16string& address,
+                std::uint16_t& port, bool& ssl);
     Rc takeClientInfo(const ReceivedVerb& verb);
     void end();
 

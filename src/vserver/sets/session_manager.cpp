@@ -43,17 +43,26 @@ bool isBase(const verb::ObjectInsNorm& object) {
     return object.isGroupLeader != 0 && object.groupType == groupType::delta;
 }
 
+constexpr std::uint8_t severalSets = 2;  // the version from which a volume can hold them
+
+// Who asks without Unicode can't read such a name.
+bool canRead(Unicode asked, const verb::ObjectSetInsNorm& set, const verb::ObjectInsNorm& entry) {
+    return asked == Unicode::yes || set.version < severalSets || entry.codepage != unicodeCodePage;
+}
+
 // What a restore asks for.
 class WantedObjects {
 public:
     explicit WantedObjects(const Parsed<verb::ObjectNoQueryRestore>& request)
-        : type_(request->objType),
+        : unicode_(request.rules.unicode),
+          type_(request->objType),
           fsName_(request->fsName.wire()),
           hl_(request->hl.wire()),
           ll_(request->ll.wire()),
           path_(request->includeTopDir != 0 ? request.text(request->hl) : std::u16string()) {}
 
-    bool operator()(const verb::ObjectInsNorm& object) const {
+    bool operator()(const verb::ObjectSetInsNorm& set, const verb::ObjectInsNorm& object) const {
+        if (!canRead(unicode_, set, object)) return false;
         const ObjType type = object.objType == ObjType::delta ? ObjType::file : object.objType;
         if (type_ != ObjType::filesAndDirs && type_ != type) return false;
         if (!fsName_.matches(object.fsName.wire())) return false;
@@ -70,6 +79,7 @@ public:
     }
 
 private:
+    Unicode unicode_;
     ObjType type_;
     NamePattern fsName_, hl_, ll_;
     std::u16string path_;
@@ -170,7 +180,7 @@ private:
 
     // The header of the set, from which the volume is read on.
     Rc locateObjectSet(ReceivedVerb& verb, verb::ObjectSetInsNorm& header, std::uint8_t dataType = 0) {
-        constexpr std::uint8_t severalSets = 2, anyData = 255;
+        constexpr std::uint8_t anyData = 255;
         if (const Rc rc = volumes_.goToStart(); rc.failed()) return rc;
         bool isFirst = true;
         while (true) {
@@ -223,7 +233,7 @@ private:
             // They stand at the beginning. Where one of them can't be read, its objects name it.
             if (endsObjects(stored) || (areWhole && (!isEntry || entry.objType != ObjType::filespace)))
                 return told == 0 ? Rc(abortNoMatch) : rc::success;
-            if (!isEntry) continue;
+            if (!isEntry || !canRead(question.rules.unicode, header, entry)) continue;
             const ByteView name = entry.fsName.wire();
             if (std::ranges::any_of(names, [&](const auto& one) { return std::ranges::equal(one, name); }))
                 continue;
@@ -299,7 +309,7 @@ private:
                     continue;
                 }
                 missing.passed(object.seqNo);
-                isWanted = object.objType != ObjType::filespace && wanted(object);
+                isWanted = object.objType != ObjType::filespace && wanted(header, object);
                 any |= isWanted;
                 isWanted |= wanted.isAbove(object);
                 id = object.objId;
