@@ -5,7 +5,6 @@
 #include <map>
 #include <mutex>
 #include <string>
-#include <vector>
 
 #include "base/files/log_file.h"
 #include "base/text/format.h"
@@ -19,48 +18,24 @@ namespace {
 
 using Time = std::chrono::steady_clock::time_point;
 
-// Somebody with IPv6 has as many addresses as he likes, all with the same first half.
-std::string networkOf(const std::u16string& address) {
-    const std::string text = toUtf8(address);
-    std::optional<winsock::Address> parsed = winsock::Address::parse(text);
-    if (!parsed || parsed->family != winsock::Family::ipv6) return text;
-    std::fill(parsed->ip.begin() + parsed->ip.size() / 2, parsed->ip.end(), BYTE{0});
-    return parsed->text();
-}
-
-// Wrong ones for one node hold up others for that node, and only for a moment those for all nodes from there:
-// who shares an address with somebody that guesses still signs on for the first time.
-struct Lane {
-    std::string name;
-    std::chrono::milliseconds pause;
-};
-std::vector<Lane> lanesOf(const Guesser& who) {
-    constexpr std::chrono::milliseconds ofNode(500), ofNetwork(100);
-    const std::string node = "node " + toUtf8(who.name);
-    if (who.isKnown) return {{node, ofNode}};
-    const std::string network = networkOf(who.address);
-    return {{network + " " + node, ofNode}, {network, ofNetwork}};
-}
-
 class Lanes {
 public:
     bool judge(const Guesser& who, const std::function<bool()>& isRight) {
-        const std::vector<Lane> lanes = lanesOf(who);
+        constexpr std::chrono::milliseconds pause(500);
+        const std::string node = "node " + toUtf8(who.name);
+        const std::string lane = who.isKnown ? node : networkOf(who.address) + " " + node;
         while (true) {
             std::unique_lock lock(mutex_);
             const Time now = theClock().steady();
             std::erase_if(next_, [&](const auto& entry) { return entry.second <= now; });
-            Time open = now;
-            for (const Lane& lane : lanes)
-                if (const auto found = next_.find(lane.name); found != next_.end())
-                    open = std::max(open, found->second);
-            if (open == now) {
+            const auto found = next_.find(lane);
+            if (found == next_.end()) {
                 if (isRight()) return true;
-                for (const Lane& lane : lanes) next_[lane.name] = now + lane.pause;
+                next_[lane] = now + pause;
                 tell(who, now);
                 return false;
             }
-            const auto left = std::chrono::ceil<std::chrono::milliseconds>(open - now);
+            const auto left = std::chrono::ceil<std::chrono::milliseconds>(found->second - now);
             lock.unlock();
             if (psThreadDelay(left).failed()) return false;
         }
@@ -84,6 +59,14 @@ private:
 };
 
 }  // namespace
+
+std::string networkOf(const std::u16string& address) {
+    const std::string text = toUtf8(address);
+    std::optional<winsock::Address> parsed = winsock::Address::parse(text);
+    if (!parsed || parsed->family != winsock::Family::ipv6) return text;
+    std::fill(parsed->ip.begin() + parsed->ip.size() / 2, parsed->ip.end(), BYTE{0});
+    return parsed->text();
+}
 
 bool judgePassword(const Guesser& who, const std::function<bool()>& isRight) {
     static Lanes lanes;

@@ -5,7 +5,9 @@
 #include <algorithm>
 #include <array>
 #include <deque>
+#include <memory>
 #include <mutex>
+#include <semaphore>
 #include <string>
 
 #include "platform/text/text.h"
@@ -89,8 +91,11 @@ Rc makeSaltedKey(const Secret& passwordKey, const verb::KeySalt& salt, std::u16s
     made.madeOf = madeOf;
     if (remembered.find(made)) return {};
     // Many who come at once need it once, and not the memory of all.
-    static std::mutex oneAtATime;
-    const std::lock_guard turn(oneAtATime);
+    constexpr std::ptrdiff_t atOnce = 4;
+    static std::counting_semaphore<atOnce> turns(atOnce);
+    turns.acquire();
+    const std::unique_ptr<decltype(turns), void (*)(decltype(turns)*)> turn(
+        &turns, [](decltype(turns)* all) { all->release(); });
     if (remembered.find(made)) return {};
 
     std::array<std::uint8_t, keySize> key;

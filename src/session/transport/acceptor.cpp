@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <condition_variable>
+#include <map>
 #include <mutex>
 #include <ranges>
+#include <string>
 #include <vector>
 
 #include "base/codes.h"
@@ -15,6 +17,7 @@
 #include "platform/processes/console.h"
 #include "session/codes.h"
 #include "session/session.h"
+#include "session/sign_on/guessing.h"
 
 namespace zar {
 
@@ -25,11 +28,19 @@ struct AcceptorObj::Sessions {
     bool begin(CommObject& client) {
         const std::lock_guard lock(mutex);
         if (stopped) return false;
-        open.push_back({&client, Clock::now()});
-        auto strangers = open | std::views::filter(isStranger);
-        if (std::ranges::distance(strangers) > static_cast<std::ptrdiff_t>(mostStrangers))
-            breakOff(*strangers.begin());
+        open.push_back({&client, Clock::now(), networkOf(client.partnerAddress())});
+        endOneOfMany();
         return true;
+    }
+    // The eldest from where most of them come: one crowd pushes out nobody else.
+    void endOneOfMany() {
+        auto strangers = open | std::views::filter(isStranger);
+        std::map<std::string, std::size_t> networks;
+        for (const Session& session : strangers) ++networks[session.network];
+        const std::size_t all = static_cast<std::size_t>(std::ranges::distance(strangers));
+        if (all <= mostStrangers) return;
+        const auto most = std::ranges::max_element(networks, {}, [](const auto& one) { return one.second; });
+        breakOff(*std::ranges::find(strangers, most->first, &Session::network));
     }
     void end(CommObject& client) {
         {
@@ -48,6 +59,7 @@ struct AcceptorObj::Sessions {
     struct Session {
         CommObject* client;
         Clock::time_point since;
+        std::string network;
         bool brokenOff = false;
     };
     static bool isStranger(const Session& session) {
