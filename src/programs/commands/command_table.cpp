@@ -52,7 +52,7 @@ constexpr Command table[] = {
      "Backs up virtual machines while they run. The first time all of a disk is sent, from then on\n"
      "only what has changed; each backup comes back without any other.\n"
      "MACHINE is a name, which may have wildcards, or words as DOMAIN.VMFULL takes them; without any,\n"
-     "those that DOMAIN.VMFULL names in zar.opt.\n"
+     "those that VMLIST names in zar.opt, or else DOMAIN.VMFULL.\n"
      "  -backuptype=full       everything once more\n"
      "  -backuptype=periodicfull, =periodicincremental   the older way: a whole one now and then\n"
      "  -vmmaxparallel=4       four at a time\n"

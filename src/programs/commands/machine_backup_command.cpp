@@ -68,9 +68,10 @@ void handIn(QzcBackupController& controller, Console& console, VmList& machines,
 std::u16string machinesNamedIn(const CommandLine& line) {
     std::u16string wanted;
     for (const std::string& operand : line.operands) wanted += toUtf16(operand) + u';';
+    if (!wanted.empty()) return wanted;
     const Options options = optGetCurrentOptions();
-    const bool ofFiles = options->vmBackupType == VmBackupType::file;
-    return !wanted.empty() ? wanted : ofFiles ? options->domainVmFile : options->domainVmFull;
+    if (!options->vmList.empty()) return options->vmList;
+    return options->vmBackupType == VmBackupType::file ? options->domainVmFile : options->domainVmFull;
 }
 
 Rc runMachineBackups(Client& client, Console& console, const std::shared_ptr<SessionObject>& session,

@@ -42,6 +42,7 @@ Rc ServerDisk::open(const BackupContents& backup, const DiskRestoreData& disk) {
     JobObjects objects;
     for (const vmQueryEntry& member : members)
         if (const Rc rc = objects.add(member.hl, member.ll, member.objId); rc.failed()) return rc;
+    if (!objects.hasTablesForAllData()) return rc::backupIncomplete;
     for (const JobObject& object : objects.all()) {
         if (object.kind == JobObject::Kind::data) data_[{object.megablock, object.job}] = object.id;
         // The newest table of a megablock tells all of it.

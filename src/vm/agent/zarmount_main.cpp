@@ -32,6 +32,7 @@
 #include "vm/mount/offloaded_volumes.h"
 #include "vm/mount/target_mounter.h"
 #include "vm/restore/backup_contents.h"
+#include "vm/restore/codes.h"
 
 namespace zar {
 namespace {
@@ -171,7 +172,8 @@ private:
         });
         if (begun.failed()) return begun;
         for (const DiskRestoreData& disk : backup.disks) {
-            if (!disk.diskObjId || disk.diskObjInfo.status != 0) continue;  // it was left out
+            if (disk.diskObjInfo.status != 0) continue;  // it was left out
+            if (!disk.diskObjId) return rc::backupIncomplete;
             auto read = std::make_unique<ServerDisk>(*line_);
             if (const Rc rc = read->open(backup, disk); rc.failed()) return rc;
             auto written = std::make_unique<WrittenDisk>(std::move(read));

@@ -57,6 +57,16 @@ bool readAll(int file, std::span<unsigned char> room, std::uint64_t at) {
     return true;
 }
 
+Rc layOut(const std::string& file, const std::string& format, std::uint64_t size, Layout layout) {
+    if (format != "qcow2" || layout == Layout::later) return {};
+    if (const Rc rc = layOutDisk(file, size); rc.failed() || layout == Layout::now) return rc;
+    const int open = ::open(file.c_str(), O_RDWR | O_CLOEXEC);
+    const int error = open < 0 ? errno : posix_fallocate(open, 0, lseek(open, 0, SEEK_END));
+    if (open >= 0) ::close(open);
+    if (error == 0) return {};
+    return failure(error == ENOSPC ? rc::diskFull : rc::writeFailed, file + " gets no room");
+}
+
 }  // namespace
 
 std::string freeName(const std::string& folder, std::string name, const std::string& ending) {
@@ -85,7 +95,6 @@ void removeDisk(virConnect* connection, const std::string& file) {
 Rc makeDisk(virConnect* connection, const Datastore& datastore, const std::string& file,
             const std::string& format, std::uint64_t size, Layout layout) {
     const std::size_t slash = file.rfind('/');
-    const bool isLaidOut = format == "qcow2" && layout == Layout::now;
     const StoragePool pool(datastore.isPool() ? virStoragePoolLookupByName(connection, datastore.name.c_str())
                                               : nullptr);
     if (pool) {
@@ -99,12 +108,12 @@ Rc makeDisk(virConnect* connection, const Datastore& datastore, const std::strin
         // Older qcow2 files keep no bitmaps: it could not be told later what has changed.
         if (format == "qcow2") target.add("compat").setText("1.1");
         if (!StorageVolume(virStorageVolCreateXML(pool.get(), tree.text().c_str(), 0))) return failure();
-        return isLaidOut ? layOutDisk(file, size) : Rc();
+        return layOut(file, format, size, layout);
     }
     std::string output;
     std::vector<std::string> arguments{"create", "-q", "-f", format, file, std::to_string(size)};
     if (!qemuImg(std::move(arguments), output)) return failure(rc::writeFailed, output);
-    return isLaidOut ? layOutDisk(file, size) : Rc();
+    return layOut(file, format, size, layout);
 }
 
 NewDisk::~NewDisk() {

@@ -17,7 +17,8 @@ namespace zar {
 // Of a disk it begins with those of the machine and its place there.
 std::string freeName(const std::string& folder, std::string name, const std::string& ending);
 bool isNameOfNew(const std::string& file, const std::string& machine, const std::string& target);
-enum class Layout : bool { now, later };  // of a file's clusters: later by QEMU, where there is data
+// Of a file's clusters: later by QEMU, where there is data; thick ones take their room on the disk at once.
+enum class Layout : std::uint8_t { now, later, thick };
 // Through the pool when there is one: then the file belongs to whom QEMU works for.
 Rc makeDisk(virConnect* connection, const Datastore& datastore, const std::string& file,
             const std::string& format, std::uint64_t size, Layout layout = Layout::now);

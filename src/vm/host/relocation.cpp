@@ -39,15 +39,15 @@ bool jobOf(virDomain* domain, const std::string& target, virDomainBlockJobInfo& 
     return virDomainGetBlockJobInfo(domain, target.c_str(), &info, 0) == 1;
 }
 
-Rc copy(virDomain* domain, const MachineDisk& disk, const Datastore& place, HalfCopies& copies) {
+Rc copy(virDomain* domain, const MachineDisk& disk, const Datastore& place, Layout layout,
+        HalfCopies& copies) {
     const std::string format = place.keepsFiles() ? "qcow2" : "raw";
     const std::string file = freeName(place.path, std::string(virDomainGetName(domain)) + '-' + disk.target,
                                       place.keepsFiles() ? ".qcow2" : "");
     const std::optional<std::uint64_t> size = sizeOf(domain, disk);
     if (!size) return failure();
     if (const Rc rc = copies.add(file); rc.failed()) return rc;
-    if (const Rc rc = makeDisk(virDomainGetConnect(domain), place, file, format, *size, Layout::later);
-        rc.failed())
+    if (const Rc rc = makeDisk(virDomainGetConnect(domain), place, file, format, *size, layout); rc.failed())
         return rc;
     XmlTree tree("<disk/>");
     tree.root().set("type", place.keepsFiles() ? "file" : "block");
@@ -114,7 +114,7 @@ Rc cancelRelocation(virDomain* domain) {
 
 // Disks that read from elsewhere become whole ones of this datastore; without one, where they are. One that
 // is on its way goes on.
-Rc visdkRelocateVM(VimBinding* binding, Reference vm, Reference datastore, Reference& task, bool) {
+Rc visdkRelocateVM(VimBinding* binding, Reference vm, Reference datastore, Reference& task, bool thin) {
     Host& host = Host::of(binding);
     const Domain domain = host.domainOf(vm);
     if (!domain) return failure();
@@ -130,7 +130,10 @@ Rc visdkRelocateVM(VimBinding* binding, Reference vm, Reference datastore, Refer
             datastore ? Inventory::of(datastore)->key : datastores.pathOf(moving.disk.file).datastore;
         const std::optional<Datastore> place = datastores.find(name);
         if (!place) return failure(rc::datastoreUnusable, "there is no datastore " + name);
-        if (const Rc rc = copy(domain.get(), moving.disk, *place, copies); rc.failed()) return rc;
+        if (const Rc rc =
+                copy(domain.get(), moving.disk, *place, thin ? Layout::later : Layout::thick, copies);
+            rc.failed())
+            return rc;
     }
     return visdkCreateTask(binding, vm, task, "relocate", "", false);
 }

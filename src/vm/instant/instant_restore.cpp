@@ -41,6 +41,12 @@ constexpr std::uint32_t moving = 2, lookedAt = 3;
 
 constexpr char listRoot[] = "InstantRestoreData";
 
+// Disks grow with what is written to them, unless people want their room taken at once.
+bool takesRoomAtOnce(const clientOptions& options) {
+    return options.vmDiskProvision == VmDiskProvision::thick &&
+           options.setBy[static_cast<std::size_t>(OptionId::vmDiskProvision)] != 0;
+}
+
 std::string newTargetName(const std::string& machine) {
     constexpr std::size_t longest = 64;
     return visdkMakeIscsiName(machine).substr(0, longest) + '-' + uuidCreate().text().substr(0, 8);
@@ -182,6 +188,7 @@ Rc FullVMInstantRestore::checkRoom(std::uint64_t room, vmAPISendData& api,
     std::uint64_t needed = 0;
     for (const DiskRestoreData& disk : backup.disks) needed += disk.diskObjInfo.capacity;
     if (needed <= room) return {};
+    if (takesRoomAtOnce(*session_->options())) return rc::datastoreTooSmall;
     needed = 0;
     for (const DiskRestoreData& disk : backup.disks) {
         if (disk.diskObjInfo.status != 0) continue;  // it was left out
@@ -374,7 +381,8 @@ Rc FullVMInstantRestore::move(Reference vm, const InstantRestoreDataSet& record)
         }
     }
     Reference task = nullptr;
-    if (const Rc rc = visdk()->visdkRelocateVM(vimP(), vm, place.datastore, task, true); rc.failed())
+    const bool thin = !takesRoomAtOnce(*optGetCurrentOptions());
+    if (const Rc rc = visdk()->visdkRelocateVM(vimP(), vm, place.datastore, task, thin); rc.failed())
         return rc;
     for (;;) {
         host::Answer<host::TaskInfo> info;

@@ -6,6 +6,7 @@
 
 #include "base/codes.h"
 #include "base/files/log_file.h"
+#include "base/messages/messages.h"
 #include "base/text/case_map.h"
 #include "base/text/format.h"
 #include "base/threads/threads.h"
@@ -121,6 +122,7 @@ Rc VmRestartAPISession(vmAPISendData& api, const std::shared_ptr<SessionObject>&
     (void)api.endSession();
     (void)errorLogWrite(
         formatText(u"VmRestartAPISession(): Attempting to restart session for VM '%s'.\n", name));
+    nlPrintf(24463, name, std::chrono::duration_cast<std::chrono::minutes>(times.duration).count());
     const Clock::time_point end = Clock::now() + times.duration;
     Rc rc;
     do {

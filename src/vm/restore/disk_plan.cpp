@@ -64,9 +64,7 @@ private:
                 table = {object.job, object.id};
         }
         std::erase_if(tables_, [](const auto& table) { return !table.second.second; });
-        for (const auto& [key, object] : data)
-            if (!tables_.contains(key.first)) return rc::backupIncomplete;
-        return {};
+        return objects.hasTablesForAllData() ? Rc() : rc::backupIncomplete;
     }
 
     Rc readTable(Megablock megablock, std::uint64_t id) {

@@ -1,6 +1,7 @@
 #include "vm/tables/job_objects.h"
 
 #include <algorithm>
+#include <map>
 #include <tuple>
 
 #include "base/trace/trace.h"
@@ -38,6 +39,20 @@ const std::vector<JobObject>& JobObjects::sorted() {
     if (!std::is_sorted(objects_.begin(), objects_.end(), before))
         std::sort(objects_.begin(), objects_.end(), before);
     return objects_;
+}
+
+bool JobObjects::hasTablesForAllData() const {
+    std::map<Megablock, JobNumber> newest;
+    for (const JobObject& object : objects_)
+        if (object.kind == JobObject::Kind::control) {
+            JobNumber& job = newest.try_emplace(object.megablock, object.job).first->second;
+            job = std::max(job, object.job);
+        }
+    return std::ranges::all_of(objects_, [&](const JobObject& object) {
+        if (object.kind != JobObject::Kind::data) return true;
+        const auto table = newest.find(object.megablock);
+        return table != newest.end() && table->second >= object.job;
+    });
 }
 
 }  // namespace zar

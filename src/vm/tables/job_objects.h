@@ -28,6 +28,9 @@ public:
     // By megablock.
     const std::vector<JobObject>& sorted();
     std::vector<JobObject>& all() { return objects_; }
+    // Each job that sent data of a megablock sent its table, too. Else one is lost, and an older one tells
+    // of older data.
+    bool hasTablesForAllData() const;
 
 private:
     std::vector<JobObject> objects_;
