@@ -1,1 +1,1 @@
-target_link_libraries(zar_storage ${scope} SQLite::SQLite3)
+target_link_libraries(zar_storage ${scope} SQLite::SQLite3 zstd)

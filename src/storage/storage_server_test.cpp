@@ -100,11 +100,13 @@ TEST_F(StorageServerTest, objectsAreFoundAndComeBack) {
     EXPECT_EQ(client->reason, 0);
 }
 
+// Nor do those of a disk that the client has enciphered, and which the server leaves as it is.
 TEST_F(StorageServerTest, zerosTakeNoRoom) {
     const auto client = this->client();
     const std::uint32_t fs = client->addFileSpace(u"fs");
     std::string image(8'000'000, '\0');
     image[5'000'000] = 'x';
+    image[3] = 1;  // in the header: enciphered
     EXPECT_EQ(client->begin(), Rc());
     EXPECT_EQ(client->insert(fs, u"\\", u"image", ""), Rc());
     for (std::size_t at = 0; at < image.size(); at += 1'000'000)
@@ -114,7 +116,7 @@ TEST_F(StorageServerTest, zerosTakeNoRoom) {
     for (const auto& file : std::filesystem::directory_iterator(process.machine.linuxPath("storage/data"))) {
         struct stat facts = {};
         ASSERT_EQ(stat(file.path().c_str(), &facts), 0);
-        EXPECT_LT(facts.st_blocks * 512, 200'000);
+        EXPECT_LT(facts.st_blocks * 512, 400'000);
     }
     const std::vector<FoundObject> found = client->find(fs, u"\\", u"image");
     ASSERT_EQ(found.size(), 1u);

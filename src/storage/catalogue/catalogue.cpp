@@ -368,7 +368,7 @@ std::uint64_t restoredSize(const StoredVersion& version) {
     ObjectInfo info;
     constexpr std::uint16_t packed = StoredVersion::hasPieces | StoredVersion::isPacked;
     const bool isTold = (version.flags & packed) && info.read(version.info).ok();
-    return isTold ? info.fileSize : version.stream.length;
+    return isTold ? info.fileSize : version.stream.sent();
 }
 
 ByteView shortName(ByteView name) {
@@ -393,6 +393,7 @@ StoredVersion readVersion(const SqlRows& row) {
     version.ended = row.number(10);
     version.stream = {row.number<std::uint32_t>(11), row.number<std::uint64_t>(12),
                       row.number<std::uint64_t>(13), row.number<std::uint32_t>(14)};
+    version.stream.plain = row.number<std::uint64_t>(19);
     version.flags = row.number<std::uint16_t>(15);
     version.name.repository = row.number<Repository>(16);
     return version;

@@ -32,6 +32,10 @@ struct StoredStream {
     std::uint64_t start = 0, length = 0;
     std::uint32_t crc = 0;
     bool hasDigest = false;  // which tells whether it is sound; it has no checksum then
+    // Length and checksum are those of the bytes that lie there. When the server has packed them
+    // (block_packing.h), this is how many they were.
+    std::uint64_t plain = 0;
+    std::uint64_t sent() const { return plain != 0 ? plain : length; }
 };
 
 // The object that a verb names. Its versions have these names and this kind.

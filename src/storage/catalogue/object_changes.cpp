@@ -101,7 +101,7 @@ Rc ObjectChanges::noteRead(const std::vector<Kept>& versions) {
 
 Rc ObjectChanges::writeNewRows() {
     constexpr const char* insertOne =
-        "INSERT INTO versions VALUES(?, ?, ?, ?, ?, ?, ?, NULL, ?, ?, ?, ?, ?, ?, packed(?))";
+        "INSERT INTO versions VALUES(?, ?, ?, ?, ?, ?, ?, NULL, ?, ?, ?, ?, ?, ?, packed(?), ?)";
     static const std::string insertMany = [] {
         std::string text = insertOne;
         const std::string row = "," + text.substr(text.find('('));
@@ -115,7 +115,7 @@ Rc ObjectChanges::writeNewRows() {
                 next(version.id, directory, storedName(version.name.ll), version.name.type, version.mgmtClass,
                      version.copyGroup, version.inserted,
                      stream.container ? std::optional(stream.container) : std::nullopt, stream.start,
-                     stream.length, stream.crc, version.flags, version.owner, version.info);
+                     stream.length, stream.crc, version.flags, version.owner, version.info, stream.plain);
             }
         });
     };

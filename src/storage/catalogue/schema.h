@@ -293,6 +293,28 @@ CREATE VIEW removedObjects AS
         0 AS flags, d.repository AS repository, r.directory AS directory, r.shortName AS shortName
     FROM removedLater r CROSS JOIN directories d ON d.id = r.directory;
 )",
+
+    // 24. What the server has packed: how many bytes it has expanded (StoredStream::plain). Pieces have their
+    // size; of those `compressed` is 2.
+    R"(
+ALTER TABLE versions ADD COLUMN plain INTEGER NOT NULL DEFAULT 0;
+DROP VIEW objects;
+DROP VIEW removedObjects;
+CREATE VIEW objects AS
+    SELECT v.id AS id, d.fileSpace AS fileSpace, v.type AS type, d.path AS path, v.wholeName AS name,
+        v.mgmtClass AS mgmtClass, v.copyGroup AS copyGroup, v.owner AS owner, unpacked(v.info) AS info,
+        v.inserted AS inserted, v.ended AS ended, v.container AS container, v.start AS start,
+        v.length AS length, v.crc AS crc, v.flags AS flags, d.repository AS repository,
+        v.directory AS directory, v.shortName AS shortName, v.plain AS plain
+    FROM versions v CROSS JOIN directories d ON d.id = v.directory;
+CREATE VIEW removedObjects AS
+    SELECT r.id AS id, d.fileSpace AS fileSpace, r.type AS type, d.path AS path, r.wholeName AS name,
+        r.mgmtClass AS mgmtClass, 0 AS copyGroup, r.owner AS owner, unpacked(r.info) AS info,
+        r.inserted AS inserted, r.inserted + 1 AS ended, NULL AS container, 0 AS start, 0 AS length, 0 AS crc,
+        0 AS flags, d.repository AS repository, r.directory AS directory, r.shortName AS shortName,
+        0 AS plain
+    FROM removedLater r CROSS JOIN directories d ON d.id = r.directory;
+)",
 };
 constexpr std::int64_t top = std::size(ladder);
 

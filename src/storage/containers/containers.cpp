@@ -16,7 +16,6 @@
 #include "platform/files/files.h"
 #include "platform/files/write_back.h"
 #include "platform/volumes/volumes.h"
-#include "storage/containers/part_sums.h"
 
 namespace zar {
 namespace {
@@ -269,7 +268,6 @@ void ContainerStore::Writer::close() {
 }
 
 void ContainerStore::Writer::begin() {
-    sums_.clear();
     stream_ = {container_->id, container_->end(), 0, 0};
 }
 
@@ -296,20 +294,9 @@ Rc ContainerStore::Writer::pour() {
     return rc;
 }
 
-void ContainerStore::Writer::sum(ByteView bytes) {
-    while (!bytes.empty()) {
-        const std::uint64_t left = checkedBlock - stream_.length % checkedBlock;
-        const ByteView some =
-            bytes.first(static_cast<std::size_t>(std::min<std::uint64_t>(left, bytes.size())));
-        stream_.crc = streamChecksum(some, stream_.crc);
-        stream_.length += some.size();
-        if (some.size() == left) sums_.push_back(stream_.crc);
-        bytes = bytes.subspan(some.size());
-    }
-}
-
 Rc ContainerStore::Writer::append(ByteView bytes) {
-    sum(bytes);
+    stream_.crc = streamChecksum(bytes, stream_.crc);
+    stream_.length += bytes.size();
     std::vector<std::uint8_t>& gathered = container_->gathered;
     if (gathered.size() + bytes.size() > gatherSize)
         if (const Rc rc = pour(); rc.failed()) return rc;
@@ -320,18 +307,6 @@ Rc ContainerStore::Writer::append(ByteView bytes) {
 
 StoredStream ContainerStore::Writer::end() {
     return stream_;
-}
-
-Rc ContainerStore::Writer::takeBack(std::vector<std::uint8_t>& bytes) {
-    std::vector<std::uint8_t>& gathered = container_->gathered;
-    bytes.resize(static_cast<std::size_t>(stream_.length));
-    const std::uint64_t start = stream_.start;
-    stream_ = {};
-    if (bytes.size() > gathered.size()) return read(start, bytes);
-    const auto from = gathered.end() - static_cast<std::ptrdiff_t>(bytes.size());
-    std::copy(from, gathered.end(), bytes.begin());
-    gathered.erase(from, gathered.end());
-    return {};
 }
 
 Rc ContainerStore::Writer::sync() {
@@ -370,7 +345,14 @@ Rc ContainerStore::Reader::open(const ContainerStore& store, const StoredStream&
     behind_ = bytesBehind;
     done_ = 0;
     crc_ = 0;
-    return {};
+    expanded_.clear();
+    block_ = taken_ = 0;
+    if (stream.plain == 0) return {};
+    table_.resize(static_cast<std::size_t>(std::min(BlockPlaces::tableSize(stream.plain), stream.length)));
+    if (!table_.empty())
+        if (const Rc rc = readAt(file_, stream.start + stream.length - table_.size(), table_); rc.failed())
+            return rc;
+    return places_.read(table_, stream.length, stream.plain) ? rc::success : rc::crcMismatch;
 }
 
 Rc ContainerStore::Reader::fetch(std::uint64_t position, std::span<std::uint8_t> room) {
@@ -399,10 +381,40 @@ Rc ContainerStore::Reader::fetch(std::uint64_t position, std::span<std::uint8_t>
 
 Rc ContainerStore::Reader::read(std::span<std::uint8_t> room) {
     if (room.size() > left()) return rc::ioFailure;
+    if (stream_.plain != 0) return readBlocks(room);
     if (const Rc rc = fetch(stream_.start + done_, room); rc.failed()) return rc;
     done_ += room.size();
     crc_ = streamChecksum(room, crc_);
     return {};
+}
+
+Rc ContainerStore::Reader::readBlocks(std::span<std::uint8_t> room) {
+    while (!room.empty()) {
+        std::size_t some = std::min(room.size(), expanded_.size() - taken_);
+        if (some != 0) {
+            std::memcpy(room.data(), expanded_.data() + taken_, some);
+            taken_ += some;
+        } else if (room.size() >= places_.plainSize(block_)) {
+            some = places_.plainSize(block_);
+            if (const Rc rc = readBlock(room.first(some)); rc.failed()) return rc;
+        } else {
+            expanded_.resize(places_.plainSize(block_));
+            taken_ = 0;
+            if (const Rc rc = readBlock(expanded_); rc.failed()) return rc;
+        }
+        room = room.subspan(some);
+        done_ += some;
+    }
+    if (left() == 0) crc_ = streamChecksum(table_, crc_);
+    return {};
+}
+
+Rc ContainerStore::Reader::readBlock(std::span<std::uint8_t> room) {
+    packed_.resize(places_.sizeOf(block_));
+    if (const Rc rc = fetch(stream_.start + places_.start(block_), packed_); rc.failed()) return rc;
+    crc_ = streamChecksum(packed_, crc_);
+    ++block_;
+    return expandBlock(packed_, room) ? rc::success : rc::crcMismatch;
 }
 
 }  // namespace zar

@@ -29,6 +29,7 @@
 #include "session/codes.h"
 #include "storage/catalogue/catalogue.h"
 #include "storage/catalogue/key_vault.h"
+#include "storage/containers/block_packing.h"
 #include "storage/containers/container_file.h"
 
 namespace zar {
@@ -90,10 +91,6 @@ public:
         void begin();
         Rc append(ByteView bytes);
         StoredStream end();
-        // Of the stream, after each block (part_sums.h).
-        const std::vector<std::uint32_t>& sums() const { return sums_; }
-        // What the last stream has so far is not to stay there.
-        Rc takeBack(std::vector<std::uint8_t>& bytes);
         // For an object without data: where it is described.
         StoredStream place() const { return {container_->id, container_->end(), 0, 0}; }
         Rc sync();
@@ -110,12 +107,10 @@ public:
         friend class ContainerStore;
         Rc write(ByteView bytes);
         Rc pour();
-        void sum(ByteView bytes);
 
         ContainerStore* store_ = nullptr;
         std::unique_ptr<Container> container_;
         StoredStream stream_;  // the last one
-        std::vector<std::uint32_t> sums_;
         bool usesReserve_ = false;
     };
     Rc borrow(ObjectCatalogue& catalogue, Writer& writer);
@@ -137,7 +132,8 @@ public:
     // Of this container; for other failures see take.
     Rc borrow(ObjectCatalogue& catalogue, std::uint32_t id, Writer& writer);
 
-    // A stream, read from its start to its end.
+    // A stream, read from its start to its end. What the server has packed comes as it was sent; with `plain`
+    // 0 it is read as it lies.
     class Reader {
     public:
         // rc::notFound when the container is gone. Whoever knows that he will go on with the streams close
@@ -145,7 +141,7 @@ public:
         Rc open(const ContainerStore& store, const StoredStream& stream, std::uint64_t bytesBehind = 0);
         static constexpr std::size_t windowSize = 128 * 1024;
         static constexpr std::uint64_t worthReadingOver = 16 * 1024;  // of what lies between two
-        std::uint64_t left() const { return stream_.length - done_; }
+        std::uint64_t left() const { return stream_.sent() - done_; }
         // All of the room. A container that ends too early is damaged: 164.
         Rc read(std::span<std::uint8_t> room);
         // At the end: whether these were the bytes that had been stored.
@@ -165,6 +161,8 @@ public:
 
     private:
         Rc fetch(std::uint64_t position, std::span<std::uint8_t> room);
+        Rc readBlocks(std::span<std::uint8_t> room);
+        Rc readBlock(std::span<std::uint8_t> room);
 
         FileHandle file_;  // kept while streams come from the same container
         std::uint32_t container_ = 0;
@@ -174,6 +172,10 @@ public:
         std::uint64_t behind_ = 0;
         std::uint64_t done_ = 0;
         std::uint32_t crc_ = 0;
+
+        BlockPlaces places_;  // of a packed stream
+        std::vector<std::uint8_t> table_, packed_, expanded_;
+        std::size_t block_ = 0, taken_ = 0;  // the next one; what was taken of `expanded_`
     };
 
     std::u16string pathOf(std::uint32_t container) const;

@@ -106,15 +106,24 @@ std::optional<Told> findToldTable(ByteView name) {
 }
 
 void Description::version(const StoredVersion& version) {
+    packed(version.stream);
     facts_.begin(Fact::version);
     versionFacts(facts_, version);
 }
 
+// By itself, so that programs which don't know of it refuse the container.
+void Description::packed(const StoredStream& stream) {
+    if (stream.plain == 0) return;
+    facts_.begin(Fact::packed);
+    facts_(stream.plain);
+}
+
 std::uint32_t checksumOf(const StoredPiece& piece) {
-    return piece.compressed ? piece.stream.crc : ByteReader(piece.chunk.digest).u32();
+    return piece.hasChecksum() ? piece.stream.crc : ByteReader(piece.chunk.digest).u32();
 }
 
 void Description::piece(const StoredPiece& piece) {
+    packed(piece.stream);
     facts_.begin(Fact::piece);
     const ByteView digest =
         piece.chunk.size <= largestWithoutDigest ? ByteView() : ByteView(piece.chunk.digest);

@@ -27,6 +27,7 @@ enum class Fact : std::uint8_t {
     emptied,      // file space, repository: it has lost all versions below an id
     rows,         // name of a table, key: those that it has now; none when they are gone
     piece,        // that lies here
+    packed,       // by the server is the version or piece that comes next: how many bytes it has expanded
 };
 
 struct ToldTable {
@@ -127,6 +128,8 @@ public:
     ByteView facts() const { return finished_; }
 
 private:
+    void packed(const StoredStream& stream);
+
     FactWriter facts_;
     std::vector<std::uint8_t> finished_;
     std::set<std::pair<Told, std::int64_t>> rows_;

@@ -9,12 +9,16 @@ namespace zar {
 
 Rc FoundObjects::find(ObjectCatalogue& catalogue, std::uint64_t id, Place& place) {
     SqlRows row = catalogue.sql().query(
-        "SELECT d.fileSpace, v.container, v.start, v.length, v.crc, v.flags "
+        "SELECT d.fileSpace, v.container, v.start, v.length, v.crc, v.flags, v.plain "
         "FROM versions v JOIN directories d ON d.id = v.directory WHERE v.id = ?",
         id);
     if (!row.next()) return row.result().failed() ? row.result() : rc::notFound;
-    place.stream = {row.number<std::uint32_t>(1), row.number<std::uint64_t>(2), row.number<std::uint64_t>(3),
-                    row.number<std::uint32_t>(4)};
+    place.stream = {row.number<std::uint32_t>(1),
+                    row.number<std::uint64_t>(2),
+                    row.number<std::uint64_t>(3),
+                    row.number<std::uint32_t>(4),
+                    false,
+                    row.number<std::uint64_t>(6)};
     place.flags = row.number<std::uint16_t>(5);
     const auto itsFileSpace = row.number<std::uint32_t>(0);
     if (itsFileSpace == fileSpace_) return {};

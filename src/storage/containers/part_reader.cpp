@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "base/codes.h"
-#include "reduction/lzw.h"
 #include "session/codes.h"
 #include "session/session.h"
 #include "storage/catalogue/packed_bytes.h"
@@ -18,19 +17,8 @@ namespace zar {
 namespace {
 
 constexpr std::size_t dataHeaderSize = 11;  // in front of the data of each object
-constexpr std::size_t mostMemory = 64 << 20, mostContainers = 64, mostExpanded = 8;
-
-// All of a compressed chunk.
-Rc expand(ByteView packed, std::size_t size, std::vector<std::uint8_t>& plain) {
-    plain.resize(size);
-    std::span<std::uint8_t> room = plain;
-    cmExpandObj expander;
-    CmStatus status{};
-    Rc rc = expander.process(packed, room, status);
-    ByteView noMore;
-    if (rc.ok() && status == CmStatus::needInput) rc = expander.process(noMore, room, status);
-    return rc.ok() && !room.empty() ? rc::crcMismatch : rc;
-}
+constexpr std::size_t mostPlaces = 256;
+constexpr std::size_t mostMemory = 64 << 20, mostContainers = 64, mostExpanded = 8, mostBlocks = 32;
 
 // The checksum so far behind each block, and behind the last one.
 void addSums(ByteView bytes, std::vector<std::uint32_t>& sums) {
@@ -111,7 +99,8 @@ Rc PartReader::load(std::uint64_t id) {
                     for (std::uint64_t i = 0; i < run.count; ++i, at += run.size)
                         add(object, Segment::In::stream, at + run.header, run.size - run.header);
                 object.sums = std::move(sums.sums);
-                if (object.place.stream.length % checkedBlock != 0)
+                // Older ones leave out the last.
+                if (object.sums.size() * checkedBlock < object.place.stream.sent())
                     object.sums.push_back(object.place.stream.crc);
             }
             rc = row.result();
@@ -166,7 +155,7 @@ Rc PartReader::checkAll(Object& object) {
     if (const Rc rc = reader.open(session_.store.containers, stream); rc.failed()) return rc;
     std::uint32_t crc = 0;
     std::uint64_t read = 0;
-    StoredVerbs verbs(stream.length, [&](std::span<std::uint8_t> room) {
+    StoredVerbs verbs(stream.sent(), [&](std::span<std::uint8_t> room) {
         const Rc rc = reader.read(room);
         for (ByteView bytes = room; rc.ok() && !bytes.empty();) {
             const ByteView some = bytes.first(static_cast<std::size_t>(
@@ -209,6 +198,8 @@ Rc PartReader::read(std::uint64_t offset, std::span<std::uint8_t> room) {
     byId_.erase(id);
     object_ = nullptr;
     containers_.clear();
+    places_.clear();
+    plainBlocks_.clear();
     if (const Rc again = open(id); again.failed()) return again;
     if (offset + room.size() > object_->size) return rc::crcMismatch;
     const Rc last = readOnce(offset, room);
@@ -252,8 +243,8 @@ Rc PartReader::readChecked(const StoredStream& stream, const std::vector<std::ui
                            std::uint64_t at, std::span<std::uint8_t> room) {
     const std::uint64_t first = at / checkedBlock, start = first * checkedBlock;
     const std::uint64_t end =
-        std::min((at + room.size() + checkedBlock - 1) / checkedBlock * checkedBlock, stream.length);
-    if (at + room.size() > stream.length || sums.size() < (end + checkedBlock - 1) / checkedBlock)
+        std::min((at + room.size() + checkedBlock - 1) / checkedBlock * checkedBlock, stream.sent());
+    if (at + room.size() > stream.sent() || sums.size() < (end + checkedBlock - 1) / checkedBlock)
         return rc::crcMismatch;
     if (blocks_.size() < end - start) blocks_.resize(static_cast<std::size_t>(end - start));
     const std::span<std::uint8_t> blocks = std::span(blocks_).first(static_cast<std::size_t>(end - start));
@@ -273,14 +264,14 @@ Rc PartReader::readPiece(Piece& piece, std::uint64_t at, std::span<std::uint8_t>
     if (!piece.sums.empty()) return readChecked(stored.stream, piece.sums, at, room);
     auto known = std::ranges::find(expanded_, stored.id, &Expanded::piece);
     if (known == expanded_.end()) {
-        blocks_.resize(std::max<std::size_t>(blocks_.size(), static_cast<std::size_t>(stored.stream.length)));
-        const std::span<std::uint8_t> all =
-            std::span(blocks_).first(static_cast<std::size_t>(stored.stream.length));
+        const auto size = static_cast<std::size_t>(stored.stream.sent());
+        blocks_.resize(std::max(blocks_.size(), size));
+        const std::span<std::uint8_t> all = std::span(blocks_).first(size);
         if (const Rc rc = readContainer(stored.stream, 0, all); rc.failed()) return rc;
         Expanded one{stored.id, {}};
         if (!stored.compressed)
             one.bytes.assign(all.begin(), all.end());
-        else if (const Rc rc = expand(all, stored.chunk.size, one.bytes); rc.failed())
+        else if (const Rc rc = expandChunk(all, stored.chunk.size, one.bytes); rc.failed())
             return rc;
         Sha1Value digest;
         if (digestOf(DigestType::sha1, one.bytes, digest).failed() || digest != stored.chunk.digest) {
@@ -298,15 +289,70 @@ Rc PartReader::readPiece(Piece& piece, std::uint64_t at, std::span<std::uint8_t>
 }
 
 Rc PartReader::readContainer(const StoredStream& stream, std::uint64_t at, std::span<std::uint8_t> room) {
-    if (at + room.size() > stream.length) return rc::crcMismatch;
+    if (at + room.size() > stream.sent()) return rc::crcMismatch;
+    if (stream.plain == 0) return readStored(stream.container, stream.start + at, room);
+    const BlockPlaces* places = nullptr;
+    if (const Rc rc = placesIn(stream, places); rc.failed()) return rc;
+    while (!room.empty()) {
+        const auto block = static_cast<std::size_t>(at / packedBlock);
+        const auto skipped = static_cast<std::size_t>(at % packedBlock);
+        const auto some = room.first(std::min(room.size(), places->plainSize(block) - skipped));
+        if (const Rc rc = readBlock(stream, *places, block, skipped, some); rc.failed()) return rc;
+        at += some.size();
+        room = room.subspan(some.size());
+    }
+    return {};
+}
+
+Rc PartReader::placesIn(const StoredStream& stream, const BlockPlaces*& places) {
+    const std::pair key(stream.container, stream.start);
+    if (const auto known = places_.find(key); known != places_.end()) {
+        places = &known->second;
+        return {};
+    }
+    std::vector<std::uint8_t> table(static_cast<std::size_t>(BlockPlaces::tableSize(stream.plain)));
+    if (table.size() > stream.length) return rc::crcMismatch;
+    if (const Rc rc = readStored(stream.container, stream.start + stream.length - table.size(), table);
+        rc.failed())
+        return rc;
+    BlockPlaces read;
+    if (!read.read(table, stream.length, stream.plain)) return rc::crcMismatch;
+    if (places_.size() > mostPlaces) places_.clear();
+    places = &(places_[key] = std::move(read));
+    return {};
+}
+
+// Of one that is read in small parts the rest will be wanted soon.
+Rc PartReader::readBlock(const StoredStream& stream, const BlockPlaces& places, std::size_t block,
+                         std::size_t skipped, std::span<std::uint8_t> room) {
+    const std::uint64_t start = stream.start + places.start(block);
+    auto known = std::ranges::find_if(plainBlocks_, [&](const PlainBlock& one) {
+        return one.container == stream.container && one.start == start;
+    });
+    if (known == plainBlocks_.end()) {
+        packed_.resize(places.sizeOf(block));
+        if (const Rc rc = readStored(stream.container, start, packed_); rc.failed()) return rc;
+        const std::size_t size = places.plainSize(block);
+        if (room.size() == size) return expandBlock(packed_, room) ? rc::success : rc::crcMismatch;
+        PlainBlock one{stream.container, start, std::vector<std::uint8_t>(size)};
+        if (!expandBlock(packed_, one.bytes)) return rc::crcMismatch;
+        plainBlocks_.push_front(std::move(one));
+        if (plainBlocks_.size() > mostBlocks) plainBlocks_.pop_back();
+    } else {
+        plainBlocks_.splice(plainBlocks_.begin(), plainBlocks_, known);
+    }
+    std::memcpy(room.data(), plainBlocks_.front().bytes.data() + skipped, room.size());
+    return {};
+}
+
+Rc PartReader::readStored(std::uint32_t container, std::uint64_t position, std::span<std::uint8_t> room) {
     if (containers_.size() > mostContainers) containers_.clear();
-    FileHandle& file = containers_[stream.container];
+    FileHandle& file = containers_[container];
     if (!file.isOpen()) {
         ContainerMark mark;
-        if (const Rc rc = session_.store.containers.openToRead(stream.container, file, mark); rc.failed())
-            return rc;
+        if (const Rc rc = session_.store.containers.openToRead(container, file, mark); rc.failed()) return rc;
     }
-    return readAt(file, stream.start + at, room);
+    return readAt(file, position, room);
 }
 
 // A session has none until it reads parts.

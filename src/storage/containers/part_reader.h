@@ -10,6 +10,7 @@
 #include <map>
 #include <memory>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "base/files/files.h"
@@ -58,6 +59,13 @@ private:
         std::vector<std::uint8_t> bytes;
     };
 
+    // Of a stream that the server has packed.
+    struct PlainBlock {
+        std::uint32_t container = 0;
+        std::uint64_t start = 0;
+        std::vector<std::uint8_t> bytes;
+    };
+
     Rc load(std::uint64_t id);
     Rc addVerbs(Object& object);
     Rc addOwnBytes(Object& object);
@@ -68,6 +76,10 @@ private:
                    std::span<std::uint8_t> room);
     Rc readPiece(Piece& piece, std::uint64_t at, std::span<std::uint8_t> room);
     Rc readContainer(const StoredStream& stream, std::uint64_t at, std::span<std::uint8_t> room);
+    Rc placesIn(const StoredStream& stream, const BlockPlaces*& places);
+    Rc readBlock(const StoredStream& stream, const BlockPlaces& places, std::size_t block,
+                 std::size_t skipped, std::span<std::uint8_t> room);
+    Rc readStored(std::uint32_t container, std::uint64_t position, std::span<std::uint8_t> room);
     void forgetOthers();
 
     ClientSession& session_;
@@ -77,8 +89,10 @@ private:
     Object* object_ = nullptr;
     std::map<std::uint32_t, FileHandle> containers_;
     std::list<Expanded> expanded_;
-    std::vector<std::uint8_t> blocks_;
-    std::uint64_t badPiece_ = 0;  // that the last failure has found
+    std::vector<std::uint8_t> blocks_, packed_;
+    std::map<std::pair<std::uint32_t, std::uint64_t>, BlockPlaces> places_;  // by where the stream begins
+    std::list<PlainBlock> plainBlocks_;  // the one that was read last is the first
+    std::uint64_t badPiece_ = 0;         // that the last failure has found
 };
 
 }  // namespace zar

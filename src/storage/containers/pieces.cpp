@@ -9,6 +9,12 @@
 #include "storage/catalogue/facts.h"
 
 namespace zar {
+namespace {
+
+// The column `compressed`.
+enum class PieceForm : std::uint8_t { asItIs, compressed, packed };
+
+}  // namespace
 
 std::vector<std::uint8_t> packPieces(std::uint64_t version, std::span<const std::uint64_t> pieces) {
     std::vector<std::uint8_t> packed;
@@ -48,9 +54,11 @@ Rc findPiece(SqlDatabase& sql, std::uint64_t id, StoredPiece& piece) {
     piece.node = row.number(0);
     std::ranges::copy(digest, piece.chunk.digest.begin());
     piece.chunk.size = row.number<std::uint32_t>(2);
-    piece.compressed = row.number(3) != 0;
-    piece.stream = {row.number<std::uint32_t>(4), row.number<std::uint64_t>(5), row.number<std::uint64_t>(6),
-                    row.number<std::uint32_t>(7), !piece.compressed};
+    const auto form = row.number<PieceForm>(3);
+    piece.compressed = form == PieceForm::compressed;
+    piece.stream = {row.number<std::uint32_t>(4), row.number<std::uint64_t>(5),
+                    row.number<std::uint64_t>(6), row.number<std::uint32_t>(7),
+                    form == PieceForm::asItIs,    form == PieceForm::packed ? piece.chunk.size : 0};
     return {};
 }
 
@@ -58,9 +66,12 @@ Rc findPiece(SqlDatabase& sql, std::uint64_t id, StoredPiece& piece) {
 Rc keepPiece(SqlDatabase& sql, const StoredPiece& piece, std::int64_t uses, bool damaged) {
     const StoredStream& stream = piece.stream;
     return sql.run("INSERT OR REPLACE INTO pieces VALUES(?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)", piece.id,
-                   piece.node, ByteView(piece.chunk.digest), piece.chunk.size, piece.compressed,
-                   stream.container, stream.start, piece.compressed ? stream.length : 0,
-                   piece.compressed ? stream.crc : 0, uses, damaged);
+                   piece.node, ByteView(piece.chunk.digest), piece.chunk.size,
+                   piece.compressed    ? PieceForm::compressed
+                   : stream.plain != 0 ? PieceForm::packed
+                                       : PieceForm::asItIs,
+                   stream.container, stream.start, piece.hasChecksum() ? stream.length : 0,
+                   piece.hasChecksum() ? stream.crc : 0, uses, damaged);
 }
 
 Rc hasPiece(SqlDatabase& sql, std::int64_t node, const ChunkId& chunk, bool& has) {
@@ -94,6 +105,17 @@ Rc countUses(SqlDatabase& sql) {
 }
 
 // --- Proof ---
+
+Rc expandChunk(ByteView packed, std::size_t size, std::vector<std::uint8_t>& plain) {
+    plain.resize(size);
+    std::span<std::uint8_t> room = plain;
+    cmExpandObj expander;
+    CmStatus status{};
+    Rc rc = expander.process(packed, room, status);
+    ByteView noMore;
+    if (rc.ok() && status == CmStatus::needInput) rc = expander.process(noMore, room, status);
+    return rc.failed() || !room.empty() ? rc::crcMismatch : rc;
+}
 
 Rc ChunkProof::begin(const ChunkId& chunk, bool compressed) {
     chunk_ = chunk;

@@ -45,8 +45,10 @@ struct StoredPiece {
     std::uint64_t id = 0;
     std::int64_t node = 0;
     ChunkId chunk;
-    bool compressed = false;
+    bool compressed = false;  // by the client
     StoredStream stream;
+    // One that lies as it is has its digest.
+    bool hasChecksum() const { return compressed || stream.plain != 0; }
 };
 
 // Which pieces a version has, in few bytes: most lie in the order in which they were made.
@@ -65,6 +67,9 @@ Rc hasPiece(SqlDatabase& sql, std::int64_t node, const ChunkId& chunk, bool& has
 Rc notePieceDamage(SqlDatabase& sql, std::uint64_t id, bool damaged);
 // After versions and pieces were taken in from what containers tell. What nobody uses goes.
 Rc countUses(SqlDatabase& sql);
+
+// All of a chunk that a client has compressed. rc::crcMismatch when it is shorter than it was said to be.
+Rc expandChunk(ByteView packed, std::size_t size, std::vector<std::uint8_t>& plain);
 
 // Whether bytes are the chunk that they are said to be, compressed or not. They come in parts.
 class ChunkProof {

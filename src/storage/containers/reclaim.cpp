@@ -154,7 +154,9 @@ private:
         Rc rc = hasDigest ? findPiece(catalogue_.sql(), from.id, piece) : rc::success;
         if (rc == rc::notFound) return {};  // removed meanwhile
         if (rc.ok() && hasDigest) rc = proof_.begin(piece.chunk, false);
-        if (rc.ok()) rc = reader_.open(store_.containers, from.stream);
+        StoredStream asItLies = from.stream;
+        asItLies.plain = 0;
+        if (rc.ok()) rc = reader_.open(store_.containers, asItLies);
         if (rc.failed()) return rc;
         writer.begin();
         rc = reader_.readAll(room_, [&](ByteView bytes) {

@@ -61,6 +61,11 @@ Rc Retelling::add(ByteView bytes) {
                 pieceFacts(facts, piece, digest);
                 break;
             }
+            case Fact::packed: {
+                std::uint64_t plain = 0;
+                facts(plain);
+                break;
+            }
             default:
                 return rc::dbDownlevel;
         }

@@ -23,18 +23,6 @@ namespace {
 
 constexpr std::uint8_t noData = 5;  // of EndObjData: the object never had any
 
-// All of it, whose size is known.
-Rc expand(ByteView packed, std::size_t size, std::vector<std::uint8_t>& plain) {
-    plain.resize(size);
-    std::span<std::uint8_t> room = plain;
-    cmExpandObj expander;
-    CmStatus status{};
-    Rc rc = expander.process(packed, room, status);
-    ByteView noMore;
-    if (rc.ok() && status == CmStatus::needInput) rc = expander.process(noMore, room, status);
-    return rc;
-}
-
 class Retrieval {
 public:
     explicit Retrieval(ClientSession& session, Announce announce = {})
@@ -170,7 +158,7 @@ private:
 
     // Verbs go out as they were stored, read straight into the buffer that is sent.
     Rc sendStream(const Place& place, bool& sound) {
-        std::uint64_t length = place.stream.length;
+        std::uint64_t length = place.stream.sent();
         if (place.isPacked() && !readPacked(place, length)) return {};
         StoredVerbs verbs(length, [&](std::span<std::uint8_t> room) {
             if (!place.isPacked()) return reader_.read(room);
@@ -198,7 +186,9 @@ private:
             const auto end = readVerb<verb::EndDataStream>(*view);
             if (end && end->MD5Value.empty() && piece > place.firstPiece) {
                 buffer = {};
-                if (const Rc rc = sendDigestOfPiece(*end, piece - 1); rc.failed()) return rc;
+                bool isPieceSound = false;
+                if (const Rc rc = sendDigestOfPiece(*end, piece - 1, isPieceSound); rc.failed()) return rc;
+                if (!isPieceSound) return {};
                 continue;
             }
             const bool fits = isAllowedSize(view->code(), size, session_.line.largeVerbs);
@@ -238,18 +228,20 @@ private:
     }
 
     // That of a small file is not stored. Its piece may have come anew since, and compressed.
-    Rc sendDigestOfPiece(verb::EndDataStream end, std::size_t index) {
+    Rc sendDigestOfPiece(verb::EndDataStream end, std::size_t index, bool& sound) {
         const PieceReader::Piece* const piece = pieces_.take(catalogue_->sql(), index);
-        if (!piece) return rc::notFound;
+        if (!piece) return {};
         ByteView bytes = pieces_.bytesOf(*piece);
         std::vector<std::uint8_t> plain;
         if (piece->stored.compressed) {
-            if (const Rc rc = expand(bytes, piece->stored.chunk.size, plain); rc.failed()) return rc;
+            if (expandChunk(bytes, piece->stored.chunk.size, plain).failed())
+                return notePieceDamage(catalogue_->sql(), piece->stored.id, true);
             bytes = plain;
         }
         Md5Value value;
         if (const Rc rc = digestOf(DigestType::md5, bytes, value); rc.failed()) return rc;
         end.MD5Value = value;
+        sound = true;
         return zar::send(session_.line, end);
     }
 

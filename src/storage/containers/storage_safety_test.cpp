@@ -49,6 +49,11 @@ std::string contentOf(int number) {
            std::string(static_cast<std::size_t>(number % 7) * 3000, 'k');
 }
 
+// One that the server packs, and some in several blocks.
+std::string packedContentOf(int number) {
+    return std::string(11, '\0') + contentOf(number) + std::string(number % 41 == 0 ? 400'000 : 0, 'p');
+}
+
 // --- Kills ---
 
 // Runs in a process of its own until it is killed: stores transactions of three
@@ -72,7 +77,8 @@ void storeUntilKilled(const std::string& folder, const std::string& journal) {
         for (int number = first;; number += 6) {
             if (client.begin().failed()) _exit(4);
             for (int i = 0; i < 3; ++i)
-                if (client.insert(fs, u"\\", formatText(u"%08d", number + i), contentOf(number + i)).failed())
+                if (client.insert(fs, u"\\", formatText(u"%08d", number + i), packedContentOf(number + i))
+                        .failed())
                     _exit(5);
             if (client.end() != 0) _exit(6);
             const std::string line = std::to_string(number) + "\n";
@@ -144,7 +150,7 @@ TEST(StorageSafety, whatWasCommittedSurvivesAKillAndNothingElse) {
             {ids.begin() + static_cast<std::ptrdiff_t>(at), ids.begin() + static_cast<std::ptrdiff_t>(end)});
         ASSERT_EQ(contents.size(), end - at);
         for (std::size_t i = at; i < end; ++i)
-            ASSERT_EQ(contents[i - at], contentOf(numbers[i])) << numbers[i];
+            ASSERT_EQ(contents[i - at], packedContentOf(numbers[i])) << numbers[i];
     }
     // Whole transactions only, and each that was answered.
     int answered = 0;
@@ -396,8 +402,11 @@ TEST(StorageSafety, theLargestTransactionGivesWayOnAFullDisk) {
         EXPECT_EQ(small.end(), 0);
         ended = true;
     });
-    while (!ended && std::filesystem::space(disk.folder).available > 0) std::this_thread::yield();
+    while (!ended && std::filesystem::space(disk.folder).available > 200'000) std::this_thread::yield();
     EXPECT_EQ(large.data(megabyte), Rc());
+    Received<verb::ConfirmResp> oneMore;
+    ASSERT_EQ(ask(large.line, verb::Confirm(), oneMore), Rc());
+    EXPECT_EQ(oneMore->resp, ConfirmAnswer::no);
     beside.join();
     EXPECT_EQ(large.end(), 11);
     EXPECT_EQ(small.find(fs, u"\\", u"*").size(), 1u);
@@ -405,7 +414,7 @@ TEST(StorageSafety, theLargestTransactionGivesWayOnAFullDisk) {
 
 TEST(StorageSafety, oneOfTwoThatAreAlikeFitsOnAFullDisk) {
     TestProcess process;
-    const SmallDisk disk(process, "size=8m");
+    const SmallDisk disk(process, "size=10m");
     if (!disk.isThere()) GTEST_SKIP() << "no right to mount";
     TestStorageServer server;
     StorageTestClient clients[2];

@@ -53,13 +53,14 @@ Rc PlacedStreams::look(const Place& place, std::vector<PlacedStream>& streams) {
     const std::uint64_t id = place.idAndKind >> 1;
     const bool isPiece = place.idAndKind & 1;
     SqlRows row = catalogue_.sql().query(
-        isPiece ? "SELECT taken, crc, NOT compressed FROM pieces WHERE id = ? AND container = ? AND start = ?"
-                : "SELECT length, crc, 0 FROM versions WHERE id = ? AND container = ? AND start = ?",
+        isPiece ? "SELECT taken, crc, compressed = 0, iif(compressed = 2, size, 0) FROM pieces WHERE id = ? "
+                  "AND container = ? AND start = ?"
+                : "SELECT length, crc, 0, plain FROM versions WHERE id = ? AND container = ? AND start = ?",
         id, container_, place.start);
     if (row.next())
         streams.push_back({id,
                            {container_, place.start, row.number<std::uint64_t>(0),
-                            row.number<std::uint32_t>(1), row.number(2) != 0},
+                            row.number<std::uint32_t>(1), row.number(2) != 0, row.number<std::uint64_t>(3)},
                            isPiece});
     return row.result();
 }

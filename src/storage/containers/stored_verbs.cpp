@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "base/codes.h"
-#include "reduction/digest.h"
 #include "session/codes.h"
 #include "wire/data_verbs.h"
 #include "wire/dedup_verbs.h"
@@ -72,31 +71,27 @@ void fillInSize(std::span<std::uint8_t> stream, std::uint64_t pieceSize) {
         ByteWriter(stream.subspan(at - sizeField, sizeField)).u64(pieceSize);
 }
 
-Rc checkStreamDigest(ByteView digest, std::uint64_t length, StoredVerbs::Read read) {
+void StreamDigest::begin() {
+    isFirst_ = canTell_ = true;
+}
+
+void StreamDigest::add(const VerbView& verb) {
     constexpr std::size_t blockHeader =
         11;  // in front of the data: 0x80, version, compression, encryption ...
-    Digest md5(DigestType::md5);
-    if (const Rc rc = md5.DigestInit(); rc.failed()) return rc;
-
-    StoredVerbs verbs(length, std::move(read));
-    std::vector<std::uint8_t> room(verbBufferSize);
-    bool first = true;
-    while (!verbs.atEnd()) {
-        std::size_t size = 0;
-        if (const Rc rc = verbs.next(room, size); rc.failed()) return rc;
-        const auto view = VerbView::of(ByteView(room).first(size));
-        if (!view) return rc::ioFailure;
-        if (!view->is<verb::Data>() && !view->is<verb::ExtData>()) return {};
-        ByteView content = view->body();
-        if (std::exchange(first, false)) {
-            if (content.size() < blockHeader || content[2] != 0 || content[3] != 0) return {};
-            content = content.subspan(blockHeader);
-        }
-        if (const Rc rc = md5.DigestData(content); rc.failed()) return rc;
+    if (!canTell_) return;
+    ByteView content = verb.body();
+    canTell_ = verb.is<verb::Data>() || verb.is<verb::ExtData>();
+    if (canTell_ && std::exchange(isFirst_, false)) {
+        canTell_ =
+            content.size() >= blockHeader && content[2] == 0 && content[3] == 0 && md5_.DigestInit().ok();
+        if (canTell_) content = content.subspan(blockHeader);
     }
+    canTell_ = canTell_ && md5_.DigestData(content).ok();
+}
+
+bool StreamDigest::isThat(ByteView digest) {
     Md5Value value;
-    if (const Rc rc = md5.DigestFinal(value); rc.failed()) return rc;
-    return std::ranges::equal(value, digest) ? rc::success : rc::crcMismatch;
+    return !canTell_ || isFirst_ || (md5_.DigestFinal(value).ok() && std::ranges::equal(value, digest));
 }
 
 }  // namespace zar

@@ -9,6 +9,7 @@
 
 #include "base/rc.h"
 #include "base/text/bytes.h"
+#include "reduction/digest.h"
 #include "wire/header.h"
 
 namespace zar {
@@ -43,9 +44,17 @@ void putPieceMark(std::vector<std::uint8_t>& stream, std::uint64_t pieceSize);
 bool isPieceMark(const VerbView& verb);
 void fillInSize(std::span<std::uint8_t> stream, std::uint64_t pieceSize);
 
-// Compares the digest at the end of a stream with the data that the client sent.
-// rc::crcMismatch when they differ. A stream that holds metadata too, or travels compressed or enciphered,
-// can only be checked by who restores it: success.
-Rc checkStreamDigest(ByteView digest, std::uint64_t length, StoredVerbs::Read read);
+// Compares the digest at the end of a stream with the data that the client has sent. A stream that holds
+// metadata too, or travels compressed or enciphered, can only be checked by who restores it: it is taken.
+class StreamDigest {
+public:
+    void begin();
+    void add(const VerbView& verb);
+    bool isThat(ByteView digest);
+
+private:
+    Digest md5_{DigestType::md5};
+    bool isFirst_ = true, canTell_ = true;
+};
 
 }  // namespace zar

@@ -5,6 +5,7 @@
 #include <limits>
 #include <map>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "base/codes.h"
@@ -200,6 +201,7 @@ private:
             case Fact::version: {
                 StoredVersion version;
                 versionFacts(facts, version);
+                version.stream.plain = std::exchange(plain_, 0);
                 return facts.ok() ? takeVersion(version) : rc::dbCorrupt;
             }
             case Fact::ended: {
@@ -237,8 +239,12 @@ private:
                 StoredPiece piece;
                 ByteView digest;
                 pieceFacts(facts, piece, digest);
+                if (std::exchange(plain_, 0) != 0) piece.stream.plain = piece.chunk.size;
                 return facts.ok() ? takePiece(piece, digest) : rc::dbCorrupt;
             }
+            case Fact::packed:
+                facts(plain_);
+                return {};
         }
         return rc::dbDownlevel;
     }
@@ -264,11 +270,11 @@ private:
         nextVersion_ = std::max(nextVersion_, version.id + 1);
         ++taken_.versions;
         return sql_.run(
-            "INSERT OR REPLACE INTO versions VALUES(?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, packed(?))",
+            "INSERT OR REPLACE INTO versions VALUES(?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, packed(?), ?)",
             version.id, directory, storedName(name.ll), name.type, version.mgmtClass, version.copyGroup,
             version.inserted, version.active() ? std::nullopt : std::optional(version.ended),
             stream.container ? std::optional(stream.container) : std::nullopt, stream.start, stream.length,
-            stream.crc, version.flags, version.owner, version.info);
+            stream.crc, version.flags, version.owner, version.info, stream.plain);
     }
 
     Rc takePiece(StoredPiece& piece, ByteView digest) {
@@ -285,7 +291,7 @@ private:
     }
 
     bool read(StoredPiece& piece) {
-        piece.stream.hasDigest = !piece.compressed;
+        piece.stream.hasDigest = !piece.hasChecksum();
         return reader_.open(store_.containers, piece.stream, ContainerStore::Reader::windowSize).ok() &&
                proof_.begin(piece.chunk, piece.compressed).ok() &&
                reader_.readAll(room_, [this](ByteView bytes) { return proof_.add(bytes); }).ok();
@@ -334,6 +340,7 @@ private:
 
     std::uint32_t container_ = 0;  // whose facts are taken
     std::uint64_t toldHere_ = 0, nextVersion_ = 0;
+    std::uint64_t plain_ = 0;  // of the version or piece that comes next
     std::uint32_t fileSpace_ = 0;
     Repository repository_{};
     std::vector<std::uint8_t> path_;

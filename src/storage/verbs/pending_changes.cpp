@@ -12,7 +12,6 @@
 #include "session/codes.h"
 #include "storage/catalogue/packed_bytes.h"
 #include "storage/codes.h"
-#include "storage/containers/stored_verbs.h"
 #include "storage/maintenance.h"
 #include "storage/verbs/change_run.h"
 #include "wire/backup_verbs.h"
@@ -42,6 +41,11 @@ bool isOfApplication(const VerbView& verb) {
            info.client == application;
 }
 
+// Compressed or enciphered by the client.
+bool isReduced(ByteView data) {
+    return data.size() >= dataHeaderSize && (data[2] != 0 || data[3] != 0);
+}
+
 }  // namespace
 
 void PendingChanges::begin() {
@@ -56,8 +60,10 @@ void PendingChanges::forget() {
     verbs_.clear();
     recorded_.clear();
     pieces_.clear();
+    sentPieces_.clear();
+    packer_.forget();
     writer_.close();
-    lastPlace_ = {};
+    lastPlace_ = 0;
     packed_.clear();
     if (memory_ != 0)
         (void)context_.store.sessions.takeMemory(context_.node, -static_cast<std::ptrdiff_t>(memory_));
@@ -69,7 +75,8 @@ void PendingChanges::forget() {
 // What a transaction keeps in memory until its end counts for its node, some at a time.
 bool PendingChanges::takeMemory() {
     const std::size_t used = verbs_.size() + besideChunks_.size() + recorded_.size() * sizeof(Recorded) +
-                             pieces_.size() * sizeof(SentPiece);
+                             pieces_.size() * sizeof(SentPiece) +
+                             sentPieces_.size() * sizeof(sentPieces_[0]) + packer_.memory();
     if (used < memory_ + step) return true;
     const std::size_t more = used - memory_;
     if (!context_.store.sessions.takeMemory(context_.node, static_cast<std::ptrdiff_t>(more))) return false;
@@ -85,14 +92,22 @@ void PendingChanges::endStream() {
     object.isPacked = std::exchange(inChunks_, false);
     Rc rc;
     if (!object.isPacked) {
-        object.stream = writer_.end();
-        object.checksum = object.stream.crc;
-        object.isPacked = object.stream.length != 0 && object.stream.length <= largestPacked;
-        if (object.isPacked) rc = writer_.takeBack(besideChunks_);
-        if (readInParts_ && !object.isPacked) {
-            parts_.sums = writer_.sums();
-            object.checks = parts_.pack();
+        object.length = packer_.length();
+        object.checksum = packer_.checksum();
+        object.isPacked = object.length != 0 && object.length <= largestPacked;
+        if (object.isPacked) {
+            rc = packer_.takeBack(besideChunks_);
+        } else {
+            if (readInParts_) {
+                parts_.sums = packer_.sums();
+                if (object.length % checkedBlock != 0) parts_.sums.push_back(object.checksum);
+                object.checks = parts_.pack();
+            }
+            object.stream = packer_.end();
         }
+    } else {
+        object.length = besideChunks_.size();
+        object.checksum = streamChecksum(besideChunks_, 0);
     }
     if (rc.ok() && object.isPacked) rc = keepPacked();
     if (rc.failed()) giveUp(rc);
@@ -100,20 +115,22 @@ void PendingChanges::endStream() {
 
 void PendingChanges::giveUp(Rc rc) {
     fail(abortReason::of(rc));
+    packer_.forget();
     writer_.close();  // others may wait for its room
 }
 
 // Most are the same as the one before.
 Rc PendingChanges::keepPacked() {
-    if (besideChunks_ != lastStream_ || lastPlace_.length == 0) {
+    if (besideChunks_ != lastStream_ || lastPlace_ == 0) {
         std::vector<std::uint8_t> packed;
         packChecked(besideChunks_, packed);
-        StoredStream unshared;
-        StoredStream& place = packed.size() <= longestShared ? packed_[packed] : unshared;
-        if (place.length == 0) {
-            writer_.begin();
-            if (const Rc rc = writer_.append(packed); rc.failed()) return rc;
-            place = writer_.end();
+        std::size_t unshared = 0;
+        std::size_t& place = packed.size() <= longestShared ? packed_[packed] : unshared;
+        if (place == 0) {
+            packer_.begin();
+            packer_.leaveAsItIs();
+            if (const Rc rc = packer_.append(packed); rc.failed()) return rc;
+            place = packer_.end();
         }
         lastPlace_ = place;
         lastStream_.swap(besideChunks_);
@@ -135,7 +152,9 @@ void PendingChanges::record(const ChangeRow& row, const VerbView& verb) {
         return fail(abortReason::system);
     recorded_.push_back({verbs_.size(), &row, {}, pieces_.size()});
     verbs_.insert(verbs_.end(), verb.bytes().begin(), verb.bytes().end());
-    if (inObject_ && writer_.open()) writer_.begin();
+    packer_.begin();
+    digest_.begin();
+    atDataHeader_ = true;
 }
 
 Rc PendingChanges::openWriter() {
@@ -148,7 +167,6 @@ Rc PendingChanges::openWriter() {
         rc = context_.store.catalogues.borrow(catalogue);
         if (rc.ok()) rc = containers.borrow(*catalogue, writer_);
     } while (rc == rc::diskFull && tries.again());
-    if (rc.ok()) writer_.begin();
     return rc;
 }
 
@@ -167,13 +185,18 @@ Rc PendingChanges::append(const VerbView& verb) {
         proofs_.add(verb.body());
         isSmall_ &= smallPiece_.size() + verb.body().size() <= largestSmallPiece;
         if (isSmall_) smallPiece_.insert(smallPiece_.end(), verb.body().begin(), verb.body().end());
-        return writer_.append(verb.body());
+        return packer_.append(verb.body());
     }
     endPiece();
     if (const auto chunk = readVerb<verb::DistDedupChunk>(verb)) return beginPiece(*chunk);
     if (inChunks_) return appendBesideChunks(verb);
-    if (const auto end = readVerb<verb::EndDataStream>(verb))
-        if (const Rc rc = checkDigest(*end); rc.failed()) return rc;
+    if (const auto end = readVerb<verb::EndDataStream>(verb)) {
+        if (!digest_.isThat(end->MD5Value)) return rc::crcMismatch;
+    } else {
+        digest_.add(verb);
+    }
+    if (isData && std::exchange(atDataHeader_, false) && isReduced(verb.body())) packer_.leaveAsItIs();
+    if (!isData) atDataHeader_ = true;
     if (readInParts_) {
         const bool isFirst = isData && std::ranges::all_of(parts_.runs, [](const VerbRun& run) {
                                  return run.header == run.size;
@@ -182,18 +205,7 @@ Rc PendingChanges::append(const VerbView& verb) {
         parts_.addVerb(static_cast<std::uint32_t>(verb.size()),
                        static_cast<std::uint32_t>(verb.size() - (data > header ? data - header : 0)));
     }
-    return writer_.append(verb.bytes());
-}
-
-// Only streams that end with a digest are read again for it.
-Rc PendingChanges::checkDigest(const verb::EndDataStream& end) {
-    const StoredStream stream = writer_.end();
-    std::uint64_t at = stream.start;
-    return checkStreamDigest(end.MD5Value, stream.length, [&](std::span<std::uint8_t> room) {
-        const Rc rc = writer_.read(at, room);
-        at += room.size();
-        return rc;
-    });
+    return packer_.append(verb.bytes());
 }
 
 // --- Chunks ---
@@ -232,22 +244,33 @@ Rc PendingChanges::beginPiece(const verb::DistDedupChunk& chunk) {
     isSmall_ = !inChunks_ && chunk.sendData != 0 && !piece.compressed;
     smallPiece_.clear();
     if (!std::exchange(inChunks_, true))
-        if (const Rc rc = writer_.takeBack(besideChunks_); rc.failed()) return rc;
+        if (const Rc rc = packer_.takeBack(besideChunks_); rc.failed()) return rc;
     putPieceMark(besideChunks_, piece.chunk.size);
     inPiece_ = chunk.sendData != 0;
     if (!inPiece_) return {};
-    writer_.begin();
+    packer_.begin();
+    if (piece.compressed) packer_.leaveAsItIs();
     proofs_.begin(piece.chunk, piece.compressed);
     return {};
 }
 
 void PendingChanges::endPiece() {
-    if (std::exchange(inPiece_, false)) pieces_.back().stream = writer_.end();
+    if (std::exchange(inPiece_, false)) sentPieces_.emplace_back(pieces_.size() - 1, packer_.end());
+}
+
+bool PendingChanges::isWellSoFar() {
+    if (reason_ == 0)
+        if (const Rc rc = packer_.catchUp(); rc.failed()) giveUp(rc);
+    return reason_ == 0;
 }
 
 std::uint16_t PendingChanges::commit(std::uint64_t& leader) {
     endStream();
+    if (reason_ == 0)
+        if (const Rc rc = packer_.finish(); rc.failed()) giveUp(rc);
     if (const Rc rc = proofs_.finish(); rc.failed()) fail(abortReason::of(rc));
+    if (reason_ == 0)
+        for (const auto& [piece, stream] : sentPieces_) pieces_[piece].stream = packer_.placeOf(stream);
     leader = 0;
     if (reason_ != 0 || recorded_.empty()) {
         const std::uint16_t reason = reason_;
@@ -279,7 +302,7 @@ Rc PendingChanges::markOf(Sha1Value& mark) const {
     std::vector<std::uint8_t> data(recorded_.size() * 12 + pieces_.size() * sizeof(Sha1Value));
     ByteWriter writer(data);
     for (const Recorded& recorded : recorded_) {
-        writer.u64(recorded.stream.length);
+        writer.u64(recorded.length);
         writer.u32(recorded.checksum);
     }
     for (const SentPiece& piece : pieces_) writer.put(piece.chunk.digest);
@@ -362,7 +385,7 @@ std::uint16_t PendingChanges::carryOut(std::uint64_t& leader) {
     std::size_t pieces = 0;
     for (const Recorded& recorded : recorded_) {
         const auto verb = VerbView::of(ByteView(verbs_).subspan(recorded.start));
-        run.stream = {recorded.stream.length != 0 ? recorded.stream : end, context_.node,
+        run.stream = {recorded.stream != 0 ? packer_.placeOf(recorded.stream) : end, context_.node,
                       std::span(pieces_).subspan(pieces, recorded.pieces - pieces), recorded.isPacked,
                       recorded.checks};
         pieces = recorded.pieces;

@@ -10,6 +10,7 @@
 
 #include <cstdint>
 #include <map>
+#include <utility>
 #include <vector>
 
 #include "base/rc.h"
@@ -17,8 +18,10 @@
 #include "reduction/digest.h"
 #include "session/conversation/buffer_lease.h"
 #include "storage/containers/containers.h"
+#include "storage/containers/packing_writer.h"
 #include "storage/containers/part_sums.h"
 #include "storage/containers/pieces.h"
+#include "storage/containers/stored_verbs.h"
 #include "storage/verbs/change_context.h"
 #include "storage/verbs/verb_families.h"
 #include "wire/data_verbs.h"
@@ -44,6 +47,8 @@ public:
     void fail(std::uint16_t reason) {
         if (reason_ == 0) reason_ = reason;
     }
+    // Once what has come was written.
+    bool isWellSoFar();
     // 0 while all is well.
     std::uint16_t reason() const { return reason_; }
 
@@ -59,10 +64,11 @@ private:
     struct Recorded {
         std::size_t start = 0;  // in verbs_
         const ChangeRow* row;
-        StoredStream stream;
+        std::size_t stream = 0;  // its number with the packer
         std::size_t pieces = 0;  // of pieces_, where those of the next one begin
         bool isPacked = false;
-        std::uint32_t checksum = 0;  // of the stream as it came
+        std::uint64_t length = 0;  // of the stream as it came
+        std::uint32_t checksum = 0;
         std::vector<std::uint8_t> checks{};
     };
 
@@ -75,7 +81,6 @@ private:
     bool takeMemory();
     Rc openWriter();
     Rc append(const VerbView& verb);
-    Rc checkDigest(const verb::EndDataStream& end);
     Rc beginPiece(const verb::DistDedupChunk& chunk);
     void endPiece();
     Rc appendBesideChunks(const VerbView& verb);
@@ -91,6 +96,9 @@ private:
     std::vector<Recorded> recorded_;
     std::size_t memory_ = 0;  // of the node's share
     ContainerStore::Writer writer_;
+    PackingWriter packer_{writer_};
+    StreamDigest digest_;
+    bool atDataHeader_ = false;
 
     bool readInParts_ = false;  // the object may be
     PartSums parts_;
@@ -98,15 +106,16 @@ private:
     // An object in chunks: they go to the container, and what else it has behind them.
     bool inChunks_ = false, inPiece_ = false;
     std::vector<std::uint8_t> besideChunks_;
-    std::vector<SentPiece> pieces_;  // of all objects
+    std::vector<SentPiece> pieces_;                                // of all objects
+    std::vector<std::pair<std::size_t, std::size_t>> sentPieces_;  // of them, with their numbers as streams
     ProofsBehind proofs_;
     bool isSmall_ = false;  // the object is a single piece so far, and this one
     std::vector<std::uint8_t> smallPiece_;
 
     // Streams that are alike lie there once.
     std::vector<std::uint8_t> lastStream_;
-    StoredStream lastPlace_;
-    std::map<std::vector<std::uint8_t>, StoredStream> packed_;
+    std::size_t lastPlace_ = 0;
+    std::map<std::vector<std::uint8_t>, std::size_t> packed_;
 };
 
 }  // namespace zar

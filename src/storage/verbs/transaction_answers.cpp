@@ -43,7 +43,7 @@ Rc endTxnEnhanced(ClientSession& session, const ReceivedVerb& verb) {
 
 Rc confirm(ClientSession& session, const ReceivedVerb&) {
     verb::ConfirmResp answer;
-    answer.resp = session.changes().reason() == 0 ? ConfirmAnswer::yes : ConfirmAnswer::no;
+    answer.resp = session.changes().isWellSoFar() ? ConfirmAnswer::yes : ConfirmAnswer::no;
     if (const Rc rc = send(session.line, answer); rc.failed()) return rc;
     return session.line.flushVerbs();
 }

@@ -1,0 +1,102 @@
+#include "storage/containers/block_packing.h"
+
+#include <zstd.h>
+
+#include <cstring>
+#include <memory>
+
+namespace zar {
+namespace {
+
+constexpr int level = 3;
+constexpr std::size_t worthALook = 32 << 10, lookSize = 4 << 10;
+
+struct Free {
+    void operator()(ZSTD_CCtx* context) const { ZSTD_freeCCtx(context); }
+    void operator()(ZSTD_DCtx* context) const { ZSTD_freeDCtx(context); }
+};
+
+// Each thread has one: they are large, and it takes long to make them.
+ZSTD_CCtx* packer() {
+    thread_local const std::unique_ptr<ZSTD_CCtx, Free> context = [] {
+        std::unique_ptr<ZSTD_CCtx, Free> made(ZSTD_createCCtx());
+        if (made) {
+            ZSTD_CCtx_setParameter(made.get(), ZSTD_c_compressionLevel, level);
+            ZSTD_CCtx_setParameter(made.get(), ZSTD_c_checksumFlag, 1);
+        }
+        return made;
+    }();
+    return context.get();
+}
+
+ZSTD_DCtx* expander() {
+    thread_local const std::unique_ptr<ZSTD_DCtx, Free> context(ZSTD_createDCtx());
+    return context.get();
+}
+
+// 0 for what does not fit into the room.
+std::size_t pack(ByteView plain, std::span<std::uint8_t> room) {
+    ZSTD_CCtx* const context = packer();
+    if (!context) return 0;
+    const std::size_t size = ZSTD_compress2(context, room.data(), room.size(), plain.data(), plain.size());
+    return ZSTD_isError(size) ? 0 : size;
+}
+
+// Less is not worth the time of who reads it.
+constexpr std::size_t roomFor(std::size_t plain) {
+    return plain - plain / 32 - 1;
+}
+
+// A part of the middle tells: many files begin with a header that packs well.
+bool looksPacked(ByteView plain) {
+    std::uint8_t room[roomFor(lookSize)];
+    return plain.size() >= worthALook && pack(plain.subspan(plain.size() / 2, lookSize), room) == 0 &&
+           pack(plain.subspan(plain.size() / 4, lookSize), room) == 0;
+}
+
+}  // namespace
+
+std::size_t packBlock(ByteView plain, std::vector<std::uint8_t>& packed) {
+    if (plain.empty() || looksPacked(plain)) return 0;
+    const std::size_t start = packed.size();
+    packed.resize(start + roomFor(plain.size()));
+    const std::size_t size = pack(plain, std::span(packed).subspan(start));
+    packed.resize(start + size);
+    return size;
+}
+
+bool expandBlock(ByteView stored, std::span<std::uint8_t> room) {
+    if (stored.size() == room.size()) {
+        if (!room.empty()) std::memcpy(room.data(), stored.data(), room.size());
+        return true;
+    }
+    return expander() && ZSTD_decompressDCtx(expander(), room.data(), room.size(), stored.data(),
+                                             stored.size()) == room.size();
+}
+
+std::vector<std::uint8_t> BlockPlaces::tableOf(std::span<const std::uint32_t> sizes) {
+    std::vector<std::uint8_t> table(sizes.size() > 1 ? sizes.size_bytes() : 0);
+    ByteWriter writer(table);
+    if (!table.empty())
+        for (const std::uint32_t size : sizes) writer.u32(size);
+    return table;
+}
+
+bool BlockPlaces::read(ByteView table, std::uint64_t stored, std::uint64_t plain) {
+    plain_ = plain;
+    ends_.clear();
+    if (table.size() != tableSize(plain) || table.size() > stored) return false;
+    if (table.empty()) {
+        ends_.push_back(stored);
+        return stored <= packedBlock;
+    }
+    ByteReader reader(table);
+    for (std::uint64_t end = 0; reader.left() > 0;) {
+        const std::uint32_t size = reader.u32();
+        if (size > packedBlock) return false;
+        ends_.push_back(end += size);
+    }
+    return ends_.back() == stored - table.size();
+}
+
+}  // namespace zar
