@@ -16,6 +16,7 @@
 #include "restore/batches.h"
 #include "restore/codes.h"
 #include "restore/destination_names.h"
+#include "restore/earlier_runs.h"
 #include "restore/list_building.h"
 #include "restore/object_choice.h"
 #include "restore/request_steps.h"
@@ -50,13 +51,24 @@ public:
         for (const ObjType type : {ObjType::directory, ObjType::file}) {
             std::vector<BackupObject> changed;
             if (const Rc rc = findSinceImage(type, Action::restore, changed); rc.failed()) return rc;
-            for (BackupObject& object : changed)
+            for (BackupObject& object : changed) {
+                hasLinks_ |= (object.attrib.dep.hardLinksHash & markOfNames) != 0;
                 if (const Rc rc = rpAddFileEntry(restObj_, spec_, std::move(object)); rc.failed()) return rc;
+            }
         }
-        return rpProcessRestList(restObj_, spec_);
+        const Rc rc = rpProcessRestList(restObj_, spec_);
+        return rc.ok() && hasLinks_ ? joinNames() : rc;
     }
 
 private:
+    // A file of the image may have got one more name since.
+    Rc joinNames() {
+        spec_.srcFileSpec.ll = u"\\*";
+        if (spec_.srcFileSpec.hl.size() <= 1) spec_.srcFileSpec.hl = u"";
+        spec_.pitDate = what_.to;
+        return joinNamesOfRuns(restObj_, spec_);
+    }
+
     // What the server heard of in the second of the image may be older than that: then the image's file was
     // written later.
     Rc findSinceImage(ObjType type, Action action, std::vector<BackupObject>& objects) {
@@ -172,6 +184,7 @@ private:
     const std::u16string node_;
     const Reconcile& what_;
     restoreSpec spec_;
+    bool hasLinks_ = false;
 };
 
 }  // namespace
