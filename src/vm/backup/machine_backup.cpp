@@ -87,8 +87,7 @@ private:
         Rc rc = protectApplications();
         if (rc.ok()) rc = takeSnapshot();
         if (rc.ok()) rc = chooseDisks();
-        if (rc.ok()) rc = attempt();
-        if (rc == rc::dedupRefused) rc = attemptWithoutDedup();
+        if (rc.ok()) rc = VmDespiteLostChunks(backup_, [this] { return attempt(); });
         if (rc == rc::datastoreFull)
             rc = tell(VmMessageKind::error, 24485, rc::vmBackupFailed, backup_.vmName);
         if (rc.ok()) rc = noteCompletion();
@@ -335,20 +334,6 @@ private:
                 ZAR_TRACE(TR_VMBACK,
                           "vmVddkBackupVM(): Error %d rollbin back the backup on the KRV server.\n", undone);
         return rc;
-    }
-
-    // The server has thrown away what its chunks rest on: once more, with all of it.
-    Rc attemptWithoutDedup() {
-        VmResetFinalStats(backup_);
-        (void)backup_.api.endSession();
-        backup_.sessionOptions = u"-DEDUPLICATION=NO";  // of all that are opened from now on
-        if (Rc rc = VmStartAPISession(request_.session, backup_.api, backup_.libraryReady,
-                                      {.disableDedup = true});
-            rc.failed())
-            return rc;
-        if (Rc rc = tell(VmMessageKind::warning, 9389, rc::success, backup_.vmName, 1); rc.failed())
-            return rc;
-        return attempt();
     }
 
     Rc beginGroup() {

@@ -22,6 +22,7 @@ namespace zar {
 namespace {
 
 constexpr std::uint32_t readOnly = 4;
+const std::string unknownId = "bad bad bad bad";  // to try what happens then
 
 std::string transportOf(const clientOptions& options) {
     const std::string name = asciiLower(toUtf8(options.vmVstorTransport));
@@ -60,7 +61,8 @@ public:
         }
     }
 
-    std::optional<Areas> areas(const std::string& changeId) override {
+    std::optional<Areas> areas(const std::string& since) override {
+        const std::string& changeId = testFlag(TEST_VMBACKUP_CBT_CHANGEID) ? unknownId : since;
         Areas found;
         const auto key = static_cast<std::int32_t>(device_.key);
         if (!device_.changeTracking && changeId != "*") return std::nullopt;

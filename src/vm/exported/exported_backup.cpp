@@ -86,8 +86,7 @@ private:
         if (rc.ok()) rc = openDisks();
         if (rc.ok()) rc = numberDisks();
         if (rc.ok()) rc = describe();
-        if (rc.ok()) rc = attempt();
-        if (rc == rc::dedupRefused) rc = attemptWithoutDedup();
+        if (rc.ok()) rc = VmDespiteLostChunks(backup_, [this] { return attempt(); });
         if (rc.ok()) rc = noteCompletion();
         return rc;
     }
@@ -202,15 +201,6 @@ private:
         if (rc.failed() && VmRollbackBackup(backup_).failed())
             ZAR_TRACE(TR_VMBACK, "the backup of %s can't be taken back\n", backup_.vmName);
         return rc;
-    }
-
-    Rc attemptWithoutDedup() {
-        VmResetFinalStats(backup_);
-        static_cast<void>(backup_.api.endSession());
-        Rc rc =
-            VmStartAPISession(request_.session, backup_.api, backup_.libraryReady, {.disableDedup = true});
-        if (rc.ok()) rc = tell(VmMessageKind::warning, 9389, backup_.vmName, 1);
-        return rc.ok() ? attempt() : rc;
     }
 
     Rc beginGroup() {

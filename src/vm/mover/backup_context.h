@@ -11,6 +11,7 @@
 
 #include "base/extras.h"
 #include "base/rc.h"
+#include "base/trace/trace_flags.h"
 #include "object/file_spec.h"
 #include "vm/mover/data_mover.h"
 #include "vm/mover/object_info.h"
@@ -106,7 +107,8 @@ struct vmBackupData_t {
     VmGroupIds full, incr;    // the second of a periodic incremental one
     std::uint64_t acmLeader = 0, jobLeader = 0;
     std::uint16_t nextHardDisk = 0;
-    std::uint32_t mblkNameLength = 8;
+    // Of a chain that is new; others go on as they began.
+    std::uint32_t mblkNameLength = testFlag(TEST_VMBACKUP_LONG_MBLKNAME) ? 12 : 8;
 
     std::uint64_t snapshotLeader() const {
         return operation == VmOperation::incr ? incr.snapshot : full.snapshot;
