@@ -30,6 +30,7 @@
 #include "vm/machine/work_folders.h"
 #include "vm/model/machine_folder.h"
 #include "vm/mover/job_services.h"
+#include "vm/mover/lost_chunks.h"
 #include "vm/mover/session_start.h"
 #include "vm/mover/storage_policy.h"
 #include "vm/tables/object_names.h"
