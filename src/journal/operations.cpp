@@ -4,6 +4,7 @@
 
 #include "base/files/log_file.h"
 #include "base/trace/trace.h"
+#include "base/trace/trace_flags.h"
 #include "journal/codes.h"
 #include "session/codes.h"
 #include "session/session.h"
@@ -155,6 +156,43 @@ Rc jnlQuery(JnlConnection& session, const JnlOwner& owner, const std::u16string&
         else if (const Rc rc = progress(); rc.failed())
             return rc;
     }
+}
+
+Rc jnlQueryExpireDirs(JnlConnection& session, const JnlOwner& owner, const std::u16string& fsName,
+                      std::vector<std::u16string>& folders) {
+    Responses responses(session, u"jnlExpResp");
+    JnlQueryIncNeeded question;
+    question.name = fsName;
+    question.owner = owner;
+    if (const Rc rc = ask(session, responses, std::move(question)); rc.failed()) return rc;
+    for (std::vector<std::uint8_t> verb;;) {
+        JnlQueryIncNeededResp response;
+        if (const Rc rc = responses.jnlRead(verb); rc.failed()) return rc;
+        if (!jnlRead(verb, response)) return rc::unexpected;
+        if (response.name.empty()) return {};
+        folders.push_back(std::move(response.name));
+    }
+}
+
+namespace {
+
+Rc lockOrUnlock(JnlConnection& session, JnlVerbId what, std::uint16_t seconds, const std::u16string& fsName) {
+    JnlLockJournalResp answer;
+    const Rc rc =
+        askOnce(session, u"jnlLockResp", JnlLockVerb{what, {}, std::time(nullptr), seconds, fsName}, answer);
+    return rc.ok() ? Rc(answer.result) : rc;
+}
+
+}  // namespace
+
+Rc JnlLock(JnlConnection& session, std::uint16_t seconds, const std::u16string& fsName) {
+    const bool isSet = testFlag(TEST_JNLLOCKDURATION);
+    return lockOrUnlock(session, JnlVerbId::lockJournal,
+                        isSet ? static_cast<std::uint16_t>(testFlagNumber(TEST_JNLLOCKDURATION)) : seconds,
+                        fsName);
+}
+Rc JnlUnlock(JnlConnection& session, const std::u16string& fsName) {
+    return lockOrUnlock(session, JnlVerbId::unlockJournal, 0, fsName);
 }
 
 }  // namespace zar

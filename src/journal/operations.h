@@ -39,4 +39,14 @@ struct JnlChange {
 Rc jnlQuery(JnlConnection& session, const JnlOwner& owner, const std::u16string& folder, bool subdirs,
             std::vector<JnlChange>& changes, std::int64_t& lastBackup, const std::function<Rc()>& progress);
 
+// Folders that the journal has noted for a backup that looks at all of them. Ours notes none: its marks do
+// what that is for.
+Rc jnlQueryExpireDirs(JnlConnection& session, const JnlOwner& owner, const std::u16string& fsName,
+                      std::vector<std::u16string>& folders);
+
+// The journal stands still while a snapshot is taken. The service's word on it is the result; ours never has
+// to wait.
+Rc JnlLock(JnlConnection& session, std::uint16_t seconds, const std::u16string& fsName);
+Rc JnlUnlock(JnlConnection& session, const std::u16string& fsName);
+
 }  // namespace zar
