@@ -19,8 +19,9 @@ GuestFamily familyOfName(std::u16string_view name) {
 
 GuestFamily familyOfId(std::u16string_view id) {
     constexpr std::u16string_view linuxIds[] = {
-        u"debian", u"mandriva", u"nld9", u"oracleLinux", u"other24x",   u"other26x", u"otherLinux",
-        u"redhat", u"rhel",     u"sles", u"suse",        u"turboLinux", u"ubuntu"};
+        u"asianux", u"centos",   u"debian",      u"fedora",   u"genericLinux", u"mandrake",   u"mandriva",
+        u"nld9",    u"opensuse", u"oracleLinux", u"other24x", u"other26x",     u"other3x",    u"otherLinux",
+        u"redhat",  u"rhel",     u"sjds",        u"sles",     u"suse",         u"turboLinux", u"ubuntu"};
     const auto begins = [id](std::u16string_view start) {
         return id.size() >= start.size() && StriCmp(id.substr(0, start.size()), start) == 0;
     };

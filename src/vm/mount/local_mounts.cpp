@@ -39,6 +39,17 @@ void RemoveDirsMountedVolumes(const vmFileLevelRestoreDataSet& dataSet) {
     for (const std::string& folder : foldersAbove(dataSet)) removeEmptyFolder(folder);
 }
 
+// Of other backups of the machine that are seen here.
+std::vector<vmFileLevelRestoreVolumeData> otherVolumesOf(const vmFileLevelRestoreDataSet& dataSet) {
+    std::vector<vmFileLevelRestoreVolumeData> volumes;
+    vmFileLevelRestoreLocalData list;
+    if (list.ReadData().failed()) return volumes;
+    for (const vmFileLevelRestoreDataSet& other : list.dataSets())
+        if (other.VMName == dataSet.VMName && other.MountID != dataSet.MountID)
+            volumes.insert(volumes.end(), other.Volumes.begin(), other.Volumes.end());
+    return volumes;
+}
+
 // Who may read it over the network does so with the rights of that account here.
 FolderReader readerOf(const std::string& account) {
     const std::optional<Account> known = account.empty() ? std::nullopt : accountByName(toUtf16(account));
@@ -105,7 +116,7 @@ Rc vmFileLevelRestoreWindowsFunctions::MountAllDisks(vmFileLevelRestoreDataSet& 
                                                      const vmFileLevelRestoreParameter& parameter) {
     if (const Rc rc = prepareFolder(dataSet); rc.failed()) return rc;
     dataSet.Volumes = mountVolumes(dataSet.Disks.front().WindowsPath, std::move(volumes_), dataSet.MountPoint,
-                                   readerOf(parameter.m_strExportParameter));
+                                   readerOf(parameter.m_strExportParameter), otherVolumesOf(dataSet));
     const bool any = std::ranges::count(dataSet.Volumes, volumeStatus::mounted,
                                         &vmFileLevelRestoreVolumeData::VolumeMountStatus);
     return any ? Rc() : rc::noVolumes;

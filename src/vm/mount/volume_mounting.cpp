@@ -56,10 +56,11 @@ bool runs(std::vector<std::u16string> arguments, std::string& said) {
 class Mounting {
 public:
     Mounting(const std::string& target, std::vector<MountableVolume> volumes, const std::string& folder,
-             const FolderReader& reader)
+             const FolderReader& reader, std::vector<vmFileLevelRestoreVolumeData> earlier)
         : target_(target),
           folder_(folder),
           reader_(reader),
+          earlier_(std::move(earlier)),
           volumes_(std::move(volumes)),
           files_(volumes_.size()) {
         for (const MountableVolume& volume : volumes_) {
@@ -190,29 +191,48 @@ private:
         for (const vmFileLevelRestoreVolumeData& record : records_)
             if (record.FileSystemType == "ntfs" && record.VolumeMountStatus == volumeStatus::mounted)
                 folders.push_back(record.MountDir);
-        const std::string hive = findSystemHive(folders);
-        std::error_code error;
-        constexpr std::uintmax_t largest = 256 << 20;
-        if (hive.empty() || std::filesystem::file_size(hive, error) > largest || error) return;
-        std::ifstream file(hive, std::ios::binary);
-        std::vector<RegHiveData> letters = readDriveLetters({std::istreambuf_iterator(file), {}});
-        file.close();
-        if (letters.empty()) return;
+        std::vector<RegHiveData> letters = lettersIn(findSystemHive(folders));
+        const bool isKnown = !letters.empty();
         for (std::size_t i = 0; i < volumes_.size(); ++i) {
             vmFileLevelRestoreVolumeData& record = records_[i];
             if (std::ranges::find(folders, record.MountDir) == folders.end()) continue;
             const auto found =
                 std::ranges::find(letters, identificationOf(volumes_[i].partition, volumes_[i].start),
                                   &RegHiveData::identification);
+            const char letter = found == letters.end() ? earlierLetterOf(record) : found->letter;
+            if (found != letters.end()) letters.erase(found);
             const std::string label = SanitizeLabel(record.VolumeLabel);
-            std::string name = label;
-            if (found != letters.end()) {
-                name = label.empty() ? std::string(1, found->letter) : found->letter + ('_' + label);
-                record.OriginalMountPoint = found->letter;
-                letters.erase(found);
-            }
+            if (letter) record.OriginalMountPoint = letter;
+            if (!letter && holdsOnlyStart(record.MountDir)) record.FileSystemType = "SYSTEM";
+            const std::string name = !letter         ? (isKnown ? label : "")
+                                     : label.empty() ? std::string(1, letter)
+                                                     : letter + ('_' + label);
             if (!name.empty() && name != "." && name != "..") rename(record, folder_ + '/' + name);
         }
+    }
+
+    static std::vector<RegHiveData> lettersIn(const std::string& hive) {
+        std::error_code error;
+        constexpr std::uintmax_t largest = 256 << 20;
+        if (hive.empty() || std::filesystem::file_size(hive, error) > largest || error) return {};
+        std::ifstream file(hive, std::ios::binary);
+        return readDriveLetters({std::istreambuf_iterator(file), {}});
+    }
+
+    char earlierLetterOf(const vmFileLevelRestoreVolumeData& record) const {
+        for (const vmFileLevelRestoreVolumeData& one : earlier_)
+            if (!record.VolumeSerialNumber.empty() && one.VolumeSerialNumber == record.VolumeSerialNumber &&
+                one.VolumeLabel == record.VolumeLabel && one.OriginalMountPoint.size() == 1 &&
+                one.OriginalMountPoint != "/")
+                return one.OriginalMountPoint.front();
+        return 0;
+    }
+
+    // What a Windows machine begins with, on a volume of its own.
+    static bool holdsOnlyStart(const std::string& folder) {
+        std::error_code error;
+        return std::filesystem::exists(folder + "/bootmgr", error) &&
+               std::filesystem::exists(folder + "/BOOTSECT.BAK", error);
     }
 
     // What is mounted does not move: it is mounted once more.
@@ -284,6 +304,7 @@ private:
 
     const std::string &target_, &folder_;
     const FolderReader reader_;
+    const std::vector<vmFileLevelRestoreVolumeData> earlier_;
     const std::vector<MountableVolume> volumes_;
     std::size_t shown_ = 0;
     std::vector<VolumeFile> files_;
@@ -317,9 +338,9 @@ std::vector<MountableVolume> readVolumes(const std::string& target) {
 
 std::vector<vmFileLevelRestoreVolumeData> mountVolumes(const std::string& target,
                                                        std::vector<MountableVolume> volumes,
-                                                       const std::string& folder,
-                                                       const FolderReader& reader) {
-    return Mounting(target, std::move(volumes), folder, reader).run();
+                                                       const std::string& folder, const FolderReader& reader,
+                                                       std::vector<vmFileLevelRestoreVolumeData> earlier) {
+    return Mounting(target, std::move(volumes), folder, reader, std::move(earlier)).run();
 }
 
 }  // namespace zar

@@ -15,8 +15,10 @@ namespace zar {
 // As the agent tells of them.
 std::vector<MountableVolume> readVolumes(const std::string& target);
 
-std::vector<vmFileLevelRestoreVolumeData> mountVolumes(const std::string& target,
-                                                       std::vector<MountableVolume> volumes,
-                                                       const std::string& folder, const FolderReader& reader);
+// `earlier`: volumes of the same machine that are seen elsewhere. They tell a Windows machine's letters where
+// its own registry can't.
+std::vector<vmFileLevelRestoreVolumeData> mountVolumes(
+    const std::string& target, std::vector<MountableVolume> volumes, const std::string& folder,
+    const FolderReader& reader, std::vector<vmFileLevelRestoreVolumeData> earlier = {});
 
 }  // namespace zar
