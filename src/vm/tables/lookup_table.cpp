@@ -12,6 +12,10 @@ namespace {
 
 constexpr std::size_t megablockAt = 8, entriesAt = 20, entrySize = 9;
 
+std::u16string signaturesOf(std::u16string_view table) {
+    return std::u16string(table.substr(0, table.rfind(u'.'))) + u".SIG";
+}
+
 }  // namespace
 
 LookupTable::LookupTable(Megablock megablock, const DiskGeometry& geometry)
@@ -41,12 +45,16 @@ void LookupTable::clear() {
 
 void LookupTable::beginNewJob() {
     for (const std::size_t field : {0, 4, 12}) setLittleEndian(&bytes_[field], 0);
+    signatures_.clear();
 }
 
 Rc LookupTable::read(std::u16string_view path) {
     std::vector<std::uint8_t> file;
-    const Rc rc = readWholeFile(path, bytes_.size(), file);
-    return rc.ok() ? take(std::move(file)) : rc;
+    if (const Rc rc = readWholeFile(path, bytes_.size(), file); rc.failed()) return rc;
+    const std::size_t size = 4 * std::size_t{geometry_.blocksPerMegablock} + 12;
+    if (readWholeFile(signaturesOf(path), size, signatures_).failed() || signatures_.size() != size)
+        signatures_.clear();
+    return take(std::move(file));
 }
 
 Rc LookupTable::take(std::vector<std::uint8_t> file) {
@@ -61,7 +69,8 @@ Rc LookupTable::take(std::vector<std::uint8_t> file) {
 }
 
 Rc LookupTable::write(std::u16string_view path) const {
-    return writeWholeFile(path, {bytes_});
+    const Rc rc = writeWholeFile(path, {bytes_});
+    return rc.failed() || signatures_.empty() ? rc : writeWholeFile(signaturesOf(path), {signatures_});
 }
 
 }  // namespace zar

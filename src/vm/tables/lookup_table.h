@@ -8,6 +8,8 @@
 //   20   9 n  for each block: 4 the sector in the object, 4 the job, 1 zero; nine times 0xFF where no job has
 //   it
 //             zeros, up to a multiple of 512
+//
+// Another maker's table may have a file of signatures beside it, MBLK002a.SIG, which nothing here interprets.
 #pragma once
 
 #include <optional>
@@ -36,7 +38,8 @@ public:
     // What is left of the job before in the header of its table.
     void beginNewJob();
 
-    // rc::tablesDamaged when the file is no whole table of this megablock.
+    // With the file of signatures, where there is one; only then it is written, too. rc::tablesDamaged when
+    // the file is no whole table of this megablock.
     Rc read(std::u16string_view path);
     Rc take(std::vector<std::uint8_t> file);
     Rc write(std::u16string_view path) const;
@@ -46,7 +49,7 @@ public:
 private:
     Megablock megablock_;
     DiskGeometry geometry_;
-    std::vector<std::uint8_t> bytes_;  // as in the file
+    std::vector<std::uint8_t> bytes_, signatures_;  // as in the files
 };
 
 }  // namespace zar

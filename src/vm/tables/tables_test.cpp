@@ -228,6 +228,35 @@ TEST_F(DamagedTables, areRefused) {
     }
 }
 
+TEST_F(DamagedTables, keepTheirSignatures) {
+    const std::string path = folder_ + "MBLK0000.", signatures(4 * 8 + 12, 's');
+    const std::u16string file = job_.file(job_.job, u"MBLK0000.CTL");
+    LookupTable table(Megablock(0), job_.geometry);
+    ASSERT_EQ(table.read(file), rc::success);
+    ASSERT_EQ(table.write(file), rc::success);
+    EXPECT_FALSE(machine_.exists(path + "SIG")) << "there were none";
+    machine_.write(path + "SIG", signatures);
+    ASSERT_EQ(table.read(file), rc::success);
+    machine_.write(path + "SIG", "");
+    ASSERT_EQ(table.write(file), rc::success);
+    EXPECT_EQ(machine_.read(path + "SIG"), signatures);
+}
+
+TEST_F(DamagedTables, canBeAListOfExtents) {
+    ExtentListRecorder list(job_, 3);
+    bool isFirst = false;
+    for (const std::uint64_t start : {8, 100, 70000}) {
+        ASSERT_EQ(list.VmProcessExtent({start, 5}, isFirst), rc::success);
+        EXPECT_EQ(isFirst, start == 8);
+    }
+    EXPECT_TRUE(list.VmProcessExtent({1, 1}, isFirst).failed());
+    const std::string file = machine_.read(folder_ + "MBLK   0.NCTL");
+    ASSERT_EQ(file.size(), 64u);
+    using namespace std::string_literals;
+    EXPECT_EQ(file.substr(0, 16), "\xED\xDE\x01\0\0\0\x40\0\0\0\x03\0\0\x02\0\0"s);
+    EXPECT_EQ(file.substr(48), "\0\0\0\0\0\x01\x11\x70\0\0\0\0\0\0\0\x05"s);
+}
+
 TEST_F(DamagedTables, withoutHeaderAreThoseOfAnOlderTime) {
     std::string records = machine_.read(folder_ + "BITMAP.DAT").substr(11);
     records[16 + 8 * 5] = 1;
