@@ -111,11 +111,28 @@ DWORD ProviderMaker::run(std::string_view word, const Piece& piece, const std::s
     const DWORD error = runCommand({.line = command,
                                     .variables = {{"DISK", piece.of},
                                                   {"ID", copy.id},
+                                                  {"TARGET", targetsOf(piece).diskOf(copy.id)},
                                                   {"TYPE", copy.type},
                                                   {"ROOT", copy.directory.empty() ? "/" : copy.directory},
                                                   {"AT", at}}},
                                    printed);
     if (output) *output = std::move(printed);
+    return error;
+}
+
+TargetDisks ProviderMaker::targetsOf(const Piece& piece) {
+    const auto its =
+        std::ranges::find_if(disks(), [&](const TextPart& disk) { return disk.get("disk") == piece.of; });
+    return TargetDisks(its == disks().end() ? parts_.front().all("target") : its->all("target"));
+}
+
+DWORD ProviderMaker::take(const Piece& piece) {
+    const TargetDisks targets = targetsOf(piece);
+    const std::string copy = CopyName(piece.copy).id;
+    if (!targets.empty())
+        if (const DWORD error = targets.lock(copy, piece.of)) return error;
+    const DWORD error = run("take", piece, {});
+    if (error) targets.giveBack(copy);
     return error;
 }
 
@@ -139,6 +156,7 @@ DWORD ProviderMaker::begin(const SetRecord& record) {
 DWORD ProviderMaker::remove(const Piece& piece) {
     if (const DWORD error = run("remove", piece, {})) return error;
     const CopyName copy(piece.copy);
+    targetsOf(piece).giveBack(copy.id);
     static_cast<void>(forgetOnDisk(copy.directory, copy.set()));
     return 0;
 }

@@ -2,10 +2,12 @@
 // `back`, `device`, `state` (which prints "copying" or "gone" of a copy that is no whole one). They run in
 // the shell and find in variables what they work with: DISK, ID, ROOT (where the file system is mounted),
 // TYPE (of the file system), AT (where `place` mounts). `disk` names the devices, or `list` prints such
-// lines; it is asked about devices of which /sys has what `needs` names.
+// lines; it is asked about devices of which /sys has what `needs` names. `target` names the disks that copies
+// may use, one in each line: a copy finds its own as TARGET.
 #pragma once
 
 #include "platform/snapshots/snapshot_maker.h"
+#include "platform/snapshots/target_disks.h"
 #include "platform/snapshots/texts.h"
 
 namespace zar {
@@ -22,7 +24,7 @@ public:
     }
     std::vector<Piece> plan(const MountedFileSystem& mount, const Wanted& wanted) override;
     DWORD begin(const SetRecord& record) override;
-    DWORD take(const Piece& piece) override { return run("take", piece, {}); }
+    DWORD take(const Piece& piece) override;
     DWORD place(const Piece& piece, const std::string& at) override;
     DWORD remove(const Piece& piece) override;
 
@@ -39,6 +41,7 @@ private:
     DWORD run(std::string_view word, const Piece& piece, const std::string& at,
               std::string* output = nullptr);
     const std::vector<TextPart>& disks();
+    TargetDisks targetsOf(const Piece& piece);
 
     std::string name_;
     std::vector<TextPart> parts_;
