@@ -4,11 +4,13 @@
 #include "system/codes.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include "base/current.h"
 #include "base/files/files.h"
 #include "engine/test_engine.h"
 #include "filedata/directory_creation.h"
+#include "platform/names/path_map.h"
 
 namespace zar {
 namespace {
@@ -32,6 +34,13 @@ TEST(Staging, ofDeadProcessesGoes) {
     EXPECT_TRUE(psFileExists(mounted) && psFileExists(other));
     EXPECT_EQ(baCleanupStagingDirectory(), rc::fileInUse);
     EXPECT_TRUE(psFileExists(mine));
+    if (geteuid() == 0) {
+        const std::string folder = typedPathOf(root.substr(0, root.size() - 1));
+        ASSERT_EQ(chown(folder.c_str(), 12345, 12345), 0);
+        EXPECT_EQ(baGetStagingDirectory(u"changes", StagingOf::process, CleanUp::no, again),
+                  rc::accessDenied);
+        ASSERT_EQ(chown(folder.c_str(), 0, 0), 0);
+    }
     EXPECT_EQ(baGetStagingDirectory(std::u16string(1279, u'x'), StagingOf::all, CleanUp::no, again),
               rc::pathTooLong);
 }

@@ -10,6 +10,7 @@
 #include "base/text/format.h"
 #include "filedata/directory_creation.h"
 #include "object/file_names.h"
+#include "platform/files/home.h"
 #include "platform/names/path_map.h"
 #include "platform/processes/process.h"
 #include "platform/text/text.h"
@@ -83,6 +84,10 @@ Rc baGetStagingDirectory(std::u16string_view subPath, StagingOf whose, CleanUp b
         return logged(operation, formatText(u"parseFullQName('%s') returned NULL", directory), rc::notUsable,
                       __LINE__);
     Rc rc = fioMkDirPath(parsed);
+    // Everybody may make folders where this one lies by default: who owns it gets all that is staged.
+    if (rc.ok() && optGetCurrentOptions()->stagingDirectory.empty() &&
+        !strangerOwning(typedPathOf(psGetDefaultStagingDir())).empty())
+        rc = rc::accessDenied;
     // What is staged was protected where it came from.
     if (rc.ok() && whose == StagingOf::process) rc = psCreatePrivateDir(own.substr(0, own.size() - 1));
     if (rc.failed())
