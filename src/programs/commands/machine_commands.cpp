@@ -1,15 +1,18 @@
 #include <algorithm>
 #include <array>
+#include <set>
 
 #include "base/messages/messages.h"
 #include "base/text/display_numbers.h"
 #include "base/text/strings.h"
+#include "platform/files/files.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "programs/client.h"
 #include "programs/commands/commands.h"
 #include "programs/commands/listed_machines.h"
 #include "status/return_code_messages.h"
+#include "vm/backup/machine_backup.h"
 #include "vm/described/machine_record.h"
 #include "vm/instant/instant_restore.h"
 #include "vm/machine/capture.h"
@@ -52,6 +55,37 @@ void showFolderDetails(Console& console, const WMIVM& machine, Rc unfit) {
     }
 }
 
+// Empty when the disk and all that it lies upon can be read.
+std::string whyUnreadable(const VmDisk& disk, const std::vector<VmDiskDevice>& devices) {
+    const auto device = std::ranges::find(devices, toUtf8(disk.normalizedLabel), &VmDiskDevice::label);
+    if (device != devices.end() && device->liesUpon) {
+        std::set<std::string> files;
+        for (const std::string& file : *device->liesUpon) {
+            if (!files.insert(file).second) return file + " lies upon itself";
+            if (!psFileExists(windowsPathOf(file))) return file + " is missing, which it lies upon";
+        }
+    }
+    return disk.size == 0 ? "its file is missing or can't be read" : "";
+}
+
+// What would keep it from being backed up.
+bool showFaults(Console& console, vmEntry& machine) {
+    bool isWell = true;
+    const auto tell = [&](const std::string& why) {
+        console.say("  It can't be backed up: " + why);
+        isWell = false;
+    };
+    if (machine.vi.vmName.view().find_first_of(notInMachineNames) != std::u16string_view::npos)
+        tell("its name has one of the characters " + toUtf8(notInMachineNames));
+    std::vector<VmDiskDevice> devices;
+    (void)visdk()->visdkGetVMDKHardwareDeviceInfo(vimP(), machine.vi.vmMoRefP, devices, nullptr);
+    for (const VmDisk& disk : machine.disks())
+        if (disk.status == 0)
+            if (const std::string why = whyUnreadable(disk, devices); !why.empty())
+                tell(toUtf8(disk.normalizedLabel) + ": " + why);
+    return isWell;
+}
+
 void showDetails(Console& console, vmEntry& machine) {
     if (const WMIVM* const record = machine.extras.find<WMIVM>())
         return showFolderDetails(console, *record, machine.vmFinalRCInternal);
@@ -68,7 +102,7 @@ void showDetails(Console& console, vmEntry& machine) {
                 formatNarrow("  %-22s  %s%s", device.label(), card->macAddress ? *card->macAddress : "",
                              network && !network->deviceName.empty() ? ", " + network->deviceName : ""));
         }
-    if (machine.vi.changeTrackingEnabled != 2)
+    if (showFaults(console, machine) && machine.vi.changeTrackingEnabled != 2)
         console.say(machine.vi.changeTrackingEnabled
                         ? "  What changes on its disks can be told: later backups send only that."
                         : "  What changes on its disks can't be told: each backup reads them whole.");

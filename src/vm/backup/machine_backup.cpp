@@ -39,8 +39,6 @@
 namespace zar {
 namespace {
 
-constexpr std::u16string_view notInNames = u":;'\"*?,<>/\\|";
-
 class MachineBackup final : VmBackupHost {
 public:
     explicit MachineBackup(const MachineToSave& request)
@@ -134,8 +132,8 @@ private:
 
     Rc checkName() {
         if (backup_.vmName.empty()) return rc::nameMissing;
-        if (backup_.vmName.find_first_of(notInNames) == std::u16string::npos) return rc::success;
-        return tell(VmMessageKind::error, 9117, rc::vmBackupFailed, backup_.vmName, notInNames);
+        if (backup_.vmName.find_first_of(notInMachineNames) == std::u16string::npos) return rc::success;
+        return tell(VmMessageKind::error, 9117, rc::vmBackupFailed, backup_.vmName, notInMachineNames);
     }
 
     Rc meetServer() {

@@ -5,6 +5,7 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <string_view>
 
 #include "settings/current_options.h"
 #include "vm/backup/codes.h"
@@ -16,6 +17,9 @@
 namespace zar {
 
 class SessionObject;
+
+// The server keeps no machine whose name has one of these.
+inline constexpr std::u16string_view notInMachineNames = u":;'\"*?,<>/\\|";
 
 // Who watches: people, by way of the run.
 struct MachineNews {

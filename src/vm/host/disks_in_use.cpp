@@ -42,8 +42,15 @@ bool DisksInUse::add(const XmlNode& machine, virConnect* connection) {
 }
 
 std::optional<DisksInUse> DisksInUse::of(virConnect* connection, const std::string& except) {
+    return of(connection, except, 0);
+}
+std::optional<DisksInUse> DisksInUse::ofRunning(virConnect* connection, const std::string& except) {
+    return of(connection, except, VIR_CONNECT_LIST_DOMAINS_ACTIVE);
+}
+
+std::optional<DisksInUse> DisksInUse::of(virConnect* connection, const std::string& except, unsigned wanted) {
     virDomainPtr* found = nullptr;
-    const int count = virConnectListAllDomains(connection, &found, 0);
+    const int count = virConnectListAllDomains(connection, &found, wanted);
     if (count < 0) return std::nullopt;
     const std::vector<virDomainPtr> machines(found, found + count);
     std::free(found);

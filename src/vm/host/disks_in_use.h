@@ -16,6 +16,7 @@ class DisksInUse {
 public:
     // Of all machines but the one with this UUID. Nothing when that can't be told: then nobody may delete.
     static std::optional<DisksInUse> of(virConnect* connection, const std::string& except = "");
+    static std::optional<DisksInUse> ofRunning(virConnect* connection, const std::string& except);
 
     bool has(const std::string& file) const { return own_.has(file); }
     bool grows(const std::string& file) const { return growing_.has(file); }  // a copy on its way
@@ -30,6 +31,7 @@ private:
         bool has(const std::string& file) const;
     };
 
+    static std::optional<DisksInUse> of(virConnect* connection, const std::string& except, unsigned wanted);
     bool add(const XmlNode& machine, virConnect* connection);  // false when it can't be told
 
     Files own_, growing_;

@@ -149,6 +149,7 @@ std::vector<MachineDisk> disksOf(const XmlNode& domain, virConnect* connection) 
         disk.below = toldBelow(node);
         disk.isMapping = device == "lun";
         disk.isPassing = bool(node["transient"]);
+        disk.isShared = bool(node["shareable"]);
     }
     return disks;
 }

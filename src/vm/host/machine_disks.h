@@ -20,6 +20,8 @@ struct MachineDisk {
     bool isMapping = false;  // a disk of the computer, handed through
     bool isPassing = false;  // what is written to it goes when the machine ends
 
+    bool isShared = false;  // other machines may write to it at the same time
+
     // What a running machine tells of the files below it. Of one that is off libvirt need not know them.
     std::optional<std::vector<std::string>> below = {};
 

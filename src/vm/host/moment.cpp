@@ -11,6 +11,7 @@
 
 #include "base/codes.h"
 #include "filedata/codes.h"
+#include "vm/host/disks_in_use.h"
 #include "vm/host/guest_facts.h"
 #include "vm/host/held_machine.h"
 #include "vm/host/services.h"
@@ -174,6 +175,18 @@ Rc Moment::prepare() {
     });
     folder_ = folderOf(host_.connection.get(), machine_.get());
     if (folder_.empty()) return failure(rc::hostRefused, "QEMU has no folder for its sockets");
+    return checkShared();
+}
+
+// QEMU can't keep the old content of what another machine overwrites, and libvirt may die of being asked.
+Rc Moment::checkShared() const {
+    std::optional<DisksInUse> others;
+    for (const MachineDisk& disk : disks_) {
+        if (!disk.isShared) continue;
+        if (!others) others = DisksInUse::ofRunning(host_.connection.get(), uuid_);
+        if (!others || others->has(disk.file))
+            return failure(rc::machineBusy, "another machine that runs shares its disk " + disk.file);
+    }
     return {};
 }
 

@@ -57,6 +57,7 @@ private:
     Moment(Host& host, Domain machine);
 
     Rc prepare();
+    Rc checkShared() const;
     Rc begin();
     Rc beginJob();
     Rc beginJob(bool sinceLast);

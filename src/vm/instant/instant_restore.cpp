@@ -47,6 +47,17 @@ bool takesRoomAtOnce(const clientOptions& options) {
            options.setBy[static_cast<std::size_t>(OptionId::vmDiskProvision)] != 0;
 }
 
+std::string uuidOf(const std::u16string& machine) {
+    visdkVmDeviceOptions wanted;
+    wanted.name = toUtf8(machine);
+    Reference datacenter = nullptr, vm = nullptr;
+    std::string uuid;
+    if (visdkFindVmDatacenter(vimP(), wanted, datacenter).ok() &&
+        visdkFindVmByName(vimP(), datacenter, wanted, vm).ok() && vm)
+        (void)visdk()->visdkGetVmMoRefUUID(vimP(), vm, uuid);
+    return uuid.empty() ? "-" : uuid;  // records of what never started have none
+}
+
 std::string newTargetName(const std::string& machine) {
     constexpr std::size_t longest = 64;
     return visdkMakeIscsiName(machine).substr(0, longest) + '-' + uuidCreate().text().substr(0, 8);
@@ -423,7 +434,9 @@ Rc FullVMInstantRestore::end(const InstantRestoreDataSet& record, Reference vm) 
 Rc FullVMInstantRestore::startVMCleanup(const std::u16string& name, Cleanup cleanup) {
     if (const Rc rc = hosts_.vmBackupInit(optCurrentSet(), MachineTask::restore); rc.failed()) return rc;
     if (const Rc rc = readList(); rc.failed()) return rc;
-    const auto known = std::ranges::find(list_.records(), toUtf8(name), &InstantRestoreDataSet::NewVMName);
+    auto known = std::ranges::find(list_.records(), toUtf8(name), &InstantRestoreDataSet::NewVMName);
+    if (known == list_.records().end())  // somebody has given it another name
+        known = std::ranges::find(list_.records(), uuidOf(name), &InstantRestoreDataSet::VMUUID);
     if (known == list_.records().end()) return rc::notRestorable;
     const InstantRestoreDataSet record = *known;
     if (!record.DataMoverNodeName.empty() &&

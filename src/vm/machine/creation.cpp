@@ -28,7 +28,8 @@ Reference referenceOf(VimBinding* binding, Reference object, const char* propert
 // A computer that nobody knows here means this one.
 Reference findComputer(VimBinding* binding, const std::string& name) {
     Reference computer = nullptr;
-    if (!name.empty() && visdk()->visdkFindHostByDnsSoap(binding, name, computer).ok() && computer) return computer;
+    if (!name.empty() && visdk()->visdkFindHostByDnsSoap(binding, name, computer).ok() && computer)
+        return computer;
     host::Answer<host::ObjectContents> computers;
     const host::ServiceContent& service = *binding->serviceContent;
     if (visdk()
@@ -48,10 +49,12 @@ Rc findHome(VimBinding* binding, visdkVmDeviceOptions& options, MachineOrderKind
     }
     home.computer = findComputer(binding, options.hostName);
     if (!home.computer) return rc::hostMissing;
-    if (const Rc rc = visdkVMHardwareTovSphereAPICheck(binding, options, home.computer); rc.failed()) return rc;
+    if (const Rc rc = visdkVMHardwareTovSphereAPICheck(binding, options, home.computer); rc.failed())
+        return rc;
     if (binding->serviceContent->about->apiType != "VirtualCenter") {
         std::string manager;
-        (void)visdk()->visdkGetStringTypeMoRefProp(binding, home.computer, "summary.managementServerIp", manager);
+        (void)visdk()->visdkGetStringTypeMoRefProp(binding, home.computer, "summary.managementServerIp",
+                                                   manager);
         options.hostManaged = !manager.empty();
         if (options.hostManaged) nlPrintf(14187, manager);
     }
@@ -86,8 +89,11 @@ Rc tryToCreate(VimBinding* binding, visdkVmDeviceOptions& options, const Home& h
         order.visdkLoadVMConfigSpecMaxOrMin(most && !onlyLeast);
         rc = home.pool.isVApp
                  ? visdk()->visdkCreateChildVM(binding, home.pool.pool, order.spec(), home.computer, vm)
-                 : visdk()->visdkCreateVM(binding, home.folder, order.spec(), home.computer, home.pool.pool, vm);
+                 : visdk()->visdkCreateVM(binding, home.folder, order.spec(), home.computer, home.pool.pool,
+                                          vm);
         if (rc.ok() || onlyLeast) break;
+        Reference other = nullptr;  // which somebody has made since we looked
+        if (visdkFindVmByName(binding, home.datacenter, options, other).ok() && other) return rc::vmNameInUse;
         nlPrintf(2523, options.name, visdk()->visdkGetLastSOAPError());
     }
     return rc;

@@ -1,5 +1,6 @@
 #include "vm/mount/file_level_restore.h"
 
+#include "base/files/lock_file.h"
 #include "base/text/dates.h"
 #include "base/text/format.h"
 #include "base/trace/trace.h"
@@ -31,6 +32,9 @@ Rc vmFileLevelRestore::startFileLevelRestore(const BackupContents& backup,
     parameter_ = std::move(parameter);
     ZAR_TRACE(TR_VMRESTFILE, "%s: Parameter currently set in vmFileLevelRestoreParameter class\n%s\n",
               __func__, parameter_.print());
+    // One at a time: whoever wants the same folder finds it in use then.
+    psLockFile turn;
+    if (const Rc rc = turn.lockToChange(mountListPath("Exposing")); rc.failed()) return rc;
     if (const Rc rc = host_->checkFolder(parameter_.m_strMountPoint); rc.failed()) return rc;
     dataSet_ = describeBackup(backup);
     dataSet_.MountPoint = parameter_.m_strMountPoint;

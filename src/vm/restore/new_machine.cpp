@@ -119,7 +119,7 @@ Rc NewMachine::explain(Rc rc) const {
     else if (rc == rc::datacenterMissing)
         nlPrintf(14166, description_.datacenterName);
     else if (rc == rc::vmNameInUse)
-        nlPrintf(24460, description_.name);
+        nlPrintf(24464, name_);  // its name until it is whole
     else if (rc == rc::vmHardwareTooNew)
         nlPrintf(2149);
     else if (rc.failed())
