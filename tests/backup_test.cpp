@@ -21,12 +21,14 @@
 #include "backup/transactions/consumer_context.h"
 #include "backup/transactions/producer_context.h"
 #include "backup/walk/backup_walks.h"
+#include "backup/walk/compared_files.h"
 #include "base/codes.h"
 #include "base/text/dates.h"
 #include "engine/test_engine.h"
 #include "filedata/test_objects.h"
 #include "options/codes.h"
 #include "platform/names/path_map.h"
+#include "platform/time.h"
 #include "platform/volumes/mounts.h"
 #include "reduction/lzw.h"
 #include "session/session.h"
@@ -443,6 +445,17 @@ TEST_F(Backup, sendsAFileOnceForEachOfItsNames) {
     EXPECT_EQ(fewer.sent, 1U);
     EXPECT_EQ(fewer.expired, 1U);
     EXPECT_EQ(fewer.updated, 0U);  // the day before needs to know that it had two
+}
+
+TEST_F(Backup, looksAgainAtWhatChangedSinceItsVersionOrMayHave) {
+    ComparedFiles files(*session);
+    const std::int64_t now = dateToTime(dateGetCurrent()), hour = 3600;
+    const auto inDoubt = [&](std::int64_t changed, std::int64_t backedUp) {
+        return files.isInDoubt(fromUnixSeconds(changed), dateFromTime(backedUp));
+    };
+    EXPECT_FALSE(inDoubt(now - 2 * hour, now - hour));
+    EXPECT_TRUE(inDoubt(now - hour, now - 2 * hour));
+    EXPECT_TRUE(inDoubt(now - hour, now + hour));  // the clock was ahead at that backup
 }
 
 class BackupOfSecrets : public Backup {

@@ -17,6 +17,7 @@
 #include "platform/files/files.h"
 #include "platform/test_machine.h"
 #include "platform/text/text.h"
+#include "platform/time.h"
 
 namespace zar {
 
@@ -26,10 +27,6 @@ using Stream = std::vector<std::uint8_t>;
 inline fileSpec_t specOf(std::u16string_view name) {
     const std::size_t last = name.rfind(u'\\');
     return fmNewFileSpec(name.substr(0, 2), name.substr(2, last - 2), name.substr(last));
-}
-
-inline std::uint64_t steps(FILETIME time) {
-    return std::uint64_t{time.dwHighDateTime} << 32 | time.dwLowDateTime;
 }
 
 inline attrib_t attribOf(std::u16string_view name) {

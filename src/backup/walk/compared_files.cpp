@@ -25,6 +25,12 @@ std::string bookFile() {
 ComparedFiles::ComparedFiles(SessionObject& session)
     : clock_(session), server_(session.attr.serverName + u'\n' + session.attr.names.node() + u'\n') {}
 
+// Of a version from the future nobody can tell what was changed since: a clock was ahead when it was made.
+std::uint64_t ComparedFiles::soon() {
+    constexpr std::int64_t minute = 60;
+    return fromUnixSeconds(dateToTime(dateGetCurrent()) + minute);
+}
+
 ComparedFiles::~ComparedFiles() {
     const std::string file = bookFile();
     if (noted_.empty() || file.empty()) return;
@@ -69,7 +75,7 @@ bool ComparedFiles::isInDoubt(std::uint64_t changeTime, const dsDate& backedUp) 
         lastDate_ = backedUp;
         lastMoment_ = fromUnixSeconds(dateToTime(clock_.toOurClock(backedUp)));
     }
-    return changeTime >= lastMoment_;
+    return changeTime >= lastMoment_ || lastMoment_ > soon_;
 }
 
 bool ComparedFiles::isSettled(std::u16string_view path, std::uint64_t changeTime, const dsDate& backedUp) {
