@@ -4,7 +4,6 @@
 #include <chrono>
 #include <string>
 
-#include "backup/codes.h"
 #include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
@@ -12,7 +11,6 @@
 #include "base/text/format.h"
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
-#include "base/trace/trace_flags.h"
 #include "image/plugin_start.h"
 #include "options/codes.h"
 #include "platform/text/text.h"
@@ -23,8 +21,6 @@
 #include "system/machine/sys_info.h"
 #include "vm/mover/api_library.h"
 #include "vm/mover/backup_context.h"
-#include "vm/mover/job_services.h"
-#include "vm/mover/storage_policy.h"
 
 namespace zar {
 namespace {
@@ -149,26 +145,6 @@ Rc VmDespiteLostLines(const std::function<Rc()>& step, const std::function<Rc()>
         if (const Rc restarted = restart(); restarted.failed())
             return restarted == rc::refused ? rc : restarted;
     }
-}
-
-Rc VmDespiteLostChunks(vmBackupData_t& backup, const std::function<Rc()>& attempt) {
-    const std::int32_t limit =
-        testFlag(TEST_VMBACKUP_DEDUP_RETRIES) ? testFlagNumber(TEST_VMBACKUP_DEDUP_RETRIES) : 1;
-    Rc rc = attempt();
-    for (std::int32_t tries = 1; rc == rc::dedupRefused && tries <= limit; ++tries) {
-        const bool isLast = tries == limit;
-        VmResetFinalStats(backup);
-        if (isLast) {
-            (void)backup.api.endSession();
-            backup.sessionOptions = u"-DEDUPLICATION=NO";  // of all that are opened from now on
-            rc = VmStartAPISession(backup.session, backup.api, backup.libraryReady, {.disableDedup = true});
-            if (rc.failed()) return rc;
-        }
-        rc = vmPostStatusMessage(backup, VmMessageKind::warning,
-                                 isLast ? MessageNumber(9389) : MessageNumber(9390), backup.vmName, tries);
-        if (rc.ok()) rc = attempt();
-    }
-    return rc;
 }
 
 }  // namespace zar

@@ -34,8 +34,4 @@ Rc VmRestartAPISession(vmAPISendData& api, const std::shared_ptr<SessionObject>&
 // Does a step whose transactions may go twice. When the line is lost, it is done again over a new one.
 Rc VmDespiteLostLines(const std::function<Rc()>& step, const std::function<Rc()>& restart);
 
-// A server that has lost what a machine's chunks rest on gets them again; the last time without
-// deduplication. Answers rc::dedupRefused only when that did not help.
-Rc VmDespiteLostChunks(vmBackupData_t& backup, const std::function<Rc()>& attempt);
-
 }  // namespace zar
