@@ -46,7 +46,10 @@ vssCompInfo componentOf(const IVssExamineWriterMetadata& writer, const VSS_COMPO
 Rc VssRequestor::getRequestInfo(const ComponentRequest& request, std::vector<vssCompInfo>& components) {
     if (request.writer.empty()) return rc::invalidParameter;
     std::vector<WriterMetadataPtr> writers;
-    if (const Rc rc = gatherWriters(writers); rc.failed()) return rc;
+    // Snapshots that were taken elsewhere are those of writers there: what they said came along.
+    if (const Rc rc = isImport_ ? readWriter(request.writer, writers.emplace_back()) : gatherWriters(writers);
+        rc.failed())
+        return rc;
     for (const WriterMetadataPtr& writer : writers) {
         WriterQuestion question{.pass = WriterPass::gathering,
                                 .writer = writer->writerName,
@@ -97,14 +100,21 @@ Rc VssRequestor::addComponent(const vssCompInfo& component) {
                      rc::refused);
 }
 
-Rc VssRequestor::readComponent(vssCompInfo& component) {
+Rc VssRequestor::readWriter(std::u16string_view name, WriterMetadataPtr& writer) {
     std::u16string document;
-    const std::u16string path = getWriterDocPath(component.writerName);
+    const std::u16string path = getWriterDocPath(name);
     if (const Rc rc = LoadXmlDocument(path, document); rc.failed()) return rc;
-    std::shared_ptr<IVssExamineWriterMetadata> writer;
-    if (CreateVssExamineWriterMetadata(document, &writer) < 0)
-        return vssFailed("addRestoreFiles", formatText(u"Unable to load document from path '%s'", path),
-                         rc::invalidParameter);
+    std::shared_ptr<IVssExamineWriterMetadata> read;
+    if (CreateVssExamineWriterMetadata(document, &read) < 0)
+        return vssFailed("VssRequestor::readWriter",
+                         formatText(u"Unable to load document from path '%s'", path), rc::invalidParameter);
+    writer = std::move(read);
+    return {};
+}
+
+Rc VssRequestor::readComponent(vssCompInfo& component) {
+    WriterMetadataPtr writer;
+    if (const Rc rc = readWriter(component.writerName, writer); rc.failed()) return rc;
     component.writerId = writerGuidToText(writer->writerId);
     component.excludeFileList = writer->excludeFiles;
     for (const VSS_COMPONENTINFO& info : writer->components) {

@@ -179,6 +179,7 @@ public:
     Rc useDocumentsOf(const SessionObject& session, const dsDate& backupTime);
     // What the writer said of a component when it was backed up: type and files. 2 when it said nothing.
     Rc readComponent(vssCompInfo& component);
+    Rc readWriter(std::u16string_view name, WriterMetadataPtr& writer);  // from its saved document
     Rc SetStagingDirImport(std::u16string_view docPath);
     Rc saveBackupDocument();  // after the snapshot
     // Tells people and programs which files make up a component.

@@ -275,6 +275,17 @@ TEST(Staging, keepsDocumentsOfABackup) {
     ASSERT_EQ(saved.components.size(), 1u);
     EXPECT_EQ(saved.components[0].componentName, u"stock");
 
+    // Elsewhere nobody knows the writer.
+    writers.add("Shop", "component another\n");
+    VssRequestor elsewhere;
+    VssBackupSetUp import = setUp(u"..\\..\\x");
+    import.importDocPath = requestor.getBackupDocPath();
+    ASSERT_EQ(elsewhere.initializeForBackup(import), Rc());
+    std::vector<vssCompInfo> components;
+    EXPECT_EQ(elsewhere.getRequestInfo({VSS_UT_USERDATA, u"Shop", {}, {}, {}}, components), Rc());
+    ASSERT_EQ(components.size(), 1u);
+    EXPECT_EQ(components[0].componentName, u"stock");
+
     VssRequestor later;
     ASSERT_EQ(later.resetStagingDir(u"..\\..\\x", u"srv:1500", u"C:\\root"), Rc());
     const std::u16string date = vssDateText(requestor.backupTime());
