@@ -1,4 +1,5 @@
 #include "base/files/files.h"
+#include "base/files/counted_lock.h"
 
 #include <gtest/gtest.h>
 #include <sched.h>
@@ -210,6 +211,24 @@ TEST_F(Files, excludeProcessesByALockFileUntilTheHolderEnds) {
     EXPECT_FALSE(neighbour.isLocked());
     EXPECT_TRUE(neighbour.lock(psLockFile::Wait::no).ok());
     for (const int end : ready) close(end);
+}
+
+TEST_F(Files, areLockedForTheWholeProcess) {
+    const std::u16string name = u"C:\\b.lck";
+    const std::shared_ptr<gtex> one = gtex::gtexCreate(name), same = gtex::gtexCreate(name);
+    EXPECT_EQ(one, same);
+    psLockFile other;  // stands for another process
+    ASSERT_TRUE(other.open(name).ok() && other.lock(psLockFile::Wait::no).ok());
+    EXPECT_EQ(one->Lock(std::chrono::seconds(0)), rc::timedOut);
+    other.unlock();
+    ASSERT_TRUE(one->Lock(std::chrono::seconds(60)).ok());
+    ASSERT_TRUE(same->Lock(std::chrono::seconds(0)).ok());
+    std::thread([&] { same->Unlock(); }).join();
+    EXPECT_EQ(other.lock(psLockFile::Wait::no), rc::fileInUse);
+    std::thread([&] { one->Unlock(); }).join();
+    EXPECT_TRUE(other.lock(psLockFile::Wait::no).ok());
+    one->Unlock();
+    EXPECT_EQ(one->Lock(std::chrono::seconds(0)), rc::timedOut) << "one too many does nothing";
 }
 
 TEST_F(Files, showAnyPartOfThemselvesInMemory) {
