@@ -129,7 +129,7 @@ std::string callerOwning(const std::string& directory) {
     if (geteuid() != 0 || lstat(whatIsThere(directory).c_str(), &facts) != 0) return {};
     if (facts.st_uid == 0 || !isTrusted(facts.st_uid)) return {};
     const User user(facts.st_uid);
-    return isSet(user.name()) ? user.name() : std::to_string(facts.st_uid);
+    return isSet(user.name()) ? std::string(user.name()) + ":" : std::to_string(facts.st_uid);
 }
 
 LeftToOwner::LeftToOwner(const std::string& directory) {

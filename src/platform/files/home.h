@@ -34,8 +34,8 @@ bool isOwn(const std::string& path);
 // On a disk that knows no owners nobody is a stranger.
 std::string strangerOwning(const std::string& directory);
 
-// Who called root by "sudo", as chown takes it, when this folder is theirs or would be made in one of theirs;
-// else empty.
+// Who called root by "sudo", as chown takes it ("anna:"), when this folder is theirs or would be made in one
+// of theirs; else empty.
 std::string callerOwning(const std::string& directory);
 
 // Root works in somebody's folder, and that person goes on with it. What root makes in there becomes who

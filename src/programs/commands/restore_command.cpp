@@ -351,8 +351,8 @@ private:
                 others += ' ' + forShell(place);
         }
         if (!others.empty())
-            console_.say("What came back does not belong to " + caller + ". This changes it: sudo chown -R " +
-                         caller + ":" + others);
+            console_.say("What came back belongs to others. This makes it yours: sudo chown -R " + caller +
+                         others);
     }
 
     // Who asks for a day before the first backup has mistyped it, or learns how far they go back.

@@ -27,8 +27,8 @@ Rc findByName(VimBinding* binding, Reference container, const std::string& type,
               const std::function<bool(const std::string&)>& isIt, Reference& found) {
     found = nullptr;
     Answer<ObjectContents> objects;
-    const Rc rc = visdk()->visdkCreateSimpleContainerView(binding, binding->serviceContent->viewManager, container,
-                                                          {type}, type, objects, true);
+    const Rc rc = visdk()->visdkCreateSimpleContainerView(binding, binding->serviceContent->viewManager,
+                                                          container, {type}, type, objects, true);
     if (rc.failed() || !objects) return rc;
     for (const ObjectContent* const object : *objects)
         for (const DynamicProperty* const property : object->propSet) {
@@ -61,27 +61,32 @@ Rc visdkFindVmDatacenter(VimBinding* binding, const visdkVmDeviceOptions& option
     const auto isIt = [&options](const std::string& name) {
         return equals(name, everyHostsDatacenter) || equals(name, options.datacenterName);
     };
-    if (const Rc rc = findByName(binding, binding->serviceContent->rootFolder, "Datacenter", isIt, datacenter);
+    if (const Rc rc =
+            findByName(binding, binding->serviceContent->rootFolder, "Datacenter", isIt, datacenter);
         rc.failed())
         return rc;
     return datacenter ? Rc() : rc::datacenterMissing;
 }
 
-Rc visdkFindVmByName(VimBinding* binding, Reference container, const visdkVmDeviceOptions& options, Reference& vm) {
+Rc visdkFindVmByName(VimBinding* binding, Reference container, const visdkVmDeviceOptions& options,
+                     Reference& vm) {
     const auto isIt = [&options](const std::string& name) { return equals(name, options.name); };
     return findByName(binding, container, "VirtualMachine", isIt, vm);
 }
 
-Rc visdkFindVMDatastore(VimBinding* binding, Reference container, const std::string& name, FoundDatastore& found) {
+Rc visdkFindVMDatastore(VimBinding* binding, Reference container, const std::string& name,
+                        FoundDatastore& found) {
     found = {};
     const auto isIt = [&name](const std::string& one) { return one == name; };
-    if (const Rc rc = findByName(binding, container, "Datastore", isIt, found.datastore); rc.failed()) return rc;
+    if (const Rc rc = findByName(binding, container, "Datastore", isIt, found.datastore); rc.failed())
+        return rc;
     if (!found.datastore) found.datastore = findByPath(binding, name);  // a folder that nobody uses yet
     if (!found.datastore || found.datastore->type != "Datastore") {
         found.datastore = nullptr;
         return rc::success;
     }
-    (void)visdk()->visdkGetBoolTypeMoRefProp(binding, found.datastore, "summary.accessible", found.isAccessible);
+    (void)visdk()->visdkGetBoolTypeMoRefProp(binding, found.datastore, "summary.accessible",
+                                             found.isAccessible);
     if (!found.isAccessible) return rc::datastoreUnusable;
     std::string type;
     if (const Rc rc = visdk()->visdkGetStringTypeMoRefProp(binding, found.datastore, "summary.type", type);
@@ -109,11 +114,13 @@ FoundPool visdkFindVmResourcePool(VimBinding* binding, Reference computeResource
     if (pool && visdk()->visdkGetMoRefTypeMoRefProp(binding, pool, "owner", owner).ok() && owner &&
         owner->value == computeResource->value)
         return {pool, !options.vAppPath.empty()};
-    if (!path.empty()) nlPrintf(2091, path);
+    // The top one is each host's own.
+    if (!path.empty() && !path.ends_with("/Resources")) nlPrintf(2091, path);
     return {};
 }
 
-Rc visdkVMHardwareTovSphereAPICheck(VimBinding* binding, const visdkVmDeviceOptions& options, Reference host) {
+Rc visdkVMHardwareTovSphereAPICheck(VimBinding* binding, const visdkVmDeviceOptions& options,
+                                    Reference host) {
     struct {
         std::string_view hardware;
         std::vector<std::string_view> tooOld;
@@ -127,11 +134,13 @@ Rc visdkVMHardwareTovSphereAPICheck(VimBinding* binding, const visdkVmDeviceOpti
         rc.failed())
         return rc;
     for (const auto& row : rows)
-        if (row.hardware == options.version && std::ranges::count(row.tooOld, version)) return rc::vmHardwareTooNew;
+        if (row.hardware == options.version && std::ranges::count(row.tooOld, version))
+            return rc::vmHardwareTooNew;
     return rc::success;
 }
 
-Rc visdkQueryHostStorageDeviceInfo(VimBinding* binding, Reference host, Answer<HostStorageDeviceInfo>& storage) {
+Rc visdkQueryHostStorageDeviceInfo(VimBinding* binding, Reference host,
+                                   Answer<HostStorageDeviceInfo>& storage) {
     if (!host) {
         nlPrintf(3411, "visdkQueryHostStorageDeviceInfo");
         return rc::invalidParameter;

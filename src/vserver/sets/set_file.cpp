@@ -198,11 +198,12 @@ Rc BackupSetFile::put(const VerbView& verb) {
         // Whoever finds the set would find the key beside what it has enciphered.
         staysOut_ = !object->clientEncrKey.bytes.empty();
         leftOut_ += staysOut_;
+        const bool isFile = !staysOut_ && object->objType != ObjType::directory &&
+                            object->objType != ObjType::filespace && object->isGroupLeader == 0;
+        files_ += isFile;
         ObjectInfo info;
-        enciphered_ += !staysOut_ && info.read(object->objInfo).ok() &&
+        enciphered_ += isFile && info.read(object->objInfo).ok() &&
                        (std::uint32_t{info.flags} << 8 & attribFlag::encrypted) != 0;
-        files_ += !staysOut_ && object->objType != ObjType::directory &&
-                  object->objType != ObjType::filespace && object->isGroupLeader == 0;
     } else if (const auto end = readVerb<verb::EndObjData>(verb)) {
         damaged_ += !staysOut_ && end->abortReasonCode != 0 && end->abortReasonCode != noData;
         if (std::exchange(staysOut_, false)) return {};
