@@ -7,8 +7,10 @@
 #include "platform/errors.h"
 #include "platform/names/path_map.h"
 #include "platform/snapshots/commands.h"
+#include "platform/snapshots/disk_texts.h"
 #include "platform/snapshots/writer.h"
 #include "platform/text/text.h"
+#include "platform/volumes/remount.h"
 
 namespace zar {
 namespace {
@@ -123,6 +125,26 @@ DWORD StateObject::exportTo(std::u16string_view directory, std::string& said) co
 DWORD StateObject::run(std::string_view command, std::u16string_view from, std::u16string_view exported,
                        std::string& said) const {
     return runFor(text_.get(command), {{"FROM", linuxPath(from)}, {"SAID", linuxPath(exported)}}, said);
+}
+
+DWORD StateObject::rebuild(const Rebuild& what, RebuildStep step, std::string& said) const {
+    if (isInUse(what.device)) {
+        said = what.device + " is in use: something on it is mounted, swapped to or otherwise taken.\n";
+        return ERROR_BUSY;
+    }
+    return runFor(text_.get("rebuild"),
+                  {{"STEP", step == RebuildStep::check ? "check" : "make"},
+                   {"DISK", toUtf8(what.disk)},
+                   {"DEVICE", what.device},
+                   {"PLACE", linuxPath(what.place)},
+                   {"SAID", linuxPath(what.exported)},
+                   {"MAP", linuxPath(what.map)}},
+                  said);
+}
+
+DWORD firmwareEntries(std::u16string_view file, FirmwareEntries what, std::string& said) {
+    return runFor(what == FirmwareEntries::save ? firmwareSave : firmwareRestore, {{"FILE", linuxPath(file)}},
+                  said);
 }
 
 std::vector<std::u16string> goneFilesOfWriter(std::u16string_view writer, std::u16string_view path) {

@@ -11,6 +11,7 @@
 //     returns   all                         its files go back to their places, but none into the others'
 //     activate  shopctl load "$SAID/all"    makes what came back count
 //     start     shopctl start               after that, also after a failure
+//     rebuild   ...                         lays out an empty disk, see snapshots/disk_texts.h
 //
 // All commands find the system's root in ROOT, empty for the usual one, and reach programs of that
 // system by `here`: "here systemctl daemon-reload". FROM is the folder with the files that came back, SAID
@@ -44,9 +45,25 @@ public:
     DWORD run(std::string_view command, std::u16string_view from, std::u16string_view exported,
               std::string& said) const;
 
+    // An empty disk becomes one of those that were saved.
+    struct Rebuild {
+        std::u16string disk;           // "sda" of the backup; empty: the one with the root
+        std::string device;            // "/dev/sdb"
+        std::u16string place;          // where it is mounted afterwards
+        std::u16string exported, map;  // what was saved; the list of what is mounted, which comes into being
+    };
+    enum class RebuildStep : bool { check, make };
+    // Checks answer 170 for a disk in use, and write nothing. `said` is what would be lost then.
+    DWORD rebuild(const Rebuild& what, RebuildStep step, std::string& said) const;
+
 private:
     TextPart text_;
 };
+
+// The firmware's entry for the system that runs, and what it was on another machine. `said` tells what is
+// left to do.
+enum class FirmwareEntries : bool { save, restore };
+DWORD firmwareEntries(std::u16string_view file, FirmwareEntries what, std::string& said);
 
 // Files that a writer names for a component and that are not there, as "C:\srv\shop\stock".
 std::vector<std::u16string> goneFilesOfWriter(std::u16string_view writer, std::u16string_view path);

@@ -10,8 +10,11 @@
 
 namespace zar {
 
+// How much came is no news where something else is done with it.
+enum class Figures : bool { hidden, shown };
 // Without a folder to where the machine's objects take it.
 Rc bringSystemState(Client& client, Console& console, const std::shared_ptr<SessionObject>& session,
-                    const std::optional<std::u16string>& folder, SystemStateRestore& restore);
+                    const std::optional<std::u16string>& folder, SystemStateRestore& restore,
+                    Figures figures = Figures::shown);
 
 }  // namespace zar

@@ -8,6 +8,7 @@
 #include "base/text/dates.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
+#include "base/win32_rc.h"
 #include "restore/group_lists.h"
 #include "session/session.h"
 #include "system/paths/file_removal.h"
@@ -92,6 +93,9 @@ Rc SystemStateRestore::checkHives(const std::vector<SystemStateObject>& wanted,
 
 Rc SystemStateRestore::request(const std::optional<std::u16string>& folder, restoreSpec& spec) {
     if (!folder) {
+        // A machine that runs has its disks.
+        if (objects_.size() > 1)
+            std::erase_if(objects_, [](const auto& one) { return one.keyword == u"ASR"; });
         staging_ = systemStateStaging() + u"\\back";
         if (const Rc rc = psFileRemoveDirEx(staging_); rc.failed()) return rc;
         for (const std::u16string& one : {systemStateStaging(), staging_})
@@ -111,6 +115,17 @@ Rc SystemStateRestore::request(const std::optional<std::u16string>& folder, rest
     for (const SystemStateObject& object : objects_)
         groups.components.push_back({.name = object.keyword, .groups = {object.id}});
     return {};
+}
+
+Rc SystemStateRestore::rebuild(StateObject::Rebuild what, StateObject::RebuildStep step,
+                               std::string& said) const {
+    const std::vector<SystemObject> all = systemObjects();
+    const auto disks = std::ranges::find(all, u"ASR", &SystemObject::keyword);
+    if (disks == all.end()) return rc::notFound;
+    SystemObjectJob job(*disks);
+    job.from = staging_;
+    what.exported = job.exportedThen();
+    return TransWin32Err(disks->text.rebuild(what, step, said));
 }
 
 Rc SystemStateRestore::activate(const Told& told) {

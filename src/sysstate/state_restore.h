@@ -41,6 +41,11 @@ public:
     // 907 when one could not be prepared: nothing has changed then.
     using Told = std::function<void(const SystemObjectJob& job, Rc rc)>;
     Rc activate(const Told& told);
+    // After a request for the machine, of its disks: an empty one is laid out, see StateObject::rebuild.
+    // `said` is for people.
+    Rc rebuild(StateObject::Rebuild what, StateObject::RebuildStep step, std::string& said) const;
+    // Where all that came lies meanwhile.
+    const std::u16string& staging() const { return staging_; }
     // Where files lie that were replaced.
     const std::u16string& before() const { return before_; }
 

@@ -6,11 +6,12 @@
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
+#include "base/win32_rc.h"
 #include "options/statements/patterns.h"
+#include "platform/machine_state.h"
 #include "platform/registry/registry.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
-#include "system/machine/commands.h"
 #include "vss/codes.h"
 #include "vss/vss_texts.h"
 
@@ -82,14 +83,11 @@ Rc getRelocationDirFromRMS(std::u16string_view list, std::u16string_view file, s
     return failed(u"No match found in RMS List", rc::placeNotListed);
 }
 
-Rc BCDImportExport(std::u16string_view file, BootConfiguration what) {
-    const Program program{.arguments = {u"BCDEDIT",
-                                        what == BootConfiguration::restore ? u"/import" : u"/export",
-                                        std::u16string(file)}};
-    ProgramResult result;
-    const Rc rc = psCmdExecute(program, result);
-    if (rc.failed() || result.status != 0) ZAR_TRACE(TR_VSS, "BCDImportExport(): psCmdExecute() failed\n");
-    return rc.failed() ? rc : Rc(result.status);
+Rc BCDImportExport(std::u16string_view file, BootConfiguration what, std::string& said) {
+    const Rc rc = TransWin32Err(firmwareEntries(
+        file, what == BootConfiguration::save ? FirmwareEntries::save : FirmwareEntries::restore, said));
+    if (rc.failed()) ZAR_TRACE(TR_VSS, "BCDImportExport(): failed: %s\n", said);
+    return rc;
 }
 
 Rc setAuthSysvolFrsDfsRegSettings() {

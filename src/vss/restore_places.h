@@ -14,8 +14,9 @@ namespace zar {
 // pattern fits, rc::placesOfOtherVersion for an unknown version.
 Rc getRelocationDirFromRMS(std::u16string_view list, std::u16string_view file, std::u16string& directory);
 
+// What the machine's firmware starts, which lies on no disk. `said` is for people: what is left to do.
 enum class BootConfiguration : bool { save, restore };
-Rc BCDImportExport(std::u16string_view file, BootConfiguration what);
+Rc BCDImportExport(std::u16string_view file, BootConfiguration what, std::string& said);
 
 // The system volume as it is restored replaces that of other machines. rc::systemError when the registry does
 // not take it.

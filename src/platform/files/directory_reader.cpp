@@ -21,6 +21,7 @@
 #include "platform/names/name_errors.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
+#include "platform/volumes/mount_table.h"
 #include "platform/volumes/mounts.h"
 
 namespace zar {
@@ -63,6 +64,18 @@ bool entersNetwork(const std::string& spelled, bool isMount, DirectoryReader::Ne
     return !isMount || machine->mounts().knows(spelled);  // inside is only who has entered it
 }
 
+// What the system keeps in memory while it runs is gone after its next start. The disks that are mounted in
+// there are not: the names that lead to them.
+constexpr std::string_view runtimeFolder = "/run";
+
+std::vector<std::string> namesOfDisksIn(std::string_view directory, const MountMemory& seen) {
+    std::vector<std::string> names = seen.namesTowards(directory);
+    for (const MountedFileSystem& mount : mountsOf(directory))
+        if (mount.directory.size() > directory.size() && mount.source.starts_with("/dev/"))
+            names.push_back(firstNameBelow(directory, mount.directory));
+    return names;
+}
+
 }  // namespace
 
 DirectoryReader::~DirectoryReader() {
@@ -75,6 +88,7 @@ DWORD DirectoryReader::open(std::u16string_view name, Links links, Network netwo
     finished_ = empty_ = leavesOutNetwork_ = false;
     names_.clear();
     missingMounts_.clear();
+    onlyThose_.reset();
     copies_ = nullptr;
     at_ = copiesTaken_ = 0;
 
@@ -114,6 +128,9 @@ DWORD DirectoryReader::open(std::u16string_view name, Links links, Network netwo
             return error_ = ERROR_NOT_READY;
         }
         missingMounts_ = mounts.namesIn(spelled);
+        if (spelled == runtimeFolder && isMount && kind == FileSystemKind::passing &&
+            network == Network::comeAlong)
+            onlyThose_ = namesOfDisksIn(runtimeFolder, mounts);
     }
     if (path.isShortened()) path_ = "/proc/self/fd/" + std::to_string(directory_);
     if (path_.back() != '/') path_ += '/';
@@ -155,6 +172,7 @@ bool DirectoryReader::next(DirectoryEntry& entry) {
         }
         const Name& place = names_[at_++];
         const char* name = buffer_.get() + place.offset;
+        if (onlyThose_ && std::ranges::find(*onlyThose_, name) == onlyThose_->end()) continue;
         if (!missingMounts_.empty()) std::erase(missingMounts_, name);
         if (copies_ && isCopied(name)) continue;
 

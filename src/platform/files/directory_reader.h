@@ -3,6 +3,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -63,6 +64,7 @@ private:
     std::vector<Name> names_;  // of one buffer, in the order of the disk
     std::size_t at_ = 0;
     std::vector<std::string> missingMounts_;
+    std::optional<std::vector<std::string>> onlyThose_;        // the others are not walked
     const std::vector<SnapshotView::Name>* copies_ = nullptr;  // what a snapshot keeps elsewhere
     std::size_t copiesTaken_ = 0;
 };

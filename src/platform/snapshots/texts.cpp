@@ -9,6 +9,7 @@
 #include "platform/files/descriptor.h"
 #include "platform/files/names_in.h"
 #include "platform/machine.h"
+#include "platform/snapshots/disk_texts.h"
 
 namespace zar {
 namespace {
@@ -98,15 +99,7 @@ list      printf 'component Registry\nfiles %s/registry\n' "$MACHINE"
 moment    enough
 caption   the registry that this machine has for the engine
 )text",
-    R"text(writer    ASR Writer
-usage     system
-component Disks/Layout
-copy      mkdir "$TO" && cd "$TO" && lsblk -J -b -O >disks.json && cp /proc/self/mountinfo mounts &&
-          for disk in $(lsblk -dnro NAME,TYPE | sed -n 's/ disk$//p'); do
-              sfdisk --dump "/dev/$disk" >"$disk.partitions" 2>/dev/null || rm "$disk.partitions"
-          done
-caption   partition tables and file systems, as text
-)text",
+    disksText,
     // What the state of a machine consists of, see platform/machine_state.h, in the order in which it
     // returns.
     R"text(object    ACCOUNTS
@@ -264,10 +257,7 @@ activate  cd "$FROM/var/log" || exit
               mkdir -p "$(dirname "$place")" && cp -a "$file" "$place" || exit
           done
 )text",
-    R"text(object    ASR
-title     disks and partitions, as text
-writer    ASR Writer
-)text",
+    diskObjectText,
 };
 
 std::string_view firstLine(std::string_view text) {

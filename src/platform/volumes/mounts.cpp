@@ -223,6 +223,19 @@ std::vector<std::string> MountMemory::namesIn(std::string_view directory) const 
     return names;
 }
 
+std::string firstNameBelow(std::string_view directory, std::string_view path) {
+    const std::string_view below = path.substr(directory.size() + 1);
+    return std::string(below.substr(0, below.find('/')));
+}
+
+std::vector<std::string> MountMemory::namesTowards(std::string_view directory) const {
+    std::vector<std::string> names;
+    for (const std::string& path : *paths_.load(std::memory_order_acquire))
+        if (path.size() > directory.size() + 1 && isBelow(path, directory))
+            names.push_back(firstNameBelow(directory, path));
+    return names;
+}
+
 bool MountMemory::isMissing(std::string_view path) const {
     for (const std::string& mount : *paths_.load(std::memory_order_acquire)) {
         if (!path.starts_with(mount) || (path.size() > mount.size() && path[mount.size()] != '/')) continue;

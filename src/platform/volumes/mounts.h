@@ -25,6 +25,9 @@ FileSystemKind fileSystemKind(int descriptor);
 // Whether a walk that came from `volume` lists the directory behind the descriptor.
 bool isWalked(int descriptor, const Volume* volume);
 
+// "media" of "/run/media/anna" below "/run".
+std::string firstNameBelow(std::string_view directory, std::string_view path);
+
 class MountMemory {
 public:
     explicit MountMemory(std::string file);  // one path a line
@@ -33,9 +36,10 @@ public:
     // Paths are spelled as a walk spells them, without a slash at the end.
     void remember(std::string_view path);
     void rememberMountOf(const std::string& directory);  // unless it lies on the root, or on one that passes
-    void forget(std::string_view path);  // it is gone for good
+    void forget(std::string_view path);                  // it is gone for good
     bool knows(std::string_view path) const;
     std::vector<std::string> namesIn(std::string_view directory) const;
+    std::vector<std::string> namesTowards(std::string_view directory) const;  // also of those deeper in it
 
     // Whether the path lies on, or below, a file system that is not mounted now.
     bool isMissing(std::string_view path) const;

@@ -35,11 +35,6 @@ bool isSameDevice(const std::string& one, const std::string& other) {
            S_ISBLK(second.st_mode) && first.st_rdev == second.st_rdev;
 }
 
-// Also mounts that only other programs see have it.
-bool isInUse(const std::string& device) {
-    return !Descriptor(::open(device.c_str(), O_RDONLY | O_EXCL | O_CLOEXEC)).open() && errno == EBUSY;
-}
-
 // What was read of it before counts no more.
 void forgetContent(const std::string& device) {
     const Descriptor opened(::open(device.c_str(), O_RDONLY | O_CLOEXEC));
@@ -47,6 +42,10 @@ void forgetContent(const std::string& device) {
 }
 
 }  // namespace
+
+bool isInUse(const std::string& device) {
+    return !Descriptor(::open(device.c_str(), O_RDONLY | O_EXCL | O_CLOEXEC)).open() && errno == EBUSY;
+}
 
 DWORD UnmountedFileSystem::unmount(const MountedFileSystem& mount) {
     mount_ = mount;

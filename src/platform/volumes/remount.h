@@ -10,6 +10,9 @@
 
 namespace zar {
 
+// Whether somebody has a device, or a part of it, for himself: also mounts that only other programs see.
+bool isInUse(const std::string& device);
+
 class UnmountedFileSystem {
 public:
     // 170 while somebody works there: it stays mounted then.

@@ -176,7 +176,7 @@ constexpr Command table[] = {
      "  zarc restore writer postgresql 15/main /srv/look/\n"
      "  zarc restore writer drives /srv /dev/sdc1\n",
      restoreWriter, true},
-    {"restore systemstate", "[OBJECT...] [FOLDER]", "NOPROMPT PITDATE PITTIME",
+    {"restore systemstate", "[OBJECT...] [FOLDER/]", "NOPROMPT PITDATE PITTIME",
      "Makes this machine what it was: accounts, packages, services and configuration. All comes\n"
      "first, and only then anything changes; what is replaced is kept. With a folder, which is\n"
      "typed with a / at its end, the files go there and the machine stays as it is.\n"
@@ -184,7 +184,13 @@ constexpr Command table[] = {
      "  -noprompt              without asking\n"
      "  zarc restore systemstate /tmp/then/\n"
      "  zarc restore systemstate accounts packages\n"
-     "  zarc restore systemstate registry/SYSTEM      # one of its hives\n",
+     "  zarc restore systemstate registry/SYSTEM      # one of its hives\n"
+     "On a rescue system an empty disk becomes this machine's again: it gets the partitions, file\n"
+     "systems and loader of the one that held /, and is mounted below the folder. What brings the\n"
+     "files then is shown.\n"
+     "  asr DEVICE FOLDER/ -asrmode=yes       asr/sdb for another disk of the machine\n"
+     "  -replace=all           takes a disk that is not empty, without asking\n"
+     "  zarc restore systemstate asr /dev/sda /mnt/new/ -asrmode=yes -storage=/mnt/disk/backups\n",
      restoreSystemState, true},
     {"restore adobjects", "OBJECT...", "NOPROMPT PITDATE PITTIME",
      "Brings deleted or changed objects of the domain back, on its domain controller\n"

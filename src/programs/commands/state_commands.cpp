@@ -1,8 +1,11 @@
 // The state of this machine beside the files of its users.
+#include <algorithm>
+
 #include "base/codes.h"
 #include "base/text/dates.h"
 #include "base/text/display_numbers.h"
 #include "base/text/format.h"
+#include "base/text/strings.h"
 #include "base/threads/shutdown.h"
 #include "platform/names/path_map.h"
 #include "platform/security/accounts.h"
@@ -15,6 +18,8 @@
 #include "programs/stored_run.h"
 #include "restore/restore_controller.h"
 #include "session/session.h"
+#include "settings/client_options.h"
+#include "settings/current_options.h"
 #include "sysstate/state_backup.h"
 #include "sysstate/state_restore.h"
 #include "vss/setup_checks.h"
@@ -32,9 +37,11 @@ void showObjects(Console& console) {
     }
 }
 
-// The last operand when it is a folder: where all goes to, in place of onto the machine.
+// The last operand when it ends with a slash: where all goes to, in place of onto the machine. An object's
+// name may also be that of a folder here.
 std::optional<std::u16string> takeFolder(std::vector<std::string>& operands) {
-    if (operands.empty() || !isFolderHere(operands.back())) return std::nullopt;
+    if (operands.empty() || !(operands.back().ends_with('/') || operands.back().ends_with('\\')))
+        return std::nullopt;
     std::u16string folder = changedPath(operands.back());
     operands.pop_back();
     return folder;
@@ -58,6 +65,38 @@ bool mayReplace(Console& console, const CommandLine& line, const SystemStateVers
     return false;
 }
 
+// "asr", or "asr/sda": a disk, which can't return onto the machine that runs.
+bool isDisk(const std::string& typed) {
+    return StriCmp(toUtf16(typed.substr(0, typed.find('/'))), u"ASR") == 0;
+}
+
+// Only its texts come into a folder, and a device is never among the objects.
+bool wantsDisk(const std::vector<std::string>& operands, bool hasFolder) {
+    const bool named = std::ranges::any_of(operands, isDisk);
+    return named && (!hasFolder || std::ranges::any_of(operands, [](const std::string& typed) {
+               return typed.starts_with('/') || (isDisk(typed) && typed.find('/') != typed.npos);
+           }));
+}
+
+constexpr std::string_view howDisksReturn =
+    "'asr' makes an empty disk what this machine's was: from a rescue system 'zarc restore systemstate asr "
+    "DEVICE "
+    "FOLDER/ -asrmode=yes' lays it out, and mounts it below the folder. With 'asr FOLDER/' the partition "
+    "tables "
+    "come as files.";
+
+class StateOutput : public RunOutput {
+public:
+    StateOutput(Console& console, std::string store, std::string destination, Figures figures)
+        : RunOutput(console, std::move(store), std::move(destination)), figures_(figures) {}
+    void ccOutputFinalStats(const QzcStatusBlock& block) override {
+        if (figures_ == Figures::shown) RunOutput::ccOutputFinalStats(block);
+    }
+
+private:
+    const Figures figures_;
+};
+
 bool isRoot(Console& console, std::string_view command) {
     if (RunningAsAdministrator()) return true;
     console.fail("The state of a machine is root's: sudo zarc " + std::string(command));
@@ -67,8 +106,9 @@ bool isRoot(Console& console, std::string_view command) {
 }  // namespace
 
 Rc bringSystemState(Client& client, Console& console, const std::shared_ptr<SessionObject>& session,
-                    const std::optional<std::u16string>& folder, SystemStateRestore& restore) {
-    RunOutput output(console, client.store(), folder ? typedPathOf(*folder) : "");
+                    const std::optional<std::u16string>& folder, SystemStateRestore& restore,
+                    Figures figures) {
+    StateOutput output(console, client.store(), folder ? typedPathOf(*folder) : "", figures);
     const StopAtInterrupt interrupt([&] { output.stop(); });
     QzcRestoreController controller;
     controller.setStatusOutput(&output, {.console = wantedDetail() == Detail::verbose});
@@ -160,6 +200,15 @@ Rc backUpSystemState(Client& client, Console& console, const CommandLine& line) 
 Rc restoreSystemState(Client& client, Console& console, const CommandLine& line) {
     std::vector<std::string> operands = line.operands;
     const std::optional<std::u16string> folder = takeFolder(operands);
+    if (wantsDisk(operands, folder.has_value())) {
+        const bool isWhole = folder && operands.size() == 2 && isDisk(operands.front());
+        if (!isWhole || !optGetCurrentOptions()->asrMode)
+            return console.fail(howDisksReturn), rc::invalidParameter;
+        if (!isRoot(console, "restore systemstate")) return rc::accessDenied;
+        SystemStateTurn turn;
+        const Rc rc = waitForTurn(console, turn);
+        return rc.ok() ? rebuildDisk(client, console, line) : rc;
+    }
     std::vector<std::u16string> keywords;
     for (const std::string& typed : operands) keywords.push_back(toUtf16(typed));
     if (!folder && !isRoot(console, "restore systemstate")) return rc::accessDenied;

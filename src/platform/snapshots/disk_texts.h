@@ -1,0 +1,287 @@
+// What the text of the machine's disks says: how they are written down, and how an empty disk becomes one of
+// them. Everything that was saved is data here: a label or a mount point is never part of a command.
+#pragma once
+
+#include <string_view>
+
+namespace zar {
+
+// For each disk its table (sda.partitions), its file systems (sda.volumes) and its loader's bytes; what was
+// mounted where; what the root lay on.
+//
+//     sda.volumes   size 8589934592 512
+//                   sda2 2 vfat 1234-5678 FAT16 EFI         device, number or /dev/mapper/..., type, id,
+//                   version, label
+//     mounted       sda3 / /home                            device, part of the file system, where
+inline constexpr std::string_view disksText = R"text(writer    ASR Writer
+usage     system
+component Disks/Layout
+copy      mkdir "$TO" && cd "$TO" && lsblk -J -b -O >disks.json && cp /proc/self/mountinfo mounts || exit
+          exec 2>/dev/null
+          fact() { lsblk -dno "$1" "/dev/$2" | sed 's/ *$//; s/^$/-/'; }
+          while read -r _ _ number root at rest; do
+              rest=${rest#*- } type=${rest%% *} source=${rest#* }
+              source=${source%% *}
+              [ "$type" = btrfs ] || [ "$root" = / ] || continue
+              if [ -e "/sys/dev/block/$number" ]; then source=$(readlink -f "/sys/dev/block/$number")
+              else source=$(readlink -f "$source"); fi
+              [ ! -b "/dev/${source##*/}" ] || printf '%s %s %s\n' "${source##*/}" "$root" "$at"
+          done <mounts | awk '!seen[$1, $2]++' >mounted
+          on=$(awk '$3 == "/" { name = $1 } END { print name }' mounted)
+          if [ -n "$on" ]; then lsblk -nrso KNAME,TYPE "/dev/$on" | sort -u >root
+          else awk '$5 == "/" { sub(/.* - /, ""); type = $1 } END { print "-", type }' mounts >root; fi
+          for disk in $(lsblk -dnro KNAME,TYPE | sed -n 's/ disk$//p'); do
+              sfdisk --dump "/dev/$disk" >"$disk.partitions" || rm "$disk.partitions"
+              {
+                  echo "size $(($(cat "/sys/block/$disk/size") * 512)) $(cat "/sys/block/$disk/queue/logical_block_size")"
+                  lsblk -nro KNAME,TYPE "/dev/$disk" | awk '!seen[$1]++' | while read -r name type; do
+                      case $type in
+                          disk) place=disk ;;
+                          part) place=$(cat "/sys/class/block/$name/partition") ;;
+                          lvm) place=/dev/mapper/$(cat "/sys/class/block/$name/dm/name") ;;
+                          *) place=$type ;;
+                      esac
+                      kind=$(fact FSTYPE "$name") id=$(fact UUID "$name")
+                      echo "$name $place $kind $id $(fact FSVER "$name" | tr ' ' _) $(fact LABEL "$name")"
+                      case $kind in
+                          ext[234]) dumpe2fs -h "/dev/$name" | sed -n 's/^Filesystem features: *//p' >"$name.features" ;;
+                          xfs) xfs_info "/dev/$name" | tr ' ,' '\n\n' | grep = >"$name.features" ;;
+                          btrfs) ls "/sys/fs/btrfs/$id/features" >"$name.features"
+                              ls "/sys/fs/btrfs/$id/devices" >"$name.devices" ;;
+                      esac
+                      [ "$(fact PARTTYPE "$name")" != 21686148-6449-6e6f-744e-656564454649 ] || cat "/dev/$name" >"$name.loader"
+                  done
+              } >"$disk.volumes"
+              head -c 440 "/dev/$disk" >"$disk.loader"
+              ! grep -q '^label: dos' "$disk.partitions" || dd "if=/dev/$disk" "of=$disk.gap" bs=512 skip=1 count=$(
+                  awk '{ gsub(/,/, " ") } match($0, /start= *[0-9]+/) {
+                           start = substr($0, RSTART + 6, RLENGTH - 6) + 0
+                           if (!first || start < first) first = start
+                       } END { print first > 8192 ? 8191 : first - 1 }' "$disk.partitions")
+          done
+          ! command -v vgcfgbackup >/dev/null || vgcfgbackup -f "$PWD/%s.lvm" >/dev/null
+          ! command -v efibootmgr >/dev/null || efibootmgr -v >firmware
+          find . -type f -size 0 -delete
+caption   partition tables and file systems, as text
+)text";
+
+// `rebuild` runs twice. With STEP=check it writes nothing, says what stands in the way, or what is on the
+// disk that will be lost. With STEP=make it lays out the disk, and the list of what is mounted comes into
+// being. DISK is a disk of the backup, empty for the one with the root; DEVICE the new one; PLACE where it is
+// mounted.
+inline constexpr std::string_view diskObjectText = R"text(object    ASR
+title     disks and partitions, as text
+writer    ASR Writer
+rebuild   no() { echo "$*"; exit 1; }
+          size_of() { numfmt --to=si --suffix=B --format=%.1f "$1"; }
+          cd "$SAID/Layout" && [ -e root ] || no "This backup is older than the rebuilding of disks. 'zarc restore" \
+              "systemstate asr FOLDER/' brings its partition tables as files: lay out the disk by them, by hand."
+          if [ -z "$DISK" ]; then
+              others=$(sed 's/^[^ ]* //' root | grep -vxE 'disk|part|lvm' | sort -u | tr '\n' ' ')
+              [ -z "$others" ] || no "The root lay on ${others% }, which has to be laid out by hand."
+              DISK=$(sed -n 's/ disk$//p' root)
+              [ "$(echo "$DISK" | wc -l)" = 1 ] || no "The root lay on several disks:" $DISK"." \
+                  "They have to be laid out by hand."
+          fi
+          [ -e "$DISK.volumes" ] || no "The backup has no disk $DISK. It has:" $(ls | sed -n 's/[.]volumes$//p')
+          device=$(readlink -f "$DEVICE")
+          own=$(lsblk -nrpo KNAME "$device")
+          [ "$(lsblk -dnro TYPE "$device")" = disk ] || no "$DEVICE is not a whole disk."
+          read -r _ size sector <"$DISK.volumes"
+          maker_of() {
+              case $1 in ext[234]) echo mke2fs ;; xfs) echo mkfs.xfs ;; btrfs) echo mkfs.btrfs ;; vfat) echo mkfs.fat ;;
+                  swap) echo mkswap ;; LVM2_member) echo vgcfgrestore ;; *) return 1 ;; esac
+          }
+          group_of() { grep -lF "id = \"$1\"" ./*.lvm 2>/dev/null; }
+          # why_not NAME PLACE TYPE ID: what keeps a file system from being made here
+          why_not() {
+              case $2 in disk | [0-9]* | /dev/mapper/*) ;; *) echo "it lay on $2"; return ;; esac
+              maker=$(maker_of "$3") || { echo "$3 can't be made here"; return; }
+              command -v "$maker" >/dev/null || { echo "$maker is missing here"; return; }
+              [ ! -e "$1.devices" ] || [ "$(wc -l <"$1.devices")" = 1 ] || echo "it lay on several disks"
+              if [ "$3" = LVM2_member ]; then
+                  group=$(group_of "$4") || { echo "its volume group was not saved"; return; }
+                  [ "$(grep -c '^[[:space:]]*device = ' "$group")" = 1 ] || echo "its volume group lay on several disks"
+                  ! grep -qE 'type = "(thin|cache|vdo|raid)' "$group" || echo "it has volumes of a special kind"
+              fi
+          }
+          made_of() {  # what is on this disk and has a file system: all that can be made, or the rest
+              sed 1d "$DISK.volumes" | while read -r name place type id version label; do
+                  [ "$type" != - ] || continue
+                  case $place in /dev/mapper/*)
+                      above=$(sed -n '/ LVM2_member /p' "$DISK.volumes" | while read -r n p t i _; do why_not "$n" "$p" "$t" "$i"; done)
+                      ;; *) above= ;; esac
+                  why=$(why_not "$name" "$place" "$type" "$id")$above
+                  case $1 in
+                      yes) [ -n "$why" ] || printf '%s\n' "$name $place $type $id $version $label" ;;
+                      no) [ -z "$why" ] || printf '%s\n' "$name $why" ;;
+                  esac
+              done
+          }
+          made_of yes >"$SAID/made" && made_of no >"$SAID/left"
+          # Where its file systems belong, the outer ones first.
+          while read -r name root at; do
+              ! grep -q "^$name " "$SAID/made" || printf '%s\n' "$name $root $at"
+          done <mounted | LC_ALL=C sort -k 3 >"$SAID/places"
+          PLACE=${PLACE%/}
+          if [ "$STEP" = check ]; then
+              lost=$(while read -r name why; do grep -q "^$name .* /$" mounted && echo "$why"; done <"$SAID/left")
+              [ -z "$lost" ] || no "The root can't be laid out: $lost."
+              end=$(awk '{ gsub(/,/, " ") } match($0, /start= *[0-9]+/) {
+                            end = substr($0, RSTART + 6, RLENGTH - 6)
+                            match($0, /size= *[0-9]+/)
+                            end += substr($0, RSTART + 5, RLENGTH - 5)
+                            if (end > last) last = end
+                        } /^label: gpt/ { spare = 33 } END { printf "%.0f", last + spare }' "$DISK.partitions" 2>/dev/null)
+              [ -z "$end" ] || size=$((end * sector))
+              now=$(blockdev --getsize64 "$device") && now_sector=$(blockdev --getss "$device") || exit
+              [ "$now_sector" = "$sector" ] ||
+                  no "$DEVICE has sectors of $now_sector bytes, and the disk of the backup had some of $sector."
+              [ "$now" -ge "$size" ] ||
+                  no "$DEVICE has $(size_of "$now"), and what was on the disk needs $(size_of "$size"). Take a larger one."
+              while read -r name place type id rest; do
+                  case $type in btrfs | LVM2_member) ;; *) continue ;; esac
+                  lsblk -nrpo KNAME,UUID | while read -r other its; do
+                      [ "$its" != "$id" ] || echo "$own" | grep -qxF "$other" ||
+                          echo "$other is of the old disk, and its $type would be taken for the new one. Unplug it first."
+                  done
+              done <"$SAID/made" | sort -u | grep . && exit 1
+              grep -q ' /$' "$SAID/places" || mountpoint -q "$PLACE" ||
+                  no "Nothing is mounted at $PLACE: the disk with the root comes first."
+              while read -r name root at; do
+                  at=$PLACE$(printf %b "$at")
+                  [ -z "$(ls -A "$at" 2>/dev/null)" ] || no "There are files in $at: name an empty folder."
+              done <"$SAID/places"
+              found=$(lsblk -nro KNAME,FSTYPE "$device" | sed 1d | tr '\n' ',' | sed 's/ *,$//; s/ *,/, /g')
+              [ -n "$found" ] || found=$(wipefs -n --noheadings -O TYPE "$device" | tr '\n' ' ')
+              [ -z "$found" ] || echo "$DEVICE ($(size_of "$now")) is not empty: it holds ${found% }. All of that will be lost."
+              exit 0
+          fi
+          settle() { ! command -v udevadm >/dev/null || udevadm settle; }
+          # By its number on this disk: the old one may have partitions with the same ids.
+          node_of() {
+              case $1 in disk) echo "$device" ;; /*) echo "$1" ;; *)
+                  for part in "/sys/class/block/${device##*/}"/*/partition; do
+                      [ "$(cat "$part")" != "$1" ] || { part=${part%/partition}; echo "/dev/${part##*/}"; }
+                  done ;;
+              esac
+          }
+          undo() {
+              LC_ALL=C sort -r -k 3 "$SAID/places" | while read -r name root at; do
+                  at=$PLACE$(printf %b "$at")
+                  ! grep -qxF "$at" "$SAID/mounted" || umount "$at"
+              done
+              for group in $groups; do vgchange -qq -an "$group"; done
+              echo "$DEVICE was not laid out, and nothing is mounted there. Restore nothing before this works."
+          }
+          groups=
+          : >"$SAID/mounted"
+          trap undo EXIT
+          wipefs -qa "$device" || exit
+          if [ -e "$DISK.partitions" ]; then
+              # A larger disk is used up to its end.
+              grep -v '^last-lba:' "$DISK.partitions" |
+                  sfdisk -q --wipe always --wipe-partitions always "$device" >"$SAID/log" 2>&1 || { cat "$SAID/log"; exit 1; }
+              settle
+              [ ! -e "$DISK.loader" ] || dd "if=$DISK.loader" "of=$device" conv=notrunc,fsync status=none || exit
+              [ ! -e "$DISK.gap" ] || dd "if=$DISK.gap" "of=$device" seek=1 conv=notrunc,fsync status=none || exit
+              settle
+              sed 1d "$DISK.volumes" | while read -r name place rest; do
+                  [ "$place" = disk ] || [ ! -e "$name.loader" ] ||
+                      dd "if=$name.loader" "of=$(node_of "$place")" conv=notrunc,fsync status=none || exit
+              done || exit
+              settle
+          fi
+          # make NODE NAME TYPE ID VERSION LABEL
+          make() {
+              node=$1 name=$2 type=$3 id=$4 version=$5 label=$6
+              [ "$label" != - ] || label=
+              has() { grep -qx "$1" "$name.features" 2>/dev/null; }
+              set --
+              case $type in
+                  ext[234])
+                      # Newer programs make what older loaders can't read. The last two say how it was left.
+                      features=$(sed 's/ needs_recovery//; s/ orphan_present//; s/ /,/g' "$name.features")
+                      mke2fs -q -F -t "$type" -O "none,$features" -U "$id" -L "$label" "$node" ;;
+                  xfs)
+                      for one in m:crc m:finobt m:rmapbt m:reflink m:bigtime m:inobtcount i:sparse i:nrext64 i:exchange \
+                          n:parent; do
+                          word=${one#*:}
+                          mkfs.xfs 2>&1 | grep -q "$word=" || continue
+                          if has "$word=1"; then set -- "$@" "-${one%%:*}" "$word=1"
+                          else set -- "$@" "-${one%%:*}" "$word=0"; fi
+                      done
+                      mkfs.xfs -q -f -m "uuid=$id" "$@" -L "$label" "$node" ;;
+                  btrfs)
+                      for one in no_holes free_space_tree block_group_tree; do
+                          word=$(echo $one | tr _ -)
+                          mkfs.btrfs -O list-all 2>&1 | grep -q "^$word " || continue
+                          if has $one; then set -- "$@" -O "$word"; else set -- "$@" -O "^$word"; fi
+                      done
+                      mkfs.btrfs -q -f -U "$id" "$@" -L "$label" "$node" && make_subvolumes ;;
+                  vfat)
+                      set -- -i "$(echo "$id" | tr -d -)"
+                      [ -z "$label" ] || set -- "$@" -n "$label"
+                      mkfs.fat -F "${version#FAT}" "$@" "$node" >/dev/null ;;
+                  swap) mkswap -q -f -U "$id" -L "$label" "$node" ;;
+                  LVM2_member)
+                      file=$(group_of "$id")
+                      group=${file##*/} group=${group%.lvm}
+                      pvcreate -qq -ff -y --uuid "$id" --restorefile "$file" "$node" && vgcfgrestore -qq -f "$file" "$group" &&
+                          vgchange -qq -ay "$group" ;;
+              esac
+          }
+          make_subvolumes() {
+              mkdir -p "$SAID/top" && mount -t btrfs -o subvolid=5 "$node" "$SAID/top" || return
+              sed -n "s/^$name //p" "$SAID/places" | LC_ALL=C sort | while read -r root at; do
+                  root=$SAID/top$(printf %b "$root")
+                  [ -e "$root" ] || { mkdir -p "${root%/*}" && btrfs subvolume create "$root" >/dev/null; } || exit
+              done
+              result=$?
+              umount "$SAID/top" && return $result
+          }
+          while read -r name place type id version label; do
+              [ "$type" != LVM2_member ] || { group=$(group_of "$id") group=${group##*/}; groups="$groups ${group%.lvm}"; }
+              node=$(node_of "$place")
+              [ -b "$node" ] || { echo "There is no partition $place on $DEVICE."; exit 1; }
+              make "$node" "$name" "$type" "$id" "$version" "$label" >"$SAID/log" 2>&1 </dev/null ||
+                  { echo "The $type of $node could not be made:"; cat "$SAID/log"; exit 1; }
+              settle
+          done <"$SAID/made"
+          mkdir -p "$(dirname "$MAP")" && : >"$MAP" || exit
+          while read -r name root at; do
+              made=$(grep "^$name " "$SAID/made") place=${made#* }
+              node=$(node_of "${place%% *}") at=$(printf %b "$at") root=$(printf %b "$root")
+              mkdir -p "$PLACE$at" || exit
+              case $made in *' btrfs '*) mount -o "subvol=$root" "$node" "$PLACE$at" ;; *) mount "$node" "$PLACE$at" ;; esac || exit
+              at=$PLACE$at at=${at%/}
+              printf '%s\n' "$at" >>"$SAID/mounted"
+              printf '%s|%s|1\n' "$(printf %s "$at" | tr '|' _)" "$node" >>"$MAP"
+          done <"$SAID/places"
+          trap - EXIT
+          while read -r name why; do echo "Not made: what was on $name, for $why."; done <"$SAID/left"
+          for other in $(ls | sed -n 's/[.]volumes$//p'); do
+              [ "$other" = "$DISK" ] || ! grep -q "^$other" mounted ||
+                  echo "The machine had another disk. If it is lost, too: zarc restore systemstate asr/$other DEVICE $PLACE/ -asrmode=yes"
+          done
+)text";
+
+// The firmware's list of what it can start. FILE has what `efibootmgr -v` said of another day.
+inline constexpr std::string_view firmwareSave = R"text(efibootmgr -v >"$FILE")text";
+inline constexpr std::string_view firmwareRestore = R"text(tab=$(printf '\t')
+current=$(sed -n 's/^BootCurrent: //p' "$FILE")
+line=$(sed -n "s/^Boot$current[* ] *//p" "$FILE")
+disk=$(echo "$line" | sed -n 's/.*HD([0-9]*,GPT,\([0-9A-Fa-f-]*\),.*/\1/p')
+loader=$(echo "$line" | sed -n 's/.*)\/\(File(\)\{0,1\}\(\\.*[.][eE][fF][iI]\).*/\2/p')
+[ -n "$disk" ] && [ -n "$loader" ] || exit 0  # it was started by BIOS, or by the loader that needs no entry
+part=$(lsblk -nrpo KNAME,PARTUUID | awk -v id="$disk" 'tolower($2) == tolower(id) { print $1; exit }')
+number=$(cat "/sys/class/block/${part##*/}/partition")
+whole=/dev/$(basename "$(readlink -f "/sys/class/block/${part##*/}/..")")
+set -- -c -d "$whole" -p "$number" -L "${line%%$tab*}" -l "$loader"
+[ -d /sys/firmware/efi/efivars ] && efibootmgr -q "$@" && exit
+echo "The firmware has no entry for this disk. Where it does not find the disk by itself, start a rescue system by EFI and type:"
+printf "efibootmgr -c -d %s -p %s -L '%s' -l '%s'\n" "$whole" "$number" "$(echo "${line%%$tab*}" | tr -d "'")" "$loader"
+exit 1
+)text";
+
+}  // namespace zar
