@@ -185,16 +185,6 @@ void* MapViewOfFile(HANDLE handle, DWORD access, DWORD offsetHigh, DWORD offsetL
     return fail(ERROR_NOT_ENOUGH_MEMORY);
 }
 
-BOOL FlushViewOfFile(const void* view, std::size_t count) {
-    ViewTable& table = viewTable();
-    const std::lock_guard lock(table.mutex);
-    const auto found = table.held.find(view);
-    if (found == table.held.end()) return failWith(ERROR_INVALID_PARAMETER);
-    if (found->second.section) return TRUE;
-    return msync(const_cast<void*>(view), count ? count : found->second.size, MS_SYNC) == 0 ||
-           failWithErrno();
-}
-
 BOOL UnmapViewOfFile(const void* view) {
     ViewTable& table = viewTable();
     std::shared_ptr<KernelObject> section;  // goes after the lock

@@ -24,7 +24,6 @@ HANDLE OpenFileMappingW(DWORD access, BOOL inherit, const WCHAR* name);
 // The offset is a multiple of the allocation granularity (65536). Count 0 maps all
 // the rest. Where the file shrinks under a view, the view reads as zeros.
 void* MapViewOfFile(HANDLE mapping, DWORD access, DWORD offsetHigh, DWORD offsetLow, std::size_t count);
-BOOL FlushViewOfFile(const void* view, std::size_t count);
 BOOL UnmapViewOfFile(const void* view);
 
 namespace zar {

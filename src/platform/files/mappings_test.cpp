@@ -45,7 +45,6 @@ TEST(FileMapping, writesWhereItMay) {
     auto* view = static_cast<char*>(MapViewOfFile(mapping, FILE_MAP_WRITE, 0, 0, 0));
     ASSERT_TRUE(view);
     view[0] = 'x';
-    EXPECT_TRUE(FlushViewOfFile(view, 0));
     EXPECT_TRUE(UnmapViewOfFile(view));
     EXPECT_EQ(box.read("f"), "x123456789");
     EXPECT_EQ(CreateFileMappingW(openPath(u"C:\\empty"), nullptr, PAGE_READONLY, 0, 0, nullptr), nullptr);

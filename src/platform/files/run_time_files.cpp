@@ -3,7 +3,6 @@
 #include <fcntl.h>
 #include <unistd.h>
 
-#include <atomic>
 #include <cerrno>
 #include <memory>
 #include <string>
@@ -126,19 +125,4 @@ int _waccess(const WCHAR* name, int mode) {
     return faccessat(AT_FDCWD, path.c_str(), mode & (R_OK | W_OK), mode ? 0 : AT_SYMLINK_NOFOLLOW) == 0
                ? 0
                : (failWithErrno(), -1);
-}
-
-WCHAR* _wtmpnam(WCHAR* name) {
-    static std::atomic<unsigned> counter{0};
-    const char* directory = std::getenv("TMPDIR");
-    while (true) {
-        const std::string path = std::string(directory && *directory == '/' ? directory : "/tmp") + "/zar-" +
-                                 std::to_string(getpid()) + "-" + std::to_string(++counter);
-        if (access(path.c_str(), F_OK) == 0) continue;
-        const std::u16string wide = windowsPathOf(path);
-        if (wide.empty() || wide.size() >= MAX_PATH) return nullptr;
-        wide.copy(name, wide.size());
-        name[wide.size()] = 0;
-        return name;
-    }
 }

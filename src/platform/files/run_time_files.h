@@ -13,4 +13,3 @@ std::FILE* _wfopen(const WCHAR* name, const WCHAR* mode);
 int _waccess(const WCHAR* name, int mode);
 
 // A name in the temporary directory that no file has now; MAX_PATH units.
-WCHAR* _wtmpnam(WCHAR* name);

@@ -287,12 +287,6 @@ Rc PasswordFile::changeEncryptKey(const KeyOwner& owner, const Secret& key) {
     return write(place, encrypt, key);
 }
 
-Rc PasswordFile::deleteEncryptKey(const KeyOwner& owner) {
-    const std::lock_guard lock(mutex_);
-    removeEverywhere(owner.node, owner.server, encrypt);
-    return {};
-}
-
 // --- Logins of other systems ---
 
 Rc PasswordFile::getLogin(StoredKind kind, std::u16string_view entity, StoredLogin& login) {

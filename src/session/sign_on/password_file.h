@@ -67,7 +67,6 @@ public:
     Rc writeEncryptKey(const KeyOwner& owner, const Secret& key) override;
     // For what is encrypted from now on. The one before it stays known, for what there is.
     Rc changeEncryptKey(const KeyOwner& owner, const Secret& key);
-    Rc deleteEncryptKey(const KeyOwner& owner);
 
     // Kinds from filer on; rc::storedKindUnknown for others.
     Rc getLogin(StoredKind kind, std::u16string_view entity, StoredLogin& login);

@@ -102,8 +102,8 @@ Rc showBackupsAgain(const std::function<void(const std::string&)>& say) {
             for (const InstantRestoreText& setting : record.Settings)
                 wanted.settings.push_back(toUtf16(setting.Text));
             std::string why;
-            Rc rc = agent.removeiSCSITarget(record.OriginalMachineName, target, InUse::goes);
-            if (rc.ok()) rc = agent.createiSCSITarget(wanted, why);
+            Rc rc = agent.hideDisks(record.OriginalMachineName, target, InUse::goes);
+            if (rc.ok()) rc = agent.showDisks(wanted, why);
             say(record.NewVMName + (rc.ok() ? " can be started: its backup is there again." : ": " + why));
             failure.note(rc);
         }
@@ -311,7 +311,7 @@ Rc FullVMInstantRestore::start(const InstantRequest& request, std::uint32_t type
     record_.BackupDate = dateForAgent(backup.date);
     if (rc = save(record_); rc.failed()) return rc;
     std::string why;
-    rc = agent.createiSCSITarget({record_.Disks.front(), backup.vmName, backup.date, request.settings}, why);
+    rc = agent.showDisks({record_.Disks.front(), backup.vmName, backup.date, request.settings}, why);
     if (rc.failed() && interrupted().ok()) news_.say(why);
     if (rc.ok()) rc = interrupted();
     if (rc.ok()) rc = makeMachine(request, description, variables);
@@ -320,7 +320,7 @@ Rc FullVMInstantRestore::start(const InstantRequest& request, std::uint32_t type
         return rc;
     }
     if (rc == rc::stillNeedsBackup) return rc;
-    if (agent.removeiSCSITarget(record_.OriginalMachineName, record_.Disks.front(), InUse::stays).ok())
+    if (agent.hideDisks(record_.OriginalMachineName, record_.Disks.front(), InUse::stays).ok())
         (void)forget(record_);
     // Ctrl-C reaches the programs that were at work, too, and they fail.
     return interrupted().ok() ? rc : rc::abortedByUser;
@@ -425,8 +425,7 @@ Rc FullVMInstantRestore::end(const InstantRestoreDataSet& record, Reference vm) 
     vmFileLevelRestoreMounter agent;
     if (const Rc rc = agent.init(); rc.failed()) return rc;
     for (const vmFileLevelRestoreDiskData& target : record.Disks)
-        if (const Rc rc = agent.removeiSCSITarget(record.OriginalMachineName, target, InUse::stays);
-            rc.failed())
+        if (const Rc rc = agent.hideDisks(record.OriginalMachineName, target, InUse::stays); rc.failed())
             return rc;
     return forget(record);
 }

@@ -229,14 +229,6 @@ std::vector<std::string> visdkGetKRVDiskLabels(const std::vector<std::string>& l
     return stored;
 }
 
-const visdkVirtualDevice* findDiskByKey(const visdkVmDeviceOptions& options, std::int32_t key) {
-    const visdkVirtualDevice* found = nullptr;
-    options.devices.eachDisk([&](const visdkVirtualDevice& disk) {
-        if (!found && disk.device->key == key) found = &disk;
-    });
-    return found;
-}
-
 std::int64_t visdkGetVMDiskCapacity(const visdkVmDeviceOptions& options) {
     std::int64_t size = 0;
     options.devices.eachDisk([&size](const visdkVirtualDevice& disk) { size += disk.capacity(); });

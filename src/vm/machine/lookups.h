@@ -19,7 +19,8 @@ namespace zar {
 // rc::datacenterMissing when there is none of that name, and none that every computer has.
 Rc visdkFindVmDatacenter(VimBinding* binding, const visdkVmDeviceOptions& options, Reference& datacenter);
 // By its name, without regard to case; null when nobody has it.
-Rc visdkFindVmByName(VimBinding* binding, Reference container, const visdkVmDeviceOptions& options, Reference& vm);
+Rc visdkFindVmByName(VimBinding* binding, Reference container, const visdkVmDeviceOptions& options,
+                     Reference& vm);
 
 struct FoundDatastore {
     Reference datastore = nullptr;  // null: there is none of this name
@@ -28,7 +29,8 @@ struct FoundDatastore {
     std::int32_t blockSizeInMB = 0;
 };
 // rc::datastoreUnusable for one that can't be reached.
-Rc visdkFindVMDatastore(VimBinding* binding, Reference container, const std::string& name, FoundDatastore& found);
+Rc visdkFindVMDatastore(VimBinding* binding, Reference container, const std::string& name,
+                        FoundDatastore& found);
 
 // Null where the machine was in none, or it is gone, which is told.
 Reference visdkFindVmFolder(VimBinding* binding, const visdkVmDeviceOptions& options);
@@ -59,11 +61,10 @@ Rc visdkSetCustomAttributes(VimBinding* binding, Reference vm,
 // The number in "Hard Disk 3", in whatever case; 0 for other labels.
 std::int32_t diskNumberOf(std::string_view label);
 
-// The labels by which disks are stored, "Hard Disk 3". A number is the label's own, so that it stays when another
-// disk goes. Where one has none, or two would have the same, the places count for the whole machine.
+// The labels by which disks are stored, "Hard Disk 3". A number is the label's own, so that it stays when
+// another disk goes. Where one has none, or two would have the same, the places count for the whole machine.
 std::vector<std::string> visdkGetKRVDiskLabels(const std::vector<std::string>& labels);
 
-const visdkVirtualDevice* findDiskByKey(const visdkVmDeviceOptions& options, std::int32_t key);
 std::int64_t visdkGetVMDiskCapacity(const visdkVmDeviceOptions& options);  // of all, in bytes
 
 }  // namespace zar

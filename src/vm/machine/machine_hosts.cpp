@@ -61,26 +61,6 @@ Rc findOlderProduct(const clientOptions& options, MachineTask operation) {
 
 }  // namespace
 
-Rc MachineHost::backUp(vmBackupData_t&) {
-    return rc::otherPlatform;
-}
-Rc MachineHost::scan(vmBackupData_t&) {
-    return rc::otherPlatform;
-}
-Rc MachineHost::cleanSnapshotsUp(vmBackupData_t&) {
-    return rc::otherPlatform;
-}
-Rc MachineHost::consolidate(vmBackupData_t&) {
-    return rc::otherPlatform;
-}
-
-MachineHost* MachineRun::host() const {
-    MachineHosts* const hosts = current<MachineHosts>();
-    if (!hosts || !options_) return nullptr;
-    const bool inFolders = options_->read()->vmBackupType == VmBackupType::hyperVFull;
-    return inFolders ? hosts->folders_ : hosts->library_;
-}
-
 Rc MachineRun::vmBackupInit(std::shared_ptr<OptionSet> options, MachineTask operation) {
     Rc rc;
     const TraceScope scope("vmBackupInit", &rc);
@@ -159,23 +139,6 @@ Rc MachineRun::vmGetVMList(const VmSelection& selection, VmList& machines) {
         std::ranges::move(its, std::back_inserter(machines));
     }
     return selectMachines(*options, selection, machines);
-}
-
-Rc MachineRun::vmBackupVM(vmBackupData_t& machine) {
-    MachineHost* const kind = host();
-    if (!kind) return rc::otherPlatform;
-    const bool onlyCleans = testFlag(TEST_VM_SNAPSHOT_CLEANUP_ONLY);
-    if (!onlyCleans && !testFlag(TEST_VM_SNAPSHOT_CONSOLIDATE_ONLY)) return kind->backUp(machine);
-    if (onlyCleans)
-        if (const Rc rc = kind->cleanSnapshotsUp(machine);
-            rc.failed() || !testFlag(TEST_VM_SNAPSHOT_CONSOLIDATE_ONLY))
-            return rc;
-    return kind->consolidate(machine);
-}
-
-Rc MachineRun::vmScanVM(vmBackupData_t& machine) {
-    MachineHost* const kind = host();
-    return kind ? kind->scan(machine) : rc::otherPlatform;
 }
 
 Rc vmListOfNames(const clientOptions& options, std::u16string_view text, VmList& machines) {

@@ -21,8 +21,6 @@ namespace zar {
 
 enum class MachineTask : std::uint8_t { backup = 1, restore = 2, query = 3 };
 
-struct vmBackupData_t;  // one machine on its way to the server, in the room that sends it
-
 // A kind of host. What it does not say, it can't do.
 class MachineHost {
 public:
@@ -32,11 +30,6 @@ public:
     virtual Rc begin(const clientOptions& options, MachineTask operation) = 0;
     virtual Rc list(const clientOptions& options, VmList& machines) = 0;  // all that it has
     virtual void end() {}
-
-    virtual Rc backUp(vmBackupData_t&);
-    virtual Rc scan(vmBackupData_t&);  // what runs in the guest
-    virtual Rc cleanSnapshotsUp(vmBackupData_t&);
-    virtual Rc consolidate(vmBackupData_t&);
 };
 
 // The one that the library krvvisdk speaks with.
@@ -82,11 +75,7 @@ public:
     // 102, 109, or what the host says.
     Rc vmGetVMList(const VmSelection& selection, VmList& machines);
 
-    Rc vmBackupVM(vmBackupData_t& machine);
-    Rc vmScanVM(vmBackupData_t& machine);
-
 private:
-    MachineHost* host() const;
     Rc beginHosts(MachineHosts& hosts);
     void endHosts();
 

@@ -26,7 +26,7 @@ class vmFileLevelRestore {
 public:
     // Whoever mounts: this computer, if nobody else.
     explicit vmFileLevelRestore(std::unique_ptr<IvmFileLevelRestoreInterface> host =
-                                    std::make_unique<vmFileLevelRestoreWindowsFunctions>())
+                                    std::make_unique<vmFileLevelRestoreLocalFunctions>())
         : host_(std::move(host)) {}
 
     // All of it or nothing, but for single volumes that can't be mounted: their status tells. What the host

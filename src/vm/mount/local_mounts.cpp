@@ -63,26 +63,26 @@ FolderReader readerOf(const std::string& account) {
 
 }  // namespace
 
-Rc vmFileLevelRestoreWindowsFunctions::CheckISCSIServiceStatus(std::string& state) {
+Rc vmFileLevelRestoreLocalFunctions::CheckISCSIServiceStatus(std::string& state) {
     const Rc rc = mounter_.init();
     state = rc.ok() ? "Running" : "Stopped";
     return rc;
 }
 
-Rc vmFileLevelRestoreWindowsFunctions::GetiSCSIInitiatorName(std::string& name) {
+Rc vmFileLevelRestoreLocalFunctions::GetiSCSIInitiatorName(std::string& name) {
     name = toUtf8(optComputerName());
     return {};
 }
 
-Rc vmFileLevelRestoreWindowsFunctions::checkFolder(const std::string& folder) {
+Rc vmFileLevelRestoreLocalFunctions::checkFolder(const std::string& folder) {
     std::error_code error;
     return fs::exists(folder, error) && !fs::is_empty(folder, error) && !error ? rc::alreadyExists : Rc();
 }
 
-Rc vmFileLevelRestoreWindowsFunctions::ConnectiSCSITargets(vmFileLevelRestoreDataSet& dataSet,
-                                                           vmFileLevelRestoreParameter& parameter) {
+Rc vmFileLevelRestoreLocalFunctions::ConnectiSCSITargets(vmFileLevelRestoreDataSet& dataSet,
+                                                         vmFileLevelRestoreParameter& parameter) {
     const vmFileLevelRestoreDiskData& target = dataSet.Disks.front();
-    const Rc rc = mounter_.createiSCSITarget(
+    const Rc rc = mounter_.showDisks(
         {target, toUtf16(dataSet.VMName), dateOf(dataSet.SnapShot), parameter.settings}, errorText_);
     if (rc.failed()) return rc;
     volumes_ = readVolumes(target.WindowsPath);
@@ -93,7 +93,7 @@ Rc vmFileLevelRestoreWindowsFunctions::ConnectiSCSITargets(vmFileLevelRestoreDat
     return {};
 }
 
-void vmFileLevelRestoreWindowsFunctions::MakeDiskOnline(const vmFileLevelRestoreDiskData& target) {
+void vmFileLevelRestoreLocalFunctions::MakeDiskOnline(const vmFileLevelRestoreDiskData& target) {
     WindowsVDSInterface disks(virtualDisks(), target.WindowsPath + '/');
     if (const Rc rc = disks.bringOnline(); rc.failed())
         ZAR_TRACE(TR_VMRESTFILE, "%s: %s, rc = %d\n", __func__, disks.objectName(), rc);
@@ -101,7 +101,7 @@ void vmFileLevelRestoreWindowsFunctions::MakeDiskOnline(const vmFileLevelRestore
         volumes_ = readVolumes(target.WindowsPath);
 }
 
-Rc vmFileLevelRestoreWindowsFunctions::prepareFolder(vmFileLevelRestoreDataSet& dataSet) {
+Rc vmFileLevelRestoreLocalFunctions::prepareFolder(vmFileLevelRestoreDataSet& dataSet) {
     const std::string folder = dataSet.MountPoint;
     std::error_code error;
     fs::create_directories(folder, error);
@@ -112,8 +112,8 @@ Rc vmFileLevelRestoreWindowsFunctions::prepareFolder(vmFileLevelRestoreDataSet& 
     return rc::accessDenied;
 }
 
-Rc vmFileLevelRestoreWindowsFunctions::MountAllDisks(vmFileLevelRestoreDataSet& dataSet,
-                                                     const vmFileLevelRestoreParameter& parameter) {
+Rc vmFileLevelRestoreLocalFunctions::MountAllDisks(vmFileLevelRestoreDataSet& dataSet,
+                                                   const vmFileLevelRestoreParameter& parameter) {
     if (const Rc rc = prepareFolder(dataSet); rc.failed()) return rc;
     dataSet.Volumes = mountVolumes(dataSet.Disks.front().WindowsPath, std::move(volumes_), dataSet.MountPoint,
                                    readerOf(parameter.m_strExportParameter), otherVolumesOf(dataSet));
@@ -123,7 +123,7 @@ Rc vmFileLevelRestoreWindowsFunctions::MountAllDisks(vmFileLevelRestoreDataSet& 
 }
 
 // Asked anew each time: others come and go meanwhile, and one may lie on another.
-Rc vmFileLevelRestoreWindowsFunctions::UnmountDisks(const vmFileLevelRestoreDataSet& dataSet) {
+Rc vmFileLevelRestoreLocalFunctions::UnmountDisks(const vmFileLevelRestoreDataSet& dataSet) {
     for (const vmFileLevelRestoreDiskData& target : dataSet.Disks)
         for (std::vector<std::string> places = placesOfFilesIn(target.WindowsPath); !places.empty();
              places = placesOfFilesIn(target.WindowsPath))
@@ -137,11 +137,10 @@ Rc vmFileLevelRestoreWindowsFunctions::UnmountDisks(const vmFileLevelRestoreData
     return {};
 }
 
-Rc vmFileLevelRestoreWindowsFunctions::DisconnectiSCSITargets(const vmFileLevelRestoreDataSet& dataSet) {
+Rc vmFileLevelRestoreLocalFunctions::DisconnectiSCSITargets(const vmFileLevelRestoreDataSet& dataSet) {
     if (const Rc rc = mounter_.init(); rc.failed()) return rc;
     for (const vmFileLevelRestoreDiskData& target : dataSet.Disks) {
-        if (const Rc rc = mounter_.removeiSCSITarget(dataSet.VMName, target, InUse::goes); rc.failed())
-            return rc;
+        if (const Rc rc = mounter_.hideDisks(dataSet.VMName, target, InUse::goes); rc.failed()) return rc;
         (void)WindowsVDSInterface(virtualDisks(), target.WindowsPath + '/').RemoveMissingDisks();
     }
     return {};

@@ -10,7 +10,7 @@
 
 namespace zar {
 
-class vmFileLevelRestoreWindowsFunctions final : public IvmFileLevelRestoreInterface {
+class vmFileLevelRestoreLocalFunctions final : public IvmFileLevelRestoreInterface {
 public:
     std::string hostName() const override { return {}; }
     Rc CheckISCSIServiceStatus(std::string& state) override;

@@ -14,8 +14,8 @@ namespace zar {
 
 // Only this account may read it. The list has its name before it is there, so that whatever happens meanwhile
 // it ends with the mount.
-Rc vmFileLevelRestoreWindowsFunctions::CreateShares(vmFileLevelRestoreDataSet& dataSet,
-                                                    const vmFileLevelRestoreParameter& parameter) {
+Rc vmFileLevelRestoreLocalFunctions::CreateShares(vmFileLevelRestoreDataSet& dataSet,
+                                                  const vmFileLevelRestoreParameter& parameter) {
     const std::string& account = parameter.m_strExportParameter;
     constexpr DWORD readAndExecute = 0x80000020, mayRead = 1;
     const std::optional<Account> reader = accountByName(toUtf16(account));
@@ -42,7 +42,7 @@ Rc vmFileLevelRestoreWindowsFunctions::CreateShares(vmFileLevelRestoreDataSet& d
     return error == NERR_Success ? Rc() : rc::noGuestShare;
 }
 
-Rc vmFileLevelRestoreWindowsFunctions::RemoveShares(const vmFileLevelRestoreDataSet& dataSet) {
+Rc vmFileLevelRestoreLocalFunctions::RemoveShares(const vmFileLevelRestoreDataSet& dataSet) {
     if (dataSet.ExportDir.empty()) return {};
     const DWORD error = NetShareDel({}, toUtf16(dataSet.ExportDir));
     ZAR_TRACE(TR_VMRESTFILE, "%s: NetShareDel for share \"%s\": %d\n", __func__, dataSet.ExportDir, error);

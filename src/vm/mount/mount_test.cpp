@@ -321,7 +321,7 @@ esac
     EXPECT_EQ(targetOfSpecification("web-7"), "web-7");
     std::string why;
     const MountTarget wanted{target, u"we\"b & $(x)", {2026, 12, 24, 18, 30, 5}, {u"-storage=/srv"}};
-    EXPECT_EQ(mounter.createiSCSITarget(wanted, why), Rc());
+    EXPECT_EQ(mounter.showDisks(wanted, why), Rc());
     const std::string asked = machine.read("agent/shell/asked");
     EXPECT_TRUE(asked.starts_with("-c|mount|add|-rep|")) << asked;
     for (const char* const part :
@@ -329,16 +329,16 @@ esac
           "|-expireprotect|no|", "|-storage=/srv|"})
         EXPECT_NE(asked.find(part), asked.npos) << part << " in " << asked;
     machine.write("agent/shell/status", "5");
-    EXPECT_EQ(mounter.createiSCSITarget(wanted, why), rc::targetFailed);
+    EXPECT_EQ(mounter.showDisks(wanted, why), rc::targetFailed);
 
     // Another one with a longer name is none, and who can't tell does not say no.
     machine.write("agent/shell/asked", "");
     EXPECT_EQ(mounter.isDiskMounted("web-7"), IsMounted::no);
-    EXPECT_EQ(mounter.removeiSCSITarget("web", target, InUse::goes), Rc());
+    EXPECT_EQ(mounter.hideDisks("web", target, InUse::goes), Rc());
     EXPECT_EQ(machine.read("agent/shell/asked"), "");
     std::filesystem::remove(machine.linuxPath("agent/shell/shown"));
     EXPECT_EQ(mounter.isDiskMounted("web-7"), IsMounted::unknown);
-    EXPECT_EQ(mounter.removeiSCSITarget("web", target, InUse::goes), rc::targetFailed);
+    EXPECT_EQ(mounter.hideDisks("web", target, InUse::goes), rc::targetFailed);
     EXPECT_TRUE(machine.read("agent/shell/asked").ends_with("|-force|"));
 }
 

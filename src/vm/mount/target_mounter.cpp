@@ -79,7 +79,7 @@ dsDate dateOfAgent(std::string_view text) {
 }
 
 // The disks of a machine are one target, for a volume may lie on several of them.
-Rc vmFileLevelRestoreMounter::createiSCSITarget(const MountTarget& wanted, std::string& why) const {
+Rc vmFileLevelRestoreMounter::showDisks(const MountTarget& wanted, std::string& why) const {
     const Options options = optGetCurrentOptions();
     std::vector<std::u16string> arguments = {u"add",
                                              u"-rep",
@@ -118,8 +118,8 @@ IsMounted vmFileLevelRestoreMounter::isDiskMounted(std::string_view target) cons
     return IsMounted::no;
 }
 
-Rc vmFileLevelRestoreMounter::removeiSCSITarget(std::string_view machine,
-                                                const vmFileLevelRestoreDiskData& target, InUse inUse) const {
+Rc vmFileLevelRestoreMounter::hideDisks(std::string_view machine, const vmFileLevelRestoreDiskData& target,
+                                        InUse inUse) const {
     if (isDiskMounted(target.ShortName) == IsMounted::no) return {};
     std::vector<std::u16string> arguments = {u"del", u"-target", toUtf16(target.FullName)};
     if (inUse == InUse::goes) arguments.push_back(u"-force");

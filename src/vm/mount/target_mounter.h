@@ -3,8 +3,8 @@
 //
 //     vmFileLevelRestoreMounter mounter;
 //     if (Rc rc = mounter.init(); rc.failed()) return rc;
-//     rc = mounter.createiSCSITarget({target, u"web", backup.date, {u"-storage=/srv/backups"}}, why);
-//     rc = mounter.removeiSCSITarget("web", target, InUse::goes);
+//     rc = mounter.showDisks({target, u"web", backup.date, {u"-storage=/srv/backups"}}, why);
+//     rc = mounter.hideDisks("web", target, InUse::goes);
 #pragma once
 
 #include <string>
@@ -44,12 +44,11 @@ enum class IsMounted { no, yes, unknown };
 class vmFileLevelRestoreMounter : public WardelforVEMounter {
 public:
     // 6541 when it can't be shown; `why` is what the agent has said. The error log has it, too.
-    Rc createiSCSITarget(const MountTarget& wanted, std::string& why) const;
+    Rc showDisks(const MountTarget& wanted, std::string& why) const;
     IsMounted isDiskMounted(std::string_view target) const;
     // Also when the agent was killed. A target that is not there is none to remove; one that stays because
     // somebody reads from it is a failure.
-    Rc removeiSCSITarget(std::string_view machine, const vmFileLevelRestoreDiskData& target,
-                         InUse inUse) const;
+    Rc hideDisks(std::string_view machine, const vmFileLevelRestoreDiskData& target, InUse inUse) const;
 };
 
 }  // namespace zar

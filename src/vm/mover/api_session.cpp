@@ -539,7 +539,7 @@ Rc ApiSession::nextAnswer(ApiData& data) {
             answer.recordVersion = 4;
             const bool fits = put(answer.name, found->name) &&
                               (!found->backup || put(answer.copyGroup, found->backup->name));
-            answer.mayCompress = found->backup && found->backup->deduplicate;
+            answer.deduplicates = found->backup && found->backup->deduplicate;
             return answerWith(answer, fits ? rc::success : rc::nameTooLong);
         }
         case apiQuery::peers: {

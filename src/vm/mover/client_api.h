@@ -287,11 +287,11 @@ static_assert(sizeof(ApiFileSpaceAnswer) == 1672 && offsetof(ApiFileSpaceAnswer,
 struct ApiClassAnswer {
     std::uint16_t recordVersion;
     char name[31];
-    std::uint8_t reserved1[83], mayCompress, reserved2[263];
+    std::uint8_t reserved1[83], deduplicates, reserved2[263];
     char copyGroup[31];
     std::uint8_t reserved3[57];
 };
-static_assert(sizeof(ApiClassAnswer) == 468 && offsetof(ApiClassAnswer, mayCompress) == 116 &&
+static_assert(sizeof(ApiClassAnswer) == 468 && offsetof(ApiClassAnswer, deduplicates) == 116 &&
               offsetof(ApiClassAnswer, copyGroup) == 380);
 struct ApiPeer {
     std::uint16_t recordVersion;

@@ -210,7 +210,7 @@ Rc vmAPISendData::getMaxObjPerTxn(std::uint16_t& most) {
 
 // --- Management classes ---
 
-Rc vmAPISendData::checkCompressionAllowed(std::u16string_view mgmtClass) {
+Rc vmAPISendData::checkDeduplication(std::u16string_view mgmtClass) {
     if (mgmtClass.empty()) {
         ZAR_TRACE(TR_VMGEN, "vmAPISendData::checkCompressionAllowed(): error mcName is NULL\n");
         return rc::refused;
@@ -229,7 +229,7 @@ Rc vmAPISendData::checkCompressionAllowed(std::u16string_view mgmtClass) {
     }
     bool allowed = false;
     const Rc rc =
-        forEachClass(mgmtClass, [&](const ApiClassAnswer& answer) { allowed |= answer.mayCompress != 0; });
+        forEachClass(mgmtClass, [&](const ApiClassAnswer& answer) { allowed |= answer.deduplicates != 0; });
     return rc.ok() && allowed ? rc::success : rc::refused;
 }
 
@@ -256,16 +256,16 @@ Rc vmAPISendData::forEachClass(std::u16string_view mgmtClass,
     return rc == Rc(apiRc::finished) ? ended : rc.ok() ? rc::refused : rc;
 }
 
-Rc vmAPISendData::checkCompressionAllowedForData(std::u16string_view mgmtClass) {
-    const Rc rc = checkCompressionAllowed(mgmtClass);
+Rc vmAPISendData::checkDeduplicationForData(std::u16string_view mgmtClass) {
+    const Rc rc = checkDeduplication(mgmtClass);
     compressData_ = rc.ok();
     return rc;
 }
 
-Rc vmAPISendData::checkCompressionAllowedForCtl(std::u16string_view mgmtClass, bool skip) {
+Rc vmAPISendData::checkDeduplicationForCtl(std::u16string_view mgmtClass, bool skip) {
     compressControl_ = false;
     if (skip) return {};
-    const Rc rc = checkCompressionAllowed(mgmtClass);
+    const Rc rc = checkDeduplication(mgmtClass);
     compressControl_ = rc.ok();
     return rc;
 }

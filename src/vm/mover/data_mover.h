@@ -101,10 +101,10 @@ public:
     // At least 1, at most 256, also after a failure.
     Rc getMaxObjPerTxn(std::uint16_t& most);
 
-    // --- Management classes. 0: objects of this one may be compressed; -1: they may not ---
-    Rc checkCompressionAllowed(std::u16string_view mgmtClass);
-    Rc checkCompressionAllowedForData(std::u16string_view mgmtClass);
-    Rc checkCompressionAllowedForCtl(std::u16string_view mgmtClass, bool skip);
+    // --- Management classes. 0: objects of this one are deduplicated, and may be compressed; -1: neither ---
+    Rc checkDeduplication(std::u16string_view mgmtClass);
+    Rc checkDeduplicationForData(std::u16string_view mgmtClass);
+    Rc checkDeduplicationForCtl(std::u16string_view mgmtClass, bool skip);
     void clearCompressionAllowedForData() { compressData_ = false; }
     // rc::noBackupGroup without a backup copy group.
     Rc validateMC(std::u16string_view mgmtClass);

@@ -73,14 +73,13 @@ Rc VmIsCompressionEnabled(vmBackupData_t& backup) {
     const Options options = backup.session->options();
     const bool isForControl =
         options->deduplication && (options->vmSkipCtlCompression ||
-                                   backup.api.checkCompressionAllowedForCtl(backup.ctlMgmtClass, false).ok());
+                                   backup.api.checkDeduplicationForCtl(backup.ctlMgmtClass, false).ok());
     if (!isForControl)
         ZAR_TRACE(TR_VMBACK,
                   "VmIsCompressionEnabled Compression specified, but won't be enabled for the Virtual "
                   "Machine Control files backup.\n");
     if (!options->compression) return {};
-    return options->deduplication ? backup.api.checkCompressionAllowedForData(backup.dataMgmtClass)
-                                  : rc::refused;
+    return options->deduplication ? backup.api.checkDeduplicationForData(backup.dataMgmtClass) : rc::refused;
 }
 
 bool VmIsEncryptionEnabled(const SessionObject& session) {
