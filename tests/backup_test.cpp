@@ -13,6 +13,7 @@
 #include <random>
 #include <set>
 #include <string>
+#include <thread>
 
 #include "archive/archive_backup.h"
 #include "backup/backup_controller.h"
@@ -456,6 +457,26 @@ TEST_F(Backup, looksAgainAtWhatChangedSinceItsVersionOrMayHave) {
     EXPECT_FALSE(inDoubt(now - 2 * hour, now - hour));
     EXPECT_TRUE(inDoubt(now - hour, now - 2 * hour));
     EXPECT_TRUE(inDoubt(now - hour, now + hour));  // the clock was ahead at that backup
+}
+
+// What lies in them has the same sizes and dates, and was not changed itself.
+TEST_F(Backup, noticesFoldersThatSwapNames) {
+    for (const char* name : {"new", "old"}) {
+        machine().write(std::string("data/") + name + "/version", name);
+        fs::last_write_time(machine().linuxPath(std::string("data/") + name + "/version"),
+                            fs::file_time_type());
+    }
+    ASSERT_EQ(backUp(u"C:\\data\\").rc, Rc());
+    const dsDate backedUp = dateGetCurrent();
+    while (dateGetCurrent() == backedUp) std::this_thread::yield();  // versions are dated by seconds
+    const auto move = [&](const char* from, const char* to) {
+        fs::rename(machine().linuxPath(from), machine().linuxPath(to));
+    };
+    move("data/new", "data/other");
+    move("data/old", "data/new");
+    move("data/other", "data/old");
+    EXPECT_GE(backUp(u"C:\\data\\").sent, 2U);
+    EXPECT_EQ(backUp(u"C:\\data\\").sent, 0U);
 }
 
 class BackupOfSecrets : public Backup {
