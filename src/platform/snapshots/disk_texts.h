@@ -260,8 +260,11 @@ rebuild   no() { echo "$*"; exit 1; }
           done <"$SAID/places"
           trap - EXIT
           while read -r name why; do echo "Not made: what was on $name, for $why."; done <"$SAID/left"
+          # Told once, with the disk that comes first.
+          grep -q ' /$' "$SAID/places" || exit 0
           for other in $(ls | sed -n 's/[.]volumes$//p'); do
-              [ "$other" = "$DISK" ] || ! grep -q "^$other" mounted ||
+              [ "$other" = "$DISK" ] || ! awk 'NR == FNR { on[$1] = 1; next } $1 in on { found = 1 } END { exit !found }' \
+                  mounted "$other.volumes" ||
                   echo "The machine had another disk. If it is lost, too: zarc restore systemstate asr/$other DEVICE $PLACE/ -asrmode=yes"
           done
 )text";
