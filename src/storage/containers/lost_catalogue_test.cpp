@@ -292,6 +292,20 @@ TEST_F(LostCatalogue, aDamagedOneIsSetAsideForItsCopy) {
     EXPECT_TRUE(repaired().wasSound);
 }
 
+TEST_F(LostCatalogue, oneOfANewerProgramStaysAsItIs) {
+    makeSomething();
+    server.reset();
+    SqlDatabase sql;
+    ASSERT_EQ(sql.open(u"C:\\storage\\catalogue.db"), Rc());
+    ASSERT_EQ(sql.execute("PRAGMA user_version = 1000"), Rc());
+    sql.close();
+    const std::string before = process.machine.read("storage/catalogue.db");
+    StoreRepair repair;
+    EXPECT_EQ(StorageServer(TestStorageServer::directory).repair(repair), rc::dbDownlevel);
+    EXPECT_EQ(process.machine.read("storage/catalogue.db"), before);
+    EXPECT_FALSE(files::exists(file("catalogue.db.damaged1")));
+}
+
 TEST(Facts, comeBackAndEndAtDamage) {
     std::vector<std::string> texts = {"",
                                       "letter 1.txt",

@@ -4,6 +4,7 @@
 #include "base/files/files.h"
 #include "base/files/long_path.h"
 #include "base/text/format.h"
+#include "localdb/codes.h"
 #include "platform/files/files.h"
 
 namespace zar {
@@ -53,9 +54,14 @@ Rc copyTo(SqlDatabase& sql, const std::u16string& target) {
     return rc;
 }
 
-bool isSound(const std::u16string& path) {
+// One that a newer program has written is not damaged: it fails, and stays as it is.
+Rc examine(const std::u16string& path, bool& isSound) {
+    isSound = false;
+    if (!psFileExists(path)) return {};
     ObjectCatalogue catalogue;
-    return psFileExists(path) && catalogue.open(path).ok() && catalogue.verify().ok();
+    const Rc rc = catalogue.open(path);
+    isSound = rc.ok() && catalogue.verify().ok();
+    return rc == rc::dbDownlevel ? rc : rc::success;
 }
 
 // With the log that belongs to it.
@@ -72,11 +78,11 @@ Rc setAside(const std::u16string& path, std::u16string& to) {
 
 Rc repairCatalogue(ObjectStore& store, StoreRepair& repair) {
     const std::u16string database = store.path(u"catalogue.db"), copy = store.path(u"catalogue.copy");
-    repair.wasSound = isSound(database);
+    if (const Rc rc = examine(database, repair.wasSound); rc.failed()) return rc;
     if (!repair.wasSound) {
+        if (const Rc rc = examine(copy, repair.fromCopy); rc.failed()) return rc;
         if (psFileExists(database))
             if (const Rc rc = setAside(database, repair.setAside); rc.failed()) return rc;
-        repair.fromCopy = isSound(copy);
         Rc rc;
         if (repair.fromCopy) {
             ObjectCatalogue source;
