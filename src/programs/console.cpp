@@ -243,6 +243,7 @@ std::optional<Secret> Console::askSecret(std::string_view question) {
 std::optional<Secret> Console::askNewSecret(std::string_view question) {
     while (true) {
         std::optional<Secret> first = askSecret(question);
+        if (first && first->empty()) say("Nothing was typed, and nothing is no protection.");
         if (!first || first->empty()) return std::nullopt;
         const std::optional<Secret> again = askSecret("The same again:");
         if (!again) return std::nullopt;
@@ -696,7 +697,6 @@ void SignOnPrompts::information(SessionObject& session, const SessionInformation
     line("Last time before:", known.lastAccess);
     line("May delete backups:", known.backupDelete);
     line("May delete archives:", known.archiveDelete);
-    line("Administrator's rights:", known.authority);
 }
 
 }  // namespace zar
