@@ -32,6 +32,7 @@
 #include "filespace/stored_contents.h"
 #include "localdb/codes.h"
 #include "object/file_names.h"
+#include "options/files/option_lines.h"
 #include "platform/errors.h"
 #include "platform/files/files.h"
 #include "platform/names/volume_names.h"
@@ -131,7 +132,8 @@ private:
 };
 
 Rc IncrementalWalk::prepare() {
-    if (current<StoredContents>())
+    // The repository inside the process keeps no data to compare with.
+    if (current<StoredContents>() && !optIsMirrixCopyManagerMode(*ctx_.session->options()))
         if (const Rc rc = keeper_.run([this] { return compared_.emplace(*ctx_.session), Rc(); }); rc.failed())
             return rc;
     if (isListed() || !changes_.empty()) {  // the server is asked for each object

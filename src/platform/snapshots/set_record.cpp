@@ -49,8 +49,9 @@ std::string get(const TextPart& part, std::string_view word) {
 Descriptor openOwnFolder(const std::string& path) {
     Descriptor folder(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
     struct stat facts {};
-    if (folder.open() && fstat(folder.number(), &facts) == 0 && isTrusted(facts.st_uid)) return folder;
-    if (folder.close()) errno = EACCES;
+    if (!folder.open() || (fstat(folder.number(), &facts) == 0 && isTrusted(facts.st_uid))) return folder;
+    folder.close();
+    errno = EACCES;
     return {};
 }
 
