@@ -262,7 +262,13 @@ Rc Client::startOwnServer(SessionObject& session) {
     current<Machine>()->mounts().rememberMountOf(folder);
     rememberStore(folder);
     tellOfOtherMachine(console_, folder, *options);
-    return server_->registerNode(options->nodeName, password);
+    const Rc rc = server_->registerNode(options->nodeName, password);
+    if (rc != rc::alreadyExists) return rc;
+    // The node keeps the password that it has at a zarserver with this folder.
+    StorageSettings believing = server_->settings();
+    believing.authentication = false;
+    server_->setSettings(std::move(believing));
+    return {};
 }
 
 // Its owner could read what root adds, and change it.

@@ -173,13 +173,21 @@ Rc StorageServer::registerNode(std::u16string_view name, const Secret& password)
     StoredNode node;
     Secret keys;
     if (const Rc rc = makeNodeKeys(password, keys); rc.failed()) return rc;
+    // Its keys stay, unless nobody can read them any more.
+    const auto isKnown = [&](Rc& rc) {
+        rc = catalogue->findNode(toUtf8(upper), node);
+        if (rc == rc::notFound) return false;
+        Secret known;
+        if (rc.ok() && (state_->store.vault.unseal(node.keys, known).failed() || known.empty())) return false;
+        if (rc.ok() && known != keys) rc = rc::alreadyExists;
+        return true;
+    };
     // A program that embeds the server does this at each start: nothing new, nothing to write.
-    if (Secret known; catalogue->findNode(toUtf8(upper), node).ok() &&
-                      state_->store.vault.unseal(node.keys, known).ok() && keys == known)
-        return {};
+    Rc found;
+    if (isKnown(found)) return found;
     SqlTransaction transaction(catalogue->sql());  // another process may register it, too
     if (transaction.begun().failed()) return transaction.begun();
-    if (const Rc rc = catalogue->findNode(toUtf8(upper), node); rc.failed() && rc != rc::notFound) return rc;
+    if (isKnown(found)) return found;
     if (const Rc rc = state_->store.vault.seal(keys, node.keys); rc.failed()) return rc;
     node.name = toUtf8(upper);
     node.keysSet = secondsNow();
