@@ -12,6 +12,7 @@
 #include "localdb/codes.h"
 #include "platform/files/files.h"
 #include "platform/files/open_file_limit.h"
+#include "storage/catalogue/node_keys.h"
 
 namespace zar {
 namespace {
@@ -64,7 +65,8 @@ Rc ObjectStore::openAlone() {
 Rc ObjectStore::openCatalogue() {
     // Objects without a catalogue are not to be forgotten by making a new one.
     const std::u16string database = path(u"catalogue.db");
-    if (!psFileExists(database)) {
+    const bool isNew = !psFileExists(database);
+    if (isNew) {
         std::vector<ContainerOnDisk> all;
         if (const Rc rc = containers.list(all); rc.failed()) return rc;
         // Another process may have made both meanwhile, the catalogue first.
@@ -77,6 +79,8 @@ Rc ObjectStore::openCatalogue() {
     }
     CataloguePool::Lease catalogue;
     if (const Rc rc = catalogues.borrow(catalogue); rc.failed()) return rc;
+    if (isNew)
+        if (const Rc rc = nameServer(vault, catalogue->sql()); rc.failed()) return rc;
     return catalogue->sql().canWrite() ? catchUp(*catalogue) : rc::success;
 }
 

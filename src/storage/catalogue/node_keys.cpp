@@ -11,7 +11,7 @@ namespace zar {
 namespace {
 
 // Marks of no container.
-constexpr std::uint32_t saltMark = 0xFFFF'FFFF, ticketMark = 0xFFFF'FFFE;
+constexpr std::uint32_t saltMark = 0xFFFF'FFFF, ticketMark = 0xFFFF'FFFE, nameMark = 0xFFFF'FFFD;
 
 }  // namespace
 
@@ -44,6 +44,14 @@ Rc saltedNodeKey(const KeyVault& vault, std::string_view node, const Secret& key
     if (rc.ok()) rc = makeSaltedKey(nodeKey(keys, cipher::aes128), salt, toUtf16(node), made);
     key = made.key;
     return rc;
+}
+
+Rc nameServer(const KeyVault& vault, SqlDatabase& sql) {
+    std::array<std::uint8_t, 16> mark;
+    if (const Rc rc = vault.mark(nameMark, mark); rc.failed()) return rc;
+    std::int64_t number = 0;
+    for (const std::uint8_t byte : std::span(mark).first(4)) number = number << 8 | byte;
+    return sql.run("INSERT OR IGNORE INTO facts VALUES('server', ?)", number & 0x3FFFFFFF);
 }
 
 bool isPasswordOf(const KeyVault& vault, std::string_view node, const Secret& keys, const Secret& password) {

@@ -7,6 +7,7 @@
 #include "base/rc.h"
 #include "base/secret.h"
 #include "storage/catalogue/key_vault.h"
+#include "storage/catalogue/sqlite.h"
 #include "wire/sign_on_verbs.h"
 
 namespace zar {
@@ -18,6 +19,9 @@ Secret ticketFor(const KeyVault& vault, std::string_view node);
 
 bool isSalted(const Secret& keys);
 Rc saltedNodeKey(const KeyVault& vault, std::string_view node, const Secret& keys, Secret& key);
+// Clients keep their passwords under the server's name: a store whose catalogue is made anew has the same
+// again.
+Rc nameServer(const KeyVault& vault, SqlDatabase& sql);
 bool isPasswordOf(const KeyVault& vault, std::string_view node, const Secret& keys, const Secret& password);
 
 }  // namespace zar

@@ -223,6 +223,17 @@ TEST_F(LostCatalogue, containersAndKeyAreEnough) {
 }
 
 // Also when the room of its last version was given back, in its place or with its container.
+// Clients know their passwords by it.
+TEST_F(LostCatalogue, theServerKeepsItsName) {
+    makeSomething();
+    const std::u16string name = server->server().settings().serverName;
+    EXPECT_GT(name.size(), std::size("ZARSERVER"));
+    server.reset();
+    files::remove(file("catalogue.db"));
+    EXPECT_FALSE(repaired().fromCopy);
+    EXPECT_EQ(server->server().settings().serverName, name);
+}
+
 TEST_F(LostCatalogue, whatWasDeletedStaysDeleted) {
     StorageSettings settings = settingsWith(process.machine, "CLASS STANDARD 1 0 0 0");
     settings.containerSize = 100'000;

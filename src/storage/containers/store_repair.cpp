@@ -6,6 +6,7 @@
 #include "base/text/format.h"
 #include "localdb/codes.h"
 #include "platform/files/files.h"
+#include "storage/catalogue/node_keys.h"
 
 namespace zar {
 namespace {
@@ -95,6 +96,8 @@ Rc repairCatalogue(ObjectStore& store, StoreRepair& repair) {
     }
     CataloguePool::Lease catalogue;
     if (const Rc rc = store.catalogues.borrow(catalogue); rc.failed()) return rc;
+    if (!repair.wasSound && !repair.fromCopy)
+        if (const Rc rc = nameServer(store.vault, catalogue->sql()); rc.failed()) return rc;
     if (const Rc rc = takeIn(store, *catalogue, repair.taken); rc.failed()) return rc;
     return copyTo(catalogue->sql(), copy);
 }
