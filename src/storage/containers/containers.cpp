@@ -389,6 +389,7 @@ Rc ContainerStore::Reader::read(std::span<std::uint8_t> room) {
 }
 
 Rc ContainerStore::Reader::readBlocks(std::span<std::uint8_t> room) {
+    if (room.empty()) return {};  // also at the end, where the table counts once
     while (!room.empty()) {
         std::size_t some = std::min(room.size(), expanded_.size() - taken_);
         if (some != 0) {
