@@ -114,6 +114,13 @@ protected:
         ASSERT_EQ(client.insert(fs, u"\\", u"late", before), Rc());
         ASSERT_EQ(client.chunk(chunkOf(chunk), chunk), Rc());
         contents[u"late"] = before + chunk;
+        // Several blocks, and at their end a verb that is shorter than some headers.
+        const std::string large = text(300'000, 12), tail = "tail";
+        ASSERT_EQ(client.insert(fs, u"\\", u"small end", large), Rc());
+        verb::Data last;
+        last.data = bytesOf(tail);
+        ASSERT_EQ(send(client.line, last), Rc());
+        contents[u"small end"] = large + tail;
         ASSERT_EQ(client.end(), 0);
     }
 
