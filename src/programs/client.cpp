@@ -239,6 +239,13 @@ Rc Client::startOwnServer(SessionObject& session) {
         return rc::notFound;
     }
     if (!onlyReads_ && !canKeepFiles(folder)) {
+        if (GetFileAttributesW(options->storage.c_str()) == INVALID_FILE_ATTRIBUTES &&
+            GetLastError() != ERROR_ACCESS_DENIED) {
+            console_.fail("There is no folder " + folder +
+                          ", and you can't make it. Connect its disk, or make it once: sudo mkdir -p " +
+                          forShell(folder) + " && sudo chown $USER " + forShell(folder));
+            return rc::notFound;
+        }
         console_.fail("Nothing can be changed in " + folder + ", where the backups are: that belongs to " +
                       ownerOf(folder) + ", or the disk can only be read.");
         return rc::accessDenied;

@@ -35,6 +35,7 @@ public:
 
     Rc readPattern();
     void tellOfBorrowed() const;
+    void tellOfMoreWords() const;
     Rc readWords();
     Rc add();
 
@@ -117,6 +118,15 @@ void Statement::tellOfBorrowed() const {
         nlPrintf(15645, option, typed_, meant);
     else
         nlPrintf(15644, option, typed_, meant);
+}
+
+// A name with blanks in it, or a second pattern: both would be backed up, and nobody would notice.
+void Statement::tellOfMoreWords() const {
+    if (!isPath() || includes()) return;
+    std::u16string_view rest = rest_, next;
+    if (optReadWord(rest, next).failed() || next.empty()) return;
+    const bool isComment = next.starts_with(u'#');
+    if (!isComment && next.find(u'=') == npos) nlPrintf(15650, optNameOfId(value_.row.id), typed_, next);
 }
 
 Rc Statement::readWords() {
@@ -255,6 +265,7 @@ Rc mxIECallBack(OptionValue& value) {
     Statement statement(value);
     if (const Rc rc = statement.readPattern(); rc.failed() || !value.store()) return rc;
     statement.tellOfBorrowed();
+    statement.tellOfMoreWords();
     if (const Rc rc = statement.readWords(); rc.failed()) return rc;
     return statement.add();
 }
