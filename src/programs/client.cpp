@@ -233,6 +233,10 @@ Rc Client::startOwnServer(SessionObject& session) {
         return rc;
     }
     const std::string folder = typedPathOf(options->storage);
+    if (!folder.starts_with('/')) {
+        console_.fail("STORAGE names a whole path, which begins with / or ~/, and not '" + folder + "'.");
+        return rc::invalidParameter;
+    }
     if (isDiskMissing(options->storage)) {
         console_.fail("The disk with the backups is missing: nothing is mounted where " + folder +
                       " was. Connect it, or let -storage name another folder.");

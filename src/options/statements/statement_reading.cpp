@@ -77,11 +77,14 @@ private:
     std::u16string rewritten_;
 };
 
+// Nobody has typed it.
+bool isOwn(const OptionValue& value) {
+    return value.input.origin == StatementOrigin::system || value.input.origin == StatementOrigin::generated;
+}
+
 // The application hands some values over in quotes as a whole.
 std::u16string_view withoutOuterQuotes(const OptionValue& value) {
-    const bool own =
-        value.input.origin == StatementOrigin::system || value.input.origin == StatementOrigin::generated;
-    if (own) return value.text;
+    if (isOwn(value)) return value.text;
     // Without quotes inside they belong to the pattern.
     const std::u16string_view inner = optWithoutQuotes(value);
     return inner.find_first_of(u"\"'") == npos ? value.text : inner;
@@ -264,8 +267,10 @@ Rc mxReadInclExclFile(OptionInput& input, std::u16string_view path) {
 Rc mxIECallBack(OptionValue& value) {
     Statement statement(value);
     if (const Rc rc = statement.readPattern(); rc.failed() || !value.store()) return rc;
-    statement.tellOfBorrowed();
-    statement.tellOfMoreWords();
+    if (!isOwn(value)) {
+        statement.tellOfBorrowed();
+        statement.tellOfMoreWords();
+    }
     if (const Rc rc = statement.readWords(); rc.failed()) return rc;
     return statement.add();
 }
