@@ -42,7 +42,7 @@ copy      mkdir "$TO" && cd "$TO" && lsblk -J -b -O >disks.json && cp /proc/self
                           *) place=$type ;;
                       esac
                       kind=$(fact FSTYPE "$name") id=$(fact UUID "$name")
-                      echo "$name $place $kind $id $(fact FSVER "$name" | tr ' ' _) $(fact LABEL "$name")"
+                      printf '%s\n' "$name $place $kind $id $(fact FSVER "$name" | tr ' ' _) $(fact LABEL "$name")"
                       case $kind in
                           ext[234]) dumpe2fs -h "/dev/$name" | sed -n 's/^Filesystem features: *//p' >"$name.features" ;;
                           xfs) xfs_info "/dev/$name" | tr ' ,' '\n\n' | grep = >"$name.features" ;;
@@ -74,8 +74,11 @@ title     disks and partitions, as text
 writer    ASR Writer
 rebuild   no() { echo "$*"; exit 1; }
           size_of() { numfmt --to=si --suffix=B --format=%.1f "$1"; }
+          # What came from the store as a link or a device would be written through.
+          find "$SAID" "${MAP%/*/*}" ! -type f ! -type d -delete 2>/dev/null
           cd "$SAID/Layout" && [ -e root ] || no "This backup is older than the rebuilding of disks. 'zarc restore" \
               "systemstate asr FOLDER/' brings its partition tables as files: lay out the disk by them, by hand."
+          typed=$DISK
           if [ -z "$DISK" ]; then
               others=$(sed 's/^[^ ]* //' root | grep -vxE 'disk|part|lvm' | sort -u | tr '\n' ' ')
               [ -z "$others" ] || no "The root lay on ${others% }, which has to be laid out by hand."
@@ -84,6 +87,11 @@ rebuild   no() { echo "$*"; exit 1; }
                   "They have to be laid out by hand."
           fi
           [ -e "$DISK.volumes" ] || no "The backup has no disk $DISK. It has:" $(ls | sed -n 's/[.]volumes$//p')
+          # Names become parts of patterns and of file names.
+          if { echo "$DISK x" && sed 1d "$DISK.volumes"; } | grep -qvaE '^[A-Za-z0-9][A-Za-z0-9_-]* ' ||
+              ! sed -n 1p "$DISK.volumes" | grep -qxE 'size [0-9]+ [0-9]+'; then
+              no "What the backup says of the disk $DISK is damaged. Take an earlier one with -pitdate."
+          fi
           device=$(readlink -f "$DEVICE")
           own=$(lsblk -nrpo KNAME "$device")
           [ "$(lsblk -dnro TYPE "$device")" = disk ] || no "$DEVICE is not a whole disk."
@@ -126,7 +134,11 @@ rebuild   no() { echo "$*"; exit 1; }
           PLACE=${PLACE%/}
           if [ "$STEP" = check ]; then
               lost=$(while read -r name why; do grep -q "^$name .* /$" mounted && echo "$why"; done <"$SAID/left")
+              # Without its loader's files the disk would not start, and a program can be had.
+              missing=$(while read -r name why; do grep -qE "^$name .* /(boot|efi)(/|$)" mounted && echo "$why"; done <"$SAID/left" |
+                  grep -m 1 ' is missing here')
               [ -z "$lost" ] || no "The root can't be laid out: $lost."
+              [ -z "$missing" ] || no "The disk would not start, for $missing: install it in the rescue system."
               end=$(awk '{ gsub(/,/, " ") } match($0, /start= *[0-9]+/) {
                             end = substr($0, RSTART + 6, RLENGTH - 6)
                             match($0, /size= *[0-9]+/)
@@ -146,14 +158,27 @@ rebuild   no() { echo "$*"; exit 1; }
                           echo "$other is of the old disk, and its $type would be taken for the new one. Unplug it first."
                   done
               done <"$SAID/made" | sort -u | grep . && exit 1
+              [ -n "$typed" ] || grep -q ' /$' "$SAID/places" ||
+                  no "The backup does not say what the root was, so it can't be laid out. Take an earlier one with -pitdate."
               grep -q ' /$' "$SAID/places" || mountpoint -q "$PLACE" ||
                   no "Nothing is mounted at $PLACE: the disk with the root comes first."
               while read -r name root at; do
-                  at=$PLACE$(printf %b "$at")
+                  at=$(printf %b "$at")
+                  case $at in /*) ;; *) no "The backup names a mount point that is none: $at." ;; esac
+                  case /$(printf %b "$root")/ in */../*) no "The backup names a part of a file system that is none: $root." ;; esac
+                  [ "$(readlink -m "$PLACE$at")" = "$(readlink -m "$PLACE/")${at%/}" ] ||
+                      no "The mount point $at would lie outside of $PLACE."
+                  at=$PLACE$at
                   [ -z "$(ls -A "$at" 2>/dev/null)" ] || no "There are files in $at: name an empty folder."
               done <"$SAID/places"
               found=$(lsblk -nro KNAME,FSTYPE "$device" | sed 1d | tr '\n' ',' | sed 's/ *,$//; s/ *,/, /g')
-              [ -n "$found" ] || found=$(wipefs -n --noheadings -O TYPE "$device" | tr '\n' ' ')
+              if [ -z "$found" ]; then
+                  found=$(wipefs -n --noheadings -O TYPE "$device") || no "$DEVICE can't be read, or wipefs is missing here."
+                  found=$(echo "$found" | tr '\n' ' ') found=${found% }
+              fi
+              # Some hold data without a sign of it.
+              [ -n "$found" ] || [ "$(head -c 1048576 "$device" | tr -d '\000' | head -c 1 | wc -c)" = 0 ] ||
+                  found="data of an unknown kind"
               [ -z "$found" ] || echo "$DEVICE ($(size_of "$now")) is not empty: it holds ${found% }. All of that will be lost."
               exit 0
           fi
@@ -166,29 +191,36 @@ rebuild   no() { echo "$*"; exit 1; }
                   done ;;
               esac
           }
+          # Another disk may have a volume group of the same name.
+          only="devices { use_devicesfile=0 global_filter=[ \"a|^$device(p?[0-9]+)?\$|\", \"r|.*|\" ] }"
           undo() {
               LC_ALL=C sort -r -k 3 "$SAID/places" | while read -r name root at; do
                   at=$PLACE$(printf %b "$at")
                   ! grep -qxF "$at" "$SAID/mounted" || umount "$at"
               done
-              for group in $groups; do vgchange -qq -an "$group"; done
+              for group in $groups; do vgchange -qq --config "$only" -an "$group"; done
               echo "$DEVICE was not laid out, and nothing is mounted there. Restore nothing before this works."
           }
           groups=
           : >"$SAID/mounted"
           trap undo EXIT
+          trap 'exit 1' HUP INT TERM
           wipefs -qa "$device" || exit
           if [ -e "$DISK.partitions" ]; then
               # A larger disk is used up to its end.
-              grep -v '^last-lba:' "$DISK.partitions" |
+              # Only what a table consists of: there are also commands, and "quit" would end it half-way.
+              grep -aE '^((label|label-id|unit|first-lba|table-length|sector-size|grain): |/dev/[^ ]+ : )' "$DISK.partitions" |
                   sfdisk -q --wipe always --wipe-partitions always "$device" >"$SAID/log" 2>&1 || { cat "$SAID/log"; exit 1; }
               settle
-              [ ! -e "$DISK.loader" ] || dd "if=$DISK.loader" "of=$device" conv=notrunc,fsync status=none || exit
+              [ ! -e "$DISK.loader" ] || dd "if=$DISK.loader" "of=$device" bs=440 count=1 conv=notrunc,fsync status=none || exit
               [ ! -e "$DISK.gap" ] || dd "if=$DISK.gap" "of=$device" seek=1 conv=notrunc,fsync status=none || exit
               settle
               sed 1d "$DISK.volumes" | while read -r name place rest; do
-                  [ "$place" = disk ] || [ ! -e "$name.loader" ] ||
-                      dd "if=$name.loader" "of=$(node_of "$place")" conv=notrunc,fsync status=none || exit
+                  case $place in [0-9]*) ;; *) continue ;; esac
+                  [ -e "$name.loader" ] || continue
+                  node=$(node_of "$place")
+                  [ -b "$node" ] || { echo "There is no partition $place on $DEVICE."; exit 1; }
+                  dd "if=$name.loader" "of=$node" conv=notrunc,fsync status=none || exit
               done || exit
               settle
           fi
@@ -202,10 +234,12 @@ rebuild   no() { echo "$*"; exit 1; }
                   ext[234])
                       # Newer programs make what older loaders can't read. The last two say how it was left.
                       features=$(sed 's/ needs_recovery//; s/ orphan_present//; s/ /,/g' "$name.features")
-                      mke2fs -q -F -t "$type" -O "none,$features" -U "$id" -L "$label" "$node" ;;
+                      [ -z "$features" ] || set -- -O "none,$features"
+                      mke2fs -q -F -t "$type" "$@" -U "$id" -L "$label" "$node" ;;
                   xfs)
                       for one in m:crc m:finobt m:rmapbt m:reflink m:bigtime m:inobtcount i:sparse i:nrext64 i:exchange \
                           n:parent; do
+                          [ -s "$name.features" ] || break
                           word=${one#*:}
                           mkfs.xfs 2>&1 | grep -q "$word=" || continue
                           if has "$word=1"; then set -- "$@" "-${one%%:*}" "$word=1"
@@ -227,8 +261,8 @@ rebuild   no() { echo "$*"; exit 1; }
                   LVM2_member)
                       file=$(group_of "$id")
                       group=${file##*/} group=${group%.lvm}
-                      pvcreate -qq -ff -y --uuid "$id" --restorefile "$file" "$node" && vgcfgrestore -qq -f "$file" "$group" &&
-                          vgchange -qq -ay "$group" ;;
+                      pvcreate -qq --config "$only" -ff -y --uuid "$id" --restorefile "$file" "$node" &&
+                          vgcfgrestore -qq --config "$only" -f "$file" "$group" && vgchange -qq --config "$only" -ay "$group" ;;
               esac
           }
           make_subvolumes() {
@@ -244,6 +278,8 @@ rebuild   no() { echo "$*"; exit 1; }
               [ "$type" != LVM2_member ] || { group=$(group_of "$id") group=${group##*/}; groups="$groups ${group%.lvm}"; }
               node=$(node_of "$place")
               [ -b "$node" ] || { echo "There is no partition $place on $DEVICE."; exit 1; }
+              lsblk -nrpo KNAME "$device" | grep -qxF "$(lsblk -dnrpo KNAME "$node")" ||
+                  { echo "$node is not on $DEVICE, so it was not touched."; exit 1; }
               make "$node" "$name" "$type" "$id" "$version" "$label" >"$SAID/log" 2>&1 </dev/null ||
                   { echo "The $type of $node could not be made:"; cat "$SAID/log"; exit 1; }
               settle
@@ -258,11 +294,11 @@ rebuild   no() { echo "$*"; exit 1; }
               printf '%s\n' "$at" >>"$SAID/mounted"
               printf '%s|%s|1\n' "$(printf %s "$at" | tr '|' _)" "$node" >>"$MAP"
           done <"$SAID/places"
-          trap - EXIT
+          trap - EXIT HUP INT TERM
           while read -r name why; do echo "Not made: what was on $name, for $why."; done <"$SAID/left"
           # Told once, with the disk that comes first.
           grep -q ' /$' "$SAID/places" || exit 0
-          for other in $(ls | sed -n 's/[.]volumes$//p'); do
+          for other in $(ls | sed -n 's/^\([A-Za-z0-9][A-Za-z0-9_-]*\)[.]volumes$/\1/p'); do
               [ "$other" = "$DISK" ] || ! awk 'NR == FNR { on[$1] = 1; next } $1 in on { found = 1 } END { exit !found }' \
                   mounted "$other.volumes" ||
                   echo "The machine had another disk. If it is lost, too: zarc restore systemstate asr/$other DEVICE $PLACE/ -asrmode=yes"
@@ -283,7 +319,7 @@ whole=/dev/$(basename "$(readlink -f "/sys/class/block/${part##*/}/..")")
 set -- -c -d "$whole" -p "$number" -L "${line%%$tab*}" -l "$loader"
 [ -d /sys/firmware/efi/efivars ] && efibootmgr -q "$@" && exit
 echo "The firmware has no entry for this disk. Where it does not find the disk by itself, start a rescue system by EFI and type:"
-printf "efibootmgr -c -d %s -p %s -L '%s' -l '%s'\n" "$whole" "$number" "$(echo "${line%%$tab*}" | tr -d "'")" "$loader"
+printf "efibootmgr -c -d %s -p %s -L '%s' -l '%s'\n" "$whole" "$number" "$(echo "${line%%$tab*}" | tr -d "'")" "$(printf %s "$loader" | tr -d "'")"
 exit 1
 )text";
 
