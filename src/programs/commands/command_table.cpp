@@ -18,6 +18,7 @@ constexpr Command table[] = {
      "Backs up what changed since the last backup, with all subfolders;\n"
      "-subdir=no leaves them out. 'zarc backup PATH' means the same.\n"
      "Without a path: the file systems of the option DOMAIN.\n"
+     "Lines in zar.opt leave out folders (EXCLUDE.DIR node_modules) and files (EXCLUDE *.tmp).\n"
      "  -absolute              what did not change, too\n"
      "  -nojournal             looks at everything, also where zarjournal knows what changed\n"
      "  -snapdiff              lets btrfs tell what has changed, which takes a moment however\n"
@@ -202,7 +203,7 @@ constexpr Command table[] = {
      "LATEST INACTIVE IFNEWER FILESONLY DIRSONLY PRESERVEPATH FROMNODE FILELIST "
      "PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME SNAPSHOTID INSTANTRESTORE",
      "Brings a file or a whole folder back, to its old place or below DESTINATION.\n"
-     "A destination that ends in a separator is a folder.\n"
+     "A destination that ends in / is a folder.\n"
      "  -latest                deleted files too\n"
      "  -pitdate=DATE -pittime=TIME   as everything was then\n"
      "  -replace=yes|no|all    without asking about files that exist\n"
@@ -302,12 +303,16 @@ constexpr Command table[] = {
      "Shows the options that differ from their defaults, or one with the values that it takes.\n"
      "  -detail                all options\n",
      queryOptions},
-    {"query inclexcl", "", "DETAIL", "Shows what is included and excluded, in the order that counts.\n",
+    {"query inclexcl", "", "DETAIL",
+     "Shows what is included and excluded, in the order that counts. Lines in zar.opt say it:\n"
+     "  EXCLUDE.DIR node_modules   leaves out folders of this name, wherever they are\n"
+     "  EXCLUDE *.tmp              leaves out files with this ending\n"
+     "  INCLUDE ~/letters/a.tmp    behind it: this one is backed up\n",
      queryInclExcl},
     {"query writers", "[WRITER]", "",
      "Shows what is backed up in order as a whole, and its files:\n"
      "databases that run, the system's own state, the drives. Others join by a text of a\n"
-     "few lines; see the README.\n",
+     "few lines; see MANUAL.md.\n",
      queryWriters},
     {"query adobjects", "[OBJECT]", "DETAIL",
      "Lists the objects that were deleted from the domain, on its domain controller.\n"
