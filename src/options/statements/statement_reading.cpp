@@ -8,6 +8,7 @@
 #include "base/codes.h"
 #include "base/files/config_lines.h"
 #include "base/messages/messages.h"
+#include "base/text/display_names.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "options/codes.h"
@@ -17,6 +18,7 @@
 #include "options/statements/statement_display.h"
 #include "options/statements/statement_words.h"
 #include "options/table/option_callbacks.h"
+#include "platform/files/files.h"
 #include "settings/codes.h"
 
 namespace zar {
@@ -36,6 +38,7 @@ public:
     Rc readPattern();
     void tellOfBorrowed() const;
     void tellOfMoreWords() const;
+    void tellOfFolder() const;
     Rc readWords();
     Rc add();
 
@@ -130,6 +133,18 @@ void Statement::tellOfMoreWords() const {
     if (optReadWord(rest, next).failed() || next.empty()) return;
     const bool isComment = next.starts_with(u'#');
     if (!isComment && next.find(u'=') == npos) nlPrintf(15650, optNameOfId(value_.row.id), typed_, next);
+}
+
+// Who names a folder to be enciphered means its files, and they would be stored readable.
+void Statement::tellOfFolder() const {
+    const bool leavesOut = !includes() && (entry_.kind == IeKind::all || entry_.kind == IeKind::dir);
+    if (leavesOut || !isPath() || isVolume() || entry_.kind == IeKind::fs || !optIsLinuxPath(typed_)) return;
+    const DWORD attributes = GetFileAttributesW(optTypedPath(typed_).c_str());
+    if (attributes == INVALID_FILE_ATTRIBUTES || !(attributes & FILE_ATTRIBUTE_DIRECTORY)) return;
+    std::u16string files(typed_);
+    if (!files.ends_with(u'/')) files += u'/';
+    const std::u16string_view option = optNameOfId(value_.row.id);
+    nlPrintf(15651, option, typed_, option, utQuoteIfBlank(files + u".../*"));
 }
 
 Rc Statement::readWords() {
@@ -270,6 +285,7 @@ Rc mxIECallBack(OptionValue& value) {
     if (!isOwn(value)) {
         statement.tellOfBorrowed();
         statement.tellOfMoreWords();
+        statement.tellOfFolder();
     }
     if (const Rc rc = statement.readWords(); rc.failed()) return rc;
     return statement.add();
