@@ -97,8 +97,11 @@ Rc rebuildDisk(Client& client, Console& console, const CommandLine& line) {
         return rc;
     }
     if (const Rc rc = bringSystemState(client, console, session, std::nullopt, restore, Figures::hidden);
-        rc.failed())
+        rc.failed()) {
+        console.fail(
+            "Nothing was written, for the disks' description is not whole. -pitdate takes an earlier one.");
         return rc;
+    }
 
     const std::u16string map = restore.staging() + u"\\vss_staging\\ASR\\krvvolmap.txt";
     const std::size_t slash = std::min(disk.find('/'), disk.size());

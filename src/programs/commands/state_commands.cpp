@@ -122,6 +122,10 @@ Rc bringSystemState(Client& client, Console& console, const std::shared_ptr<Sess
     failure.note(rc);
     controller.setShutdownMark();
     failure.note(controller.waitTillComplete());
+    // A folder keeps what came. A machine or a disk is not changed by a part.
+    const std::uint32_t failed = controller.getTaskStatus().readStatistics(
+        [](const QzcStatusBlock& block) { return block.total.objectsFailed; });
+    if (!folder && failed > 0) failure.note(rc::ioFailure);
     return failure.result();
 }
 
