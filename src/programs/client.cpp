@@ -102,7 +102,8 @@ void tellOfOtherMachine(Console& console, const std::string& folder, const clien
         if (!isSameName) (others += line) += '\n';
     }
     if (isShared)
-        console.say("Another computer has written backups of " + toUtf8(options.nodeName) + " to " + folder +
+        console.say("Another computer, or another user of this one, has written backups of " +
+                    toUtf8(options.nodeName) + " to " + folder +
                     ". If it goes on, each takes the other's files for deleted: give this one a name of its "
                     "own then, with the line 'NODENAME NAME' in " +
                     typedPathOf(options.optionsFilePath) + ".");
