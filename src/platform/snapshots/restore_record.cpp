@@ -137,6 +137,7 @@ std::vector<RestoreRecord> RestoreRecord::all() {
     std::error_code none;
     for (const std::string& id : namesIn(recordsFolder(), none)) {
         std::string text;
+        if (id.find('.') != id.npos) continue;  // somebody is writing it, or was killed then
         if (readWholeFile(recordsFolder() + "/" + id, text) != 0) continue;
         RestoreRecord record;
         record.id = id;
@@ -202,7 +203,9 @@ DWORD RestoreRecord::write(Phase next) {
 
 void RestoreRecord::forget() const {
     std::error_code error;
-    fs::remove(recordsFolder() + "/" + id, error);
+    // Also what a kill has left of it while it was written.
+    for (const std::string& name : namesIn(recordsFolder(), error))
+        if (name == id || name.starts_with(id + ".")) fs::remove(recordsFolder() + "/" + name, error);
 }
 
 std::string RestoreRecord::nameAside(const Place& place) const {
