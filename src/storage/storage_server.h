@@ -77,7 +77,7 @@ public:
     };
     Rc nodes(std::vector<NodeHere>& nodes);
 
-    // Makes a node, or gives one that exists another password.
+    // Makes a node. One that exists keeps its password: rc::alreadyExists when this is another one.
     Rc registerNode(std::u16string_view name, const Secret& password);
 
     // Reads everything that is stored and names what is damaged.
