@@ -10,6 +10,7 @@
 #include "platform/files/files.h"
 #include "platform/files/open_file.h"
 #include "platform/machine.h"
+#include "platform/names/fences.h"
 #include "platform/names/name_errors.h"
 #include "platform/names/path_map.h"
 #include "platform/network/pipes.h"
@@ -54,13 +55,14 @@ struct Wish {
 
 // Reading for a backup is no use of the file, so it leaves the access time alone
 // where the kernel allows that.
-int openQuietly(const char* path, int flags) {
+template <class Open>
+int openQuietly(Open&& open, int flags) {
     static const bool root = geteuid() == 0;
     if (root) {
-        const int file = ::open(path, flags | O_NOATIME);
+        const int file = open(flags | O_NOATIME);
         if (file >= 0 || errno != EPERM) return file;
     }
-    return ::open(path, flags);
+    return open(flags);
 }
 
 struct Opened {
@@ -82,14 +84,17 @@ bool openExisting(const LinuxPath& path, const Wish& wish, Opened& out) {
     int flags = O_CLOEXEC | O_NONBLOCK | O_NOCTTY | follow;
     if (wish.flags & FILE_FLAG_WRITE_THROUGH) flags |= O_DSYNC;
     if (wish.appends) flags |= O_APPEND;
+    const bool copies = wish.flags & FILE_FLAG_BACKUP_SEMANTICS && !wish.writes;
+    const auto open = [&](int how) {
+        return copies && wish.onLink() && !path.isHeld() ? openToCopy(path.c_str(), how)
+                                                         : ::open(path.c_str(), how);
+    };
     int file = -1;
     if (wish.reads || wish.writes) {
         const int access = !wish.writes ? O_RDONLY : wish.reads ? O_RDWR : O_WRONLY;
-        file = wish.flags & FILE_FLAG_BACKUP_SEMANTICS && !wish.writes
-                   ? openQuietly(path.c_str(), flags | access)
-                   : ::open(path.c_str(), flags | access);
+        file = copies ? openQuietly(open, flags | access) : open(flags | access);
         const bool directory = file < 0 && errno == EISDIR && (wish.flags & FILE_FLAG_BACKUP_SEMANTICS);
-        if (directory) file = ::open(path.c_str(), flags | O_RDONLY | O_DIRECTORY);
+        if (directory) file = open(flags | O_RDONLY | O_DIRECTORY);
         if (file >= 0 && wish.reads && !(wish.flags & FILE_FLAG_BACKUP_SEMANTICS)) waitForBytes(file);
         // It leads nowhere, or somebody has just put it there.
         if (file < 0 && errno == ELOOP && !wish.onLink() && path.isHeld()) errno = ENOENT;
@@ -100,7 +105,7 @@ bool openExisting(const LinuxPath& path, const Wish& wish, Opened& out) {
         }
     }
     out.pathOnly = true;
-    out.file = Descriptor(::open(path.c_str(), O_PATH | O_CLOEXEC | follow));
+    out.file = Descriptor(open(O_PATH | O_CLOEXEC | follow));
     return out.file.open();
 }
 
@@ -127,7 +132,7 @@ DWORD open(const LinuxPath& path, const Wish& wish, bool guarded, Opened& out) {
         }
         out.existed = true;
         if (openExisting(path, wish, out)) return 0;
-        if (errno != ENOENT) return errorFromErrno(errno);
+        if (errno != ENOENT) return whyNotReached();
         if (!wish.creates()) return nameError(path, errno);
         if (createFirst) {
             // A link that leads nowhere: Windows makes nothing behind it.

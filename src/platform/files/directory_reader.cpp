@@ -51,7 +51,8 @@ DWORD whyNotOpened(const LinuxPath& path, int reason) {
     }
     struct stat ignored;
     const bool otherKind = (reason == ENOTDIR || reason == ELOOP) && lstat(path.c_str(), &ignored) == 0;
-    return otherKind ? ERROR_DIRECTORY : errorFromErrno(reason);
+    errno = reason;
+    return otherKind ? ERROR_DIRECTORY : whyNotReached();
 }
 
 bool entersNetwork(const std::string& spelled, bool isMount, DirectoryReader::Network network) {
@@ -94,8 +95,11 @@ DWORD DirectoryReader::open(std::u16string_view name, Links links, Network netwo
 
     const LinuxPath path(name);
     if (path.error()) return error_ = path.error();
-    const int follow = links == Links::follow && !isFenced(path) ? 0 : O_NOFOLLOW;
-    directory_ = ::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NONBLOCK | follow);
+    constexpr int how = O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NONBLOCK;
+    if (path.isHeld() || isFenced(path))
+        directory_ = ::open(path.c_str(), how | O_NOFOLLOW);
+    else
+        directory_ = links == Links::follow ? ::open(path.c_str(), how) : openToCopy(path.c_str(), how);
     if (directory_ < 0) return error_ = whyNotOpened(path, errno);
     struct statx facts;
     if (statx(directory_, "", AT_EMPTY_PATH, STATX_BASIC_STATS, &facts) != 0)

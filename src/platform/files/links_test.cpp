@@ -8,6 +8,8 @@
 #include <filesystem>
 
 #include "platform/files/directory_reader.h"
+#include "platform/files/files.h"
+#include "platform/names/fences.h"
 #include "platform/streams/reparse.h"
 #include "platform/test_files.h"
 #include "platform/test_machine.h"
@@ -52,6 +54,36 @@ TEST(SymbolicLinks, comeBackByteForByte) {
     std::vector<BYTE> block = reparseBlockOf("some/target");
     for (std::size_t size = 0; size < block.size(); ++size)
         EXPECT_NE(linkTextOf(std::span(block).first(size), text), 0u) << size;
+}
+
+// A backup would give her what it finds there as if it were hers.
+TEST(SymbolicLinks, ofOthersLeadNoBackupElsewhere) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root can make links of others";
+    TestMachine box;
+    box.write("private/f", "root's");
+    box.write("hers/f", "hers");
+    constexpr uid_t anna = 12345;
+    for (const char* const name : {"own", "hers/led"})
+        ASSERT_EQ(symlink(box.linuxPath("private").c_str(), box.linuxPath(name).c_str()), 0);
+    for (const char* const name : {"hers", "hers/led"})
+        ASSERT_EQ(lchown(box.linuxPath(name).c_str(), anna, anna), 0);
+    struct {
+        const WCHAR *file, *folder;
+        DWORD error;
+    } const ways[] = {
+        {u"C:\\hers\\f", u"C:\\hers", 0},
+        {u"C:\\own\\f", u"C:\\own\\inside", 0},
+        {u"C:\\hers\\led\\f", u"C:\\hers\\led\\inside", ERROR_UNTRUSTED_MOUNT_POINT},
+    };
+    ASSERT_EQ(mkdir(box.linuxPath("private/inside").c_str(), 0700), 0);
+    for (const auto& way : ways) {
+        const HANDLE file = CreateFileW(way.file, GENERIC_READ, FILE_SHARE_READ, nullptr, OPEN_EXISTING,
+                                        FILE_FLAG_BACKUP_SEMANTICS | FILE_FLAG_OPEN_REPARSE_POINT, nullptr);
+        EXPECT_EQ(file == INVALID_HANDLE_VALUE ? GetLastError() : 0, way.error) << toUtf8(way.file);
+        if (file != INVALID_HANDLE_VALUE) CloseHandle(file);
+        DirectoryReader reader;
+        EXPECT_EQ(reader.open(way.folder, DirectoryReader::Links::refuse), way.error) << toUtf8(way.folder);
+    }
 }
 
 TEST(SymbolicLinks, areReadSetAndTakenAway) {

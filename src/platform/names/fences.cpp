@@ -41,6 +41,8 @@ bool isIn(std::string_view path, std::string_view folder) {
     return path.starts_with(folder) && (path.size() == folder.size() || path[folder.size()] == '/');
 }
 
+constexpr std::string_view opened = "/proc/self/fd/";  // the kernel alone knows what is behind it
+
 std::atomic<int> othersLead{0};
 
 uid_t ownerOfRoot() {
@@ -93,7 +95,6 @@ private:
     }
     void begin() {
         std::string top = rest_.starts_with('/') ? "/" : ".";
-        constexpr std::string_view opened = "/proc/self/fd/";  // the kernel alone knows what is behind it
         if (rest_.starts_with(opened)) {
             top = rest_.substr(0, rest_.find('/', opened.size()));
             rest_.erase(0, top.size());
@@ -180,6 +181,26 @@ Descriptor directoryToChange(std::string_view path, LastName last) {
     return place.directory.open() ? Descriptor(openat(place.directory.number(), place.name.c_str(),
                                                       O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC))
                                   : Descriptor();
+}
+
+int openToCopy(const char* path, int flags) {
+    int top = AT_FDCWD;
+    const char* name = path;
+    if (std::string_view(path).starts_with(opened)) {
+        const std::string_view rest = path + opened.size();
+        name = std::from_chars(rest.data(), rest.data() + rest.size(), top).ptr;
+        while (*name == '/') ++name;
+        if (*name == 0) name = ".";
+    }
+    open_how how = {};
+    how.flags = static_cast<unsigned>(flags) | O_NOFOLLOW;
+    how.resolve = RESOLVE_NO_SYMLINKS;
+    const long file = syscall(SYS_openat2, top, name, &how, sizeof how);
+    if (file >= 0 || errno != ELOOP) return static_cast<int>(file);
+    // The name itself may be a link, or a trusted one is on the way.
+    const PlaceToChange place = placeToChange(path, LastName::asItIs);
+    return place.directory.open() ? openat(place.directory.number(), place.name.c_str(), flags | O_NOFOLLOW)
+                                  : -1;
 }
 
 DWORD whyNotReached() {

@@ -84,6 +84,9 @@ PlaceToChange placeToChange(std::string_view path, LastName last);
 Descriptor directoryToChange(std::string_view path, LastName last);
 // Makes what is missing of a folder; `outermost` is the first that was. Answers 0 or a Win32 code.
 DWORD makeFolders(const std::string& folder, std::string& outermost);
+// Opens what has this name, or is the link of this name, to copy it for others: what somebody's link leads to
+// would come back as theirs. -1 with errno set, as above.
+int openToCopy(const char* path, int flags);
 // Of errno, when one of these has failed.
 DWORD whyNotReached();
 

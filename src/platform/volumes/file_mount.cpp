@@ -71,6 +71,14 @@ DWORD makeFolder(const std::string& folder) {
     return mkdir(folder.c_str(), 0755) == 0 ? 0 : failed();
 }
 
+// For a mount that nobody else enters. Empty, with errno set, when there can be none.
+std::string makeOwnFolder() {
+    std::error_code missing;
+    std::string folder = (std::filesystem::temp_directory_path(missing) / "zar-files.XXXXXX").string();
+    if (missing) errno = ENOENT;
+    return !missing && mkdtemp(folder.data()) ? folder : "";
+}
+
 // "/dev/loop3" -> the file behind it.
 std::string fileBehind(const std::string& device) {
     constexpr std::string_view loops = "/dev/loop";
@@ -210,11 +218,15 @@ static Descriptor folderWithin(const std::string& place, const std::string& insi
                       RESOLVE_BENEATH | RESOLVE_NO_SYMLINKS);
 }
 
-DWORD FileMount::attach(const std::string& place, const std::string& inside) const {
-    const Descriptor spot = folderWithin(place, inside);
-    if (!spot.open()) return errno == ELOOP || errno == ENOENT ? DWORD(ERROR_PATH_NOT_FOUND) : failed();
+static DWORD attachTo(const Descriptor& spot, const Descriptor& mount) {
+    if (!spot.open())
+        return errno == ELOOP || errno == ENOENT ? DWORD(ERROR_PATH_NOT_FOUND) : whyNotReached();
     constexpr unsigned both = MOVE_MOUNT_F_EMPTY_PATH | MOVE_MOUNT_T_EMPTY_PATH;
-    return move_mount(mount_.number(), "", spot.number(), "", both) == 0 ? 0 : failed();
+    return move_mount(mount.number(), "", spot.number(), "", both) == 0 ? 0 : failed();
+}
+
+DWORD FileMount::attach(const std::string& place, const std::string& inside) const {
+    return attachTo(folderWithin(place, inside), mount_);
 }
 
 DWORD WritableMount::open(const std::string& file) {
@@ -225,12 +237,8 @@ DWORD WritableMount::open(const std::string& file) {
         type = content.fileSystem();
     }
     if (const DWORD error = volume_.open(file)) return error;
-    std::error_code missing;
-    folder_ = (std::filesystem::temp_directory_path(missing) / "zar-files.XXXXXX").string();
-    if (missing || !mkdtemp(folder_.data())) {
-        folder_.clear();
-        return failed();
-    }
+    folder_ = makeOwnFolder();
+    if (folder_.empty()) return failed();
     FileMount mount;
     DWORD error = volume_.mount({.type = type, .readOnly = false}, mount);
     if (!error) error = mount.attach(folder_);
@@ -256,9 +264,20 @@ DWORD mountNewFolder(const std::string& name, const std::string& place, const Fo
                       made.set("uid", std::to_string(reader.user)) &&
                       made.set("gid", std::to_string(reader.group));
     const Descriptor mount = good ? made.finish(false) : Descriptor();
-    const bool isThere =
-        mount.open() && move_mount(mount.number(), "", AT_FDCWD, place.c_str(), MOVE_MOUNT_F_EMPTY_PATH) == 0;
-    return isThere ? 0 : failed();
+    return mount.open() ? attachTo(folderWithin(place, {}), mount) : failed();
+}
+
+DWORD mountByProgram(const std::string& place, const std::function<bool(const std::string&)>& mount) {
+    const std::string folder = makeOwnFolder();
+    if (folder.empty()) return failed();
+    DWORD error = ERROR_GEN_FAILURE;
+    if (mount(folder)) {
+        const Descriptor made(open_tree(AT_FDCWD, folder.c_str(), OPEN_TREE_CLONE | OPEN_TREE_CLOEXEC));
+        error = made.open() ? attachTo(folderWithin(place, {}), made) : failed();
+        (void)endMountLater(folder);
+    }
+    (void)rmdir(folder.c_str());
+    return error;
 }
 
 std::vector<std::string> placesOfFilesIn(const std::string& folder) {
@@ -271,8 +290,14 @@ std::vector<std::string> placesOfFilesIn(const std::string& folder) {
     return places;
 }
 
+// Whose folder it is in may have put a link to another mount in its place.
+static bool unmountAt(const std::string& path, int flags) {
+    const PlaceToChange place = placeToChange(path, LastName::asItIs);
+    return place.directory.open() && umount2(place.path().c_str(), flags | UMOUNT_NOFOLLOW) == 0;
+}
+
 DWORD endMount(const std::string& place) {
-    if (umount2(place.c_str(), UMOUNT_NOFOLLOW) == 0) return 0;
+    if (unmountAt(place, 0)) return 0;
     if (errno != EPERM) return failed();
     const auto ended =
         run({.arguments = {u"fusermount3", u"-u", toUtf16(place)}, .output = Program::Output::capture});
@@ -283,7 +308,7 @@ DWORD endMount(const std::string& place) {
 }
 
 DWORD endMountLater(const std::string& place) {
-    if (umount2(place.c_str(), MNT_DETACH | UMOUNT_NOFOLLOW) == 0) return 0;
+    if (unmountAt(place, MNT_DETACH)) return 0;
     if (errno != EPERM) return failed();
     const auto ended = run(
         {.arguments = {u"fusermount3", u"-u", u"-z", toUtf16(place)}, .output = Program::Output::capture});

@@ -11,6 +11,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -95,6 +96,10 @@ bool maySystemMount();
 // An empty folder for this reader, which takes others and is gone when it is unmounted. `name` stands in the
 // list of mounts.
 DWORD mountNewFolder(const std::string& name, const std::string& place, const FolderReader& reader);
+
+// What a program mounts at a folder that it is given appears at `place`, whatever the names on the way there
+// lead to meanwhile. 31 when the program has failed.
+DWORD mountByProgram(const std::string& place, const std::function<bool(const std::string& folder)>& mount);
 
 // Where volumes of files in this folder are mounted, those first that lie on others. Also when the files
 // can't be read any more.

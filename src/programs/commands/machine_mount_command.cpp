@@ -10,6 +10,8 @@
 #include "base/text/strings.h"
 #include "base/threads/shutdown.h"
 #include "options/node_name.h"
+#include "platform/files/links.h"
+#include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "programs/client.h"
 #include "programs/command_line.h"
@@ -236,9 +238,18 @@ std::string absolutePath(const std::string& typed) {
     std::error_code error;
     fs::path path = fs::absolute(typed, error).lexically_normal();
     if (!path.has_filename()) path = path.parent_path();
-    return fs::symlink_status(path, error).type() == fs::file_type::symlink
-               ? fs::weakly_canonical(path, error).string()
-               : (fs::weakly_canonical(path.parent_path(), error) / path.filename()).string();
+    // What is seen lies in a folder of its own, so that alone is never looked through.
+    fs::path missing;
+    if (fs::symlink_status(path, error).type() != fs::file_type::symlink) {
+        missing = path.filename();
+        path = path.parent_path();
+    }
+    while (path.has_relative_path() && !fs::exists(fs::symlink_status(path, error))) {
+        missing = path.filename() / missing;
+        path = path.parent_path();
+    }
+    const fs::path real = typedPathOf(followTrustedLinks(windowsPathOf(path.string())));
+    return missing.empty() ? real.string() : (real / missing).string();
 }
 
 std::vector<std::u16string> settingsForAgent() {

@@ -9,7 +9,9 @@
 #include "disks/dynamic_disks.h"
 #include "options/node_name.h"
 #include "platform/files/names_in.h"
+#include "platform/names/fences.h"
 #include "platform/security/accounts.h"
+#include "platform/text/error_texts.h"
 #include "platform/text/text.h"
 #include "platform/volumes/file_mount.h"
 #include "vm/mount/codes.h"
@@ -24,8 +26,11 @@ namespace fs = std::filesystem;
 
 // Nobody else's, and nothing that a link leads to.
 void removeEmptyFolder(const std::string& folder) {
+    const PlaceToChange place = placeToChange(folder, LastName::asItIs);
     std::error_code ignored;
-    if (fs::symlink_status(folder, ignored).type() == fs::file_type::directory) fs::remove(folder, ignored);
+    if (place.directory.open() &&
+        fs::symlink_status(place.path(), ignored).type() == fs::file_type::directory)
+        fs::remove(place.path(), ignored);
 }
 
 void RemoveDirsMountedVolumes(const vmFileLevelRestoreDataSet& dataSet) {
@@ -103,12 +108,16 @@ void vmFileLevelRestoreLocalFunctions::MakeDiskOnline(const vmFileLevelRestoreDi
 
 Rc vmFileLevelRestoreLocalFunctions::prepareFolder(vmFileLevelRestoreDataSet& dataSet) {
     const std::string folder = dataSet.MountPoint;
+    std::string outermost;
     std::error_code error;
-    fs::create_directories(folder, error);
-    if (!error && fs::is_empty(folder, error) && !error) return {};
+    DWORD why = makeFolders(folder, outermost);
+    const Descriptor held = why ? Descriptor() : directoryToChange(folder, LastName::asItIs);
+    if (!why && !held.open()) why = whyNotReached();
+    const bool isEmpty = !why && fs::is_empty("/proc/self/fd/" + std::to_string(held.number()), error);
+    if (isEmpty && !error) return {};
     dataSet.MountPoint.clear();  // nothing in it is ours to remove
-    if (!error) return rc::alreadyExists;
-    errorText_ = folder + ": " + error.message();
+    if (!why && !error) return rc::alreadyExists;
+    errorText_ = folder + ": " + (why ? std::string(errorText(why)) : error.message());
     return rc::accessDenied;
 }
 

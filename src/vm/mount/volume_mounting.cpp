@@ -11,6 +11,7 @@
 #include "base/text/format.h"
 #include "base/trace/trace.h"
 #include "platform/errors.h"
+#include "platform/files/files.h"
 #include "platform/names/path_map.h"
 #include "platform/text/error_texts.h"
 #include "platform/text/text.h"
@@ -173,16 +174,25 @@ private:
         if (hasRoot()) return opened_.front().mount.coverTop(added_, folder_, reader_);
         if (opened_.empty()) return 0;
         if (const DWORD error = mountNewFolder(target_ + "/top", folder_, reader_)) return error;
-        std::error_code ignored;
-        for (const std::string& name : added_)
-            std::filesystem::create_directory(folder_ + '/' + name, ignored);
+        for (const std::string& name : added_) (void)makeFolder(folder_ + '/' + name);
         return 0;
+    }
+
+    static bool makeFolder(const std::string& folder) {
+        return CreateDirectoryW(windowsPathOf(folder).c_str(), nullptr);
+    }
+    static void removeFolder(const std::string& folder) {
+        (void)RemoveDirectoryW(windowsPathOf(folder).c_str());
     }
 
     bool mountNtfs(const std::string& file, const std::string& folder, std::string& why) const {
         const std::string options = formatNarrow("ro,nosuid,nodev,uid=%u,gid=%u,umask=%s", reader_.user,
                                                  reader_.group, reader_.group ? "027" : "077");
-        return runs({u"ntfs-3g", u"-o", toUtf16(options), toUtf16(file), toUtf16(folder)}, why);
+        const DWORD error = mountByProgram(folder, [&](const std::string& spot) {
+            return runs({u"ntfs-3g", u"-o", toUtf16(options), toUtf16(file), toUtf16(spot)}, why);
+        });
+        if (error && why.empty()) why = systemText(error);
+        return error == 0;
     }
 
     // "C", "E_Data": as the system on these volumes calls them. Without one they keep their names.
@@ -237,15 +247,11 @@ private:
 
     // What is mounted does not move: it is mounted once more.
     void rename(vmFileLevelRestoreVolumeData& record, const std::string& folder) const {
-        std::error_code error;
         std::string why;
-        if (!std::filesystem::create_directory(folder, error)) return;  // another one has this name
-        if (!mountNtfs(record.WindowsPath, folder, why)) {
-            std::filesystem::remove(folder, error);
-            return;
-        }
+        if (!makeFolder(folder)) return;  // another one has this name
+        if (!mountNtfs(record.WindowsPath, folder, why)) return removeFolder(folder);
         (void)endMountLater(record.MountDir);
-        std::filesystem::remove(record.MountDir, error);
+        removeFolder(record.MountDir);
         record.MountDir = folder;
     }
 
@@ -274,8 +280,7 @@ private:
             if (!isOnly) {
                 added_.push_back(formatNarrow("Volume%zu", ++number));
                 place.place += added_.back();
-                std::error_code ignored;
-                std::filesystem::create_directory(folder_ + place.place, ignored);
+                (void)makeFolder(folder_ + place.place);
             }
             const std::u16string file = toUtf16(records_[i].WindowsPath);
             std::string said;
