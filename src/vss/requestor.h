@@ -255,6 +255,11 @@ private:
     std::chrono::milliseconds longestWait_;
 };
 
+// The writers of the system's state, by the words that options have for them ("SYSFILES"), or the files that
+// any writer says are worth nothing in a backup: snapshots are without them. rc::writersNotAsked when they
+// can't be asked.
+Rc VssQuerySystemWriters(VssRequestor& requestor, VssQueryUsage usage, std::vector<std::u16string>& found);
+
 std::u16string vssDateText(const dsDate& date);  // "20260507080910"
 
 // Documents are UTF-16 with a zero at the end. Who finds one in use waits for it, up to 30 s. They

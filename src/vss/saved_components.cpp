@@ -25,8 +25,7 @@ Rc SavedComponents::find(SessionObject& session) {
             requestor.readComponent(one.component).failed())
             continue;
         for (const VssFiledesc& file : one.component.fileList) {
-            const bool isFolder = file.recursive || file.filespec == u"*";
-            const std::u16string path = isFolder ? file.path : file.path + u'\\' + file.filespec;
+            const std::u16string path = vssPathOf(file);
             if (paths_.insert(path).second) all_.push_back({path, one.component.backupTime});
         }
     }

@@ -15,6 +15,7 @@
 #include "c2c/remote_query.h"
 #include "platform/system_info.h"
 #include "system/codes.h"
+#include "system/machine/writer_names.h"
 #include "system/plugins/plugins.h"
 #include "vss/codes.h"
 #include "vss/vss_texts.h"
@@ -80,21 +81,30 @@ Rc vssCheckRemote(VssRequestor& requestor, AgentSession& agent, std::u16string& 
     return {};
 }
 
+Rc vaddRemoteFile(const VssRequestor& requestor, std::u16string_view localDir, std::u16string_view name,
+                  OffloadDocuments::Pairs& files) {
+    const std::u16string& there = requestor.remoteStagingDir();
+    if (localDir.empty() || name.empty() || there.empty())
+        return vssFailed("vaddRemoteFile", u"Invalid parameter passed.", rc::invalidParameter);
+    const std::u16string remote = (there + u'\\').append(name);
+    const auto isIt = [&](const auto& file) { return StriCmp(file.second, remote) == 0; };
+    if (std::ranges::none_of(files, isIt))
+        files.emplace_back((std::u16string(localDir) + u'\\').append(name), remote);
+    return {};
+}
+
 Rc vssCheckSystemWriters() {
     constexpr std::u16string_view needed[] = {writerName::system, writerName::registry};
     if (testFlag(TEST_SKIPCHECKFORVSSWRITERS)) return {};
     VssRequestor requestor;
-    std::vector<WriterMetadataPtr> writers;
-    if (const Rc rc = requestor.initializeForQuery(); rc.failed()) return rc;
-    if (const Rc rc = requestor.gatherWriters(writers); rc.failed()) return rc;
+    std::vector<std::u16string> present;
+    Rc rc = requestor.initializeForQuery();
+    if (rc.ok()) rc = VssQuerySystemWriters(requestor, VssQueryUsage::bootableState, present);
+    if (rc.failed()) return rc;
     std::u16string missing;
-    for (const std::u16string_view name : needed) {
-        const auto isIt = [&](const WriterMetadataPtr& writer) {
-            return StriCmp(writer->writerName, name) == 0 && !writer->components.empty();
-        };
-        if (std::ranges::none_of(writers, isIt))
+    for (const std::u16string_view name : needed)
+        if (std::ranges::find(present, clmWriterByName(name)->keyword) == present.end())
             missing += (missing.empty() ? u"'" : u" '") + std::u16string(name) + u"'";
-    }
     if (missing.empty()) return {};
     nlPrintf(1705, missing);
     return rc::refused;

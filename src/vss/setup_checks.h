@@ -9,6 +9,7 @@
 #include "base/rc.h"
 #include "c2c/agent_sign_on.h"
 #include "options/policy/policy_set.h"
+#include "snapshot/offloaded_backup.h"
 #include "vss/requestor.h"
 
 namespace zar {
@@ -26,6 +27,11 @@ Rc vssCheckVolumeSupport(VssRequestor& requestor, const std::vector<VolumeToChec
 // Another machine that is to back up this one's snapshots says where their documents go there. It is asked
 // once.
 Rc vssCheckRemote(VssRequestor& requestor, AgentSession& agent, std::u16string& documents);
+
+// One of this machine's documents is to lie there as well, once each: `files` is for all that are sent.
+// rc::invalidParameter before the other machine has said where.
+Rc vaddRemoteFile(const VssRequestor& requestor, std::u16string_view localDir, std::u16string_view name,
+                  OffloadDocuments::Pairs& files);
 
 // The writers without which a system state is none; people are told who is missing. The test flag
 // SKIPCHECKFORVSSWRITERS does without them.

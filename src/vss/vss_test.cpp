@@ -117,6 +117,36 @@ TEST(WriterQuery, endsWhenAWriterOrTheServiceDoesNotAnswer) {
     EXPECT_EQ(query(entries), Rc(4341));
 }
 
+TEST(WriterQuery, tellsOfTheSystemAndOfWhatIsWorthNothing) {
+    Writers writers;
+    writers.add("Event Log Writer", "usage service\ncomponent Logs\nfiles /var/log\n");
+    writers.add("WMI Writer", "usage service\nlist true\n");  // has nothing here
+    writers.machine().write("shop/cache/file", "");
+    const std::string shop = writers.machine().linuxPath("shop");
+    writers.add("Shop", "component stock\nfiles " + shop + "\nwithout " + shop + "/lock\nwithout " + shop +
+                            "/cache\n");
+    VssRequestor requestor;
+    ASSERT_EQ(requestor.initializeForQuery(), Rc());
+    const auto ask = [&](VssQueryUsage usage) {
+        std::vector<std::u16string> found;
+        EXPECT_EQ(VssQuerySystemWriters(requestor, usage, found), Rc());
+        std::ranges::sort(found);
+        return found;
+    };
+    using Names = std::vector<std::u16string>;
+    const Names state = ask(VssQueryUsage::bootableState), services = ask(VssQueryUsage::systemServices),
+                worthless = ask(VssQueryUsage::excludedFiles);
+    EXPECT_TRUE(std::ranges::includes(state, Names{u"REGISTRY", u"SYSFILES"}));
+    EXPECT_EQ(services, Names{u"EVENTLOG"});
+    EXPECT_TRUE(std::ranges::includes(worthless, Names{u"C:\\shop\\cache", u"C:\\shop\\lock"}));
+    EXPECT_EQ(std::ranges::count(worthless, u"C:\\shop"), 0);
+
+    setTestFlag(TEST_VSSFILTERWRITER, true, 1);
+    EXPECT_EQ(ask(VssQueryUsage::bootableState), state);
+    EXPECT_TRUE(ask(VssQueryUsage::systemServices).empty());
+    setTestFlag(TEST_VSSFILTERWRITER, false);
+}
+
 TEST(WriterStatus, whoStillWaitsIsNotSound) {
     using enum RequestorState;
     for (const RequestorState state : {backup, snapshotTaken, backupComplete, restored}) {
@@ -199,6 +229,13 @@ TEST(SetUp, asksTheOtherMachineOnce) {
         EXPECT_EQ(documents, u"C:\\staged");
     }
     EXPECT_EQ(work.asked, 1);
+
+    OffloadDocuments::Pairs files;
+    EXPECT_EQ(vaddRemoteFile(VssRequestor(), u"C:\\here", u"Shop.xml", files), rc::invalidParameter);
+    for (const char16_t* const name : {u"Shop.xml", u"SHOP.xml", u"SQLite.xml"})
+        EXPECT_EQ(vaddRemoteFile(requestor, u"C:\\here", name, files), Rc());
+    EXPECT_EQ(files, (OffloadDocuments::Pairs{{u"C:\\here\\Shop.xml", u"C:\\staged\\Shop.xml"},
+                                              {u"C:\\here\\SQLite.xml", u"C:\\staged\\SQLite.xml"}}));
 }
 
 TEST(FileSpaceNames, comeBack) {

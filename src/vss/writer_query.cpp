@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <iterator>
 #include <tuple>
 #include <unordered_map>
 
@@ -197,6 +198,24 @@ Rc VssRequestor::queryWriters(std::vector<vssQueryEntry>& entries, std::u16strin
             entry.componentName,
             entry.logicalPath,
             {}}.text();
+    return {};
+}
+
+Rc VssQuerySystemWriters(VssRequestor& requestor, VssQueryUsage usage, std::vector<std::u16string>& found) {
+    std::vector<WriterMetadataPtr> writers;
+    if (const Rc rc = requestor.gatherWriters(writers); rc.failed()) return rc;
+    const VSS_USAGE_TYPE wanted =
+        usage == VssQueryUsage::bootableState ? VSS_UT_BOOTABLESYSTEMSTATE : VSS_UT_SYSTEMSERVICE;
+    for (const WriterMetadataPtr& writer : writers) {
+        if (usage == VssQueryUsage::excludedFiles) {
+            std::ranges::transform(writer->excludeFiles, std::back_inserter(found), vssPathOf);
+            continue;
+        }
+        const WriterQuestion question{
+            .pass = WriterPass::excludes, .writer = writer->writerName, .usage = writer->usage};
+        if (writer->usage == wanted && !writer->components.empty() && !bSkipVssWriter(question))
+            found.push_back(sysObjNameOf(writer->writerName));
+    }
     return {};
 }
 

@@ -83,7 +83,7 @@ bool bSkipVssWriter(const WriterQuestion& question) {
             const bool keeps =
                 !testFlag(TEST_VSSDISABLEEXCL) && (isExchange(writer) || is(writer, writerName::sqlServer));
             if (question.usage == VSS_UT_USERDATA && !keeps) return true;
-            if (is(writer, writerName::msde)) return true;
+            if (is(writer, writerName::msde) || isFilteredOut(writer, question.usage)) return true;
             return component &&
                    (isSkippedPart(writer, *component) ||
                     bSkipVssWritersComponent(WriterPass::gathering, question.backupType, writer, *component));

@@ -261,7 +261,7 @@ void mxShowInclExcl(const clientOptions& options, InclExclQuery what, EntryDetai
     std::uint32_t files = 0;
     nlFprintf(output, 12205);
     writers->forEach([&](const WriterExcludes::File& file) {
-        pkFwprintf(output, u"%s\n", file.name);
+        pkFwprintf(output, u"%s\n", typedPathOf(file.name));
         ++files;
     });
     nlFprintf(output, 12206, files);

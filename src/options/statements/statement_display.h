@@ -45,8 +45,8 @@ void mxShowInclExcl(const clientOptions& options, InclExclQuery what, EntryDetai
 void mxShowPattern(std::u16string_view pattern, std::FILE* output);
 void mxShowEntryOptions(const ieEntry& entry, std::FILE* output);
 
-// Files that the writers of shadow copies leave out. src/vss/ keeps the list
-// (Present); without it the query says nothing of it.
+// Files that the writers of shadow copies leave out: whoever has asked them puts the list in place. Without
+// it the query says nothing of them.
 class WriterExcludes {
 public:
     virtual ~WriterExcludes() = default;

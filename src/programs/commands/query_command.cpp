@@ -1,6 +1,9 @@
 #include <algorithm>
+#include <functional>
+#include <optional>
 
 #include "base/codes.h"
+#include "base/current.h"
 #include "base/text/dates.h"
 #include "filespace/server_corr_table.h"
 #include "options/statements/statement_display.h"
@@ -22,6 +25,7 @@
 #include "settings/current_options.h"
 #include "vm/mover/server_groups.h"
 #include "vss/component_record.h"
+#include "vss/requestor.h"
 
 namespace zar {
 namespace {
@@ -47,6 +51,23 @@ private:
     std::shared_ptr<SessionObject> session_;
     const Rc opened_;
     std::optional<SessionLock> lock_;
+};
+
+// What the writers of this machine say is worth nothing in a backup.
+class WorthlessFiles final : public WriterExcludes {
+public:
+    WorthlessFiles() {
+        VssRequestor requestor;
+        if (requestor.initializeForQuery().ok())
+            static_cast<void>(VssQuerySystemWriters(requestor, VssQueryUsage::excludedFiles, names_));
+    }
+    bool isEmpty() const { return names_.empty(); }
+    void forEach(const std::function<void(const File&)>& visit) override {
+        for (const std::u16string& name : names_) visit({name, false});
+    }
+
+private:
+    std::vector<std::u16string> names_;
 };
 
 }  // namespace
@@ -157,7 +178,9 @@ Rc queryOptions(Client&, Console& console, const CommandLine& line) {
 }
 
 Rc queryInclExcl(Client&, Console&, const CommandLine& line) {
-    mxShowInclExcl(*optGetCurrentOptions(), InclExclQuery::both,
+    WorthlessFiles files;
+    const Present<WriterExcludes> present(files);
+    mxShowInclExcl(*optGetCurrentOptions(), files.isEmpty() ? InclExclQuery::statements : InclExclQuery::both,
                    line.options.has(u"DETAIL") ? EntryDetails::yes : EntryDetails::no, stdout);
     return {};
 }
