@@ -80,6 +80,7 @@ Rc readFileSpaces(SessionObject& session, bool caseSensitive, ConfirmPolicy ques
     FileSpaceRecord record;
     Rc rc;
     while ((rc = cuGetFSQryResp(answers, session, record)).ok()) {
+        if (record.fsName.empty()) continue;  // a backup set was found, and its file spaces follow
         if (anyDelimiter) record.dirDelimiter = 0;
         // Nodes of other platforms may have been here under the same name.
         if (psIsVmApiFileSpace(record.dirDelimiter, record.fsType))

@@ -15,14 +15,21 @@
 namespace zar {
 namespace {
 
-Rc take(const verb::ObjectInsNorm& answer, SessionObject& session, TocEntry& entry) {
+// What both kinds of answers have.
+template <class Answer>
+void takeNames(const Answer& answer, SessionObject& session, TocEntry& entry) {
     const TextRules rules = session.textRules().with(Unicode::byMarker);
     BackupObject& object = entry.object;
     entry.fsName = answer.fsName.text(rules);
     object.hl = answer.hl.text(rules);
     object.ll = answer.ll.text(rules);
-    const std::uint32_t appType = cuGetSessAppType(session);
-    ExtractSlashHack(object.hl, object.ll, static_cast<unsigned char>(answer.dirDelim), appType);
+    ExtractSlashHack(object.hl, object.ll, static_cast<unsigned char>(answer.dirDelim),
+                     cuGetSessAppType(session));
+}
+
+Rc take(const verb::ObjectInsNorm& answer, SessionObject& session, TocEntry& entry) {
+    BackupObject& object = entry.object;
+    takeNames(answer, session, entry);
     if (answer.objType == ObjType::filespace || answer.objType == ObjType::groupBase ||
         answer.objType == ObjType::groupDiff)
         return {};
@@ -34,7 +41,7 @@ Rc take(const verb::ObjectInsNorm& answer, SessionObject& session, TocEntry& ent
     object.objInfo = answer.objInfo;
     object.attrib.flags = 3;  // bound, by default
     const Rc rc = NetToAttrib(answer.objInfo, object.attrib);
-    if (appType != applTypeApi) CnvtName(answer.objInfo, object.hl, object.ll);
+    if (cuGetSessAppType(session) != applTypeApi) CnvtName(answer.objInfo, object.hl, object.ll);
     return rc;
 }
 
@@ -88,7 +95,10 @@ Rc cuGetObjectSetTocResp(AnswerLoop& answers, SessionObject& session, TocEntry& 
     if (verb::ObjectInsNorm object; answers.verb().read(object).ok()) return take(object, session, entry);
     verb::ObjectSetTOC toc;
     if (answers.verb().read(toc).failed()) return answers.refuse(verb::ObjectInsNorm::code);
-    entry.fsName = toc.fsName.text(session.textRules().with(Unicode::byMarker));
+    takeNames(toc, session, entry);
+    entry.object.record.objId = toc.objId;
+    entry.object.record.insDate = toc.insertDate;
+    static_cast<void>(NetToAttrib(toc.objInfo, entry.object.attrib));
     return {};
 }
 

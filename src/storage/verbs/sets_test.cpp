@@ -1,15 +1,20 @@
 // Backup sets: the storage server makes one, and the virtual server reads it when the other is gone.
 #include <gtest/gtest.h>
 
+#include <array>
 #include <fstream>
 #include <map>
 #include <optional>
+#include <set>
 
 #include "base/codes.h"
+#include "base/crc32.h"
 #include "base/ebcdic.h"
+#include "filedata/codes.h"
 #include "filespace/server_corr_table.h"
 #include "object/file_names.h"
 #include "platform/names/path_map.h"
+#include "platform/text/text.h"
 #include "session/conversation/transaction.h"
 #include "session/session.h"
 #include "session/session_check.h"
@@ -18,8 +23,11 @@
 #include "settings/client_options.h"
 #include "storage/test_client.h"
 #include "storage/test_server.h"
+#include "verbs/tables_of_contents.h"
 #include "vserver/sets/set_file.h"
 #include "vserver/virtual_server.h"
+#include "wire/object_set_verbs.h"
+#include "wire/server_verbs.h"
 
 namespace zar {
 namespace {
@@ -176,11 +184,101 @@ TEST_F(BackupSets, areReadWithoutTheServerThatMadeThem) {
     ASSERT_TRUE(reader);
     ASSERT_EQ(table.ctGetTable(*reader), Rc());
     ASSERT_TRUE(table.ctFindCorrItem(fsName));
+    EXPECT_EQ(table.ctGetCount(), 1u);
 
     SetVolumes volumes{.name = u"C:\\one.set"};
+    ASSERT_EQ(cuFSObjSetQry(*reader, {.fsName = u"*", .unicode = Unicode::yes}), Rc());
+    {
+        AnswerLoop answers(*reader, answeringVolumes(*reader, volumes));
+        FileSpaceRecord record;
+        for (const std::u16string_view name : {std::u16string_view(), fsName}) {
+            ASSERT_EQ(cuGetFSQryResp(answers, *reader, record), Rc());
+            EXPECT_EQ(record.fsName, name);
+        }
+        EXPECT_EQ(cuGetFSQryResp(answers, *reader, record), rc::finished);
+    }
+
     std::vector<ArchiveDescription> descriptions;
     EXPECT_EQ(hlQryUniqueObjDescr(*reader, {}, 0, volumes, descriptions), Rc());
     EXPECT_EQ(descriptions.size(), 1u);
+}
+
+// Sets of other servers have a table behind their objects.
+TEST_F(BackupSets, stillNameWhatCanNotBeReadAnyMore) {
+    makeSet(u"C:\\one.set");
+    std::ifstream file(LinuxPath(u"C:\\one.set").c_str(), std::ios::binary);
+    std::string bytes{std::istreambuf_iterator<char>(file), {}}, table;
+    const auto append = [&](const auto& verb) {
+        std::array<std::uint8_t, 4096> room{};
+        ASSERT_EQ(writeVerb(verb, room), Rc());
+        const ByteView written = VerbView::of(room)->bytes();
+        table.append(written.begin(), written.end());
+    };
+    std::size_t damage = 0, end = 0;
+    for (std::size_t at = 0; at < bytes.size();) {
+        const std::span all(reinterpret_cast<std::uint8_t*>(bytes.data()), bytes.size());
+        const VerbView view = *VerbView::of(all.subspan(at));
+        verb::ObjectSetTOC entry;
+        if (const auto object = readVerb<verb::ObjectInsNorm>(view)) {
+            entry.fsName.setWire(object->fsName.wire());
+            entry.hl.setWire(object->hl.wire());
+            entry.ll.setWire(object->ll.wire());
+            entry.dirDelim = object->dirDelim;
+            entry.objType = object->objType;
+            entry.objId = object->objId;
+            std::array<std::uint8_t, 4096> room{};
+            ASSERT_EQ(writeVerb(entry, room), Rc());
+            append(verb::CRC{.crcValue = utCrc32Update(VerbView::of(room)->bytes(), 0),
+                             .vbFollowing = verb::ObjectSetTOC::code});
+            append(entry);
+            if (object->ll.text(TextRules().with(Unicode::byMarker)) == u"two") damage = at + 100;
+        }
+        if (view.is<verb::ObjectSetTOCIndex>()) end = at - verb::CRC::fixedPart;
+        at += view.size();
+    }
+    ASSERT_TRUE(damage != 0 && end != 0);
+
+    const auto contents = [&] {
+        std::ofstream(LinuxPath(u"C:\\read.set").c_str(), std::ios::binary) << bytes;
+        std::set<std::u16string> names;
+        SetVolumes volumes{.name = u"C:\\read.set"};
+        const std::shared_ptr<SessionObject> reader = scGetObjectSetSession(*session_);
+        const fileSpec_t spec = everything();
+        EXPECT_EQ(cuObjectSetContentsQuery(*reader, {.spec = spec}), Rc());
+        AnswerLoop answers(*reader, answeringVolumes(*reader, volumes));
+        TocEntry entry;
+        Rc rc;
+        while ((rc = cuGetObjectSetTocResp(answers, *reader, entry)).ok() || rc == rc::attributesUnreadable)
+            EXPECT_TRUE(names.insert(entry.object.hl + entry.object.ll).second) << toUtf8(entry.object.ll);
+        EXPECT_EQ(rc, rc::finished);
+        return names;
+    };
+    const std::set<std::u16string> whole = contents();
+    EXPECT_EQ(whole.size(), contents_.size() + 1);
+    bytes[damage] ^= 1;
+    EXPECT_EQ(contents().size(), whole.size() - 1);
+    bytes.insert(end, table);
+    EXPECT_EQ(contents(), whole);
+    bytes[damage] ^= 1;
+    EXPECT_EQ(contents(), whole);
+}
+
+TEST_F(BackupSets, hideNamesThatACallerCanNotRead) {
+    makeSet(u"C:\\one.set");
+    constexpr std::streamoff version = 12;
+    std::fstream(LinuxPath(u"C:\\one.set").c_str(), std::ios::binary | std::ios::in | std::ios::out)
+            .seekp(version)
+        << '\2';  // such a set says of each name how it is written
+    for (const Unicode unicode : {Unicode::yes, Unicode::no}) {
+        SetVolumes volumes{.name = u"C:\\one.set"};
+        const std::shared_ptr<SessionObject> reader = scGetObjectSetSession(*session_);
+        ASSERT_EQ(cuFSObjSetQry(*reader, {.fsName = u"*", .unicode = unicode}), Rc());
+        AnswerLoop answers(*reader, answeringVolumes(*reader, volumes));
+        FileSpaceRecord record;
+        ASSERT_EQ(cuGetFSQryResp(answers, *reader, record), Rc());
+        EXPECT_EQ(cuGetFSQryResp(answers, *reader, record), unicode == Unicode::yes ? Rc() : Rc(2));
+        while (cuGetFSQryResp(answers, *reader, record).ok()) continue;
+    }
 }
 
 // Wherever it was cut; and what is no set, or only a part of one, is never taken for a whole one.

@@ -222,6 +222,8 @@ private:
         ReceivedVerb stored;
         verb::ObjectSetInsNorm header;
         if (const Rc rc = locateObjectSet(stored, header, question->dataType); rc.failed()) return rc;
+        // The first answer names none: the set is there, and its file spaces follow.
+        if (const Rc rc = vscuSendObjectSetFsQueryResp(client_, {}); rc.failed()) return rc;
         std::vector<std::vector<std::uint8_t>> names;
         std::uint32_t told = 0;
         bool areWhole = true;
@@ -257,14 +259,33 @@ private:
         ReceivedVerb stored;
         verb::ObjectSetInsNorm header;
         if (const Rc rc = locateObjectSet(stored, header); rc.failed()) return rc;
+        std::vector<std::uint64_t> told;
+        bool areWhole = true;
         while (true) {
             if (const Rc rc = volumes_.readEntry(stored); rc.failed()) return rc;
-            if (endsObjects(stored)) return {};
+            areWhole &= !volumes_.hasGap() && !volumes_.isDamaged();
+            if (endsObjects(stored)) return areWhole ? Rc() : tellTable(stored, std::move(told));
             verb::ObjectInsNorm object;
             if (volumes_.isDamaged() || stored.read(object).failed()) continue;
+            told.push_back(object.objId);
             if (object.objType == ObjType::filespace || isBase(object)) continue;
             if (const Rc rc = client_.sendVerb(stored.take()); rc.failed()) return rc;
         }
+    }
+
+    // Of objects that can't be read any more a set with a table of contents still has the names.
+    Rc tellTable(ReceivedVerb& stored, std::vector<std::uint64_t> told) {
+        std::ranges::sort(told);
+        while (stored.is<verb::ObjectSetTOC>()) {
+            verb::ObjectSetTOC entry;
+            const bool isNew = !volumes_.isDamaged() && stored.read(entry).ok() &&
+                               entry.objType != ObjType::filespace &&
+                               !std::ranges::binary_search(told, entry.objId);
+            if (isNew)
+                if (const Rc rc = client_.sendVerb(stored.take()); rc.failed()) return rc;
+            if (const Rc rc = volumes_.readEntry(stored); rc.failed()) return rc;
+        }
+        return {};
     }
 
     Rc restore(const ReceivedVerb& verb) {
