@@ -59,6 +59,7 @@ void BackupSummary::tellEnd(Rc result) const {
     tell(session, 14189, !backup_.isHyperV && result.ok() ? 1 : 0);
     tell(session, 14190, result.failed() ? 1 : 0);
     tell(session, 14192, 0, 0, 0, seconds / 3600, seconds / 60 % 60, seconds % 60);
+    tell(session, 14286, session.attr.label);
     if (backup_.isHyperV && result.ok())
         tell(session, 14307, backup_.vmName, activity, node, signedOn, product);
     else if (backup_.isHyperV)

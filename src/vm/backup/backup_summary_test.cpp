@@ -18,7 +18,7 @@ TEST(BackupSummary, tellsTheServerWhatItAskedFor) {
     TestPrompts people;
     TestPeer peer;
     std::vector<std::uint8_t> vector(125);
-    for (const int event : {14172, 14173, 14174, 14185})
+    for (const int event : {14172, 14173, 14174, 14185, 14286})
         vector[static_cast<std::size_t>(event - 14000) / 8] |= static_cast<std::uint8_t>(0x80 >> (event % 8));
     peer.enhancedResponse.eventVector = vector;
     const auto session = peer.session();
@@ -30,7 +30,7 @@ TEST(BackupSummary, tellsTheServerWhatItAskedFor) {
     summary.tellEnd(Rc(4379));
     EXPECT_EQ(session->close(), Rc());
     peer.server().waitUntilServed(1);
-    EXPECT_EQ(peer.count("EventLog"), 3);  // it begins, the code, it has failed
+    EXPECT_EQ(peer.count("EventLog"), 4);  // it begins, the code, whose run it is, it has failed
 }
 
 }  // namespace

@@ -54,6 +54,7 @@ void FLRExtendedSummary::FLRFinishExtendedSummaryTable(const FilesBackResult& re
         tell(session_, 14189, rc.ok() ? result.files - result.filesFailed : 0);
         tell(session_, 14190, rc.ok() ? result.filesFailed : result.files);
         tell(session_, 14192, 0, 0, 0, seconds / 3600, seconds / 60 % 60, seconds % 60);
+        tell(session_, 14286, session_.attr.label);
     }
     const bool isNew = sessTestFuncMap(session_, ServerFunction::version7_1_1);
     if (code == 0 && isNew)

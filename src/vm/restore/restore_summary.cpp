@@ -42,6 +42,7 @@ void RestoreSummary::tellEnd(std::uint64_t bytes, Rc result) const {
         tell(session_, 14189, result.ok() ? 1 : 0);
         tell(session_, 14190, result.failed() ? 1 : 0);
         tell(session_, 14192, 0, 0, 0, seconds / 3600, seconds / 60 % 60, seconds % 60);
+        tell(session_, 14286, session_.attr.label);
     }
     if (result.ok())
         tell(session_, 14176, machine_, node_, signedOn_);
