@@ -9,6 +9,7 @@
 #include "base/crc32.h"
 #include "base/trace/instrumentation.h"
 #include "base/trace/trace_diagnostics.h"
+#include "base/trace/trace_flags.h"
 #include "filedata/attributes/attribute_reading.h"
 #include "filedata/codes.h"
 #include "filedata/data_handle.h"
@@ -83,7 +84,8 @@ Rc fioWrite(fioHandle& handle, ByteView bytes) {
 
 Rc FileBackupCopy(fioHandle& source, fioHandle& target, const FileCopyNews& copied) {
     if (!source.reader_ || !target.writer_) return rc::accessDenied;
-    const bool byKernel = !source.object_->spec.extras->dataSourceInUse && !target.object_->maker;
+    const bool byKernel = !testFlag(TEST_ORIGFASTRESTORE) && !source.object_->spec.extras->dataSourceInUse &&
+                          !target.object_->maker;
     if (byKernel) source.reader_->leaveFileData();
     target.object_->copiesFile = byKernel;
     constexpr std::size_t roomSize = 1 << 16;
@@ -93,6 +95,7 @@ Rc FileBackupCopy(fioHandle& source, fioHandle& target, const FileCopyNews& copi
     Rc rc;
     while ((rc = fioRead(source, room, count)).ok()) {
         if (rc = fioWrite(target, room.first(count)); rc.failed()) return rc;
+        if (!byKernel) rc = copied(count);
         const std::uint64_t size = source.reader_->leftOut();
         if (size > 0) rc = target.note(target.writer_->copyFileData(source.object_->file, size, copied));
         if (rc.failed()) return rc;

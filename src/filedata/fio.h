@@ -59,7 +59,8 @@ Rc fioRead(fioHandle& handle, std::span<std::uint8_t> room, std::size_t& count,
 Rc fioWrite(fioHandle& handle, ByteView bytes);
 
 // All of one stream into another. The kernel copies the data of a file, so that both share it where the
-// disk can; `copied` hears of them meanwhile, and a failure of it ends the copy.
+// disk can; `copied` hears of them meanwhile, and a failure of it ends the copy. With the test flag
+// ORIGFASTRESTORE they go through the stream as well.
 Rc FileBackupCopy(fioHandle& source, fioHandle& target, const FileCopyNews& copied);
 
 // The stream of a read handle begins again.

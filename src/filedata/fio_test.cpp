@@ -69,6 +69,27 @@ TEST_F(Fio, leavesNothingOfACopyThatIsEnded) {
     EXPECT_EQ(std::distance(fs::directory_iterator(linux("copy")), {}), 1);
 }
 
+TEST_F(Fio, copiesDataThroughItsStreamWhenToldTo) {
+    constexpr std::uint64_t piece = 1 << 16;
+    const std::string content(1 << 20, 'x');
+    machine_.write("file", content);
+    RestoreRun restore(name("copy"));
+    for (const bool told : {false, true}) {
+        setTestFlag(TEST_ORIGFASTRESTORE, told);
+        std::uint64_t largest = 0;
+        const auto hear = [&](std::uint64_t bytes) {
+            largest = std::max(largest, bytes);
+            return rc::success;
+        };
+        const std::string target = told ? "copy/through" : "copy/at once";
+        EXPECT_EQ(copyObject(specOf(name("file")), attribOf(name("file")), name(target), restore, hear),
+                  Rc());
+        EXPECT_EQ(machine_.read(target), content);
+        EXPECT_EQ(largest <= piece, told) << largest;
+    }
+    setTestFlag(TEST_ORIGFASTRESTORE, false);
+}
+
 // A file with a block of every kind that a Linux file can have.
 class RichFile : public Fio {
 protected:
