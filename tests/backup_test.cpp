@@ -475,7 +475,9 @@ TEST_F(Backup, noticesFoldersThatSwapNames) {
     move("data/new", "data/other");
     move("data/old", "data/new");
     move("data/other", "data/old");
-    EXPECT_GE(backUp(u"C:\\data\\").sent, 2U);
+    // New contents hide that a folder was moved: both change it.
+    machine().write("data/old/more", "more");
+    EXPECT_GE(backUp(u"C:\\data\\").sent, 2U + 1U);
     EXPECT_EQ(backUp(u"C:\\data\\").sent, 0U);
 }
 

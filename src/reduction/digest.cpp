@@ -2,6 +2,8 @@
 
 #include <openssl/evp.h>
 
+#include <cstring>
+
 #include "base/codes.h"
 #include "base/trace/trace.h"
 #include "reduction/codes.h"
@@ -63,6 +65,15 @@ Rc digestOf(DigestType type, ByteView data, std::span<std::uint8_t> value) {
     Rc rc = digest.DigestInit();
     if (rc.ok()) rc = digest.DigestData(data);
     return rc.ok() ? digest.DigestFinal(value) : rc;
+}
+
+std::uint64_t shortDigestOf(std::string_view text) {
+    Sha256Value value{};
+    static_cast<void>(digestOf(DigestType::sha256,
+                               {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()}, value));
+    std::uint64_t first;
+    std::memcpy(&first, value.data(), sizeof first);
+    return first;
 }
 
 }  // namespace zar

@@ -11,6 +11,7 @@
 #include <cstdint>
 #include <memory>
 #include <span>
+#include <string_view>
 
 #include "base/rc.h"
 #include "base/text/bytes.h"
@@ -54,5 +55,7 @@ private:
 
 // Of data that is there as a whole.
 Rc digestOf(DigestType type, ByteView data, std::span<std::uint8_t> value);
+// Eight bytes that stand for a text in files of this machine.
+std::uint64_t shortDigestOf(std::string_view text);
 
 }  // namespace zar

@@ -59,14 +59,8 @@ ComparedFiles::Book ComparedFiles::read() {
 }
 
 std::uint64_t ComparedFiles::keyOf(std::u16string_view path, const dsDate& backedUp) const {
-    const std::string whole =
-        std::to_string(dateToTime(backedUp)) + '\n' + toUtf8(server_ + std::u16string(path));
-    Sha256Value value{};
-    static_cast<void>(digestOf(DigestType::sha256,
-                               {reinterpret_cast<const std::uint8_t*>(whole.data()), whole.size()}, value));
-    std::uint64_t key;
-    std::memcpy(&key, value.data(), sizeof key);
-    return key;
+    return shortDigestOf(std::to_string(dateToTime(backedUp)) + '\n' +
+                         toUtf8(server_ + std::u16string(path)));
 }
 
 bool ComparedFiles::isInDoubt(std::uint64_t changeTime, const dsDate& backedUp) {

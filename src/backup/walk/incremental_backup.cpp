@@ -104,7 +104,6 @@ private:
     };
     void readWhenAlone(DirEntry& entry) const;
     bool isInDoubt(DirEntry& entry, const ServerObject& server);
-    std::uint64_t folderCame();
     Rc settleDoubts();
 
     // --- What is known to have changed ---
@@ -127,8 +126,6 @@ private:
     const NameOrder order_;
     std::optional<ComparedFiles> compared_;
     std::vector<Doubt> doubts_;
-    std::u16string folder_;
-    std::uint64_t folderCame_ = 0;
 };
 
 Rc IncrementalWalk::prepare() {
@@ -422,26 +419,11 @@ void IncrementalWalk::readWhenAlone(DirEntry& entry) const {
     entry.fileIndex = now.fileIndex;
 }
 
-// When a folder above was given its name: what lies in it came along, and tells nothing of that. A folder
-// whose contents changed has a new date, too.
-std::uint64_t IncrementalWalk::folderCame() {
-    if (folder_ == directory_.hl.view()) return folderCame_;
-    folder_ = directory_.hl.str();
-    folderCame_ = 0;
-    for (fileSpec_t above = directory_; !above.hl.empty();) {
-        fmSplitLastComponent(above);
-        DirectoryEntry now;
-        if (fioReadEntry(above, now) == 0 && steps(now.changeTime) > steps(now.lastWriteTime))
-            folderCame_ = std::max(folderCame_, steps(now.changeTime));
-    }
-    return folderCame_;
-}
-
 // It was changed after the server got it, and neither its size nor its date says how.
 bool IncrementalWalk::isInDoubt(DirEntry& entry, const ServerObject& server) {
     if (!compared_ || entry.isDirectory()) return false;
     readWhenAlone(entry);
-    entry.changeTime = std::max(entry.changeTime, folderCame());
+    entry.changeTime = std::max(entry.changeTime, folders_.cameAt(directory_));
     return compared_->isInDoubt(entry.changeTime, server.insDate) &&
            !compared_->isSettled(fmGetRealFullName(directory_), entry.changeTime, server.insDate);
 }
@@ -539,6 +521,7 @@ Rc IncrementalWalk::baExpireServerDir(const DirNode& directory) {
 Rc IncrementalWalk::expire(std::u16string_view name, const attrib_t& attrib) {
     if (ctx_.controller.bacIsAborted()) return rc::abortedByUser;
     directory_.ll = name;
+    if (objectType::isDirectory(attrib.type)) folders_.forget(directory_);
     constexpr std::uint32_t inexact = attribFlag::legacyDependent | attribFlag::unknownFormat;
     if (attrib.client != 1 || attrib.flags & inexact)  // the record would not go back as it came
         return ctx_.list.tlBackObj(AddCode::expire, spec_, attrib, directory_);

@@ -463,6 +463,7 @@ Rc OperandWalk::baQueueObject(const attrib_t& attrib) {
                   directory_.ll, static_cast<int>(attrib.type));
         return {};
     }
+    (void)folders_.cameAt(directory_);  // later backups must know which folder this version is from
     if (const Rc rc = ctx_.list.tlBackObj(code, spec_, attrib, directory_); rc.failed()) return rc;
     if (code == AddCode::backupDirectory) noteKnownDirectory();
     return {};

@@ -14,6 +14,7 @@
 #include "backup/codes.h"
 #include "backup/transactions/producer_context.h"
 #include "backup/walk/directory_reading.h"
+#include "backup/walk/known_folders.h"
 #include "backup/walk/migrated_files.h"
 #include "base/codes.h"
 #include "base/threads/crew.h"
@@ -100,6 +101,7 @@ protected:
     fileSpec_t directory_;  // where the walk is
     bool isAlone_ = false;  // the object at hand is not asked for by name
     MigratedFiles migrated_;
+    KnownFolders folders_;
 
 private:
     Rc checkExcluded();

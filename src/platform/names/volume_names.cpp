@@ -1,12 +1,16 @@
 #include "platform/names/volume_names.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <sys/statfs.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <iterator>
 
+#include "platform/files/file_facts.h"
 #include "platform/snapshots/snapshot_view.h"
 #include "platform/text/text.h"
 
@@ -42,6 +46,22 @@ bool identify(const Volume& volume, Identity& identity) {
     return true;
 }
 
+// Others, such as vfat and shares, give other inode numbers after each mount.
+bool keepsInodeNumbers(const struct statfs& system) {
+    constexpr std::uint32_t kinds[] = {
+        0xEF53,      // ext4
+        0x58465342,  // xfs
+        0x9123683E,  // btrfs
+        0x2FC12FC1,  // zfs
+        0xF2F52010,  // f2fs
+        0xCA451A4E,  // bcachefs
+        0x7366746E,  // ntfs3
+        0x01021994,  // tmpfs
+        0x6969,      // nfs
+    };
+    return std::ranges::find(kinds, static_cast<std::uint32_t>(system.f_type)) != std::end(kinds);
+}
+
 constexpr std::u16string_view guidStart = u"\\\\?\\Volume{";
 constexpr std::size_t guidNameLength = guidStart.size() + 37;
 
@@ -75,6 +95,19 @@ std::uint64_t fileSystemNumberOf(std::u16string_view directory) {
         live.resize(live.rfind('/'));  // gone since the snapshot
     }
     return mix(numberOf(system) + 0x9E3779B97F4A7C15);
+}
+
+std::uint64_t directoryNumberOf(std::u16string_view directory) {
+    const LinuxPath path(directory);
+    struct statx facts;
+    struct statfs system;
+    if (path.error() || statfs(path.c_str(), &system) != 0 ||
+        statx(AT_FDCWD, path.c_str(), AT_NO_AUTOMOUNT, STATX_INO | STATX_BTIME, &facts) != 0)
+        return 0;
+    // The roots of two disks that take turns in one place have one inode number.
+    std::uint64_t number = 0;
+    if (facts.stx_mask & STATX_BTIME) number = mix(stepsOf(facts.stx_btime));
+    return keepsInodeNumbers(system) ? mix(number ^ facts.stx_ino) : number;
 }
 
 const Volume* volumeByGuidName(const PathMap& map, std::u16string_view path) {

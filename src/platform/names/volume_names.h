@@ -3,6 +3,7 @@
 // stay the same while the volume does, wherever it is mounted.
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <string_view>
 
@@ -17,6 +18,10 @@ DWORD serialNumberOf(const Volume& volume);
 // Stands for the file system that a directory lies on, the same after a restart and for a
 // snapshot of it. 0 when it can't be told.
 std::uint64_t fileSystemNumberOf(std::u16string_view directory);
+
+// Stands for a directory whatever it is called, the same after a restart and in a snapshot. 0 when it can't
+// be told.
+std::uint64_t directoryNumberOf(std::u16string_view directory);
 
 // The drive whose GUID name the path begins with, or null.
 const Volume* volumeByGuidName(const PathMap& map, std::u16string_view path);

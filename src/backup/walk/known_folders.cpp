@@ -1,0 +1,149 @@
+#include "backup/walk/known_folders.h"
+
+#include <algorithm>
+#include <charconv>
+#include <string>
+#include <string_view>
+
+#include "base/current.h"
+#include "base/files/long_path.h"
+#include "base/text/dates.h"
+#include "base/text/format.h"
+#include "base/trace/trace.h"
+#include "filedata/attributes/attribute_reading.h"
+#include "object/file_names.h"
+#include "platform/files/files.h"
+#include "platform/machine.h"
+#include "platform/names/volume_names.h"
+#include "platform/text/text.h"
+#include "platform/time.h"
+#include "reduction/digest.h"
+#include "system/paths/path_parsing.h"
+
+namespace zar {
+namespace {
+
+std::string bookFile() {
+    const Machine* const machine = current<Machine>();
+    return machine ? machine->file("known-folders") : std::string();
+}
+
+std::uint64_t now() {
+    return fromUnixSeconds(dateToTime(dateGetCurrent()));
+}
+
+std::uint64_t keyOf(const fileSpec_t& folder) {
+    return shortDigestOf(toUtf8(fmGetRealPathName(folder)));
+}
+
+// A full disk may have left part of a line, with the next one behind it.
+bool readLine(std::string_view line, std::uint64_t& key, KnownFolders::Folder& folder) {
+    constexpr std::size_t keyLength = 16;
+    if (line.find(' ') != keyLength) return false;
+    const char* at = line.data();
+    const char* const end = at + line.size();
+    for (std::uint64_t* const number : {&key, &folder.number, &folder.came}) {
+        const auto [rest, error] = std::from_chars(at, end, *number, 16);
+        if (error != std::errc() || (rest != end && *rest != ' ')) return false;
+        at = rest == end ? end : rest + 1;
+    }
+    return at == end;
+}
+std::string lineOf(std::uint64_t key, const KnownFolders::Folder& folder) {
+    return formatNarrow("%016llx %llx %llx\n", key, folder.number, folder.came);
+}
+
+// Without a note of an earlier day: who moves a folder changes it, but not its contents, which have a date of
+// their own.
+std::uint64_t movedByItsDates(const std::u16string& name) {
+    DirectoryEntry entry;
+    if (readEntry(name, entry) != 0 || steps(entry.changeTime) <= steps(entry.lastWriteTime)) return 0;
+    return steps(entry.changeTime);
+}
+
+}  // namespace
+
+std::uint64_t KnownFolders::cameAt(const fileSpec_t& place) {
+    const std::u16string_view path = place.hl;
+    if (!levels_.empty() && path == path_) return levels_.back().came;
+    const char16_t delimiter = place.space->dirDelimiter;
+    const auto isOnTheWay = [&](std::size_t end) {
+        return path.starts_with(std::u16string_view(path_).substr(0, end)) &&
+               (end == 0 || end == path.size() || path[end] == delimiter);
+    };
+    while (!levels_.empty() && !isOnTheWay(levels_.back().end)) levels_.pop_back();
+    path_ = path;
+    fileSpec_t folder = place;
+    folder.ll = SharedText();
+    while (levels_.empty() || levels_.back().end < path.size()) {
+        Level level;
+        if (!levels_.empty()) {
+            level = levels_.back();
+            level.end = std::min(path.find(delimiter, level.end + 1), path.size());
+        }
+        folder.hl = path.substr(0, level.end);
+        level.came = std::max(level.came, lookAt(folder));
+        levels_.push_back(level);
+    }
+    return levels_.back().came;
+}
+
+std::uint64_t KnownFolders::lookAt(const fileSpec_t& folder) {
+    fileSpec_t read = folder;
+    fmResolveVolume(read);
+    const std::u16string name = w32AddLongPathPrefix(fmGetPathName(read));
+    const std::uint64_t number = directoryNumberOf(name);
+    if (number == 0) return movedByItsDates(name);
+    open();
+    const std::uint64_t key = keyOf(folder);
+    const auto known = known_.find(key);
+    if (known != known_.end() && known->second.number == number) return known->second.came;
+    const Folder seen{number, known == known_.end() ? movedByItsDates(name) : now()};
+    note(key, seen);
+    return seen.came;
+}
+
+void KnownFolders::forget(const fileSpec_t& place) {
+    open();
+    fileSpec_t folder = place;
+    folder.hl = place.hl.str().append(place.ll.view());
+    folder.ll = SharedText();
+    const std::uint64_t key = keyOf(folder);
+    if (known_.contains(key)) note(key, {0, now()});
+}
+
+// --- The book ---
+
+void KnownFolders::note(std::uint64_t key, const Folder& folder) {
+    known_[key] = folder;
+    ++lines_;
+    if (!file_.add(lineOf(key, folder))) ZAR_TRACE(TR_INCR, "KnownFolders: %s was not noted\n", bookFile());
+}
+
+void KnownFolders::open() {
+    if (isOpen_) return;
+    isOpen_ = true;
+    std::string text;
+    if (bookFile().empty() || !file_.open(bookFile(), text)) return;
+    for (std::string_view rest = text; !rest.empty(); ++lines_) {
+        const std::string_view line = rest.substr(0, rest.find('\n'));
+        rest.remove_prefix(std::min(line.size() + 1, rest.size()));
+        std::uint64_t key = 0;
+        Folder folder;
+        if (readLine(line, key, folder)) known_[key] = folder;
+    }
+}
+
+// Folders that went are of interest until the server knows for sure that they did.
+KnownFolders::~KnownFolders() {
+    constexpr std::size_t few = 10'000;
+    if (lines_ < few || lines_ < 2 * known_.size()) return;
+    constexpr std::int64_t month = 30 * 24 * 3600;
+    const std::uint64_t longAgo = now() - (fromUnixSeconds(month) - fromUnixSeconds(0));
+    std::string lines;
+    for (const auto& [key, folder] : known_)
+        if (folder.number != 0 || folder.came > longAgo) lines += lineOf(key, folder);
+    (void)file_.replace(lines);
+}
+
+}  // namespace zar
