@@ -91,8 +91,10 @@ Rc DiskChain::readFrom(std::size_t level, std::uint64_t offset, std::span<std::u
     while (!room.empty()) {
         // A child may be larger than its parent.
         VhdxFile::Piece piece{.length = room.size()};
-        if (offset < file.facts().virtualSize)
+        if (offset < file.facts().virtualSize) {
+            const std::lock_guard lock(*places_);
             if (const Rc rc = file.pieceAt(offset, room.size(), piece); rc.failed()) return rc;
+        }
         const auto part = room.first(piece.length);
         Rc rc;
         switch (piece.source) {

@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <mutex>
 #include <span>
 #include <string>
 #include <string_view>
@@ -23,7 +24,7 @@ public:
     std::uint64_t size() const { return files_.front()->facts().virtualSize; }
     const std::vector<std::unique_ptr<VhdxFile>>& files() const { return files_; }  // the last child first
 
-    Rc read(std::uint64_t offset, std::span<std::uint8_t> room);
+    Rc read(std::uint64_t offset, std::span<std::uint8_t> room);  // several threads may do so at once
     Rc write(std::uint64_t offset,
              std::span<const std::uint8_t> bytes);  // whole sectors, into the last child
     Rc close();
@@ -31,6 +32,8 @@ public:
 private:
     Rc readFrom(std::size_t level, std::uint64_t offset, std::span<std::uint8_t> room);
 
+    // Files remember where their blocks are. It lies apart, so that a chain can be moved.
+    std::unique_ptr<std::mutex> places_ = std::make_unique<std::mutex>();
     std::vector<std::unique_ptr<VhdxFile>> files_;
 };
 

@@ -8,8 +8,6 @@
 #include <set>
 #include <vector>
 
-#include "base/threads/blocks_behind.h"
-#include "base/threads/crew.h"
 #include "base/threads/thread_manager.h"
 #include "base/trace/trace.h"
 #include "base/trace/trace_flags.h"
@@ -100,7 +98,7 @@ std::vector<MegablockToSend> byMegablock(const Areas& extents, const DiskGeometr
     return megablocks;
 }
 
-// Reads the next blocks while the last ones travel.
+// Reads the next blocks while the API packs and sends the last ones.
 class MegablockSender {
 public:
     MegablockSender(vmBackupData_t& backup, vmAPISendData& api, DiskReader& reader,
@@ -109,13 +107,8 @@ public:
 
     Rc send(const vmAPISendData::NewObject& object, const Areas& extents) {
         if (Rc rc = api_.initSendData(object); rc.failed()) return rc;
-        sending_ = {};
-        hasFailed_ = false;
         FirstFailure failure;
-        const Rc read = readAll(extents);
-        behind_.wait();
-        failure.note(sending_);
-        failure.note(read);
+        failure.note(sendAll(extents));
         vmAPISendData::Sent sent;
         failure.note(api_.termSendData(&sent));
         if (failure.result().ok()) VmUpdateFinalStats(backup_, sent);
@@ -123,52 +116,37 @@ public:
     }
 
 private:
-    // Keeps its memory, and what stands there, from one use to the next.
-    struct Bytes {
-        std::vector<std::uint8_t> room;
-        std::size_t size = 0;
-
-        std::span<std::uint8_t> get() { return std::span(room).first(size); }
-        ByteView get() const { return ByteView(room).first(size); }
-        void clear() { size = 0; }
-    };
     // Hosts fetch the parts of one large request side by side.
-    static constexpr std::uint64_t readSize = std::uint64_t{4} << 20;
+    static constexpr std::uint64_t readSize = std::uint64_t{2} << 20;
 
-    Rc readAll(const Areas& extents) {
+    Rc sendAll(const Areas& extents) {
         for (const vmExtent& extent : extents)
             for (std::uint64_t at = extent.start * diskSectorSize, end = extent.end() * diskSectorSize;
-                 at < end && !hasFailed_; at += std::min(readSize, end - at)) {
+                 at < end;) {
                 if (ends_) return rc::abortedByUser;
-                block_.size = std::min(readSize, end - at);
-                block_.room.resize(std::max(block_.room.size(), block_.size));
-                if (Rc rc = reader_.read(at, std::as_writable_bytes(block_.get())); rc.failed()) return rc;
-                behind_.put(block_);
+                const std::uint64_t size = std::min(readSize, end - at);
+                block_.resize(std::max(block_.size(), size));
+                const std::span<std::uint8_t> bytes = std::span(block_).first(size);
+                if (Rc rc = reader_.read(at, std::as_writable_bytes(bytes)); rc.failed()) return rc;
+                if (Rc rc = travel(bytes); rc.failed()) return rc;
+                at += size;
             }
         return rc::success;
     }
 
-    void travel(const Bytes& block) {
-        if (hasFailed_) return;
+    Rc travel(ByteView bytes) {
         const auto begin = std::chrono::steady_clock::now();
-        sending_ = api_.sendData(block.get());
+        if (Rc rc = api_.sendData(bytes); rc.failed()) return rc;
         const std::chrono::duration<double> time = std::chrono::steady_clock::now() - begin;
-        if (sending_.ok()) {
-            const std::lock_guard lock(backup_.statsMutex);
-            sending_ = backup_.host.objectGoesOn(block.size, time.count());
-        }
-        hasFailed_ = sending_.failed();
+        const std::lock_guard lock(backup_.statsMutex);
+        return backup_.host.objectGoesOn(bytes.size(), time.count());
     }
 
     vmBackupData_t& backup_;
     vmAPISendData& api_;
     DiskReader& reader_;
     const std::atomic<bool>& ends_;
-    Rc sending_;
-    std::atomic<bool> hasFailed_{false};
-    Bytes block_;
-    Crew crew_{u"disk sender", 1};
-    BlocksBehind<Bytes> behind_{crew_, [this](const Bytes& block) { travel(block); }};
+    std::vector<std::uint8_t> block_;
 };
 
 // Several sessions share the megablocks of a disk, each in transactions of its own.
@@ -193,7 +171,7 @@ public:
 
 private:
     static std::size_t wanted() {
-        constexpr std::size_t usual = 2;
+        constexpr std::size_t usual = 3;
         if (!testFlag(TEST_VMBACKUP_OVERLAPPED_IO)) return usual;
         return static_cast<std::size_t>(std::max(testFlagNumber(TEST_VMBACKUP_OVERLAPPED_IO), 1));
     }

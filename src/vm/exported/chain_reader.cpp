@@ -68,13 +68,11 @@ std::string ChainReader::idOf(const VhdxFile& file) {
 }
 
 Rc ChainReader::read(std::uint64_t at, std::span<std::byte> bytes) {
-    const std::lock_guard lock(mutex_);
     return chain_.read(at, {reinterpret_cast<std::uint8_t*>(bytes.data()), bytes.size()});
 }
 
 // Zeros count only where they have taken the place of data: disks of some programs consist of them.
 std::optional<Areas> ChainReader::areas(const std::string& changeId) {
-    const std::lock_guard lock(mutex_);
     const bool wantsAll = changeId == "*";
     Areas changed, zeros, before;  // the last: data of the files that were there at that moment
     bool isBefore = false;

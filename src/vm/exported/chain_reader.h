@@ -6,7 +6,6 @@
 // tell.
 #pragma once
 
-#include <mutex>
 #include <string>
 #include <string_view>
 
@@ -30,7 +29,6 @@ public:
 private:
     static std::string idOf(const VhdxFile& file);
 
-    std::mutex mutex_;
     DiskChain chain_;
 };
 

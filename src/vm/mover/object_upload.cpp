@@ -12,7 +12,7 @@
 namespace zar {
 namespace {
 
-constexpr std::size_t blockSize = 1 << 20, mostBlocks = 4;
+constexpr std::size_t blockSize = 1 << 20, mostBlocks = 2;
 
 }  // namespace
 
