@@ -12,9 +12,9 @@
 #include "settings/current_options.h"
 #include "system/paths/operands.h"
 #include "system/paths/unc_names.h"
-#include "verbs/archive_queries.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"
+#include "verbs/high_level_queries.h"
 #include "verbs/object_sets.h"
 #include "verbs/tables_of_contents.h"
 
@@ -40,31 +40,17 @@ Stored storedInSet(SessionObject& session, const fileSpec_t& spec, const ServerC
 // By its newest version, or the only one of a moment.
 Stored newestOf(SessionObject& session, const fileSpec_t& spec, const StoredQuestion& question,
                 const dsDate& pitDate) {
-    const bool archived = question.repository == Repository::archive;
-    const Rc asked =
-        archived
-            ? cuArchQry(session, {.spec = spec, .node = question.node, .description = question.description})
-            : cuBackQryEnh(
-                  session,
-                  {.spec = spec, .node = question.node, .objState = ObjState::any, .pitDate = pitDate});
-    if (asked.failed()) return Stored::nothing;
-    BackupAnswers answers(session);
-    BackupObject object;
-    dsDate latest;
-    Stored stored = Stored::nothing;
-    bool wasFolder = false;
-    const auto next = archived ? cuGetArchQryResp : cuGetBackQryResp;
-    for (bool isDecided = false; next(answers, object).ok();) {
-        const Stored as = objectType::isDirectory(object.attrib.type) ? Stored::folder : Stored::file;
-        wasFolder |= as == Stored::folder;
-        const dsDate& date = object.record.insDate;
-        const bool isActive = object.record.isActive() && !archived;
-        if (isDecided || (!isActive && date < latest)) continue;
-        stored = as;
-        isDecided = isActive;
-        latest = date;
-    }
-    return question.allVersions && wasFolder ? Stored::folder : stored;
+    FoundVersion newest;  // what came before a failure counts
+    if (question.repository == Repository::archive)
+        (void)hlQryNewestArchive(
+            session, {.spec = spec, .node = question.node, .description = question.description}, newest);
+    else
+        (void)hlQryNewestBackup(
+            session, {.spec = spec, .objState = ObjState::any, .node = question.node, .pitDate = pitDate},
+            newest);
+    if (!newest.found()) return Stored::nothing;
+    const bool isFolder = objectType::isDirectory(newest.attrib.type);
+    return isFolder || (question.allVersions && newest.wasDirectory) ? Stored::folder : Stored::file;
 }
 
 fileSpec_t insideOf(const fileSpec_t& folder) {

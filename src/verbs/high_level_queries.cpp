@@ -31,10 +31,16 @@ BackupQuery queryOf(const VersionQuery& query, ObjType objType) {
             .node = query.node,
             .owner = query.owner,
             .objState = query.objState,
-            .ordering = query.ordering};
+            .ordering = query.ordering,
+            .pitDate = query.pitDate};
 }
 
 using Receiver = Rc (*)(BackupAnswers&, BackupObject&);
+
+// The date alone doesn't tell: a file may have taken a folder's place within the same second.
+bool isNewer(const qryRespObj_t& one, const qryRespObj_t& other) {
+    return one.isActive() != other.isActive() ? one.isActive() : one.insDate > other.insDate;
+}
 
 // Reads all answers and keeps the newest that is early enough and accepted.
 Rc findNewest(BackupAnswers& answers, Receiver receive, const dsDate& notAfter,
@@ -46,7 +52,8 @@ Rc findNewest(BackupAnswers& answers, Receiver receive, const dsDate& notAfter,
         const qryRespObj_t& record = object.record;
         const bool accepted = accept(object);  // looks at all of them
         if (!accepted || (!notAfter.isZero() && record.insDate > notAfter)) continue;
-        if (newest.found() && record.insDate <= newest.record.insDate) continue;
+        newest.wasDirectory |= objectType::isDirectory(object.attrib.type);
+        if (newest.found() && !isNewer(record, newest.record)) continue;
         newest.hl = object.hl;
         newest.ll = object.ll;
         newest.attrib = object.attrib;
@@ -55,17 +62,11 @@ Rc findNewest(BackupAnswers& answers, Receiver receive, const dsDate& notAfter,
     return endOf(rc);
 }
 
-bool isMember(const BackupObject& object, std::uint64_t group) {
-    const std::vector<GroupMember>& groups = object.record.groupMembers;
-    return std::any_of(groups.begin(), groups.end(),
-                       [&](const GroupMember& member) { return member.objectId == group; });
-}
-
 }  // namespace
 
 Rc hlQryNewestBackup(SessionObject& session, const VersionQuery& query, FoundVersion& newest) {
     newest = {};
-    if (Rc rc = cuBackQry(session, queryOf(query, ObjType::filesAndDirs)); rc.failed()) return rc;
+    if (Rc rc = cuBackQryEnh(session, queryOf(query, ObjType::filesAndDirs)); rc.failed()) return rc;
     BackupAnswers answers(session);
     return findNewest(
         answers, cuGetBackQryResp, query.notAfter, [](const BackupObject&) { return true; }, newest);
@@ -84,7 +85,8 @@ Rc hlQryObjList(SessionObject& session, const VersionQuery& query, GroupCheck gr
         [&](const BackupObject& object) {
             if (group.kind == GroupCheck::Kind::ledBy && object.record.groupObjId != group.groupId)
                 belongs = false;
-            if (group.kind == GroupCheck::Kind::member && isMember(object, group.groupId)) belongs = true;
+            if (group.kind == GroupCheck::Kind::member && object.record.isMemberOf(group.groupId))
+                belongs = true;
             return true;
         },
         newest);
@@ -103,7 +105,7 @@ Rc hlQryObjectVersion(SessionObject& session, const VersionQuery& query, std::ui
     BackupAnswers answers(session, BackupAnswers::Members::yes);
     const Rc rc = findNewest(
         answers, cuGetBackQryResp, query.notAfter,
-        [&](const BackupObject& object) { return isMember(object, groupId); }, version);
+        [&](const BackupObject& object) { return object.record.isMemberOf(groupId); }, version);
     return rc.failed() || version.found() ? rc : Rc(abortNoMatch);
 }
 

@@ -29,6 +29,7 @@ struct VersionQuery {
     std::u16string_view node = {}, owner = {};  // empty: the session's, everybody
     std::uint8_t ordering = 0;
     dsDate notAfter = {};                  // later versions don't count; zero: all do
+    dsDate pitDate = {};                   // only those that were active at this moment
     ObjType objType = ObjType::directory;  // only of hlQryObjList
 };
 
@@ -36,6 +37,7 @@ struct FoundVersion {
     std::u16string hl, ll;  // as the server has them
     attrib_t attrib;
     qryRespObj_t record;
+    bool wasDirectory = false;  // this version or another that matched
 
     bool found() const { return record.objId != 0; }
 };

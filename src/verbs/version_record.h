@@ -1,6 +1,7 @@
 // What the server knows of one version of an object.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <vector>
@@ -27,6 +28,9 @@ struct qryRespObj_t {
 
     bool isActive() const { return objState == ObjState::active; }
     bool isDelta() const { return groupType == groupType::delta && objType == ObjType::delta; }
+    bool isMemberOf(std::uint64_t group) const {
+        return std::ranges::find(groupMembers, group, &GroupMember::objectId) != groupMembers.end();
+    }
 };
 
 }  // namespace zar

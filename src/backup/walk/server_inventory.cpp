@@ -31,11 +31,6 @@ std::uint64_t packed(const dsDate& date) {
     return value;
 }
 
-bool isMember(const BackupObject& object, std::uint64_t group) {
-    return std::ranges::any_of(object.record.groupMembers,
-                               [&](const GroupMember& member) { return member.objectId == group; });
-}
-
 }  // namespace
 
 dsDate insDateOf(const InventoryEntry& entry) {
@@ -152,7 +147,7 @@ Rc ServerInventory::takeAnswers(BackupAnswers& answers, ObjType type, const Plac
             const Rc answer = ctx_.tasklet->ccMsgTimer({.kind = Transfer::Kind::time});
             if (answer.failed()) return answer;
         }
-        if (group && type == ObjType::file && !isMember(object, group->handle)) continue;
+        if (group && type == ObjType::file && !object.record.isMemberOf(group->handle)) continue;
         if (const Rc taken = take(type, place, object); taken.failed()) return taken;
     }
     ZAR_TRACE(TR_INCR, "FillDirTree(): %u objects of type %d below '%s'\n", count, static_cast<int>(type),
