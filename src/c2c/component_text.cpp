@@ -30,10 +30,10 @@ std::string componentText(const ObjEnumRequest& request) {
     // Clocks of two machines may show different hours.
     head.set("taken", std::to_string(files.serverGroupId == 0 ? 0 : dateToTime(files.serverGroupDate)));
     std::string text = head.text();
-    for (const objEnumFileSpec& excluded : files.excludeList) {
+    for (const VssFiledesc& excluded : files.excludeList) {
         TextPart part;
         part.set("without", toUtf8(excluded.path));
-        part.set("names", toUtf8(excluded.fileSpec));
+        part.set("names", toUtf8(excluded.filespec));
         part.set("below", excluded.recursive ? "yes" : "no");
         text += part.text();
     }

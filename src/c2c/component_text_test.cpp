@@ -25,7 +25,7 @@ TEST(ComponentText, readsBackAndRefusesOthers) {
     EXPECT_EQ(files.groupId, 1ULL << 40);
     EXPECT_EQ(files.serverGroupDate, dsDate(2026, 12, 24, 18, 5, 9));
     ASSERT_EQ(files.excludeList.size(), 2u);
-    EXPECT_EQ(files.excludeList[0].fileSpec, u"pid\nwithout C:");
+    EXPECT_EQ(files.excludeList[0].filespec, u"pid\nwithout C:");
     EXPECT_FALSE(files.excludeList[0].recursive);
     EXPECT_TRUE(files.excludeList[1].recursive);
 

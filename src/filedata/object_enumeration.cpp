@@ -85,7 +85,7 @@ Rc ObjectEnumeration::expand(const EnumeratedFiles& files) {
     common_ = {};
     common_.objectKind = files.objectKind;
     const bool isElsewhere = !files.alternateLocation.empty() && !request_.isLocalCopy;
-    base_ = joined(isElsewhere ? files.alternateLocation : files.pathName, {});
+    base_ = joined(isElsewhere ? files.alternateLocation : files.path, {});
     if (request_.isLocalCopy) common_.destination = files.alternateLocation;
     if (request_.alternateVolumeScan) {
         VolumeMatch match;
@@ -96,13 +96,12 @@ Rc ObjectEnumeration::expand(const EnumeratedFiles& files) {
         base_ = joined(match.volume->snapVolumeName, match.rest);
     }
 
-    const bool hasWildcards = files.pattern.find_first_of(u"*?") != files.pattern.npos;
-    if (!files.recursive && !hasWildcards) {
-        found_.push_back(joined(base_, files.pattern));
+    if (files.isOneFile()) {
+        found_.push_back(joined(base_, files.filespec));
         return {};
     }
     std::vector<FoundEntry> entries;
-    const Rc rc = psFileEnumEntries(entries, base_, files.pattern,
+    const Rc rc = psFileEnumEntries(entries, base_, files.filespec,
                                     files.recursive ? Subdirectories::yes : Subdirectories::no,
                                     request_.bInclDirEntries ? EntryKinds::all : EntryKinds::files);
     if (rc.failed()) {
@@ -115,8 +114,8 @@ Rc ObjectEnumeration::expand(const EnumeratedFiles& files) {
     }
     if (request_.bInclDirEntries) found_.push_back(base_);
     for (FoundEntry& entry : entries) found_.push_back(std::move(entry.path));
-    if (found_.empty() && !hasWildcards)
-        found_.push_back(joined(base_, files.pattern));  // whoever opens it will tell
+    if (found_.empty() && !files.hasWildcards())
+        found_.push_back(joined(base_, files.filespec));  // whoever opens it will tell
     return {};
 }
 

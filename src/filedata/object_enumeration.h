@@ -16,6 +16,7 @@
 #include "base/codes.h"
 #include "localdb/codes.h"
 #include "options/statements/patterns.h"
+#include "platform/snapshots/described_files.h"
 #include "system/paths/directory_listing.h"
 
 namespace zar {
@@ -25,10 +26,7 @@ struct SnapVolume {
     std::u16string snapVolumeName;  // what stands for it in paths that lead into its snapshot
 };
 
-struct EnumeratedFiles {
-    std::u16string pathName;
-    std::u16string pattern;  // "*.log", or one name
-    bool recursive = false;
+struct EnumeratedFiles : VssFiledesc {
     std::u16string alternateLocation = {};  // where they are now; for local copies: where they go
     std::uint8_t objectKind = 0;
 };

@@ -45,26 +45,28 @@ using Names = std::set<std::string>;
 
 TEST_F(ObjectEnumerationTest, listsWhatIsDescribed) {
     request.alternateVolumeScan = false;
-    request.files = {{u"C:\\data", u"*.log"}, {u"C:\\data\\", u"b.db"}, {u"C:\\data", u"gone"}};
+    request.files = {
+        {{u"C:\\data", u"*.log", false}}, {{u"C:\\data\\", u"b.db", false}}, {{u"C:\\data", u"gone", false}}};
     EXPECT_EQ(all(), (Names{"C:\\data\\a.log", "C:\\data\\b.log", "C:\\data\\b.db", "C:\\data\\gone"}));
-    request.files = {{u"C:\\data", u"*", true}};
+    request.files = {{{u"C:\\data"}}};
     request.excludes = {u"C:\\data\\b.*"};
     EXPECT_EQ(all(), (Names{"C:\\data\\a.log", "C:\\data\\below\\c.log"}));
     request.bInclDirEntries = true;
     EXPECT_EQ(all(), (Names{"C:\\data", "C:\\data\\a.log", "C:\\data\\below", "C:\\data\\below\\c.log"}));
-    request.files = {{u"C:\\nowhere", u"*"}};
+    request.files = {{{u"C:\\nowhere", u"*", false}}};
     EXPECT_EQ(all(), Names{"failed"});
 }
 
 TEST_F(ObjectEnumerationTest, leadsIntoTheInnermostSnapshot) {
-    request.files = {{u"c:\\data", u"*.log", true}, {u"C:\\data\\mnt", u"*"}, {u"C:\\database", u"f"}};
+    request.files = {
+        {{u"c:\\data", u"*.log"}}, {{u"C:\\data\\mnt", u"*", false}}, {{u"C:\\database", u"f", false}}};
     request.excludes = {u"C:\\data\\tmp\\*"};
     EXPECT_EQ(all(), (Names{"C:\\snap\\a.log", "C:\\mounted\\m.log", "C:\\none\\database\\f"}));
     request.isLocalCopy = true;
-    request.files = {{u"C:\\data", u"*", true, u"C:\\to"}};
+    request.files = {{{u"C:\\data"}, u"C:\\to"}};
     EXPECT_EQ(all(), Names{"C:\\snap\\a.log>C:\\to\\a.log"});
     volumes.erase(volumes.begin());
-    request.files = {{u"C:\\database", u"f"}};
+    request.files = {{{u"C:\\database", u"f", false}}};
     EXPECT_EQ(all(), Names{"failed"});
 }
 

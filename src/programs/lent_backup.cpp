@@ -94,7 +94,7 @@ Rc folderRequest(const AgentBackup& backup, const AgentOperand& operand, const S
 Rc componentRequest(const AgentBackup& backup, const Snapshots& snapshots, baSpec& request) {
     ObjEnumRequest own = *backup.lent->component;
     std::map<std::u16string, const AgentOperand*> operands;  // by where the walk begins
-    std::vector<objEnumFileSpec>& files = own.components.front().fileList;
+    std::vector<VssFiledesc>& files = own.components.front().fileList;
     for (const AgentOperand& operand : backup.operands) {
         const std::u16string path = pathThere(operand.names);
         if (path.empty() || operand.names.ll.size() < 2) return rc::notOffered;

@@ -112,14 +112,14 @@ Rc lendFolder(const baSpec& spec, std::vector<LentFiles>& lent) {
 // The files of the first one: others are documents.
 Rc lendComponent(const baSpec& spec, const ObjEnumRequest& components, std::vector<LentFiles>& lent) {
     const SnapshotRequest& own = *spec.extras.find<SnapshotRequest>();
-    for (const objEnumFileSpec& files : components.components.front().fileList) {
+    for (const VssFiledesc& files : components.components.front().fileList) {
         fileSpec_t place;
         if (const Rc rc = placeOf(files, place); rc.failed()) return rc;
         const std::u16string fileSpace = place.fs.str();
         if (const Rc rc = components.lead(spec, place); rc.failed()) return rc;
         const auto volume = std::ranges::find(own.volumes, fileSpace, &snapVolEntry::volumeName);
         if (volume == own.volumes.end()) return rc::providerMissing;
-        LentFiles& one = lent.emplace_back(fileSpace, files.path.substr(2), u'\\' + files.fileSpec,
+        LentFiles& one = lent.emplace_back(fileSpace, files.path.substr(2), u'\\' + files.filespec,
                                            files.recursive, std::string());
         if (const Rc rc = lend(*volume, files.path, one.snapshot); rc.failed()) return rc;
     }

@@ -209,7 +209,7 @@ std::u16string readPlaces(const baSpec& spec) {
     const std::u16string drive = fmGetRealVolume(spec.fileSpec);
     std::u16string places;
     for (const objEnum& component : request->components)
-        for (const objEnumFileSpec& files : component.fileList) {
+        for (const VssFiledesc& files : component.fileList) {
             fileSpec_t place;
             if (!component.fromSnapshot || placeOf(files, place).failed() || fmGetRealVolume(place) != drive)
                 continue;

@@ -54,9 +54,7 @@ VssFiledesc everythingIn(const std::u16string& path) {
     const DWORD attributes = GetFileAttributesW(path.c_str());
     const bool isFolder =
         (attributes & FILE_ATTRIBUTE_DIRECTORY) && !(attributes & FILE_ATTRIBUTE_REPARSE_POINT);
-    if (isFolder) return {path};
-    const std::size_t name = path.rfind(u'\\');
-    return {path.substr(0, name), path.substr(name + 1), false};
+    return isFolder ? VssFiledesc{path} : VssFiledesc::oneFile(path);
 }
 
 // The hives stand for it: its own file changes at any moment.

@@ -23,12 +23,6 @@
 namespace zar {
 namespace {
 
-std::vector<objEnumFileSpec> filesOf(const std::vector<VssFiledesc>& files) {
-    std::vector<objEnumFileSpec> found;
-    for (const VssFiledesc& file : files) found.push_back({file.path, file.filespec, file.recursive});
-    return found;
-}
-
 Rc registerFileSpace(SessionObject& session, fileSpec_t& leader) {
     ClientCorrTable clientTable;
     ServerCorrTable serverTable;
@@ -104,12 +98,11 @@ Rc SystemStateBackup::openGroups(ObjEnumRequest& own) {
         const bool wasThere = before != formerObjects.end();
         objEnum component{.writerName = u"System State",
                           .componentName = keyword,
-                          .fileList = filesOf(part->job.files),
-                          .excludeList = filesOf(part->job.without),
+                          .fileList = part->job.files,
+                          .excludeList = part->job.without,
                           .continueOnError = true};
         if (wasThere && part->isWanted && part->rc.ok() && !part->job.gone.empty()) {
-            part->rc =
-                checkLost(*session_, component, own.fsID, before->id, filesOf(part->job.gone), part->lost);
+            part->rc = checkLost(*session_, component, own.fsID, before->id, part->job.gone, part->lost);
             if (!part->lost.empty() && component.fileList.empty()) part->rc = rc::notFound;
         }
         if (part->rc.failed() || !part->isWanted) {

@@ -26,7 +26,6 @@
 #include "snapshot/local_backup.h"
 #include "snapshot/offloaded_backup.h"
 #include "snapshot/request_snapshot.h"
-#include "system/paths/operands.h"
 #include "system/paths/path_parsing.h"
 #include "system/paths/system_state_names.h"
 #include "vss/codes.h"
@@ -111,30 +110,19 @@ Rc leadIntoSnapshot(const baSpec& request, std::u16string_view writer, fileSpec_
     return {};
 }
 
-std::u16string nameOf(const VssFiledesc& file) {
-    if (file.recursive || file.filespec.find_first_of(u"*?") != npos) return file.path;
-    return file.path + (file.path.ends_with(u'\\') ? u"" : u"\\") + file.filespec;
-}
-
 // The drives that the files lie on, each with the folders that will be read.
 Rc addVolumes(const std::vector<VssFiledesc>& files, std::vector<snapVolEntry>& volumes) {
     for (const VssFiledesc& file : files) {
         fileSpec_t spec;
-        if (const Rc rc = parseBackOperand(nameOf(file), spec); rc.failed()) return rc;
+        if (const Rc rc = placeOf(file, spec); rc.failed()) return rc;
         auto volume = std::ranges::find(volumes, spec.fs.view(), &snapVolEntry::volumeName);
         if (volume == volumes.end()) {
             volumes.emplace_back().volumeName = spec.fs.view();
             volume = volumes.end() - 1;
         }
-        volume->auxName += (volume->auxName.empty() ? u"" : u"\n") + nameOf(file);
+        volume->auxName += (volume->auxName.empty() ? u"" : u"\n") + file.place();
     }
     return {};
-}
-
-std::vector<objEnumFileSpec> filesOf(const std::vector<VssFiledesc>& files) {
-    std::vector<objEnumFileSpec> found;
-    for (const VssFiledesc& file : files) found.push_back({file.path, file.filespec, file.recursive});
-    return found;
 }
 
 // People at the server see a name and a size there, not a path of ids.
@@ -279,11 +267,9 @@ Rc VssBackup::findFormer(const fileSpec_t& fileSpace, vssCompInfo& component, ob
 
 // Whoever lost a file of a database hears of it before the backups that have it are gone.
 Rc VssBackup::checkGone(const fileSpec_t& fileSpace, const objEnum& files, Component& one) {
-    std::vector<objEnumFileSpec> gone;
-    for (const std::u16string& path : goneFilesOfWriter(one.info.writerName, one.info.componentFullPath)) {
-        const std::size_t name = path.rfind(u'\\');
-        gone.push_back({path.substr(0, name), path.substr(name + 1), false});
-    }
+    std::vector<VssFiledesc> gone;
+    for (const std::u16string& path : goneFilesOfWriter(one.info.writerName, one.info.componentFullPath))
+        gone.push_back(VssFiledesc::oneFile(path));
     if (gone.empty()) return {};
     std::uint64_t last = 0;
     dsDate taken;
@@ -300,12 +286,11 @@ Rc VssBackup::openGroups(Component& one, const fileSpec_t& fileSpace, ObjEnumReq
     ComponentPolicy policy;
     if (const Rc rc = GetPolicyInfo(*session_->policy->psqGetPolicySet(), {}, u"KRV", policy); rc.failed())
         return rc;
-    objEnum files{
-        .writerName = component.writerName,
-        .componentName = component.componentName,
-        .fileList = isDrive(component) ? std::vector<objEnumFileSpec>() : filesOf(component.fileList),
-        .excludeList = filesOf(component.excludeFileList),
-        .sizeOnly = destination_ == BackupDest::local};
+    objEnum files{.writerName = component.writerName,
+                  .componentName = component.componentName,
+                  .fileList = isDrive(component) ? std::vector<VssFiledesc>() : component.fileList,
+                  .excludeList = component.excludeFileList,
+                  .sizeOnly = destination_ == BackupDest::local};
     component.backupDest = BackupDest::server;
     if (const Rc rc = checkGone(fileSpace, files, one); rc.failed()) return rc;
     if (!files.sizeOnly) {

@@ -162,14 +162,6 @@ VssObjectNames vssBuildHLLLNames(const VssObjectOf& object) {
     return names;
 }
 
-bool vssIsFolder(const VssFiledesc& file) {
-    return file.recursive || file.filespec == u"*";
-}
-
-std::u16string vssPathOf(const VssFiledesc& file) {
-    return vssIsFolder(file) ? file.path : file.path + u'\\' + file.filespec;
-}
-
 bool vssHolds(std::u16string_view path, std::u16string_view below) {
     return StrniCmp(below, path, path.size()) == 0 && below.size() >= path.size() &&
            (below.size() == path.size() || path.empty() || path.ends_with(u'\\') ||

@@ -72,10 +72,6 @@ struct VssObjectOf {
 };
 VssObjectNames vssBuildHLLLNames(const VssObjectOf& object);
 
-// Where what a writer describes lies: a folder with all that is in it, or one file.
-bool vssIsFolder(const VssFiledesc& file);
-std::u16string vssPathOf(const VssFiledesc& file);
-
 // Whether one path of names is the other or holds it: "Top\DB1" does not hold "Top\DB10".
 bool vssHolds(std::u16string_view path, std::u16string_view below);
 

@@ -127,7 +127,7 @@ Rc VssRestore::fetchDocuments(const VssRestoreToken& token, std::uint32_t fsID) 
 
 // No two go to the same place.
 Rc VssRestore::placeOf(const VssFiledesc& file, const VssTarget& target, std::u16string& to) const {
-    const std::u16string from = vssPathOf(file);
+    const std::u16string from = file.fullName();
     to = from;
     if (target.isOriginal()) return {};
     const std::u16string_view name = std::u16string_view(from).substr(from.rfind(u'\\'));
@@ -139,7 +139,7 @@ Rc VssRestore::placeOf(const VssFiledesc& file, const VssTarget& target, std::u1
         if (rc.failed()) return rc;
         while (to.ends_with(u'\\')) to.pop_back();
         // The names that go along may have that of the file at their end.
-        if (!vssIsFolder(file) && !to.ends_with(name)) to += name;
+        if (!file.isFolder() && !to.ends_with(name)) to += name;
     }
     const std::u16string wanted = to;
     const auto isTaken = [&](const std::vector<std::u16string>& places) {
@@ -167,10 +167,10 @@ Rc VssRestore::selectComponent(const VssTarget& target, restoreSpec& request) {
         std::u16string to;
         if (const Rc rc = placeOf(file, target, to); rc.failed()) return rc;
         places_.push_back(to);
-        if (!target.relocationList.empty() && vssIsFolder(file) && to != vssPathOf(file))
+        if (!target.relocationList.empty() && file.isFolder() && to != file.fullName())
             if (const Rc rc = checkIsNew(to); rc.failed()) return rc;
-        if (const Rc rc = addPlace(request, vssPathOf(file), to); rc.failed()) return rc;
-        const std::u16string folder = vssIsFolder(file) ? to : to.substr(0, to.rfind(u'\\'));
+        if (const Rc rc = addPlace(request, file.fullName(), to); rc.failed()) return rc;
+        const std::u16string folder = file.isFolder() ? to : to.substr(0, to.rfind(u'\\'));
         if (const HRESULT hr = components->AddNewTarget(writer, type, path, name, file, folder); hr != S_OK)
             return failed(u"AddNewTarget() failed with HRESULT = %s", hr);
     }
@@ -202,7 +202,7 @@ Rc VssRestore::readFromSnapshot(const restoreSpec& request, VssRestoreRequests& 
         GroupRestore& own = one->extras.get<GroupRestore>();
         own.places = {place};
         own.components.clear();
-        for (const VssFiledesc& file : component_.excludeFileList) own.without.push_back(vssPathOf(file));
+        for (const VssFiledesc& file : component_.excludeFileList) own.without.push_back(file.fullName());
         Rc rc = parseBackOperand(place.from, one->srcFileSpec);
         one->srcFileSpec.hl = one->srcFileSpec.ll = {};  // whatever lies in the place is meant
         if (rc.ok()) rc = kept_.volumeOf(requestor_, place.from, one->extras.get<LocalSource>().volume);
@@ -242,7 +242,7 @@ Rc VssRestore::vssReadPlaces(std::u16string_view text) {
         return vssFailed("vssInitRestSpec", formatText(u"InitializeVss() returned '%d'", rc),
                          rc::writersFailed);
     formerPlaces_.clear();
-    for (const VssFiledesc& file : component_.fileList) formerPlaces_.push_back(vssPathOf(file));
+    for (const VssFiledesc& file : component_.fileList) formerPlaces_.push_back(file.fullName());
     token_ = text;
     return {};
 }

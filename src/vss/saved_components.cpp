@@ -25,7 +25,7 @@ Rc SavedComponents::find(SessionObject& session) {
             requestor.readComponent(one.component).failed())
             continue;
         for (const VssFiledesc& file : one.component.fileList) {
-            const std::u16string path = vssPathOf(file);
+            const std::u16string path = file.fullName();
             if (paths_.insert(path).second) all_.push_back({path, one.component.backupTime});
         }
     }

@@ -208,7 +208,7 @@ Rc VssQuerySystemWriters(VssRequestor& requestor, VssQueryUsage usage, std::vect
         usage == VssQueryUsage::bootableState ? VSS_UT_BOOTABLESYSTEMSTATE : VSS_UT_SYSTEMSERVICE;
     for (const WriterMetadataPtr& writer : writers) {
         if (usage == VssQueryUsage::excludedFiles) {
-            std::ranges::transform(writer->excludeFiles, std::back_inserter(found), vssPathOf);
+            std::ranges::transform(writer->excludeFiles, std::back_inserter(found), &VssFiledesc::fullName);
             continue;
         }
         const WriterQuestion question{

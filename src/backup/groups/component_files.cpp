@@ -36,10 +36,6 @@ namespace {
 // behind the snapshot without a trace: what was young then is sent again.
 constexpr std::int64_t youngSeconds = 2;
 
-bool isOneFile(const objEnumFileSpec& files) {
-    return !files.recursive && files.fileSpec.find_first_of(u"*?") == npos;
-}
-
 class ComponentWalk final : public OperandWalk {
 public:
     ComponentWalk(baProducerCtx& ctx, baSpec& spec)
@@ -59,9 +55,9 @@ private:
     Rc readFormerGroup();
     Rc takeOver();
     Rc join(const std::vector<std::uint64_t>& same);
-    Rc enter(const objEnumFileSpec& files);
+    Rc enter(const VssFiledesc& files);
     Rc visit(DirEntry& entry);
-    Rc lead(const objEnumFileSpec& files);
+    Rc lead(const VssFiledesc& files);
 
     Rc compare(Listing& listing) override;
     Rc compareAlone(DirEntry& entry) override;
@@ -75,7 +71,7 @@ private:
 
     ObjEnumRequest& own_;
     const objEnum* component_ = nullptr;
-    const objEnumFileSpec* files_ = nullptr;
+    const VssFiledesc* files_ = nullptr;
     std::unordered_map<std::u16string, Former> former_;
     dsDate young_;            // what was written from then on
     bool sendsSame_ = false;  // the second walk: for what could not be taken over
@@ -109,7 +105,7 @@ Rc ComponentWalk::walkComponent() {
 }
 
 Rc ComponentWalk::walkFiles() {
-    for (const objEnumFileSpec& files : component_->fileList)
+    for (const VssFiledesc& files : component_->fileList)
         if (const Rc rc = enter(files); rc.failed()) return rc;
     return {};
 }
@@ -157,7 +153,7 @@ Rc ComponentWalk::readFormerGroup() {
 }
 
 // Where the walk is from now on: the live files, or the snapshot of their drive.
-Rc ComponentWalk::lead(const objEnumFileSpec& files) {
+Rc ComponentWalk::lead(const VssFiledesc& files) {
     fileSpec_t place;
     if (const Rc rc = placeOf(files, place); rc.failed()) {
         directory_.ll = u'\\' + files.path;
@@ -174,17 +170,17 @@ Rc ComponentWalk::lead(const objEnumFileSpec& files) {
     return rc;
 }
 
-Rc ComponentWalk::enter(const objEnumFileSpec& files) {
+Rc ComponentWalk::enter(const VssFiledesc& files) {
     files_ = &files;
     if (const Rc rc = lead(files); rc.failed()) return fail(rc);
     spec_.subdirs = files.recursive;
     DirEntry entry;
-    const bool isFile = isOneFile(files);
+    const bool isFile = files.isOneFile();
     entry.name = directory_.ll;
     if (const Rc rc = fioGetAttrib(directory_, entry.attrib); rc.failed())
         return mayMiss() && rc == rc::notFound ? rc::success : fail(rc);
     // Its own attributes belong to what is backed up as a whole.
-    if (isFile || files.fileSpec == u"*")
+    if (isFile || files.filespec == u"*")
         if (const Rc rc = visit(entry); rc.failed()) return rc;
     return isFile ? rc::success : walkInto(entry);
 }
@@ -204,14 +200,14 @@ bool ComponentWalk::isLeftOut(const DirEntry& entry) const {
     const auto fits = [&](std::u16string_view pattern) {
         return pattern == u"*" || StrWildMatch(name, pattern, u'*', u'?', !fioFsIsCaseSensitive(directory_));
     };
-    if (!entry.isDirectory() && !fits(files_->fileSpec)) return true;
+    if (!entry.isDirectory() && !fits(files_->filespec)) return true;
     if (name.starts_with(u"$KRV")) return true;  // a temporary file of ours
     const std::u16string place = fmGetRealVolume(directory_) + directory_.hl.str();
-    return std::ranges::any_of(component_->excludeList, [&](const objEnumFileSpec& excluded) {
+    return std::ranges::any_of(component_->excludeList, [&](const VssFiledesc& excluded) {
         const std::u16string_view path = excluded.path;
         const bool isThere = place == path || (excluded.recursive && place.size() > path.size() &&
                                                place.starts_with(path) && place[path.size()] == u'\\');
-        return isThere && fits(excluded.fileSpec);
+        return isThere && fits(excluded.filespec);
     });
 }
 
@@ -292,10 +288,9 @@ Rc requestOfComponents(std::u16string_view path, ObjEnumRequest own, baSpec& req
     return {};
 }
 
-Rc placeOf(const objEnumFileSpec& files, fileSpec_t& place) {
-    std::u16string operand = files.path;
+Rc placeOf(const VssFiledesc& files, fileSpec_t& place) {
+    std::u16string operand = files.place();
     if (operand.ends_with(u'\\') && operand.size() > 3) operand.pop_back();
-    if (isOneFile(files)) operand += (operand.ends_with(u'\\') ? u"" : u"\\") + files.fileSpec;
     return parseBackOperand(operand, place);
 }
 

@@ -20,15 +20,9 @@
 
 #include "backup/walk/file_kinds.h"
 #include "base/text/ds_date.h"
+#include "platform/snapshots/described_files.h"
 
 namespace zar {
-
-struct objEnumFileSpec {
-    std::u16string path;  // a directory
-    std::u16string fileSpec =
-        u"*";  // of its files; "*" with `recursive`: the directory with all that it holds
-    bool recursive = true;
-};
 
 struct objEnum {
     std::u16string writerName, componentName;
@@ -37,7 +31,7 @@ struct objEnum {
     // A former group: what did not change since goes over from it. 0: everything is sent.
     std::uint64_t serverGroupId = 0;
     dsDate serverGroupDate = {};  // when that was taken, by this machine's clock
-    std::vector<objEnumFileSpec> fileList = {}, excludeList = {};
+    std::vector<VssFiledesc> fileList = {}, excludeList = {};
     bool fromSnapshot = true;
     bool allOrNothing = false;  // one changed file sends the others, too
     bool sizeOnly = false;      // its files stay where they are
@@ -77,6 +71,6 @@ Rc psBaObjEnum(baProducerCtx& ctx, baSpec& spec);
 Rc requestOfComponents(std::u16string_view path, ObjEnumRequest own, baSpec& request);
 
 // The directory, or the file, that the walk of these begins with.
-Rc placeOf(const objEnumFileSpec& files, fileSpec_t& place);
+Rc placeOf(const VssFiledesc& files, fileSpec_t& place);
 
 }  // namespace zar

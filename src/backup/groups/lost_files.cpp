@@ -13,14 +13,14 @@ namespace zar {
 namespace {
 
 Rc findLost(SessionObject& session, std::uint32_t fsID, std::uint64_t group,
-            const std::vector<objEnumFileSpec>& gone, std::vector<std::u16string>& lost) {
+            const std::vector<VssFiledesc>& gone, std::vector<std::u16string>& lost) {
     if (gone.empty() || group == 0) return {};
     struct Wanted {
         std::u16string key;
         bool wasThere = false;
     };
     std::vector<Wanted> wanted;
-    for (const objEnumFileSpec& files : gone) {
+    for (const VssFiledesc& files : gone) {
         fileSpec_t place;
         const bool isKnown = placeOf(files, place).ok();
         wanted.push_back(
@@ -34,15 +34,14 @@ Rc findLost(SessionObject& session, std::uint32_t fsID, std::uint64_t group,
         for (Wanted& one : wanted) one.wasThere = one.wasThere || holds(one.key, name);
     });
     for (std::size_t i = 0; i < gone.size(); ++i)
-        if (wanted[i].wasThere)
-            lost.push_back(gone[i].path + (gone[i].recursive ? u"" : u'\\' + gone[i].fileSpec));
+        if (wanted[i].wasThere) lost.push_back(gone[i].fullName());
     return rc;
 }
 
 }  // namespace
 
 Rc checkLost(SessionObject& session, const objEnum& component, std::uint32_t fsID, std::uint64_t lastGroup,
-             const std::vector<objEnumFileSpec>& gone, std::vector<std::u16string>& lost) {
+             const std::vector<VssFiledesc>& gone, std::vector<std::u16string>& lost) {
     if (const Rc rc = findLost(session, fsID, lastGroup, gone, lost); rc.failed()) return rc;
     for (const std::u16string& path : lost) {
         const std::u16string title = component.writerName + u' ' + component.componentName;

@@ -11,6 +11,6 @@ namespace zar {
 // Which of the files that are not there now the group of the last backup has something of, as paths. They are
 // told; without SKIPMISSINGSYSWFILES the component is not to be backed up: rc::notFound.
 Rc checkLost(SessionObject& session, const objEnum& component, std::uint32_t fsID, std::uint64_t lastGroup,
-             const std::vector<objEnumFileSpec>& gone, std::vector<std::u16string>& lost);
+             const std::vector<VssFiledesc>& gone, std::vector<std::u16string>& lost);
 
 }  // namespace zar

@@ -50,8 +50,7 @@ VssFiledesc describe(const std::string& file) {
     const std::u16string path = pathMap().toWindows(file);
     std::error_code error;
     if (std::filesystem::is_directory(file, error)) return {path, u"*", true};
-    const std::size_t slash = path.rfind(u'\\');
-    return {path.substr(0, slash), path.substr(slash + 1), false};
+    return VssFiledesc::oneFile(path);
 }
 
 VSS_COMPONENTINFO describe(const Component& component) {
@@ -311,11 +310,10 @@ public:
                          std::u16string_view path) override {
         Restored* const restored = findRestored(writerId, logicalPath, componentName);
         if (!restored) return VSS_E_OBJECT_NOT_FOUND;
-        const bool isFolder = file.recursive || file.filespec == u"*";
-        const std::u16string name = isFolder ? u"" : u'\\' + file.filespec;
+        const std::u16string name = file.isFolder() ? u"" : u'\\' + file.filespec;
         const LinuxPath from(file.path + name), to(std::u16string(path) + name);
         if (from.error() || to.error()) return E_INVALIDARG;
-        restored->places.push_back({std::string(from.view()), std::string(to.view()), isFolder});
+        restored->places.push_back({std::string(from.view()), std::string(to.view()), file.isFolder()});
         return S_OK;
     }
     HRESULT SetFileRestoreStatus(const GUID& writerId, VSS_COMPONENT_TYPE, std::u16string_view logicalPath,

@@ -15,6 +15,7 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/snapshots/described_files.h"
 #include "platform/types.h"
 
 using HRESULT = std::int32_t;  // below 0: failed
@@ -83,13 +84,6 @@ inline constexpr std::uint32_t VSS_CF_NOT_SYSTEM_STATE = 4;
 inline constexpr std::int32_t VSS_CTX_ALL = -1;
 inline constexpr std::int32_t VSS_CTX_APP_ROLLBACK = 9;  // kept
 inline constexpr std::int32_t VSS_VOLSNAP_ATTR_TRANSPORTABLE = 0x20;
-
-// A directory, or the files of a directory that fit a pattern.
-struct VssFiledesc {
-    std::u16string path;
-    std::u16string filespec = u"*";
-    bool recursive = true;
-};
 
 struct VSS_COMPONENTINFO {
     VSS_COMPONENT_TYPE type = VSS_CT_FILEGROUP;

@@ -32,8 +32,7 @@ void showObjects(Console& console) {
         SystemObjectJob job(object);
         console.say(formatNarrow("%-12s %s", object.keyword, object.title));
         if (object.scan(job).failed()) continue;
-        for (const VssFiledesc& file : job.files)
-            console.say("    " + typedPathOf(file.recursive ? file.path : file.path + u'\\' + file.filespec));
+        for (const VssFiledesc& file : job.files) console.say("    " + typedPathOf(file.fullName()));
     }
 }
 
