@@ -1,20 +1,16 @@
-#include "restore/deleted_objects_tree.h"
+#include "sysstate/directory/deleted_objects_tree.h"
 
 #include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/messages/print.h"
 #include "base/text/dates.h"
-#include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "restore/codes.h"
+#include "sysstate/directory/names.h"
 #include "system/machine/file_subsystem.h"
 
 namespace zar {
 namespace {
-
-bool endsWith(std::u16string_view text, std::u16string_view ending) {
-    return ending.size() <= text.size() && StriCmp(text.substr(text.size() - ending.size()), ending) == 0;
-}
 
 struct Shown {
     std::u16string operator()(const std::u16string& text) const { return text; }
@@ -30,7 +26,7 @@ struct Shown {
 
 ADTreeNode* ADTreeNode::child(std::u16string_view name) const {
     for (const std::unique_ptr<ADTreeNode>& each : children_)
-        if (StriCmp(each->names_.name, name) == 0) return each.get();
+        if (isSameDN(each->names_.name, name)) return each.get();
     return nullptr;
 }
 
@@ -43,7 +39,7 @@ ADTreeNode& ADTreeNode::add(AdNames names) {
 Rc ADTreeNode::InsertTreeNode(std::span<const AdNames> ancestors, const AdNames& object,
                               std::vector<AdAttribute> attributes) {
     if (ancestors.empty() || object.name.empty()) return rc::invalidParameter;
-    if (StriCmp(ancestors.front().name, names_.name) != 0) {
+    if (!isSameDN(ancestors.front().name, names_.name)) {
         ZAR_TRACE(TR_RESTORE, "%s: list and tree don't match\n", "ADTreeNode::InsertTreeNode()");
         return rc::invalidParameter;
     }
@@ -57,10 +53,10 @@ Rc ADTreeNode::InsertTreeNode(std::span<const AdNames> ancestors, const AdNames&
 }
 
 const ADTreeNode* ADTreeNode::FindTreeNode(std::u16string_view searchDN, std::u16string_view altDN) const {
-    // Names end with those of all that is above.
     const std::u16string& own = names_.newDN.empty() ? names_.name : names_.newDN;
-    if (!endsWith(altDN.empty() ? searchDN : altDN, own)) return nullptr;
-    if (StriCmp(names_.name, searchDN) == 0) return this;
+    const std::u16string_view wanted = altDN.empty() ? searchDN : altDN;
+    if (!isSameDN(wanted, own) && !isBelowDN(wanted, own)) return nullptr;
+    if (isSameDN(names_.name, searchDN)) return this;
     for (const std::unique_ptr<ADTreeNode>& each : children_)
         if (const ADTreeNode* const found = each->FindTreeNode(searchDN, altDN)) return found;
     return nullptr;

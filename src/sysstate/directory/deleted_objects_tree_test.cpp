@@ -1,4 +1,4 @@
-#include "restore/deleted_objects_tree.h"
+#include "sysstate/directory/deleted_objects_tree.h"
 
 #include <gtest/gtest.h>
 
