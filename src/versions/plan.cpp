@@ -61,6 +61,12 @@ bool isWaitedFor(const CDataContainer& container, dsDate today) {
            dateDiffDays(today, parseBackupDateString(container.getProperty(LM_BACKUP_DATE))) < days;
 }
 
+// Somebody looks at it, its filer decides, or nobody can tell how old it is.
+bool staysAnyway(const CDataContainer& container) {
+    return parseBackupDateString(container.getProperty(LM_BACKUP_DATE)).isZero() ||
+           !container.getProperty(LM_EXPOSED_NAME).empty() || isOnFiler(container);
+}
+
 enum class AtServer { there, deleted, lost };
 
 AtServer atServer(const LocalState& state, const CDataContainer& container) {
@@ -110,9 +116,8 @@ std::vector<std::u16string> planExpiry(const std::vector<CDataContainer>& contai
     std::size_t others = 0;  // that go in place of older ones
     for (std::size_t place = versions.size(); place-- > 1;) {
         const CDataContainer& container = *versions[place];
+        if (staysAnyway(container)) continue;
         const dsDate date = parseBackupDateString(container.getProperty(LM_BACKUP_DATE));
-        if (date.isZero() || !container.getProperty(LM_EXPOSED_NAME).empty()) continue;
-        if (isOnFiler(container)) continue;
         const bool tooMany = place >= policy.versions;
         const bool tooOld =
             policy.days && dateDiffDays(today, date) > static_cast<std::int32_t>(*policy.days);
@@ -135,6 +140,21 @@ const CDataContainer* versionInTheWay(const std::vector<CDataContainer>& contain
     const CDataContainer& oldest = *versions.back();
     const CDataContainer& next = **(versions.end() - std::min<std::ptrdiff_t>(2, std::ssize(versions)));
     return isWaitedFor(oldest, today) && isWaitedFor(next, today) ? &next : nullptr;
+}
+
+std::vector<const CDataContainer*> versionsToGiveUp(const std::vector<CDataContainer>& containers,
+                                                    const CDataContainer& likeThis, dsDate today) {
+    std::vector<const CDataContainer*> versions = versionsLike(containers, likeThis);
+    if (!versions.empty()) versions.erase(versions.begin());
+    std::ranges::reverse(versions);
+    std::erase_if(versions, [&](const CDataContainer* version) {
+        const auto hasItsSnapshots = [&](const CDataContainer& other) {
+            return other.has(LM_SNAPSHOTSET_ID, version->getProperty(LM_SNAPSHOTSET_ID));
+        };
+        return staysAnyway(*version) || isWaitedFor(*version, today) ||
+               std::ranges::count_if(containers, hasItsSnapshots) != 1;
+    });
+    return versions;
 }
 
 void chooseActive(std::vector<CDataContainer>& containers) {

@@ -68,6 +68,11 @@ const CDataContainer* versionInTheWay(const std::vector<CDataContainer>& contain
                                       const LocalPolicy& policy, const CDataContainer& likeThis,
                                       dsDate today);
 
+// The versions that may go before a newer one is there, where there is no room for both: the oldest first,
+// and none whose snapshots others need.
+std::vector<const CDataContainer*> versionsToGiveUp(const std::vector<CDataContainer>& containers,
+                                                    const CDataContainer& likeThis, dsDate today);
+
 // Marks the newest version of each folder as the active one, and notes there how many there are.
 void chooseActive(std::vector<CDataContainer>& containers);
 

@@ -159,6 +159,21 @@ TEST(LocalPlan, aVersionThatIsStillCopiedIsNotGivenUp) {
     EXPECT_EQ(first(planExpiry(all, {2, {}}, all[0], today)), u"FSSNAPDC_3");
 }
 
+// Where there is no room for one more before an older one has gone.
+TEST(LocalPlan, onlyWhatNobodyNeedsMakesRoom) {
+    const dsDate today(2026, 12, 24);
+    std::vector<CDataContainer> all = {
+        version(1, u"a", u"20261201000000"), version(2, u"b", u"20261202000000"),
+        version(3, u"c", u"20261203000000"), version(4, u"d", u"20261204000000"),
+        version(5, u"a", u"20261201000000"), version(6, u"e", u"20261205000000")};
+    all[1].setProperty(LM_EXPOSED_NAME, u"C:\\then");
+    all[4].setProperty(LM_FOLDER, u"\\other");  // of the same snapshots
+    std::vector<std::u16string> ids;
+    for (const CDataContainer* const one : versionsToGiveUp(all, all[0], today))
+        ids.push_back(one->getDcId());
+    EXPECT_EQ(ids, (std::vector<std::u16string>{u"FSSNAPDC_3", u"FSSNAPDC_4"}));
+}
+
 // Nothing is concluded of versions whose disk another node has, and what that one has removed is forgotten.
 TEST(LocalPlan, aClustersVersionsWaitForTheirDisk) {
     LocalState state{{version(1, u"a"), version(2, u"b")}, std::vector<KeptSnapshots>(4)};

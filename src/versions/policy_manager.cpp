@@ -20,6 +20,7 @@
 #include "system/machine/cluster.h"
 #include "system/machine/sys_info.h"
 #include "system/volumes/vss_staging.h"
+#include "versions/codes.h"
 #include "versions/server_versions.h"
 #include "versions/version_files.h"
 
@@ -292,17 +293,38 @@ Rc CLocalPolicyManager::lpmPerformReconcile(SessionObject& session) {
     return failure.result();
 }
 
+// Where a storage system has only so many disks for copies, the oldest version that helps gives up its own
+// before the new one is there. The newest never does.
+Rc CLocalPolicyManager::makeRoom(SessionObject& session, const CDataContainer& wanted) {
+    const std::u16string folder = versionFolder(wanted);
+    if (snapshots_.hasRoom(folder)) return {};
+    const SessionLock conversation(session);
+    ServerVersions server(session);
+    (void)askServer(server);  // see lpmPerformReconcile
+    RepositoryLock repository;
+    if (const Rc rc = lock(repository); rc.failed()) return rc;
+    const auto old = versionsToGiveUp(repository.containers, wanted, dateGetCurrent());
+    const auto goes = std::ranges::find_if(old, [&](const CDataContainer* version) {
+        return snapshots_.hasRoom(folder, version->getProperty(LM_SNAPSHOTSET_ID));
+    });
+    if (goes == old.end()) return rc::noFreeDisk;
+    reconciled_ = nullptr;  // the server has an object of it
+    const Rc rc = expire({(*goes)->getDcId()}, repository);
+    return rc.ok() ? cleanUp(repository, server) : rc;
+}
+
 // A snapshot takes no room at first, so the oldest version stays until the new one is there. What can't
 // be deleted now, because its disk is away, is told in the log and keeps no new version from being taken.
 Rc CLocalPolicyManager::lpmFindSpace(SessionObject& session, BackupDest destination,
                                      const fileSpec_t& fileSpec) {
     (void)lpmPerformReconcile(session);
+    CDataContainer wanted;
+    identify(wanted, session, fileSpec);
+    if (const Rc rc = makeRoom(session, wanted); rc.failed()) return rc;
     // For a while there may rather be one too many than no backup at the server.
     if (destination != BackupDest::local) return {};
     std::vector<CDataContainer> versions;
     if (const Rc rc = lpmQuery(versions); rc.failed()) return rc;
-    CDataContainer wanted;
-    identify(wanted, session, fileSpec);
     const CDataContainer* const inTheWay =
         versionInTheWay(versions, localPolicyFor(session, fileSpec), wanted, dateGetCurrent());
     if (!inTheWay) return {};

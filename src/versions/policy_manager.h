@@ -69,6 +69,7 @@ private:
     Rc registerVersion(SessionObject& session, const fileSpec_t& fileSpec, BackupDest destination,
                        const SnapVolumeList& volumes, ServerVersions& server);
     Rc querySnapshots(RepositoryLock& repository, std::vector<KeptSnapshots>& found, bool& changed);
+    Rc makeRoom(SessionObject& session, const CDataContainer& wanted);
     Rc cleanUp(RepositoryLock& repository, const ServerVersions& server);
     Rc askServer(ServerVersions& server);
     Rc tellServer(ServerVersions& server);

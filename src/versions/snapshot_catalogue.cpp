@@ -4,6 +4,7 @@
 
 #include "base/codes.h"
 #include "base/win32_rc.h"
+#include "platform/names/path_map.h"
 #include "platform/snapshots/snapshot_set.h"
 #include "platform/text/text.h"
 #include "versions/version_files.h"
@@ -19,6 +20,11 @@ public:
             if (record.keptAs == localVersion || record.keptAs == newVersion)
                 found.push_back(describe(record));
         return unread ? rc::readFailed : rc::success;
+    }
+    bool hasRoom(const std::u16string& folder, const std::u16string& withoutSet) override {
+        const LinuxPath path(folder);
+        return path.error() || SnapshotSet::hasRoomFor(std::string(path.view() == "/" ? "" : path.view()),
+                                                       toUtf8(withoutSet));
     }
     Rc registerSnapshots(const std::u16string& setId, bool& stillMade) override {
         const std::optional<SetRecord> record = find(setId);

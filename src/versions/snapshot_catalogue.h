@@ -15,6 +15,10 @@ public:
 
     // A failure when they can't all be listed.
     virtual Rc querySnapshots(std::vector<KeptSnapshots>& found) = 0;
+    // Whether a folder can have one more beside those that there are, or could without a set of them.
+    virtual bool hasRoom(const std::u16string& /*folder*/, const std::u16string& /*withoutSet*/ = {}) {
+        return true;
+    }
     // From now on they are removed only when their version goes.
     virtual Rc registerSnapshots(const std::u16string& setId, bool& stillMade) = 0;
     // Of a version that another machine has taken: their disk is here now. 104 when it has none such.

@@ -126,6 +126,11 @@ TargetDisks ProviderMaker::targetsOf(const Piece& piece) {
     return TargetDisks(its == disks().end() ? parts_.front().all("target") : its->all("target"));
 }
 
+bool ProviderMaker::hasRoom(const Piece& piece, const std::string& withoutSet) {
+    const TargetDisks targets = targetsOf(piece);
+    return targets.empty() || targets.haveFree(piece.of, withoutSet);
+}
+
 DWORD ProviderMaker::take(const Piece& piece) {
     const TargetDisks targets = targetsOf(piece);
     const std::string copy = CopyName(piece.copy).id;

@@ -23,6 +23,7 @@ public:
         return own.empty() ? "1.0.0.0" : own;
     }
     std::vector<Piece> plan(const MountedFileSystem& mount, const Wanted& wanted) override;
+    bool hasRoom(const Piece& piece, const std::string& withoutSet) override;
     DWORD begin(const SetRecord& record) override;
     DWORD take(const Piece& piece) override;
     DWORD place(const Piece& piece, const std::string& at) override;

@@ -51,6 +51,9 @@ public:
     // What it would make of a file system; nothing when it can't.
     virtual std::vector<Piece> plan(const MountedFileSystem& mount, const Wanted& wanted) = 0;
 
+    // Whether there is a place for one more copy, or would be without those of a set.
+    virtual bool hasRoom(const Piece&, const std::string& /*withoutSet*/) { return true; }
+
     // Answer 0 or a Win32 code.
     virtual DWORD begin(const SetRecord&) { return 0; }  // before the first piece of the set is taken
     virtual DWORD take(const Piece& piece) = 0;

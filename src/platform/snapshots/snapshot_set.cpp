@@ -233,6 +233,24 @@ DWORD SnapshotSet::add(std::u16string_view name, std::vector<std::string> folder
     return 0;
 }
 
+bool SnapshotSet::hasRoomFor(const std::string& folder, const std::string& withoutSet) {
+    const SnapshotMakers makers = snapshotMakers();
+    const std::vector<MountedFileSystem> mounts = mountsOf("");
+    Wanted wanted;
+    if (!folder.empty()) wanted.folders = {folder};
+    for (const MountedFileSystem& mount : mounts) {
+        if (!holdsAny(mount, mounts, wanted)) continue;
+        std::vector<Piece> pieces;
+        for (const auto& maker : makers) {
+            if (pieces = maker->plan(mount, wanted); pieces.empty()) continue;
+            const auto hasRoom = [&](const Piece& piece) { return maker->hasRoom(piece, withoutSet); };
+            if (!std::ranges::all_of(pieces, hasRoom)) return false;
+            break;
+        }
+    }
+    return true;
+}
+
 SnapshotSet::Kept SnapshotSet::isKept(std::size_t drive, const Component& component) const {
     const std::vector<Piece>& pieces = record_.volumes[drive].pieces;  // in the order of their depth
     std::set<const Piece*> holders;

@@ -69,6 +69,10 @@ public:
     // What shows a device as it was; empty when the set has no copy of it.
     std::string deviceOf(const std::string& device) const;
 
+    // Whether a snapshot of a folder has a place to be, or would have without another set: a storage system
+    // may have only so many disks for them.
+    static bool hasRoomFor(const std::string& folder, const std::string& withoutSet = {});
+
     // Why a file or folder of a component is read as it is, in a set of this process that is not gone yet:
     // 170 when it was in use all the time, or what went wrong. 0: it is not.
     static DWORD whyRestless(const std::string& file);

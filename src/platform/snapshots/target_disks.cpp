@@ -28,7 +28,22 @@ off_t sizeOf(const std::string& disk) {
     return file.open() ? lseek(file.number(), 0, SEEK_END) : 0;
 }
 
+bool fits(const std::string& disk, off_t needed) {
+    const off_t has = sizeOf(disk);
+    return has == 0 || has >= needed;
+}
+
 }  // namespace
+
+bool TargetDisks::haveFree(const std::string& original, const std::string& set) const {
+    const off_t needed = sizeOf(original);
+    return std::ranges::any_of(disks_, [&](const std::string& disk) {
+        std::string holds;
+        const bool isFree =
+            readWholeFile(noteOf(disk), holds) != 0 || (!set.empty() && holds.starts_with(set));
+        return isFree && fits(disk, needed);
+    });
+}
 
 // A link is there whole or not at all, and never takes another one's place.
 DWORD TargetDisks::lock(const std::string& copy, const std::string& original) const {
@@ -42,8 +57,7 @@ DWORD TargetDisks::lock(const std::string& copy, const std::string& original) co
     if (!note) return ERROR_ACCESS_DENIED;
     const off_t needed = sizeOf(original);
     const bool isLocked = std::ranges::any_of(disks_, [&](const std::string& disk) {
-        const off_t has = sizeOf(disk);
-        return (has == 0 || has >= needed) && link(mine.c_str(), noteOf(disk).c_str()) == 0;
+        return fits(disk, needed) && link(mine.c_str(), noteOf(disk).c_str()) == 0;
     });
     unlink(mine.c_str());
     return isLocked ? 0 : ERROR_BUSY;

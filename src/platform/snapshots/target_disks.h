@@ -14,6 +14,8 @@ public:
     explicit TargetDisks(std::vector<std::string> disks) : disks_(std::move(disks)) {}
 
     bool empty() const { return disks_.empty(); }
+    // Whether lock() would find one; those of the copies of a set count as free.
+    bool haveFree(const std::string& original, const std::string& set) const;
     // The first free one that is large enough for the original. 170 when there is none.
     DWORD lock(const std::string& copy, const std::string& original) const;
     std::string diskOf(const std::string& copy) const;  // empty when it has none
