@@ -13,7 +13,9 @@
 #include "programs/saved_databases.h"
 #include "programs/shown_names.h"
 #include "session/session.h"
+#include "sysstate/state_groups.h"
 #include "system/paths/operands.h"
+#include "verbs/archive_queries.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"
 #include "vm/mover/server_groups.h"
@@ -39,6 +41,24 @@ public:
                 if (const Rc rc = follow(root + name, isFolder, found); rc.failed()) return rc;
         }
         return {};
+    }
+
+    // Of whole volumes. After find().
+    bool hasImages() {
+        const SessionLock lock(session_);
+        bool any = false;
+        for (const ServerCorrEntryPtr& entry : table_.ctGetItems()) {
+            fileSpec_t all = fmNewFileSpec(entry->fsName, u"*", u"*");
+            all.fsID = entry->fsID;
+            all.space.edit().fsCSType = entry->isUnicode();
+            if (cuBackQryEnh(session_, {.spec = all, .objType = ObjType::image, .objState = ObjState::any})
+                    .failed())
+                continue;
+            BackupAnswers answers(session_);
+            BackupObject object;
+            while (cuGetBackQryResp(answers, object).ok()) any = true;
+        }
+        return any;
     }
 
     bool hasMachines = false;  // virtual ones, which have a list of their own
@@ -87,6 +107,34 @@ std::string optionsAgain(const CommandLine& line) {
     return text;
 }
 
+bool hasArchives(SessionObject& session) {
+    const SessionLock lock(session);
+    std::vector<ArchiveDescription> descriptions;
+    return hlQryArchDescr(session, {.description = u"*"}, descriptions).ok() && !descriptions.empty();
+}
+bool hasSystemState(SessionObject& session) {
+    std::vector<SystemStateVersion> versions;
+    return findSystemState(session, versions).ok() && !versions.empty();
+}
+
+// What is no file has lists of its own. Whether there is any.
+bool tellOtherKinds(SessionObject& session, Console& console, const CommandLine& line, Folders& stored) {
+    const struct {
+        bool isThere;
+        std::string_view what, list;
+    } kinds[] = {{stored.hasMachines, "Virtual machines", "vmbackup"},
+                 {stored.hasImages(), "Images of volumes", "image"},
+                 {hasSystemState(session), "The system state", "systemstate"},
+                 {hasArchives(session), "Archives", "archive"}};
+    bool any = false;
+    for (const auto& [isThere, what, list] : kinds) {
+        if (!isThere) continue;
+        console.say(std::string(what) + ": zarc query " + std::string(list) + optionsAgain(line));
+        any = true;
+    }
+    return any;
+}
+
 }  // namespace
 
 std::string whatElseThereIs(SessionObject& session) {
@@ -106,11 +154,14 @@ Rc tellWhatThereIs(Client& client, Console& console, const CommandLine& line) {
     Folders stored(*session);
     if (const Rc rc = stored.find(folders); rc.failed()) return rc;
     if (folders.empty()) {
-        if (tellSavedDatabases(session, console))
-            return line.command->words == "restore" ? rc::invalidParameter : rc::success;
-        console.fail(
-            (stored.hasMachines ? "There are only backups of virtual machines " : "There are no backups ") +
-            client.store() + (stored.hasMachines ? ": 'zarc query vmbackup'." : "."));
+        const bool hasDatabases = tellSavedDatabases(session, console);
+        if (tellOtherKinds(*session, console, line, stored) || hasDatabases) {
+            if (line.command->words != "restore") return {};
+            console.fail("Restore what? There are no files " + client.store() +
+                         ", and each of these has a command.");
+            return rc::invalidParameter;
+        }
+        console.fail("There are no backups " + client.store() + ".");
         return rc::notFound;
     }
     const bool restores = line.command->words == "restore";
@@ -123,7 +174,7 @@ Rc tellWhatThereIs(Client& client, Console& console, const CommandLine& line) {
                           : "For example, what is in the first:\n  zarc query backup ") +
                 machine + forShell(typedPathOf(folders.front())) + (restores ? " /tmp/old/" : "") +
                 optionsAgain(line));
-    if (stored.hasMachines) console.say("Virtual machines: zarc query vmbackup" + optionsAgain(line));
+    (void)tellOtherKinds(*session, console, line, stored);
     return restores ? rc::invalidParameter : rc::success;
 }
 

@@ -299,9 +299,10 @@ bool Client::isStoreGone(const std::string& folder) {
     console_.fail(
         "The backups that were in " + folder +
         " are gone: somebody has moved or deleted them, or their disk is not there. Put them back, or "
-        "let -storage name where they are now.\nIf they are gone for good, this lets new ones begin: "
-        "rm " +
-        forShell(knownStores()));
+        "let -storage name where they are now." +
+        (onlyReads_
+             ? ""
+             : "\nIf they are gone for good, this lets new ones begin: rm " + forShell(knownStores())));
     return true;
 }
 
@@ -323,10 +324,12 @@ void Client::tellOfServerBefore() {
 Rc Client::findBackups(SessionObject& session) {
     const Options options = optGetCurrentOptions();
     if (GetFileAttributesW((options->storage + u"\\data").c_str()) == INVALID_FILE_ATTRIBUTES) {
+        const bool isDenied = GetLastError() == ERROR_ACCESS_DENIED;
         const std::string folder = typedPathOf(options->storage);
-        console_.fail(GetLastError() == ERROR_ACCESS_DENIED
-                          ? unreadableText(folder)
-                          : "There are no backups in " + folder + "." + backupsBelow(folder));
+        if (isDenied)
+            console_.fail(unreadableText(folder));
+        else if (!isStoreGone(folder))
+            console_.fail("There are no backups in " + folder + "." + backupsBelow(folder));
         return rc::notFound;
     }
     std::u16string node;

@@ -12,6 +12,7 @@
 #include "options/table/option_row.h"
 #include "options/table/option_text.h"
 #include "platform/files/files.h"
+#include "platform/files/home.h"
 #include "platform/files/links.h"
 #include "platform/names/path_map.h"
 #include "platform/text/letters.h"
@@ -257,6 +258,12 @@ CommandLine readCommandLine(const std::vector<std::string>& arguments) {
     return line;
 }
 
+std::string noneUntilThen(const CommandOptions& options, std::string_view listing) {
+    if (!options.pitDate) return ".";
+    return " from before that date. 'zarc " + std::string(listing) +
+           " -inactive' lists those that there are.";
+}
+
 Rc applySettings(const std::vector<CommandLine::Setting>& settings, OptionInput& input) {
     const OptionsFrom source(input, optionFrom::anywhere);
     for (const CommandLine::Setting& setting : settings) {
@@ -307,11 +314,18 @@ static std::u16string withoutPatterns(std::u16string path) {
     return path;
 }
 
+// In quotes the shell leaves "~/" as it is. A folder "~" that is here may be meant.
+static std::string withHome(std::string_view typed) {
+    const bool inHome =
+        typed.starts_with("~/") && GetFileAttributesW(windowsPathOf("~").c_str()) == INVALID_FILE_ATTRIBUTES;
+    return inHome ? homeOfUser().append(typed.substr(1)) : std::string(typed);
+}
+
 static std::u16string pathBy(std::u16string (*follow)(std::u16string_view), std::string_view typed) {
     const bool literal = optGetCurrentOptions()->wildcardsAreLiteral;
     if (std::u16string path = pathInFileSpace(typed); !path.empty())
         return literal ? withoutPatterns(std::move(path)) : path;
-    std::u16string path = windowsPathOf(typed);
+    std::u16string path = windowsPathOf(withHome(typed));
     if (literal) path = withoutPatterns(std::move(path));
     // Otherwise they are patterns.
     for (char16_t& unit : path)

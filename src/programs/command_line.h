@@ -57,6 +57,9 @@ std::string unknownCommand(std::span<const std::string> typed);
 // Whether the command begins with these words, which may be cut down.
 bool isCommand(const Command& command, std::span<const std::string> words);
 
+// Ends "There is no backup of the system state": a date may be why, and `listing` shows the others.
+std::string noneUntilThen(const CommandOptions& options, std::string_view listing);
+
 // Gives the settings to the engine while it starts. Tells about one that is wrong.
 Rc applySettings(const std::vector<CommandLine::Setting>& settings, OptionInput& input);
 

@@ -243,8 +243,11 @@ std::optional<Secret> Console::askSecret(std::string_view question) {
 std::optional<Secret> Console::askNewSecret(std::string_view question) {
     while (true) {
         std::optional<Secret> first = askSecret(question);
-        if (first && first->empty()) say("Nothing was typed, and nothing is no protection.");
-        if (!first || first->empty()) return std::nullopt;
+        if (!first) return std::nullopt;
+        if (first->empty()) {
+            say("Nothing was typed, and nothing is no protection.");
+            continue;
+        }
         const std::optional<Secret> again = askSecret("The same again:");
         if (!again) return std::nullopt;
         if (*first == *again) return first;
@@ -346,6 +349,14 @@ void RunOutput::expect(std::u16string_view path) {
 
 void RunOutput::tellObject(const ObjectNames& names) {
     if (detail_ == Detail::verbose && !names.ll.empty()) console_.say(shownPath(names));
+}
+
+void RunOutput::tellSent(const QzcTaskletMsgSent& sent) {
+    tellObject(sent.names);
+    if (toldOfReadable_ || !sent.isDirectory) return;
+    const std::string text = readableFilesText(sent.names);
+    toldOfReadable_ = !text.empty();
+    if (toldOfReadable_) console_.say(text);
 }
 
 void RunOutput::tellFailure(Rc rc, const ObjectNames& names, RunKind run, std::uint32_t minutes) {
@@ -520,6 +531,8 @@ Rc RunOutput::ccOutputMsg(const QzcStatusBlock& block, QzcTaskletMsg& message) {
             break;
         }
         case TaskletMsgId::sent:
+            tellSent(static_cast<const QzcTaskletMsgSent&>(message));
+            break;
         case TaskletMsgId::restored:
             tellObject(static_cast<const QzcTaskletMsgName&>(message).names);
             break;

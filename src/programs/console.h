@@ -97,6 +97,7 @@ private:
     Rc answerPlain(const QzcTaskletMsg& question);
 
     void tellObject(const ObjectNames& names);
+    void tellSent(const QzcTaskletMsgSent& sent);
 
     Console& console_;
     const std::string store_, destination_;
@@ -110,6 +111,7 @@ private:
     std::atomic<bool> stopped_{false};
     bool noKey_ = false;  // the person has none, and is not asked again
     bool toldOfKey_ = false;
+    bool toldOfReadable_ = false;
     int lostSessions_ = 0;
 };
 

@@ -15,9 +15,11 @@
 #include "options/codes.h"
 #include "options/policy/policy_binding.h"
 #include "options/statements/statement_display.h"
+#include "options/statements/statement_matching.h"
 #include "options/table/option_text.h"
 #include "platform/files/home.h"
 #include "platform/names/path_map.h"
+#include "platform/security/accounts.h"
 #include "platform/text/text.h"
 #include "restore/codes.h"
 #include "session/codes.h"
@@ -73,6 +75,17 @@ bool isOwnFolder(const std::string& path) {
            canKeepFiles(path);
 }
 
+std::string unlockText(const std::string& path) {
+    return "Its mode keeps even you out, who own it: chmod u+rwX " + forShell(path);
+}
+
+// Why access to it was denied, and what helps.
+std::string deniedText(const std::string& path) {
+    if (isOwnFolder(path)) return "A folder of this name is in the way.";
+    const std::string locked = ownButLocked(path);
+    return locked.empty() ? "It belongs to " + ownerOf(path) + "." : unlockText(locked);
+}
+
 // Who leaves out a folder leaves out what is below it.
 std::optional<DecidingStatement> statementExcluding(const BindRules& rules, std::u16string path,
                                                     OperationKind kind) {
@@ -91,6 +104,8 @@ std::string shownPath(const ObjectNames& names) {
 }
 
 std::string unreadableText(const std::string& path) {
+    if (const std::string locked = ownButLocked(path); !locked.empty())
+        return path + " can't be read. " + unlockText(locked);
     return path + " can't be read: it belongs to " + ownerOf(path) + ". Try it with sudo.";
 }
 
@@ -111,10 +126,7 @@ std::string failureText(Rc rc, std::string_view path, Issue issue) {
         issue == Issue::logged ? nlMsgTextLog(message, path, "", "") : nlMsgText(message, path, "", "");
     while (text.ends_with('\n')) text.pop_back();
     if (!path.empty() && text.find(path) == text.npos) text.append(" (").append(path).append(")");
-    if (rc == rc::accessDenied && path.starts_with('/') && isOwnFolder(std::string(path)))
-        text += " A folder of this name is in the way.";
-    else if (rc == rc::accessDenied && path.starts_with('/'))
-        text += " It belongs to " + ownerOf(std::string(path)) + ".";
+    if (rc == rc::accessDenied && path.starts_with('/')) text += " " + deniedText(std::string(path));
     if (rc == rc::folderNotMade && !canKeepFiles(std::string(path)))
         text += " What is above it belongs to " + ownerOf(std::string(path)) + ".";
     if (rc == rc::directoryExpected)
@@ -140,6 +152,27 @@ std::string excludedText(const std::string& path, RunKind run) {
     return nlMsgText(15646, path,
                      found->text.substr(0, quote) + utQuoteIfBlank(toUtf16(mxTypedPattern(pattern))),
                      typedPathOf(optUnquoted(source)));
+}
+
+std::string readableFilesText(const ObjectNames& folder) {
+    const Options options = optGetCurrentOptions();
+    const std::u16string path = folder.fs + folder.hl + folder.ll;
+    const auto isEnciphered = [&](const std::u16string& name) {
+        return options->inclExcl && mxMatchOptionList(*options->inclExcl, name, IeKind::encryption,
+                                                      matchCase()) == IeMode::include;
+    };
+    if (!isEnciphered(path) || isEnciphered(path + u"\\x")) return {};
+    const std::string shown = shownPath(folder);
+    return "The files in " + shown +
+           " are stored readable: your line enciphers the folder alone. This one has them all: " +
+           toUtf8(u"INCLUDE.ENCRYPT " + utQuoteIfBlank(toUtf16(shown + "/.../*")));
+}
+
+std::string rootSeesMore() {
+    return RunningAsAdministrator() ? "" : " Root sees more: try it with sudo.";
+}
+std::string noMachineText(std::string_view name) {
+    return "There is no virtual machine '" + std::string(name) + "'." + rootSeesMore();
 }
 
 std::string adviceFor(Rc rc) {

@@ -25,7 +25,13 @@ enum class Issue : bool { shown, logged };
 std::string failureText(Rc rc, std::string_view path, Issue issue);
 
 // The statement that keeps a file or folder out of such a run, and where it stands.
+// For who has asked to encipher the folder itself, and not what is in it; else empty.
+std::string readableFilesText(const ObjectNames& folder);
 std::string excludedText(const std::string& path, RunKind run);
+
+// Behind "There is no ...": databases and machines of the system are seen by root alone. Empty for root.
+std::string rootSeesMore();
+std::string noMachineText(std::string_view name);
 
 // What to do about it; empty when the message says all there is to say.
 std::string adviceFor(Rc rc);

@@ -32,11 +32,14 @@ std::size_t distance(std::string_view a, std::string_view b) {
 std::string_view nearestWord(std::string_view typed, std::span<const std::string_view> known) {
     std::string_view nearest;
     std::size_t least = std::min<std::size_t>(2, typed.size() / 3) + 1;
-    for (const std::string_view word : known)
+    for (const std::string_view word : known) {
+        const std::size_t longer = std::max(typed.size(), word.size()) - std::min(typed.size(), word.size());
+        if (longer >= least) continue;  // each letter too many is a slip
         if (const std::size_t slips = distance(typed, word); slips < least) {
             least = slips;
             nearest = word;
         }
+    }
     return nearest;
 }
 

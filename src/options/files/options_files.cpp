@@ -16,6 +16,7 @@
 #include "options/statements/domain_names.h"
 #include "options/table/option_callbacks.h"
 #include "options/table/option_defaults.h"
+#include "options/table/option_messages.h"
 #include "settings/client_options.h"
 #include "settings/codes.h"
 #include "settings/current_options.h"
@@ -163,12 +164,23 @@ Rc processLine(OptionInput& input, const FileLine& line, std::u16string_view val
     return input.error.rc.failed() ? rc : refuseLine(input, line, rc);
 }
 
+// "PASSWORD=..." and "PASSWROD ..." hold a secret as well.
+std::u16string withoutSecret(std::u16string_view text) {
+    const auto [meant, value] = optGuessLine(text);
+    if (!meant || value.empty()) return std::u16string(text);
+    const auto begin = static_cast<std::size_t>(value.data() - text.data());
+    return std::u16string(text.substr(0, begin)).append(maskSecret(meant->id, value));
+}
+
 Rc refuseLine(OptionInput& input, const FileLine& line, Rc rc) {
     input.error.option = line.name;
     StrUpr(input.error.option);
     const std::u16string_view shown = line.option ? maskSecret(line.option->id, line.value) : line.value;
-    input.error.line =
-        shown == line.value ? std::u16string(line.text) : input.error.option + u' ' + std::u16string(shown);
+    if (!line.option)
+        input.error.line = withoutSecret(line.text);
+    else
+        input.error.line = shown == line.value ? std::u16string(line.text)
+                                               : input.error.option + u' ' + std::u16string(shown);
     input.error.lineNumber = line.number;
     input.error.rc = rc;
     return rc;

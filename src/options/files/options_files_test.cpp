@@ -74,6 +74,8 @@ TEST_F(OptionsFiles, theBadLineIsNamed) {
         {"* c\ntcpport 1 x\nTcpPort 0\n", 3, u"TCPPORT", u"TcpPort 0"},
         {"PASSWORD \"geheim\n", 1, u"PASSWORD", u"PASSWORD ****"},
         {"QCMAPASSWORD \"geheim\n", 1, u"QCMAPASSWORD", u"QCMAPASSWORD ****"},
+        {"PASSWORD=geheim\n", 1, u"PASSWORD=GEHEIM", u"PASSWORD=****"},
+        {"PASSWROD geheim\n", 1, u"PASSWROD", u"PASSWROD ****"},
         {"ABSOLUTE\n", 1, u"ABSOLUTE", u"ABSOLUTE"},
     };
     for (const auto& c : cases) {

@@ -26,10 +26,21 @@ std::vector<std::u16string_view> levelsOf(std::u16string_view pattern) {
     return levels;
 }
 
+// "sh:**/code": the style of a pattern in front of it.
+std::u16string_view withoutStyle(std::u16string_view pattern) {
+    constexpr std::u16string_view styles[] = {u"sh:", u"fm:", u"pp:", u"pf:"};
+    const bool hasOne = std::ranges::any_of(styles, [&](auto style) { return pattern.starts_with(style); });
+    return hasOne ? pattern.substr(3) : pattern;
+}
+
 }  // namespace
 
 std::u16string mxMeantStatement(std::u16string_view option, IeMode mode, IeKind kind,
                                 std::u16string_view pattern) {
+    if (const std::u16string_view plain = withoutStyle(pattern); plain != pattern) {
+        const std::u16string meant = mxMeantStatement(option, mode, kind, plain);
+        return meant.empty() ? std::u16string(option) + u' ' + utQuoteIfBlank(std::u16string(plain)) : meant;
+    }
     const std::size_t home = pattern.starts_with(u"~/") ? 1 : pattern.starts_with(u"$HOME/") ? 5 : 0;
     std::vector<std::u16string_view> levels = levelsOf(pattern.substr(home));
     const bool hasStars = (u'/' + std::u16string(pattern) + u'/').find(u"/**/") != npos;
@@ -51,12 +62,15 @@ std::u16string mxMeantStatement(std::u16string_view option, IeMode mode, IeKind 
 
     std::u16string meant = home == 0 ? u"" : u"~";
     for (const std::u16string_view level : levels) (meant += u'/') += level;
-    meant = utQuoteIfBlank(meant);
-    if (isFolder && excludes) return u"EXCLUDE.DIR " + meant;
-    const std::u16string statement = std::u16string(option) + u' ' + meant;
+    const std::u16string statement = std::u16string(option) + u' ' + utQuoteIfBlank(meant);
+    // What is not left out as a folder is meant file by file.
+    const std::u16string ofFolder = excludes
+                                        ? u"EXCLUDE.DIR " + utQuoteIfBlank(meant)
+                                        : std::u16string(option) + u' ' + utQuoteIfBlank(meant + u"/.../*");
+    if (isFolder) return ofFolder;
     // Without a wildcard it may be either.
-    const bool mayBeFolder = excludes && levels.back().find_first_of(u"*?[") == npos;
-    return mayBeFolder ? statement + u" (a file), EXCLUDE.DIR " + meant + u" (a folder)" : statement;
+    const bool mayBeFolder = levels.back().find_first_of(u"*?[") == npos;
+    return mayBeFolder ? statement + u" (a file), " + ofFolder + u" (a folder)" : statement;
 }
 
 }  // namespace zar

@@ -114,13 +114,27 @@ Rc Statement::readPattern() {
     return rc::success;
 }
 
+// "/documents/old", as tools have it that count from the folder that they copy: nothing is there, but it is
+// at home.
+std::u16string lineAtHome(std::u16string_view option, std::u16string_view typed) {
+    const std::u16string atHome = u'~' + std::u16string(typed);
+    const DWORD found = GetFileAttributesW(optTypedPath(atHome).c_str());
+    if (!typed.starts_with(u'/') || found == INVALID_FILE_ATTRIBUTES ||
+        GetFileAttributesW(optTypedPath(typed).c_str()) != INVALID_FILE_ATTRIBUTES)
+        return {};
+    const bool isFolder = option == u"EXCLUDE" && (found & FILE_ATTRIBUTE_DIRECTORY);
+    return std::u16string(isFolder ? u"EXCLUDE.DIR" : option) + u' ' + utQuoteIfBlank(atHome);
+}
+
 // It would leave out nothing, and nobody would notice.
 void Statement::tellOfBorrowed() const {
     if (!isPath() || isVolume() || entry_.kind == IeKind::fs) return;
     const std::u16string_view option = optNameOfId(value_.row.id);
-    const std::u16string meant = mxMeantStatement(option, entry_.mode, entry_.kind, typed_);
+    std::u16string meant = mxMeantStatement(option, entry_.mode, entry_.kind, typed_);
+    const bool isOwnPattern = meant.empty();
+    if (isOwnPattern) meant = lineAtHome(option, typed_);
     if (meant.empty()) return;
-    if (optIsLinuxPath(typed_))
+    if (optIsLinuxPath(typed_) && !isOwnPattern)
         nlPrintf(15645, option, typed_, meant);
     else
         nlPrintf(15644, option, typed_, meant);

@@ -7,6 +7,7 @@
 #include "base/text/format.h"
 #include "base/text/nearest_word.h"
 #include "base/text/strings.h"
+#include "options/table/option_text.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "system/codes.h"
@@ -39,13 +40,15 @@ const MessageOfCode* find(const MessageOfCode (&rows)[size], Rc rc) {
 }
 
 // False when that can't be told.
-bool tellWhatFits(std::u16string_view typed) {
-    const OptionName* const known = optGetOptionName(typed);
-    const std::string values = known ? optAllowedValues(*known) : "";
-    const std::u16string_view nearest = known ? u"" : optNearestName(typed);
-    if (values.starts_with("is ")) nlPrintf(15649, known->name, values);
-    if (!nearest.empty()) nlPrintf(15648, nearest);
-    return values.starts_with("is ") || !nearest.empty();
+bool tellWhatFits(const OptionError& error) {
+    if (const OptionName* const known = optGetOptionName(error.option)) {
+        const std::string values = optAllowedValues(*known);
+        if (values.starts_with("is ")) nlPrintf(15649, known->name, values);
+        return values.starts_with("is ");
+    }
+    const auto [meant, value] = optGuessLine(error.line);
+    if (meant) nlPrintf(15648, std::u16string(meant->name).append(value.empty() ? u"" : u" ").append(value));
+    return meant;
 }
 
 }  // namespace
@@ -59,7 +62,7 @@ void clcOptionErrorMessage(const OptionError& error) {
         nlPrintf(1482, psGetClusterInitRc());
     } else {
         nlPrintf(1036, typedPathOf(error.file), error.lineNumber, error.line);
-        if (tellWhatFits(error.option)) return;
+        if (tellWhatFits(error)) return;
         for (const MessageOfCode& row : ofLine)
             if (row.rc == error.rc.number()) nlPrintf(row.message);
     }
@@ -73,6 +76,15 @@ std::u16string_view optNearestName(std::u16string_view typed) {
     const auto found = std::ranges::find(known, nearest);
     return found == known.end() ? std::u16string_view()
                                 : optAllNames()[static_cast<std::size_t>(found - known.begin())].name;
+}
+
+GuessedOption optGuessLine(std::u16string_view line) {
+    line.remove_prefix(std::min(line.find_first_not_of(u"- \t"), line.size()));
+    const std::size_t end = std::min(line.find_first_of(u"=:, \t"), line.size());
+    const std::u16string_view name = line.substr(0, end);
+    line.remove_prefix(std::min(line.find_first_not_of(u"=:, \t", end), line.size()));
+    const OptionName* const known = optGetOptionName(name);
+    return {known ? known : optGetOptionName(optNearestName(name)), optTrimmed(line)};
 }
 
 std::string optAllowedValues(const OptionName& option) {

@@ -111,6 +111,18 @@ std::string ownerOf(const std::string& path) {
     return nameOf(found.st_uid);
 }
 
+std::string ownButLocked(const std::string& path) {
+    std::error_code failed;
+    struct stat found {};
+    for (fs::path place = fs::absolute(path, failed); place.has_relative_path();
+         place = place.parent_path()) {
+        if (lstat(place.c_str(), &found) != 0 || found.st_uid != geteuid()) continue;
+        const mode_t needed = S_ISDIR(found.st_mode) ? S_IRWXU : S_IRUSR;
+        if ((found.st_mode & needed) != needed) return place;
+    }
+    return {};
+}
+
 bool isOwn(const std::string& path) {
     struct stat found {};
     return lstat(path.c_str(), &found) == 0 && found.st_uid == geteuid();

@@ -26,6 +26,9 @@ bool diskAnswers(const std::string& file);
 
 // Who owns the file or folder, else the one above it; empty when that can't be told.
 std::string ownerOf(const std::string& path);
+// The caller's own file or folder, there or above it, whose mode keeps even its owner out; empty
+// when there is none.
+std::string ownButLocked(const std::string& path);
 
 // Whether the file or folder is there and belongs to whom this process works for.
 bool isOwn(const std::string& path);

@@ -8,6 +8,7 @@
 #include "programs/client.h"
 #include "programs/commands/commands.h"
 #include "programs/commands/machine_runs.h"
+#include "programs/shown_names.h"
 #include "session/session.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
@@ -46,7 +47,7 @@ void handIn(QzcBackupController& controller, Console& console, VmList& machines,
         const std::shared_ptr<vmEntry> machine = std::move(found);
         const std::u16string name(machine->vi.vmName.view());
         if (machine->vmFinalRCInternal == rc::vmNotFound) {
-            console.failMissing("There is no virtual machine '" + toUtf8(name) + "'.");
+            console.failMissing(noMachineText(toUtf8(name)));
             continue;
         }
         if (std::ranges::any_of(machine->disks(), [](const VmDisk& disk) { return disk.status != 0; }))

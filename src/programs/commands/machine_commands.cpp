@@ -11,6 +11,7 @@
 #include "programs/client.h"
 #include "programs/commands/commands.h"
 #include "programs/commands/listed_machines.h"
+#include "programs/shown_names.h"
 #include "status/return_code_messages.h"
 #include "vm/backup/machine_backup.h"
 #include "vm/described/machine_record.h"
@@ -122,7 +123,7 @@ Rc findMachines(Console& console, MachineRun& run, std::u16string_view wanted, V
 }
 
 void tellMissing(Console& console, const std::string& name) {
-    console.failMissing("There is no virtual machine '" + name + "'.");
+    console.failMissing(noMachineText(name));
 }
 
 }  // namespace
@@ -180,7 +181,8 @@ Rc queryMachines(Client&, Console& console, const CommandLine& line) {
         if (line.options.has(u"DETAIL")) showDetails(console, *machine);
     }
     if (machines.empty())
-        console.say(wanted.empty() ? "There are no virtual machines." : "No virtual machine fits.");
+        console.say((wanted.empty() ? "There are no virtual machines." : "No virtual machine fits.") +
+                    rootSeesMore());
     return {};
 }
 

@@ -9,6 +9,7 @@
 #include "programs/client.h"
 #include "programs/commands/commands.h"
 #include "programs/commands/machine_runs.h"
+#include "programs/shown_names.h"
 #include "session/session.h"
 #include "settings/client_options.h"
 #include "vm/guest/machine_scan.h"
@@ -53,7 +54,7 @@ Rc scan(Console& console, const std::shared_ptr<SessionObject>& session, VmList&
     for (std::unique_ptr<vmEntry>& found : machines) {
         const std::shared_ptr<vmEntry> machine = std::move(found);
         if (machine->vmFinalRCInternal == rc::vmNotFound) {
-            console.failMissing("There is no virtual machine '" + toUtf8(machine->vi.vmName.view()) + "'.");
+            console.failMissing(noMachineText(toUtf8(machine->vi.vmName.view())));
             continue;
         }
         const Scanned& one =

@@ -8,6 +8,7 @@
 #include "programs/commands/commands.h"
 #include "programs/commands/exposed_machines.h"
 #include "programs/commands/machine_runs.h"
+#include "programs/shown_names.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/paths/operands.h"
@@ -100,7 +101,7 @@ Rc backUpMachineFiles(Client& client, Console& console, MachineRun& host, const 
     for (const std::unique_ptr<vmEntry>& machine : machines) {
         const Rc rc = machine->vmFinalRCInternal;
         if (rc == rc::vmNotFound)
-            console.failMissing("There is no virtual machine '" + toUtf8(machine->vi.vmName.view()) + "'.");
+            console.failMissing(noMachineText(toUtf8(machine->vi.vmName.view())));
         else if (rc.failed())
             console.fail(rc, machine->vi.vmName.view());
         failure.note(rc.failed() ? rc : backUpFilesOf(client, console, *machine));

@@ -93,7 +93,9 @@ Rc rebuildDisk(Client& client, Console& console, const CommandLine& line) {
     SystemStateRestore restore(session);
     std::u16string unknown;
     if (const Rc rc = restore.find({u"ASR"}, line.options.pitDate, unknown); rc.failed()) {
-        if (rc == rc::notFound) console.failMissing("There is no backup of the system state with the disks.");
+        if (rc == rc::notFound)
+            console.failMissing("There is no backup of the system state with the disks" +
+                                noneUntilThen(line.options, "query systemstate"));
         return rc;
     }
     if (const Rc rc = bringSystemState(client, console, session, std::nullopt, restore, Figures::hidden);

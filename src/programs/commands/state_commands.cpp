@@ -227,7 +227,8 @@ Rc restoreSystemState(Client& client, Console& console, const CommandLine& line)
             console.failMissing("The backup has no " + toUtf8(unknown) +
                                 ". Of the registry alone a part can return: registry/HIVE.");
         else if (rc == rc::notFound)
-            console.failMissing(unknown.empty() ? "There is no backup of the system state."
+            console.failMissing(unknown.empty() ? "There is no backup of the system state" +
+                                                      noneUntilThen(line.options, "query systemstate")
                                                 : "The backup has no object of the name " + toUtf8(unknown) +
                                                       ". A folder is typed with a / at its end.");
         return rc;

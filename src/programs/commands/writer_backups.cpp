@@ -21,6 +21,7 @@
 #include "programs/console.h"
 #include "programs/earlier_key.h"
 #include "programs/remote_agent.h"
+#include "programs/shown_names.h"
 #include "programs/stored_run.h"
 #include "session/session.h"
 #include "settings/client_options.h"
@@ -398,9 +399,11 @@ Rc queryWriterBackup(Client& client, Console& console, const CommandLine& line) 
         return rc;
     if (line.options.pitDate) keepNewest(backups);
     if (backups.empty()) {
-        console.failMissing(line.operands.empty()
+        console.failMissing(line.operands.empty() && !line.options.pitDate
                                 ? "No writer has been backed up yet: 'zarc backup writer NAME'."
-                                : "There is no backup of " + line.operands.back() + ".");
+                                : "There is no backup of " +
+                                      (line.operands.empty() ? "a writer" : line.operands.back()) +
+                                      noneUntilThen(line.options, "query writerbackup"));
         return rc::notFound;
     }
     console.say(formatNarrow("%-19s  %-12s  %10s  %s  %s", "Backup date", "Type", "Size", "A/I",
@@ -462,7 +465,7 @@ Rc restoreWriter(Client& client, Console& console, const CommandLine& line) {
     if (const Rc rc = chooseBackups(console, session, component, backups, documents); rc.failed()) return rc;
     if (backups.empty()) {
         console.failMissing("There is no backup of " + operands.back() +
-                            (line.options.pitDate ? " from before that date." : "."));
+                            noneUntilThen(line.options, "query writerbackup"));
         return rc::notFound;
     }
     return bringAllBack(console, client, session, backups, target, documents);
@@ -512,7 +515,7 @@ Rc backUpWriter(Client& client, Console& console, const CommandLine& line) {
     if (const Rc rc = backup.find(writer, component, wanted); rc.failed()) {
         if (rc == rc::notFound)
             console.failMissing("Nothing of that name runs here: " + line.operands.back() +
-                                ". 'zarc query writers' lists what there is.");
+                                ". 'zarc query writers' lists what there is." + rootSeesMore());
         return rc;
     }
 
