@@ -28,8 +28,8 @@ std::string bookFile() {
     return machine ? machine->file("known-folders") : std::string();
 }
 
-std::uint64_t now() {
-    return fromUnixSeconds(dateToTime(dateGetCurrent()));
+std::uint64_t inSeconds(std::int64_t count) {
+    return fromUnixSeconds(dateToTime(dateGetCurrent()) + count);
 }
 
 std::uint64_t keyOf(const fileSpec_t& folder) {
@@ -98,7 +98,9 @@ std::uint64_t KnownFolders::lookAt(const fileSpec_t& folder) {
     const std::uint64_t key = keyOf(folder);
     const auto known = known_.find(key);
     if (known != known_.end() && known->second.number == number) return known->second.came;
-    const Folder seen{number, known == known_.end() ? movedByItsDates(name) : now()};
+    // Versions of the last minute may be dated later, when a clock was put right.
+    constexpr std::int64_t minute = 60;
+    const Folder seen{number, known == known_.end() ? movedByItsDates(name) : inSeconds(minute)};
     note(key, seen);
     return seen.came;
 }
@@ -109,7 +111,7 @@ void KnownFolders::forget(const fileSpec_t& place) {
     folder.hl = place.hl.str().append(place.ll.view());
     folder.ll = SharedText();
     const std::uint64_t key = keyOf(folder);
-    if (known_.contains(key)) note(key, {0, now()});
+    if (known_.contains(key)) note(key, {0, inSeconds(0)});
 }
 
 // --- The book ---
@@ -137,9 +139,11 @@ void KnownFolders::open() {
 // Folders that went are of interest until the server knows for sure that they did.
 KnownFolders::~KnownFolders() {
     constexpr std::size_t few = 10'000;
-    if (lines_ < few || lines_ < 2 * known_.size()) return;
+    if (lines_ < few) return;
+    const auto isHere = [](const auto& entry) { return entry.second.number != 0; };
+    if (lines_ < 2 * static_cast<std::size_t>(std::ranges::count_if(known_, isHere))) return;
     constexpr std::int64_t month = 30 * 24 * 3600;
-    const std::uint64_t longAgo = now() - (fromUnixSeconds(month) - fromUnixSeconds(0));
+    const std::uint64_t longAgo = inSeconds(-month);
     std::string lines;
     for (const auto& [key, folder] : known_)
         if (folder.number != 0 || folder.came > longAgo) lines += lineOf(key, folder);
