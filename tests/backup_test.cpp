@@ -461,11 +461,12 @@ TEST_F(Backup, looksAgainAtWhatChangedSinceItsVersionOrMayHave) {
 
 // What lies in them has the same sizes and dates, and was not changed itself.
 TEST_F(Backup, noticesFoldersThatSwapNames) {
-    for (const char* name : {"new", "old"}) {
-        machine().write(std::string("data/") + name + "/version", name);
-        fs::last_write_time(machine().linuxPath(std::string("data/") + name + "/version"),
-                            fs::file_time_type());
-    }
+    const auto write = [&](const char* name, const char* content) {
+        machine().write(name, content);
+        fs::last_write_time(machine().linuxPath(name), fs::file_time_type());
+    };
+    write("data/new/version", "new");
+    write("data/old/version", "old");
     ASSERT_EQ(backUp(u"C:\\data\\").rc, Rc());
     const dsDate backedUp = dateGetCurrent();
     while (dateGetCurrent() == backedUp) std::this_thread::yield();  // versions are dated by seconds
@@ -479,6 +480,8 @@ TEST_F(Backup, noticesFoldersThatSwapNames) {
     machine().write("data/old/more", "more");
     EXPECT_GE(backUp(u"C:\\data\\").sent, 2U + 1U);
     EXPECT_EQ(backUp(u"C:\\data\\").sent, 0U);
+    write("data/new/version", "now");  // what was compared is settled for as long as it is the same
+    EXPECT_EQ(backUp(u"C:\\data\\").sent, 1U);
 }
 
 class BackupOfSecrets : public Backup {

@@ -423,8 +423,10 @@ void IncrementalWalk::readWhenAlone(DirEntry& entry) const {
 bool IncrementalWalk::isInDoubt(DirEntry& entry, const ServerObject& server) {
     if (!compared_ || entry.isDirectory()) return false;
     readWhenAlone(entry);
-    entry.changeTime = std::max(entry.changeTime, folders_.cameAt(directory_));
-    return compared_->isInDoubt(entry.changeTime, server.insDate) &&
+    const std::uint64_t came = folders_.cameAt(directory_);
+    const bool mayDiffer = compared_->isInDoubt(std::max(entry.changeTime, came), server.insDate);
+    entry.changeTime ^= came;  // both tell whether it is still what was compared
+    return mayDiffer &&
            !compared_->isSettled(fmGetRealFullName(directory_), entry.changeTime, server.insDate);
 }
 
