@@ -6,6 +6,7 @@
 #include <deque>
 
 #include "storage/catalogue/catalogue.h"
+#include "storage/containers/stored_places.h"
 #include "storage/test_store.h"
 
 namespace zar {
@@ -98,6 +99,55 @@ TEST_F(LongHistories, followTheirNewestVersionToItsClass) {
     ASSERT_EQ(server.server().cleanUp(std::chrono::hours(1)), Rc());
     EXPECT_EQ(count("SELECT count(*) FROM versions WHERE mgmtClass = 78"), versions);
     EXPECT_EQ(count("SELECT count(*) FROM unsettled"), 0);
+}
+
+// Others write between them.
+TEST_F(LongHistories, areThinnedSomeAtATime) {
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(client.store(fs, u"\\", u"b", ""), 0);
+    SqlDatabase& sql = catalogue.sql();
+    ASSERT_EQ(
+        sql.run("WITH RECURSIVE copies(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM copies WHERE n < 40) "
+                "INSERT INTO versions(id, directory, name, type, mgmtClass, copyGroup, inserted, ended, "
+                "start, length, crc, flags, owner, info) SELECT id + n * 100000, directory, name, type, "
+                "mgmtClass, copyGroup, inserted, ended, 0, 0, 0, 0, owner, info FROM versions, copies "
+                "WHERE ended IS NOT NULL"),
+        Rc());
+    ASSERT_EQ(sql.run("UPDATE versions SET mgmtClass = (SELECT number FROM classes WHERE name = 'LAST')"),
+              Rc());
+    std::vector<std::vector<std::uint8_t>> names;
+    {
+        SqlRows rows = sql.query("SELECT DISTINCT wholeName FROM versions ORDER BY 1");
+        while (rows.next()) names.push_back(copied(rows.bytes(0)));
+    }
+    const std::int64_t directory = count("SELECT DISTINCT directory FROM versions");
+    const PolicySet policy = server.server().settings().policy;
+    ASSERT_EQ(changeObjects(catalogue, policy, nullptr,
+                            [&](ObjectChanges& changes) {
+                                FirstFailure failure;
+                                for (const auto& name : names) failure.note(changes.thin(directory, name));
+                                EXPECT_TRUE(changes.leavesVersions());
+                                return failure.result();
+                            }),
+              Rc());
+    EXPECT_EQ(count("SELECT count(*) FROM versions"), 1 + 42);
+    ASSERT_EQ(server.server().cleanUp(std::chrono::hours(1)), Rc());
+    EXPECT_EQ(count("SELECT count(*) FROM versions"), 2);
+    EXPECT_EQ(count("SELECT count(*) FROM unsettled"), 0);
+}
+
+TEST_F(LongHistories, areNoWayToNameTheSameObjectsForEver) {
+    verb::GroupHandler group;
+    group.action = GroupAction::assignTo;
+    group.groupType = 1;
+    const std::vector<std::uint64_t> members(
+        3000, static_cast<std::uint64_t>(count("SELECT min(id) FROM versions")));
+    group.leaderId = static_cast<std::uint64_t>(count("SELECT max(id) FROM versions"));
+    group.objList = members;
+    for (const int verbs : {1, 100}) {
+        ASSERT_EQ(client.begin(), Rc());
+        for (int i = 0; i < verbs; ++i) ASSERT_EQ(send(client.line, group), Rc());
+        EXPECT_EQ(client.end() == 0, verbs == 1);
+    }
 }
 
 }  // namespace

@@ -18,6 +18,11 @@ namespace {
 constexpr std::uint16_t noLimit = 0xFFFF;
 constexpr Seconds day = 24 * 60 * 60;
 
+// Others wait until a transaction is done: behind so many versions the rest is left for settle, or refused
+// where no client asks for so much.
+constexpr std::size_t settledTogether = 5000;
+constexpr std::size_t mostThinned = 50'000, mostMoved = 100'000, mostRemoved = 300'000;
+
 // SQLite takes this many rows in one statement in half the time.
 constexpr std::size_t rowsTogether = 16;
 
@@ -308,7 +313,13 @@ Rc ObjectChanges::rebindNow(std::int64_t directory, ByteView name, ObjType type,
 
 // In a container only the newest one is told, by which the others go here, too.
 Rc ObjectChanges::settle(bool& isDone) {
-    constexpr std::size_t together = 1000;
+    isDone = false;
+    for (std::size_t changed = 0; !isDone && changed + removed_ < settledTogether;)
+        if (const Rc rc = settleOne(changed, isDone); rc.failed()) return rc;
+    return {};
+}
+
+Rc ObjectChanges::settleOne(std::size_t& changed, bool& isDone) {
     std::int64_t directory = 0;
     std::vector<std::uint8_t> name;
     ObjType type{};
@@ -322,10 +333,10 @@ Rc ObjectChanges::settle(bool& isDone) {
     }
     std::vector<Kept> versions;
     if (const Rc rc = versionsOf(directory, name, type, versions); rc.failed()) return rc;
-    std::size_t changed = 0;
+    ++changed;
     for (Kept& version : versions) {
         if (version.mgmtClass == versions.front().mgmtClass) continue;
-        if (++changed > together) return {};
+        if (++changed > settledTogether) return {};
         if (const Rc rc = rebindOne(version, versions.front().mgmtClass); rc.failed()) return rc;
     }
     const Rc rc = thin(directory, versions);
@@ -340,6 +351,8 @@ Rc ObjectChanges::rename(const ObjectKey& name, ByteView newHl, ByteView newLl, 
     std::vector<Kept> moved;
     if (const Rc rc = versionsOf(from, name.ll, name.type, moved); rc.failed()) return rc;
     if (moved.empty()) return rc::notFound;
+    if (moved_ > mostMoved) return rc::systemError;
+    moved_ += moved.size();
     const ObjectKey target{name.fileSpace, name.type, newHl, newLl};
     if (const Rc rc = directoryOf(target, true, to); rc.failed()) return rc;
     newDirectory_ = {};
@@ -410,6 +423,12 @@ Rc ObjectChanges::thin(std::int64_t directory, std::vector<Kept>& versions) {
         else
             removed.push_back(&version);
     }
+    if (!removed.empty() && removed_ > mostThinned) {
+        leavesVersions_ = true;
+        return sql_.run(
+            "INSERT OR IGNORE INTO unsettled SELECT directory, wholeName, type FROM versions WHERE id = ?",
+            removed.front()->id);
+    }
     for (; !removed.empty(); removed.pop_back()) {
         const Kept& version = *removed.back();
         Rc rc;
@@ -452,6 +471,7 @@ Rc ObjectChanges::removeVersionById(std::uint64_t id) {
 }
 
 Rc ObjectChanges::removeAlone(const Kept& version, std::vector<std::uint64_t>& orphans) {
+    ++removed_;
     if (version.flags & StoredVersion::hasPieces)
         if (const Rc rc = releasePieces(version.id); rc.failed()) return rc;
     if (Rc rc = sql_.run("DELETE FROM versions WHERE id = ?", version.id); rc.failed()) return rc;
@@ -478,7 +498,9 @@ Rc ObjectChanges::removeAlone(const Kept& version, std::vector<std::uint64_t>& o
         while (rows.next()) orphans.push_back(rows.number<std::uint64_t>(0));
         if (rows.result().failed()) return rows.result();
     }
-    return sql_.run("DELETE FROM members WHERE leader = ?", version.id);
+    const Rc rc = sql_.run("DELETE FROM members WHERE leader = ?", version.id);
+    removed_ += static_cast<std::size_t>(sql_.changes());
+    return rc;
 }
 
 Rc ObjectChanges::findVersion(std::uint64_t id, std::optional<Kept>& version) {
@@ -543,6 +565,7 @@ Rc ObjectChanges::checkOwned(std::uint64_t id, std::int64_t node, Repository rep
 }
 
 Rc ObjectChanges::remove(std::uint64_t id, std::int64_t node) {
+    if (removed_ > mostRemoved) return rc::systemError;
     std::uint32_t fileSpace = 0;
     if (const Rc rc = fileSpaceOf(id, node, Repository::backup, fileSpace); rc.failed()) return rc;
     Rc asked;

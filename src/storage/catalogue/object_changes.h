@@ -85,7 +85,7 @@ public:
                   std::int64_t node);
     Rc removeMembers(std::uint64_t leader, std::span<const std::uint64_t> members, std::int64_t node);
 
-    // Some of what rebind has left to do.
+    // Some of what rebind and thin have left to do.
     Rc settle(bool& isDone);
     bool leavesVersions() const { return leavesVersions_; }
 
@@ -159,6 +159,7 @@ private:
     Rc versionsOf(std::int64_t directory, ByteView name, ObjType type, std::vector<Kept>& versions,
                   std::size_t most = std::numeric_limits<std::int32_t>::max());
     Rc noteRead(const std::vector<Kept>& versions);
+    Rc settleOne(std::size_t& changed, bool& isDone);
     Rc rebindAll();
     Rc rebindNow(std::int64_t directory, ByteView name, ObjType type, std::uint32_t mgmtClass);
     Rc rebindOne(Kept& version, std::uint32_t mgmtClass);
@@ -206,6 +207,7 @@ private:
     std::vector<Kept> versions_;
     std::unordered_map<std::uint64_t, unsigned> readTimes_;  // long histories, by their first version
     std::size_t readAgain_ = 0;                              // versions of those, too often
+    std::size_t moved_ = 0, removed_ = 0;                    // versions, while others wait
 
     std::vector<NewRow> newRows_;  // of versions that the catalogue does not hold yet
     struct {

@@ -14,6 +14,7 @@
 #include "storage/codes.h"
 #include "storage/maintenance.h"
 #include "storage/verbs/change_run.h"
+#include "wire/archive_verbs.h"
 #include "wire/backup_verbs.h"
 #include "wire/object_info.h"
 
@@ -41,6 +42,13 @@ bool isOfApplication(const VerbView& verb) {
            info.client == application;
 }
 
+// A list counts for all that it names.
+std::size_t objectsIn(const VerbView& verb) {
+    if (const auto group = readVerb<verb::GroupHandler>(verb)) return group->objList.size();
+    if (const auto signal = readVerb<verb::ObjectSignal>(verb)) return signal->versIdList.size();
+    return 0;
+}
+
 // Compressed or enciphered by the client.
 bool isReduced(ByteView data) {
     return data.size() >= dataHeaderSize && (data[2] != 0 || data[3] != 0);
@@ -59,6 +67,7 @@ void PendingChanges::forget() {
     reason_ = 0;
     verbs_.clear();
     recorded_.clear();
+    listed_ = 0;
     pieces_.clear();
     sentPieces_.clear();
     packer_.forget();
@@ -148,7 +157,8 @@ void PendingChanges::record(const ChangeRow& row, const VerbView& verb) {
     // Others wait until the last of them is carried out.
     const std::size_t most =
         inObject_ ? mostInserts : std::max<std::size_t>(mostChanges, 2 * context_.settings.txnGroupLimit);
-    if (verbs_.size() + verb.size() > mostVerbBytes || recorded_.size() >= most || !takeMemory())
+    listed_ += objectsIn(verb);
+    if (verbs_.size() + verb.size() > mostVerbBytes || recorded_.size() + listed_ >= most || !takeMemory())
         return fail(abortReason::system);
     recorded_.push_back({verbs_.size(), &row, {}, pieces_.size()});
     verbs_.insert(verbs_.end(), verb.bytes().begin(), verb.bytes().end());

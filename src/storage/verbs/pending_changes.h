@@ -94,6 +94,7 @@ private:
     std::uint16_t reason_ = 0;
     std::vector<std::uint8_t> verbs_;
     std::vector<Recorded> recorded_;
+    std::size_t listed_ = 0;  // objects that their verbs name in lists
     std::size_t memory_ = 0;  // of the node's share
     ContainerStore::Writer writer_;
     PackingWriter packer_{writer_};
