@@ -27,7 +27,7 @@ QzcBaPerformanceMonitor::QzcBaPerformanceMonitor(QzcBackupController& controller
       consumerThreshold_(milliseconds(controller.limits_.time)),
       producerThreshold_(-consumerThreshold_),
       interval_(controller.run_.tick * std::max<std::int64_t>(controller.limits_.time.count() / 5, 1)),
-      patience_(std::max(controller.run_.tick / 4, std::chrono::milliseconds(1))) {}
+      patience_(std::max(controller.run_.tick / 40, std::chrono::milliseconds(1))) {}
 
 void QzcBaPerformanceMonitor::Monitor() {
     Clock::time_point next = Clock::now() + interval_;

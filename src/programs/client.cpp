@@ -5,6 +5,7 @@
 #include <fstream>
 #include <iterator>
 #include <system_error>
+#include <thread>
 
 #include "base/codes.h"
 #include "base/files/file_replacement.h"
@@ -199,10 +200,13 @@ Rc Client::readOptions(const CommandLine& line, OptionInput& input) {
     if (borrowedHome_ && options.storage.empty()) options.storage = windowsPathOf(home_ + "/storage");
     optChooseStore(options);
     if (options.tcpServerAddress.empty()) {
-        // Sessions cost nothing here, so that several large files go at once.
-        if (setBy(OptionId::resourceUtilization) == 0) options.resourceUtilization = 5;
-        // On a busy machine each verb waits for its turn.
-        if (options.diskBuffSize == 0) options.diskBuffSize = 1023;
+        // Sessions cost nothing here, and the digest of a large file keeps one processor busy: several go at
+        // once.
+        if (setBy(OptionId::resourceUtilization) == 0)
+            options.resourceUtilization =
+                static_cast<std::int32_t>(std::clamp(std::thread::hardware_concurrency() + 2, 5U, 10U));
+        // On a busy machine each verb waits for its turn; larger ones only take memory.
+        if (options.diskBuffSize == 0) options.diskBuffSize = 256;
         // Slower once, and afterwards no room for what has moved or changed in part.
         if (setBy(OptionId::deduplication) == 0 && !options.subfileBackup) options.deduplication = true;
         return {};

@@ -14,7 +14,7 @@ namespace zar {
 namespace {
 
 constexpr std::size_t leastRoom = 64;  // for a read
-constexpr std::size_t smallestBlock = 2 << 20, mostBlocks = 6;
+constexpr std::size_t smallestBlock = 2 << 20, mostBlocks = 4;
 
 }  // namespace
 

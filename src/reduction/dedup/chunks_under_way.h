@@ -7,11 +7,12 @@
 #include <condition_variable>
 #include <cstddef>
 #include <cstdint>
-#include <map>
+#include <cstring>
 #include <mutex>
 #include <span>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -76,10 +77,19 @@ private:
         bool atServer = false;
     };
 
+    // A digest is as good a number as any.
+    struct Hash {
+        std::size_t operator()(const Key& key) const {
+            std::size_t hash;
+            std::memcpy(&hash, key.first.digest.data(), sizeof hash);
+            return hash;
+        }
+    };
+
     const std::chrono::milliseconds patience_;
     std::mutex mutex_;  // also guards the senders
     std::condition_variable changed_;
-    std::map<Key, Chunk> chunks_;
+    std::unordered_map<Key, Chunk, Hash> chunks_;
 };
 
 }  // namespace zar

@@ -20,6 +20,8 @@ inline void relax() {
 constexpr auto openEyes = std::chrono::microseconds(20);
 constexpr unsigned triesAgain = 8;
 
+constexpr std::size_t mostBytes = 2 * longestVerb;
+
 bool changesSoon(const std::atomic<std::uint32_t>& counter, std::uint32_t seen) {
     static const bool alone = std::thread::hardware_concurrency() < 2;
     if (alone) return false;
@@ -56,7 +58,7 @@ void VerbQueue::Patience::wake() {
 bool VerbQueue::hasRoom(std::uint32_t taken, std::size_t size, bool last) const {
     const std::uint32_t inside = count(written_.load(std::memory_order_relaxed) - taken);
     if (inside == 0 || last) return inside < places;
-    return inside < usedPlaces && bytes_.load(std::memory_order_relaxed) + size <= longestVerb;
+    return inside < usedPlaces && bytes_.load(std::memory_order_relaxed) + size <= mostBytes;
 }
 
 VerbQueue::Outcome VerbQueue::put(BufferLease& buffer, std::size_t size, bool last) {

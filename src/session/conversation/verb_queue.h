@@ -1,5 +1,5 @@
 // One direction of a connection inside the process: a writer puts buffers in, a
-// reader takes them out. The writer may be ahead by one buffer full of verbs, or by
+// reader takes them out. The writer may be ahead by two buffers full of verbs, or by
 // several with little in them. Either side waits a moment with open eyes before it
 // sleeps, so that a question and its answer take no call of the system.
 #pragma once

@@ -47,6 +47,9 @@ std::string_view SqlRows::text(int column) const {
 
 namespace {
 
+// It counts its memory under one lock for all threads, unless it is told before its first use.
+[[maybe_unused]] const int uncounted = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
+
 // packed(bytes) and unpacked(bytes), see packed_bytes.h.
 template <auto change>
 void changeBytes(sqlite3_context* context, int, sqlite3_value** values) try {

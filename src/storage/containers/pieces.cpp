@@ -168,9 +168,14 @@ void ProofsBehind::begin(const ChunkId& chunk, bool compressed) {
 }
 
 void ProofsBehind::add(ByteView bytes) {
-    constexpr std::size_t enough = 512 << 10;
-    block_.bytes.insert(block_.bytes.end(), bytes.begin(), bytes.end());
-    if (block_.bytes.size() >= enough) behind_.put(block_);
+    constexpr std::size_t enough = 256 << 10;
+    while (!bytes.empty()) {
+        block_.bytes.reserve(enough);
+        const ByteView some = bytes.first(std::min(bytes.size(), enough - block_.bytes.size()));
+        block_.bytes.insert(block_.bytes.end(), some.begin(), some.end());
+        if (block_.bytes.size() == enough) behind_.put(block_);
+        bytes = bytes.subspan(some.size());
+    }
 }
 
 Rc ProofsBehind::prove(const Block& block) {
