@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <iterator>
 
 #include "platform/files/descriptor.h"
 #include "platform/machine.h"
@@ -210,6 +211,14 @@ void MountMemory::forget(std::string_view path) {
 bool MountMemory::knows(std::string_view path) const {
     const Paths& paths = *paths_.load(std::memory_order_acquire);
     return std::find(paths.begin(), paths.end(), path) != paths.end();
+}
+
+std::vector<std::string> MountMemory::allBelow(std::string_view directory) const {
+    std::vector<std::string> found;
+    std::ranges::copy_if(
+        *paths_.load(std::memory_order_acquire), std::back_inserter(found),
+        [&](const std::string& path) { return path.size() > directory.size() && isBelow(path, directory); });
+    return found;
 }
 
 std::vector<std::string> MountMemory::namesIn(std::string_view directory) const {

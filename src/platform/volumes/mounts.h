@@ -38,6 +38,7 @@ public:
     void rememberMountOf(const std::string& directory);  // unless it lies on the root, or on one that passes
     void forget(std::string_view path);                  // it is gone for good
     bool knows(std::string_view path) const;
+    std::vector<std::string> allBelow(std::string_view directory) const;
     std::vector<std::string> namesIn(std::string_view directory) const;
     std::vector<std::string> namesTowards(std::string_view directory) const;  // also of those deeper in it
 

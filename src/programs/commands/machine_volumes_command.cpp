@@ -16,6 +16,7 @@
 #include "vm/backup/offload_mount.h"
 #include "vm/machine/codes.h"
 #include "vm/machine/machine_hosts.h"
+#include "vm/model/codes.h"
 #include "vm/mount/offloaded_volumes.h"
 
 namespace zar {
@@ -82,7 +83,14 @@ Rc backUpFilesOf(Client& client, Console& console, vmEntry& machine) {
             volume.VolumeMountStatus == volumeStatus::failed) {
             console.fail("The files on " + volume.DeviceName + " of " + name +
                          " are not backed up: " + volume.mountErrorText);
+            console.noteLeftOut();
         }
+    for (const std::string& place : volumes.missing())
+        console.fail(
+            place + " of " + name +
+            " can't be seen now. What was backed up of it stays. If its disk is gone for good, remove "
+            "the line of it from " +
+            OffloadedVolumes::fileOfSeen() + ".");
     Rc rc = wantNoSnapshots();
     if (rc.ok()) rc = backUpVolumes(client, console, machine);
     const Rc ended = volumes.vmVddkEndOffloadMount();
@@ -102,6 +110,10 @@ Rc backUpMachineFiles(Client& client, Console& console, MachineRun& host, const 
         const Rc rc = machine->vmFinalRCInternal;
         if (rc == rc::vmNotFound)
             console.failMissing(noMachineText(toUtf8(machine->vi.vmName.view())));
+        else if (rc == rc::hostMissing)
+            console.fail(
+                toUtf8(machine->vi.vmName.view()) +
+                " does not tell its name in the network. Its guest agent (qemu-guest-agent) has to run.");
         else if (rc.failed())
             console.fail(rc, machine->vi.vmName.view());
         failure.note(rc.failed() ? rc : backUpFilesOf(client, console, *machine));

@@ -8,6 +8,7 @@
 #include <random>
 
 #include "base/crc32.h"
+#include "platform/files/directory_reader.h"
 #include "platform/registry/hives/hive_file.h"
 #include "platform/registry/hives/offline_registry.h"
 #include "platform/registry/registry.h"
@@ -20,6 +21,7 @@
 #include "vm/mount/guest_places.h"
 #include "vm/mount/mount_list.h"
 #include "vm/mount/mount_place.h"
+#include "vm/mount/offloaded_volumes.h"
 #include "vm/mount/target_mounter.h"
 #include "vm/mount/test_agent.h"
 
@@ -278,6 +280,54 @@ TEST(MountList, keepsWhatIsSeen) {
     machine.write("list.xml", "<vmFileLevelRestoreData><DataSet>");
     EXPECT_NE(list.SaveData(first), Rc());
     EXPECT_EQ(machine.read("list.xml"), "<vmFileLevelRestoreData><DataSet>");
+}
+
+// Its folder is there, and empty.
+TEST(OffloadedVolumes, thatCanNotBeShownDoNotLookDeleted) {
+    struct Host : IvmFileLevelRestoreInterface {
+        explicit Host(const char* status) : status(status) {}
+        std::string hostName() const override { return {}; }
+        Rc CheckISCSIServiceStatus(std::string&) override { return {}; }
+        Rc GetiSCSIInitiatorName(std::string&) override { return {}; }
+        Rc checkFolder(const std::string&) override { return {}; }
+        Rc ConnectiSCSITargets(vmFileLevelRestoreDataSet&, vmFileLevelRestoreParameter&) override {
+            return {};
+        }
+        Rc MountAllDisks(vmFileLevelRestoreDataSet& seen, const vmFileLevelRestoreParameter&) override {
+            for (const char* const place : {"/", "/srv"}) {
+                vmFileLevelRestoreVolumeData& volume = seen.Volumes.emplace_back();
+                volume.OriginalMountPoint = place;
+                volume.VolumeMountStatus = seen.Volumes.size() == 1 ? volumeStatus::mounted : status;
+            }
+            return {};
+        }
+        Rc CreateShares(vmFileLevelRestoreDataSet&, const vmFileLevelRestoreParameter&) override {
+            return {};
+        }
+        Rc RemoveShares(const vmFileLevelRestoreDataSet&) override { return {}; }
+        Rc UnmountDisks(const vmFileLevelRestoreDataSet&) override { return {}; }
+        Rc DisconnectiSCSITargets(const vmFileLevelRestoreDataSet&) override { return {}; }
+        const char* const status;
+    };
+    const TestMachine machine;
+    machine.write("web/srv/file", "");
+    machine.write("home/list", "");
+    setenv("ZAR_HOME", machine.linuxPath("home").c_str(), 1);
+    vmEntry entry;
+    entry.krvNodeName = u"WEB";
+    entry.vmMountpointDirString = u"C:\\web";
+    const auto readable = [] { return DirectoryReader().open(u"C:\\web\\srv") == 0; };
+    for (const char* const status :
+         {volumeStatus::failed, volumeStatus::mounted, volumeStatus::unsupported}) {
+        const bool wasSeen = status == volumeStatus::unsupported;
+        OffloadedVolumes volumes(std::make_unique<Host>(status));
+        ASSERT_EQ(volumes.vmVddkStartOffloadMount(entry, {}), Rc());
+        EXPECT_EQ(volumes.missing().size(), wasSeen ? 1u : 0u) << status;
+        EXPECT_EQ(readable(), !wasSeen) << status;
+        EXPECT_EQ(volumes.vmVddkEndOffloadMount(), Rc());
+        EXPECT_TRUE(readable()) << status;
+    }
+    unsetenv("ZAR_HOME");
 }
 
 TEST(MountAgent, datesAreRead) {

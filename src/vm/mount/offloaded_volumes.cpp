@@ -7,8 +7,11 @@
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "options/statements/domain_names.h"
+#include "platform/current.h"
+#include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
+#include "platform/volumes/mounts.h"
 #include "vm/backup/offload_mount.h"
 
 namespace zar {
@@ -49,8 +52,45 @@ Rc OffloadedVolumes::vmVddkStartOffloadMount(vmEntry& machine, std::vector<std::
     const Rc rc = run_.startFileLevelRestore(
         now,
         {.m_strMountPoint = typedPathOf(machine.vmMountpointDirString), .settings = std::move(settings)});
-    if (rc.ok()) listVolumes(run_.dataSet(), machine);
-    return rc;
+    if (rc.failed()) return rc;
+    listVolumes(run_.dataSet(), machine);
+    noteMissing(toUtf8(machine.krvNodeName));
+    return {};
+}
+
+// The folder of a volume that was seen before and can't be shown now would look as if all in it had been
+// deleted. Until the end it counts as a file system of this computer that is not mounted.
+void OffloadedVolumes::noteMissing(std::string_view machine) {
+    Machine* const here = current<Machine>();
+    if (!here) return;
+    MountMemory seen(fileOfSeen());
+    const std::string& top = run_.dataSet().MountPoint;
+    const std::string own = "/" + std::string(machine);
+    for (const std::string& left : here->mounts().allBelow(top))
+        here->mounts().forget(left);  // by a killed run
+    std::vector<std::string> shown;
+    for (const vmFileLevelRestoreVolumeData& volume : run_.dataSet().Volumes)
+        if (volume.VolumeMountStatus == volumeStatus::mounted && volume.OriginalMountPoint.starts_with('/') &&
+            volume.OriginalMountPoint != "/")
+            shown.push_back(own + volume.OriginalMountPoint);
+    for (const std::string& place : seen.allBelow(own))
+        if (std::ranges::find(shown, place) == shown.end()) {
+            missing_.push_back(place.substr(own.size()));
+            here->mounts().remember(top + missing_.back());
+        }
+    for (const std::string& place : shown) seen.remember(place);
+}
+
+std::string OffloadedVolumes::fileOfSeen() {
+    const Machine* const here = current<Machine>();
+    return here ? here->file("mounts-of-guests") : std::string();
+}
+
+Rc OffloadedVolumes::vmVddkEndOffloadMount() {
+    if (Machine* const here = current<Machine>())
+        for (const std::string& place : missing_) here->mounts().forget(run_.dataSet().MountPoint + place);
+    missing_.clear();
+    return run_.startCleanup(run_.dataSet());
 }
 
 }  // namespace zar

@@ -9,8 +9,10 @@
 // The list of what is seen here has them, so that 'zarc unexpose' ends what a killed backup has left.
 #pragma once
 
+#include <memory>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "vm/machine/machine_entry.h"
@@ -23,15 +25,27 @@ inline constexpr std::string_view asItIsNow = "-asitisnow=";
 
 class OffloadedVolumes {
 public:
+    OffloadedVolumes() = default;
+    // Whoever mounts in place of this computer.
+    explicit OffloadedVolumes(std::unique_ptr<IvmFileLevelRestoreInterface> host) : run_(std::move(host)) {}
+
     // `settings`: what was typed, for the agent. What mount_backend.h says.
     Rc vmVddkStartOffloadMount(vmEntry& machine, std::vector<std::u16string> settings);
-    Rc vmVddkEndOffloadMount() { return run_.startCleanup(run_.dataSet()); }
+    Rc vmVddkEndOffloadMount();
 
     const vmFileLevelRestoreDataSet& dataSet() const { return run_.dataSet(); }
     const std::string& errorText() const { return run_.errorText(); }
 
+    // Folders of the machine whose volumes were seen before and can't be shown now: they can't be read
+    // either. The file has a line for each volume that was seen.
+    const std::vector<std::string>& missing() const { return missing_; }
+    static std::string fileOfSeen();
+
 private:
+    void noteMissing(std::string_view machine);
+
     vmFileLevelRestore run_;
+    std::vector<std::string> missing_;
 };
 
 }  // namespace zar

@@ -148,7 +148,8 @@ private:
                 if (!mount.read((top.empty() ? top : top + '/') + "etc/fstab", text)) continue;
                 open({i, "/", top});
                 for (const GuestPlace& place : readGuestPlaces(text, volumes_))
-                    if (place.place != "/" && isThere(place.place) && opened_.size() < mostVolumes)
+                    if (place.place != "/" && records_[place.volume].VolumeMountStatus.empty() &&
+                        isThere(place.place) && opened_.size() < mostVolumes)
                         open(place);
                 return;
             }
