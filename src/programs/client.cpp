@@ -2,8 +2,6 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <fstream>
-#include <iterator>
 #include <system_error>
 #include <thread>
 
@@ -26,6 +24,7 @@
 #include "platform/volumes/mounts.h"
 #include "programs/commands/commands.h"
 #include "programs/commands/server_command.h"
+#include "programs/known_stores.h"
 #include "programs/lost_machine.h"
 #include "programs/shown_names.h"
 #include "reduction/cipher.h"
@@ -56,15 +55,6 @@ constexpr std::string_view firstOptions =
 
 std::string linesOfServer(const clientOptions& options) {
     return formatNarrow("TCPSERVERADDRESS %s\nTCPPORT %u\n", options.tcpServerAddress, options.tcpPort);
-}
-
-std::string textOf(const std::string& path) {
-    std::ifstream file(path);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
-
-bool hasLine(const std::string& lines, const std::string& line) {
-    return ('\n' + lines).find('\n' + line + '\n') != std::string::npos;
 }
 
 // New backups in the empty place of a disk would fill the one below, and hide when it comes back.
@@ -276,7 +266,7 @@ Rc Client::startOwnServer(SessionObject& session) {
         return rc;
     }
     current<Machine>()->mounts().rememberMountOf(folder);
-    rememberStore(folder);
+    KnownStores(home_).remember(folder);
     tellOfOtherMachine(console_, folder, *options);
     const Rc rc = server_->registerNode(options->nodeName, password);
     if (rc != rc::alreadyExists) return rc;
@@ -299,20 +289,11 @@ bool Client::isSomebodyElses(const std::string& folder) {
 
 // New backups in its place would look as if nothing had happened.
 bool Client::isStoreGone(const std::string& folder) {
-    if (!hasLine(textOf(knownStores()), folder)) return false;
-    console_.fail(
-        "The backups that were in " + folder +
-        " are gone: somebody has moved or deleted them, or their disk is not there. Put them back, or "
-        "let -storage name where they are now." +
-        (onlyReads_
-             ? ""
-             : "\nIf they are gone for good, this lets new ones begin: rm " + forShell(knownStores())));
+    const KnownStores known(home_);
+    if (!known.has(folder)) return false;
+    console_.fail(KnownStores::goneText(folder) + " Put them back, or let -storage name where they are now." +
+                  (onlyReads_ ? "" : known.beginAnewText()));
     return true;
-}
-
-void Client::rememberStore(const std::string& folder) {
-    const std::string known = textOf(knownStores());
-    if (!hasLine(known, folder)) (void)replaceFile(windowsPathOf(knownStores()), known + folder + '\n');
 }
 
 // Somebody who has typed the address only once would look for these backups there.

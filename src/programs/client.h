@@ -52,11 +52,8 @@ private:
     void leaveStore();
     void tellOfServerBefore();
     std::string lastServer() const { return home_ + "/machine/last-server"; }
-    // Folders with backups of this home, one a line.
-    std::string knownStores() const { return home_ + "/stores"; }
     bool isSomebodyElses(const std::string& folder);
     bool isStoreGone(const std::string& folder);
-    void rememberStore(const std::string& folder);
     Rc signOn(SessionObject& session);
 
     Console& console_;

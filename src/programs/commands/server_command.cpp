@@ -2,6 +2,7 @@
 
 #include <charconv>
 #include <cstdio>
+#include <filesystem>
 #include <optional>
 
 #include "admin/crash_report.h"
@@ -12,10 +13,12 @@
 #include "base/threads/mutex.h"
 #include "base/threads/shutdown.h"
 #include "engine/engine.h"
+#include "platform/files/home.h"
 #include "platform/files/links.h"
 #include "platform/files/open_file_limit.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
+#include "programs/known_stores.h"
 #include "programs/own_certificate.h"
 #include "programs/shown_names.h"
 #include "session/prompts.h"
@@ -36,6 +39,13 @@ bool readPort(const std::string& typed, std::uint16_t& port) {
     const auto [end, error] = std::from_chars(typed.data(), typed.data() + typed.size(), port);
     constexpr std::uint16_t highest = 32767;  // that clients know
     return error == std::errc() && end == typed.data() + typed.size() && port > 0 && port <= highest;
+}
+
+void rememberStore(const std::string& home, const std::string& folder) {
+    const LeftToOwner left(home);
+    std::error_code failed;  // without a home nothing is remembered
+    std::filesystem::create_directories(home, failed);
+    KnownStores(home).remember(folder);
 }
 
 // An agent tells its server nothing, and believes only what that has written into their folder.
@@ -93,6 +103,13 @@ ServerCommand readServerCommand(const std::vector<std::string>& arguments) {
 
 int serve(const ServerCommand& command) {
     raiseOpenFileLimit();  // each client needs some
+    std::error_code denied;
+    const std::string home = homeDirectory(),
+                      folder = std::filesystem::weakly_canonical(
+                          std::filesystem::absolute(command.directory, denied), denied);
+    const KnownStores known(home);
+    if (known.has(folder) && !std::filesystem::exists(folder + "/data", denied) && !denied)
+        return fail(KnownStores::goneText(folder) + known.beginAnewText());
     Engine engine;
     EngineSettings settings;
     settings.home = command.directory + (command.agentOf.empty() ? "/engine" : "/agent");
@@ -127,6 +144,7 @@ int serve(const ServerCommand& command) {
     StorageServer server(directory, std::move(storage));
     server.followSettings(settingsFile);
     if (Rc rc = server.open(); rc.failed()) return fail(failureText(rc, command.directory, Issue::shown));
+    rememberStore(home, folder);
     if (Rc rc = server.listenTcp(command.port, tls, command.tlsDemand); rc.failed())
         return fail("Port " + std::to_string(command.port) +
                     " can't be used: another program has it, or it is only root's.");

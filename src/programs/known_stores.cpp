@@ -1,0 +1,39 @@
+#include "programs/known_stores.h"
+
+#include <fstream>
+#include <iterator>
+
+#include "base/files/file_replacement.h"
+#include "platform/names/path_map.h"
+#include "programs/shown_names.h"
+
+namespace zar {
+
+std::string textOf(const std::string& path) {
+    std::ifstream file(path);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+bool hasLine(const std::string& lines, const std::string& line) {
+    return ('\n' + lines).find('\n' + line + '\n') != std::string::npos;
+}
+
+bool KnownStores::has(const std::string& folder) const {
+    return hasLine(textOf(file_), folder);
+}
+
+void KnownStores::remember(const std::string& folder) const {
+    const std::string known = textOf(file_);
+    if (!hasLine(known, folder)) (void)replaceFile(windowsPathOf(file_), known + folder + '\n');
+}
+
+std::string KnownStores::goneText(const std::string& folder) {
+    return "The backups that were in " + folder +
+           " are gone: somebody has moved or deleted them, or their disk is not there.";
+}
+
+std::string KnownStores::beginAnewText() const {
+    return "\nIf they are gone for good, this lets new ones begin: rm " + forShell(file_);
+}
+
+}  // namespace zar

@@ -1,0 +1,28 @@
+// Folders that have had backups of this home. One that is empty now lost them, or its disk: new backups there
+// would look as if nothing had happened.
+#pragma once
+
+#include <string>
+
+namespace zar {
+
+// Small files that hold a note in each line.
+std::string textOf(const std::string& path);
+bool hasLine(const std::string& lines, const std::string& line);
+
+class KnownStores {
+public:
+    explicit KnownStores(const std::string& home) : file_(home + "/stores") {}
+
+    bool has(const std::string& folder) const;
+    void remember(const std::string& folder) const;
+
+    // Why there is nothing in one of them; and how new backups begin there all the same.
+    static std::string goneText(const std::string& folder);
+    std::string beginAnewText() const;
+
+private:
+    const std::string file_;
+};
+
+}  // namespace zar
