@@ -24,6 +24,7 @@
 #include "status/return_code_messages.h"
 #include "system/machine/commands.h"
 #include "system/paths/path_parsing.h"
+#include "versions/codes.h"
 
 namespace zar {
 namespace {
@@ -209,11 +210,16 @@ Rc baHandleSnapshot(baProducerCtx& ctx, baSpec& spec) {
 
     if (own->requestor) own->requestor->abort();
     for (const std::uint32_t handle : own->handles) (void)own->run->manager.cancelSnapshot(handle);
-    // Nobody asked for a snapshot: the backup is worth more. What people's own commands refuse stays so.
-    const bool mayGoOn = !own->mustHave && !isOfCommand(rc) && rc != rc::abortedByUser;
+    // Nobody asked for a snapshot: the backup is worth more. So is the server's part than a version beside
+    // it. What people's own commands refuse stays so.
+    const bool lacksVersion = own->run->failure == rc::noFreeDisk && own->destination == BackupDest::both &&
+                              isOneOf(spec.opType, RequestType::incremental, RequestType::selective);
+    const bool mayGoOn = (!own->mustHave || lacksVersion) && !isOfCommand(rc) && rc != rc::abortedByUser;
     if (!mayGoOn) return rc;
+    if (lacksVersion && rc == rc::noFreeDisk) warn(ctx, nlMsgTextW(24487));
     fmSetSpecUseVolAlias(spec.fileSpec, false);
-    if (rc != rc::snapshotLost) baSendStatusText(ctx, nlMsgTextW(1377, fmGetRealFsName(spec.fileSpec)));
+    if (rc != rc::snapshotLost && !lacksVersion)
+        baSendStatusText(ctx, nlMsgTextW(1377, fmGetRealFsName(spec.fileSpec)));
     *own = {};
     return {};
 }
