@@ -29,13 +29,14 @@ DWORD attach(const Descriptor& mount, const std::string& at) {
 }
 
 // A mount table belongs to a thread, so a thread is made for it. It answers for what `work` did.
-template <class Enter>
-DWORD onThread(Enter enter, const std::function<DWORD()>& work) {
+DWORD withOwnMounts(const std::function<DWORD()>& work) {
     DWORD result = 0;
     std::thread([&] {
         try {
-            result = enter();
-            if (!result) result = work();
+            // What others unmount shall not stay busy because of this copy of their table.
+            const bool left =
+                unshare(CLONE_NEWNS) == 0 && mount("", "/", "", MS_REC | MS_SLAVE, nullptr) == 0;
+            result = left ? work() : failed();
         } catch (const std::bad_alloc&) {
             result = ERROR_NOT_ENOUGH_MEMORY;
         }
@@ -46,25 +47,13 @@ DWORD onThread(Enter enter, const std::function<DWORD()>& work) {
 }  // namespace
 
 DWORD FrozenTree::make(const std::string& spot, const std::function<DWORD()>& build) {
-    const auto leave = []() -> DWORD {
-        if (unshare(CLONE_NEWNS) != 0) return failed();
-        // What others unmount shall not stay busy because of this copy of their table.
-        return mount("", "/", "", MS_REC | MS_SLAVE, nullptr) == 0 ? 0 : failed();
-    };
-    return onThread(leave, [&] {
+    return withOwnMounts([&] {
         if (const DWORD error = build()) return error;
         root_ = Descriptor(::open(spot.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
         if (!root_.open()) return failed();
         table_ = Descriptor(::open("/proc/thread-self/ns/mnt", O_RDONLY | O_CLOEXEC));
         return table_.open() ? 0 : failed();
     });
-}
-
-DWORD FrozenTree::enter(const std::function<DWORD()>& work) const {
-    const auto enter = [this]() -> DWORD {
-        return unshare(CLONE_FS) == 0 && setns(table_.number(), CLONE_NEWNS) == 0 ? 0 : failed();
-    };
-    return onThread(enter, work);
 }
 
 std::string FrozenTree::directory() const {

@@ -23,14 +23,11 @@ public:
     // code, or a Win32 code: 1314 where mounts need a right that is not there.
     DWORD make(const std::string& spot, const std::function<DWORD()>& build);
 
-    // Runs more on such a thread: what was mounted by programs goes by programs.
-    DWORD enter(const std::function<DWORD()>& work) const;
-
     bool open() const { return root_.open(); }
     std::string directory() const;  // "/proc/self/fd/N"
 
 private:
-    Descriptor table_;
+    Descriptor table_;  // without it the mounts below the root go
     Descriptor root_;
 };
 
