@@ -7,6 +7,7 @@
 #include "base/trace/trace.h"
 #include "vm/mover/client_api.h"
 #include "vm/mover/codes.h"
+#include "vm/mover/server_groups.h"
 #include "vm/restore/codes.h"
 #include "vm/tables/chain_queries.h"
 #include "vm/tables/job_objects.h"
@@ -33,10 +34,9 @@ Rc ServerDisk::open(const BackupContents& backup, const DiskRestoreData& disk) {
     size_ = disk.diskObjInfo.capacity;
     if (const Rc rc = geometryOf(disk.diskObjInfo, geometry_); rc.failed()) return rc;
     std::vector<vmQueryEntry> members;
-    const VmObjectName any{backup.fs, u"*", u"*"};
     const Rc asked = line_.with([&](vmAPISendData& api) {
         members.clear();
-        return api.queryAll({.type = apiQuery::groupMembers, .name = any, .leader = disk.diskObjId}, members);
+        return vmMembersOf(api, backup.fs, disk.diskObjId, members);
     });
     if (asked.failed()) return asked;
     JobObjects objects;

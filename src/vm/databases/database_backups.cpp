@@ -53,11 +53,8 @@ vssCompInfo componentOf(const VmApplicationInfo& info, const VmServerInstance& s
 
 // What the guest has written down beside its backup. rc::databaseMissing: nothing that can be read.
 Rc readDocument(vmAPISendData& api, const std::u16string& fs, std::uint64_t backup, VmApplicationInfo& info) {
-    const VmObjectName any{fs, u"*", u"*"};
     std::vector<vmQueryEntry> members;
-    const auto ask = [&](std::uint64_t leader) {
-        return api.queryAll({.type = apiQuery::groupMembers, .name = any, .leader = leader}, members);
-    };
+    const auto ask = [&](std::uint64_t leader) { return vmMembersOf(api, fs, leader, members); };
     if (const Rc rc = ask(backup); rc.failed()) return rc;
     const auto group = std::ranges::find_if(members, [](const vmQueryEntry& one) {
         return one.isGroupLeader && one.hl.ends_with(vssMetadataGroup);

@@ -2,6 +2,7 @@
 
 #include "base/codes.h"
 #include "platform/text/text.h"
+#include "vm/mover/server_groups.h"
 #include "vm/restore/codes.h"
 
 namespace zar {
@@ -13,11 +14,7 @@ Rc readConfigurationFiles(vmAPISendData& api, const BackupContents& backup, cons
     const std::u16string whole = toUtf16(machine.configuration), stem = whole.substr(0, whole.rfind(u'.'));
     const std::size_t name = whole.rfind(u'\\') + 1;
     std::vector<vmQueryEntry> members;
-    const VmObjectName any{backup.fs, u"*", u"*"};
-    if (const Rc rc =
-            api.queryAll({.type = apiQuery::groupMembers, .name = any, .leader = backup.leader}, members);
-        rc.failed())
-        return rc;
+    if (const Rc rc = vmMembersOf(api, backup.fs, backup.leader, members); rc.failed()) return rc;
     bool found = false;
     for (const vmQueryEntry& member : members)
         for (const std::u16string& file : {whole, stem + u".vmrs"}) {

@@ -41,11 +41,7 @@ namespace {
 
 Rc readProperties(vmAPISendData& api, const GroupVersion& version, std::unique_ptr<MachineGroup>& group) {
     std::vector<vmQueryEntry> found;
-    const VmObjectName any{version.fileSpace, u"*", u"*"};
-    if (const Rc rc =
-            api.queryAll({.type = apiQuery::groupMembers, .name = any, .leader = version.leader}, found);
-        rc.failed())
-        return rc;
+    if (const Rc rc = vmMembersOf(api, version.fileSpace, version.leader, found); rc.failed()) return rc;
     const std::u16string name = u'\\' + version.name + u".xml";
     std::erase_if(found,
                   [&](const vmQueryEntry& member) { return member.isGroupLeader || member.ll != name; });

@@ -259,15 +259,16 @@ Rc find(vmAPISendData& api, const VmObjectName& name, std::vector<vmQueryEntry>&
     const Rc rc = api.queryAll({.name = name, .objState = active}, found);
     return rc == rc::invalidFileSystem ? rc::success : rc;
 }
-Rc membersOf(vmAPISendData& api, const VmObjectName& name, std::uint64_t leader,
-             std::vector<vmQueryEntry>& found) {
-    return api.queryAll({.type = apiQuery::groupMembers, .name = name, .leader = leader, .objState = 1},
-                        found);
-}
 
 constexpr std::uint32_t fullStep = 1000000, incrStep = 1000;
 
 }  // namespace
+
+Rc vmMembersOf(vmAPISendData& api, std::u16string_view fs, std::uint64_t leader,
+               std::vector<vmQueryEntry>& members) {
+    const VmObjectName inFileSpace{std::u16string(fs), {}, {}};
+    return api.queryAll({.type = apiQuery::groupMembers, .name = inFileSpace, .leader = leader}, members);
+}
 
 Rc VmVddkGetLastBackupInfo(vmAPISendData& api, std::u16string_view vmName, std::u16string_view fs,
                            VmLastBackup& last) {
@@ -282,7 +283,7 @@ Rc VmVddkGetLastBackupInfo(vmAPISendData& api, std::u16string_view vmName, std::
     if (const Rc rc = vmGetObjInfoVM(last.objInfo, info); rc.failed()) return rc;
 
     std::uint32_t number = 0;
-    if (const Rc rc = membersOf(api, name, last.full, found); rc.failed()) return rc;
+    if (const Rc rc = vmMembersOf(api, fs, last.full, found); rc.failed()) return rc;
     const bool isForever =
         info.backupType == VmInfoBackupType::ifFull || info.backupType == VmInfoBackupType::ifIncr;
     for (const vmQueryEntry& member : found) {
@@ -297,7 +298,7 @@ Rc VmVddkGetLastBackupInfo(vmAPISendData& api, std::u16string_view vmName, std::
     name = vmLeaderName(fs, incrLeaderHl, vmName);
     if (const Rc rc = find(api, name, found); rc.failed() || found.empty()) return rc;
     const vmQueryEntry incr = found.back();
-    if (const Rc rc = membersOf(api, name, incr.objId, found); rc.failed()) return rc;
+    if (const Rc rc = vmMembersOf(api, fs, incr.objId, found); rc.failed()) return rc;
     for (const vmQueryEntry& member : found) {
         if (member.ll.find(u".ovf") != member.ll.npos) last.ovf = member.objId;
         if (!vmSnapshotNumber(member.ll, number)) continue;
@@ -322,11 +323,11 @@ Rc VmVddkGetLastDiskObjInfo(vmAPISendData& api, std::u16string_view fs, std::u16
     std::vector<vmQueryEntry> found;
     if (const Rc rc = find(api, name, found); rc.failed() || found.empty()) return rc;
     if (found.size() > 1) return rc::notUsable;
-    if (const Rc rc = membersOf(api, name, found.front().objId, found); rc.failed()) return rc;
+    if (const Rc rc = vmMembersOf(api, fs, found.front().objId, found); rc.failed()) return rc;
     std::uint32_t number = 0;
     std::erase_if(found, [&](const vmQueryEntry& member) { return !vmSnapshotNumber(member.ll, number); });
     if (found.size() != 1) return rc::notUsable;
-    if (const Rc rc = membersOf(api, name, found.front().objId, found); rc.failed()) return rc;
+    if (const Rc rc = vmMembersOf(api, fs, found.front().objId, found); rc.failed()) return rc;
     for (vmQueryEntry& member : found)
         if (member.ll.find(u"Hard Disk") != member.ll.npos) disks.push_back(std::move(member));
     return {};

@@ -109,6 +109,10 @@ Rc VmFindOpenGroups(vmAPISendData& api, std::uint8_t queryType, const VmObjectNa
 
 // --- What there is ---
 
+// The objects and groups in a group. None is no failure.
+Rc vmMembersOf(vmAPISendData& api, std::u16string_view fs, std::uint64_t leader,
+               std::vector<vmQueryEntry>& members);
+
 struct VmLastBackup {
     std::uint64_t full = 0, incr = 0;        // leaders; 0: there is none
     std::uint32_t fullJob = 0, incrJob = 0;  // the second as an offset from the first

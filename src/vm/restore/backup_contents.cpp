@@ -16,11 +16,7 @@ constexpr std::size_t largestObject = std::size_t{64} << 20;
 
 Rc findDisks(vmAPISendData& api, BackupContents& contents) {
     std::vector<vmQueryEntry> members;
-    const VmObjectName any{contents.fs, u"*", u"*"};
-    if (const Rc rc =
-            api.queryAll({.type = apiQuery::groupMembers, .name = any, .leader = contents.snapshot}, members);
-        rc.failed())
-        return rc;
+    if (const Rc rc = vmMembersOf(api, contents.fs, contents.snapshot, members); rc.failed()) return rc;
     for (const vmQueryEntry& member : members) {
         // A disk is there twice: as a directory, and as the leader of its objects.
         const std::u16string& name = member.isGroupLeader ? member.hl : member.ll;
@@ -65,11 +61,7 @@ Rc vmGetRestoreDetails(vmAPISendData& api, std::u16string_view vmName, std::opti
         return rc;
 
     std::vector<vmQueryEntry> members;
-    const VmObjectName any{contents.fs, u"*", u"*"};
-    if (const Rc rc =
-            api.queryAll({.type = apiQuery::groupMembers, .name = any, .leader = backup.objId}, members);
-        rc.failed())
-        return rc;
+    if (const Rc rc = vmMembersOf(api, contents.fs, backup.objId, members); rc.failed()) return rc;
     for (const vmQueryEntry& member : members) {
         // By the ends of the names: a machine may be called "a.ovf".
         if (member.ll.ends_with(u".ovf"))

@@ -14,16 +14,10 @@
 namespace zar {
 namespace {
 
-Rc membersOf(vmAPISendData& api, const std::u16string& fs, std::uint64_t leader,
-             std::vector<vmQueryEntry>& members) {
-    const VmObjectName any{fs, u"*", u"*"};
-    return api.queryAll({.type = apiQuery::groupMembers, .name = any, .leader = leader}, members);
-}
-
 // Whether the group has each table that its bitmap names.
 Rc isWhole(vmAPISendData& api, const BackupContents& backup, std::uint64_t leader, bool& whole) {
     std::vector<vmQueryEntry> members;
-    if (const Rc rc = membersOf(api, backup.fs, leader, members); rc.failed()) return rc;
+    if (const Rc rc = vmMembersOf(api, backup.fs, leader, members); rc.failed()) return rc;
     JobObjects objects;
     for (const vmQueryEntry& member : members)
         if (const Rc rc = objects.add(member.hl, member.ll, member.objId); rc.failed()) return rc;
@@ -51,7 +45,7 @@ Rc findFull(vmAPISendData& api, const BackupContents& backup, std::uint64_t& ful
     const VmObjectName name = vmLeaderName(backup.fs, fullLeaderHl, backup.vmName);
     if (const Rc rc = api.queryAll({.name = name}, versions); rc.failed()) return rc;
     for (const vmQueryEntry& version : versions) {
-        if (const Rc rc = membersOf(api, backup.fs, version.objId, members); rc.failed()) return rc;
+        if (const Rc rc = vmMembersOf(api, backup.fs, version.objId, members); rc.failed()) return rc;
         if (std::ranges::find(members, backup.leader, &vmQueryEntry::objId) != members.end())
             full = version.objId;
     }
@@ -81,7 +75,7 @@ Rc vmFindDiskGroups(vmAPISendData& api, const BackupContents& backup, const Disk
     leaders.clear();
     const std::u16string name = u'\\' + diskName(disk.diskNumber);
     for (auto snapshot = snapshots.begin(); snapshot <= own; ++snapshot) {
-        if (const Rc rc = membersOf(api, backup.fs, snapshot->objId, members); rc.failed()) return rc;
+        if (const Rc rc = vmMembersOf(api, backup.fs, snapshot->objId, members); rc.failed()) return rc;
         for (const vmQueryEntry& member : members) {
             VmDiskInfo info;
             // Another disk had the number before.

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/trace/trace.h"
+#include "vm/mover/server_groups.h"
 #include "vm/restore/codes.h"
 #include "vm/restore/disk_groups.h"
 #include "vm/restore/extent_lists.h"
@@ -40,13 +41,9 @@ private:
         std::vector<std::uint64_t> groups;
         if (const Rc rc = vmFindDiskGroups(api_, backup, disk_, groups); rc.failed()) return rc;
         std::vector<vmQueryEntry> members;
-        const VmObjectName any{backup.fs, u"*", u"*"};
         for (const std::uint64_t group : groups) {
             std::vector<vmQueryEntry> its;
-            if (const Rc rc =
-                    api_.queryAll({.type = apiQuery::groupMembers, .name = any, .leader = group}, its);
-                rc.failed())
-                return rc;
+            if (const Rc rc = vmMembersOf(api_, backup.fs, group, its); rc.failed()) return rc;
             std::ranges::move(its, std::back_inserter(members));
         }
         JobObjects objects;

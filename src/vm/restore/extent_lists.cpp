@@ -7,6 +7,7 @@
 #include "base/codes.h"
 #include "base/text/bytes.h"
 #include "vm/model/disk_reader.h"
+#include "vm/mover/server_groups.h"
 #include "vm/restore/codes.h"
 #include "vm/restore/disk_groups.h"
 
@@ -69,11 +70,7 @@ Rc VmGetNDFExtentInfo(vmAPISendData& api, const BackupContents& backup, const Di
     Covered covered;
     for (const std::uint64_t group : groups | std::views::reverse) {
         std::vector<vmQueryEntry> members;
-        const VmObjectName any{backup.fs, u"*", u"*"};
-        if (const Rc rc =
-                api.queryAll({.type = apiQuery::groupMembers, .name = any, .leader = group}, members);
-            rc.failed())
-            return rc;
+        if (const Rc rc = vmMembersOf(api, backup.fs, group, members); rc.failed()) return rc;
         Job job;
         for (const vmQueryEntry& member : members) {
             if (member.ll.ends_with(u".NCTL")) job.list = &member;

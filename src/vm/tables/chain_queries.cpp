@@ -12,24 +12,18 @@ namespace {
 
 constexpr std::u16string_view memberMark = u"\\::";
 
-Rc membersOf(vmAPISendData& api, std::u16string_view fs, std::uint64_t leader,
-             std::vector<vmQueryEntry>& found) {
-    const VmObjectName all{std::u16string(fs), {}, {}};
-    return api.queryAll({.type = apiQuery::groupMembers, .name = all, .leader = leader}, found);
-}
-
 }  // namespace
 
 Rc vmGetSnapshotsForFull(vmAPISendData& api, std::u16string_view vmName, std::u16string_view fs,
                          const SnapshotsWanted& wanted, std::vector<vmQueryEntry>& snapshots) {
     std::vector<vmQueryEntry> members;
-    if (Rc rc = membersOf(api, fs, wanted.leader, members); rc.failed()) return rc;
+    if (Rc rc = vmMembersOf(api, fs, wanted.leader, members); rc.failed()) return rc;
     const std::u16string full = std::u16string(fullLeaderHl) + u'\\' + std::u16string(vmName);
     const std::u16string incr = std::u16string(incrLeaderHl) + u'\\' + std::u16string(vmName);
     for (vmQueryEntry& member : members) {
         if (member.hl == incrLeaderHl && wanted.withIncrementals) {
             std::vector<vmQueryEntry> later;
-            if (Rc rc = membersOf(api, fs, member.objId, later); rc.failed()) return rc;
+            if (Rc rc = vmMembersOf(api, fs, member.objId, later); rc.failed()) return rc;
             for (vmQueryEntry& snapshot : later)
                 if (snapshot.hl == incr && (wanted.latest.empty() || snapshot.ll <= wanted.latest))
                     snapshots.push_back(std::move(snapshot));

@@ -15,6 +15,7 @@
 #include "vm/model/codes.h"
 #include "vm/mover/codes.h"
 #include "vm/mover/job_services.h"
+#include "vm/mover/server_groups.h"
 #include "vm/mover/session_start.h"
 #include "vm/mover/storage_policy.h"
 #include "vm/tables/chain_queries.h"
@@ -48,11 +49,7 @@ public:
         const auto last =
             std::ranges::find(snapshots, u'\\' + backup_.previous.snapshotName, &vmQueryEntry::ll);
         if (last == snapshots.end()) return rc::notUsable;
-        const VmObjectName any{backup_.fsName, {}, {}};
-        if (Rc rc = backup_.api.queryAll({.type = apiQuery::groupMembers, .name = any, .leader = last->objId},
-                                         disks);
-            rc.failed())
-            return rc;
+        if (Rc rc = vmMembersOf(backup_.api, backup_.fsName, last->objId, disks); rc.failed()) return rc;
         const auto job = std::ranges::find_if(disks, [&](const vmQueryEntry& member) {
             return member.isGroupLeader && member.hl.ends_with(u'\\' + diskName(disk_));
         });
