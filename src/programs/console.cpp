@@ -110,7 +110,7 @@ void Console::endProgress() {
 }
 
 void Console::progress(std::string_view text) {
-    if (!outputIsTerminal()) return;
+    if (!outputTakesCodes()) return;
     const std::lock_guard lock(screen_);
     endProgress();
     const std::string line = withoutControls(cut(text, outputWidth() - 1));

@@ -49,8 +49,8 @@ constexpr Advice advices[] = {
     {rc::serverNotResolved, whereTheServerIs},
     {rc::outOfSequence, "Does a storage server answer at TCPSERVERADDRESS and TCPPORT, or something else?"},
     {rc::authenticationFailure,
-     "Who runs the server can replace a forgotten one. If it is that of another machine with the same\n"
-     "name, NODENAME in the options file gives this one a name of its own."},
+     "Who runs the server can replace a forgotten one. If it is that of another user here, or of another\n"
+     "machine with the same name, NODENAME in the options file gives this one a name of its own."},
     {rc::tlsRequired, "The server wants TLS: SSL YES in the options file, or -ssl=yes."},
     {rc::tlsFailed, "Does the server speak TLS? The end of \"zarerror.log\" says more."},
     {rc::keyDatabaseMissing, whomToTrust},

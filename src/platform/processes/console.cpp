@@ -11,7 +11,9 @@
 #include <atomic>
 #include <cerrno>
 #include <cstdio>
+#include <cstdlib>
 #include <mutex>
+#include <string_view>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -165,6 +167,11 @@ bool outputIsTerminal() {
     return isatty(STDOUT_FILENO);
 }
 
+bool outputTakesCodes() {
+    const char* const kind = std::getenv("TERM");
+    return outputIsTerminal() && kind && *kind && std::string_view(kind) != "dumb";
+}
+
 unsigned outputWidth() {
     winsize size{};
     return ioctl(STDOUT_FILENO, TIOCGWINSZ, &size) == 0 && size.ws_col != 0 ? size.ws_col : 80;
@@ -252,7 +259,7 @@ BOOL GenerateConsoleCtrlEvent(DWORD event, DWORD) {
 }
 
 BOOL SetConsoleTitleW(const WCHAR* title) {
-    if (zar::outputIsTerminal()) {
+    if (zar::outputTakesCodes()) {
         std::printf("\033]0;%s\a", zar::toUtf8(title).c_str());
         std::fflush(stdout);
     }

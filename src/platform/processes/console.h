@@ -31,7 +31,8 @@ void openStandardStreams();
 bool hasConsole();       // the process has a terminal of its own
 bool inputIsTerminal();  // standard input is one
 bool outputIsTerminal();
-unsigned outputWidth();  // columns of the terminal's window, as it is now
+bool outputTakesCodes();  // a terminal that obeys control codes; a dumb one shows them
+unsigned outputWidth();   // columns of the terminal's window, as it is now
 
 struct ScreenSize {
     int columns = 0, rows = 0;

@@ -244,6 +244,8 @@ Rc readStorageSettings(std::u16string_view path, StorageSettings& settings, std:
     while (const auto line = file.nextLine()) {
         if (readLine(*line, read)) continue;
         problem = formatText(u"line %d can't be understood: %s", file.lineNumber(), *line);
+        if (capitals(std::u16string(*line)).starts_with(u"CLAS"))
+            problem += u"\nA class has a name and four numbers: CLASS WEEK 7 1 NOLIMIT 365 DEFAULT";
         return rc::optionInvalid;
     }
     settings = std::move(read);
