@@ -232,6 +232,11 @@ Rc Client::startOwnServer(SessionObject& session) {
         console_.fail("STORAGE names a whole path, which begins with / or ~/, and not '" + folder + "'.");
         return rc::invalidParameter;
     }
+    if (folder.find(" #") != folder.npos && !psFileExists(options->storage)) {
+        console_.fail("STORAGE takes all of its line as the folder, and there is no '" + folder +
+                      "'. A remark has a line of its own.");
+        return rc::invalidParameter;
+    }
     if (isDiskMissing(options->storage)) {
         console_.fail("The disk with the backups is missing: nothing is mounted where " + folder +
                       " was. Connect it, or let -storage name another folder.");

@@ -46,7 +46,6 @@ constexpr std::string_view whomToTrust =
 
 constexpr Advice advices[] = {
     {rc::connectionClosed, whereTheServerIs},
-    {rc::serverNotResolved, whereTheServerIs},
     {rc::outOfSequence, "Does a storage server answer at TCPSERVERADDRESS and TCPPORT, or something else?"},
     {rc::authenticationFailure,
      "Who runs the server can replace a forgotten one. If it is that of another user here, or of another\n"
@@ -176,6 +175,13 @@ std::string noMachineText(std::string_view name) {
 }
 
 std::string adviceFor(Rc rc) {
+    if (rc == rc::serverNotResolved) {
+        const std::string server = toUtf8(optGetCurrentOptions()->tcpServerAddress);
+        const bool saysMore = server.find_first_of(":/@") != server.npos;
+        return saysMore
+                   ? "TCPSERVERADDRESS is a name alone, and not '" + server + "'. TCPPORT 1500 has the port."
+                   : "This computer knows no '" + server + "'. Is TCPSERVERADDRESS spelt right?";
+    }
     if (rc == rc::dbCorrupt)
         return "The catalogue of the backups is damaged or missing; 'zarc check " +
                typedPathOf(optGetCurrentOptions()->storage) + " -repair' makes it anew.";
