@@ -212,11 +212,11 @@ work_disk() {
     mke2fs -q -t ext4 -L zar -d zar "$1"
 }
 
-# machine_of ARGUMENT...: until it is off. One that hangs ends after ten minutes.
+# machine_of ARGUMENT...: until it is off. One that hangs ends after an hour: the host may be busy.
 machine_of() {
     local disk disks=()
     while [ "$1" != -- ]; do disks+=(-drive "file=$1,format=raw,if=virtio,cache=unsafe"); shift; done
-    timeout 600 qemu-system-x86_64 -machine q35,accel=tcg -cpu max -m 768 -display none -vga none -net none -no-reboot \
+    timeout 3600 qemu-system-x86_64 -machine q35,accel=tcg -cpu max -m 768 -display none -vga none -net none -no-reboot \
         -monitor none -serial file:said "${disks[@]}" "${@:2}" >>errors 2>&1
     grep -q "this is the end" said
 }

@@ -3,6 +3,8 @@
 #include <pwd.h>
 #include <unistd.h>
 
+#include <cstdlib>
+
 #include "platform/errors.h"
 #include "platform/machine.h"
 #include "platform/processes/process.h"
@@ -41,6 +43,9 @@ std::vector<std::u16string> argumentsOf(const TextCommand& command) {
         add(std::to_string(command.longest.count()));
     }
     add("env");
+    // A cron job has a shorter one, which lacks the programs for disks.
+    const char* const path = std::getenv("PATH");
+    add("PATH=" + std::string(path ? path : "/usr/bin:/bin") + ":/usr/sbin:/sbin");
     if (const Machine* const machine = current<Machine>()) add("MACHINE=" + machine->directory());
     for (const NamedText& one : command.variables) add(one.word + "=" + one.value);
     for (const char* const word : {"sh", "-c"}) add(word);

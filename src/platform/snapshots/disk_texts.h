@@ -18,14 +18,18 @@ usage     system
 component Disks/Layout
 copy      mkdir "$TO" && cd "$TO" && lsblk -J -b -O >disks.json && cp /proc/self/mountinfo mounts || exit
           exec 2>/dev/null
-          fact() { lsblk -dno "$1" "/dev/$2" | sed 's/ *$//; s/^$/-/'; }
+          # From the disk itself: what udev has noted may be old, and lacks labels that are not English.
+          fact() { blkid -p -o value -s "$1" "/dev/$2" | { read -r value; printf '%s\n' "${value:--}"; } }
           while read -r _ _ number root at rest; do
               rest=${rest#*- } type=${rest%% *} source=${rest#* }
               source=${source%% *}
-              [ "$type" = btrfs ] || [ "$root" = / ] || continue
+              # A folder of btrfs that is seen elsewhere is no subvolume; those begin with this number.
+              [ "$root" = / ] || { [ "$type" = btrfs ] && [ "$(stat -c %i "$(printf %b "$at")")" = 256 ]; } || continue
               if [ -e "/sys/dev/block/$number" ]; then source=$(readlink -f "/sys/dev/block/$number")
               else source=$(readlink -f "$source"); fi
-              [ ! -b "/dev/${source##*/}" ] || printf '%s %s %s\n' "${source##*/}" "$root" "$at"
+              [ -b "/dev/${source##*/}" ] || continue
+              printf '%s %s %s\n' "${source##*/}" "$root" "$at"
+              [ "$type" != btrfs ] || btrfs subvolume get-default "$(printf %b "$at")" | sed -n 's/.* path //p' >"${source##*/}.default"
           done <mounts | awk '!seen[$1, $2]++' >mounted
           on=$(awk '$3 == "/" { name = $1 } END { print name }' mounted)
           if [ -n "$on" ]; then lsblk -nrso KNAME,TYPE "/dev/$on" | sort -u >root
@@ -41,15 +45,15 @@ copy      mkdir "$TO" && cd "$TO" && lsblk -J -b -O >disks.json && cp /proc/self
                           lvm) place=/dev/mapper/$(cat "/sys/class/block/$name/dm/name") ;;
                           *) place=$type ;;
                       esac
-                      kind=$(fact FSTYPE "$name") id=$(fact UUID "$name")
-                      printf '%s\n' "$name $place $kind $id $(fact FSVER "$name" | tr ' ' _) $(fact LABEL "$name")"
+                      kind=$(fact TYPE "$name") id=$(fact UUID "$name")
+                      printf '%s\n' "$name $place $kind $id $(fact VERSION "$name" | tr ' ' _) $(fact LABEL "$name")"
                       case $kind in
                           ext[234]) dumpe2fs -h "/dev/$name" | sed -n 's/^Filesystem features: *//p' >"$name.features" ;;
                           xfs) xfs_info "/dev/$name" | tr ' ,' '\n\n' | grep = >"$name.features" ;;
                           btrfs) ls "/sys/fs/btrfs/$id/features" >"$name.features"
                               ls "/sys/fs/btrfs/$id/devices" >"$name.devices" ;;
                       esac
-                      [ "$(fact PARTTYPE "$name")" != 21686148-6449-6e6f-744e-656564454649 ] || cat "/dev/$name" >"$name.loader"
+                      [ "$(fact PART_ENTRY_TYPE "$name")" != 21686148-6449-6e6f-744e-656564454649 ] || cat "/dev/$name" >"$name.loader"
                   done
               } >"$disk.volumes"
               head -c 440 "/dev/$disk" >"$disk.loader"
@@ -57,11 +61,15 @@ copy      mkdir "$TO" && cd "$TO" && lsblk -J -b -O >disks.json && cp /proc/self
                   awk '{ gsub(/,/, " ") } match($0, /start= *[0-9]+/) {
                            start = substr($0, RSTART + 6, RLENGTH - 6) + 0
                            if (!first || start < first) first = start
-                       } END { print first > 8192 ? 8191 : first - 1 }' "$disk.partitions")
+                       } END { print (first > 8192 ? 8191 : first - 1) }' "$disk.partitions")
           done
           ! command -v vgcfgbackup >/dev/null || vgcfgbackup -f "$PWD/%s.lvm" >/dev/null
           ! command -v efibootmgr >/dev/null || efibootmgr -v >firmware
           find . -type f -size 0 -delete
+          ! grep -q ' part$' root || for disk in $(sed -n 's/ disk$//p' root); do
+              [ -e "$disk.partitions" ] ||
+                  { echo "sfdisk does not tell the partitions of $disk. Without them no empty disk can become this one."; exit 1; }
+          done
 caption   partition tables and file systems, as text
 )text";
 
@@ -78,6 +86,9 @@ rebuild   no() { echo "$*"; exit 1; }
           find "$SAID" "${MAP%/*/*}" ! -type f ! -type d -delete 2>/dev/null
           cd "$SAID/Layout" && [ -e root ] || no "This backup is older than the rebuilding of disks. 'zarc restore" \
               "systemstate asr FOLDER/' brings its partition tables as files: lay out the disk by them, by hand."
+          # The programs that a killed run has started go on.
+          export LVM_SUPPRESS_FD_WARNINGS=1
+          exec 8<"$MACHINE" && flock -n 8 || no "An earlier run was killed and its programs still work on a disk. Wait for them."
           typed=$DISK
           if [ -z "$DISK" ]; then
               others=$(sed 's/^[^ ]* //' root | grep -vxE 'disk|part|lvm' | sort -u | tr '\n' ' ')
@@ -88,7 +99,8 @@ rebuild   no() { echo "$*"; exit 1; }
           fi
           [ -e "$DISK.volumes" ] || no "The backup has no disk $DISK. It has:" $(ls | sed -n 's/[.]volumes$//p')
           # Names become parts of patterns and of file names.
-          if { echo "$DISK x" && sed 1d "$DISK.volumes"; } | grep -qvaE '^[A-Za-z0-9][A-Za-z0-9_-]* ' ||
+          if { echo "$DISK disk" && sed 1d "$DISK.volumes"; } |
+              grep -qvaE '^[A-Za-z0-9][A-Za-z0-9_-]* ([a-z0-9]*|/dev/mapper/[A-Za-z0-9_+][A-Za-z0-9_+.-]*)( |$)' ||
               ! sed -n 1p "$DISK.volumes" | grep -qxE 'size [0-9]+ [0-9]+'; then
               no "What the backup says of the disk $DISK is damaged. Take an earlier one with -pitdate."
           fi
@@ -153,11 +165,18 @@ rebuild   no() { echo "$*"; exit 1; }
                   no "$DEVICE has $(size_of "$now"), and what was on the disk needs $(size_of "$size"). Take a larger one."
               while read -r name place type id rest; do
                   case $type in btrfs | LVM2_member) ;; *) continue ;; esac
-                  lsblk -nrpo KNAME,UUID | while read -r other its; do
-                      [ "$its" != "$id" ] || echo "$own" | grep -qxF "$other" ||
+                  lsblk -nrpo KNAME | while read -r other; do
+                      [ "$(blkid -p -o value -s UUID "$other")" != "$id" ] || echo "$own" | grep -qxF "$other" ||
                           echo "$other is of the old disk, and its $type would be taken for the new one. Unplug it first."
                   done
               done <"$SAID/made" | sort -u | grep . && exit 1
+              # This disk is not in use, so they are of another one.
+              sed 1d "$DISK.volumes" | while read -r name place rest; do
+                  case $place in /*) ;; *) continue ;; esac
+                  [ ! -e "$place" ] || { echo "$place is in use here, and the new disk needs the name:" \
+                      "end that with 'vgchange -an $(lvs --noheadings -o vg_name "$place" 2>/dev/null | tr -d ' ')'," \
+                      "or unplug its disk."; exit 1; }
+              done || exit
               [ -n "$typed" ] || grep -q ' /$' "$SAID/places" ||
                   no "The backup does not say what the root was, so it can't be laid out. Take an earlier one with -pitdate."
               grep -q ' /$' "$SAID/places" || mountpoint -q "$PLACE" ||
@@ -205,7 +224,7 @@ rebuild   no() { echo "$*"; exit 1; }
           : >"$SAID/mounted"
           trap undo EXIT
           trap 'exit 1' HUP INT TERM
-          wipefs -qa "$device" || exit
+          wipefs -qa "$device" >/dev/null || exit
           if [ -e "$DISK.partitions" ]; then
               # A larger disk is used up to its end.
               # Only what a table consists of: there are also commands, and "quit" would end it half-way.
@@ -228,6 +247,8 @@ rebuild   no() { echo "$*"; exit 1; }
           make() {
               node=$1 name=$2 type=$3 id=$4 version=$5 label=$6
               [ "$label" != - ] || label=
+              # What was here before may have the same id, and would be taken for another one.
+              wipefs -qa "$node" || return
               has() { grep -qx "$1" "$name.features" 2>/dev/null; }
               set --
               case $type in
@@ -272,6 +293,10 @@ rebuild   no() { echo "$*"; exit 1; }
                   [ -e "$root" ] || { mkdir -p "${root%/*}" && btrfs subvolume create "$root" >/dev/null; } || exit
               done
               result=$?
+              # Some systems start from the one that is mounted when none is named.
+              default=$(cat "$name.default" 2>/dev/null)
+              case /$default/ in // | */../*) ;; *) [ ! -d "$SAID/top/$default" ] ||
+                  btrfs subvolume set-default "$SAID/top/$default" || result=1 ;; esac
               umount "$SAID/top" && return $result
           }
           while read -r name place type id version label; do
