@@ -41,6 +41,12 @@ bool readPort(const std::string& typed, std::uint16_t& port) {
     return error == std::errc() && end == typed.data() + typed.size() && port > 0 && port <= highest;
 }
 
+// By one name, also with a "/" at its end and while it is missing.
+std::string realFolder(const std::string& typed, std::error_code& denied) {
+    const std::filesystem::path inside = std::filesystem::absolute(typed, denied) / "data";
+    return std::filesystem::weakly_canonical(inside.parent_path(), denied);
+}
+
 void rememberStore(const std::string& home, const std::string& folder) {
     const LeftToOwner left(home);
     std::error_code failed;  // without a home nothing is remembered
@@ -104,9 +110,7 @@ ServerCommand readServerCommand(const std::vector<std::string>& arguments) {
 int serve(const ServerCommand& command) {
     raiseOpenFileLimit();  // each client needs some
     std::error_code denied;
-    const std::string home = homeDirectory(),
-                      folder = std::filesystem::weakly_canonical(
-                          std::filesystem::absolute(command.directory, denied), denied);
+    const std::string home = homeDirectory(), folder = realFolder(command.directory, denied);
     const KnownStores known(home);
     if (known.has(folder) && !std::filesystem::exists(folder + "/data", denied) && !denied)
         return fail(KnownStores::goneText(folder) + known.beginAnewText());
