@@ -5,6 +5,7 @@
 #include <system_error>
 #include <thread>
 
+#include "backup/walk/known_folders.h"
 #include "base/codes.h"
 #include "base/files/file_replacement.h"
 #include "base/files/files.h"
@@ -92,12 +93,14 @@ void tellOfOtherMachine(Console& console, const std::string& folder, const clien
         isShared = isShared || isSameName;
         if (!isSameName) (others += line) += '\n';
     }
-    if (isShared)
+    if (isShared) {
+        KnownFolders::doubtAll();
         console.say("Another computer, or another user of this one, has written backups of " +
                     toUtf8(options.nodeName) + " to " + folder +
                     ". If it goes on, each takes the other's files for deleted: give this one a name of its "
                     "own then, with the line 'NODENAME NAME' in " +
                     typedPathOf(options.optionsFilePath) + ".");
+    }
     (void)replaceFile(windowsPathOf(file), others + own + '\n');
 }
 

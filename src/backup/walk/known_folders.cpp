@@ -32,6 +32,14 @@ std::uint64_t inSeconds(std::int64_t count) {
     return fromUnixSeconds(dateToTime(dateGetCurrent()) + count);
 }
 
+// Versions of the last minute may be dated later, when a clock was put right.
+std::uint64_t soon() {
+    return inSeconds(60);
+}
+
+// Stands for all folders that the book does not name.
+constexpr std::uint64_t anyOther = 0;
+
 std::uint64_t keyOf(const fileSpec_t& folder) {
     return shortDigestOf(toUtf8(fmGetRealPathName(folder)));
 }
@@ -98,9 +106,11 @@ std::uint64_t KnownFolders::lookAt(const fileSpec_t& folder) {
     const std::uint64_t key = keyOf(folder);
     const auto known = known_.find(key);
     if (known != known_.end() && known->second.number == number) return known->second.came;
-    // Versions of the last minute may be dated later, when a clock was put right.
-    constexpr std::int64_t minute = 60;
-    const Folder seen{number, known == known_.end() ? movedByItsDates(name) : inSeconds(minute)};
+    Folder seen{number, soon()};
+    if (known == known_.end()) {
+        const auto others = known_.find(anyOther);
+        seen.came = std::max(movedByItsDates(name), others == known_.end() ? 0 : others->second.came);
+    }
     note(key, seen);
     return seen.came;
 }
@@ -119,7 +129,19 @@ void KnownFolders::forget(const fileSpec_t& place) {
 void KnownFolders::note(std::uint64_t key, const Folder& folder) {
     known_[key] = folder;
     ++lines_;
-    if (!file_.add(lineOf(key, folder))) ZAR_TRACE(TR_INCR, "KnownFolders: %s was not noted\n", bookFile());
+    if (file_.add(lineOf(key, folder))) return;
+    ZAR_TRACE(TR_INCR, "KnownFolders: %s has no room\n", bookFile());
+    beginAnew();  // it would go on telling what was there before
+}
+
+void KnownFolders::beginAnew() {
+    file_.beginAnew(lineOf(anyOther, {1, soon()}));
+}
+
+void KnownFolders::doubtAll() {
+    KnownFolders all;
+    all.open();
+    all.beginAnew();
 }
 
 void KnownFolders::open() {

@@ -34,10 +34,14 @@ public:
     // The folder `place` itself is gone.
     void forget(const fileSpec_t& place);
 
+    // Somebody else has sent versions of these folders, from what was there then.
+    static void doubtAll();
+
 private:
     std::uint64_t lookAt(const fileSpec_t& folder);
     void note(std::uint64_t key, const Folder& folder);
     void open();
+    void beginAnew();
 
     struct Level {
         std::size_t end = 0;  // in `path_`

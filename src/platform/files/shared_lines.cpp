@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include "platform/machine.h"
 
@@ -37,6 +38,10 @@ bool SharedLines::add(std::string_view line) {
         file_.open() && file_.write({reinterpret_cast<const BYTE*>(line.data()), line.size()}, count);
     size_ += count;
     return isWritten;
+}
+
+void SharedLines::beginAnew(std::string_view line) {
+    if (file_.open() && ftruncate(file_.number(), 0) == 0) (void)add(line);
 }
 
 bool SharedLines::replace(std::string_view lines) {

@@ -15,6 +15,8 @@ public:
     // Makes the file where there is none. `lines` are those that it has.
     bool open(const std::string& linuxPath, std::string& lines);
     bool add(std::string_view line);
+    // With this line alone, also on a full disk and while others use it.
+    void beginAnew(std::string_view line);
     // Ends the use of it, with other lines: unless others use it or have added some.
     bool replace(std::string_view lines);
 
