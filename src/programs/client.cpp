@@ -197,7 +197,7 @@ Rc Client::readOptions(const CommandLine& line, OptionInput& input) {
         // once.
         if (setBy(OptionId::resourceUtilization) == 0)
             options.resourceUtilization =
-                static_cast<std::int32_t>(std::clamp(std::thread::hardware_concurrency() + 2, 5U, 10U));
+                static_cast<std::int32_t>(std::clamp(std::thread::hardware_concurrency(), 5U, 8U));
         // On a busy machine each verb waits for its turn; larger ones only take memory.
         if (options.diskBuffSize == 0) options.diskBuffSize = 256;
         // Slower once, and afterwards no room for what has moved or changed in part.

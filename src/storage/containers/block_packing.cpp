@@ -2,13 +2,14 @@
 
 #include <zstd.h>
 
+#include <algorithm>
+#include <bitset>
 #include <cstring>
 #include <memory>
 
 namespace zar {
 namespace {
 
-constexpr int level = 3;
 constexpr std::size_t worthALook = 32 << 10, lookSize = 4 << 10;
 
 struct Free {
@@ -20,10 +21,7 @@ struct Free {
 ZSTD_CCtx* packer() {
     thread_local const std::unique_ptr<ZSTD_CCtx, Free> context = [] {
         std::unique_ptr<ZSTD_CCtx, Free> made(ZSTD_createCCtx());
-        if (made) {
-            ZSTD_CCtx_setParameter(made.get(), ZSTD_c_compressionLevel, level);
-            ZSTD_CCtx_setParameter(made.get(), ZSTD_c_checksumFlag, 1);
-        }
+        if (made) ZSTD_CCtx_setParameter(made.get(), ZSTD_c_checksumFlag, 1);
         return made;
     }();
     return context.get();
@@ -34,10 +32,24 @@ ZSTD_DCtx* expander() {
     return context.get();
 }
 
+// Text uses few of all bytes.
+bool looksLikeText(ByteView plain) {
+    std::bitset<256> used;
+    for (const std::uint8_t byte : plain.first(std::min<std::size_t>(plain.size(), 512))) used.set(byte);
+    return used.count() < 128;
+}
+
+// Source code and the like in small blocks gets a twentieth smaller for a little time.
+int levelFor(ByteView plain) {
+    constexpr std::size_t small = 32 << 10;
+    return plain.size() <= small && looksLikeText(plain) ? 6 : 3;
+}
+
 // 0 for what does not fit into the room.
 std::size_t pack(ByteView plain, std::span<std::uint8_t> room) {
     ZSTD_CCtx* const context = packer();
     if (!context) return 0;
+    ZSTD_CCtx_setParameter(context, ZSTD_c_compressionLevel, levelFor(plain));
     const std::size_t size = ZSTD_compress2(context, room.data(), room.size(), plain.data(), plain.size());
     return ZSTD_isError(size) ? 0 : size;
 }
