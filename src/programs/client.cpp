@@ -22,6 +22,7 @@
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
+#include "platform/volumes/mount_table.h"
 #include "platform/volumes/mounts.h"
 #include "programs/commands/commands.h"
 #include "programs/commands/server_command.h"
@@ -62,6 +63,15 @@ std::string linesOfServer(const clientOptions& options) {
 bool isDiskMissing(const std::u16string& storage) {
     return GetFileAttributesW((storage + u"\\data").c_str()) == INVALID_FILE_ATTRIBUTES &&
            GetLastError() == ERROR_NOT_READY;
+}
+
+// Where disks are mounted, and none is.
+bool lacksItsDisk(const std::string& folder) {
+    constexpr std::string_view places[] = {"/mnt/", "/media/", "/run/media/"};
+    const auto place = std::ranges::find_if(places, [&](auto one) { return folder.starts_with(one); });
+    const std::vector<MountedFileSystem> mounts = mountsOf(folder);
+    return place != std::end(places) && !mounts.empty() &&
+           mounts.front().directory.size() + 1 < place->size();
 }
 
 // People name the disk, and the backups lie in a folder on it.
@@ -260,7 +270,8 @@ Rc Client::startOwnServer(SessionObject& session) {
     if (!onlyReads_ && isSomebodyElses(folder)) return rc::accessDenied;
     if (!leftStore_) leftStore_.emplace(folder);
     settings.authentication = !onlyReads_;
-    if (!onlyReads_ && !psFileExists(options->storage + u"\\data")) {
+    const bool begins = !onlyReads_ && !psFileExists(options->storage + u"\\data");
+    if (begins) {
         if (isStoreGone(folder)) return rc::notFound;
         tellOfServerBefore();
     }
@@ -274,6 +285,9 @@ Rc Client::startOwnServer(SessionObject& session) {
         return rc;
     }
     current<Machine>()->mounts().rememberMountOf(folder);
+    if (begins && lacksItsDisk(folder))
+        console_.say("No disk is mounted where " + folder +
+                     " is: these backups lie on the computer's own disk, and are lost with it.");
     KnownStores(home_).remember(folder);
     tellOfOtherMachine(console_, folder, *options);
     const Rc rc = server_->registerNode(options->nodeName, password);
