@@ -74,6 +74,22 @@ bool lacksItsDisk(const std::string& folder) {
            mounts.front().directory.size() + 1 < place->size();
 }
 
+// Backups that are there may be root's; an empty folder only waits for its owner.
+std::string unchangeableText(const std::string& folder) {
+    std::error_code why;
+    std::filesystem::path seen = folder;
+    while (!std::filesystem::exists(seen, why) && why == std::errc::permission_denied)
+        seen = seen.parent_path();
+    if (seen != folder)
+        return "You may not enter " + seen.string() +
+               ", where the backups are. This lets you: sudo chmod a+x " + forShell(seen);
+    const std::string text = "Nothing can be changed in " + folder +
+                             ", where the backups are: that belongs to " + ownerOf(folder) +
+                             ", or the disk can only be read.";
+    const bool isEmpty = std::filesystem::is_empty(folder, why) && !why;
+    return isEmpty ? text + " This makes it yours: sudo chown $USER " + forShell(folder) : text;
+}
+
 // People name the disk, and the backups lie in a folder on it.
 std::string backupsBelow(const std::string& folder) {
     std::error_code ignored;
@@ -256,16 +272,16 @@ Rc Client::startOwnServer(SessionObject& session) {
         return rc::notFound;
     }
     if (!onlyReads_ && !canKeepFiles(folder)) {
-        if (GetFileAttributesW(options->storage.c_str()) == INVALID_FILE_ATTRIBUTES &&
-            GetLastError() != ERROR_ACCESS_DENIED) {
-            console_.fail("There is no folder " + folder +
-                          ", and you can't make it. Connect its disk, or make it once: sudo mkdir -p " +
-                          forShell(folder) + " && sudo chown $USER " + forShell(folder));
-            return rc::notFound;
-        }
-        console_.fail("Nothing can be changed in " + folder + ", where the backups are: that belongs to " +
-                      ownerOf(folder) + ", or the disk can only be read.");
-        return rc::accessDenied;
+        const Rc why = GetFileAttributesW(options->storage.c_str()) != INVALID_FILE_ATTRIBUTES ||
+                               GetLastError() == ERROR_ACCESS_DENIED
+                           ? rc::accessDenied
+                           : rc::notFound;
+        console_.fail(why == rc::notFound
+                          ? "There is no folder " + folder +
+                                ", and you can't make it. Connect its disk, or make it once: sudo mkdir -p " +
+                                forShell(folder) + " && sudo chown $USER " + forShell(folder)
+                          : unchangeableText(folder));
+        return why;
     }
     if (!onlyReads_ && isSomebodyElses(folder)) return rc::accessDenied;
     if (!leftStore_) leftStore_.emplace(folder);
