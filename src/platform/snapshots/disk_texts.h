@@ -82,8 +82,10 @@ title     disks and partitions, as text
 writer    ASR Writer
 rebuild   no() { echo "$*"; exit 1; }
           size_of() { numfmt --to=si --suffix=B --format=%.1f "$1"; }
-          # What came from the store as a link or a device would be written through.
+          # What came from the store as a link or a device would be written through, and names of volume groups
+          # become arguments.
           find "$SAID" "${MAP%/*/*}" ! -type f ! -type d -delete 2>/dev/null
+          LC_ALL=C find "$SAID/Layout" -type f \( -name '-*' -o -name '*[!A-Za-z0-9_+.!-]*' \) -delete 2>/dev/null
           cd "$SAID/Layout" && [ -e root ] || no "This backup is older than the rebuilding of disks. 'zarc restore" \
               "systemstate asr FOLDER/' brings its partition tables as files: lay out the disk by them, by hand."
           # The programs that a killed run has started go on.
@@ -333,7 +335,7 @@ rebuild   no() { echo "$*"; exit 1; }
 // The firmware's list of what it can start. FILE has what `efibootmgr -v` said of another day.
 inline constexpr std::string_view firmwareSave = R"text(efibootmgr -v >"$FILE")text";
 inline constexpr std::string_view firmwareRestore = R"text(tab=$(printf '\t')
-current=$(sed -n 's/^BootCurrent: //p' "$FILE")
+current=$(sed -n 's/^BootCurrent: \([0-9A-Fa-f]*\)$/\1/p' "$FILE" | head -n 1)  # becomes a part of a command
 line=$(sed -n "s/^Boot$current[* ] *//p" "$FILE")
 disk=$(echo "$line" | sed -n 's/.*HD([0-9]*,GPT,\([0-9A-Fa-f-]*\),.*/\1/p')
 loader=$(echo "$line" | sed -n 's/.*)\/\(File(\)\{0,1\}\(\\.*[.][eE][fF][iI]\).*/\2/p')
