@@ -106,6 +106,8 @@ Rc makeReadyToWrite(DataHandle& object) {
                               GetLastError() == ERROR_ACCESS_DENIED;
         return isClosed ? rc::directoryNotMade : rc::directoryExpected;
     }
+    if (!usedDirectory && run.wouldOverwriteOthers(object.name)) return rc::notDirectory;
+
     // Whether there is one the disk tells again when a new file takes its name. For a small
     // one that is soon enough.
     constexpr std::uint64_t small = 1 << 20;

@@ -50,6 +50,10 @@ bool RestoreRun::mayWrite(std::u16string_view name) {
     return staysBelow(base, name);
 }
 
+bool RestoreRun::wouldOverwriteOthers(std::u16string_view name) const {
+    return !top_.empty() && leadsElsewhereIn(top_, name);
+}
+
 void RestoreRun::writesTo(std::u16string_view name) {
     constexpr std::size_t most = 100;
     const std::lock_guard guard(mutex_);

@@ -24,8 +24,10 @@ namespace zar {
 
 class RestoreRun {
 public:
-    // Without a destination objects go back to their places, anywhere in their file spaces.
-    explicit RestoreRun(std::u16string destination = {}) : destination_(std::move(destination)) {}
+    // Without a destination objects go back to their places, anywhere in their file spaces. `top` is the
+    // folder that all of them lie in, where there is one.
+    explicit RestoreRun(std::u16string destination = {}, std::u16string top = {})
+        : destination_(std::move(destination)), top_(top.empty() ? destination_ : std::move(top)) {}
     ~RestoreRun();  // protects the directories that waited for it
     RestoreRun(const RestoreRun&) = delete;
     RestoreRun& operator=(const RestoreRun&) = delete;
@@ -33,6 +35,9 @@ public:
     // True when nothing on the way to the object leads out of the destination, be it by
     // its name or through a symbolic link.
     bool mayWrite(std::u16string_view name);
+
+    // A link stands in the place of a folder, and leads to where other objects of this restore belong.
+    bool wouldOverwriteOthers(std::u16string_view name) const;
 
     // The object's directory exists, and this restore may write there: no need to ask again.
     void writesTo(std::u16string_view name);
@@ -63,7 +68,7 @@ public:
     void protectAtEnd(std::u16string directory, std::vector<std::uint8_t> security);
 
 private:
-    const std::u16string destination_;
+    const std::u16string destination_, top_;
     std::atomic<bool> notGivenAway_{false}, goesOn_{false};
     std::mutex mutex_;
     std::unordered_set<std::u16string> directories_;                 // that were written to lately

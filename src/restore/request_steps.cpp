@@ -34,13 +34,17 @@ std::size_t findExistingDestPrefix(const fileSpec_t& place) {
 }
 
 // Links of others lead away from the old places only, and only who asks for it.
-std::shared_ptr<RestoreRun> runTo(const std::u16string& destination, bool followsLinks) {
-    if (!followsLinks || !destination.empty()) return std::make_shared<RestoreRun>(destination);
+std::shared_ptr<RestoreRun> runFor(const restoreSpec& spec) {
+    if (spec.destFileSpec) return std::make_shared<RestoreRun>(fmGetPathName(*spec.destFileSpec));
+    const fileSpec_t& source = spec.srcFileSpec;
+    const std::u16string top = clmHasWildcards(source.ll) ? fmGetPathName(source) : fmGetFullName(source);
+    if (!spec.followSymbolic) return std::make_shared<RestoreRun>(std::u16string(), top);
     struct Following {
+        explicit Following(const std::u16string& top) : run({}, top) {}
         OthersLinksLead lead;
         RestoreRun run;
     };
-    const auto both = std::make_shared<Following>();
+    const auto both = std::make_shared<Following>(top);
     return {both, &both->run};
 }
 
@@ -54,7 +58,7 @@ void prepareForSpec(restoreObj& restObj, restoreSpec& spec) {
     if (!spec.bringsObjects || spec.fileRun) return;  // another session goes on with the first one's
     const fileSpec_t& place = spec.destFileSpec ? *spec.destFileSpec : spec.srcFileSpec;
     spec.destExistingLen = findExistingDestPrefix(place);
-    spec.fileRun = runTo(spec.destFileSpec ? fmGetPathName(place) : std::u16string(), spec.followSymbolic);
+    spec.fileRun = runFor(spec);
 }
 
 Rc findFileSpace(restoreObj& restObj, restoreSpec& spec) {

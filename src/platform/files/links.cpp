@@ -77,6 +77,26 @@ bool staysBelow(std::u16string_view base, std::u16string_view path) {
     return true;
 }
 
+bool leadsElsewhereIn(std::u16string_view base, std::u16string_view path) {
+    const LinuxPath top(base);
+    const std::u16string_view name = nameBelow(base, path);
+    const Descriptor directory = top.error() || name.empty() ? Descriptor() : openDirectory(top.c_str());
+    if (!directory.open()) return false;
+    std::string real = ObjectRef(directory.number(), true).currentPath();
+    if (real == "/") real.clear();
+    const std::size_t baseEnd = path.size() - name.size();
+    for (std::size_t end = path.rfind(u'\\'); end >= baseEnd; end = path.rfind(u'\\', end - 1)) {
+        const LinuxPath parent(path.substr(0, end));
+        Descriptor found = parent.error() ? Descriptor() : openDirectory(parent.c_str());
+        if (!found.open()) continue;
+        if (parent.isShortened() || !parent.view().starts_with(top.view())) return false;
+        const std::string is = ObjectRef(found.number(), true).currentPath();
+        const std::string_view below = parent.view().substr(top.view() == "/" ? 0 : top.view().size());
+        return is != real.append(below) && isWithin(std::move(found), directory);
+    }
+    return false;
+}
+
 std::optional<std::u16string> realPathOf(std::u16string_view path) {
     const LinuxPath typed(path);
     if (typed.error() || typed.isShortened()) return std::nullopt;

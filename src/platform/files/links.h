@@ -21,6 +21,9 @@ namespace zar {
 // symbolic link or otherwise. The last component itself may be missing or a link.
 // Restores ask this before they write where outside names tell them to.
 bool staysBelow(std::u16string_view base, std::u16string_view path);
+// True when a link between `base` and `path` leads to another directory in `base`, where something else may
+// have the same name.
+bool leadsElsewhereIn(std::u16string_view base, std::u16string_view path);
 
 // The path as it is without symbolic links, as far as it exists. Nothing when that can't be told, as for one
 // that is too long then.

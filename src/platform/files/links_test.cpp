@@ -157,14 +157,14 @@ TEST(SymbolicLinks, doNotLeadARestoreAway) {
     ASSERT_EQ(symlink("nowhere", box.linuxPath("dest/hanging").c_str()), 0);
     struct {
         const char16_t* path;
-        bool stays;
+        bool stays, elsewhere = false;
     } const cases[] = {
         {u"C:\\dest\\x", true},
         {u"C:\\dest\\out", true},  // the link itself
         {u"C:\\dest\\new\\deep\\x", true},
         {u"C:\\dest\\real\\x", true},
-        {u"C:\\dest\\in\\x", true},
-        {u"C:\\dest\\whole\\new\\x", true},
+        {u"C:\\dest\\in\\x", true, true},
+        {u"C:\\dest\\whole\\new\\x", true, true},
         {u"C:\\dest\\out\\x", false},
         {u"C:\\dest\\out\\new\\x", false},
         {u"C:\\dest\\hanging\\x", false},
@@ -172,7 +172,12 @@ TEST(SymbolicLinks, doNotLeadARestoreAway) {
         {u"C:\\destination", false},
         {u"C:\\dest", false},
     };
-    for (const auto& row : cases) EXPECT_EQ(staysBelow(u"C:\\dest", row.path), row.stays) << toUtf8(row.path);
+    for (const auto& row : cases) {
+        EXPECT_EQ(staysBelow(u"C:\\dest", row.path), row.stays) << toUtf8(row.path);
+        EXPECT_EQ(leadsElsewhereIn(u"C:\\dest", row.path), row.elsewhere) << toUtf8(row.path);
+    }
+    EXPECT_TRUE(leadsElsewhereIn(u"C:\\", u"C:\\dest\\in\\x"));
+    EXPECT_FALSE(leadsElsewhereIn(u"C:\\", u"C:\\dest\\real\\x"));
     EXPECT_TRUE(staysBelow(u"C:\\", u"C:\\dest\\x"));
     EXPECT_TRUE(staysBelow(u"C:\\missing", u"C:\\missing\\x\\y"));
 }
