@@ -27,6 +27,7 @@
 #include "restore/codes.h"
 #include "session/codes.h"
 #include "session/session.h"
+#include "session/transport/comm_info.h"
 #include "session/transport/comm_object.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
@@ -655,8 +656,10 @@ Rc SignOnPrompts::askRegistration(SessionObject&, Registration& registration) {
 Rc SignOnPrompts::meetServer(const ServerMeeting& meeting) {
     if (meeting.hasChanged) {
         console_.say(meeting.server + " shows another certificate than before (" + meeting.fingerprint +
-                     "). Somebody else may answer in its place. If its owner knows this one, remove \"Met " +
-                     meeting.server + "\" and its certificate from \"zarcert.kdb\" beside the options file.");
+                     "). Somebody else may answer in its place. If its owner knows this one, this forgets "
+                     "the other:\nsed -i " +
+                     forShell("/^Met " + meeting.server + "$/,/^-----END/d") + " " +
+                     forShell(typedPathOf(keyDatabasePath(*optGetCurrentOptions()))));
         return rc::certificateRefused;
     }
     console_.say(meeting.server + " is met for the first time.\nIts certificate is " + meeting.fingerprint +

@@ -59,6 +59,8 @@ Rc KeyDatabase::read() {
     FileView view;
     if (psFileMap(view, path_).failed()) return rc::keyDatabaseUnreadable;
     text_.assign(view.bytes().begin(), view.bytes().end());
+    // Somebody has taken out the only one, to meet its server anew.
+    if (text_.find_first_not_of(" \t\r\n") == text_.npos) return rc::keyDatabaseMissing;
 
     // Each by itself, so that its line in front surely belongs to it.
     const std::string_view text(text_);

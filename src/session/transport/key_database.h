@@ -29,7 +29,7 @@ class KeyDatabase {
 public:
     explicit KeyDatabase(std::u16string_view path) : path_(path) {}
 
-    // rc::keyDatabaseMissing, or rc::keyDatabaseUnreadable for one without any certificate.
+    // rc::keyDatabaseMissing, or rc::keyDatabaseUnreadable for one whose text has no certificate.
     Rc read();
 
     // Those that may vouch for the server at this address.

@@ -452,6 +452,8 @@ TEST_F(Tls, serversThatTwoProgramsMeetAtOnceAreBothKnown) {
 TEST_F(Tls, theKeyDatabaseMustBeThere) {
     const Issued server{{}};
     EXPECT_EQ(connect(server, "127.0.0.1", u"C:\\none.kdb"), rc::keyDatabaseMissing);
+    ASSERT_EQ(replaceFile(trust_, "\n"), Rc());
+    EXPECT_EQ(connect(server), rc::keyDatabaseMissing) << "the last one was taken out";
     ASSERT_EQ(replaceFile(trust_, "no certificate"), Rc());
     EXPECT_EQ(connect(server), rc::keyDatabaseUnreadable);
 }
