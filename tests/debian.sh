@@ -9,7 +9,8 @@
 #     runs WORK ID DISK...                    runs one of these; root is the file system with this id
 #     boots bios|efi DISK...                  a disk starts by itself
 #
-# Both wait until the machine is off, and show what it said in the file "said".
+# Both wait until the machine is off, and show what it said in the file "said". On a busy host a guest takes its
+# clock for broken, hence no_timer_check.
 PATH=$PATH:/usr/sbin:/sbin
 debian=/tmp/zar-debian-$(id -u)-$(cksum <"${BASH_SOURCE[0]}" | cut -d' ' -f1)
 
@@ -105,7 +106,7 @@ UUID=$swap_id none swap nofail 0 0
 UUID=$srv_id /srv ext4 nofail 0 2
 FSTAB
     cat >root/boot/grub/grub.cfg <<LOADER
-linux /boot/vmlinuz root=UUID=$root_id console=ttyS0 quiet
+linux /boot/vmlinuz root=UUID=$root_id console=ttyS0 quiet no_timer_check
 initrd /boot/initrd
 boot
 LOADER
@@ -221,7 +222,7 @@ machine_of() {
     grep -q "this is the end" said
 }
 runs() {
-    machine_of "${@:3}" -- -kernel "$debian/vmlinuz" -initrd "$debian/initrd" -append "console=ttyS0 quiet root=UUID=$2 work=$1"
+    machine_of "${@:3}" -- -kernel "$debian/vmlinuz" -initrd "$debian/initrd" -append "console=ttyS0 quiet no_timer_check root=UUID=$2 work=$1"
 }
 boots() {
     local firmware=()

@@ -163,8 +163,9 @@ rebuild   no() { echo "$*"; exit 1; }
               now=$(blockdev --getsize64 "$device") && now_sector=$(blockdev --getss "$device") || exit
               [ "$now_sector" = "$sector" ] ||
                   no "$DEVICE has sectors of $now_sector bytes, and the disk of the backup had some of $sector."
-              [ "$now" -ge "$size" ] ||
-                  no "$DEVICE has $(size_of "$now"), and what was on the disk needs $(size_of "$size"). Take a larger one."
+              has=$(size_of "$now") needs=$(size_of "$size")
+              [ "$has" != "$needs" ] || has="$now bytes" needs=$size
+              [ "$now" -ge "$size" ] || no "$DEVICE has $has, and what was on the disk needs $needs. Take a larger one."
               while read -r name place type id rest; do
                   case $type in btrfs | LVM2_member) ;; *) continue ;; esac
                   lsblk -nrpo KNAME | while read -r other; do
