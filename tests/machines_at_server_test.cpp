@@ -313,7 +313,10 @@ TEST_F(MachinesAtServer, anyPartCanBeReadAndDamageIsFound) {
     const Bytes content = contentOf(24 << 20, 3), small = contentOf(700, 4);
     const std::uint64_t id = send(*backup, 0, content), tiny = send(*backup, 1, small);
     commit(*backup);
-    for (unsigned i = 0; i < 8; ++i) expectParts(backup->api, id, content, mostParts, i);
+    for (unsigned i = 0; i < 8; ++i) {
+        if (i % 3 == 2) server.dropLineAt<verb::ObjectRtrvPartial>();  // who reads does not notice
+        expectParts(backup->api, id, content, mostParts, i);
+    }
     Bytes room(2000);
     std::uint32_t got = 0;
     ASSERT_EQ(backup->api.initGetData(tiny), Rc());

@@ -31,7 +31,8 @@ bool matchesType(ObjType asked, const StoredVersion& version) {
 }  // namespace
 
 ObjectQuery::ObjectQuery(ObjectCatalogue& catalogue, const ObjectFilter& filter)
-    : sql_(catalogue.sql()),
+    : catalogue_(catalogue),
+      sql_(catalogue.sql()),
       filter_(filter),
       hl_(filter.hl),
       ll_(filter.ll),
@@ -102,6 +103,10 @@ void ObjectQuery::readPage() {
             at += size;
         }
         bytes += at;
+        // By itself, each of these questions would take longer to begin than to answer.
+        row.memberships.clear();
+        if (filter_.withGroups && (version.flags & StoredVersion::isMember))
+            if (rc_ = catalogue_.memberships(version.id, row.memberships); rc_.failed()) break;
         ++inPage_;
     }
     if (inPage_ > 0) {

@@ -9,6 +9,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "base/rc.h"
@@ -31,6 +32,7 @@ struct ObjectFilter {
     std::uint64_t id = 0;          // this version only
     std::uint64_t leader = 0;      // members of this group only; names are patterns still
     bool completeGroups = false;   // no members of groups that are still built
+    bool withGroups = false;       // tells of each version to which groups it belongs
     ByteView description;          // archives with exactly this one, in all file spaces if need be
 };
 
@@ -51,6 +53,8 @@ public:
 
     // False at the end, and after a failure. Bytes of a version are good until the next.
     bool next(StoredVersion& version);
+    // Of the last version; empty unless the filter asks for them.
+    std::span<const Membership> memberships() const { return page_[given_ - 1].memberships; }
     // Several at a time, good until the next ones. None at the end, and after a failure.
     std::vector<StoredVersion> nextPage();
     Rc result() const { return rc_; }
@@ -60,6 +64,7 @@ private:
     struct Row {
         std::vector<std::uint8_t> bytes;
         StoredVersion version;
+        std::vector<Membership> memberships;
     };
 
     // Found by what it belongs to, not by its name.
@@ -72,6 +77,7 @@ private:
     bool matches(const StoredVersion& version);
     bool wasActive(const StoredVersion& version);
 
+    ObjectCatalogue& catalogue_;
     SqlDatabase& sql_;
     ObjectFilter filter_;
     NamePattern hl_, ll_, owner_;

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <array>
 #include <functional>
+#include <span>
 #include <vector>
 
 #include "base/codes.h"
@@ -63,21 +64,18 @@ void fill(Answer& answer, const StoredVersion& version) {
     }
 }
 
-Rc addGroups(ObjectCatalogue& catalogue, const StoredVersion& version, verb::BackQryRespEnhanced3& answer,
-             std::vector<Membership>& memberships, std::vector<GroupMember>& members) {
+void addGroups(const StoredVersion& version, std::span<const Membership> memberships,
+               verb::BackQryRespEnhanced3& answer, std::vector<GroupMember>& members) {
     if (version.flags & StoredVersion::isLeader) {
         answer.isGroupLeader = 1;
         answer.groupType = version.leadsType();
     }
-    if (!(version.flags & StoredVersion::isMember)) return {};
-    if (const Rc rc = catalogue.memberships(version.id, memberships); rc.failed()) return rc;
     members.clear();
     for (const Membership& membership : memberships) members.push_back({membership.type, membership.leader});
-    if (members.empty()) return {};
+    if (members.empty()) return;
     answer.groupType = members.front().groupType;
     answer.groupObjId = members.front().objectId;
     answer.groupInfo = GroupMembers(members);
-    return {};
 }
 
 // What a restore needs in front of differences.
@@ -108,9 +106,9 @@ Rc answerObjects(ClientSession& session, const TextValue& node, ObjectFilter fil
 
     bool found = false;
     {
+        if constexpr (requires(Answer answer) { answer.groupInfo; }) filter.withGroups = true;
         ObjectQuery query(*catalogue, filter);
         StoredVersion version;
-        std::vector<Membership> memberships;
         std::vector<GroupMember> members;
         std::vector<std::uint8_t> info, baseInfo;
         while (query.next(version)) {
@@ -120,10 +118,10 @@ Rc answerObjects(ClientSession& session, const TextValue& node, ObjectFilter fil
             if (version.active() && version.flags & StoredVersion::isDamaged)
                 answer.objInfo = infoOfDamaged(version.info, info);
             if constexpr (requires { answer.groupInfo; }) {
-                Rc grouped = addGroups(*catalogue, version, answer, memberships, members);
-                if (grouped.ok() && version.name.type == ObjType::delta)
-                    grouped = addBase(*catalogue, answer, baseInfo);
-                if (grouped.failed()) return session.endQuestion(abortReason::of(grouped));
+                addGroups(version, query.memberships(), answer, members);
+                if (version.name.type == ObjType::delta)
+                    if (const Rc based = addBase(*catalogue, answer, baseInfo); based.failed())
+                        return session.endQuestion(abortReason::of(based));
             }
             if (const Rc sent = send(session.line, answer); sent.failed()) return sent;
             found = true;

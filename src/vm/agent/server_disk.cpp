@@ -151,8 +151,7 @@ Rc ServerDisk::fetch(std::uint64_t at, std::span<std::uint8_t> room) {
 }
 
 bool ServerDisk::isKnown(std::uint64_t number) const {
-    return underWay_.contains(number) ||
-           std::ranges::find(windows_, number, &Window::number) != windows_.end();
+    return underWay_.contains(number) || known_.contains(number);
 }
 
 // Several at once. Nobody else reads them meanwhile.
@@ -169,20 +168,23 @@ Rc ServerDisk::load(std::unique_lock<std::mutex>& lock, std::uint64_t first, std
     for (std::uint64_t i = count; i-- > 0;) {
         underWay_.erase(first + i);
         const std::uint64_t begin = i * windowSize;
-        if (rc.ok())
-            windows_.push_front({first + i, run, bytes.subspan(begin, std::min(windowSize, size - begin))});
+        if (rc.failed()) continue;
+        windows_.push_front({first + i, run, bytes.subspan(begin, std::min(windowSize, size - begin))});
+        known_[first + i] = windows_.begin();
     }
-    while (windows_.size() > mostWindows) windows_.pop_back();
+    for (; windows_.size() > mostWindows; windows_.pop_back()) known_.erase(windows_.back().number);
     changed_.notify_all();
     return rc;
 }
 
 void ServerDisk::readAhead(std::uint64_t behind) {
+    const std::uint64_t last = behind + readersAhead * windowsAhead;
     std::uint64_t next = behind + 1;
-    while (next <= behind + windowsAhead && isKnown(next)) ++next;
-    if (next > behind + windowsAhead || next * windowSize >= size_) return;
+    while (next <= last && isKnown(next)) ++next;
+    if (next > last || next * windowSize >= size_) return;
     wanted_ = next;
-    if (!ahead_.running()) (void)BeginNamedThread(ahead_, u"reading ahead", [this] { serveAhead(); });
+    for (ManagedThread& reader : ahead_)
+        if (!reader.running()) (void)BeginNamedThread(reader, u"reading ahead", [this] { serveAhead(); });
     changed_.notify_all();
 }
 
@@ -198,10 +200,9 @@ Rc ServerDisk::window(std::uint64_t number, Window& window) {
     std::unique_lock lock(mutex_);
     const bool oneAfterTheOther = number > 0 && isKnown(number - 1);
     while (true) {
-        const auto found = std::ranges::find(windows_, number, &Window::number);
-        if (found != windows_.end()) {
-            windows_.splice(windows_.begin(), windows_, found);
-            window = *found;
+        if (const auto found = known_.find(number); found != known_.end()) {
+            windows_.splice(windows_.begin(), windows_, found->second);
+            window = windows_.front();
             if (oneAfterTheOther) readAhead(number);
             return {};
         }

@@ -2,6 +2,7 @@
 // are fetched when they are needed, in parts.
 #pragma once
 
+#include <array>
 #include <condition_variable>
 #include <cstdint>
 #include <list>
@@ -33,7 +34,10 @@ public:
 
 private:
     static constexpr std::uint64_t windowSize = 256 << 10;
-    static constexpr std::size_t mostWindows = 256, windowsAhead = 8;
+    static constexpr std::size_t mostWindows = 256;
+    // So many at once, over a line each: the server proves what it reads, and that takes longer than to
+    // bring it here.
+    static constexpr std::size_t windowsAhead = 8, readersAhead = 3;
 
     struct Table {
         JobNumber job;
@@ -73,7 +77,8 @@ private:
     std::set<std::uint64_t> underWay_;
     std::condition_variable_any changed_;
     std::optional<std::uint64_t> wanted_;  // to be read ahead
-    ManagedThread ahead_;                  // once somebody reads one after the other
+    std::map<std::uint64_t, std::list<Window>::iterator> known_;
+    std::array<ManagedThread, readersAhead> ahead_;  // once somebody reads one after the other
 };
 
 }  // namespace zar

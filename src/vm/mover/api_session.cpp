@@ -20,6 +20,7 @@
 #include "session/session_functions.h"
 #include "session/sign_on/proxy_nodes.h"
 #include "session/sign_on/sign_on.h"
+#include "session/transport/comm_object.h"
 #include "settings/client_options.h"
 #include "verbs/api_answers.h"
 #include "verbs/backup_inserts.h"
@@ -617,19 +618,33 @@ Rc ApiSession::beginRestore(const ApiGetList& list) {
                                  [&](std::uint64_t id) { return id != list.ids[0]; })
                    : list.count != 1)
         return rc::invalidParameter;  // parts are those of one object
-    std::vector<ObjectPart> parts(list.count, {0, ~std::uint64_t{0}});
-    for (std::size_t i = 0; list.parts && i < parts.size(); ++i)
-        parts[i] = {list.parts[i].offset, list.parts[i].length};
-    if (const Rc rc = checkSession(*session_); rc.failed()) return rc;
-    if (const Rc rc = cuObjectRtrvPartial(*session_, list.ids[0], parts); rc.failed()) return rc;
+    wanted_ = {list.ids[0], std::vector<ObjectPart>(list.count, {0, ~std::uint64_t{0}})};
+    for (std::size_t i = 0; list.parts && i < list.count; ++i)
+        wanted_.parts[i] = {list.parts[i].offset, list.parts[i].length};
+    Rc rc =
+        session_->isSignedOn() ? cuObjectRtrvPartial(*session_, wanted_.object, wanted_.parts) : askAgain();
+    if (isCommFailure(rc) && !wanted_.answers) rc = askAgain();
+    if (rc.failed()) return rc;
     restoring_ = true;
     part_ = Part::ended;
     return {};
 }
 
+// Many small parts are read one after the other: to ask each time whether the line is still there would
+// double their time. One that turns out to be gone is opened anew.
+Rc ApiSession::askAgain() {
+    wanted_.answers = true;
+    if (const Rc rc = checkSession(*session_); rc.failed()) return rc;
+    return cuObjectRtrvPartial(*session_, wanted_.object, wanted_.parts);
+}
+
 // Takes the next verb of the part at hand.
 Rc ApiSession::nextVerb() {
-    if (const Rc rc = session_->receiveVerb(received_); rc.failed()) {
+    Rc rc = session_->receiveVerb(received_);
+    if (isCommFailure(rc) && !wanted_.answers)
+        if (rc = askAgain(); rc.ok()) rc = session_->receiveVerb(received_);
+    wanted_.answers = true;
+    if (rc.failed()) {
         restoring_ = false;
         return rc;
     }
@@ -650,7 +665,7 @@ Rc ApiSession::nextVerb() {
     const auto end = readVerb<verb::EndTxn>(verb);
     if (!end) session_->breakOff();
     // The answer has ended before all parts were there.
-    const Rc rc = end ? voteResult(end->vote, end->abortReasonCode) : rc::outOfSequence;
+    rc = end ? voteResult(end->vote, end->abortReasonCode) : rc::outOfSequence;
     return rc.ok() ? rc::outOfSequence : rc;
 }
 

@@ -17,6 +17,7 @@
 #include "verbs/backup_updates.h"
 #include "vm/mover/client_api.h"
 #include "vm/mover/object_upload.h"
+#include "wire/restore_verbs.h"
 
 namespace zar {
 
@@ -78,6 +79,7 @@ private:
     Rc change();
     Rc close(const fileSpec_t& spec);
     Rc nextBackup(ApiBackup& answer);
+    Rc askAgain();
     Rc nextVerb();
     std::vector<std::uint8_t> infoBlock(const ApiAttributes& attributes, bool inChunks,
                                         bool compressed) const;
@@ -98,6 +100,11 @@ private:
     std::u16string class_;
 
     bool restoring_ = false;  // the server has not ended its answer yet
+    struct {
+        std::uint64_t object = 0;
+        std::vector<ObjectPart> parts;
+        bool answers = false;  // some of the answer is here, or it was asked for twice
+    } wanted_;
     ReceivedVerb received_;
     ByteView left_;  // of the data in it
     enum class Part { before, data, ended } part_ = Part::ended;
