@@ -1,5 +1,8 @@
 #include "disks/vhdx/disk_chain.h"
 
+#include <atomic>
+#include <thread>
+
 #include "base/codes.h"
 #include "disks/vhdx/codes.h"
 #include "disks/vhdx/test_disks.h"
@@ -36,6 +39,18 @@ TEST(DiskChain, everySectorComesFromTheLastFileThatHasIt) {
         }
         const auto bytes = contentOf(paths[4]);
         EXPECT_TRUE(std::string(bytes.begin(), bytes.end()) == wanted);
+        DiskChain chain;
+        ASSERT_TRUE(chain.open(paths[4]).ok());
+        std::atomic<int> right{0};
+        {
+            std::vector<std::jthread> readers;
+            for (int i = 0; i < 4; ++i)
+                readers.emplace_back([&] {
+                    std::vector<std::uint8_t> all(chain.size());
+                    if (chain.read(0, all).ok() && all == bytes) ++right;
+                });
+        }
+        EXPECT_EQ(right, 4) << "several threads read at once";
         if (canJudge()) {
             EXPECT_TRUE(shownByVhdimount(machine, "4.avhdx") == wanted) << "vhdimount shows something else";
         }
