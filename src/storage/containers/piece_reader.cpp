@@ -5,6 +5,7 @@
 #include <tuple>
 
 #include "base/codes.h"
+#include "restore/codes.h"
 
 namespace zar {
 namespace {
@@ -30,6 +31,7 @@ const PieceReader::Piece* PieceReader::take(SqlDatabase& sql, std::size_t index)
 
 Rc PieceReader::readFrom(SqlDatabase& sql, std::size_t index) {
     pieces_.clear();
+    isRefused_ = false;
     first_ = index;
     std::uint64_t bytes = 0;
     std::optional<SqlMoment> moment(sql);
@@ -84,7 +86,9 @@ void PieceReader::readBytes() {
 // What travels compressed has a checksum; expanding it is left to who restores it.
 bool PieceReader::read(Piece& piece, std::uint64_t bytesBehind) {
     const std::span<std::uint8_t> room = std::span(bytes_).subspan(piece.start, piece.size());
-    if (reader_.open(store_, piece.stored.stream, bytesBehind).failed()) return false;
+    const Rc opened = reader_.open(store_, piece.stored.stream, bytesBehind);
+    isRefused_ = isRefused_ || opened == rc::tooManyOpen;
+    if (opened.failed()) return false;
     if (reader_.read(room).failed() || !reader_.sound()) return false;
     return piece.stored.compressed ||
            (proof_.begin(piece.stored.chunk, false).ok() && proof_.add(room).ok() && proof_.end().ok());

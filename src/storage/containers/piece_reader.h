@@ -26,6 +26,8 @@ public:
     };
     // Null for one that is not in the catalogue. Good until the next one is taken.
     const Piece* take(SqlDatabase& sql, std::size_t index);
+    // It can't tell whether pieces are sound: too many files are open.
+    bool isRefused() const { return isRefused_; }
     ByteView bytesOf(const Piece& piece) const { return ByteView(bytes_).subspan(piece.start, piece.size()); }
 
 private:
@@ -40,6 +42,7 @@ private:
     std::vector<std::uint8_t> bytes_;
     ContainerStore::Reader reader_;
     ChunkProof proof_;
+    bool isRefused_ = false;
 };
 
 }  // namespace zar

@@ -6,6 +6,7 @@
 
 #include "base/codes.h"
 #include "base/text/format.h"
+#include "restore/codes.h"
 #include "session/codes.h"
 #include "session/session.h"
 #include "session/sign_on/password_cipher.h"
@@ -100,7 +101,10 @@ private:
             // It may have moved to another container since it was looked up.
             if (found.failed()) {
                 found = find(id, place);
-                damaged = found.ok() && reader_.open(session_.store.containers, place.stream).failed();
+                const Rc again =
+                    found.ok() ? reader_.open(session_.store.containers, place.stream) : rc::success;
+                damaged = again.failed();
+                if (again == rc::tooManyOpen) found = again;  // that says nothing of the data
             }
         }
         const bool isGone = found == rc::notFound && announce_;  // who asked does not know it yet
@@ -122,6 +126,8 @@ private:
                 if (const Rc rc = sendStream(place, sound); rc.failed()) return rc;
             if (!sound && find(id, place) == rc::notFound) {  // removed while it was read
                 end.abortReasonCode = abortReason::noMatch;
+            } else if (!sound && pieces_.isRefused()) {
+                end.abortReasonCode = abortReason::system;
             } else if (!sound) {
                 (void)catalogue_->noteDamage(id);
                 end.abortReasonCode = abortReason::damagedData;
@@ -214,7 +220,8 @@ private:
     Rc sendPiece(std::size_t index, bool& sound) {
         const PieceReader::Piece* const piece = pieces_.take(catalogue_->sql(), index);
         sound = piece && piece->sound;
-        if (piece && !sound) (void)notePieceDamage(catalogue_->sql(), piece->stored.id, true);
+        if (piece && !sound && !pieces_.isRefused())
+            (void)notePieceDamage(catalogue_->sql(), piece->stored.id, true);
         if (!sound) return {};
         verb::DistDedupChunk mark;
         mark.chunkLength = piece->stored.chunk.size;
