@@ -51,6 +51,11 @@ Rc ObjectStore::open() {
     std::lock_guard lock(mutex_);
     if (open_) return {};
     if (const Rc rc = enter(false); rc.failed()) return rc;
+    // Where it can't be, nobody writes.
+    if (psFileOpen(turns_, path(u"turns"), GENERIC_READ | GENERIC_WRITE,
+                   FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, OPEN_ALWAYS)
+            .ok())
+        catalogues.shareTurnsBy(turns_.get());
     const Rc rc = openCatalogue();
     open_ = rc.ok();
     if (rc.failed()) (void)use_.close();
@@ -115,6 +120,8 @@ void ObjectStore::close() {
     std::lock_guard lock(mutex_);
     containers.close();
     catalogues.clear();
+    catalogues.shareTurnsBy(nullptr);
+    (void)turns_.close();
     (void)use_.close();
     open_ = false;
 }

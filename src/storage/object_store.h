@@ -5,6 +5,7 @@
 //     data\            the containers, see containers.h
 //     key              see key_vault.h
 //     marks\           see server_mark.h
+//     turns            see write_turns.h
 #pragma once
 
 #include <atomic>
@@ -68,6 +69,7 @@ private:
     std::mutex mutex_;
     bool open_ = false;
     FileHandle use_;  // of the key: it is locked as long as the store is open
+    FileHandle turns_;
 };
 
 }  // namespace zar

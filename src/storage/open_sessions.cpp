@@ -30,6 +30,11 @@ OpenSessions::Place::~Place() {
     --all_.shares_[node_].sessions;
 }
 
+std::size_t OpenSessions::Place::sessionsOfNode() const {
+    const std::lock_guard lock(all_.mutex_);
+    return all_.shares_[node_].sessions;
+}
+
 // Of the node with most sessions the one that has been silent for longest.
 bool OpenSessions::makeRoom() {
     const auto before = Clock::now() - silence_;

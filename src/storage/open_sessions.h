@@ -38,6 +38,7 @@ public:
 
         bool isThere() const { return isThere_; }
         void moved() { since_ = Clock::now(); }  // something was said, or taken
+        std::size_t sessionsOfNode() const;
 
     private:
         friend class OpenSessions;

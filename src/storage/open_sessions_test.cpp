@@ -4,9 +4,18 @@
 #include <gtest/gtest.h>
 
 #include <deque>
+#include <mutex>
+#include <string>
+#include <thread>
 
+#include "base/files/files.h"
+#include "platform/files/files.h"
+#include "platform/processes/threads.h"
+#include "platform/test_machine.h"
 #include "storage/catalogue/catalogue.h"
+#include "storage/catalogue/write_turns.h"
 #include "storage/containers/stored_places.h"
+#include "storage/processor_share.h"
 #include "storage/test_store.h"
 
 namespace zar {
@@ -42,6 +51,53 @@ TEST(OpenSessions, countMemoryAndLinesOfANode) {
     while (sessions.mayLog(1) && lines < 10'000) ++lines;
     EXPECT_LT(lines, 10'000);
     EXPECT_TRUE(sessions.mayLog(2));
+}
+
+TEST(ProcessorShare, ofEightThreadsIsAboutThatOfOne) {
+    const auto priority = [] { return GetThreadPriority(GetCurrentThread()); };
+    std::thread([&] {
+        const int usual = priority();
+        shareProcessorWith(8);
+        if (priority() == usual) return;  // it could not come back
+        EXPECT_EQ(priority(), usual - 9);
+        WriteTurns turns;
+        turns.lock();
+        EXPECT_EQ(priority(), usual) << "others wait for it";
+        turns.unlock();
+        EXPECT_EQ(priority(), usual - 9);
+        shareProcessorWith(1);
+        EXPECT_EQ(priority(), usual);
+    }).join();
+}
+
+TEST(WriteTurns, goToOtherProcessesInBetween) {
+    TestMachine machine;
+    machine.write("file", "");
+    FileHandle files[3];
+    for (FileHandle& file : files)
+        ASSERT_EQ(psFileOpen(file, u"C:\\file", GENERIC_READ | GENERIC_WRITE,
+                             FILE_SHARE_READ | FILE_SHARE_WRITE, OPEN_EXISTING),
+                  Rc());
+    WriteTurns here, there;
+    here.shareBy(files[0].get());
+    there.shareBy(files[1].get());
+    std::string order;
+    here.lock();
+    std::thread other([&] {
+        const std::lock_guard turn(there);
+        order += "there ";
+    });
+    // Until it stands in the door.
+    while (LockFile(files[2].get(), 0, 2, 1, 0)) {
+        ASSERT_TRUE(UnlockFile(files[2].get(), 0, 2, 1, 0));
+        std::this_thread::yield();
+    }
+    here.unlock();
+    here.lock();
+    order += "here";
+    here.unlock();
+    other.join();
+    EXPECT_EQ(order, "there here");
 }
 
 class LongHistories : public ServedStore {

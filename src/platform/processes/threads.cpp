@@ -82,3 +82,7 @@ BOOL SetThreadPriority(HANDLE thread, int priority) {
     const auto id = static_cast<id_t>(syscall(SYS_gettid));
     return setpriority(PRIO_PROCESS, id, nice) == 0 ? TRUE : zar::failWith(ERROR_ACCESS_DENIED);
 }
+
+int GetThreadPriority(HANDLE) {
+    return -getpriority(PRIO_PROCESS, static_cast<id_t>(syscall(SYS_gettid)));
+}

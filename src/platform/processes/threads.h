@@ -23,3 +23,4 @@ inline constexpr DWORD ABOVE_NORMAL_PRIORITY_CLASS = 0x8000;
 // last error 5 when the process may not raise a priority.
 BOOL SetPriorityClass(HANDLE process, DWORD priorityClass);  // the calling process
 BOOL SetThreadPriority(HANDLE thread, int priority);         // the calling thread
+int GetThreadPriority(HANDLE thread);                        // the same

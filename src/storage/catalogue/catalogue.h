@@ -222,6 +222,7 @@ public:
     };
     Rc borrow(Lease& lease);
     void clear();
+    void shareTurnsBy(HANDLE file) { turns_.shareBy(file); }  // see write_turns.h
     // Whatever takes long ends with rc::abortedByUser, until it is called with false.
     void interrupt(bool on = true) { interrupted_ = on; }
     bool interrupted() const { return interrupted_; }

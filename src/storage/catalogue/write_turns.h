@@ -1,6 +1,9 @@
 // Who changes the catalogue next: one at a time, administrators before all others, and then the node that
 // has taken least time. So one that stores without end makes others wait for a change of its, not for all.
 //
+// Other processes come between two turns here: an administrator's program need not hit upon a moment in which
+// nobody writes.
+//
 // A thread works for one node, and says for which once it knows.
 #pragma once
 
@@ -11,12 +14,17 @@
 #include <map>
 #include <mutex>
 
+#include "platform/types.h"
+
 namespace zar {
 
 class WriteTurns {
 public:
     static constexpr std::int64_t administrator = -1;
     static void workFor(std::int64_t node);
+
+    // A file that all of them have open to write, for its locks.
+    void shareBy(HANDLE file) { file_ = file; }
 
     // As a mutex.
     void lock();
@@ -29,6 +37,12 @@ private:
         bool hasTurn = false;
         std::condition_variable woken{};
     };
+
+    void waitForProcesses();
+    void letProcessesIn();
+
+    HANDLE file_ = nullptr;
+    bool isLocked_ = false;  // by who has the turn
 
     std::mutex mutex_;
     std::list<Waiting*> waiting_;                   // as they came

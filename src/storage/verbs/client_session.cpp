@@ -14,6 +14,7 @@
 #include "session/codes.h"
 #include "storage/catalogue/groups_in_use.h"
 #include "storage/catalogue/node_keys.h"
+#include "storage/processor_share.h"
 #include "storage/verbs/verb_families.h"
 #include "storage/verbs/wanted_events.h"
 #include "wire/all_verbs.h"
@@ -58,6 +59,8 @@ void ClientSession::answerAll() {
     ReceivedVerb verb;
     while (line.receiveVerb(verb).ok()) {
         moved();
+        // A node with many sessions takes no more than others.
+        if (place_ && verb.is<verb::BeginTxn>()) shareProcessorWith(place_->sessionsOfNode());
         if (signsOff(verb)) {
             releaseGroups();
             return changes_->allIsHeard();
@@ -315,7 +318,7 @@ dsDate ClientSession::signedOn(const ClientFacts&) {
     if (!newKey_.empty()) keepSaltedKey();
     // Only for people to see: to the minute will do.
     CataloguePool::Lease catalogue;
-    if (const Seconds now = secondsNow(); now - record_.lastAccess >= 60)
+    if (const Seconds now = secondsNow(); record_.id != 0 && now - record_.lastAccess >= 60)
         if (store.catalogues.borrow(catalogue).ok())
             (void)catalogue->noteAccess(record_.id, toUtf8(platform_), now);
     return verbDate(record_.lastAccess);
