@@ -284,6 +284,7 @@ Rc Client::startOwnServer(SessionObject& session) {
         return why;
     }
     if (!onlyReads_ && isSomebodyElses(folder)) return rc::accessDenied;
+    doubt(folder + "/data");
     if (!leftStore_) leftStore_.emplace(folder);
     settings.authentication = !onlyReads_;
     const bool begins = !onlyReads_ && !psFileExists(options->storage + u"\\data");
@@ -323,6 +324,11 @@ bool Client::isSomebodyElses(const std::string& folder) {
         console_.fail("Root's backups don't go to " + folder + ": " + owner +
                       " could read them there. Let -storage name a folder of root's, or an empty one.");
     return !owner.empty();
+}
+
+// Its owner could have put a program there that runs as root when it comes back.
+void Client::doubt(const std::string& source) {
+    if (!withoutRights_ && isOfStranger(source)) withoutRights_.emplace();
 }
 
 // New backups in its place would look as if nothing had happened.
@@ -422,6 +428,7 @@ Rc Client::openBackupSet(const SetVolumes& set, std::shared_ptr<SessionObject>& 
     if (const Rc rc = checkSession(*opened); rc.failed()) return rc;
     session = std::move(opened);
     set_ = typedPathOf(set.name);
+    doubt(set_);
     ServerCorrTable fileSpaces;
     fileSpaces.ctSetVolumes(set);
     return goByMachine(fileSpaces, *session, console_, machine_, whose_);

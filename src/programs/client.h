@@ -14,6 +14,7 @@
 #include "base/current.h"
 #include "engine/engine.h"
 #include "platform/files/home.h"
+#include "platform/files/object_ref.h"
 #include "programs/command_line.h"
 #include "programs/console.h"
 #include "storage/storage_server.h"
@@ -54,12 +55,14 @@ private:
     std::string lastServer() const { return home_ + "/machine/last-server"; }
     bool isSomebodyElses(const std::string& folder);
     bool isStoreGone(const std::string& folder);
+    void doubt(const std::string& source);
     Rc signOn(SessionObject& session);
 
     Console& console_;
     std::string home_;
     std::optional<BorrowedHome> borrowedHome_;
     std::optional<LeftToOwner> leftHome_, leftStore_;  // given at the end, when nothing is written any more
+    std::optional<WithoutSpecialRights> withoutRights_;
     bool onlyReads_ = false;
     std::u16string machine_;  // was typed
     std::u16string whose_;

@@ -136,6 +136,11 @@ std::string strangerOwning(const std::string& directory) {
     return nameOf(facts.st_uid);
 }
 
+bool isOfStranger(const std::string& path) {
+    struct stat facts {};
+    return geteuid() == 0 && stat(path.c_str(), &facts) == 0 && !isTrusted(facts.st_uid);
+}
+
 std::string callerOwning(const std::string& directory) {
     struct stat facts {};
     if (geteuid() != 0 || lstat(whatIsThere(directory).c_str(), &facts) != 0) return {};

@@ -5,10 +5,14 @@
 #include <sys/xattr.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
 #include <cstdio>
+#include <string_view>
 
 namespace zar {
+
+static std::atomic<int> withoutRights{0};
 
 ObjectRef::Door ObjectRef::door() const {
     Door door;
@@ -50,6 +54,7 @@ int ObjectRef::asOwner(Change&& change) const {
 }
 
 int ObjectRef::setAttribute(const char* name, const void* value, std::size_t size) const {
+    if (withoutRights.load() > 0 && name == std::string_view("security.capability")) return 0;
     return asOwner([&] {
         if (path_) return lsetxattr(path_, name, value, size, 0);
         if (pathOnly_) return setxattr(door().path, name, value, size, 0);
@@ -71,6 +76,7 @@ int ObjectRef::setOwner(uid_t owner, gid_t group) const {
 }
 
 int ObjectRef::setMode(mode_t mode) const {
+    if (withoutRights.load() > 0) mode &= ~static_cast<mode_t>(S_ISUID | S_ISGID);
     if (path_) return fchmodat(AT_FDCWD, path_, mode, AT_SYMLINK_NOFOLLOW);
     return pathOnly_ ? chmod(door().path, mode) : fchmod(descriptor_, mode);
 }
@@ -93,6 +99,14 @@ std::string ObjectRef::currentPath() const {
     const bool same = lstat(found.c_str(), &there) == 0 && fstat(descriptor_, &here) == 0 &&
                       there.st_dev == here.st_dev && there.st_ino == here.st_ino;
     return same ? found : std::string();
+}
+
+WithoutSpecialRights::WithoutSpecialRights() {
+    ++withoutRights;
+}
+
+WithoutSpecialRights::~WithoutSpecialRights() {
+    --withoutRights;
 }
 
 }  // namespace zar

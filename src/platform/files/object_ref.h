@@ -47,4 +47,14 @@ private:
     const char* path_ = nullptr;
 };
 
+// As long as one stands, no program gets rights of its own (setuid, setgid, capabilities): whoever could
+// write what files are made from would have them.
+class WithoutSpecialRights {
+public:
+    WithoutSpecialRights();
+    ~WithoutSpecialRights();
+    WithoutSpecialRights(const WithoutSpecialRights&) = delete;
+    WithoutSpecialRights& operator=(const WithoutSpecialRights&) = delete;
+};
+
 }  // namespace zar
