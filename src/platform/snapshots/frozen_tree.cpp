@@ -57,7 +57,7 @@ DWORD FrozenTree::make(const std::string& spot, const std::function<DWORD()>& bu
 }
 
 std::string FrozenTree::directory() const {
-    return "/proc/self/fd/" + std::to_string(root_.number());
+    return "/proc/self/fd/" + std::to_string(root_.number()) + "/.";  // the tree, and not the link to it
 }
 
 DWORD mountLive(const std::string& from, const std::string& at) {

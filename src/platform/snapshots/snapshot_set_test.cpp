@@ -8,6 +8,7 @@
 #include <algorithm>
 
 #include "platform/files/directory_reader.h"
+#include "platform/files/files.h"
 #include "platform/snapshots/text_writer.h"
 #include "platform/test_files.h"
 #include "platform/test_machine.h"
@@ -168,6 +169,8 @@ TEST(Snapshots, btrfsShowsTheDriveAsItWas) {
         std::filesystem::remove(box.path("a/file"));
         const std::u16string device = set.snapshots()[0].device;
         EXPECT_EQ(set.snapshots()[0].provider, "btrfs");
+        constexpr DWORD kind = FILE_ATTRIBUTE_DIRECTORY | FILE_ATTRIBUTE_REPARSE_POINT;
+        EXPECT_EQ(GetFileAttributesW((device + u"\\").c_str()) & kind, FILE_ATTRIBUTE_DIRECTORY);
         EXPECT_EQ(readPath(device + u"\\a\\file"), "then");
         EXPECT_EQ(readPath(device + u"\\nested\\file"), "then, nested");
         EXPECT_EQ(readPath(device + u"\\nested\\deep\\file"), "then, deep");
