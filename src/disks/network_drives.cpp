@@ -8,18 +8,13 @@
 #include "disks/disk_mapper.h"
 #include "platform/errors.h"
 #include "platform/network/network.h"
+#include "platform/text/letters.h"
 #include "platform/text/text.h"
 
 namespace zar {
 namespace {
 
 constexpr std::int32_t filer = 45;
-
-std::u16string lowered(std::u16string_view text) {
-    std::u16string result(text);
-    lowerCase(result);
-    return result;
-}
 
 // "\\host\share" of a connected drive; empty when there is none with the letter.
 std::u16string GetUniversalName(char16_t letter) {

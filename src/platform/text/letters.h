@@ -60,5 +60,10 @@ inline std::u16string folded(std::u16string_view name) {
     upperCase(text);
     return text;
 }
+inline std::u16string lowered(std::u16string_view name) {
+    std::u16string text(name);
+    lowerCase(text);
+    return text;
+}
 
 }  // namespace zar

@@ -12,19 +12,6 @@
 namespace zar {
 namespace {
 
-// Blanks and their like are written as "\040".
-std::string unescaped(std::string_view text) {
-    std::string out;
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        const bool octal = text[i] == '\\' && i + 3 < text.size();
-        out += octal
-                   ? static_cast<char>((text[i + 1] - '0') * 64 + (text[i + 2] - '0') * 8 + text[i + 3] - '0')
-                   : text[i];
-        if (octal) i += 3;
-    }
-    return out;
-}
-
 std::string withoutSlash(std::string path) {
     while (!path.empty() && path.back() == '/') path.pop_back();
     return path;
@@ -46,10 +33,10 @@ bool read(std::string_view text, Line& line) {
     const auto dash = std::find(words.begin(), words.end(), "-");
     if (words.size() < 7 || words.end() - dash < 4) return false;
     line.id = std::strtoull(std::string(words[0]).c_str(), nullptr, 10);
-    line.mount.root = withoutSlash(unescaped(words[3]));
-    line.mount.directory = withoutSlash(unescaped(words[4]));
+    line.mount.root = withoutSlash(wordOfMounts(words[3]));
+    line.mount.directory = withoutSlash(wordOfMounts(words[4]));
     line.mount.type = dash[1];
-    line.mount.source = unescaped(dash[2]);
+    line.mount.source = wordOfMounts(dash[2]);
     line.mount.readOnly = dash[3] == "ro" || dash[3].starts_with("ro,");
     return true;
 }
@@ -62,6 +49,20 @@ std::uint64_t mountIdOf(const std::string& path) {
 }
 
 }  // namespace
+
+std::string wordOfMounts(std::string_view text) {
+    std::string out;
+    const auto isOctal = [](char c) { return c >= '0' && c <= '7'; };
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        const bool escaped = text[i] == '\\' && i + 3 < text.size() && isOctal(text[i + 1]) &&
+                             isOctal(text[i + 2]) && isOctal(text[i + 3]);
+        out += escaped
+                   ? static_cast<char>((text[i + 1] - '0') * 64 + (text[i + 2] - '0') * 8 + text[i + 3] - '0')
+                   : text[i];
+        if (escaped) i += 3;
+    }
+    return out;
+}
 
 bool isBelow(std::string_view path, std::string_view directory) {
     return path.starts_with(directory) && (path.size() == directory.size() || path[directory.size()] == '/');

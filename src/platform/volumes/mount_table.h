@@ -31,6 +31,9 @@ std::optional<MountedFileSystem> mountOfDevice(std::uint64_t number);
 // The path of something in a file system as that file system counts it, "" for its top.
 std::string pathInside(const MountedFileSystem& mount, std::string_view path);
 
+// A word of such a table, or of /etc/fstab, as it is meant: a blank is written as "\040" there.
+std::string wordOfMounts(std::string_view text);
+
 // Whether a path is the directory or lies below it. An empty directory is the root.
 bool isBelow(std::string_view path, std::string_view directory);
 

@@ -12,6 +12,7 @@
 #include "base/trace/trace_diagnostics.h"
 #include "object/file_names.h"
 #include "platform/network/network.h"
+#include "platform/text/letters.h"
 #include "platform/volumes/volumes.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
@@ -28,11 +29,6 @@ namespace zar {
 namespace {
 
 constexpr Rc noMore = rc::finished;
-
-std::u16string lower(std::u16string text) {
-    StrLwr(text);
-    return text;
-}
 
 std::uint16_t kindOf(char16_t letter) {
     switch (GetDriveTypeW(std::u16string{letter, u':', u'\\'}.c_str())) {
@@ -148,7 +144,7 @@ Rc FileSpaceEnum::State::nextDfsName(fsStatInfo_t& info, fileSpec_t& spec) {
     while (!dfs.empty()) {
         const DfsName entry = std::move(dfs.back());
         dfs.pop_back();
-        const std::u16string name = u"\\\\" + lowerComputerName() + u"\\" + lower(entry.name);
+        const std::u16string name = u"\\\\" + lowerComputerName() + u"\\" + lowered(entry.name);
         if (!psFileExists(name)) continue;
         spec = specOfShare(name, entry.form);
         static_cast<void>(fioStatFS(spec, info));  // the name counts, whatever lies behind it
@@ -162,7 +158,7 @@ Rc FileSpaceEnum::State::nextShare(fsStatInfo_t& info, fileSpec_t& spec) {
     while (!shares.empty()) {
         const Share share = std::move(shares.back());
         shares.pop_back();
-        const std::u16string name = u"\\\\" + lowerComputerName() + u"\\" + lower(share.name);
+        const std::u16string name = u"\\\\" + lowerComputerName() + u"\\" + lowered(share.name);
         if (share.type != STYPE_DISKTREE || share.dfsRoot || !psFileExists(name)) continue;
         spec = specOfShare(name, DfsForm::none);
         fmSetTargetService(spec, share.path);
@@ -175,7 +171,7 @@ Rc FileSpaceEnum::State::nextConnection(fsStatInfo_t& info, fileSpec_t& spec) {
     while (!connections.empty()) {
         const Connection connection = std::move(connections.back());
         connections.pop_back();
-        const std::u16string name = lower(connection.remote);
+        const std::u16string name = lowered(connection.remote);
         if (!connection.local.empty() || !psFileExists(name)) continue;  // letters came with the drives
         spec = specOfShare(name, DfsForm::none);
         const Rc rc = fioStatFS(spec, info);

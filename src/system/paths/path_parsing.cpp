@@ -7,6 +7,7 @@
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "platform/system_info.h"
+#include "platform/text/letters.h"
 #include "platform/volumes/volumes.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
@@ -20,28 +21,14 @@
 namespace zar {
 namespace {
 
-std::u16string lower(std::u16string_view text) {
-    std::u16string result(text);
-    StrLwr(result);
-    return result;
-}
-
 UINT driveType(char16_t letter) {
     const WCHAR root[] = {letter, u':', u'\\', 0};
     return GetDriveTypeW(root);
 }
 
-// Server and share out of the name of a file space.
-void takeServerAndShare(std::u16string_view fs, fmFsNameRec& record) {
-    if (const auto parts = splitUncName(fs)) {
-        record.serverName = parts->server;
-        record.volume = parts->share;
-    }
-}
-
 void parseMountedVolume(std::u16string_view drivePath, const VolumeMount& volume, std::u16string_view host,
                         ParsedPath& parsed) {
-    const std::u16string path = u"\\\\" + lower(host) + u"\\" + volume.share;
+    const std::u16string path = u"\\\\" + lowered(host) + u"\\" + volume.share;
     static_cast<void>(psGetUncName(path, parsed.fs));  // answers the path where it has no other name
     parsed.remainder = drivePath.substr(volume.length);
     parsed.record.volume = volume.share;
@@ -90,10 +77,10 @@ void parseDrivePath(std::u16string_view path, ParsedPath& parsed) {
 void parseForeignShare(std::u16string_view path, ParsedPath& parsed) {
     KnownFileSpaces* drives = current<KnownFileSpaces>();
     if (!drives || drives->load().failed()) return;
-    const std::u16string folded = lower(path);
-    const KnownPrefix known = longestKnownPrefix(*drives, folded);
+    const std::u16string lower = lowered(path);
+    const KnownPrefix known = longestKnownPrefix(*drives, lower);
     if (known.length == 0) return;
-    parsed.fs = folded.substr(0, known.length);
+    parsed.fs = lower.substr(0, known.length);
     parsed.remainder = path.substr(known.length);
     takeServerAndShare(parsed.fs, parsed.record);
     if (known.localForm.size() >= 2 && known.localForm[1] == u':')
@@ -118,7 +105,7 @@ void parseShare(std::u16string_view path, const UncParts& parts, ParsedPath& par
 
     const DfsPrefix dfs = drive ? DfsPrefix() : psResolveDfsPath(path);
     const std::size_t fsLength = dfs.length ? dfs.length : path.size() - parts.rest.size();
-    parsed.fs = lower(path.substr(0, fsLength));
+    parsed.fs = lowered(path.substr(0, fsLength));
     parsed.remainder = path.substr(fsLength);
     takeServerAndShare(parsed.fs, record);
     record.isUncFs = true;
@@ -151,7 +138,7 @@ void parseServerPath(std::u16string_view path, ParsedPath& parsed) {
     } else if (const auto parts = splitUncName(path); parts && !parts->share.empty()) {
         parseShare(path, *parts, parsed);
     } else {
-        parsed.fs = lower(path);  // a server alone: no file system answers to it
+        parsed.fs = lowered(path);  // a server alone: no file system answers to it
         parsed.record.isUncFs = true;
     }
 }
@@ -165,6 +152,13 @@ bool isPatternOfThisComputer(std::u16string_view server) {
 }
 
 }  // namespace
+
+void takeServerAndShare(std::u16string_view fs, fmFsNameRec& record) {
+    if (const auto parts = splitUncName(fs)) {
+        record.serverName = parts->server;
+        record.volume = parts->share;
+    }
+}
 
 ParsedPath psParseLocalFS(std::u16string_view typed) {
     const std::u16string plain =

@@ -18,6 +18,9 @@ struct ParsedPath {
 };
 ParsedPath psParseLocalFS(std::u16string_view path);
 
+// Server and share out of the name of a file space, where it has them.
+void takeServerAndShare(std::u16string_view fs, fmFsNameRec& record);
+
 // Fills volume, server, drive letter and name flags of a record from its file space,
 // unless it has them or needs none.
 void fmResolveVolume(fileSpec_t& spec);

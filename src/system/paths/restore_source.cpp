@@ -7,6 +7,7 @@
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "platform/system_info.h"
+#include "platform/text/letters.h"
 #include "platform/volumes/volumes.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
@@ -49,16 +50,7 @@ bool isSystemState(std::u16string_view name) {
 std::u16string lowerServerAndShare(const std::u16string& name) {
     const auto parts = splitUncName(name);
     if (!parts) return name;
-    std::u16string lowered = name.substr(0, name.size() - parts->rest.size());
-    StrLwr(lowered);
-    return lowered.append(parts->rest);
-}
-
-void takeServerAndShare(std::u16string_view fs, fmFsNameRec& record) {
-    if (const auto parts = splitUncName(fs)) {
-        record.serverName = parts->server;
-        record.volume = parts->share;
-    }
+    return lowered(name.substr(0, name.size() - parts->rest.size())).append(parts->rest);
 }
 
 // A cluster's shared volume whose file space still goes by the name of this computer.

@@ -8,6 +8,7 @@
 #include "base/trace/trace.h"
 #include "base/trace/trace_diagnostics.h"
 #include "platform/system_info.h"
+#include "platform/text/letters.h"
 #include "platform/volumes/volumes.h"
 #include "settings/client_options.h"
 #include "settings/codes.h"
@@ -23,12 +24,6 @@ constexpr std::size_t longestName = 7279;
 
 bool isDrivePath(std::u16string_view path) {
     return path.size() >= 2 && path[1] == u':';
-}
-
-std::u16string lower(std::u16string_view text) {
-    std::u16string result(text);
-    StrLwr(result);
-    return result;
 }
 
 // An IPv6 address as Windows writes it into such names: "fe80--1s4.ipv6-literal.net".
@@ -75,9 +70,9 @@ Rc renameHost(std::u16string_view path, AsNode asNode, std::u16string_view host,
 
     std::u16string start = u"\\\\";
     if (!host.empty() && asNode == AsNode::ignore)
-        start += lower(hostText(host));
+        start += lowered(hostText(host));
     else
-        start += takesClusterName(path) ? psGetClusterNameLower() : lower(node);
+        start += takesClusterName(path) ? psGetClusterNameLower() : lowered(node);
     return finish(std::move(start), path.substr(2 + parts->server.size()), name);
 }
 

@@ -6,31 +6,17 @@
 
 #include "base/text/format.h"
 #include "platform/text/letters.h"
+#include "platform/volumes/mount_table.h"
 
 namespace zar {
 namespace {
-
-// "\040" is a blank.
-std::string unescaped(std::string_view text) {
-    std::string out;
-    const auto isOctal = [](char c) { return c >= '0' && c <= '7'; };
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        const bool escaped = text[i] == '\\' && i + 3 < text.size() && isOctal(text[i + 1]) &&
-                             isOctal(text[i + 2]) && isOctal(text[i + 3]);
-        out += escaped
-                   ? static_cast<char>((text[i + 1] - '0') * 64 + (text[i + 2] - '0') * 8 + text[i + 3] - '0')
-                   : text[i];
-        if (escaped) i += 3;
-    }
-    return out;
-}
 
 std::vector<std::string> wordsOf(std::string_view line) {
     std::vector<std::string> words;
     for (std::size_t at = line.find_first_not_of(" \t"); at != line.npos;
          at = line.find_first_not_of(" \t", at)) {
         const std::size_t end = std::min(line.find_first_of(" \t", at), line.size());
-        words.push_back(unescaped(line.substr(at, end - at)));
+        words.push_back(wordOfMounts(line.substr(at, end - at)));
         at = end;
     }
     return words;
