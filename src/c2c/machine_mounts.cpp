@@ -193,16 +193,7 @@ Rc askToCopyIntoMachine(CommObject& line, const FileIntoMachine& request, std::s
 
 // --- The agent's side ---
 
-Rc answerMounts(CommObject& line, const verb::IcVMFileLevelRestore& verb, MachineMounts* mounts) {
-    constexpr MountAction known[] = {MountAction::initiatorName,   MountAction::connectTargets,
-                                     MountAction::mountDevices,    MountAction::unmount,
-                                     MountAction::serviceStatus,   MountAction::verifyDataMover,
-                                     MountAction::authenticateUser};
-    MountRequest request;
-    request.action = static_cast<MountAction>(verb.actionType);
-    const bool onlyAsks = request.action == MountAction::verifyDataMover;
-    if (std::ranges::find(known, request.action) == std::end(known) || (!mounts && !onlyAsks))
-        return endRequest(line, rc::unexpected);
+static Rc readRequest(const verb::IcVMFileLevelRestore& verb, MountRequest& request) {
     FirstFailure failure;
     failure.note(split(verb.targetNameList, verb.numberOfTargets, request.targets, &MountTargetNews::name));
     failure.note(
@@ -212,7 +203,7 @@ Rc answerMounts(CommObject& line, const verb::IcVMFileLevelRestore& verb, Machin
         failure.note(split(verb.deviceTypeList, verb.numberOfDevices, request.devices, &MountDevice::type));
     }
     failure.note(split(verb.mountNameList, verb.numberOfVolumes, request.volumes, &MountedVolume::name));
-    if (failure.result().failed()) return endRequest(line, failure.result());
+    if (failure.result().failed()) return failure.result();
     request.targetPortal = narrow(verb.targetPortal);
     request.prefix = narrow(verb.mountPathPrefix);
     request.exportParameter = narrow(verb.exportParameter);
@@ -220,16 +211,11 @@ Rc answerMounts(CommObject& line, const verb::IcVMFileLevelRestore& verb, Machin
     request.vmHost = narrow(verb.vmHost);
     request.vmUserName = narrow(verb.vmUserName);
     request.vmUserPwd = secretOf(verb.vmUserPwd);
+    return {};
+}
 
-    MountAnswer answer;
-    if (onlyAsks) {
-        answer.platform = toUtf8(psGetOsName());
-        answer.computer = toUtf8(optComputerName());
-        answer.errorLog = toUtf8(optGetCurrentOptions()->errorLogName);
-        if (!mounts) answer.rc = rc::mountsNoDisks;
-    } else {
-        mounts->answer(request, answer);
-    }
+static Rc tell(CommObject& line, std::uint8_t actionType, const MountAnswer& answer) {
+    FirstFailure failure;
     verb::IcVMFileLevelRestoreResp told;
     std::string targets, targetStates, targetErrors, devices, types, volumes, places, states, errors;
     failure.note(join(answer.targets, &MountTargetNews::name, targets));
@@ -244,7 +230,7 @@ Rc answerMounts(CommObject& line, const verb::IcVMFileLevelRestore& verb, Machin
     failure.note(join(answer.volumes, &MountedVolume::status, states));
     failure.note(joinWords(answer.volumes, &MountedVolume::error, errors));
     if (failure.result().failed()) return endRequest(line, failure.result());
-    told.actionType = verb.actionType;
+    told.actionType = actionType;
     told.agentRC = static_cast<std::uint16_t>(answer.rc.number());
     if (answer.rc.failed()) {
         told.agentInfoMsg = answer.info;
@@ -273,6 +259,30 @@ Rc answerMounts(CommObject& line, const verb::IcVMFileLevelRestore& verb, Machin
     told.vmAuthStatus = answer.authStatus;
     if (const Rc rc = send(line, told); rc.failed()) return rc;
     return endRequest(line, {});
+}
+
+Rc answerMounts(CommObject& line, const verb::IcVMFileLevelRestore& verb, MachineMounts* mounts) {
+    constexpr MountAction known[] = {MountAction::initiatorName,   MountAction::connectTargets,
+                                     MountAction::mountDevices,    MountAction::unmount,
+                                     MountAction::serviceStatus,   MountAction::verifyDataMover,
+                                     MountAction::authenticateUser};
+    MountRequest request;
+    request.action = static_cast<MountAction>(verb.actionType);
+    const bool onlyAsks = request.action == MountAction::verifyDataMover;
+    if (std::ranges::find(known, request.action) == std::end(known) || (!mounts && !onlyAsks))
+        return endRequest(line, rc::unexpected);
+    if (const Rc rc = readRequest(verb, request); rc.failed()) return endRequest(line, rc);
+
+    MountAnswer answer;
+    if (onlyAsks) {
+        answer.platform = toUtf8(psGetOsName());
+        answer.computer = toUtf8(optComputerName());
+        answer.errorLog = toUtf8(optGetCurrentOptions()->errorLogName);
+        if (!mounts) answer.rc = rc::mountsNoDisks;
+    } else {
+        mounts->answer(request, answer);
+    }
+    return tell(line, verb.actionType, answer);
 }
 
 Rc answerCopyIntoMachine(CommObject& line, const verb::DiFLRRestoreFile& verb, MachineMounts* mounts) {
