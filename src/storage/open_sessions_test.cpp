@@ -57,8 +57,10 @@ TEST(ProcessorShare, ofEightThreadsIsAboutThatOfOne) {
     const auto priority = [] { return GetThreadPriority(GetCurrentThread()); };
     std::thread([&] {
         const int usual = priority();
+        const bool mayComeBack =
+            SetThreadPriority(GetCurrentThread(), usual - 1) && SetThreadPriority(GetCurrentThread(), usual);
+        if (!mayComeBack) return;  // then nothing happens
         shareProcessorWith(8);
-        if (priority() == usual) return;  // it could not come back
         EXPECT_EQ(priority(), usual - 9);
         WriteTurns turns;
         turns.lock();

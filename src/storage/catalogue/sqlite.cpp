@@ -89,13 +89,7 @@ int SqlDatabase::connect(const char* file, const char* fileSystem) {
     return addFunctions(handle_);
 }
 
-// For each piece of memory that it counts, all threads would take turns.
-static void countNoMemory() {
-    [[maybe_unused]] static const int answer = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
-}
-
 Rc SqlDatabase::open(std::u16string_view path) {
-    countNoMemory();
     const LinuxPath name(path);
     if (name.error() != 0) return rc::pathNotFound;
     constexpr const char* firstLook = "SELECT count(*) FROM sqlite_schema";

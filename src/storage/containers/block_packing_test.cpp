@@ -10,6 +10,7 @@
 #include <random>
 
 #include "base/text/format.h"
+#include "platform/text/text_bytes.h"
 #include "storage/catalogue/sqlite.h"
 #include "storage/containers/store_repair.h"
 #include "storage/storage_server.h"
@@ -32,10 +33,6 @@ std::string noise(std::size_t size, unsigned seed) {
     std::string made(size, '\0');
     for (std::size_t i = 11; i < size; ++i) made[i] = static_cast<char>(random());
     return made;
-}
-
-ByteView bytesOf(std::string_view text) {
-    return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
 }
 
 TEST(BlockPacking, expandsToThatBlockOnly) {

@@ -222,7 +222,6 @@ TEST_F(LostCatalogue, containersAndKeyAreEnough) {
     EXPECT_EQ(client()->store(fs, u"\\", u"next", "goes on"), 0);
 }
 
-// Also when the room of its last version was given back, in its place or with its container.
 // Clients know their passwords by it.
 TEST_F(LostCatalogue, theServerKeepsItsName) {
     makeSomething();
@@ -234,6 +233,7 @@ TEST_F(LostCatalogue, theServerKeepsItsName) {
     EXPECT_EQ(server->server().settings().serverName, name);
 }
 
+// Also when the room of its last version was given back, in its place or with its container.
 TEST_F(LostCatalogue, whatWasDeletedStaysDeleted) {
     StorageSettings settings = settingsWith(process.machine, "CLASS STANDARD 1 0 0 0");
     settings.containerSize = 100'000;
