@@ -1,10 +1,11 @@
 #include "base/crc32.h"
-#include "platform/text/text_bytes.h"
 
 #include <gtest/gtest.h>
 
 #include <string>
 #include <string_view>
+
+#include "platform/text/text_bytes.h"
 
 namespace zar {
 namespace {

@@ -1,5 +1,4 @@
 #include "reduction/digest.h"
-#include "platform/text/text_bytes.h"
 
 #include <gtest/gtest.h>
 
@@ -8,6 +7,7 @@
 #include "base/codes.h"
 #include "base/text/hex_text.h"
 #include "base/trace/trace_flags.h"
+#include "platform/text/text_bytes.h"
 #include "reduction/key_derivation.h"
 
 namespace zar {

@@ -1,5 +1,4 @@
 #include "base/files/files.h"
-#include "base/files/counted_lock.h"
 
 #include <gtest/gtest.h>
 #include <sched.h>
@@ -15,6 +14,7 @@
 #include <thread>
 
 #include "base/codes.h"
+#include "base/files/counted_lock.h"
 #include "base/files/file_replacement.h"
 #include "base/files/lock_file.h"
 #include "base/files/long_path.h"

@@ -11,5 +11,3 @@ std::FILE* _wfopen(const WCHAR* name, const WCHAR* mode);
 
 // Mode 0 exists, 2 may be written, 4 may be read, 6 both; -1 with errno otherwise.
 int _waccess(const WCHAR* name, int mode);
-
-// A name in the temporary directory that no file has now; MAX_PATH units.

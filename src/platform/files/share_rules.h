@@ -47,9 +47,9 @@ private:
     bool entered_ = false;
 };
 
-// Whether any handle keeps the file from being removed or renamed. `anyRestricts` is
-// a cheap way to learn that no file at all is kept so.
+// Whether any handle keeps some file from being removed or renamed: a cheap first question.
 bool anyRestrictsDeletion();
+// False while one keeps this file so.
 bool mayDelete(const FileKey& key);
 
 }  // namespace zar

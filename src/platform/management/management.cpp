@@ -8,7 +8,6 @@
 #include "platform/text/text.h"
 
 namespace zar {
-namespace {}  // namespace
 
 const ManagementValue* ManagementObject::find(std::u16string_view property) const {
     const auto found = properties.find(property);

@@ -1,5 +1,4 @@
 #include "reduction/subfile/delta_object.h"
-#include "platform/text/text_bytes.h"
 
 #include <gtest/gtest.h>
 
@@ -13,6 +12,7 @@
 #include "platform/files/files.h"
 #include "platform/test_machine.h"
 #include "platform/text/text.h"
+#include "platform/text/text_bytes.h"
 #include "reduction/codes.h"
 #include "reduction/subfile/delta_file.h"
 
