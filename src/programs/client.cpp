@@ -175,6 +175,10 @@ Rc Client::start(const CommandLine& line, std::vector<std::string> arguments) {
     machine_ = line.machine;
     prompts_.registers = line.command->run != restore || line.options.has(u"FROMNODE");
     home_ = homeDirectory();
+    if (const std::string why = strangersHomeText(home_); !why.empty()) {
+        console_.fail(why);
+        return rc::accessDenied;
+    }
     leftHome_.emplace(home_);
     EngineSettings settings;
     if (!canKeepFiles(home_)) {
@@ -284,7 +288,7 @@ Rc Client::startOwnServer(SessionObject& session) {
         return why;
     }
     if (!onlyReads_ && isSomebodyElses(folder)) return rc::accessDenied;
-    doubt(folder + "/data");
+    for (const char* const part : {"/data", "/catalogue.db"}) doubt(folder + part);
     if (!leftStore_) leftStore_.emplace(folder);
     settings.authentication = !onlyReads_;
     const bool begins = !onlyReads_ && !psFileExists(options->storage + u"\\data");
@@ -326,7 +330,6 @@ bool Client::isSomebodyElses(const std::string& folder) {
     return !owner.empty();
 }
 
-// Its owner could have put a program there that runs as root when it comes back.
 void Client::doubt(const std::string& source) {
     if (!withoutRights_ && isOfStranger(source)) withoutRights_.emplace();
 }

@@ -40,6 +40,9 @@ public:
     std::shared_ptr<SessionObject> newSession();
     // A backup set in place of a server or a storage folder.
     Rc openBackupSet(const SetVolumes& set, std::shared_ptr<SessionObject>& session);
+    // Who owns this file of backups could have put a program there that runs as root when it comes back: when
+    // that is a stranger, none gets such rights from now on.
+    void doubt(const std::string& source);
     // Where the backups are: "in /home/anna/.zar/storage", "on backup.example.org, of ANNA-PC".
     std::string store() const;
     // The other machine that they are of; empty for this one.
@@ -55,7 +58,6 @@ private:
     std::string lastServer() const { return home_ + "/machine/last-server"; }
     bool isSomebodyElses(const std::string& folder);
     bool isStoreGone(const std::string& folder);
-    void doubt(const std::string& source);
     Rc signOn(SessionObject& session);
 
     Console& console_;

@@ -108,6 +108,14 @@ std::string unreadableText(const std::string& path) {
     return path + " can't be read: it belongs to " + ownerOf(path) + ". Try it with sudo.";
 }
 
+std::string strangersHomeText(const std::string& home) {
+    const std::string owner = strangerOwning(home);
+    if (owner.empty()) return {};
+    return "Root doesn't work with the options in " + home + ": " + owner +
+           " could have it run commands by them. With a ZAR_HOME of root's, -storage=" +
+           forShell(home + "/storage") + " leads to the backups there.";
+}
+
 std::string forShell(const std::string& text) {
     if (text.find_first_of(" \t\n'\"`\\$&;()<>|*?[{~#!") == text.npos) return text;
     std::string quoted = "'";

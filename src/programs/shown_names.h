@@ -19,6 +19,10 @@ std::string forShell(const std::string& text);
 // What is there is somebody else's, who lets nobody read it.
 std::string unreadableText(const std::string& path);
 
+// Why root does not begin in this home: its options name commands, and files to be written. Empty when it
+// may.
+std::string strangersHomeText(const std::string& home);
+
 // The message that stands for the code, with the object's name. `logged` also logs it and
 // raises the exit status.
 enum class Issue : bool { shown, logged };

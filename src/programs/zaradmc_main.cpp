@@ -100,6 +100,10 @@ int main(int argc, char** argv) {
 
     admState state;
     const std::string home = homeDirectory();
+    if (const std::string why = strangersHomeText(home); !why.empty()) {
+        std::fprintf(stderr, "%s\n", why.c_str());
+        return failed;
+    }
     const LeftToOwner atEnd(home);
     Engine engine;
     EngineSettings settings;

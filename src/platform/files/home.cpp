@@ -137,8 +137,10 @@ std::string strangerOwning(const std::string& directory) {
 }
 
 bool isOfStranger(const std::string& path) {
+    struct stat name {};
     struct stat facts {};
-    return geteuid() == 0 && stat(path.c_str(), &facts) == 0 && !isTrusted(facts.st_uid);
+    return geteuid() == 0 && ((lstat(path.c_str(), &name) == 0 && !isTrusted(name.st_uid)) ||
+                              (stat(path.c_str(), &facts) == 0 && !isTrusted(facts.st_uid)));
 }
 
 std::string callerOwning(const std::string& directory) {

@@ -37,7 +37,8 @@ bool isOwn(const std::string& path);
 // On a disk that knows no owners nobody is a stranger.
 std::string strangerOwning(const std::string& directory);
 
-// The same of a file, or a folder that may be on any disk: its owner can have written what root finds there.
+// The same of a file, or a folder that may be on any disk: its owner can have written what root finds there,
+// and who has made a link has chosen it.
 bool isOfStranger(const std::string& path);
 
 // Who called root by "sudo", as chown takes it ("anna:"), when this folder is theirs or would be made in one

@@ -54,10 +54,11 @@ Rc openFile(Console& console, const CommandLine& line, SetVolumes& set) {
 }
 
 // A set may go on in files of the same name with a number behind it.
-void goOnBeside(Console& console, SetVolumes& set) {
+void goOnBeside(Client& client, Console& console, SetVolumes& set) {
     const auto told = std::make_shared<bool>();
-    set.next = [&console, told, first = set.name](VolumeOrder, SetVolumes& volume) -> Rc {
+    set.next = [&client, &console, told, first = set.name](VolumeOrder, SetVolumes& volume) -> Rc {
         volume.name = volumeOfSet(first, volume.number);
+        client.doubt(typedPathOf(volume.name));
         if (psFileExists(volume.name)) return {};
         if (!std::exchange(*told, true))
             console.fail(typedPathOf(first) + " ends in the middle: it was not copied whole, or " +
@@ -168,7 +169,7 @@ Rc makeBackupSet(Client& client, Console& console, const CommandLine& line) {
 Rc restoreBackupSet(Client& client, Console& console, const CommandLine& line) {
     SetVolumes set;
     if (const Rc rc = openFile(console, line, set); rc.failed()) return rc;
-    goOnBeside(console, set);
+    goOnBeside(client, console, set);
     CommandLine rest = line;
     rest.operands.erase(rest.operands.begin());
     return runStored(client, console, rest, {.set = set});
@@ -177,7 +178,7 @@ Rc restoreBackupSet(Client& client, Console& console, const CommandLine& line) {
 Rc queryBackupSet(Client& client, Console& console, const CommandLine& line) {
     SetVolumes set;
     if (const Rc rc = openFile(console, line, set); rc.failed()) return rc;
-    goOnBeside(console, set);
+    goOnBeside(client, console, set);
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openBackupSet(set, session); rc.failed()) return rc;
     const SessionLock lock(*session);

@@ -238,6 +238,9 @@ int openChecked(sqlite3_file* file, const char* name, int flags, int* outFlags, 
 
 int openForAll(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int* outFlags) {
     if (flags & SQLITE_OPEN_MAIN_DB) return openChecked(file, name, flags, outFlags, sharedMethods);
+    // No journal of ours names one for several databases. SQLite deletes what somebody else's journal names
+    // so.
+    if (flags & SQLITE_OPEN_SUPER_JOURNAL) return SQLITE_CANTOPEN;
     return system()->xOpen(system(), name, file, flags, outFlags);
 }
 
