@@ -1,6 +1,5 @@
 #include "vm/host/disk_layout.h"
 
-#include <fcntl.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -8,6 +7,7 @@
 #include <vector>
 
 #include "base/codes.h"
+#include "vm/host/disk_files.h"
 #include "vm/host/libvirt.h"
 
 namespace zar {
@@ -39,7 +39,7 @@ struct Layout {
 // One part after the other, each from a new cluster on.
 class LayoutFile {
 public:
-    explicit LayoutFile(const std::string& name) : file_(open(name.c_str(), O_RDWR | O_TRUNC | O_CLOEXEC)) {}
+    explicit LayoutFile(const std::string& name) : file_(openToChange(name, O_TRUNC)) {}
     ~LayoutFile() {
         if (file_ >= 0) close(file_);
     }

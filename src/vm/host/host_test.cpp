@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
 #include <random>
 #include <vector>
@@ -11,6 +13,7 @@
 #include "vm/host/exports.h"
 #include "vm/host/host.h"
 #include "vm/host/machine_text.h"
+#include "vm/host/new_disk.h"
 #include "vm/model/codes.h"
 
 namespace zar {
@@ -50,6 +53,41 @@ TEST(MachineText, comesBackWholeOrNotAtAll) {
         pieces.pop_back();
         EXPECT_EQ(unpacked(pieces), "") << size;
     }
+}
+
+// Root's machines may have their disks in a folder of somebody else, who puts links there.
+TEST(NewDisk, isNeverWhereSomebodysLinkLeads) {
+    if (geteuid() != 0 || std::system("qemu-img --version >/dev/null 2>&1") != 0)
+        GTEST_SKIP() << "needs root, and qemu-img";
+    constexpr uid_t anna = 12345;
+    Connection host;
+    ASSERT_TRUE(host.open("test:///default").ok());
+    const TestMachine machine;
+    const std::string folder = machine.linuxPath("disks"), other = machine.linuxPath("other");
+    machine.write("other/web-vda.qcow2", "root's");
+    std::filesystem::create_directory(folder);
+    for (const char* const name : {"/web-vda.qcow2", "/web-vdb.qcow2"}) {
+        std::filesystem::create_symlink(other + "/new", folder + name);
+        ASSERT_EQ(lchown((folder + name).c_str(), anna, anna), 0);
+    }
+    ASSERT_EQ(chown(folder.c_str(), anna, anna), 0);
+
+    const std::string file = freeName(folder, "web-vda", ".qcow2");
+    EXPECT_EQ(file, folder + "/web-vda-2.qcow2");
+    constexpr std::uint64_t size = 1 << 20;
+    ASSERT_TRUE(makeDisk(host.get(), {"", folder, "", true}, file, "qcow2", size).ok());
+    EXPECT_EQ(std::filesystem::status(file).permissions(), std::filesystem::perms(0600));
+    EXPECT_TRUE(
+        makeDisk(host.get(), {"", folder, "", true}, folder + "/web-vdb.qcow2", "qcow2", size).failed());
+    EXPECT_FALSE(machine.exists("other/new"));
+
+    std::filesystem::rename(folder, folder + "-before");
+    std::filesystem::create_directory_symlink(other, folder);
+    ASSERT_EQ(lchown(folder.c_str(), anna, anna), 0);
+    NewDisk disk;
+    EXPECT_TRUE(disk.open(folder + "/web-vda.qcow2", "raw").failed());
+    removeDisk(host.get(), folder + "/web-vda.qcow2");
+    EXPECT_EQ(machine.read("other/web-vda.qcow2"), "root's");
 }
 
 Areas notEmpty(const std::vector<int>& disk) {

@@ -1,6 +1,8 @@
 // Machines are made, changed, started, ended and deleted.
 #include <algorithm>
+#include <cerrno>
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <iterator>
 #include <map>
@@ -9,8 +11,12 @@
 #include <utility>
 
 #include "base/codes.h"
+#include "platform/files/data_copy.h"
+#include "platform/files/descriptor.h"
 #include "platform/files/home.h"
+#include "platform/names/fences.h"
 #include "platform/processes/service_folder.h"
+#include "vm/host/disk_files.h"
 #include "vm/host/disks_in_use.h"
 #include "vm/host/exports.h"
 #include "vm/host/host.h"
@@ -352,11 +358,19 @@ std::string fileAt(Host& host, const std::string& datastorePath) {
 
 Rc copyFile(const std::string& from, const std::string& to) {
     std::error_code error;
-    if (!to.empty()) std::filesystem::create_directories(std::filesystem::path(to).parent_path(), error);
+    std::string made;
+    if (!to.empty()) (void)makeFolders(std::filesystem::path(to).parent_path(), made);
     if (!std::filesystem::exists(from, error) || to.empty())
         return failure(rc::notFound, "the file has no place on this computer");
-    std::filesystem::copy_file(from, to, std::filesystem::copy_options::overwrite_existing, error);
-    return error ? failure(rc::ioFailure, from + ": " + error.message()) : Rc();
+    const Descriptor source(openToCopy(from.c_str(), O_RDONLY | O_CLOEXEC));
+    std::uint64_t size = 0;
+    int failed = source.open() && source.size(size) ? 0 : errno;
+    if (!failed) {
+        (void)removeFile(to);
+        const Descriptor target(openToChange(to, O_CREAT | O_EXCL));
+        failed = target.open() ? copyData(source.number(), target.number(), size) : errno;
+    }
+    return failed ? failure(rc::ioFailure, from + ": " + std::strerror(failed)) : Rc();
 }
 
 }  // namespace
@@ -450,11 +464,9 @@ Rc visdkReconfigVM(VimBinding* binding, Reference vm, const host::VirtualMachine
 Rc visdkDeleteDatastoreFile(VimBinding* binding, Reference, const std::string& path, Reference) {
     const std::optional<std::string> file =
         Datastores(Host::of(binding).connection.get()).fileOf(DatastorePath::parse(path));
-    std::error_code error;
     const std::optional<DisksInUse> inUse = DisksInUse::of(Host::of(binding).connection.get());
     if (!inUse || (file && inUse->has(*file))) return failure(rc::machineBusy, path + " is in use");
-    if (!file || !std::filesystem::remove(*file, error))
-        return failure(rc::notFound, path + " can't be deleted");
+    if (!file || !removeFile(*file)) return failure(rc::notFound, path + " can't be deleted");
     return {};
 }
 

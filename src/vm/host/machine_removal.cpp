@@ -5,6 +5,7 @@
 #include <fstream>
 #include <iterator>
 
+#include "vm/host/disk_files.h"
 #include "vm/host/disks_in_use.h"
 #include "vm/host/exports.h"
 #include "vm/host/half_copies.h"
@@ -71,7 +72,7 @@ Rc removeMachine(Host& host, virDomain* domain, const std::vector<std::string>* 
         std::error_code error;
         const std::string variables = tree.root()["os"]["nvram"].text();
         if (!variables.empty() && variables != XmlTree(replaced).root()["os"]["nvram"].text())
-            std::filesystem::remove(variables, error);
+            (void)removeFile(variables);
         std::filesystem::remove(note, error);
         return {};
     }
@@ -132,7 +133,7 @@ Rc visdkForgetReplaced(VimBinding* binding, Reference vm, const std::vector<std:
     const LibvirtText now(virDomainGetXMLDesc(domain.get(), VIR_DOMAIN_XML_INACTIVE));
     const std::string variables = tree.root()["os"]["nvram"].text();
     if (now && !variables.empty() && variables != XmlTree(now.get()).root()["os"]["nvram"].text())
-        std::filesystem::remove(variables, error);
+        (void)removeFile(variables);
     std::filesystem::remove(note, error);
     return {};
 }

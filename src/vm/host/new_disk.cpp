@@ -10,6 +10,8 @@
 #include <utility>
 
 #include "base/codes.h"
+#include "platform/files/descriptor.h"
+#include "vm/host/disk_files.h"
 #include "vm/host/disk_layout.h"
 #include "vm/host/xml_tree.h"
 
@@ -60,7 +62,7 @@ bool readAll(int file, std::span<unsigned char> room, std::uint64_t at) {
 Rc layOut(const std::string& file, const std::string& format, std::uint64_t size, Layout layout) {
     if (format != "qcow2" || layout == Layout::later) return {};
     if (const Rc rc = layOutDisk(file, size); rc.failed() || layout == Layout::now) return rc;
-    const int open = ::open(file.c_str(), O_RDWR | O_CLOEXEC);
+    const int open = openToChange(file);
     const int error = open < 0 ? errno : posix_fallocate(open, 0, lseek(open, 0, SEEK_END));
     if (open >= 0) ::close(open);
     if (error == 0) return {};
@@ -72,7 +74,7 @@ Rc layOut(const std::string& file, const std::string& format, std::uint64_t size
 std::string freeName(const std::string& folder, std::string name, const std::string& ending) {
     std::ranges::replace(name, '/', '_');
     std::string file = folder + '/' + name + ending;
-    for (int i = 2; std::filesystem::exists(file); ++i)
+    for (int i = 2; exists(std::filesystem::symlink_status(file)); ++i)
         file = folder + '/' + name + '-' + std::to_string(i) + ending;
     return file;
 }
@@ -89,7 +91,7 @@ void removeDisk(virConnect* connection, const std::string& file) {
     const StorageVolume volume(virStorageVolLookupByPath(connection, file.c_str()));
     if (volume && virStorageVolDelete(volume.get(), 0) == 0) return;
     std::error_code error;
-    if (std::filesystem::is_regular_file(file, error)) std::filesystem::remove(file, error);
+    if (std::filesystem::is_regular_file(file, error)) (void)removeFile(file);
 }
 
 Rc makeDisk(virConnect* connection, const Datastore& datastore, const std::string& file,
@@ -110,9 +112,12 @@ Rc makeDisk(virConnect* connection, const Datastore& datastore, const std::strin
         if (!StorageVolume(virStorageVolCreateXML(pool.get(), tree.text().c_str(), 0))) return failure();
         return layOut(file, format, size, layout);
     }
+    const Descriptor made(openToChange(file, O_CREAT | O_EXCL));
+    if (!made.open()) return failure(rc::writeFailed, file + " can't be made");
+    const std::string place = "/proc/" + std::to_string(getpid()) + "/fd/" + std::to_string(made.number());
     std::string output;
-    std::vector<std::string> arguments{"create", "-q", "-f", format, file, std::to_string(size)};
-    if (!qemuImg(std::move(arguments), output)) return failure(rc::writeFailed, output);
+    if (!qemuImg({"create", "-q", "-f", format, place, std::to_string(size)}, output))
+        return failure(rc::writeFailed, output);
     return layOut(file, format, size, layout);
 }
 
@@ -122,7 +127,7 @@ NewDisk::~NewDisk() {
 
 Rc NewDisk::open(const std::string& file, const std::string& format) {
     name_ = file;
-    file_ = ::open(file.c_str(), O_RDWR | O_CLOEXEC);
+    file_ = openToChange(file);
     if (file_ < 0) return failure(rc::writeFailed, file + " can't be opened");
     if (format == "qcow2") return readTables();
     const off_t end = lseek(file_, 0, SEEK_END);
