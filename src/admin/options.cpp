@@ -9,6 +9,7 @@
 #include "base/trace/trace.h"
 #include "options/files/chosen_store.h"
 #include "options/files/option_lines.h"
+#include "options/table/option_engine.h"
 #include "options/table/option_names.h"
 #include "options/table/option_row.h"
 #include "platform/names/path_map.h"
@@ -209,12 +210,17 @@ void hideArguments(int count, char** arguments) {
 }
 
 void hidePasswords(int count, char** arguments) {
+    const auto isSecret = [](std::string_view name, std::string_view value) {
+        const OptionName* const option = optGetOptionName(toUtf16(name));
+        const std::u16string text = toUtf16(value);
+        return (name[0] | 32) == 'p' || (option && maskSecret(option->id, text) != text);
+    };
     for (int i = 1; i < count; ++i) {
         const std::string_view word = arguments[i];
         const std::size_t letter = word.find_first_not_of('-'), equals = word.find('=');
-        const bool isOne =
-            letter != 0 && letter < equals && equals != word.npos && (word[letter] | 32) == 'p';
-        if (isOne) std::memset(arguments[i] + equals, ' ', word.size() - equals);
+        if (letter != 0 && letter < equals && equals != word.npos &&
+            isSecret(word.substr(letter, equals - letter), word.substr(equals + 1)))
+            std::memset(arguments[i] + equals, ' ', word.size() - equals);
     }
 }
 

@@ -24,7 +24,7 @@ std::vector<std::string> argumentsForEngine(const std::vector<std::string>& argu
 // Nobody finds in the list of processes what was typed: blanks behind each "=", and for the words
 // of a command.
 void hideArguments(int count, char** arguments);
-// The same for options that begin with P alone, as the password does.
+// The same for secrets alone, and for what begins with P, as the password does.
 void hidePasswords(int count, char** arguments);
 
 void admShowSettings(admState& state);

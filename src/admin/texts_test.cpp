@@ -76,6 +76,13 @@ TEST(AdminOptions, areMatchedByTheirBeginnings) {
     EXPECT_EQ(arguments[1], "-id     ");
     EXPECT_EQ(arguments[2].find("secret"), std::string::npos);
     EXPECT_EQ(arguments[4], std::string(15, ' '));
+
+    std::string ofClient[] = {"zarc", "-pasword=secret", "-vmcpw=secret", "-vmchost=uri",
+                              "-description=pw=x"};
+    for (int i = 0; i < 5; ++i) words[i] = ofClient[i].data();
+    hidePasswords(5, words);
+    EXPECT_EQ(ofClient[1] + ofClient[2], "-pasword       -vmcpw       ");
+    EXPECT_EQ(ofClient[3] + ofClient[4], "-vmchost=uri-description=pw=x");
 }
 
 TEST(AnswersByKey, areWhatTheMessageAccepts) {
