@@ -94,7 +94,10 @@ TEST(NewFolder, takesItsPlaceWhenItIsWhole) {
     EXPECT_EQ(machine.read("vms/web/old"), "old");
 
     std::optional<NewFolder> folder(std::in_place, u"C:\\vms", u"web");
+    constexpr auto onlyOwner = std::filesystem::perms::owner_all;
+    std::filesystem::permissions(machine.linuxPath("vms/web"), onlyOwner);
     ASSERT_TRUE(folder->make().ok());
+    EXPECT_EQ(std::filesystem::status(machine.linuxPath("vms/.unfinished-web")).permissions(), onlyOwner);
     EXPECT_EQ(NewFolder(u"C:\\vms", u"web").make(), rc::fileInUse) << "one at a time";
     machine.write("vms/.unfinished-web/new", "new");
     machine.write("vms/web/disks/notes", "somebody's");

@@ -1,7 +1,6 @@
 #include "vm/exported/new_folder.h"
 
 #include <algorithm>
-#include <filesystem>
 #include <set>
 
 #include "base/codes.h"
@@ -14,7 +13,6 @@
 #include "platform/files/directory_reader.h"
 #include "platform/files/exchange.h"
 #include "platform/files/files.h"
-#include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "system/paths/file_removal.h"
 #include "vm/described/folder_machines.h"
@@ -178,7 +176,8 @@ Rc NewFolder::make() {
     if (const Rc rc = settle(); rc.failed()) return rc;
     const Rc rc = psFileCreateDir(beside_);
     isMade_ = rc.ok();
-    return rc;
+    const DWORD error = isMade_ && psFileExists(place_) ? letInLike(beside_, place_) : 0;
+    return error ? TransWin32RC(error, u"NewFolder::make()") : rc;
 }
 
 Rc NewFolder::complete(const FilesBelow& replaced, FilesBelow& kept) {
@@ -190,10 +189,6 @@ Rc NewFolder::complete(const FilesBelow& replaced, FilesBelow& kept) {
     std::string list;
     for (const std::u16string& name : replaced) list += toUtf8(name) + '\0';
     if (const Rc rc = replaceFile(beside_ + u'\\' + std::u16string(listName), list); rc.failed()) return rc;
-    std::error_code ignored;
-    const std::filesystem::path from(LinuxPath(place_).view()), to(LinuxPath(beside_).view());
-    if (const auto before = std::filesystem::status(from, ignored); !ignored)
-        std::filesystem::permissions(to, before.permissions(), ignored);  // who may enter it
     const DWORD error = exchangeNames(beside_, place_);
     if (error == ERROR_NOT_SUPPORTED) {
         if (const Rc rc = psFileRename(place_, old_); rc.failed()) return rc;
