@@ -248,6 +248,35 @@ std::string Client::store() const {
     return whose_.empty() ? place : place + ", of " + toUtf8(whose_);
 }
 
+// Whether backups can lie there, or be read.
+Rc Client::checkStore(const std::u16string& storage) {
+    const std::string folder = typedPathOf(storage);
+    const auto refuse = [&](Rc why, const std::string& text) {
+        console_.fail(text);
+        return why;
+    };
+    if (!folder.starts_with('/'))
+        return refuse(rc::invalidParameter,
+                      "STORAGE names a whole path, which begins with / or ~/, and not '" + folder + "'.");
+    if (folder.find(" #") != folder.npos && !psFileExists(storage))
+        return refuse(rc::invalidParameter, "STORAGE takes all of its line as the folder, and there is no '" +
+                                                folder + "'. A remark has a line of its own.");
+    if (isDiskMissing(storage))
+        return refuse(rc::notFound, "The disk with the backups is missing: nothing is mounted where " +
+                                        folder + " was. Connect it, or let -storage name another folder.");
+    if (onlyReads_) return {};
+    if (!canKeepFiles(folder)) {
+        const bool isThere = GetFileAttributesW(storage.c_str()) != INVALID_FILE_ATTRIBUTES ||
+                             GetLastError() == ERROR_ACCESS_DENIED;
+        if (isThere) return refuse(rc::accessDenied, unchangeableText(folder));
+        return refuse(rc::notFound,
+                      "There is no folder " + folder +
+                          ", and you can't make it. Connect its disk, or make it once: sudo mkdir -p " +
+                          forShell(folder) + " && sudo chown $USER " + forShell(folder));
+    }
+    return isSomebodyElses(folder) ? rc::accessDenied : rc::success;
+}
+
 // The storage server inside the process. Who can read the folder can read it all: nobody has to
 // sign on for that.
 Rc Client::startOwnServer(SessionObject& session) {
@@ -260,34 +289,8 @@ Rc Client::startOwnServer(SessionObject& session) {
         console_.fail(problem);
         return rc;
     }
+    if (const Rc rc = checkStore(options->storage); rc.failed()) return rc;
     const std::string folder = typedPathOf(options->storage);
-    if (!folder.starts_with('/')) {
-        console_.fail("STORAGE names a whole path, which begins with / or ~/, and not '" + folder + "'.");
-        return rc::invalidParameter;
-    }
-    if (folder.find(" #") != folder.npos && !psFileExists(options->storage)) {
-        console_.fail("STORAGE takes all of its line as the folder, and there is no '" + folder +
-                      "'. A remark has a line of its own.");
-        return rc::invalidParameter;
-    }
-    if (isDiskMissing(options->storage)) {
-        console_.fail("The disk with the backups is missing: nothing is mounted where " + folder +
-                      " was. Connect it, or let -storage name another folder.");
-        return rc::notFound;
-    }
-    if (!onlyReads_ && !canKeepFiles(folder)) {
-        const Rc why = GetFileAttributesW(options->storage.c_str()) != INVALID_FILE_ATTRIBUTES ||
-                               GetLastError() == ERROR_ACCESS_DENIED
-                           ? rc::accessDenied
-                           : rc::notFound;
-        console_.fail(why == rc::notFound
-                          ? "There is no folder " + folder +
-                                ", and you can't make it. Connect its disk, or make it once: sudo mkdir -p " +
-                                forShell(folder) + " && sudo chown $USER " + forShell(folder)
-                          : unchangeableText(folder));
-        return why;
-    }
-    if (!onlyReads_ && isSomebodyElses(folder)) return rc::accessDenied;
     for (const char* const part : {"/data", "/catalogue.db"}) doubt(folder + part);
     if (!leftStore_) leftStore_.emplace(folder);
     settings.authentication = !onlyReads_;

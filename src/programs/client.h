@@ -50,6 +50,7 @@ public:
 
 private:
     Rc readOptions(const CommandLine& line, OptionInput& input);
+    Rc checkStore(const std::u16string& storage);
     Rc startOwnServer(SessionObject& session);
     Rc findBackups(SessionObject& session);
     std::shared_ptr<SessionObject> kept(std::shared_ptr<SessionObject> session);

@@ -1,5 +1,6 @@
 // Databases and other components of writers, as wholes.
 #include <functional>
+#include <optional>
 
 #include "backup/groups/vss_groups.h"
 #include "base/codes.h"
@@ -63,6 +64,14 @@ std::string titleOf(std::u16string_view writer, std::u16string_view component) {
     if (writer == writerName::fileSystem)
         return "Drive " + typedPathOf(std::u16string(component.substr(0, 2)) + u'\\');
     return toUtf8(writer) + " " + toUtf8(component);
+}
+
+std::optional<VssBackupType> typeIn(const CommandOptions& options) {
+    const std::string typed = options.value(u"BACKUPTYPE");
+    if (typed.empty() || StriCmp(typed, "full") == 0) return VssBackupType::full;
+    if (StriCmp(typed, "incremental") == 0) return VssBackupType::incremental;
+    if (StriCmp(typed, "differential") == 0) return VssBackupType::differential;
+    return std::nullopt;
 }
 
 // Null for a word that is none.
@@ -471,19 +480,31 @@ Rc restoreWriter(Client& client, Console& console, const CommandLine& line) {
     return bringAllBack(console, client, session, backups, target, documents);
 }
 
+// All are ready before the first one begins: they share the snapshot.
+static Rc handIn(Console& console, QzcBackupController& controller, VssBackup& backup,
+                 const std::vector<vssCompInfo>& components) {
+    FirstFailure failure;
+    std::vector<baSpec> requests;
+    for (const vssCompInfo& one : components) {
+        const Rc rc = backup.vssInitBackupSpec(one, requests.emplace_back());
+        if (rc.ok()) continue;
+        requests.pop_back();
+        console.fail(rc, one.writerName + u" " + one.componentName);
+        failure.note(rc);
+    }
+    for (baSpec& request : requests) failure.note(controller.bacRequestHandler(request));
+    controller.bacSetAllRequestsIn();
+    return failure.result();
+}
+
 Rc backUpWriter(Client& client, Console& console, const CommandLine& line) {
     if (line.operands.empty() || line.operands.size() > 2) {
         console.fail(
             "Which writer? 'zarc query writers' lists them. For example: zarc backup writer postgresql");
         return rc::invalidParameter;
     }
-    const std::string typed = line.options.value(u"BACKUPTYPE");
-    VssBackupType type = VssBackupType::full;
-    if (StriCmp(typed, "incremental") == 0)
-        type = VssBackupType::incremental;
-    else if (StriCmp(typed, "differential") == 0)
-        type = VssBackupType::differential;
-    else if (!typed.empty() && StriCmp(typed, "full") != 0) {
+    const std::optional<VssBackupType> type = typeIn(line.options);
+    if (!type) {
         console.fail("-backuptype is full, incremental or differential.");
         return rc::invalidParameter;
     }
@@ -500,7 +521,7 @@ Rc backUpWriter(Client& client, Console& console, const CommandLine& line) {
     }
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
-    VssBackup backup(session, type, *destination);
+    VssBackup backup(session, *type, *destination);
     const bool isOurs = *destination == BackupDest::local || session->options()->offloadNodeName.empty();
     if (!isOurs) {
         AgentSession agent;
@@ -526,17 +547,7 @@ Rc backUpWriter(Client& client, Console& console, const CommandLine& line) {
         QzcBackupController controller;
         if (const Rc rc = beginBackup(controller, session, RunKind::selective, output); rc.failed())
             return rc;
-        // All are ready before the first one begins: they share the snapshot.
-        std::vector<baSpec> requests;
-        for (const vssCompInfo& one : wanted) {
-            const Rc rc = backup.vssInitBackupSpec(one, requests.emplace_back());
-            if (rc.ok()) continue;
-            requests.pop_back();
-            console.fail(rc, one.writerName + u" " + one.componentName);
-            failure.note(rc);
-        }
-        for (baSpec& request : requests) failure.note(controller.bacRequestHandler(request));
-        controller.bacSetAllRequestsIn();
+        failure.note(handIn(console, controller, backup, wanted));
         failure.note(controller.bacWaitTillComplete(isOurs));
     }
     failure.note(backup.finish());
