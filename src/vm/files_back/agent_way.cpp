@@ -22,70 +22,113 @@ namespace {
 // So much travels at once: the machine needs room for it beside the files themselves.
 constexpr std::int64_t parcelSize = 8 << 20;
 
+// The folder in which files wait belongs to us, but it may lie in one of somebody else, who can put another
+// in its place or a link on the way at any moment. So each step is taken to a folder, and then it is looked
+// whether that lies where the last one did. What is carried passes through a folder in /tmp, which is safe.
+#define ZAR_STEP                                                                                            \
+    "step() { h=$(stat -c %d:%i .) && cd -P \"./$1\" 2>/dev/null && [ \"$(stat -c %d:%i ..)\" = \"$h\" ]; " \
+    "}\n"
+#define ZAR_ENTER "n=${1##*/} p=/tmp/${1##*/}p; cd \"$1\" && [ -O . ] && [ -O \"own$n\" ] || exit 5\n"
+
 // The exit status says which folder, and whether the machine's tar knows more than names and contents. What a
-// killed copy has left there days ago goes.
+// killed copy has left there days ago goes. Links lead there when root or this login has made them, in a
+// folder of theirs; a system may belong to another number.
 constexpr int firstFolder = 20, mayNotWrite = 5;
-constexpr std::string_view beginScript = R"(
+constexpr std::string_view beginScript = ZAR_STEP R"(
+reach() {
+    trusted=" 0 $(id -u) $(stat -c %u /) " rest=$1/
+    cd /
+    while [ -n "$rest" ]; do
+        c=${rest%%/*} rest=${rest#*/}
+        if [ -L "$c" ]; then
+            for u in $(stat -c %u . "$c"); do case $trusted in *" $u "*) ;; *) return 1;; esac; done
+            cd -P "./$c" || return
+        elif [ -n "$c" ]; then
+            step "$c" || return
+        fi
+    done
+}
 n=$1; shift; i=20
 case $(tar --help 2>&1) in *--xattrs-include*) i=21;; esac
 for f; do
     if [ -d "$f" ]; then
-        find "$f" -maxdepth 1 -name '.zar-????????????????' -mtime +1 -exec rm -rf {} + 2>/dev/null
-        mkdir -m 700 "$f/$n" && mkdir "$f/$n/new" "$f/$n/aside" && exit $i
+        reach "$f" || exit 5
+        find . /tmp -maxdepth 1 -name '.zar-????????????????*' -mtime +1 -exec rm -rf {} + 2>/dev/null
+        mkdir -m 700 "$n" && step "$n" && [ -O . ] && mkdir new aside "own$n" && mkdir -m 700 "/tmp/${n}p" && exit $i
         exit 5
     fi
     i=$((i + 2))
 done
 exit 4)";
 
-constexpr std::string_view unpackScript = R"(
-cd "$1" || exit 5
-if [ "$2" = more ]; then tar --xattrs '--xattrs-include=*' --acls -xpf parcel -C new; else tar -xpf parcel -C new; fi
-s=$?; rm -f parcel; exit $s)";
+constexpr std::string_view unpackScript = ZAR_ENTER R"(
+if [ "$2" = more ]; then tar --xattrs '--xattrs-include=*' --acls -xpf $p/parcel -C new; else tar -xpf $p/parcel -C new; fi
+s=$?; rm -f $p/parcel; exit $s)";
 
 // The first piece of a large file finds it empty.
-constexpr std::string_view appendScript = R"(
-cd "$1" || exit 5
-truncate -s "$3" "new/$2" && cat parcel >>"new/$2"
-s=$?; rm -f parcel; exit $s)";
-constexpr std::string_view completeScript = R"(
-cd "$1/new" && truncate -s "$3" "$2" && chmod "$4" "$2" && { touch -d "@$5.$6" "$2" 2>/dev/null || touch -d "@$5" "$2"; })";
+constexpr std::string_view appendScript = ZAR_ENTER R"(
+truncate -s "$3" "new/$2" && cat $p/parcel >>"new/$2"
+s=$?; rm -f $p/parcel; exit $s)";
+constexpr std::string_view completeScript = ZAR_ENTER R"(
+cd new && truncate -s "$3" "$2" && chmod "$4" "$2" && { touch -d "@$5.$6" "$2" 2>/dev/null || touch -d "@$5" "$2"; })";
 
 // What is there already goes aside, with all that it holds, and is listed: why, its name there, where it
-// belongs. A link is never taken for the folder that it leads to.
-#define ZAR_PUT                                                                             \
-    "there() { [ -e \"$1\" ] || [ -L \"$1\" ]; }\n"                                         \
-    "put() {\n"                                                                             \
-    "    m=\n"                                                                              \
-    "    if [ ! -d \"$1\" ] || [ -L \"$1\" ]; then ln -T \"$1\" \"$2\" && return; fi\n"     \
-    "    ! there \"$2\" || return\n"                                                        \
-    "    [ -w \"$1\" ] || [ -L \"$1\" ] || { m=$(stat -c %a \"$1\"); chmod u+w \"$1\"; }\n" \
-    "    mv -nT \"$1\" \"$2\" && ! there \"$1\" && { [ -z \"$m\" ] || chmod $m \"$2\"; }\n" \
-    "}\n"                                                                                   \
-    "note() { w=no; ! there \"$2\" || w=taken; printf \"%s\\0\" $w \"$1\" \"$3\" >>\"$list\"; }\n"
-constexpr std::string_view settleScript =
-    "cd \"$1/new\" || exit 5\n"
-    "find . ! -name . -print0 | xargs -0 sh -c '\n" ZAR_PUT R"(
-list=../list; i=0
+// belongs. A link is never taken for the folder that it leads to. The folder where all belongs is open as 7,
+// ours as 8, and what is put as 9.
+#define ZAR_PUT                                                                              \
+    ZAR_STEP                                                                                 \
+    "there() { [ -e \"$1\" ] || [ -L \"$1\" ]; }\n"                                          \
+    "reach() {\n"                                                                            \
+    "    d=/${1%\"${1##*/}\"}; [ \"$d\" != \"$at\" ] || return 0\n"                          \
+    "    at= rest=${d#/}; cd /proc/self/fd/7 || return\n"                                    \
+    "    while [ -n \"$rest\" ]; do step \"${rest%%/*}\" || return; rest=${rest#*/}; done\n" \
+    "    at=$d\n"                                                                            \
+    "}\n"                                                                                    \
+    "put() {\n"                                                                              \
+    "    m=\n"                                                                               \
+    "    if [ ! -d \"$1\" ] || [ -L \"$1\" ]; then ln -T \"$1\" \"$2\" && return; fi\n"      \
+    "    ! there \"$2\" || return\n"                                                         \
+    "    [ -w \"$1\" ] || [ -L \"$1\" ] || { m=$(stat -c %a \"$1\"); chmod u+w \"$1\"; }\n"  \
+    "    mv -nT \"$1\" \"$2\" && ! there \"$1\" && { [ -z \"$m\" ] || chmod $m \"$2\"; }\n"  \
+    "}\n"                                                                                    \
+    "note() {\n"                                                                             \
+    "    w=no; ! reach \"$2\" || ! there \"./${2##*/}\" || w=taken\n"                        \
+    "    printf \"%s\\0\" $w \"$1\" \"$2\" >>$list\n"                                        \
+    "}\n"
+constexpr std::string_view settleScript = ZAR_ENTER R"(
+export list=$p/list
+exec 7<.. 8<. 9<new; cd new || exit 5
+find . ! -name . -print0 | xargs -0 sh -c ')" ZAR_PUT R"(
+i=0
 for f; do
-    there "$f" || continue
-    t=../../$f
-    if [ -d "$f" ] && [ ! -L "$f" ] && [ -d "$t" ] && [ ! -L "$t" ]; then continue; fi
-    put "$f" "$t" && continue
+    f=${f#./}
+    s=/proc/self/fd/9/$f t=./${f##*/}
+    there "$s" || continue
+    if reach "$f"; then
+        if [ -d "$s" ] && [ ! -L "$s" ] && [ -d "$t" ] && [ ! -L "$t" ]; then continue; fi
+        put "$s" "$t" && continue
+    fi
     i=$((i + 1))
-    mv "$f" "../aside/$$-$i" && note "$$-$i" "$t" "${f#./}" || exit 255
+    mv "$s" "/proc/self/fd/8/aside/$$-$i" && note "$$-$i" "$f" || exit 255
 done' sh 2>/dev/null)";
-constexpr std::string_view settleAsScript =
-    "cd \"$1/aside\" || exit 5\n"
-    "xargs -0 -n 20 sh -c '\n" ZAR_PUT R"(
-list=../list
+constexpr std::string_view settleAsScript = ZAR_ENTER R"(
+export list=$p/list
+exec 7<.. 9<aside
+xargs -0 -n 20 sh -c ')" ZAR_PUT R"(
 while [ $# -gt 1 ]; do
-    put "$1" "../../$2" || note "$1" "../../$2" "$2" || exit 255
+    reach "$2" && put "/proc/self/fd/9/$1" "./${2##*/}" || note "$1" "$2" || exit 255
     shift 2
-done' sh <../parcel 2>/dev/null
-s=$?; rm -f ../parcel; exit $s)";
+done' sh <$p/parcel 2>/dev/null
+s=$?; rm -f $p/parcel; exit $s)";
+constexpr std::string_view fetchScript =
+    R"(cd "/tmp/${1##*/}p" && [ -e list ] || exit 0; mv list parcel; exit 3)";
+constexpr std::string_view endScript = R"(
+rm -rf "/tmp/${1##*/}p" "$1" 2>/dev/null && exit
+()" ZAR_ENTER R"(chmod -R u+rwx .)
+rm -rf "$1")";
 #undef ZAR_PUT
-constexpr std::string_view endScript = R"(rm -rf "$1" 2>/dev/null || { chmod -R u+rwx "$1"; rm -rf "$1"; })";
+#undef ZAR_ENTER
+#undef ZAR_STEP
 
 void appendWord(std::string& line, std::string_view word) {
     line += " \"";
@@ -224,15 +267,18 @@ Rc AgentWay::add(archive_entry* entry, archive* source) {
     return parcel_->size >= parcelSize ? send() : rc::success;
 }
 
-Rc AgentWay::carry(const std::u16string& file, const char* name) {
-    return guest_.CopyFileTo(file, folder_ + '/' + name);
+std::string AgentWay::parcelPlace() const {
+    return "/tmp" + folder_.substr(folder_.rfind('/')) + "p/parcel";
+}
+Rc AgentWay::carry(const std::u16string& file) {
+    return guest_.CopyFileTo(file, parcelPlace());
 }
 
 Rc AgentWay::send() {
     if (!parcel_) return {};
     const std::unique_ptr<Parcel> parcel = std::move(parcel_);
     if (const Rc rc = parcel->close(); rc.failed()) return rc;
-    if (const Rc rc = carry(parcel->file.path, "parcel"); rc.failed()) return rc;
+    if (const Rc rc = carry(parcel->file.path); rc.failed()) return rc;
     std::int32_t exitCode = 0;
     if (const Rc rc = run(unpackScript, {folder_, knowsMore_ ? "more" : ""}, exitCode); rc.failed())
         return rc;
@@ -258,7 +304,7 @@ Rc AgentWay::sendLarge(archive_entry* entry, archive* source) {
         out.write(piece.data(), static_cast<std::streamsize>(piece.size()));
         out.close();
         if (!out) return rc::diskFull;
-        if (const Rc rc = carry(file.path, "parcel"); rc.failed()) return rc;
+        if (const Rc rc = carry(file.path); rc.failed()) return rc;
         if (const Rc rc = run(appendScript, {folder_, name, std::to_string(start)}, exitCode); rc.failed())
             return rc;
         return exitCode == 0 ? rc::success : rc::writeFailed;
@@ -289,7 +335,7 @@ Rc AgentWay::settleAs(std::span<const UnsettledFile> files, std::vector<Unsettle
     for (const UnsettledFile& file : files) out << file.key << '\0' << file.name << '\0';
     out.close();
     if (!out) return rc::diskFull;
-    if (const Rc rc = carry(list.path, "parcel"); rc.failed()) return rc;
+    if (const Rc rc = carry(list.path); rc.failed()) return rc;
     std::int32_t exitCode = 0;
     if (const Rc rc = run(settleAsScript, {folder_}, exitCode); rc.failed()) return rc;
     return exitCode == 0 ? fetchUnsettled(unsettled) : rc::writeFailed;
@@ -297,13 +343,10 @@ Rc AgentWay::settleAs(std::span<const UnsettledFile> files, std::vector<Unsettle
 
 Rc AgentWay::fetchUnsettled(std::vector<UnsettledFile>& unsettled) {
     std::int32_t exitCode = 0;
-    if (const Rc rc =
-            run(R"([ ! -e "$1/list" ] || { mv "$1/list" "$1/listed"; exit 3; })", {folder_}, exitCode);
-        rc.failed() || exitCode == 0)
-        return rc;
+    if (const Rc rc = run(fetchScript, {folder_}, exitCode); rc.failed() || exitCode == 0) return rc;
     const PassingFile list;
     if (list.rc.failed()) return list.rc;
-    if (const Rc rc = guest_.CopyFileFrom(folder_ + "/listed", list.path); rc.failed()) return rc;
+    if (const Rc rc = guest_.CopyFileFrom(parcelPlace(), list.path); rc.failed()) return rc;
     std::ifstream in(list.native(), std::ios::binary);
     std::string why;
     for (UnsettledFile file;

@@ -27,7 +27,8 @@ private:
     Rc run(std::string_view script, std::initializer_list<std::string_view> words, std::int32_t& exitCode);
     Rc send();
     Rc sendLarge(archive_entry* entry, archive* source);
-    Rc carry(const std::u16string& file, const char* name);
+    std::string parcelPlace() const;  // in the machine
+    Rc carry(const std::u16string& file);
     Rc fetchUnsettled(std::vector<UnsettledFile>& unsettled);
 
     GuestOperations& guest_;

@@ -1,0 +1,164 @@
+#include "vm/files_back/agent_way.h"
+
+#include <gtest/gtest.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <functional>
+
+#include "base/codes.h"
+#include "platform/names/path_map.h"
+#include "platform/security/token.h"
+#include "platform/test_machine.h"
+#include "vm/files_back/files_back.h"
+
+namespace zar {
+namespace {
+
+namespace fs = std::filesystem;
+
+// This computer is the machine, and its root the login. Somebody else acts before each step.
+class NearGuest : public GuestOperations {
+public:
+    NearGuest() : GuestOperations("root", Secret()) {}
+
+    std::function<void()> beforeStep = [] {};
+
+    Rc StartProgram(const std::string& command, const std::string& parameters, const std::string&, bool,
+                    std::int64_t& process) override {
+        beforeStep();
+        std::vector<std::string> words{command, "-c"};
+        // -c "script" "word"
+        for (std::size_t i = 4; i < parameters.size(); i += 3) {
+            std::string& word = words.emplace_back();
+            for (; parameters[i] != '"'; ++i) word += parameters[i] == '\\' ? parameters[++i] : parameters[i];
+        }
+        std::vector<char*> arguments;
+        for (std::string& word : words) arguments.push_back(word.data());
+        arguments.push_back(nullptr);
+        pid_t child = 0;
+        int status = 0;
+        if (posix_spawn(&child, command.c_str(), nullptr, nullptr, arguments.data(), environ) != 0 ||
+            waitpid(child, &status, 0) != child)
+            return rc::systemError;
+        process = WEXITSTATUS(status);
+        return {};
+    }
+    Rc GetProcessExitCode(std::int64_t process, std::int32_t& exitCode) override {
+        exitCode = static_cast<std::int32_t>(process);
+        return {};
+    }
+    Rc CopyFileTo(std::u16string_view from, const std::string& to) override {
+        beforeStep();
+        return copy(typedPathOf(from), to);
+    }
+    Rc CopyFileFrom(const std::string& from, std::u16string_view to) override {
+        beforeStep();
+        return copy(from, typedPathOf(to));
+    }
+
+    Rc TerminateProcess(const std::string&) override { return rc::notFound; }
+    Rc TerminateProcess(std::int64_t) override { return rc::notFound; }
+    Rc RCopyFilesFromDir(const std::string&, std::u16string_view) override { return rc::notFound; }
+    Rc ReadEnvironmentVariable(const std::string&, std::string&) override { return rc::notFound; }
+    Rc CheckSession() override { return rc::notFound; }
+    Rc DirectoryExists(const std::string&, bool&) override { return rc::notFound; }
+    Rc ListDirectory(const std::string&, std::vector<std::string>&) override { return rc::notFound; }
+    Rc ListDirectoryEx(const std::string&, std::vector<std::string>&) override { return rc::notFound; }
+
+private:
+    static Rc copy(const std::string& from, const std::string& to) {
+        std::error_code error;
+        fs::copy_file(from, to, fs::copy_options::overwrite_existing, error);
+        return error ? rc::writeFailed : rc::success;
+    }
+};
+
+class RootsFilesGoBack : public testing::Test {
+protected:
+    static constexpr uid_t anna = 12345;
+
+    void SetUp() override {
+        if (geteuid() != 0) GTEST_SKIP() << "Only root can make folders of others.";
+        for (const char* const name :
+             {"backup/letters/may", "backup/letters/june", "backup/letters/old/april"})
+            machine_.write(name, "from the backup");
+        machine_.write("home/letters/old/march", "hers");
+        machine_.write("system/may", "root's");
+        machine_.write("system/parcel", "root's");
+        fs::permissions(machine_.folder(), fs::perms(0755));
+        for (const char* const name : {"home", "home/letters", "home/letters/old", "home/letters/old/march"})
+            ASSERT_EQ(chown(machine_.linuxPath(name).c_str(), anna, anna), 0);
+    }
+
+    // As soon as she can.
+    void meanwhile(const std::function<void(const fs::path& home)>& act) {
+        guest_.beforeStep = [this, act] {
+            const FilesOfUser her(anna, anna);
+            act(machine_.linuxPath("home"));
+        };
+    }
+    Rc bring() {
+        AgentWay way(guest_);
+        return bringFilesBack(way,
+                              {.source = machine_.linuxPath("backup/letters"),
+                               .destination = machine_.linuxPath("home/letters")},
+                              {}, result_);
+    }
+    bool isSystemTouched() const {
+        const auto count = std::distance(fs::directory_iterator(machine_.linuxPath("system")), {});
+        return count != 2 || machine_.read("system/may") != "root's" ||
+               machine_.read("system/parcel") != "root's";
+    }
+
+    TestMachine machine_;
+    NearGuest guest_;
+    FilesBackResult result_;
+};
+
+TEST_F(RootsFilesGoBack, joinFoldersOfOthers) {
+    machine_.write("home/letters/june", "hers");
+    ASSERT_TRUE(bring().ok());
+    EXPECT_TRUE(result_.isWhole());
+    EXPECT_EQ(result_.beside.size(), 1U);
+    EXPECT_EQ(machine_.read("home/letters/june"), "hers");
+    EXPECT_EQ(machine_.read("home/letters/old/april"), "from the backup");
+    EXPECT_EQ(machine_.read("home/letters/old/march"), "hers");
+    EXPECT_EQ(std::distance(fs::directory_iterator(machine_.linuxPath("home")), {}), 1);
+}
+
+TEST_F(RootsFilesGoBack, doNotWaitInAFolderThatSomebodyPutThere) {
+    meanwhile([&](const fs::path& home) {
+        for (const fs::directory_entry& entry : fs::directory_iterator(home)) {
+            const std::string name = entry.path().filename();
+            if (!name.starts_with(".zar-") || fs::exists(home / "aside")) continue;
+            fs::rename(entry.path(), home / "aside");
+            fs::create_directory(home / name);
+            for (const char* const inside : {"new", "aside"})
+                fs::create_directory_symlink(machine_.linuxPath("system"), home / name / inside);
+            fs::create_symlink(machine_.linuxPath("system/parcel"), home / name / "parcel");
+            return;
+        }
+    });
+    EXPECT_TRUE(bring().failed());
+    EXPECT_FALSE(isSystemTouched());
+}
+
+// What was taken there comes beside it, a step later than the others.
+TEST_F(RootsFilesGoBack, goThroughNoLinkThatSomebodyPutThere) {
+    machine_.write("home/letters/june", "hers");
+    meanwhile([&](const fs::path& home) {
+        if (!fs::exists(home / "letters/old/april") || fs::exists(home / "before")) return;
+        fs::rename(home / "letters", home / "before");
+        fs::create_directory_symlink(machine_.linuxPath("system"), home / "letters");
+    });
+    ASSERT_TRUE(bring().ok());
+    EXPECT_TRUE(machine_.exists("home/before"));
+    EXPECT_EQ(result_.failed.size(), 1U);
+    EXPECT_FALSE(isSystemTouched());
+}
+
+}  // namespace
+}  // namespace zar
