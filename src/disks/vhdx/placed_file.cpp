@@ -22,7 +22,9 @@ OVERLAPPED placeOf(std::uint64_t at) {
 }  // namespace
 
 Rc PlacedFile::open(std::u16string_view path, Use use) {
-    const DWORD access = use == Use::read ? GENERIC_READ : GENERIC_READ | GENERIC_WRITE;
+    // Who asks for more than to read goes through no link of somebody else. What is in a disk comes back
+    // where its owner may read it.
+    const DWORD access = GENERIC_READ | (use == Use::read ? FILE_WRITE_ATTRIBUTES : GENERIC_WRITE);
     const DWORD disposition = use == Use::create ? CREATE_NEW : OPEN_EXISTING;
     const DWORD share = FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE;
     Rc rc = psFileOpen(file_, path, access, share, disposition);
