@@ -96,17 +96,6 @@ private:
     ServerFileSpaces server_;
 };
 
-// What was typed beside the command, to type it again.
-std::string optionsAgain(const CommandLine& line) {
-    std::string text;
-    for (const auto& [name, value] : line.settings) {
-        const OptionName* const option = optGetOptionName(toUtf16(name));
-        const bool isSecret = option && maskSecret(option->id, toUtf16(value)) != toUtf16(value);
-        if (!isSecret) text += " " + forShell("-" + name + (value.empty() ? "" : "=" + value));
-    }
-    return text;
-}
-
 bool hasArchives(SessionObject& session) {
     const SessionLock lock(session);
     std::vector<ArchiveDescription> descriptions;

@@ -19,6 +19,7 @@
 #include "platform/text/text.h"
 #include "programs/commands/commands.h"
 #include "programs/lost_machine.h"
+#include "programs/shown_names.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 
@@ -262,6 +263,18 @@ std::string noneUntilThen(const CommandOptions& options, std::string_view listin
     if (!options.pitDate) return ".";
     return " from before that date. 'zarc " + std::string(listing) +
            " -inactive' lists those that there are.";
+}
+
+std::string optionsAgain(const CommandLine& line, std::initializer_list<OptionId> without) {
+    std::string text;
+    for (const auto& [name, value] : line.settings) {
+        const OptionName* const option = optGetOptionName(toUtf16(name));
+        const std::u16string given = toUtf16(value);
+        const bool staysOut = option && (std::ranges::find(without, option->id) != without.end() ||
+                                         maskSecret(option->id, given) != given);
+        if (!staysOut) text += " " + forShell("-" + name + (value.empty() ? "" : "=" + value));
+    }
+    return text;
 }
 
 Rc applySettings(const std::vector<CommandLine::Setting>& settings, OptionInput& input) {

@@ -3,6 +3,7 @@
 // say what a command does, like -inactive, are kept here.
 #pragma once
 
+#include <initializer_list>
 #include <map>
 #include <optional>
 #include <span>
@@ -59,6 +60,10 @@ bool isCommand(const Command& command, std::span<const std::string> words);
 
 // Ends "There is no backup of the system state": a date may be why, and `listing` shows the others.
 std::string noneUntilThen(const CommandOptions& options, std::string_view listing);
+
+// The engine's options as they were typed, each with a blank in front, to type them again. Passwords are
+// asked for anew.
+std::string optionsAgain(const CommandLine& line, std::initializer_list<OptionId> without = {});
 
 // Gives the settings to the engine while it starts. Tells about one that is wrong.
 Rc applySettings(const std::vector<CommandLine::Setting>& settings, OptionInput& input);

@@ -29,9 +29,10 @@ enum class Issue : bool { shown, logged };
 std::string failureText(Rc rc, std::string_view path, Issue issue);
 
 // The statement that keeps a file or folder out of such a run, and where it stands.
+std::string excludedText(const std::string& path, RunKind run);
+
 // For who has asked to encipher the folder itself, and not what is in it; else empty.
 std::string readableFilesText(const ObjectNames& folder);
-std::string excludedText(const std::string& path, RunKind run);
 
 // Behind "There is no ...": databases and machines of the system are seen by root alone. Empty for root.
 std::string rootSeesMore();

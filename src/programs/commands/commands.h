@@ -73,8 +73,8 @@ Rc queryFileSpaces(Client& client, Console& console, const CommandLine& line);
 Rc querySession(Client& client, Console& console, const CommandLine& line);
 Rc queryOptions(Client& client, Console& console, const CommandLine& line);
 Rc backUpSystemState(Client& client, Console& console, const CommandLine& line);
-Rc rebuildDisk(Client& client, Console& console,
-               const CommandLine& line);  // "restore systemstate asr DEVICE"
+// "restore systemstate asr DEVICE"
+Rc rebuildDisk(Client& client, Console& console, const CommandLine& line);
 Rc restoreSystemState(Client& client, Console& console, const CommandLine& line);
 Rc queryDirectoryObjects(Client& client, Console& console, const CommandLine& line);
 Rc restoreDirectoryObjects(Client& client, Console& console, const CommandLine& line);

@@ -7,6 +7,7 @@
 #include "platform/text/text.h"
 #include "programs/client.h"
 #include "programs/commands/commands.h"
+#include "programs/shown_names.h"
 #include "programs/state_run.h"
 #include "session/session.h"
 #include "vss/requestor.h"
@@ -14,16 +15,6 @@
 
 namespace zar {
 namespace {
-
-// As a shell takes it for one word.
-std::string quoted(const std::string& word) {
-    constexpr std::string_view plain =
-        "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789-_=+:,./@%";
-    if (!word.empty() && word.find_first_not_of(plain) == word.npos) return word;
-    std::string text = "'";
-    for (const char c : word) text += c == '\'' ? "'\\''" : std::string(1, c);
-    return text + "'";
-}
 
 // One that was typed: an options file must not empty a disk.
 bool isTyped(const CommandLine& line, OptionId id, std::u16string_view value) {
@@ -36,20 +27,11 @@ bool isTyped(const CommandLine& line, OptionId id, std::u16string_view value) {
 // What brings the files, from the same backups and the same day.
 std::string nextCommand(const CommandLine& line, const std::string& place) {
     const std::string root = line.machine.empty() ? "/" : toUtf8(line.machine) + ":/";
-    std::string command = "zarc restore " + quoted(root) + " " + quoted(place) + " -subdir=yes -replace=all";
-    const auto add = [&](std::string_view name, const std::string& value) {
-        command += " " + quoted("-" + std::string(name) + (value.empty() ? "" : "=" + value));
-    };
-    for (const CommandLine::Setting& setting : line.settings) {
-        const OptionName* const name = optGetOptionName(toUtf16(setting.name));
-        const std::u16string value = toUtf16(setting.value);
-        const bool isOwn = name && (name->id == OptionId::asrMode || name->id == OptionId::replace ||
-                                    name->id == OptionId::subdir);
-        // A password is asked for again.
-        if (name && !isOwn && maskSecret(name->id, value) == value) add(setting.name, setting.value);
-    }
-    if (line.options.has(u"PITDATE")) add("pitdate", line.options.value(u"PITDATE"));
-    if (line.options.has(u"PITTIME")) add("pittime", line.options.value(u"PITTIME"));
+    std::string command = "zarc restore " + forShell(root) + " " + forShell(place) +
+                          " -subdir=yes -replace=all" +
+                          optionsAgain(line, {OptionId::asrMode, OptionId::replace, OptionId::subdir});
+    if (line.options.has(u"PITDATE")) command += " " + forShell("-pitdate=" + line.options.value(u"PITDATE"));
+    if (line.options.has(u"PITTIME")) command += " " + forShell("-pittime=" + line.options.value(u"PITTIME"));
     return command;
 }
 

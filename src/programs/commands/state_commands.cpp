@@ -78,11 +78,9 @@ bool wantsDisk(const std::vector<std::string>& operands, bool hasFolder) {
 }
 
 constexpr std::string_view howDisksReturn =
-    "'asr' makes an empty disk what this machine's was: from a rescue system 'zarc restore systemstate asr "
-    "DEVICE "
-    "FOLDER/ -asrmode=yes' lays it out, and mounts it below the folder. With 'asr FOLDER/' the partition "
-    "tables "
-    "come as files.";
+    "'asr' makes an empty disk what this machine's was: from a rescue system "
+    "'zarc restore systemstate asr DEVICE FOLDER/ -asrmode=yes' lays it out, and mounts it below the folder. "
+    "With 'asr FOLDER/' the partition tables come as files.";
 
 class StateOutput : public RunOutput {
 public:
