@@ -8,6 +8,7 @@
 #include "base/trace/trace.h"
 #include "filedata/blocks/security_access.h"
 #include "platform/files/links.h"
+#include "platform/files/object_ref.h"
 #include "platform/files/unfinished_files.h"
 
 namespace zar {
@@ -45,7 +46,9 @@ void RestoreRun::protectAtEnd(std::u16string directory, std::vector<std::uint8_t
 }
 
 bool RestoreRun::mayWrite(std::u16string_view name) {
-    const std::u16string_view base = destination_.empty() ? volumeOf(name) : destination_;
+    // A link that came from backups which a stranger could write seems to be root's own. It leads nowhere.
+    const std::u16string_view top = WithoutSpecialRights::stands() ? top_ : destination_;
+    const std::u16string_view base = top.empty() ? volumeOf(name) : top;
     if (name == base.substr(0, base.find_last_not_of(u'\\') + 1)) return true;  // the destination itself
     return staysBelow(base, name);
 }

@@ -54,7 +54,7 @@ int ObjectRef::asOwner(Change&& change) const {
 }
 
 int ObjectRef::setAttribute(const char* name, const void* value, std::size_t size) const {
-    if (withoutRights.load() > 0 && name == std::string_view("security.capability")) return 0;
+    if (WithoutSpecialRights::stands() && name == std::string_view("security.capability")) return 0;
     return asOwner([&] {
         if (path_) return lsetxattr(path_, name, value, size, 0);
         if (pathOnly_) return setxattr(door().path, name, value, size, 0);
@@ -76,7 +76,7 @@ int ObjectRef::setOwner(uid_t owner, gid_t group) const {
 }
 
 int ObjectRef::setMode(mode_t mode) const {
-    if (withoutRights.load() > 0) mode &= ~static_cast<mode_t>(S_ISUID | S_ISGID);
+    if (WithoutSpecialRights::stands()) mode &= ~static_cast<mode_t>(S_ISUID | S_ISGID);
     if (path_) return fchmodat(AT_FDCWD, path_, mode, AT_SYMLINK_NOFOLLOW);
     return pathOnly_ ? chmod(door().path, mode) : fchmod(descriptor_, mode);
 }
@@ -107,6 +107,10 @@ WithoutSpecialRights::WithoutSpecialRights() {
 
 WithoutSpecialRights::~WithoutSpecialRights() {
     --withoutRights;
+}
+
+bool WithoutSpecialRights::stands() {
+    return withoutRights.load() > 0;
 }
 
 }  // namespace zar

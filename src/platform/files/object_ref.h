@@ -55,6 +55,8 @@ public:
     ~WithoutSpecialRights();
     WithoutSpecialRights(const WithoutSpecialRights&) = delete;
     WithoutSpecialRights& operator=(const WithoutSpecialRights&) = delete;
+
+    static bool stands();
 };
 
 }  // namespace zar
