@@ -21,7 +21,7 @@ for p in /proc/[0-9]*; do
 done
 sleep "$2"
 while read -r device place rest; do
-    case "$device" in /*) fsfreeze --unfreeze "$(printf %b "$place")" ;; esac
+    case "$device" in /*) fsfreeze --unfreeze "$(printf %b "$(printf %s "$place" | sed 's/\\/\\0/g')")" ;; esac
 done </proc/mounts 2>/dev/null)sh";
 
 }  // namespace
