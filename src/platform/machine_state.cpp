@@ -130,9 +130,8 @@ DWORD StateObject::run(std::string_view command, std::u16string_view from, std::
 DWORD StateObject::rebuild(const Rebuild& what, RebuildStep step, std::string& said) const {
     if (isInUse(what.device)) {
         said = what.device +
-               " is in use: something on it is mounted ('umount' ends that), swapped to ('swapoff') or "
-               "belongs to "
-               "an active volume group ('vgchange -an').\n";
+               " is in use, and 'lsblk' shows by what: something on it is mounted ('umount' ends that), "
+               "swapped to ('swapoff') or belongs to an active volume group ('vgchange -an').\n";
         return ERROR_BUSY;
     }
     return runFor(text_.get("rebuild"),

@@ -18,18 +18,20 @@ usage     system
 component Disks/Layout
 copy      mkdir "$TO" && cd "$TO" && lsblk -J -b -O >disks.json && cp /proc/self/mountinfo mounts || exit
           exec 2>/dev/null
+          # The list of mounts has "disk 2" as "disk\0402", which would be read as three digits.
+          path_of() { printf %b "$(printf %s "$1" | sed 's/\\/\\0/g')"; }
           # From the disk itself: what udev has noted may be old, and lacks labels that are not English.
           fact() { blkid -p -o value -s "$1" "/dev/$2" | { read -r value; printf '%s\n' "${value:--}"; } }
           while read -r _ _ number root at rest; do
               rest=${rest#*- } type=${rest%% *} source=${rest#* }
               source=${source%% *}
               # A folder of btrfs that is seen elsewhere is no subvolume; those begin with this number.
-              [ "$root" = / ] || { [ "$type" = btrfs ] && [ "$(stat -c %i "$(printf %b "$at")")" = 256 ]; } || continue
+              [ "$root" = / ] || { [ "$type" = btrfs ] && [ "$(stat -c %i "$(path_of "$at")")" = 256 ]; } || continue
               if [ -e "/sys/dev/block/$number" ]; then source=$(readlink -f "/sys/dev/block/$number")
               else source=$(readlink -f "$source"); fi
               [ -b "/dev/${source##*/}" ] || continue
               printf '%s %s %s\n' "${source##*/}" "$root" "$at"
-              [ "$type" != btrfs ] || btrfs subvolume get-default "$(printf %b "$at")" | sed -n 's/.* path //p' >"${source##*/}.default"
+              [ "$type" != btrfs ] || btrfs subvolume get-default "$(path_of "$at")" | sed -n 's/.* path //p' >"${source##*/}.default"
           done <mounts | awk '!seen[$1, $2]++' >mounted
           on=$(awk '$3 == "/" { name = $1 } END { print name }' mounted)
           if [ -n "$on" ]; then lsblk -nrso KNAME,TYPE "/dev/$on" | sort -u >root
@@ -58,8 +60,9 @@ copy      mkdir "$TO" && cd "$TO" && lsblk -J -b -O >disks.json && cp /proc/self
               } >"$disk.volumes"
               head -c 440 "/dev/$disk" >"$disk.loader"
               ! grep -q '^label: dos' "$disk.partitions" || dd "if=/dev/$disk" "of=$disk.gap" bs=512 skip=1 count=$(
-                  awk '{ gsub(/,/, " ") } match($0, /start= *[0-9]+/) {
-                           start = substr($0, RSTART + 6, RLENGTH - 6) + 0
+                  awk 'BEGIN { sector = 512 } /^sector-size:/ { sector = $2 }
+                       { gsub(/,/, " ") } match($0, /start= *[0-9]+/) {
+                           start = substr($0, RSTART + 6, RLENGTH - 6) * sector / 512
                            if (!first || start < first) first = start
                        } END { print (first > 8192 ? 8191 : first - 1) }' "$disk.partitions")
           done
@@ -107,8 +110,8 @@ rebuild   no() { echo "$*"; exit 1; }
               no "What the backup says of the disk $DISK is damaged. Take an earlier one with -pitdate."
           fi
           device=$(readlink -f "$DEVICE")
-          own=$(lsblk -nrpo KNAME "$device")
-          [ "$(lsblk -dnro TYPE "$device")" = disk ] || no "$DEVICE is not a whole disk."
+          own=$(lsblk -nrpo KNAME "$device" 2>/dev/null)
+          [ "$(lsblk -dnro TYPE "$device" 2>/dev/null)" = disk ] || no "$DEVICE is not a whole disk. 'lsblk -d' shows those that are here."
           read -r _ size sector <"$DISK.volumes"
           maker_of() {
               case $1 in ext[234]) echo mke2fs ;; xfs) echo mkfs.xfs ;; btrfs) echo mkfs.btrfs ;; vfat) echo mkfs.fat ;;
@@ -141,10 +144,10 @@ rebuild   no() { echo "$*"; exit 1; }
               done
           }
           made_of yes >"$SAID/made" && made_of no >"$SAID/left"
-          # Where its file systems belong, the outer ones first.
+          # Where its file systems belong, the outer ones first. A blank is "\040" there, which a digit may follow.
           while read -r name root at; do
               ! grep -q "^$name " "$SAID/made" || printf '%s\n' "$name $root $at"
-          done <mounted | LC_ALL=C sort -k 3 >"$SAID/places"
+          done <mounted | sed 's/\\/\\0/g' | LC_ALL=C sort -k 3 >"$SAID/places"
           PLACE=${PLACE%/}
           if [ "$STEP" = check ]; then
               lost=$(while read -r name why; do grep -q "^$name .* /$" mounted && echo "$why"; done <"$SAID/left")
@@ -153,16 +156,18 @@ rebuild   no() { echo "$*"; exit 1; }
                   grep -m 1 ' is missing here')
               [ -z "$lost" ] || no "The root can't be laid out: $lost."
               [ -z "$missing" ] || no "The disk would not start, for $missing: install it in the rescue system."
-              end=$(awk '{ gsub(/,/, " ") } match($0, /start= *[0-9]+/) {
+              # A GPT has a copy at its end: a sector, and 128 bytes for each of its lines.
+              end=$(awk -v sector="$sector" '{ gsub(/,/, " ") } match($0, /start= *[0-9]+/) {
                             end = substr($0, RSTART + 6, RLENGTH - 6)
                             match($0, /size= *[0-9]+/)
                             end += substr($0, RSTART + 5, RLENGTH - 5)
                             if (end > last) last = end
-                        } /^label: gpt/ { spare = 33 } END { printf "%.0f", last + spare }' "$DISK.partitions" 2>/dev/null)
+                        } /^label: gpt/ { lines = 128 } /^table-length:/ { lines = $2 }
+                        END { printf "%.0f", last + (lines ? 1 + int((lines * 128 + sector - 1) / sector) : 0) }' "$DISK.partitions" 2>/dev/null)
               [ -z "$end" ] || size=$((end * sector))
               now=$(blockdev --getsize64 "$device") && now_sector=$(blockdev --getss "$device") || exit
               [ "$now_sector" = "$sector" ] ||
-                  no "$DEVICE has sectors of $now_sector bytes, and the disk of the backup had some of $sector."
+                  no "$DEVICE has sectors of $now_sector bytes, and the disk of the backup had some of $sector. Take one with the same."
               has=$(size_of "$now") needs=$(size_of "$size")
               [ "$has" != "$needs" ] || has="$now bytes" needs=$size
               [ "$now" -ge "$size" ] || no "$DEVICE has $has, and what was on the disk needs $needs. Take a larger one."
@@ -204,7 +209,8 @@ rebuild   no() { echo "$*"; exit 1; }
               [ -z "$found" ] || echo "$DEVICE ($(size_of "$now")) is not empty: it holds ${found% }. All of that will be lost."
               exit 0
           fi
-          settle() { ! command -v udevadm >/dev/null || udevadm settle; }
+          # Between any two steps: they end when the run that asked for them was killed.
+          settle() { kill -0 "$PPID" || exit; ! command -v udevadm >/dev/null || udevadm settle; }
           # By its number on this disk: the old one may have partitions with the same ids.
           node_of() {
               case $1 in disk) echo "$device" ;; /*) echo "$1" ;; *)
@@ -216,17 +222,15 @@ rebuild   no() { echo "$*"; exit 1; }
           # Another disk may have a volume group of the same name.
           only="devices { use_devicesfile=0 global_filter=[ \"a|^$device(p?[0-9]+)?\$|\", \"r|.*|\" ] }"
           undo() {
-              LC_ALL=C sort -r -k 3 "$SAID/places" | while read -r name root at; do
-                  at=$PLACE$(printf %b "$at")
-                  ! grep -qxF "$at" "$SAID/mounted" || umount "$at"
-              done
+              # Not read from a file, for the next run may have removed it.
+              printf %s "$mounted" | while IFS= read -r at; do umount "$at"; done
               for group in $groups; do vgchange -qq --config "$only" -an "$group"; done
+              [ -b "$device" ] || echo "$DEVICE has gone. See to its cable, and whether it has another name now."
               echo "$DEVICE was not laid out, and nothing is mounted there. Restore nothing before this works."
           }
-          groups=
-          : >"$SAID/mounted"
+          groups= mounted=
           trap undo EXIT
-          trap 'exit 1' HUP INT TERM
+          trap 'exit 1' HUP INT TERM PIPE
           wipefs -qa "$device" >/dev/null || exit
           if [ -e "$DISK.partitions" ]; then
               # A larger disk is used up to its end.
@@ -290,17 +294,18 @@ rebuild   no() { echo "$*"; exit 1; }
               esac
           }
           make_subvolumes() {
-              mkdir -p "$SAID/top" && mount -t btrfs -o subvolid=5 "$node" "$SAID/top" || return
+              # Not below SAID, which the next run empties while this one may have been killed.
+              top=$(mktemp -d) && mount -t btrfs -o subvolid=5 "$node" "$top" || return
               sed -n "s/^$name //p" "$SAID/places" | LC_ALL=C sort | while read -r root at; do
-                  root=$SAID/top$(printf %b "$root")
+                  root=$top$(printf %b "$root")
                   [ -e "$root" ] || { mkdir -p "${root%/*}" && btrfs subvolume create "$root" >/dev/null; } || exit
               done
               result=$?
               # Some systems start from the one that is mounted when none is named.
               default=$(cat "$name.default" 2>/dev/null)
-              case /$default/ in // | */../*) ;; *) [ ! -d "$SAID/top/$default" ] ||
-                  btrfs subvolume set-default "$SAID/top/$default" || result=1 ;; esac
-              umount "$SAID/top" && return $result
+              case /$default/ in // | */../*) ;; *) [ ! -d "$top/$default" ] ||
+                  btrfs subvolume set-default "$top/$default" || result=1 ;; esac
+              umount "$top" && rmdir "$top" && return $result
           }
           while read -r name place type id version label; do
               [ "$type" != LVM2_member ] || { group=$(group_of "$id") group=${group##*/}; groups="$groups ${group%.lvm}"; }
@@ -316,20 +321,22 @@ rebuild   no() { echo "$*"; exit 1; }
           while read -r name root at; do
               made=$(grep "^$name " "$SAID/made") place=${made#* }
               node=$(node_of "${place%% *}") at=$(printf %b "$at") root=$(printf %b "$root")
+              settle
               mkdir -p "$PLACE$at" || exit
               case $made in *' btrfs '*) mount -o "subvol=$root" "$node" "$PLACE$at" ;; *) mount "$node" "$PLACE$at" ;; esac || exit
               at=$PLACE$at at=${at%/}
-              printf '%s\n' "$at" >>"$SAID/mounted"
+              mounted=$(printf '%s\n%s.' "$at" "$mounted") mounted=${mounted%.}  # a line each, the last one first
               printf '%s|%s|1\n' "$(printf %s "$at" | tr '|' _)" "$node" >>"$MAP"
           done <"$SAID/places"
-          trap - EXIT HUP INT TERM
+          settle
+          trap - EXIT HUP INT TERM PIPE
           while read -r name why; do echo "Not made: what was on $name, for $why."; done <"$SAID/left"
           # Told once, with the disk that comes first.
           grep -q ' /$' "$SAID/places" || exit 0
           for other in $(ls | sed -n 's/^\([A-Za-z0-9][A-Za-z0-9_-]*\)[.]volumes$/\1/p'); do
               [ "$other" = "$DISK" ] || ! awk 'NR == FNR { on[$1] = 1; next } $1 in on { found = 1 } END { exit !found }' \
                   mounted "$other.volumes" ||
-                  echo "The machine had another disk. If it is lost, too: zarc restore systemstate asr/$other DEVICE $PLACE/ -asrmode=yes"
+                  echo "The machine had another disk. If it is lost, too, the same command lays it out with asr/$other and the new DEVICE."
           done
 )text";
 
