@@ -15,6 +15,7 @@ inline constexpr Rc encryptionMissing{204};      // the system can't read files 
 inline constexpr Rc folderLocked{208};           // an enciphered one: nobody has unlocked it
 inline constexpr Rc securityUnreadable{267};
 inline constexpr Rc notDiskFile{280};            // a device, pipe or socket
+inline constexpr Rc notMounted{283};             // the file system that belongs there is not here now
 inline constexpr Rc directoryExpected{286};      // another kind of object stands on the way
 inline constexpr Rc attributesUndecodable{287};  // of an unknown version, or cut short
 inline constexpr Rc streamNotCreated{288};       // a named stream

@@ -115,6 +115,9 @@ Rc DirReader::next(DirEntry& entry) {
             case State::unreadable:
             case State::corrupted:
                 return {};
+            case State::notMounted:
+                if (bind(entry)) return {};
+                break;
             case State::excluded:
                 break;
             case State::nameTooLong:

@@ -142,6 +142,7 @@ Rc DirScan::openFailure(DWORD error) {
                   realPath().substr(0, realPath_.empty() ? base_ : realBase_), why);
     if (error == ERROR_DIRECTORY) return rc::accessDenied;
     if (error == ERROR_DECRYPTION_FAILED) return rc::folderLocked;
+    if (error == ERROR_NOT_READY) return rc::notMounted;
     const Rc rc = TransWin32Err(error);
     for (const Rc known : {rc::accessDenied, rc::nameTooLong, rc::nameInvalid, rc::fileSystemUnusable,
                            rc::noMemory, rc::fileInUse})
@@ -200,8 +201,9 @@ void DirScan::fill(DirEntry& entry) {
         entry.attrib.type = found_.posix.mode == 0 ? objectType::notFound
                             : directory            ? objectType::directory
                                                    : objectType::file;
-        entry.state =
-            found_.error == ERROR_FILE_CORRUPT ? DirEntry::State::corrupted : DirEntry::State::unreadable;
+        entry.state = found_.error == ERROR_FILE_CORRUPT ? DirEntry::State::corrupted
+                      : found_.error == ERROR_NOT_READY  ? DirEntry::State::notMounted
+                                                         : DirEntry::State::unreadable;
     } else if (excluded_ && excluded_->contains(realPath())) {
         ZAR_TRACE(TR_DIROPS, "fioScanDirEntry(): '%s' found in exclude cache,returning RC_OBJ_EXCLUDED.\n",
                   realPath());

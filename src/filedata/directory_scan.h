@@ -37,6 +37,7 @@ struct DirEntry {
         good,
         unreadable,   // it exists; of the record only the kind counts
         corrupted,    // likewise
+        notMounted,   // a directory that went with the file system on it
         excluded,     // by the ExcludeCache
         nameTooLong,  // for the engine or the server
     } state = State::good;
@@ -75,7 +76,8 @@ using DirScanPtr = std::unique_ptr<DirScan, DirScanClose>;
 
 // Why a directory can't be read:
 //     rc::pathNotFound        there is none, and its file space is there
-//     rc::fileSystemUnusable  its file space, or one that was mounted there, is gone
+//     rc::fileSystemUnusable  its file space is gone
+//     rc::notMounted          the same for one that was mounted there
 //     rc::snapshotGone        the same for a snapshot
 //     rc::accessDenied, rc::nameTooLong, rc::nameInvalid
 //     rc::readFailed          anything else

@@ -25,7 +25,7 @@ bool isMissing(DWORD error) {
 
 Rc translate(DWORD error, std::u16string_view caller) {
     if (error == ERROR_USER_MAPPED_FILE) error = ERROR_SHARING_VIOLATION;
-    return TransWin32RC(error, caller);
+    return error == ERROR_NOT_READY ? rc::notMounted : TransWin32RC(error, caller);
 }
 
 // Opens it as somebody who writes would; its content stays.

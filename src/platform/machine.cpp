@@ -80,6 +80,7 @@ Machine::Machine(std::string directory) : directory_(std::move(directory)) {
     const DWORD unread = readWholeFile(file("mounts"), mounts);
     if (unread && unread != ERROR_FILE_NOT_FOUND && !error_) error_ = unread;
     mounts_ = std::make_unique<MountMemory>(file("mounts"));
+    missedMounts_ = std::make_unique<MountMemory>(file("missed-mounts"));
     readComputerName();
     readDrives();
 }

@@ -3,6 +3,7 @@
 //   computer-name     names every file space on the server; never changes by itself
 //   drives            one line a drive: "D: /srv/data"
 //   mounts            file systems that were seen below the drives
+//   missed-mounts     those of them that are gone, as people were told
 //   pending-renames   renames and deletions for the next start
 //   streams/          named streams that are too large for an extended attribute
 //   registry, ...     see registry.h and its neighbours
@@ -58,6 +59,7 @@ public:
     void noticeOnce(std::u16string_view text);
 
     MountMemory& mounts() { return *mounts_; }
+    MountMemory& missedMounts() { return *missedMounts_; }  // those that are gone, as people know
 
 private:
     void readDrives();
@@ -71,7 +73,7 @@ private:
     std::atomic<bool> caseSensitive_{true};
     std::mutex noticesMutex_;
     std::unordered_set<std::u16string> notices_;
-    std::unique_ptr<MountMemory> mounts_;
+    std::unique_ptr<MountMemory> mounts_, missedMounts_;
 };
 
 // What the platform layer has to tell people but no call can answer: a file

@@ -294,8 +294,9 @@ Rc findSendFailState(TxnItem& item) {
     constexpr Rc stops[] = {rc::abortedByUser, rc::noMemory,      rc::unexpected,    rc::unmappedError,
                             rc::notUsable,     rc::systemError,   rc::outOfSequence, rc::unknownCommMethod,
                             rc::noRestart,     rc::snapshotFailed};
-    constexpr Rc fails[] = {rc::notFound,           rc::accessDenied,    rc::nameTooLong, rc::skippedByUser,
-                            rc::fileSystemUnusable, rc::migratedAlready, rc::notDiskFile, rc::caseConflict};
+    constexpr Rc fails[] = {rc::notFound,      rc::accessDenied,       rc::nameTooLong,
+                            rc::skippedByUser, rc::fileSystemUnusable, rc::migratedAlready,
+                            rc::notDiskFile,   rc::caseConflict,       rc::notMounted};
     const auto isOneOf = [&](const auto& codes) {
         return std::ranges::find(codes, item.status) != std::end(codes);
     };

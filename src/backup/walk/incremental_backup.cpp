@@ -188,6 +188,7 @@ Rc IncrementalWalk::visitChanged(const ChangedObject& change) {
         noteLeftOut(ctx_.list.tlGetFuncSpecInfo().get(), directory_);
         return {};
     }
+    if (rc == rc::notMounted) return passMissingDisk();
     if (rc.failed() && !isAbsent) return fail(rc);
     // The server may know something else by this name.
     const SharedText hl = directory_.hl, ll = directory_.ll;

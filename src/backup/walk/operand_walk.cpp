@@ -13,6 +13,7 @@
 #include "backup/walk/listed_objects.h"
 #include "backup/walk/object_news.h"
 #include "base/codes.h"
+#include "base/current.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
@@ -24,6 +25,9 @@
 #include "localdb/codes.h"
 #include "object/file_names.h"
 #include "platform/files/files.h"
+#include "platform/machine.h"
+#include "platform/names/path_map.h"
+#include "platform/volumes/mounts.h"
 #include "session/conversation/server_events.h"
 #include "session/session.h"
 #include "settings/client_options.h"
@@ -436,9 +440,24 @@ Rc OperandWalk::fail(Rc why, const attrib_t* attrib) {
 bool OperandWalk::isUnusable(const DirEntry& entry, Rc& rc) {
     if (entry.state == DirEntry::State::good) return false;
     directory_.ll = entry.name;
-    rc = fail(entry.state == DirEntry::State::corrupted ? rc::corruptedObject : rc::accessDenied,
-              &entry.attrib);
+    if (entry.state == DirEntry::State::notMounted)
+        rc = passMissingDisk();
+    else
+        rc = fail(entry.state == DirEntry::State::corrupted ? rc::corruptedObject : rc::accessDenied,
+                  &entry.attrib);
     return true;
+}
+
+Rc OperandWalk::passMissingDisk() {
+    Machine* const machine = current<Machine>();
+    if (!machine || kind_ != OperationKind::incremental) return fail(rc::notMounted);
+    const std::string disk = machine->mounts().missingOne(typedPathOf(fmGetRealFullName(directory_)));
+    if (machine->missedMounts().knows(disk)) {
+        noteLeftOut(ctx_.list.tlGetFuncSpecInfo().get(), directory_, rc::notMounted);
+        return {};
+    }
+    machine->missedMounts().remember(disk);
+    return fail(rc::notMounted);
 }
 
 Rc OperandWalk::baQueueObject(const attrib_t& attrib) {

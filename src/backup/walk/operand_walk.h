@@ -79,6 +79,8 @@ protected:
     // An entry that can't be compared: unreadable, or no object of a disk. True for one that
     // was dealt with; `rc` is 0 to go on.
     bool isUnusable(const DirEntry& entry, Rc& rc);
+    // A disk whose directory went with it was taken out, and who did that hears of it once.
+    Rc passMissingDisk();
 
     // Queues the object that `directory_` names, as what it is.
     Rc baQueueObject(const attrib_t& attrib);

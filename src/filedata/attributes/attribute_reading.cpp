@@ -63,6 +63,7 @@ Rc lookupFailure(const fileSpec_t& spec, std::u16string_view name, DWORD error) 
     if (error != ERROR_FILE_NOT_FOUND && error != ERROR_PATH_NOT_FOUND)
         traceErrorMsg(TR_FILEOPS, "fioGetAttrib(%s) failed.\n", name);
     if (error == ERROR_DIRECTORY) return rc::directoryExpected;
+    if (error == ERROR_NOT_READY) return rc::notMounted;
     return TransWin32RC(error, u"fioGetAttrib():FindFirstFile", snapshotErrorsOf(spec));
 }
 

@@ -126,9 +126,8 @@ DWORD DirectoryReader::open(std::u16string_view name, Links links, Network netwo
             const bool belongs = kind == FileSystemKind::local ||
                                  (kind == FileSystemKind::network && network != Network::read);
             if (!spelled.empty() && !view && belongs) mounts.remember(spelled);
+            if (machine->missedMounts().knows(spelled)) machine->missedMounts().forget(spelled);
         } else if (mounts.knows(spelled)) {  // nothing is mounted, or another one that is not walked
-            machine->noticeOnce(u"A file system that was seen before is not mounted: " + toUtf16(spelled) +
-                                u"\nWhat was backed up of it stays. EXCLUDE.DIR takes it out for good.");
             return error_ = ERROR_NOT_READY;
         }
         missingMounts_ = mounts.namesIn(spelled);

@@ -42,8 +42,10 @@ public:
     std::vector<std::string> namesIn(std::string_view directory) const;
     std::vector<std::string> namesTowards(std::string_view directory) const;  // also of those deeper in it
 
-    // Whether the path lies on, or below, a file system that is not mounted now.
-    bool isMissing(std::string_view path) const;
+    // The file system that the path lies on, or below, and that is not mounted now. Empty when none is
+    // missing.
+    std::string missingOne(std::string_view path) const;
+    bool isMissing(std::string_view path) const { return !missingOne(path).empty(); }
 
 private:
     using Paths = std::vector<std::string>;

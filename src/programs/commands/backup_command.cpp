@@ -5,9 +5,12 @@
 #include "base/text/strings.h"
 #include "base/threads/shutdown.h"
 #include "base/win32_rc.h"
+#include "filedata/codes.h"
+#include "filedata/object_access.h"
 #include "object/file_names.h"
 #include "options/statements/domain_names.h"
 #include "options/statements/statement_matching.h"
+#include "platform/errors.h"
 #include "platform/files/files.h"
 #include "platform/names/path_map.h"
 #include "platform/snapshots/restored_places.h"
@@ -43,7 +46,8 @@ Rc requestFor(std::u16string operand, bool typed, RequestType type, baSpec& requ
     bool folder = operand.ends_with(u'\\');
     if (!hasPattern) {
         const DWORD attributes = GetFileAttributesW(operand.c_str());
-        if (attributes == INVALID_FILE_ATTRIBUTES) return TransWin32Err(GetLastError());
+        if (attributes == INVALID_FILE_ATTRIBUTES)
+            return GetLastError() == ERROR_NOT_READY ? rc::notMounted : TransWin32Err(GetLastError());
         if ((attributes & FILE_ATTRIBUTE_DIRECTORY) && !folder) {
             operand += u'\\';
             folder = true;
@@ -53,6 +57,16 @@ Rc requestFor(std::u16string operand, bool typed, RequestType type, baSpec& requ
     if (Rc rc = parseBackOperand(operand, spec); rc.failed()) return rc;
     request = requestOf(std::move(spec), type, wantsSubfolders(*optGetCurrentOptions(), typed, folder));
     return {};
+}
+
+// Who names a link to a folder may take the folder for safe.
+void tellOfLink(Console& console, const std::u16string& operand) {
+    const DWORD attributes = GetFileAttributesW(operand.c_str());
+    if (attributes == INVALID_FILE_ATTRIBUTES || !(attributes & FILE_ATTRIBUTE_REPARSE_POINT) ||
+        !leadsToDirectory(operand, attributes))
+        return;
+    const std::string path = typedPathOf(operand);
+    console.say(path + " is a link, and backed up as such. With a / at its end its folder is: " + path + "/");
 }
 
 // EXCLUDE.FS may say "C:" or "\\pc1\c$" for the same file space.
@@ -176,6 +190,7 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     for (const std::u16string& operand : operands) {
         baSpec request;
         Rc rc = requestFor(operand, !line.operands.empty(), command.type, request);
+        if (rc.ok()) tellOfLink(console, operand);
         if (rc.ok()) rc = hand(request);
         if (rc.failed()) console.fail(rc, operand);
         failure.note(rc);
