@@ -20,6 +20,9 @@ std::string bookFile() {
     return machine ? machine->file("compared-files") : std::string();
 }
 
+// Stands between what was asked for earlier and recently, with the date.
+constexpr std::uint64_t endOfEarlier = 0;
+
 }  // namespace
 
 ComparedFiles::ComparedFiles(SessionObject& session)
@@ -36,12 +39,22 @@ ComparedFiles::~ComparedFiles() {
     if (noted_.empty() || file.empty()) return;
     const Descriptor lock = lockOf(file);
     Book all = read();
-    for (const auto& [key, changed] : noted_) all[key] = changed;
+    for (const auto& [key, changed] : noted_) {
+        all.recent[key] = changed;
+        all.earlier.erase(key);
+    }
+    constexpr std::uint64_t months = 60 * 24 * 3600 * stepsPerSecond;
+    const std::uint64_t now = fromUnixSeconds(dateToTime(dateGetCurrent()));
+    if (all.since + months < now) all = {.earlier = std::move(all.recent), .recent = {}, .since = now};
     std::string text;
-    text.reserve(all.size() * 2 * sizeof(std::uint64_t));
-    for (const auto& [key, changed] : all)
+    text.reserve((all.earlier.size() + all.recent.size() + 1) * 2 * sizeof(std::uint64_t));
+    const auto add = [&text](std::uint64_t key, std::uint64_t changed) {
         for (const std::uint64_t number : {key, changed})
             text.append(reinterpret_cast<const char*>(&number), sizeof number);
+    };
+    for (const auto& [key, changed] : all.earlier) add(key, changed);
+    add(endOfEarlier, all.since);
+    for (const auto& [key, changed] : all.recent) add(key, changed);
     if (const DWORD error = replaceFile(file, text, 0600))
         ZAR_TRACE(TR_INCR, "'%s' was not written: error %u\n", file, error);
 }
@@ -53,7 +66,10 @@ ComparedFiles::Book ComparedFiles::read() {
     std::uint64_t pair[2];
     for (std::size_t at = 0; at + sizeof pair <= text.size(); at += sizeof pair) {
         std::memcpy(pair, text.data() + at, sizeof pair);
-        book.emplace(pair[0], pair[1]);
+        if (pair[0] == endOfEarlier)
+            book = {.earlier = std::move(book.recent), .recent = {}, .since = pair[1]};
+        else
+            book.recent.emplace(pair[0], pair[1]);
     }
     return book;
 }
@@ -68,15 +84,26 @@ bool ComparedFiles::isInDoubt(std::uint64_t changeTime, const dsDate& backedUp) 
     if (backedUp != lastDate_) {
         lastDate_ = backedUp;
         lastMoment_ = fromUnixSeconds(dateToTime(clock_.toOurClock(backedUp)));
+        // Where the zones differ, dates from the other half of the year may be an hour off.
+        const std::uint64_t off = clock_.toOurs(backedUp) == backedUp ? 0 : 3600 * stepsPerSecond;
+        lastIsForeign_ = times_.isForeign(lastMoment_) && times_.isForeign(lastMoment_ - off) &&
+                         times_.isForeign(lastMoment_ + off);
     }
-    return changeTime >= lastMoment_ || lastMoment_ > soon_;
+    return changeTime >= lastMoment_ || lastMoment_ > soon_ || lastIsForeign_;
 }
 
 bool ComparedFiles::isSettled(std::u16string_view path, std::uint64_t changeTime, const dsDate& backedUp) {
     if (!isRead_) known_ = read();
     isRead_ = true;
-    const auto known = known_.find(keyOf(path, backedUp));
-    return known != known_.end() && known->second == changeTime;
+    const std::uint64_t key = keyOf(path, backedUp);
+    const auto isIn = [&](const Files& files) {
+        const auto known = files.find(key);
+        return known != files.end() && known->second == changeTime;
+    };
+    if (isIn(known_.recent)) return true;
+    const bool isSettled = isIn(known_.earlier);
+    if (isSettled) noted_[key] = changeTime;  // so that it stays
+    return isSettled;
 }
 
 void ComparedFiles::note(std::u16string_view path, std::uint64_t changeTime, const dsDate& backedUp) {
