@@ -39,6 +39,7 @@ public:
     // What the command ended with. What was told for an object is not told again.
     void conclude(Rc rc);
     void noteTold(Rc rc) { told_.insert(rc.number()); }
+    bool hasTold(Rc rc) const { return told_.contains(rc.number()); }
     virtual void noteFailure(Rc rc, const ObjectNames&) { noteTold(rc); }
     // The backups lie in this folder, and not with a server.
     void noteStore(std::string folder);

@@ -121,8 +121,13 @@ Rc showNamed(SessionObject& session, Console& console, const CommandLine& line,
         std::u16string path = pathAtNode(table, named, question.node);
         fileSpec_t spec;
         if (const Rc rc = parseRestOperand(path, server, spec); rc.failed()) return rc;
-        const bool isFolder = storedAs(session, spec, question) == Stored::folder;
-        if (isFolder)
+        const bool namesInside = spec.hl.size() > 1 && path.ends_with(u'\\');
+        fileSpec_t itself = spec;
+        if (namesInside)
+            if (const Rc rc = parseRestOperand(path.substr(0, path.size() - 1), server, itself); rc.failed())
+                return rc;
+        const bool isFolder = storedAs(session, itself, question) == Stored::folder;
+        if (isFolder && !namesInside)
             if (const Rc rc = parseRestOperand(path += u'\\', server, spec); rc.failed()) return rc;
         const std::size_t before = list.shown_;
         // Of some file spaces nothing was ever stored.

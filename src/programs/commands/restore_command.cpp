@@ -325,9 +325,11 @@ private:
             console_.fail("'zarc query image -inactive' tells which images there are.");
         else if (result == Rc(abortNoMatch) && tellFirstBackups())
             return result;
-        else if (result == Rc(abortNoMatch) && !command_.set && node_.empty())
+        else if (result == Rc(abortNoMatch) && !command_.set && node_.empty()) {
+            if (paths_.size() == 1 && !console_.hasTold(result)) console_.fail(result, paths_.front());
             if (const std::string others = whatElseThereIs(*session_); !others.empty())
                 console_.say(others.substr(1));
+        }
         if (streamed && result == rc::abortedByUser)
             tellOfInterruptedRestores(*session_, console_);
         else if (streamed && isCommFailure(result))

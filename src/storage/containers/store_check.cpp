@@ -11,6 +11,7 @@
 #include "base/threads/threads.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
+#include "restore/codes.h"
 #include "storage/containers/container_file.h"
 #include "storage/containers/stored_places.h"
 #include "storage/object_store.h"
@@ -53,8 +54,9 @@ private:
     Rc checkContainer(std::uint32_t container) {
         FileHandle file;
         ContainerMark mark;
-        const std::uint64_t size =
-            store_.containers.openToRead(container, file, mark).ok() ? sizeOf(file) : 0;
+        const Rc opened = store_.containers.openToRead(container, file, mark);
+        if (opened == rc::tooManyOpen) return opened;  // that says nothing of the data
+        const std::uint64_t size = opened.ok() ? sizeOf(file) : 0;
         PlacedStreams streams(catalogue_);
         if (const Rc rc = streams.find(container); rc.failed()) return rc;
         PlacedStream last;
@@ -72,7 +74,9 @@ private:
         const StoredStream& stream = placed.stream;
         if (!placed.isPiece) ++check_.versions;
         const bool isThere = stream.length == 0 || stream.start + stream.length <= size;
-        const bool sound = isThere && (check_.quick || isSound(placed));
+        const Rc read = isThere && !check_.quick ? readAll(placed) : rc::success;
+        if (read == rc::tooManyOpen) return read;
+        const bool sound = isThere && read.ok();
         check_.bytes += stream.length;
         if (check_.progress && !check_.progress(check_.bytes, std::max(all_, check_.bytes)))
             return rc::abortedByUser;
@@ -87,14 +91,16 @@ private:
         return rc;
     }
 
-    bool isSound(const PlacedStream& placed) {
-        if (reader_.open(store_.containers, placed.stream, ContainerStore::Reader::windowSize).failed())
-            return false;
-        if (!placed.isPiece) return reader_.readAll(room_, [](ByteView) { return Rc(); }).ok();
+    // 0 when it is sound.
+    Rc readAll(const PlacedStream& placed) {
+        Rc rc = reader_.open(store_.containers, placed.stream, ContainerStore::Reader::windowSize);
+        if (rc.failed()) return rc;
+        if (!placed.isPiece) return reader_.readAll(room_, [](ByteView) { return Rc(); });
         StoredPiece piece;
-        return findPiece(sql_, placed.id, piece).ok() && proof_.begin(piece.chunk, piece.compressed).ok() &&
-               reader_.readAll(room_, [this](ByteView bytes) { return proof_.add(bytes); }).ok() &&
-               proof_.end().ok();
+        rc = findPiece(sql_, placed.id, piece);
+        if (rc.ok()) rc = proof_.begin(piece.chunk, piece.compressed);
+        if (rc.ok()) rc = reader_.readAll(room_, [this](ByteView bytes) { return proof_.add(bytes); });
+        return rc.ok() ? proof_.end() : rc;
     }
 
     // --- Pieces: whoever uses a damaged one is damaged ---
