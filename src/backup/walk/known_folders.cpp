@@ -7,7 +7,6 @@
 
 #include "base/current.h"
 #include "base/files/long_path.h"
-#include "base/text/dates.h"
 #include "base/text/format.h"
 #include "base/trace/trace.h"
 #include "filedata/attributes/attribute_reading.h"
@@ -29,7 +28,7 @@ std::string bookFile() {
 }
 
 std::uint64_t inSeconds(std::int64_t count) {
-    return fromUnixSeconds(dateToTime(dateGetCurrent()) + count);
+    return theClock().wall() + static_cast<std::uint64_t>(count) * stepsPerSecond;
 }
 
 // Versions of the last minute may be dated later, when a clock was put right.

@@ -403,9 +403,11 @@ Rc OperandWalk::walkBelow(const DirEntryList& directories) {
             reading = std::move(begun.front().second);
             begun.pop_front();
         }
-        for (next = std::max(next, entry + 1);
-             takesAllNames() && next != directories.end() && begun.size() < directoriesAhead; ++next)
-            if (isEntered(**next)) begun.emplace_back(next->get(), beginReading(pathOf(**next)));
+        // Several at once: each time the crew has to be woken.
+        if (takesAllNames() && begun.size() <= directoriesAhead / 2)
+            for (next = std::max(next, entry + 1);
+                 next != directories.end() && begun.size() < directoriesAhead; ++next)
+                if (isEntered(**next)) begun.emplace_back(next->get(), beginReading(pathOf(**next)));
 
         const std::u16string below = pathOf(**entry);
         directory_.hl = below;

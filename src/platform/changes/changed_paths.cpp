@@ -240,7 +240,7 @@ std::optional<WatchedFolder> watchedFolder(ChangeWatch& watch, std::u16string_vi
     if (folder.identity.empty()) return std::nullopt;
     for (const MountedFileSystem& mount : mountsOf(folder.path)) {
         const Descriptor top(::open(orRoot(mount.directory), O_PATH | O_DIRECTORY | O_CLOEXEC));
-        if (!top.open() || !isWalked(top.number(), nullptr)) {
+        if (!top.open() || !isWalked(top.number(), fileSystemKind(top.number()), nullptr)) {
             if (folder.parts.empty()) return std::nullopt;
             continue;
         }

@@ -114,7 +114,7 @@ DWORD DirectoryReader::open(std::u16string_view name, Links links, Network netwo
     const bool isMount = facts.stx_attributes & STATX_ATTR_MOUNT_ROOT;
     const FileSystemKind kind = fileSystemKind(directory_);
     const std::string spelled = liveSpelling(path);
-    const bool isWalkedAlways = isWalked(directory_, path.volume());
+    const bool isWalkedAlways = isWalked(directory_, kind, path.volume());
     leavesOutNetwork_ =
         !isWalkedAlways && kind == FileSystemKind::network && !entersNetwork(spelled, isMount, network);
     empty_ = path_.ends_with(snapshotStore) || leavesOutNetwork_ ||

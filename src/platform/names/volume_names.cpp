@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <sys/statfs.h>
+#include <sys/sysmacros.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -100,14 +101,20 @@ std::uint64_t fileSystemNumberOf(std::u16string_view directory) {
 std::uint64_t directoryNumberOf(std::u16string_view directory) {
     const LinuxPath path(directory);
     struct statx facts;
-    struct statfs system;
-    if (path.error() || statfs(path.c_str(), &system) != 0 ||
-        statx(AT_FDCWD, path.c_str(), AT_NO_AUTOMOUNT, STATX_INO | STATX_BTIME, &facts) != 0)
+    if (path.error() || statx(AT_FDCWD, path.c_str(), AT_NO_AUTOMOUNT, STATX_INO | STATX_BTIME, &facts) != 0)
         return 0;
+    thread_local dev_t lastDevice = 0;
+    thread_local bool keepsNumbers = false;
+    if (const dev_t device = makedev(facts.stx_dev_major, facts.stx_dev_minor); device != lastDevice) {
+        struct statfs system;
+        if (statfs(path.c_str(), &system) != 0) return 0;
+        lastDevice = device;
+        keepsNumbers = keepsInodeNumbers(system);
+    }
     // The roots of two disks that take turns in one place have one inode number.
     std::uint64_t number = 0;
     if (facts.stx_mask & STATX_BTIME) number = mix(stepsOf(facts.stx_btime));
-    return keepsInodeNumbers(system) ? mix(number ^ facts.stx_ino) : number;
+    return keepsNumbers ? mix(number ^ facts.stx_ino) : number;
 }
 
 const Volume* volumeByGuidName(const PathMap& map, std::u16string_view path) {

@@ -139,8 +139,7 @@ FileSystemKind fileSystemKind(int descriptor) {
     return isDeviceDirectory(facts.st_dev) ? FileSystemKind::pseudo : FileSystemKind::passing;
 }
 
-bool isWalked(int descriptor, const Volume* volume) {
-    const FileSystemKind kind = fileSystemKind(descriptor);
+bool isWalked(int descriptor, FileSystemKind kind, const Volume* volume) {
     if (kind == FileSystemKind::local || kind == FileSystemKind::passing) return true;
     struct stat here, root;
     return volume && fstat(descriptor, &here) == 0 &&

@@ -22,8 +22,8 @@ enum class FileSystemKind { local, passing, pseudo, network };
 
 FileSystemKind fileSystemKind(int descriptor);
 
-// Whether a walk that came from `volume` lists the directory behind the descriptor.
-bool isWalked(int descriptor, const Volume* volume);
+// Whether a walk that came from `volume` lists the directory behind the descriptor, which is of this kind.
+bool isWalked(int descriptor, FileSystemKind kind, const Volume* volume);
 
 // "media" of "/run/media/anna" below "/run".
 std::string firstNameBelow(std::string_view directory, std::string_view path);

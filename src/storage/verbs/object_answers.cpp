@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <array>
 #include <functional>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -10,6 +11,7 @@
 #include "storage/catalogue/object_query.h"
 #include "storage/catalogue/read_rights.h"
 #include "storage/catalogue/restore_moments.h"
+#include "storage/catalogue/sqlite.h"
 #include "storage/catalogue/thinned_versions.h"
 #include "storage/verbs/client_session.h"
 #include "storage/verbs/verb_families.h"
@@ -95,14 +97,19 @@ Rc answerObjects(ClientSession& session, const TextValue& node, ObjectFilter fil
     CataloguePool::Lease catalogue;
     ReadRights rights;
     Rc rc = session.store.catalogues.borrow(catalogue);
+    std::optional<SqlMoment> moment;  // ends before the client takes its time
+    if (rc.ok()) moment.emplace(catalogue->sql());
     if (rc.ok()) rc = rights.find(session, *catalogue, node);
     // 0 asks for all file spaces, which only a leader or an id can narrow down.
     const bool mayAsk =
         filter.fileSpace != 0 ? rights.seesFileSpace(filter.fileSpace) : filter.leader != 0 || filter.id != 0;
-    if (rc == rc::notFound || (rc.ok() && !mayAsk)) return session.endQuestion(abortReason::noMatch);
+    if (rc.ok() && !mayAsk) rc = rc::notFound;
     if (rc.ok() && filter.at != 0)
         rc = RestoreMoments::find(catalogue->sql(), session.node, filter.at, filter.firstLater);
-    if (rc.failed()) return session.endQuestion(abortReason::of(rc));
+    if (rc.failed()) {
+        moment.reset();
+        return session.endQuestion(rc == rc::notFound ? abortReason::noMatch : abortReason::of(rc));
+    }
 
     bool found = false;
     {
@@ -112,6 +119,7 @@ Rc answerObjects(ClientSession& session, const TextValue& node, ObjectFilter fil
         std::vector<GroupMember> members;
         std::vector<std::uint8_t> info, baseInfo;
         while (query.next(version)) {
+            moment.reset();
             if (!rights.sees(version.name)) continue;
             Answer answer;
             fill(answer, version);
@@ -128,6 +136,7 @@ Rc answerObjects(ClientSession& session, const TextValue& node, ObjectFilter fil
         }
         rc = query.result();
     }
+    moment.reset();
     if (rc.failed()) return session.endQuestion(abortReason::of(rc));
     return session.endQuestion(found ? 0 : abortReason::noMatch);
 }
