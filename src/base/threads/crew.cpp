@@ -11,23 +11,25 @@ namespace {
 constexpr std::size_t openJobsPerThread = 16;
 }
 
-Crew::Crew(std::u16string_view name, std::size_t size) : name_(name), size_(size) {}
+Crew::Crew(std::u16string_view name, std::size_t size) : name_(name), size_(size) {
+    resting_.reserve(size);
+}
 
 Crew::~Crew() {
     wait();
     {
         const Lock lock(mutex_);
         ending_ = true;
+        while (callOne()) {
+        }
     }
-    workCame_.notify_all();
     for (ManagedThread& thread : threads_) thread.join();
 }
 
 void Crew::run(Job job) {
     Lock lock(mutex_);
     jobs_.push_back(std::move(job));
-    if (resting_ > 0) workCame_.notify_one();
-    if (jobs_.size() > resting_ && threads_.size() + starting_ < size_) addThread(lock);
+    if (!callOne() && threads_.size() + starting_ < size_) addThread(lock);
     while (jobs_.size() > threads_.size() * openJobsPerThread) doNext(lock);
 }
 
@@ -61,8 +63,9 @@ void Crew::addThread(Lock& lock) {
 // A thread that is asked to stop leaves the rest to the owner.
 void Crew::work() {
     const std::stop_callback onStop(threadStopToken(), [this] {
-        { const Lock lock(mutex_); }
-        workCame_.notify_all();
+        const Lock lock(mutex_);
+        while (callOne()) {
+        }
     });
     Lock lock(mutex_);
     while (!threadStopRequested()) {
@@ -71,12 +74,21 @@ void Crew::work() {
         } else if (ending_) {
             return;
         } else {
-            ++resting_;
             const InstrInterval timed(InstrCategory::threadWait);
-            workCame_.wait(lock);
-            --resting_;
+            Resting me;
+            resting_.push_back(&me);
+            me.called.wait(lock, [&] { return me.isCalled; });
         }
     }
+}
+
+// With the lock held. False when nobody rests.
+bool Crew::callOne() {
+    if (resting_.empty()) return false;
+    resting_.back()->isCalled = true;
+    resting_.back()->called.notify_one();
+    resting_.pop_back();
+    return true;
 }
 
 // With the lock held and a job there.

@@ -43,19 +43,26 @@ public:
 private:
     using Lock = std::unique_lock<std::mutex>;
 
+    // Each is called by itself: to call one of several, the system may wait until the last one has woken up.
+    struct Resting {
+        std::condition_variable called;
+        bool isCalled = false;
+    };
+
     void work();
     void doNext(Lock& lock);
+    bool callOne();
     void addThread(Lock& lock);
 
     const std::u16string name_;
     const std::size_t size_;
 
     std::mutex mutex_;
-    std::condition_variable workCame_;
+    std::vector<Resting*> resting_;  // who came last is called first
     std::condition_variable workEnded_;
     std::deque<Job> jobs_;
     std::size_t underWay_ = 0;
-    std::size_t resting_ = 0, starting_ = 0;
+    std::size_t starting_ = 0;
     bool ending_ = false;
     std::vector<ManagedThread> threads_;
 };
