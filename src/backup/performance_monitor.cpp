@@ -18,7 +18,7 @@ std::uint64_t headOf(Queue& queue) {
     return head.kind == Queue::Head::Kind::value ? head.number + 1 : 0;
 }
 
-constexpr std::int32_t roomOfConsumer = 3;  // transactions
+constexpr std::int32_t roomOfConsumer = 1;  // transactions: each may have thousands of objects
 
 }  // namespace
 

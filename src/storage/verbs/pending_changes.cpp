@@ -66,6 +66,7 @@ void PendingChanges::forget() {
     open_ = inObject_ = inChunks_ = inPiece_ = false;
     reason_ = 0;
     verbs_.clear();
+    verbBytes_ = 0;
     recorded_.clear();
     listed_ = 0;
     pieces_.clear();
@@ -78,12 +79,11 @@ void PendingChanges::forget() {
         (void)context_.store.sessions.takeMemory(context_.node, -static_cast<std::ptrdiff_t>(memory_));
     memory_ = 0;
     if (pieces_.capacity() * sizeof(SentPiece) > step) std::vector<SentPiece>().swap(pieces_);
-    if (verbs_.capacity() > step) std::vector<std::uint8_t>().swap(verbs_);
 }
 
 // What a transaction keeps in memory until its end counts for its node, some at a time.
 bool PendingChanges::takeMemory() {
-    const std::size_t used = verbs_.size() + besideChunks_.size() + recorded_.size() * sizeof(Recorded) +
+    const std::size_t used = verbBytes_ + besideChunks_.size() + recorded_.size() * sizeof(Recorded) +
                              pieces_.size() * sizeof(SentPiece) +
                              sentPieces_.size() * sizeof(sentPieces_[0]) + packer_.memory();
     if (used < memory_ + step) return true;
@@ -158,13 +158,22 @@ void PendingChanges::record(const ChangeRow& row, const VerbView& verb) {
     const std::size_t most =
         inObject_ ? mostInserts : std::max<std::size_t>(mostChanges, 2 * context_.settings.txnGroupLimit);
     listed_ += objectsIn(verb);
-    if (verbs_.size() + verb.size() > mostVerbBytes || recorded_.size() + listed_ >= most || !takeMemory())
+    if (verbBytes_ + verb.size() > mostVerbBytes || recorded_.size() + listed_ >= most || !takeMemory())
         return fail(abortReason::system);
-    recorded_.push_back({verbs_.size(), &row, {}, pieces_.size()});
-    verbs_.insert(verbs_.end(), verb.bytes().begin(), verb.bytes().end());
+    recorded_.push_back({keep(verb.bytes()), &row, {}, pieces_.size()});
     packer_.begin();
     digest_.begin();
     atDataHeader_ = true;
+}
+
+ByteView PendingChanges::keep(ByteView verb) {
+    constexpr std::size_t blockSize = 64 << 10;
+    if (verbs_.empty() || verbs_.back().capacity() - verbs_.back().size() < verb.size())
+        verbs_.emplace_back().reserve(std::max(blockSize, verb.size()));
+    std::vector<std::uint8_t>& block = verbs_.back();
+    block.insert(block.end(), verb.begin(), verb.end());
+    verbBytes_ += verb.size();
+    return ByteView(block).last(verb.size());
 }
 
 Rc PendingChanges::openWriter() {
@@ -318,7 +327,8 @@ Rc PendingChanges::markOf(Sha1Value& mark) const {
     for (const SentPiece& piece : pieces_) writer.put(piece.chunk.digest);
     Digest digest(DigestType::sha1);
     Rc rc = digest.DigestInit();
-    if (rc.ok()) rc = digest.DigestData(verbs_);
+    for (const std::vector<std::uint8_t>& block : verbs_)
+        if (rc.ok()) rc = digest.DigestData(block);
     if (rc.ok()) rc = digest.DigestData(data);
     return rc.ok() ? digest.DigestFinal(mark) : rc;
 }
@@ -394,7 +404,7 @@ std::uint16_t PendingChanges::carryOut(std::uint64_t& leader) {
     ChangeRun run(*catalogue, context_);
     std::size_t pieces = 0;
     for (const Recorded& recorded : recorded_) {
-        const auto verb = VerbView::of(ByteView(verbs_).subspan(recorded.start));
+        const auto verb = VerbView::of(recorded.verb);
         run.stream = {recorded.stream != 0 ? packer_.placeOf(recorded.stream) : end, context_.node,
                       std::span(pieces_).subspan(pieces, recorded.pieces - pieces), recorded.isPacked,
                       recorded.checks};

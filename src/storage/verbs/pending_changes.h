@@ -62,7 +62,7 @@ public:
 
 private:
     struct Recorded {
-        std::size_t start = 0;  // in verbs_
+        ByteView verb;  // in verbs_
         const ChangeRow* row;
         std::size_t stream = 0;  // its number with the packer
         std::size_t pieces = 0;  // of pieces_, where those of the next one begin
@@ -73,6 +73,7 @@ private:
     };
 
     std::uint16_t carryOut(std::uint64_t& leader);
+    ByteView keep(ByteView verb);
     Rc markOf(Sha1Value& mark) const;
     Rc rememberCommit(SqlDatabase& sql, const Sha1Value& mark, const ChangeRun& run);
     Rc findLastTime(SqlDatabase& sql, const Sha1Value& mark, bool& found, std::uint64_t& leader);
@@ -92,7 +93,8 @@ private:
     bool open_ = false, inObject_ = false;
     bool settles_ = false;  // the commit has left long work behind
     std::uint16_t reason_ = 0;
-    std::vector<std::uint8_t> verbs_;
+    std::vector<std::vector<std::uint8_t>> verbs_;  // one behind the other, in blocks that don't move
+    std::size_t verbBytes_ = 0;
     std::vector<Recorded> recorded_;
     std::size_t listed_ = 0;  // objects that their verbs name in lists
     std::size_t memory_ = 0;  // of the node's share
