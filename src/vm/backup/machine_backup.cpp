@@ -141,8 +141,10 @@ private:
         // Another process that backs up the same machine ends soon.
         if (Rc rc = backup_.turn.take(backup_.vmName); rc.failed()) return rc::snapshotLater;
         hasTurn_ = true;
-        if (Rc rc = VmStartAPISession(request_.session, backup_.api, backup_.libraryReady); rc.failed())
-            return rc;
+        const auto start = [this] {
+            return VmStartAPISession(request_.session, backup_.api, backup_.libraryReady);
+        };
+        if (Rc rc = backup_.api.despiteLostLines(start); rc.failed()) return rc;
         describe();
         if (Rc rc =
                 VmAddOrUpdateVmFilespace(backup_, request_.fsName.empty() ? u"KRVVM" : u"VCDVM", filespace_);
@@ -408,10 +410,7 @@ private:
 
     Rc markComplete() {
         const std::vector<std::uint8_t> info = vmSetFsInfo(backup_.machine, true);
-        const vmAPISendData::FilespaceUpdate done{.info = info, .backupComplete = true};
-        return VmDespiteLostLines(
-            [&] { return backup_.api.updateFilespace(backup_.fsName, done); },
-            [this] { return VmRestartAPISession(backup_.api, backup_, backup_.sessionOptions); });
+        return backup_.api.updateFilespace(backup_.fsName, {.info = info, .backupComplete = true});
     }
 
     Rc noteCompletion() {

@@ -32,18 +32,16 @@ Rc VmSendExcludedDiskInfo(vmBackupData_t& backup, const DiskToSend& disk, std::u
                                                                  .blocksPerMblk = geometry.blocksPerMegablock,
                                                                  .blockSize = geometry.blockSize});
     const VmObjectName name{backup.fsName, backup.snapshot.hl(), u'\\' + diskName(disk.number)};
-    Rc rc = backup.api.beginTxn();
-    if (rc.failed()) return rc;
-    rc = backup.api.openGroup(
-        {.step = vmAPISendData::GroupStep::add, .name = name, .leader = backup.snapshotLeader()});
-    if (rc.ok())
-        rc = backup.api.initSendData({.name = name,
-                                      .kind = VmObjectKind::directory,
-                                      .mgmtClass = backup.dataMgmtClass,
-                                      .objInfo = info});
-    if (rc.ok()) rc = backup.api.termSendData();
-    const Rc ended = rc.ok() ? backup.api.endTxn() : backup.api.abortTxn();
-    return rc.failed() ? rc : ended;
+    return backup.api.inTransaction([&] {
+        Rc rc = backup.api.openGroup(
+            {.step = vmAPISendData::GroupStep::add, .name = name, .leader = backup.snapshotLeader()});
+        if (rc.ok())
+            rc = backup.api.initSendData({.name = name,
+                                          .kind = VmObjectKind::directory,
+                                          .mgmtClass = backup.dataMgmtClass,
+                                          .objInfo = info});
+        return rc.ok() ? backup.api.termSendData() : rc;
+    });
 }
 
 Rc VmSendNvram(vmBackupData_t& backup, std::string_view configurationFile, std::u16string_view folder,

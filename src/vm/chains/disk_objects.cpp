@@ -37,7 +37,11 @@ Rc listGroup(vmAPISendData& api, const VmObjectName& any, std::uint64_t group, D
 Rc vmListDiskObjects(vmAPISendData& api, const std::u16string& fs, std::span<const std::uint64_t> groups,
                      DiskObjects& objects) {
     for (const std::uint64_t group : groups)
-        if (const Rc rc = listGroup(api, {fs, {}, {}}, group, objects); rc.failed()) return rc;
+        if (const Rc rc = api.despiteLostLines([&] {
+                return listGroup(api, {fs, {}, {}}, group, objects);
+            });
+            rc.failed())
+            return rc;
     return {};
 }
 

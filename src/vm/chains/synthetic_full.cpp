@@ -101,7 +101,7 @@ public:
         if (const Rc rc = folder_.make(folder); rc.failed()) return rc;
         for (const DiskPieces& disk : disks)
             if (const Rc rc = addDisk(disk); rc.failed()) return rc;
-        return VmCloseFullGroup(backup_.api, backup_.vmName, backup_.fsName);
+        return VmCloseFullGroup(backup_.api, backup_.vmName, backup_.fsName, backup_.full.leader);
     }
 
 private:

@@ -126,8 +126,10 @@ private:
         if (VmIsEncryptionEnabled(*request_.session)) return rc::enciphered;
         if (backup_.turn.take(backup_.vmName).failed()) return rc::snapshotLater;
         hasTurn_ = true;
-        if (const Rc rc = VmStartAPISession(request_.session, backup_.api, backup_.libraryReady); rc.failed())
-            return rc;
+        const auto start = [this] {
+            return VmStartAPISession(request_.session, backup_.api, backup_.libraryReady);
+        };
+        if (const Rc rc = backup_.api.despiteLostLines(start); rc.failed()) return rc;
         VmFsInfo& info = backup_.machine;
         info.uuid = machine_.guidName;
         info.proxyNodeName = request_.session->attr.names.node();

@@ -70,7 +70,12 @@ private:
 class Run {
 public:
     explicit Run(restoreObj& restObj, const restoreSpec& spec)
-        : restObj_(restObj), spec_(spec), options_(restObj.options) {}
+        : restObj_(restObj), spec_(spec), options_(restObj.options) {
+        api_.reopensBy([this] {
+            return VmRestartAPISession(api_, restObj_.sessP, libraryReady_,
+                                       vmNameOf(spec_.srcFileSpec.fs.str()));
+        });
+    }
     ~Run() {
         if (!libraryReady_) return;
         static_cast<void>(api_.endSession());
@@ -110,7 +115,8 @@ private:
 
 Rc Run::begin(bool& isOurs) {
     isOurs = false;
-    if (const Rc rc = VmStartAPISession(restObj_.sessP, api_, libraryReady_); rc.failed()) return rc;
+    const auto start = [this] { return VmStartAPISession(restObj_.sessP, api_, libraryReady_); };
+    if (const Rc rc = api_.despiteLostLines(start); rc.failed()) return rc;
     std::vector<vmQueryEntry> found;
     const VmObjectName name{std::u16string(spec_.srcFileSpec.fs.str()), {}, {}};
     if (const Rc rc = api_.queryAll({.type = apiQuery::fileSpaces, .name = name}, found); rc.failed())

@@ -33,22 +33,17 @@ using GroupStep = vmAPISendData::GroupStep;
 constexpr std::u16string_view fileSpaceType = u"VCDVAPP";
 constexpr std::uint32_t isGroup = 16;
 
-Rc inTransaction(vmAPISendData& api, const std::function<Rc()>& work) {
-    if (const Rc rc = api.beginTxn(); rc.failed()) return rc;
-    const Rc rc = work();
-    const Rc ended = rc.ok() ? api.endTxn() : api.abortTxn();
-    return rc.failed() ? rc : ended;
-}
-
 }  // namespace
 
 GroupBackup::GroupBackup(std::shared_ptr<SessionObject> session, MachineGroup& group)
     : session_(std::move(session)), group_(group), time_(VmFormatTimeStamp()) {
+    api_.reopensBy([this] { return VmRestartAPISession(api_, session_, libraryReady_, group_.name()); });
     for (const std::u16string& name : group.machines()) members_.push_back({name, group.fileSpaceOf(name)});
 }
 
 GroupBackup::~GroupBackup() {
     static_cast<void>(group_.DisableMaintenance());
+    api_.reopensBy({});  // nobody waits any more
     if (leader_ != 0) static_cast<void>(VmDeleteOpenGroups(api_, apiQuery::openGroups, leaderName()));
     static_cast<void>(api_.endSession());
     if (libraryReady_) static_cast<void>(vmAPISendData::termDataMoverAPI());
@@ -62,12 +57,6 @@ VmObjectName GroupBackup::memberName(const VappMachine& member, std::u16string_v
     return {group_.fileSpace(), u"\\::" + group_.name() + u"::" + member.name, std::u16string(ll)};
 }
 
-// What a lost line has left half done belongs to an open group or is replaced.
-Rc GroupBackup::withLine(const std::function<Rc()>& step) {
-    return VmDespiteLostLines(
-        step, [this] { return VmRestartAPISession(api_, session_, libraryReady_, group_.name()); });
-}
-
 // --- Begin ---
 
 Rc GroupBackup::BackupVAppInfo() {
@@ -76,13 +65,10 @@ Rc GroupBackup::BackupVAppInfo() {
                                  session_->attr.names.node()));
     if (VmIsEncryptionEnabled(*session_)) return rc::enciphered;
     if (const Rc rc = VmStartAPISession(session_, api_, libraryReady_); rc.failed()) return rc;
-    const Rc rc = withLine([this] {
-        const Rc added = addOrUpdateVappFilespace();
-        return added.ok() ? createVAppTopLevelObjects() : added;
-    });
-    if (rc.failed()) return rc;
+    if (const Rc rc = addOrUpdateVappFilespace(); rc.failed()) return rc;
+    if (const Rc rc = createVAppTopLevelObjects(); rc.failed()) return rc;
     if (const Rc held = group_.EnableMaintenance(); held.failed()) return held;
-    return withLine([this] { return BackupVAppInfoProperties(); });
+    return BackupVAppInfoProperties();
 }
 
 Rc GroupBackup::addOrUpdateVappFilespace() {
@@ -125,7 +111,7 @@ Rc GroupBackup::GetMCOfObj(const VmObjectName& name, std::u16string& mgmtClass) 
 
 Rc GroupBackup::createLeader(const VmObjectName& name, ByteView info, std::uint64_t& leader) {
     if (rebinds_) {
-        const Rc rc = inTransaction(api_, [&] {
+        const Rc rc = api_.inTransaction([&] {
             return api_.updateObject(
                 {.name = name, .kind = VmObjectKind::directory, .mgmtClass = mgmtClass_});
         });
@@ -159,7 +145,7 @@ Rc GroupBackup::BackupVAppInfoProperties() {
     const ByteView bytes(reinterpret_cast<const std::uint8_t*>(text.data()), text.size());
     const VmObjectName name{group_.fileSpace(), u'\\' + time_, u'\\' + group_.name() + u".xml"};
     const VmObjectName leader = leaderName();
-    return inTransaction(api_, [&] {
+    return api_.inTransaction([&] {
         Rc rc = api_.openGroup(
             {.step = GroupStep::add, .name = leader, .kind = VmObjectKind::file, .leader = leader_});
         if (rc.ok()) rc = api_.initSendData({.name = name, .mgmtClass = mgmtClass_, .size = bytes.size()});
@@ -180,7 +166,7 @@ Rc GroupBackup::noteMember(const VappMachine& member) {
     CVMRefObjInfo info;
     info.setSize(outcome.size);
     info.setIncSize(outcome.sent);
-    const Rc rc = withLine([&] { return createMember(memberName(member, outcome.snapshot), info.record()); });
+    const Rc rc = createMember(memberName(member, outcome.snapshot), info.record());
     if (rc.ok()) ++completed_;
     return rc;
 }
@@ -197,25 +183,14 @@ std::vector<std::uint8_t> GroupBackup::record() const {
     return {bytes.begin(), bytes.end()};
 }
 
-Rc GroupBackup::closeLeader() {
-    const VmObjectName name = leaderName();
-    const Rc rc = withLine([&] { return CloseGroup(api_, name); });
-    if (rc.ok()) return rc;
-    // The line may have been lost between the end of the transaction and its answer.
-    std::vector<vmQueryEntry> found;
-    (void)api_.queryAll({.name = name, .objState = 1}, found);
-    return !found.empty() && found.front().objId == leader_ ? rc::success : rc;
-}
-
 Rc GroupBackup::updateAndCloseVApp() {
     const VmObjectName name = leaderName();
-    if (const Rc rc = closeLeader(); rc.failed()) return rc;
+    if (const Rc rc = CloseGroup(api_, name, leader_); rc.failed()) return rc;
     leader_ = 0;
     const std::vector<std::uint8_t> info = record();
     // What is told of it beside; the backup counts without that.
-    static_cast<void>(inTransaction(api_, [&] {
-        return api_.updateObject({.name = name, .kind = VmObjectKind::directory, .objInfo = info});
-    }));
+    static_cast<void>(api_.inTransaction(
+        [&] { return api_.updateObject({.name = name, .kind = VmObjectKind::directory, .objInfo = info}); }));
     const vmAPISendData::FilespaceUpdate done{.backupComplete = true,
                                               .setEntity = true,
                                               .entityName = group_.name(),

@@ -14,7 +14,6 @@
 
 #include <cstdint>
 #include <deque>
-#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -56,9 +55,7 @@ private:
     Rc createLeader(const VmObjectName& name, ByteView info, std::uint64_t& leader);
     Rc createMember(const VmObjectName& name, ByteView info);
     Rc BackupVAppInfoProperties();
-    Rc withLine(const std::function<Rc()>& step);
     Rc noteMember(const VappMachine& member);
-    Rc closeLeader();
     Rc updateAndCloseVApp();
     std::vector<std::uint8_t> record() const;
     VmObjectName leaderName() const;

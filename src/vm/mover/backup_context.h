@@ -16,6 +16,7 @@
 #include "vm/mover/data_mover.h"
 #include "vm/mover/object_info.h"
 #include "vm/mover/server_groups.h"
+#include "vm/mover/session_start.h"
 
 namespace zar {
 
@@ -78,7 +79,14 @@ public:
 
 struct vmBackupData_t {
     vmBackupData_t(std::shared_ptr<SessionObject> runs, VmBackupHost& host)
-        : session(std::move(runs)), host(host) {}
+        : session(std::move(runs)), host(host) {
+        api.reopensBy([this] { return reopen(api); });
+    }
+    // After its line was lost: `api`, or another one of this backup.
+    Rc reopen(vmAPISendData& lost) {
+        return VmRestartAPISession(lost, session, libraryReady, vmName,
+                                   {.application = application(), .options = sessionOptions});
+    }
 
     const std::shared_ptr<SessionObject> session;  // of the run, beside ours
     VmBackupHost& host;

@@ -20,7 +20,7 @@ namespace zar {
 
 // --- Answers of the functions that are no failures ---
 namespace apiRc {
-inline constexpr std::int16_t noMatch = 2, finished = 121, moreData = 2200;
+inline constexpr std::int16_t noMatch = 2, noSuchObject = 4, finished = 121, moreData = 2200;
 inline constexpr std::int16_t serverAbort = 157, fileSpaceKnown = 2062, checkReason = 2302;
 inline constexpr std::int16_t notSupported = 2014;
 }  // namespace apiRc

@@ -13,6 +13,7 @@
 #include "options/codes.h"
 #include "platform/text/text.h"
 #include "session/codes.h"
+#include "session/transport/comm_object.h"
 #include "system/codes.h"
 #include "vm/mover/codes.h"
 #include "vm/mover/loaded_api.h"
@@ -189,6 +190,15 @@ Rc vmAPISendData::endSession() {
                    [&](const ApiFunctions& api) { return api.zarTerminate(handle); });
 }
 
+Rc vmAPISendData::despiteLostLines(const std::function<Rc()>& step) {
+    constexpr int mostLosses = 5;
+    for (int losses = 0;; ++losses) {
+        const Rc rc = step();
+        if (!reopen_ || !isCommFailure(rc) || losses == mostLosses) return rc;
+        if (const Rc reopened = reopen_(); reopened.failed()) return reopened == rc::refused ? rc : reopened;
+    }
+}
+
 Rc vmAPISendData::GetDefaultMCName(std::u16string& mgmtClass) {
     const auto info = std::make_unique<ApiSessionInfo>();
     info->recordVersion = 6;
@@ -310,6 +320,15 @@ Rc vmAPISendData::vote(std::uint8_t way, std::uint16_t* reason, std::uint64_t* l
     ZAR_TRACE(TR_VMGEN, "vmAPISendData::endTxn():    reasonMsg=%s\n", messageOf(handle_, Rc(result.reason)));
     if (reason) *reason = result.reason;
     return rc == Rc(apiRc::checkReason) && result.reason != 0 ? Rc(result.reason) : rc;
+}
+
+Rc vmAPISendData::inTransaction(const std::function<Rc()>& work, std::uint64_t* leader) {
+    return despiteLostLines([&] {
+        if (const Rc rc = beginTxn(); rc.failed()) return rc;
+        const Rc rc = work();
+        const Rc ended = rc.ok() ? endTxn(nullptr, leader) : abortTxn();
+        return rc.failed() ? rc : ended;
+    });
 }
 
 // The server has given the transaction up: it ends here, and once. What it says first is the answer to
@@ -493,9 +512,11 @@ Rc vmAPISendData::registerFilespace(std::u16string_view fs, ByteView info, std::
     record->type = typeName.c_str();
     if (const Rc rc = putInfo(record->attributes, info.empty() ? ByteView(usualInfo) : info); rc.failed())
         return rc;
-    const Rc rc = callApi(handle_, "registerFilespace", InstrCategory::other,
-                          [&](const ApiFunctions& api) { return api.zarRegisterFS(handle_, record.get()); },
-                          {apiRc::fileSpaceKnown});
+    const Rc rc = despiteLostLines([&] {
+        return callApi(handle_, "registerFilespace", InstrCategory::other,
+                       [&](const ApiFunctions& api) { return api.zarRegisterFS(handle_, record.get()); },
+                       {apiRc::fileSpaceKnown});
+    });
     return rc == Rc(apiRc::fileSpaceKnown) ? rc::success : rc;
 }
 
@@ -535,8 +556,10 @@ Rc vmAPISendData::updateFilespace(std::u16string_view fs, const FilespaceUpdate&
         flags |= apiFsUpdate::text;
         record->text = text.get();
     }
-    return callApi(handle_, "updateFilespace", InstrCategory::other, [&](const ApiFunctions& api) {
-        return api.zarUpdateFS(handle_, name.c_str(), record.get(), flags);
+    return despiteLostLines([&] {
+        return callApi(handle_, "updateFilespace", InstrCategory::other, [&](const ApiFunctions& api) {
+            return api.zarUpdateFS(handle_, name.c_str(), record.get(), flags);
+        });
     });
 }
 
@@ -652,14 +675,15 @@ Rc vmAPISendData::endQuery() {
 }
 
 Rc vmAPISendData::queryAll(const Query& query, std::vector<vmQueryEntry>& found) {
-    found.clear();
-    if (const Rc rc = beginQuery(query); rc.failed()) return rc;
-    vmQueryResp next;
-    Rc rc;
-    while ((rc = getNextQueryResp(next)) == moreFollows) found.push_back(next);
-    const Rc ended = endQuery();
-    if (rc == Rc(apiRc::noMatch)) rc = {};
-    if (rc.ok()) rc = ended;
+    const Rc rc = despiteLostLines([&] {
+        found.clear();
+        if (const Rc begun = beginQuery(query); begun.failed()) return begun;
+        vmQueryResp next;
+        Rc last;
+        while ((last = getNextQueryResp(next)) == moreFollows) found.push_back(next);
+        const Rc ended = endQuery();
+        return last.ok() || last == Rc(apiRc::noMatch) ? ended : last;
+    });
     if (rc.failed()) found.clear();
     return rc;
 }

@@ -8,8 +8,9 @@
 //     rc = api.termSendData(sent);
 //     rc = api.endTxn();
 //
-// A session begins with VmStartAPISession (session_start.h). After a failure that the server has decided
-// about (157) the transaction has ended: endTxn then answers the first reason again.
+// or, in short, api.inTransaction(work). A session begins with VmStartAPISession (session_start.h). After a
+// failure that the server has decided about (157) the transaction has ended: endTxn then answers the first
+// reason again.
 #pragma once
 
 #include <array>
@@ -97,6 +98,14 @@ public:
     Rc startSession(const SignOn& signOn);
     Rc endSession();
     bool hasSession() const { return handle_ != 0; }
+
+    // --- A line that is lost ---
+    // `reopen` waits for the server. From then on what stands between two answers is done again over the new
+    // line: a transaction, a question, a change of a file space.
+    void reopensBy(std::function<Rc()> reopen) { reopen_ = std::move(reopen); }
+    // The same for a step of the caller's that may be done twice.
+    Rc despiteLostLines(const std::function<Rc()>& step);
+
     Rc GetDefaultMCName(std::u16string& mgmtClass);
     // At least 1, at most 256, also after a failure.
     Rc getMaxObjPerTxn(std::uint16_t& most);
@@ -114,6 +123,8 @@ public:
     // `leader`: the group leader that was sent in it.
     Rc endTxn(std::uint16_t* reason = nullptr, std::uint64_t* leader = nullptr);
     Rc abortTxn();  // nothing of it counts
+    // What `work` does counts as a whole, or nothing of it. The first failure is the result.
+    Rc inTransaction(const std::function<Rc()>& work, std::uint64_t* leader = nullptr);
 
     // --- One object. What its group is, openGroup says before ---
     struct NewObject {
@@ -218,6 +229,7 @@ private:
     Rc changeGroup(std::uint8_t action, std::uint8_t memberType, const ApiObjectName& name,
                    std::uint64_t leader, std::span<const ApiNumber> members);
 
+    std::function<Rc()> reopen_;
     std::uint32_t handle_ = 0;
     std::uint64_t bytesRestored_ = 0;
     bool compressData_ = false, compressControl_ = false;

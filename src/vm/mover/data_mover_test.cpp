@@ -169,6 +169,36 @@ TEST_F(DataMover, endsAnAbortedTransactionOnceAndKeepsTheReason) {
     }
 }
 
+TEST_F(DataMover, doesAgainWhatALostLineHasCutOff) {
+    constexpr std::int16_t lost = -50;
+    vmAPISendData api;
+    begin(api);
+    int works = 0, reopened = 0;
+    const auto work = [&] {
+        ++works;
+        return Rc();
+    };
+    answers.ending = lost;
+    EXPECT_EQ(api.inTransaction(work), Rc(lost));  // nobody can open it again
+    EXPECT_EQ(works, 1);
+
+    api.reopensBy([&] {
+        if (++reopened == 2) answers.ending = 0;
+        answers.next = apiRc::finished;
+        return Rc();
+    });
+    EXPECT_EQ(api.inTransaction(work), Rc());
+    EXPECT_EQ(works, 4);
+    answers.next = lost;
+    std::vector<vmQueryEntry> found;
+    EXPECT_EQ(api.queryAll({.name = {u"\\VMFULL-web", u"\\FULL", u"\\web"}}, found), Rc());
+    EXPECT_EQ(reopened, 3);
+
+    answers.ending = lost;  // for good
+    api.reopensBy([] { return rc::refused; });
+    EXPECT_EQ(api.inTransaction(work), Rc(lost));
+}
+
 TEST_F(DataMover, survivesOddAnswers) {
     vmAPISendData api;
     begin(api);

@@ -115,13 +115,10 @@ Rc VmRebindBackups(vmBackupData_t& backup) {
         ZAR_TRACE(TR_VMBACK, "VmRebindBackups: Rebinding %s from MC=%s to MC=%s\n", hl, before,
                   backup.dataMgmtClass);
         const VmObjectName name = vmLeaderName(backup.fsName, hl, backup.vmName);
-        Rc rc = backup.api.beginTxn();
-        if (rc.ok()) {
-            rc = backup.api.updateObject(
+        const Rc rc = backup.api.inTransaction([&] {
+            return backup.api.updateObject(
                 {.name = name, .kind = VmObjectKind::directory, .mgmtClass = backup.dataMgmtClass});
-            const Rc ended = rc.ok() ? backup.api.endTxn() : backup.api.abortTxn();
-            if (rc.ok()) rc = ended;
-        }
+        });
         if (rc.failed()) return rc;
     }
     return {};
@@ -180,54 +177,30 @@ Rc VmChangeObjInfo(vmBackupData_t& backup, const std::function<void(VmObjInfo&)>
     change(leader);
     record = vmSetObjInfoVM(leader);
     const VmObjectName name = vmLeaderName(backup.fsName, fullLeaderHl, backup.vmName);
-    rc = backup.api.beginTxn();
-    if (rc.ok()) {
-        rc = backup.api.updateObject(
+    rc = backup.api.inTransaction([&] {
+        return backup.api.updateObject(
             {.name = name, .kind = VmObjectKind::directory, .size = size, .objInfo = record});
-        const Rc ended = rc.ok() ? backup.api.endTxn() : backup.api.abortTxn();
-        if (rc.ok()) rc = ended;
-    }
+    });
     if (rc.ok()) return rc;
     return failedStep(TR_VMBACK, "vmVddkBackupVM",
                       formatText(u"updateObject failed for hl %s, ll %s, fs %s.", name.hl, name.ll, name.fs),
                       rc);
 }
 
-namespace {
-
-Rc closeBackup(vmBackupData_t& backup) {
-    return backup.operation == VmOperation::incr ? VmCloseIncrGroup(backup.api, backup.vmName, backup.fsName,
-                                                                    backup.previous.full, backup.incr.leader)
-                                                 : VmCloseFullGroup(backup.api, backup.vmName, backup.fsName);
-}
-
-// The line may have been lost between the end of the transaction and its answer.
-bool isClosed(vmBackupData_t& backup) {
-    VmLastBackup last;
-    if (VmVddkGetLastBackupInfo(backup.api, backup.vmName, backup.fsName, last).failed()) return false;
-    return backup.operation == VmOperation::incr ? last.incr == backup.incr.leader
-                                                 : last.full == backup.full.leader;
-}
-
-}  // namespace
-
 Rc VmCommitBackup(vmBackupData_t& backup, const VmObjInfo& snapshot) {
-    const auto restart = [&] { return VmRestartAPISession(backup.api, backup, backup.sessionOptions); };
-    const Rc rc = VmDespiteLostLines([&] { return closeBackup(backup); }, restart);
-    if (rc.failed() && !isClosed(backup)) return rc;
-    return VmDespiteLostLines(
-        [&] {
-            const Rc changed = VmChangeObjInfo(backup, [&](VmObjInfo& leader) {
-                leader.fragRatio = snapshot.fragRatio;
-                leader.cbtRatio = snapshot.cbtRatio;
-                leader.objCount = snapshot.objCount;
-                leader.totalIncrementalSize = snapshot.totalIncrementalSize;
-                leader.numberOfDisks = snapshot.numberOfDisks;
-            });
-            return changed.ok() ? backup.api.updateFilespace(backup.fsName, {.backupComplete = true})
-                                : changed;
-        },
-        restart);
+    Rc rc = backup.operation == VmOperation::incr
+                ? VmCloseIncrGroup(backup.api, backup.vmName, backup.fsName, backup.previous.full,
+                                   backup.incr.leader)
+                : VmCloseFullGroup(backup.api, backup.vmName, backup.fsName, backup.full.leader);
+    if (rc.ok())
+        rc = VmChangeObjInfo(backup, [&](VmObjInfo& leader) {
+            leader.fragRatio = snapshot.fragRatio;
+            leader.cbtRatio = snapshot.cbtRatio;
+            leader.objCount = snapshot.objCount;
+            leader.totalIncrementalSize = snapshot.totalIncrementalSize;
+            leader.numberOfDisks = snapshot.numberOfDisks;
+        });
+    return rc.ok() ? backup.api.updateFilespace(backup.fsName, {.backupComplete = true}) : rc;
 }
 
 Rc VmRollbackBackup(vmBackupData_t& backup) {

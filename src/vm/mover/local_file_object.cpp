@@ -78,20 +78,16 @@ Rc vmSendViaFile(vmAPISendData& api, const LocalFileObject& object, vmAPISendDat
         return failedStep(TR_VMGEN, "vmSendViaFile", formatText(u"File %s has zero size.", path),
                           rc::refused);
     }
-    if (object.group) {
-        rc = api.beginTxn();
-        if (rc.ok())
-            rc = api.openGroup({.step = vmAPISendData::GroupStep::add,
-                                .name = *object.group,
-                                .kind = VmObjectKind::file,
-                                .leader = object.groupLeader});
-    }
-    if (rc.ok()) rc = send(api, file, object, size, sent);
     // What is not the whole file is not kept. In the caller's transaction that is up to the caller.
-    if (object.group) {
-        const Rc ended = rc.ok() ? api.endTxn() : api.abortTxn();
-        if (rc.ok()) rc = ended;
-    }
+    rc = !object.group ? send(api, file, object, size, sent) : api.inTransaction([&] {
+        Rc joined = psFileSeekEx(file, 0);  // it may be the second time
+        if (joined.ok())
+            joined = api.openGroup({.step = vmAPISendData::GroupStep::add,
+                                    .name = *object.group,
+                                    .kind = VmObjectKind::file,
+                                    .leader = object.groupLeader});
+        return joined.ok() ? send(api, file, object, size, sent) : joined;
+    });
     return rc.failed()
                ? failedStep(TR_VMGEN, "vmSendViaFile", formatText(u"Failed sending file %s", path), rc)
                : rc;

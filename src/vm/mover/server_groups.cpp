@@ -22,17 +22,18 @@ using GroupStep = vmAPISendData::GroupStep;
 
 constexpr std::u16string_view fileSpacePrefix = u"\\VMFULL-";
 
+Rc find(vmAPISendData& api, const VmObjectName& name, std::vector<vmQueryEntry>& found) {
+    constexpr std::uint8_t active = 1;
+    const Rc rc = api.queryAll({.name = name, .objState = active}, found);
+    return rc == rc::invalidFileSystem ? rc::success : rc;
+}
+
 // One transaction. The first failure is its result; what was sent in it is forgotten then.
 template <class Work>
 Rc changed(vmAPISendData& api, const char* function, const char* what, const VmObjectName& name, Work&& work,
            std::uint64_t* leader = nullptr) {
     ZAR_TRACE(TR_VMGRP, "%s(): %s %s%s%s\n", function, what, name.fs, name.hl, name.ll);
-    Rc rc = api.beginTxn();
-    if (rc.ok()) {
-        rc = work();
-        const Rc ended = rc.ok() ? api.endTxn(nullptr, leader) : api.abortTxn();
-        if (rc.ok()) rc = ended;
-    }
+    const Rc rc = api.inTransaction(work, leader);
     if (rc.failed())
         ZAR_TRACE(TR_VMGRP, "%s(): Error %d %s %s%s%s\n", function, rc, what, name.fs, name.hl, name.ll);
     return rc;
@@ -51,19 +52,23 @@ Rc beginLeader(vmAPISendData& api, const VmObjectName& name, std::u16string_view
     return rc.ok() ? sendWithoutData(api, name, mgmtClass, objInfo) : rc;
 }
 
-// A leader that is complete joins another group.
+// A leader that is complete joins another group. When the line was lost before the answer came, it may have
+// done so the first time.
 Rc closeInto(vmAPISendData& api, const char* function, const char* what, const VmObjectName& name,
              std::uint64_t closeLeader, std::uint64_t leader, std::uint64_t member) {
-    return changed(api, function, what, name, [&] {
-        Rc rc = api.openGroup({.step = GroupStep::close, .name = name, .leader = closeLeader});
-        if (rc.ok())
-            rc = api.openGroup({.step = GroupStep::assign,
-                                .name = name,
-                                .kind = VmObjectKind::file,
-                                .leader = leader,
-                                .member = member});
-        return rc;
+    const Rc rc = changed(api, function, what, name, [&] {
+        const Rc closed = api.openGroup({.step = GroupStep::close, .name = name, .leader = closeLeader});
+        return closed.ok() ? api.openGroup({.step = GroupStep::assign,
+                                            .name = name,
+                                            .kind = VmObjectKind::file,
+                                            .leader = leader,
+                                            .member = member})
+                           : closed;
     });
+    if (rc != Rc(apiRc::noSuchObject)) return rc;
+    std::vector<vmQueryEntry> members;
+    (void)vmMembersOf(api, name.fs, leader, members);
+    return std::ranges::find(members, member, &vmQueryEntry::objId) != members.end() ? rc::success : rc;
 }
 
 Rc createGroup(vmAPISendData& api, const char* function, const NewVmGroup& group,
@@ -147,8 +152,9 @@ Rc VmCreateIncrGroup(vmAPISendData& api, const NewVmGroup& group, std::uint64_t,
     return createGroup(api, "VmCreateIncrGroup", group, incrLeaderHl, ids, nullptr);
 }
 
-Rc VmCloseFullGroup(vmAPISendData& api, std::u16string_view vmName, std::u16string_view fs) {
-    return CloseGroup(api, vmLeaderName(fs, fullLeaderHl, vmName));
+Rc VmCloseFullGroup(vmAPISendData& api, std::u16string_view vmName, std::u16string_view fs,
+                    std::uint64_t leader) {
+    return CloseGroup(api, vmLeaderName(fs, fullLeaderHl, vmName), leader);
 }
 
 Rc VmCloseIncrGroup(vmAPISendData& api, std::u16string_view vmName, std::u16string_view fs,
@@ -185,9 +191,13 @@ Rc CreateGroupObject(vmAPISendData& api, const VmObjectName& name, std::u16strin
         [&] { return beginLeader(api, name, mgmtClass, objInfo); }, &leader);
 }
 
-Rc CloseGroup(vmAPISendData& api, const VmObjectName& name) {
-    return changed(api, "CloseGroup", "Closing group leader", name,
-                   [&] { return api.openGroup({.step = GroupStep::close, .name = name}); });
+Rc CloseGroup(vmAPISendData& api, const VmObjectName& name, std::uint64_t leader) {
+    const Rc rc = changed(api, "CloseGroup", "Closing group leader", name,
+                          [&] { return api.openGroup({.step = GroupStep::close, .name = name}); });
+    if (rc != Rc(apiRc::noSuchObject)) return rc;
+    std::vector<vmQueryEntry> found;
+    (void)find(api, name, found);
+    return !found.empty() && found.back().objId == leader ? rc::success : rc;
 }
 
 Rc VmCreateAcmGroup(vmAPISendData& api, const VmObjectName& name, std::u16string_view mgmtClass,
@@ -234,18 +244,11 @@ Rc VmVddkCleanupGroups(vmAPISendData& api, std::u16string_view vmName, std::u16s
 Rc VmDeleteOpenGroups(vmAPISendData& api, std::uint8_t queryType, const VmObjectName& name) {
     std::vector<std::uint64_t> ids;
     if (const Rc rc = VmFindOpenGroups(api, queryType, name, ids); rc.failed()) return rc;
-    std::uint16_t most = 1;
-    if (!ids.empty())
-        if (const Rc rc = api.getMaxObjPerTxn(most); rc.failed()) return rc;
-    for (std::size_t first = 0; first < ids.size(); first += most) {
-        const std::span<const std::uint64_t> some =
-            std::span(ids).subspan(first, std::min<std::size_t>(most, ids.size() - first));
-        const Rc rc = changed(api, "VmDeleteOpenGroups", "Deleting open group leader", name, [&] {
-            for (const std::uint64_t id : some)
-                if (const Rc deleted = api.deleteObject(id); deleted.failed()) return deleted;
-            return Rc();
-        });
-        if (rc.failed()) return rc;
+    for (const std::uint64_t id : ids) {
+        const Rc rc = changed(api, "VmDeleteOpenGroups", "Deleting open group leader", name,
+                              [&] { return api.deleteObject(id); });
+        // It may have gone with another one, or before the line was lost that should have told it.
+        if (rc.failed() && rc != Rc(apiRc::noMatch)) return rc;
     }
     return {};
 }
@@ -253,12 +256,6 @@ Rc VmDeleteOpenGroups(vmAPISendData& api, std::uint8_t queryType, const VmObject
 // --- What there is ---
 
 namespace {
-
-Rc find(vmAPISendData& api, const VmObjectName& name, std::vector<vmQueryEntry>& found) {
-    constexpr std::uint8_t active = 1;
-    const Rc rc = api.queryAll({.name = name, .objState = active}, found);
-    return rc == rc::invalidFileSystem ? rc::success : rc;
-}
 
 constexpr std::uint32_t fullStep = 1000000, incrStep = 1000;
 

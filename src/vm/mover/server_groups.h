@@ -62,7 +62,8 @@ struct VmGroupIds {
 Rc VmCreateFullGroup(vmAPISendData& api, const NewVmGroup& group, VmGroupIds& ids,
                      VmObjectName* groupName = nullptr);
 Rc VmCreateIncrGroup(vmAPISendData& api, const NewVmGroup& group, std::uint64_t fullLeader, VmGroupIds& ids);
-Rc VmCloseFullGroup(vmAPISendData& api, std::u16string_view vmName, std::u16string_view fs);
+Rc VmCloseFullGroup(vmAPISendData& api, std::u16string_view vmName, std::u16string_view fs,
+                    std::uint64_t leader);
 Rc VmCloseIncrGroup(vmAPISendData& api, std::u16string_view vmName, std::u16string_view fs,
                     std::uint64_t fullLeader, std::uint64_t incrLeader);
 
@@ -79,7 +80,7 @@ Rc VmCreateDiskGroup(vmAPISendData& api, const NewDiskGroup& group, std::uint64_
 // Any other leader. It is open until it is closed.
 Rc CreateGroupObject(vmAPISendData& api, const VmObjectName& name, std::u16string_view mgmtClass,
                      ByteView objInfo, std::uint64_t& leader);
-Rc CloseGroup(vmAPISendData& api, const VmObjectName& name);
+Rc CloseGroup(vmAPISendData& api, const VmObjectName& name, std::uint64_t leader);
 
 // What applications in the guest have to say for their own restore.
 Rc VmCreateAcmGroup(vmAPISendData& api, const VmObjectName& name, std::u16string_view mgmtClass,

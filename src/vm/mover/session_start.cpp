@@ -20,7 +20,6 @@
 #include "settings/client_options.h"
 #include "system/machine/sys_info.h"
 #include "vm/mover/api_library.h"
-#include "vm/mover/backup_context.h"
 
 namespace zar {
 namespace {
@@ -109,11 +108,6 @@ Rc VmStartAPISession(const std::shared_ptr<SessionObject>& session, vmAPISendDat
     return rc;
 }
 
-Rc VmRestartAPISession(vmAPISendData& api, vmBackupData_t& context, std::u16string_view options) {
-    return VmRestartAPISession(api, context.session, context.libraryReady, context.vmName,
-                               {.application = context.application(), .options = options});
-}
-
 Rc VmRestartAPISession(vmAPISendData& api, const std::shared_ptr<SessionObject>& session, bool& libraryReady,
                        std::u16string_view name, const ApiSessionWishes& wishes) {
     using Clock = std::chrono::steady_clock;
@@ -135,16 +129,6 @@ Rc VmRestartAPISession(vmAPISendData& api, const std::shared_ptr<SessionObject>&
         rc.ok() ? formatText(u"VmRestartAPISession(): session restarted successfully for VM '%s'\n", name)
                 : formatText(u"VmRestartAPISession(): failed to restart the session for VM '%s'\n", name));
     return rc;
-}
-
-Rc VmDespiteLostLines(const std::function<Rc()>& step, const std::function<Rc()>& restart) {
-    constexpr int mostLosses = 5;
-    for (int losses = 0;; ++losses) {
-        const Rc rc = step();
-        if (!isCommFailure(rc) || losses == mostLosses) return rc;
-        if (const Rc restarted = restart(); restarted.failed())
-            return restarted == rc::refused ? rc : restarted;
-    }
 }
 
 }  // namespace zar

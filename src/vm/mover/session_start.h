@@ -2,7 +2,6 @@
 // same options and its password, which is never made a text.
 #pragma once
 
-#include <functional>
 #include <memory>
 #include <string_view>
 
@@ -24,14 +23,9 @@ struct ApiSessionWishes {
 Rc VmStartAPISession(const std::shared_ptr<SessionObject>& session, vmAPISendData& api, bool& libraryReady,
                      const ApiSessionWishes& wishes = {});
 
-struct vmBackupData_t;
 // After a failure of the connection, as long as COMMRESTARTDURATION allows. -1 when it allows nothing.
-Rc VmRestartAPISession(vmAPISendData& api, vmBackupData_t& context, std::u16string_view options = {});
 // `name` is what the log calls it.
 Rc VmRestartAPISession(vmAPISendData& api, const std::shared_ptr<SessionObject>& session, bool& libraryReady,
                        std::u16string_view name, const ApiSessionWishes& wishes = {});
-
-// Does a step whose transactions may go twice. When the line is lost, it is done again over a new one.
-Rc VmDespiteLostLines(const std::function<Rc()>& step, const std::function<Rc()>& restart);
 
 }  // namespace zar

@@ -106,20 +106,18 @@ Rc sendDocument(vmBackupData_t& backup, const VmObjectName& name, ByteView docum
                 vmAPISendData::Sent& sent) {
     vmAPISendData& api = backup.api;
     const VmObjectName group{backup.fsName, name.hl, u'\\' + backup.vmName};
-    if (const Rc rc = api.beginTxn(); rc.failed()) return rc;
-    Rc rc = api.openGroup({.step = vmAPISendData::GroupStep::add,
-                           .name = group,
-                           .kind = VmObjectKind::file,
-                           .leader = backup.backupLeader()});
-    if (rc.ok())
-        rc = api.initSendData({.name = name, .mgmtClass = backup.dataMgmtClass, .size = document.size()});
-    if (rc.ok()) {
+    return api.inTransaction([&] {
+        Rc rc = api.openGroup({.step = vmAPISendData::GroupStep::add,
+                               .name = group,
+                               .kind = VmObjectKind::file,
+                               .leader = backup.backupLeader()});
+        if (rc.ok())
+            rc = api.initSendData({.name = name, .mgmtClass = backup.dataMgmtClass, .size = document.size()});
+        if (rc.failed()) return rc;
         rc = api.sendData(document);
         const Rc ended = api.termSendData(&sent);
-        if (rc.ok()) rc = ended;
-    }
-    const Rc ended = rc.ok() ? api.endTxn() : api.abortTxn();
-    return rc.ok() ? ended : rc;
+        return rc.ok() ? ended : rc;
+    });
 }
 
 }  // namespace

@@ -75,7 +75,7 @@ Rc vmGetRestoreDetails(vmAPISendData& api, std::u16string_view vmName, std::opti
     return findDisks(api, contents);
 }
 
-Rc readObject(vmAPISendData& api, std::uint64_t id, std::vector<std::uint8_t>& bytes) {
+static Rc readOnce(vmAPISendData& api, std::uint64_t id, std::vector<std::uint8_t>& bytes) {
     bytes.clear();
     if (const Rc rc = api.initGetData(id); rc.failed()) return rc;
     constexpr std::size_t piece = 65536;
@@ -90,6 +90,10 @@ Rc readObject(vmAPISendData& api, std::uint64_t id, std::vector<std::uint8_t>& b
     const Rc end = api.termGetDataWithObj();
     if (rc == moreFollows) return rc::backupIncomplete;
     return rc.failed() ? rc : end;
+}
+
+Rc readObject(vmAPISendData& api, std::uint64_t id, std::vector<std::uint8_t>& bytes) {
+    return api.despiteLostLines([&] { return readOnce(api, id, bytes); });
 }
 
 }  // namespace zar

@@ -32,7 +32,9 @@ public:
         std::span<const vmDatExtent> left = object.extents;
         while (!left.empty()) {
             const auto now = left.first(std::min<std::size_t>(left.size(), std::max<std::uint16_t>(most, 1)));
-            if (const Rc rc = bring(object.id, now); rc.failed()) return rc;
+            // What was written before the line was lost is written again.
+            const Rc rc = api_.despiteLostLines([&] { return bring(object.id, now); });
+            if (rc.failed()) return rc;
             left = left.subspan(now.size());
         }
         return {};

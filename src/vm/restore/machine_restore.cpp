@@ -69,7 +69,12 @@ std::string localFileOf(const std::string& path) {
 class Run {
 public:
     Run(restoreObj& restObj, const restoreSpec& spec)
-        : restObj_(restObj), spec_(spec), options_(restObj.options) {}
+        : restObj_(restObj), spec_(spec), options_(restObj.options) {
+        api_.reopensBy([this] {
+            return VmRestartAPISession(api_, restObj_.sessP, libraryReady_,
+                                       vmNameOf(spec_.srcFileSpec.fs.str()));
+        });
+    }
     ~Run() {
         if (libraryReady_) {
             (void)api_.endSession();
@@ -114,7 +119,8 @@ private:
 Rc Run::begin() {
     if (const Rc rc = hosts_.vmBackupInit(restObj_.sessP->optionSet, MachineTask::restore); rc.failed())
         return rc;
-    if (const Rc rc = VmStartAPISession(restObj_.sessP, api_, libraryReady_); rc.failed()) return rc;
+    const auto start = [this] { return VmStartAPISession(restObj_.sessP, api_, libraryReady_); };
+    if (const Rc rc = api_.despiteLostLines(start); rc.failed()) return rc;
     const std::u16string name = vmNameOf(spec_.srcFileSpec.fs.str());
     if (const Rc rc = vmGetRestoreDetails(api_, name, spec_.pitDate, backup_, spec_.srcFileSpec.fs.str());
         rc.failed())
@@ -200,12 +206,11 @@ Rc Run::renewUuid(const NewMachine& machine) {
     if (const Rc rc = visdk()->visdkGetVmMoRefUUID(vimP(), machine.vm(), uuid); rc.failed() || uuid.empty())
         return rc;
     const VmObjectName name{backup_.fs, {}, {}};
-    if (const Rc rc = api_.beginQuery({.type = apiQuery::fileSpaces, .name = name}); rc.failed()) return rc;
-    vmQueryResp fileSpace;
-    const Rc found = api_.getNextQueryResp(fileSpace);
-    if (const Rc rc = api_.endQuery(); found != moreFollows) return found.failed() ? found : rc;
+    std::vector<vmQueryEntry> found;
+    const Rc asked = api_.queryAll({.type = apiQuery::fileSpaces, .name = name}, found);
+    if (asked.failed() || found.empty()) return asked;
     VmFsInfo info;
-    if (const Rc rc = vmGetFsInfo(fileSpace.objInfo, info); rc.failed() || toUtf8(info.uuid) == uuid)
+    if (const Rc rc = vmGetFsInfo(found.front().objInfo, info); rc.failed() || toUtf8(info.uuid) == uuid)
         return rc;
     info.uuid = toUtf16(uuid);
     const std::vector<std::uint8_t> record = vmSetFsInfo(info, true);

@@ -54,7 +54,8 @@ public:
             return member.isGroupLeader && member.hl.ends_with(u'\\' + diskName(disk_));
         });
         if (job == disks.end()) return rc::success;
-        if (Rc rc = listJob(job->objId, wanted, objects); rc.failed()) return rc;
+        const auto listed = [&] { return listJob(job->objId, wanted, objects); };
+        if (Rc rc = backup_.api.despiteLostLines(listed); rc.failed()) return rc;
         std::ranges::sort(fetches_, {}, &Fetch::restoreOrder);
         return rc::success;
     }
@@ -64,6 +65,8 @@ public:
 private:
     // One after the other: a large disk has hundreds of thousands.
     Rc listJob(std::uint64_t leader, const std::set<Megablock>& wanted, JobObjects& objects) {
+        objects = {};
+        fetches_.clear();
         const VmObjectName any{backup_.fsName, {}, {}};
         Rc rc = backup_.api.beginQuery({.type = apiQuery::groupMembers, .name = any, .leader = leader});
         if (rc.failed()) return rc;
@@ -191,21 +194,7 @@ Rc sendFiles(vmBackupData_t& backup, std::uint32_t disk, const VolumeControl& ta
     });
 }
 
-}  // namespace
-
-VmObjectName inJob(const vmBackupData_t& backup, std::uint32_t disk, std::u16string_view name) {
-    return {backup.fsName, backup.snapshot.hlOfDisk(diskName(disk)) + vmJobLl(backup.snapshot.number + disk),
-            u'\\' + std::u16string(name)};
-}
-
-Rc joinJob(const vmBackupData_t& backup, vmAPISendData& api, std::uint32_t disk) {
-    return api.openGroup({.step = vmAPISendData::GroupStep::add,
-                          .name = inJob(backup, disk, backup.vmName),
-                          .kind = VmObjectKind::file,
-                          .leader = backup.jobLeader});
-}
-
-Rc VmRestoreFile(vmAPISendData& api, std::uint64_t objectId, std::u16string_view path) {
+Rc restoreFile(vmAPISendData& api, std::uint64_t objectId, std::u16string_view path) {
     FileHandle file;
     if (psFileOpen(file, path, GENERIC_WRITE, 0, CREATE_ALWAYS).failed()) {
         ZAR_TRACE(TR_VMBACK, "VmRestoreFile(): Error opening file %s\n", path);
@@ -225,6 +214,24 @@ Rc VmRestoreFile(vmAPISendData& api, std::uint64_t objectId, std::u16string_view
     failure.note(api.termGetDataWithObj());
     if (file.close().failed()) failure.note(rc::controlFileCutShort);
     return failure.result();
+}
+
+}  // namespace
+
+VmObjectName inJob(const vmBackupData_t& backup, std::uint32_t disk, std::u16string_view name) {
+    return {backup.fsName, backup.snapshot.hlOfDisk(diskName(disk)) + vmJobLl(backup.snapshot.number + disk),
+            u'\\' + std::u16string(name)};
+}
+
+Rc joinJob(const vmBackupData_t& backup, vmAPISendData& api, std::uint32_t disk) {
+    return api.openGroup({.step = vmAPISendData::GroupStep::add,
+                          .name = inJob(backup, disk, backup.vmName),
+                          .kind = VmObjectKind::file,
+                          .leader = backup.jobLeader});
+}
+
+Rc VmRestoreFile(vmAPISendData& api, std::uint64_t objectId, std::u16string_view path) {
+    return api.despiteLostLines([&] { return restoreFile(api, objectId, path); });
 }
 
 Rc VmCreateLocalJobDir(vmBackupData_t& backup, const vmVolCtlHandle& job) {

@@ -9,7 +9,6 @@
 #include "session/session.h"
 #include "session/transport/comm_object.h"
 #include "settings/client_options.h"
-#include "vm/mover/session_start.h"
 #include "vm/tables/codes.h"
 
 namespace zar {
@@ -35,8 +34,7 @@ public:
             const bool isLost = isCommFailure(rc);
             if ((!isLost && rc != rc::serverWasBusy) || ++losses > (isLost ? mostLosses : 1)) return rc;
             if (isLost)
-                if (Rc restarted = VmRestartAPISession(api_, backup_, backup_.sessionOptions);
-                    restarted.failed())
+                if (Rc restarted = backup_.reopen(api_); restarted.failed())
                     return restarted == rc::refused ? rc : restarted;
         }
         return rc::success;
