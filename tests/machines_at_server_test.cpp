@@ -356,17 +356,6 @@ TEST_F(DeduplicatedMachines, partsAreTheSame) {
     for (unsigned i = 0; i < 3; ++i) expectParts(backup->api, i % 2 ? again : id, content, 500, i);
 }
 
-TEST_F(MachinesAtServer, aListThatIsCutOffIsAFailure) {
-    auto backup = begin();
-    const VmObjectName all{backup->fsName, u"\\*", u"\\*"};
-    std::vector<vmQueryEntry> found;
-    EXPECT_EQ(backup->api.queryAll({.name = all}, found), Rc());
-    EXPECT_GT(found.size(), 3u);
-    server.dropLineAt<verb::BackQryEnhanced3>();
-    EXPECT_NE(backup->api.queryAll({.name = all}, found), Rc());
-    EXPECT_TRUE(found.empty());
-}
-
 TEST_F(MachinesAtServer, aLostCatalogueComesBackWithItsGroups) {
     auto backup = begin();
     const Bytes content = contentOf(3 << 20, 6);
@@ -466,12 +455,12 @@ TEST_F(MachinesAtServer, whatAGuestSaysOfItsDatabasesLivesAndGoesWithTheBackup) 
     EXPECT_EQ(acm.Complete(true, false, session.get(), backup.get()), Rc(6513));
 }
 
-class GroupedMachines : public MachinesAtServer {
+class MachinesDespiteLostLines : public MachinesAtServer {
 protected:
-    GroupedMachines() : MachinesAtServer("COMMRESTARTINTERVAL 0\n") {}
+    MachinesDespiteLostLines() : MachinesAtServer("COMMRESTARTINTERVAL 0\n") {}
 };
 
-TEST_F(GroupedMachines, countWhereTheLineIsLostAtTheirEnd) {
+TEST_F(MachinesDespiteLostLines, countWhereTheLineIsLostAtTheirEnd) {
     for (int step = 1; step <= 2; ++step) {
         auto backup = begin();
         server.dropLineAt<verb::EndTxnEnhanced>(step);
@@ -480,7 +469,7 @@ TEST_F(GroupedMachines, countWhereTheLineIsLostAtTheirEnd) {
     }
 }
 
-TEST_F(GroupedMachines, aLostLineLeavesNoneOut) {
+TEST_F(MachinesDespiteLostLines, aLostLineLeavesNoneOut) {
     for (int step = 1; step <= 6; ++step) {
         MachineGroup group("vapp Shop\nmachine web\nmachine db\n");
         GroupBackup backup(session, group);
@@ -500,6 +489,22 @@ TEST_F(GroupedMachines, aLostLineLeavesNoneOut) {
     EXPECT_TRUE(versions.back().isLast);
     EXPECT_EQ(versions.back().info.getVmBackedUpCount(), 2);
     EXPECT_EQ(vmVddkQueryVMTerm(std::move(api)), Rc());
+}
+
+TEST_F(MachinesDespiteLostLines, aListThatIsCutOffIsAskedForAgainOrAFailure) {
+    auto backup = begin();
+    const VmObjectName any{backup->fsName, u"\\*", u"\\*"};
+    std::vector<vmQueryEntry> found;
+    EXPECT_EQ(backup->api.queryAll({.name = any}, found), Rc());
+    const std::size_t all = found.size();
+    EXPECT_GT(all, 3u);
+    server.dropLineAt<verb::BackQryEnhanced3>();
+    EXPECT_EQ(backup->api.queryAll({.name = any}, found), Rc());
+    EXPECT_EQ(found.size(), all);
+    backup->api.reopensBy({});
+    server.dropLineAt<verb::BackQryEnhanced3>();
+    EXPECT_NE(backup->api.queryAll({.name = any}, found), Rc());
+    EXPECT_TRUE(found.empty());
 }
 
 class ScannedMachines : public MachinesAtServer {

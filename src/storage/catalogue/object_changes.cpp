@@ -371,6 +371,13 @@ Rc ObjectChanges::rename(const ObjectKey& name, ByteView newHl, ByteView newLl, 
         if (rc.failed()) return rc;
         changed_.push_back(version.id);
     }
+    // Who completes a group has heard that it was begun: what begins one just like it is not the same again.
+    if (isOpenGroup(textOf(name.hl)))
+        for (const Kept& version : moved)
+            if (const Rc rc =
+                    sql_.run("DELETE FROM lastCommits WHERE ? BETWEEN first AND number - 1", version.id);
+                rc.failed())
+                return rc;
     if (const Rc rc = ThinnedVersions(sql_).move(from, name.ll, to, newLl); rc.failed()) return rc;
     return thin(to, newLl);
 }
