@@ -19,7 +19,7 @@ namespace zar {
 namespace {
 
 constexpr std::uint64_t largestFile = 4 << 20;
-constexpr std::size_t mostFiles = 256, filesOfOneJob = 64;
+constexpr std::size_t mostFiles = 128, filesOfOneJob = 16;
 constexpr std::uint64_t mostBytes = 16 << 20, bytesOfOneJob = 256 << 10;
 
 }  // namespace
@@ -36,8 +36,7 @@ std::unique_ptr<ReadyData> ReadyData::of(const TxnItem& item, const PackingRules
     const std::size_t read = item.attrib.fileSize + description;
     FileSource source(rules.deltas);
     if (source.open(item).failed()) return nullptr;
-    const bool mayGrow = item.compress || item.encryption.on();
-    std::unique_ptr<ReadyData> data(new ReadyData(rules.verbCapacity, mayGrow ? read + read / 2 : read));
+    std::unique_ptr<ReadyData> data(new ReadyData(rules.verbCapacity, read + read / 2));  // it may grow
     StreamPacker packer(rules, tools, item, source, *data);
     if (packer.pack().failed()) return nullptr;
     data->bytesRead_ = packer.bytesRead();
@@ -150,7 +149,7 @@ ReadAhead::~ReadAhead() {
 
 DataAhead ReadAhead::take(const TxnItem& item) {
     const auto index = static_cast<std::size_t>(&item - items_.data());
-    DataAhead ahead{takeReady(index)};
+    DataAhead ahead{takeReady(item, index)};
     if (nextLarge_ == index) ahead.begun = std::move(begun_);
     beginLarge(index + 1);
     return ahead;
@@ -170,24 +169,23 @@ void ReadAhead::beginLarge(std::size_t index) {
     begun_ = BegunFile::of(item, rules_, tools_.borrow(), crew_);
 }
 
-std::unique_ptr<ReadyData> ReadAhead::takeReady(std::size_t index) {
+std::unique_ptr<ReadyData> ReadAhead::takeReady(const TxnItem& item, std::size_t index) {
     while (!underWay_.empty() && underWay_.front().index < index) static_cast<void>(takeFirst());
     readOn(index + 1);
     if (underWay_.empty() || underWay_.front().index != index) return nullptr;
-    return takeFirst();
+    std::unique_ptr<ReadyData> data = takeFirst();
+    if (dedup_ && data && !data->isFound()) findChunks(item, *data);
+    return data;
 }
 
-// The server is asked about all files of a job at once, and nobody but the crew waits for its answer.
-void ReadAhead::findChunks(std::span<Reading* const> readings) const try {
-    std::u16string_view storagePool;
-    std::vector<ReadyData*> asked;
-    for (const Reading* const reading : readings) {
-        if (!reading->data || reading->data->chunks().empty()) continue;
-        const std::u16string_view wanted = storagePoolOf(items_[reading->index]);
-        if (asked.empty()) storagePool = wanted;
-        if (storagePool == wanted) asked.push_back(reading->data.get());
-    }
-    if (asked.empty()) return;
+// The server is asked about all files that are read by now: none waits for an answer of its own.
+void ReadAhead::findChunks(const TxnItem& item, ReadyData& data) {
+    const std::u16string_view storagePool = storagePoolOf(item);
+    std::vector<ReadyData*> asked = {&data};
+    for (Reading& reading : underWay_)
+        if (reading.done && reading.data && !reading.data->isFound() &&
+            storagePoolOf(items_[reading.index]) == storagePool)
+            asked.push_back(reading.data.get());
     std::vector<ChunkId> chunks;
     for (const ReadyData* const one : asked)
         chunks.insert(chunks.end(), one->chunks().begin(), one->chunks().end());
@@ -200,7 +198,6 @@ void ReadAhead::findChunks(std::span<Reading* const> readings) const try {
         one->setFound({next, end});
         next = end;
     }
-} catch (const std::bad_alloc&) {  // each is asked about at its turn
 }
 
 std::unique_ptr<ReadyData> ReadAhead::takeFirst() {
@@ -245,10 +242,8 @@ void ReadAhead::readOn(std::size_t index) {
 
 void ReadAhead::begin(std::span<Reading* const> readings) {
     crew_.run([this, job = std::vector(readings.begin(), readings.end())] {
-        for (Reading* reading : job)
-            if (!stopped_) reading->data = read(items_[reading->index]);
-        if (dedup_ && !stopped_) findChunks(job);
         for (Reading* reading : job) {
+            if (!stopped_) reading->data = read(items_[reading->index]);
             reading->done = true;
             reading->done.notify_one();
         }

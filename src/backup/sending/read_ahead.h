@@ -38,6 +38,7 @@ public:
     // Which of its chunks the server has; otherwise it is asked when they are sent.
     std::span<const ChunkId> chunks() const { return chunks_; }
     void setFound(std::vector<Dedup::Found> found) override { found_ = std::move(found); }
+    bool isFound() const { return found_.size() == chunks_.size(); }
 
     std::uint64_t bytesRead() const { return bytesRead_; }
     std::uint64_t bytesSent() const { return bytesSent_; }
@@ -124,14 +125,14 @@ private:
 
     bool isOfKind(const TxnItem& item) const;
     bool isReadAhead(const TxnItem& item) const;
-    std::unique_ptr<ReadyData> takeReady(std::size_t index);
+    std::unique_ptr<ReadyData> takeReady(const TxnItem& item, std::size_t index);
     void beginLarge(std::size_t index);
     std::unique_ptr<ReadyData> takeFirst();
     void readOn(std::size_t index);
     void begin(std::span<Reading* const> readings);
     std::unique_ptr<ReadyData> read(const TxnItem& item) const;
     void finish(Reading& reading);
-    void findChunks(std::span<Reading* const> readings) const;
+    void findChunks(const TxnItem& item, ReadyData& data);
 
     Crew& crew_;
     ToolBox& tools_;

@@ -1,15 +1,6 @@
 #include "reduction/dedup/chunks_under_way.h"
 
-#include <algorithm>
-
 namespace zar {
-
-std::size_t ChunksUnderWay::numberOf(std::u16string_view storagePool) {
-    const auto known = std::ranges::find(storagePools_, storagePool);
-    const auto number = static_cast<std::size_t>(known - storagePools_.begin());
-    if (known == storagePools_.end()) storagePools_.emplace_back(storagePool);
-    return number;
-}
 
 std::vector<std::size_t> ChunksUnderWay::Sender::take(std::u16string_view storagePool,
                                                       std::span<const ChunkId> chunks,
@@ -17,11 +8,10 @@ std::vector<std::size_t> ChunksUnderWay::Sender::take(std::u16string_view storag
     using enum ChunkFound;
     std::vector<std::size_t> isNew;
     const std::lock_guard lock(all_.mutex_);
-    const std::size_t pool = all_.numberOf(storagePool);
     lastTake_ = Clock::now();
     for (std::size_t i = 0; i < chunks.size(); ++i) {
         if (found[i] != underWay && found[i] != planned) continue;
-        const Key key{chunks[i], pool};
+        Key key(chunks[i], storagePool);
         Chunk& chunk = all_.chunks_[key];
         const bool isMine = chunk.sender == this;
         if (chunk.atServer) {
@@ -30,7 +20,7 @@ std::vector<std::size_t> ChunksUnderWay::Sender::take(std::u16string_view storag
             found[i] = ahead ? planned : std::exchange(chunk.planned, false) ? no : inTransaction;
         } else if (!chunk.sender || (chunk.planned && !ahead)) {
             chunk = {this, ahead};
-            taken_.push_back(key);
+            taken_.push_back(std::move(key));
             isNew.push_back(i);
             found[i] = ahead ? planned : no;
         } else {
@@ -42,7 +32,7 @@ std::vector<std::size_t> ChunksUnderWay::Sender::take(std::u16string_view storag
 
 void ChunksUnderWay::Sender::isAtServer(std::u16string_view storagePool, const ChunkId& chunk) {
     const std::lock_guard lock(all_.mutex_);
-    const auto at = all_.chunks_.find({chunk, all_.numberOf(storagePool)});
+    const auto at = all_.chunks_.find({chunk, std::u16string(storagePool)});
     if (at == all_.chunks_.end()) return;
     at->second.atServer = true;
     all_.changed_.notify_all();
@@ -50,7 +40,7 @@ void ChunksUnderWay::Sender::isAtServer(std::u16string_view storagePool, const C
 
 void ChunksUnderWay::Sender::giveBack(std::u16string_view storagePool, const ChunkId& chunk) {
     const std::lock_guard lock(all_.mutex_);
-    const auto at = all_.chunks_.find({chunk, all_.numberOf(storagePool)});
+    const auto at = all_.chunks_.find({chunk, std::u16string(storagePool)});
     if (at == all_.chunks_.end() || at->second.sender != this) return;
     all_.chunks_.erase(at);
     all_.changed_.notify_all();
@@ -68,8 +58,8 @@ void ChunksUnderWay::Sender::end() {
 
 bool ChunksUnderWay::Sender::waitFor(std::u16string_view storagePool, const ChunkId& chunk,
                                      std::chrono::milliseconds time) {
+    const Key key(chunk, storagePool);
     std::unique_lock lock(all_.mutex_);
-    const Key key{chunk, all_.numberOf(storagePool)};
     const auto other = [&]() -> const Sender* {
         const auto at = all_.chunks_.find(key);
         return at == all_.chunks_.end() || at->second.atServer ? nullptr : at->second.sender;

@@ -31,11 +31,7 @@ enum class ChunkFound : std::uint8_t {
 
 class ChunksUnderWay {
     using Clock = std::chrono::steady_clock;
-    struct Key {
-        ChunkId chunk;
-        std::size_t storagePool;  // in `storagePools_`
-        friend bool operator==(const Key&, const Key&) = default;
-    };
+    using Key = std::pair<ChunkId, std::u16string>;  // with its storage pool
 
 public:
     // Who is silent for so long is not waited for: its server may have it wait for us.
@@ -85,19 +81,15 @@ private:
     struct Hash {
         std::size_t operator()(const Key& key) const {
             std::size_t hash;
-            std::memcpy(&hash, key.chunk.digest.data(), sizeof hash);
+            std::memcpy(&hash, key.first.digest.data(), sizeof hash);
             return hash;
         }
     };
-
-    // With the lock held, which all consumers want for each object.
-    std::size_t numberOf(std::u16string_view storagePool);
 
     const std::chrono::milliseconds patience_;
     std::mutex mutex_;  // also guards the senders
     std::condition_variable changed_;
     std::unordered_map<Key, Chunk, Hash> chunks_;
-    std::vector<std::u16string> storagePools_;  // that were named: few
 };
 
 }  // namespace zar
