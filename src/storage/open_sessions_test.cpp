@@ -84,10 +84,15 @@ TEST(WriteTurns, goToOtherProcessesInBetween) {
     here.shareBy(files[0].get());
     there.shareBy(files[1].get());
     std::string order;
+    std::mutex orderMutex;  // the thread sanitizer knows nothing of locked files
+    const auto note = [&](const char* who) {
+        const std::lock_guard guard(orderMutex);
+        order += who;
+    };
     here.lock();
     std::thread other([&] {
         const std::lock_guard turn(there);
-        order += "there ";
+        note("there ");
     });
     // Until it stands in the door.
     while (LockFile(files[2].get(), 0, 2, 1, 0)) {
@@ -96,7 +101,7 @@ TEST(WriteTurns, goToOtherProcessesInBetween) {
     }
     here.unlock();
     here.lock();
-    order += "here";
+    note("here");
     here.unlock();
     other.join();
     EXPECT_EQ(order, "there here");
