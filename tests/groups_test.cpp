@@ -182,7 +182,7 @@ TEST_F(Groups, growIntoTrees) {
         return names;
     };
     const std::string differential = "\n\n\n1:0\n3\n\n";
-    EXPECT_EQ(build(differential), Rc(abortNoMatch));
+    EXPECT_EQ(build(differential), Rc(abortReason::noMatch));
     EXPECT_EQ(build("\n" + std::string(100000, 'x')), rc::invalidParameter);
     EXPECT_TRUE(tree(ObjType::groupBase).empty());
 

@@ -343,7 +343,7 @@ TEST_F(Restore, bringsTheVersionOfAMomentBack) {
     EXPECT_EQ(machine().read("all/data/gone"), "deleted later");
 
     EXPECT_EQ(restore(u"C:\\data\\a", u"C:\\none\\", [&](restoreSpec& spec) { spec.toDate = between; }).rc,
-              Rc(abortNoMatch));
+              Rc(abortReason::noMatch));
 }
 
 // An image is older than the last backup of its files.
@@ -633,7 +633,7 @@ TEST_F(Restore, tellsThatThereIsNothing) {
     machine().write("data/a", "1");
     ASSERT_EQ(backUp(u"C:\\data\\"), Rc());
     EXPECT_TRUE(canTakeLessThan(
-        500ms, [&] { EXPECT_EQ(restore(u"C:\\data\\b", u"C:\\other\\").rc, Rc(abortNoMatch)); }));
+        500ms, [&] { EXPECT_EQ(restore(u"C:\\data\\b", u"C:\\other\\").rc, Rc(abortReason::noMatch)); }));
     EXPECT_FALSE(fs::exists(machine().linuxPath("other")));
     EXPECT_EQ(restore(u"C:\\data\\a", {}, [](restoreSpec& spec) { spec.func = RestoreFunc::undefined; }).rc,
               rc::systemError);

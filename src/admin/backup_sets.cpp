@@ -67,8 +67,8 @@ Rc admMakeBackupSet(admState& state, std::string_view command) {
     BackupSetFile set;
     Rc rc = set.begin(path);
     if (rc.ok()) rc = set.takeAll(*state.session, wanted, toUtf16(node));
-    if (rc.ok() && set.files() == 0) rc = abortNoMatch;
-    if (rc == Rc(abortNoMatch)) {
+    if (rc.ok() && set.files() == 0) rc = abortReason::noMatch;
+    if (rc == Rc(abortReason::noMatch)) {
         say("There are no such backups of " + node + ".");
         return CommandEnd::nothingFound;
     }

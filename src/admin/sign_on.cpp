@@ -8,22 +8,17 @@
 #include "session/session.h"
 #include "session/session_check.h"
 #include "session/sign_on/sign_on.h"
+#include "wire/codes.h"
 
 namespace zar {
-namespace {
-
-constexpr std::uint8_t administrator = 1;
-constexpr std::uint8_t consoleSession = 6, generalSession = 7, mountSession = 10;
-
-}  // namespace
 
 Rc admSignOn(admState& state) {
     SessionObject& session = *state.session;
     SessionAttributes& attr = session.attr;
-    attr.idType = administrator;
-    attr.sessionType = state.mode == AdminMode::console ? consoleSession
-                       : state.mode == AdminMode::mount ? mountSession
-                                                        : generalSession;
+    attr.idType = idType::administrator;
+    attr.sessionType = state.mode == AdminMode::console ? sessionType::adminConsole
+                       : state.mode == AdminMode::mount ? sessionType::adminMount
+                                                        : sessionType::adminGeneral;
     attr.noNotice = state.dataOnly || state.consoleIsSilent();
     attr.noPasswordRetry = state.mode == AdminMode::batch;
     attr.matchMethod = 1;

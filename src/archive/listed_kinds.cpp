@@ -40,7 +40,7 @@ void announceLoss(restoreObj& restObj) {
 
 // 2 when no request found anything.
 Rc changeUnit(restoreObj& restObj, const ListedChange& change) {
-    return restObj.list.empty() ? Rc(abortNoMatch) : changeListed(restObj, change);
+    return restObj.list.empty() ? Rc(abortReason::noMatch) : changeListed(restObj, change);
 }
 
 }  // namespace

@@ -49,7 +49,7 @@ struct Work : AgentWork {
         asked = query;
         if (const Rc rc = report.found(stored); rc.failed()) return rc;
         report.say("no more");
-        return abortNoMatch;
+        return abortReason::noMatch;
     }
     Rc machines(AgentReport&, const std::u16string& name, std::vector<FoundMachine>& found) override {
         found = {machine};
@@ -270,7 +270,7 @@ TEST_F(Agent, answersQuestions) {
     EXPECT_EQ(queryBackups(
                   session.line(), query, [&](const FoundBackup& backup) { found.push_back(backup); },
                   [&](const std::string& text) { said += text; }),
-              Rc(abortNoMatch));
+              Rc(abortReason::noMatch));
     ASSERT_EQ(found.size(), 1u);
     EXPECT_EQ(found[0], work_.stored);
     EXPECT_EQ(said, "no more");

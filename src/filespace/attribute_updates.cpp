@@ -11,6 +11,7 @@
 #include "session/session.h"
 #include "session/session_functions.h"
 #include "system/codes.h"
+#include "wire/codes.h"
 #include "wire/names.h"
 
 namespace zar {
@@ -33,7 +34,7 @@ Rc queryInForm(SessionObject& session, std::u16string_view fsName, bool unicode,
         record = std::exchange(answer, {});
     }
     if (rc != rc::finished) return rc;
-    return found ? rc::success : Rc(abortNoMatch);
+    return found ? rc::success : Rc(abortReason::noMatch);
 }
 
 // Characters that the server's own character set lacks can only stand in a Unicode name.
@@ -45,7 +46,7 @@ bool hasPlainForm(const SessionObject& session, std::u16string_view fsName) {
 
 Rc findForUpdate(SessionObject& session, std::u16string_view fsName, FileSpaceRecord& record) {
     const Rc rc = fsQueryByName(session, fsName, record);
-    return rc == Rc(abortNoMatch) ? rc::unknownFileSpace : rc;
+    return rc == Rc(abortReason::noMatch) ? rc::unknownFileSpace : rc;
 }
 
 Rc update(SessionObject& session, const FileSpaceUpdate& change, const char* function) {
@@ -58,9 +59,9 @@ Rc update(SessionObject& session, const FileSpaceUpdate& change, const char* fun
 }  // namespace
 
 Rc fsQueryByName(SessionObject& session, std::u16string_view fsName, FileSpaceRecord& record) {
-    Rc rc = abortNoMatch;
+    Rc rc = abortReason::noMatch;
     if (hasPlainForm(session, fsName)) rc = queryInForm(session, fsName, false, record);
-    if (rc == Rc(abortNoMatch) && sessIsUnicodeEnabled(session))
+    if (rc == Rc(abortReason::noMatch) && sessIsUnicodeEnabled(session))
         rc = queryInForm(session, fsName, true, record);
     if (rc.failed()) ZAR_TRACE(TR_FS, "fsQueryByName(): '%s', rc = %d\n", fsName, rc);
     return rc;
@@ -68,7 +69,6 @@ Rc fsQueryByName(SessionObject& session, std::u16string_view fsName, FileSpaceRe
 
 Rc fsUpdateAndQuery(SessionObject& session, std::uint32_t fsID, std::u16string_view fsName,
                     std::uint64_t action, dsDate* date) {
-    constexpr std::uint64_t timeStamp = 0x400;  // has no date to ask for
     const FileSpaceUpdate change{.fsID = fsID, .actions = action};
     if (Rc rc = update(session, change, "fsUpdateAndQuery"); rc.failed() || !date) return rc;
     FileSpaceRecord record;
@@ -83,7 +83,7 @@ Rc fsUpdateAndQuery(SessionObject& session, std::uint32_t fsID, std::u16string_v
         case fsUpdate::incrementalImage:
             *date = record.incrImageDate;
             return {};
-        case timeStamp:
+        case fsUpdate::fullImage:  // has no date to ask for
             *date = {};
             return {};
         default:
@@ -128,7 +128,7 @@ Rc fsUpdDelimiter(SessionObject& session, std::u16string_view fsName, char16_t d
 Rc fsUpdUnicodeName(SessionObject& session, std::uint32_t fsID, std::u16string_view fsName) {
     FileSpaceRecord record;
     const Rc rc = fsQueryByName(session, fsName, record);
-    if (rc == Rc(abortNoMatch) || (rc.ok() && record.fsID != fsID)) return rc::invalidFileSystem;
+    if (rc == Rc(abortReason::noMatch) || (rc.ok() && record.fsID != fsID)) return rc::invalidFileSystem;
     if (rc.failed()) return rc;
     return update(session, {.fsID = fsID, .actions = fsUpdate::name, .fsName = fsName}, "fsUpdUnicodeName");
 }

@@ -15,7 +15,7 @@ class SessionObject;
 
 // Asks for the file space of exactly this name: names may hold "*" and "?", which the
 // server takes for wildcards. Names of Unicode file spaces are tried after plain ones.
-// abortNoMatch (2) when there is none.
+// abortReason::noMatch (2) when there is none.
 Rc fsQueryByName(SessionObject& session, std::u16string_view fsName, FileSpaceRecord& record);
 
 // Tells the server that a backup of the file space begins (fsUpdate::backupStarts), was completed

@@ -138,7 +138,7 @@ TEST_F(Correlation, newNamesFitAndKeepTheirColon) {
 TEST_F(Correlation, nobodyIsAskedInAScheduledSession) {
     session->attr.autoFsRename = 3;
     EXPECT_EQ(fsGetFsRenameState(*session), FsRename::prompt);
-    session->attr.sessionType = 5;
+    session->attr.sessionType = sessionType::scheduled;
     EXPECT_EQ(fsGetFsRenameState(*session), FsRename::undecided);
 }
 

@@ -60,7 +60,7 @@ Rc renameUnlessTaken(SessionObject& session, const ServerCorrEntry& entry, std::
         ZAR_TRACE(TR_FS, "filespace '%s' exists on the server.\n", newName);
         return rc::alreadyExists;
     }
-    if (found.failed() && found != Rc(abortNoMatch)) {
+    if (found.failed() && found != Rc(abortReason::noMatch)) {
         report(1572, found);
         return found;
     }
@@ -82,7 +82,7 @@ Rc fsNameMigrate(SessionObject& session, const fsStatInfo_t& info) {
     if (info.label.empty() || info.isRemote || info.label == info.fsVolumeName) return {};
     FileSpaceRecord byLabel;
     if (Rc rc = fsQueryByName(session, info.label, byLabel); rc.failed())
-        return rc == Rc(abortNoMatch) ? rc::success : rc;
+        return rc == Rc(abortReason::noMatch) ? rc::success : rc;
 
     const std::uint8_t number = fsGetFSInfo(byLabel.fsInfo).lastFSLetter;
     if (number != fsDriveNumber(info.driveLetter)) {
@@ -96,7 +96,7 @@ Rc fsNameMigrate(SessionObject& session, const fsStatInfo_t& info) {
     FileSpaceRecord byName;
     const Rc rc = fsQueryByName(session, info.fsVolumeName, byName);
     if (rc.ok()) report(1057, info.label, info.fsVolumeName);
-    return rc == Rc(abortNoMatch) ? rename(session, byLabel, info.fsVolumeName) : rc;
+    return rc == Rc(abortReason::noMatch) ? rename(session, byLabel, info.fsVolumeName) : rc;
 }
 
 Rc fsNameMigrateVMP(SessionObject& session, const fsStatInfo_t& info) {

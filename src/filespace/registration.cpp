@@ -153,7 +153,7 @@ Rc fsPrepareFilespace(SessionObject& session, ClientCorrTable& clientTable, Serv
         bool newlyAdded = false;
         const Rc rc = fsCheckAdd(session, name, spec, record, newlyAdded);
         // The server does not find what it has just taken.
-        if (rc == Rc(abortNoMatch)) return rc::fileSystemUnusable;
+        if (rc == Rc(abortReason::noMatch)) return rc::fileSystemUnusable;
         if (rc.failed() && rc != rc::fileSpaceWaits) return rc;
         known = serverTable.ctTakeAnswer(session, std::move(record), newlyAdded);
         entry->fsID = known->fsID;
@@ -173,7 +173,7 @@ Rc fsPrepareFilespaceForRestore(const ServerCorrTable& serverTable, fileSpec_t& 
                                 std::u16string* fsName) {
     if (fsName) fsName->clear();
     const ServerCorrEntryPtr entry = serverTable.ctFindCorrItem(spec);
-    if (!entry || !entry->fsID) return abortNoMatch;
+    if (!entry || !entry->fsID) return abortReason::noMatch;
     spec.fsID = entry->fsID;
     spec.space.edit().fsCSType = entry->isUnicode();
     if (fsName) *fsName = entry->fsName;
@@ -192,7 +192,7 @@ Rc fsCheckAdd(SessionObject& session, std::u16string_view fsName, fileSpec_t& sp
     if (Rc rc = migrateNames(session, spec, info); rc.failed()) return rc;
 
     Rc rc = fsQueryByName(session, fsName, record);
-    if (rc == Rc(abortNoMatch)) {
+    if (rc == Rc(abortReason::noMatch)) {
         rc = add(session, fsName, info, newlyAdded);
         if (rc.ok()) rc = fsQueryByName(session, fsName, record);
     }

@@ -21,7 +21,7 @@ namespace zar {
 Rc fsPrepareFilespace(SessionObject& session, ClientCorrTable& clientTable, ServerCorrTable& serverTable,
                       fileSpec_t& spec, std::u16string* fsName = nullptr);
 
-// Looks it up only: rc::abortNoMatch (2) when the server has none of this number or name.
+// Looks it up only: abortReason::noMatch (2) when the server has none of this number or name.
 Rc fsPrepareFilespaceForRestore(const ServerCorrTable& serverTable, fileSpec_t& spec,
                                 std::u16string* fsName = nullptr);
 

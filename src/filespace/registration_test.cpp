@@ -90,7 +90,7 @@ TEST_F(Registration, wildcardsInANameAreLetters) {
                  {u"\\\\pc1\\old", 4},   {u"\\\\pc1\\OLD", 0},   {u"\\\\pc1\\\u4e2d", 0}};
     for (const auto& c : cases) {
         FileSpaceRecord record;
-        EXPECT_EQ(fsQueryByName(*session, c.name, record), c.fsID ? Rc() : Rc(abortNoMatch))
+        EXPECT_EQ(fsQueryByName(*session, c.name, record), c.fsID ? Rc() : Rc(abortReason::noMatch))
             << toUtf8(c.name);
         EXPECT_EQ(record.fsID, c.fsID) << toUtf8(c.name);
     }
@@ -104,7 +104,7 @@ TEST_F(Registration, aRestoreOnlyLooksItUp) {
     EXPECT_EQ(fsPrepareFilespaceForRestore(serverTable, spec), Rc());
     EXPECT_EQ(spec.fsID, 1u);
     fileSpec_t other = fmNewFileSpec(u"\\\\pc1\\d$", u"\\", u"\\*");
-    EXPECT_EQ(fsPrepareFilespaceForRestore(serverTable, other), Rc(abortNoMatch));
+    EXPECT_EQ(fsPrepareFilespaceForRestore(serverTable, other), Rc(abortReason::noMatch));
     EXPECT_EQ(fileSpaces.size(), 1u);
 }
 

@@ -86,7 +86,7 @@ Rc readFileSpaces(SessionObject& session, bool caseSensitive, ConfirmPolicy ques
         if (psIsVmApiFileSpace(record.dirDelimiter, record.fsType))
             entries.push_back(makeEntry(session, std::exchange(record, {}), caseSensitive));
     }
-    return rc == rc::finished || rc == Rc(abortNoMatch) ? rc::success : rc;
+    return rc == rc::finished || rc == Rc(abortReason::noMatch) ? rc::success : rc;
 }
 
 }  // namespace

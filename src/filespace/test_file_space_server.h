@@ -130,7 +130,8 @@ private:
             const Rc rc = send(client.connection, answer, record.isUnicode() ? Unicode::yes : Unicode::no);
             if (rc.failed()) return rc;
         }
-        return found ? TestPeer::endQuery(client) : TestPeer::endQuery(client, Vote::abort, abortNoMatch);
+        return found ? TestPeer::endQuery(client)
+                     : TestPeer::endQuery(client, Vote::abort, abortReason::noMatch);
     }
 };
 

@@ -8,6 +8,7 @@
 #include "session/session_functions.h"
 #include "settings/client_options.h"
 #include "system/machine/cluster.h"
+#include "wire/codes.h"
 
 namespace zar {
 namespace {
@@ -42,14 +43,14 @@ Rc fsUpdFsRenameState(SessionObject& session, std::uint64_t actions, std::uint32
 }
 
 FsRename clientDecision(const SessionObject& session) {
-    constexpr std::uint8_t scheduled = 5;
     switch (session.options()->autoFsRename) {
         case AutoFsRename::no:
             return FsRename::never;
         case AutoFsRename::yes:
             return FsRename::all;
         case AutoFsRename::prompt:
-            return session.attr.sessionType == scheduled ? FsRename::undecided : FsRename::prompt;
+            return session.attr.sessionType == sessionType::scheduled ? FsRename::undecided
+                                                                      : FsRename::prompt;
     }
     return FsRename::never;
 }
@@ -57,12 +58,11 @@ FsRename clientDecision(const SessionObject& session) {
 }  // namespace
 
 FsRename fsGetFsRenameState(SessionObject& session) {
-    enum ServerSetting : std::uint8_t { force = 1, forbid = 2, client = 3 };
     FsRename state = FsRename::undecided;
     if (!sessIsUnicodeEnabled(session) || session.options()->appType == ProgramType::api) return state;
-    if (session.attr.autoFsRename == force) state = FsRename::allByServer;
-    if (session.attr.autoFsRename == forbid) state = FsRename::notNow;
-    if (session.attr.autoFsRename == client) state = clientDecision(session);
+    if (session.attr.autoFsRename == serverSetting::yes) state = FsRename::allByServer;
+    if (session.attr.autoFsRename == serverSetting::no) state = FsRename::notNow;
+    if (session.attr.autoFsRename == serverSetting::asClientWants) state = clientDecision(session);
     ZAR_TRACE(TR_FS, "fsGetFsRenameState: the server says %d, state %d\n", session.attr.autoFsRename, state);
     return state;
 }

@@ -118,7 +118,7 @@ Rc findGone(restoreObj& restObj, const restoreSpec& spec, const fileSpec_t& fold
     const Rc rc = rpReadFile(restObj, spec, list, content);
     if (rc.ok())
         gone = goneObjects(content, taken, folder.hl.size() > 1 ? folder.hl.view() : std::u16string_view());
-    return rc == Rc(abortNoMatch) ? rc::success : rc;
+    return rc == Rc(abortReason::noMatch) ? rc::success : rc;
 }
 
 }  // namespace

@@ -20,7 +20,6 @@ enum class Event : std::uint32_t {
     remoteOperation = 12, number = 13, counters = 14, saveTimeStamp = 15,
 };
 // clang-format on
-constexpr std::uint64_t saveTimeStampAction = 0x400;
 
 RemoteOperation operationOf(const piImgCallbackMsg& message, std::u16string_view fileSpace) {
     RemoteOperation told;
@@ -96,7 +95,7 @@ Rc tellOfBackup(txnConCtx& ctx, txnSpec& spec, const piImgCallbackMsg& message) 
             Rc rc = CheckSession2(*ctx.session, reopenNews(ctx.tasklet));
             if (rc.ok())
                 rc =
-                    fsUpdateAndQuery(*ctx.session, item.fileSpec.fsID, item.fileSpec.fs, saveTimeStampAction);
+                    fsUpdateAndQuery(*ctx.session, item.fileSpec.fsID, item.fileSpec.fs, fsUpdate::fullImage);
             ZAR_TRACE(TR_IMAGE, "ImageCallback(): the time stamp was saved, rc = %d.", rc);
             return {};
         }

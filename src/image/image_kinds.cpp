@@ -18,7 +18,7 @@ void addPlugin(PluginTable& table, std::u16string_view library) {
 }
 
 Rc findImages(SessionObject& session, const fileSpec_t& spec) {
-    if (!sessTestFuncMap(session, ServerFunction::version3_5)) return Rc(abortNoMatch);
+    if (!sessTestFuncMap(session, ServerFunction::version3_5)) return Rc(abortReason::noMatch);
     Rc rc;
     const std::unique_ptr<ImageObject> image = new_ImageObject(session, ImageUse::query, 0, rc);
     if (!image) return rc;

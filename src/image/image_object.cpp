@@ -207,7 +207,7 @@ Rc ImageObject::imgQueryDisk(std::uint64_t& firstCursor, std::uint64_t& secondCu
 
 Rc ImageObject::fetch(std::uint64_t id, const PluginTarget& target) {
     const auto found = found_.find(id);
-    if (found == found_.end() || !fetching) return Rc(abortNoMatch);
+    if (found == found_.end() || !fetching) return Rc(abortReason::noMatch);
     return fetching(found->second, target);
 }
 
@@ -246,7 +246,7 @@ Rc ImageObject::list(std::uint8_t asked, const Take& take) {
         take(told);
         found_[object.record.objId] = object;
     }
-    return next == rc::finished || next == Rc(abortNoMatch) ? rc::success : next;
+    return next == rc::finished || next == Rc(abortReason::noMatch) ? rc::success : next;
 }
 
 Rc baRunImageQuery(ImageObject& image) {
@@ -255,7 +255,7 @@ Rc baRunImageQuery(ImageObject& image) {
     const Rc asked = image.imgQueryImageList(images), closed = image.imgClose();
     if (asked.failed()) return asked;
     if (closed.failed()) return closed;
-    return images.empty() ? Rc(abortNoMatch) : rc::finished;
+    return images.empty() ? Rc(abortReason::noMatch) : rc::finished;
 }
 
 std::uint32_t imageBufferSize(TestFlag flag) {

@@ -151,7 +151,7 @@ Rc chooseImages(const restoreSpec& spec, std::vector<piImgQueryResp>& images) {
     });
     const auto older = std::ranges::unique(images, {}, nameOf);
     images.erase(older.begin(), older.end());
-    return images.empty() ? Rc(abortNoMatch) : Rc();
+    return images.empty() ? Rc(abortReason::noMatch) : Rc();
 }
 
 Rc ImageRestore::setUp(restoreObj&, restoreSpec& spec) {
@@ -200,7 +200,7 @@ Rc ImageRestore::process(restoreObj& restObj, std::span<restoreSpec* const> unit
         }
         found->image.reset();
     }
-    return any ? rc::success : Rc(abortNoMatch);
+    return any ? rc::success : Rc(abortReason::noMatch);
 }
 
 }  // namespace zar

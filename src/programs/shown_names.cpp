@@ -56,7 +56,7 @@ constexpr Advice advices[] = {
     {rc::certificateUntrusted, whomToTrust},
     {rc::certificateUnknown, whomToTrust},
     {rc::certificateNamesOther, "Use the name in TCPSERVERADDRESS that the certificate was made for."},
-    {Rc(abortNoMatch),
+    {Rc(abortReason::noMatch),
      "'zarc query backup FOLDER -inactive' lists all versions; with -latest deleted files come back."},
     {rc::crcMismatch, "'zarc check' names all that is damaged in the backups."},
     {rc::volumeInUse,

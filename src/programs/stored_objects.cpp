@@ -141,7 +141,7 @@ Rc showNamed(SessionObject& session, Console& console, const CommandLine& line,
         const std::string advice = archived || olderToo ? "" : " -inactive shows deleted files, too.";
         if (const std::string first = firstBackupText(session, spec, question); !first.empty()) {
             console.failMissing("There was no backup of " + name + " then. " + first);
-            return Rc(abortNoMatch);
+            return Rc(abortReason::noMatch);
         }
         if (isFolder) {
             console.say(name + " is empty there." + advice);
@@ -150,7 +150,7 @@ Rc showNamed(SessionObject& session, Console& console, const CommandLine& line,
         console.failMissing(
             std::string("There is no such ") + (archived ? "archive" : "backup") + ". (" + name + ")" +
             advice + (archived || question.set || !question.node.empty() ? "" : whatElseThereIs(session)));
-        return Rc(abortNoMatch);
+        return Rc(abortReason::noMatch);
     };
     FirstFailure failure;
     for (const std::string& typed : line.operands) failure.note(show(enginePath(typed)));

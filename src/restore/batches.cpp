@@ -145,7 +145,7 @@ Rc ListRun::rpRestoreListEntry(restListEntry& entry) {
     if (isCommFailure(rc)) return rc;
     if (entry.ignore)
         return rc.failed() && verdictOn(rc, MetAt::alone) == Verdict::stop ? rc : rc::success;  // it stands
-    if (rc.ok()) rc = abortNoMatch;  // the server committed without having sent it
+    if (rc.ok()) rc = abortReason::noMatch;  // the server committed without having sent it
     return settle({&entry, {.rc = rc}, verdictOn(rc, MetAt::alone)});
 }
 

@@ -110,7 +110,7 @@ Rc findActive(SessionObject& session, const fileSpec_t& spec, std::optional<Back
     BackupObject object;
     Rc rc;
     while ((rc = cuGetBackQryResp(answers, object)).ok()) active = object;
-    return rc == rc::finished || rc == Rc(abortNoMatch) ? Rc() : rc;
+    return rc == rc::finished || rc == Rc(abortReason::noMatch) ? Rc() : rc;
 }
 
 }  // namespace

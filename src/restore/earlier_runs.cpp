@@ -47,7 +47,7 @@ Rc joinNamesOfRuns(restoreObj& restObj, restoreSpec& spec) {
                                   .owner = spec.ownerName,
                                   .pitDate = spec.pitDate.value_or(begun)},
                                  join, unreadable);
-        if (rc.failed() && rc != Rc(abortNoMatch)) return rc;
+        if (rc.failed() && rc != Rc(abortReason::noMatch)) return rc;
     }
     return {};
 }

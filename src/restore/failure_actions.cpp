@@ -31,7 +31,7 @@ constexpr Verdict none{255};  // of its own
 constexpr Row rows[] = {
     // What the server says of an object
     //                              place  batch  alone  stream
-    {Rc(abortNoMatch),             {none,  alone, goOn,  goOn}},
+    {Rc(abortReason::noMatch),     {none,  alone, goOn,  goOn}},
     {rc::versionGone,              {none,  alone, stop,  none}},
     {rc::dataMissing,              {none,  alone, goOn,  goOn}},
     {rc::mountNeeded,              {none,  alone, again, none}},

@@ -30,7 +30,7 @@ bool isOfDocuments(const BackupObject& leader) {
 }
 
 Rc nothingFoundIsFine(Rc rc) {
-    return rc == rc::finished || rc == Rc(abortNoMatch) ? rc::success : rc;
+    return rc == rc::finished || rc == Rc(abortReason::noMatch) ? rc::success : rc;
 }
 
 // That a group of the name is for, whatever became of the delimiter in front of it.
@@ -193,13 +193,13 @@ Rc MemberLists::findLeader(std::uint64_t& id) {
     }
     if (nothingFoundIsFine(rc).failed()) return rc;
     if (id == 0) ZAR_TRACE(TR_GROUPS, "%s is NOT a group leader\n", fmGetFullName(spec_.srcFileSpec));
-    return id != 0 ? rc::success : Rc(abortNoMatch);
+    return id != 0 ? rc::success : Rc(abortReason::noMatch);
 }
 
 Rc addComponents(restoreObj& restObj, restoreSpec& spec,
                  std::u16string_view (*onlyName)(const VssComponent&)) {
     const GroupRestore request = spec.extras.get<GroupRestore>();
-    if (request.components.empty()) return abortNoMatch;
+    if (request.components.empty()) return abortReason::noMatch;
     MemberLists lists(restObj, spec);
     for (const VssComponent& component : request.components) {
         const std::uint64_t leader = component.groups.at(request.kind);
@@ -242,14 +242,14 @@ Rc rpBuildVssXmlFileList(restoreObj& restObj, restoreSpec& spec) {
     std::uint64_t group = request.leader, metadata = request.leader;
     MemberLists lists(restObj, spec);
     if (group == 0) {
-        if (request.components.empty()) return abortNoMatch;
+        if (request.components.empty()) return abortReason::noMatch;
         group = request.components.front().groups.at(request.kind);
         const Rc rc = lists.each(group, ObjType::groupLeader, [&](BackupObject& object) {
             if (object.ll == metadataGroup) metadata = object.record.objId;
             return Rc();
         });
         if (rc.failed()) return rc;
-        if (metadata == 0) return abortNoMatch;
+        if (metadata == 0) return abortReason::noMatch;
     }
     if (!request.alternateStagingRoot.empty()) {
         fileSpec_t& destination = spec.destFileSpec.emplace();
@@ -282,7 +282,8 @@ Rc rpBuildPlaceList(restoreObj& restObj, restoreSpec& spec,
         if (const Rc rc = ask({.spec = top}, add); rc.failed()) return rc;
         for (const fileSpec_t* one : {&inside, &below})
             if (isFolder)
-                if (const Rc rc = ask({.spec = *one}, add); rc.failed() && rc != Rc(abortNoMatch)) return rc;
+                if (const Rc rc = ask({.spec = *one}, add); rc.failed() && rc != Rc(abortReason::noMatch))
+                    return rc;
     }
     return {};
 }
@@ -290,7 +291,7 @@ Rc rpBuildPlaceList(restoreObj& restObj, restoreSpec& spec,
 Rc GetVSSImageInfo(restoreObj& restObj, const restoreSpec& spec, piImgQueryResp& image) {
     restoreSpec asked = spec;
     const GroupRestore& request = asked.extras.get<GroupRestore>();
-    if (request.components.empty()) return abortNoMatch;
+    if (request.components.empty()) return abortReason::noMatch;
     image = {};
     MemberLists lists(restObj, asked);
     for (const VssComponent& component : request.components) {

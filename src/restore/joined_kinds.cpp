@@ -60,7 +60,7 @@ Rc RestoreKind::buildList(restoreObj& restObj, restoreSpec& spec) {
 Rc RestoreKind::process(restoreObj& restObj, std::span<restoreSpec* const> unit) {
     if (!restObj.list.empty()) return rpProcessRestList(restObj, *unit.back());
     const bool settled = std::ranges::any_of(unit, &restoreSpec::objectsAdded);
-    return settled ? restObj.report(RestoreNews::finished) : Rc(abortNoMatch);
+    return settled ? restObj.report(RestoreNews::finished) : Rc(abortReason::noMatch);
 }
 
 // --- All kinds ---

@@ -30,7 +30,7 @@ bool isDirectory(const attrib_t& attrib) {
 }
 
 Rc nothingFoundIsFine(Rc rc) {
-    return rc == Rc(abortNoMatch) ? rc::success : rc;
+    return rc == Rc(abortReason::noMatch) ? rc::success : rc;
 }
 
 class ListBuilder {
@@ -193,7 +193,7 @@ Rc ListBuilder::addDirectory(std::u16string_view hl, std::u16string_view ll, Exi
     ZAR_TRACE(TR_RESTORE, "GetTopLevelDir2Restore(): issuing backup query for %s%s\n", hl, ll);
     choice_.passDirectories(true);
     Rc rc = ask({hl, ll, ObjType::directory}, false);
-    if (rc == Rc(abortNoMatch)) rc = addNearestVersion(hl, ll, place);
+    if (rc == Rc(abortReason::noMatch)) rc = addNearestVersion(hl, ll, place);
     choice_.passDirectories(false);
     return rc;
 }

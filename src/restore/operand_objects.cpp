@@ -25,13 +25,13 @@ OperandObjects baQueryOperandObjects(SessionObject& session, KnownFileSpaces& se
     BackupObject object;
     Rc rc = archived ? cuGetArchQryResp(answers, object) : cuGetBackQryResp(answers, object);
     if (rc.ok()) return OperandObjects::some;
-    if (rc != Rc(abortNoMatch) && rc != rc::finished) return OperandObjects::notAnswered;
+    if (rc != Rc(abortReason::noMatch) && rc != rc::finished) return OperandObjects::notAnswered;
     // Volumes have names as files do.
     const auto& findImages = restoreKinds().findImages;
     if (archived || !findImages) return OperandObjects::none;
     rc = findImages(session, spec);
     if (rc == rc::finished) return OperandObjects::some;
-    return rc == Rc(abortNoMatch) ? OperandObjects::none : OperandObjects::notAnswered;
+    return rc == Rc(abortReason::noMatch) ? OperandObjects::none : OperandObjects::notAnswered;
 }
 
 }  // namespace zar

@@ -120,7 +120,7 @@ Rc rpReadFile(restoreObj& restObj, const restoreSpec& request, const fileSpec_t&
             if (!newest || newest->record.insDate < object.record.insDate) newest = object;
         if (rc != rc::finished) return rc;
     }
-    if (!newest) return Rc(abortNoMatch);
+    if (!newest) return Rc(abortReason::noMatch);
     ReadRequest reading(*restObj.sessP, pattern, [&](const restListEntry&) {
         return std::make_unique<ReadPlace>(std::make_unique<Collected>(content));
     });

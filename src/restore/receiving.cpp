@@ -161,11 +161,10 @@ Rc ReceiveLoop::data(ByteView bytes) {
 }
 
 Rc ReceiveLoop::end(std::uint8_t reason) {
-    constexpr std::uint8_t noData = 5;
     if (!current_) return {};
-    const Rc rc = reason == 0        ? sink_.complete()
-                  : reason == noData ? sink_.completeWithoutData()
-                                     : Rc(reason);
+    const Rc rc = reason == 0                     ? sink_.complete()
+                  : reason == abortReason::noData ? sink_.completeWithoutData()
+                                                  : Rc(reason);
     if (rc.failed()) return settle(rc);
     if (!sink_.isInMemory()) return put();
     behind_.give({std::exchange(current_, nullptr), restObj_.replaceAnswer, sink_.release()});

@@ -24,11 +24,10 @@
 #include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"
 #include "verbs/network_attributes.h"
+#include "wire/codes.h"
 
 namespace zar {
 namespace {
-
-enum class Action : std::uint8_t { remove = 1, restore = 2 };
 
 class Reconciliation {
 public:
@@ -50,7 +49,7 @@ public:
         forAll.tapePrompt = true;
         for (const ObjType type : {ObjType::directory, ObjType::file}) {
             std::vector<BackupObject> changed;
-            if (const Rc rc = findSinceImage(type, Action::restore, changed); rc.failed()) return rc;
+            if (const Rc rc = findSinceImage(type, reconcileAction::restore, changed); rc.failed()) return rc;
             for (BackupObject& object : changed) {
                 hasLinks_ |= (object.attrib.dep.hardLinksHash & markOfNames) != 0;
                 if (const Rc rc = rpAddFileEntry(restObj_, spec_, std::move(object)); rc.failed()) return rc;
@@ -71,7 +70,7 @@ private:
 
     // What the server heard of in the second of the image may be older than that: then the image's file was
     // written later.
-    Rc findSinceImage(ObjType type, Action action, std::vector<BackupObject>& objects) {
+    Rc findSinceImage(ObjType type, std::uint8_t action, std::vector<BackupObject>& objects) {
         constexpr std::int64_t unsure = 1;
         std::vector<BackupObject> later;
         if (const Rc rc = ask(type, action, what_.taken, later); rc.failed()) return rc;
@@ -79,7 +78,7 @@ private:
             rc.failed())
             return rc;
         // A directory goes only when it is empty, and has a new date since its files went.
-        if (type == ObjType::directory && action == Action::remove) return {};
+        if (type == ObjType::directory && action == reconcileAction::remove) return {};
         std::set<std::uint64_t> sure;
         for (const BackupObject& object : later) sure.insert(object.record.objId);
         std::erase_if(objects, [&](const BackupObject& object) {
@@ -91,11 +90,11 @@ private:
         return {};
     }
 
-    Rc ask(ObjType type, Action action, const dsDate& since, std::vector<BackupObject>& objects) {
+    Rc ask(ObjType type, std::uint8_t action, const dsDate& since, std::vector<BackupObject>& objects) {
         const Rc asked = cuPitReconQry(*restObj_.sessP, {.node = node_,
                                                          .fsID = what_.source.fsID,
                                                          .objType = type,
-                                                         .action = static_cast<std::uint8_t>(action),
+                                                         .action = action,
                                                          .fromDate = since,
                                                          .toDate = what_.to});
         if (asked.failed()) return asked;
@@ -104,7 +103,7 @@ private:
         Rc rc;
         while ((rc = cuGetPitReconQryResp(answers, object)).ok())
             if (isOfSource(object)) objects.push_back(object);
-        return rc == rc::finished || rc == Rc(abortNoMatch) ? rc::success : rc;
+        return rc == rc::finished || rc == Rc(abortReason::noMatch) ? rc::success : rc;
     }
 
     // The server knows file spaces, and what has an image may be mounted inside of one.
@@ -126,7 +125,8 @@ private:
         std::vector<BackupObject> files, directories;
         fileSpec_t place;
         Rc told;
-        if (const Rc rc = findSinceImage(ObjType::file, Action::remove, files); rc.failed()) return rc;
+        if (const Rc rc = findSinceImage(ObjType::file, reconcileAction::remove, files); rc.failed())
+            return rc;
         keepLastVersions(files);
         std::erase_if(files, [&](BackupObject& file) { return stays(file, told); });
         addGone(false, files);
@@ -135,7 +135,8 @@ private:
                 if (const Rc rc = fioDelete(place); rc.failed())
                     ZAR_TRACE(TR_RESTORE, "'%s' stays, rc = %d\n", fmGetFullName(place), rc);
 
-        if (const Rc rc = findSinceImage(ObjType::directory, Action::remove, directories); rc.failed())
+        if (const Rc rc = findSinceImage(ObjType::directory, reconcileAction::remove, directories);
+            rc.failed())
             return rc;
         keepLastVersions(directories);
         std::erase_if(directories, [&](BackupObject& directory) { return stays(directory, told); });

@@ -111,24 +111,24 @@ Rc rpPreRestoreProcessing(restoreObj& restObj, restoreSpec& spec) {
     if (spec.noQryRestore) return {};
     if (spec.singleObject) {
         const Rc rc = rpAddFileEntry(restObj, spec, *spec.singleObject);
-        return rc == Rc(abortNoMatch) ? rc::success : rc;
+        return rc == Rc(abortReason::noMatch) ? rc::success : rc;
     }
     if (kind->names() != Names::none && !fioFsIsCaseSensitive(spec.srcFileSpec) &&
         !spec.srcFileSpec.fileListEntry)
         fmUpperCaseNames(spec.srcFileSpec);
 
     const Rc rc = kind->buildList(restObj, spec);
-    if (rc.failed() && rc != Rc(abortNoMatch)) return rc;
+    if (rc.failed() && rc != Rc(abortReason::noMatch)) return rc;
     const bool foundFolder = spec.folderItself && spec.folderItself->objectsAdded;
     if (!spec.objectsAdded && !spec.isFolderItself && !foundFolder) {
         restObj.notifyInfo.source = {spec.srcFileSpec.fs.str(), spec.srcFileSpec.hl.str(),
                                      spec.srcFileSpec.ll.str()};
         restObj.notifyInfo.destination = restObj.notifyInfo.source;
-        return restObj.report(RestoreNews::failed, abortNoMatch);
+        return restObj.report(RestoreNews::failed, abortReason::noMatch);
     }
     if (!spec.pick) return {};
     const Rc chosen = restoreKinds().choose ? restoreKinds().choose(restObj, spec) : rc::notOffered;
-    return chosen == Rc(abortNoMatch) ? rc::success : chosen;
+    return chosen == Rc(abortReason::noMatch) ? rc::success : chosen;
 }
 
 Rc ProcessRequest(restoreObj& restObj, std::span<restoreSpec* const> unit) {

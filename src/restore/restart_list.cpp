@@ -93,7 +93,7 @@ Rc rpQueryRestartList(SessionObject& session, std::u16string_view node, std::u16
         restore = {};
     }
     if (rc != rc::finished) return rc;
-    return entries.empty() ? Rc(abortNoMatch) : rc::success;
+    return entries.empty() ? Rc(abortReason::noMatch) : rc::success;
 }
 
 Rc restartSpec(const restartEntry& entry, KnownFileSpaces& server, QzcRestoreGlobalData& globalData,

@@ -34,7 +34,7 @@ Rc QzcRestoreConsumer::HandleQueue() {
         Rc rc = controller_.isAborted() ? rc::abortedByUser : getReady();
         if (rc.ok() && !restObj_) return controller_.giveBack(std::move(*entry));
         if (rc.ok()) rc = handle(*entry);
-        if (rc == Rc(abortNoMatch) || rc == rc::nothingTried) {  // other requests may find something
+        if (rc == Rc(abortReason::noMatch) || rc == rc::nothingTried) {  // other requests may find something
             controller_.setRunRc(rc);
             rc = {};
         }

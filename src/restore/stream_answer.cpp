@@ -277,7 +277,6 @@ Rc StreamAnswer::offer(const VerbView& verb) {
 }
 
 Rc StreamAnswer::mediaMount(const VerbView& verb) {
-    constexpr std::uint8_t mounted = 1, abort = 2, skip = 3, dontAskAgain = 4;
     constexpr Rc skipVolume = answer::waitAlways;  // here it says that
     const auto mount = readVerb<verb::MediaMount>(verb);
     if (!mount) return rc::outOfSequence;
@@ -296,17 +295,18 @@ Rc StreamAnswer::mediaMount(const VerbView& verb) {
 
     SessionObject& session = *restObj_.sessP;
     if (answer == rc::abortedByUser) {
-        if (cuMediaMountResp(session, abort).ok()) (void)session.flushVerbs();  // nothing else is sent
+        if (cuMediaMountResp(session, mountAnswer::abort).ok())
+            (void)session.flushVerbs();  // nothing else is sent
         return answer;
     }
     Rc told;
-    std::uint8_t response = mounted;
+    std::uint8_t response = mountAnswer::mounted;
     if (answer == answer::skipObject || answer == skipVolume || answer == answer::skipAll) {
-        response = skip;
+        response = mountAnswer::skip;
         told = restObj_.report(RestoreNews::failed, answer::skipped);
     } else {
         if (answer == answer::waitForVolume)
-            response = dontAskAgain;
+            response = mountAnswer::dontAskAgain;
         else
             answer = answer::askForVolume;
         told = restObj_.report(RestoreNews::waiting);

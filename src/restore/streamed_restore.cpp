@@ -31,8 +31,6 @@ namespace {
 constexpr int mostTries = 5;                   // to go on after a lost session, without any progress
 constexpr std::uint32_t asksFrom = 64 * 1024;  // bytes that are worth a question before they are sent
 
-enum class Phase : std::uint8_t { begins = 0, goesOn = 1, ended = 2 };
-
 StreamedRequest& streamedRequest(restoreSpec& spec) {
     StreamedRequest& request = spec.extras.get<StreamedRequest>();
     if (!request.run) {
@@ -54,7 +52,7 @@ bool readsBackupSet(const restoreSpec& spec) {
     return spec.corrTable && spec.corrTable->ctGetVolumes();
 }
 
-Rc sendRequest(restoreObj& restObj, restoreSpec& spec, Phase phase) {
+Rc sendRequest(restoreObj& restObj, restoreSpec& spec, std::uint8_t phase) {
     const QzcRestoreGlobalData& forAll = *restObj.shared.globalData;
     const StreamedRequest& request = streamedRequest(spec);
     fileSpec_t source = spec.srcFileSpec;
@@ -82,7 +80,7 @@ Rc sendRequest(restoreObj& restObj, restoreSpec& spec, Phase phase) {
                         .minFileSize = asksFrom},
          .node = spec.nodeName,
          .owner = spec.ownerName,
-         .restart = static_cast<std::uint8_t>(phase),
+         .restart = phase,
          .options = options,
          .pitDate = spec.pitDate.value_or(dsDate()),
          .processLAN = spec.processLAN,
@@ -125,7 +123,7 @@ Rc nqrNoQryRestore(restoreObj& restObj, restoreSpec& spec) {
         if (spec.restart) run.goesOnSince = momentOfStart(*restObj.sessP, *spec.restart);
     }
 
-    Phase phase = spec.restart && isFirst ? Phase::goesOn : Phase::begins;
+    std::uint8_t phase = spec.restart && isFirst ? restorePhase::goesOn : restorePhase::begins;
     Rc rc;
     for (int tries = 0; tries < mostTries; ++tries) {
         const std::uint64_t before = run.parts;
@@ -134,7 +132,7 @@ Rc nqrNoQryRestore(restoreObj& restObj, restoreSpec& spec) {
         if (rc == rc::restartNotPossible &&
             restObj.notify(RestoreNews::restartNotPossible) == answer::retry) {
             request.timeStamp = {};
-            phase = Phase::begins;
+            phase = restorePhase::begins;
             continue;
         }
         if (!isCommFailure(rc)) break;
@@ -147,7 +145,7 @@ Rc nqrNoQryRestore(restoreObj& restObj, restoreSpec& spec) {
             if (reopened != rc::noRestart) rc = reopened;
             break;
         }
-        phase = Phase::goesOn;
+        phase = restorePhase::goesOn;
     }
     if (rc.ok()) rc = restoreTheRest(restObj, spec);
     if (--run.sessions == 0 && rc.failed()) run.directories.setDates(spec);
@@ -160,17 +158,17 @@ Rc nqrNotifyEndOfNoQryRestore(restoreObj& restObj, restoreSpec& spec, Rc result)
     if (result.ok() && spec.restart) result = joinNamesOfRuns(restObj, spec);
     failure.note(result);
     streamedRequest(spec).run->directories.setDates(spec);
-    const bool isOver = result.ok() || result == Rc(abortNoMatch) || result == rc::reconnectOrdered ||
+    const bool isOver = result.ok() || result == Rc(abortReason::noMatch) || result == rc::reconnectOrdered ||
                         result == rc::notDirectory;
     if (isOver && !readsBackupSet(spec)) {
         Received<verb::EndNoQueryRestore> answer;
-        Rc rc = sendRequest(restObj, spec, Phase::ended);
+        Rc rc = sendRequest(restObj, spec, restorePhase::ended);
         if (rc.ok()) rc = receive(*restObj.sessP, answer);
         if (rc.ok()) rc = Rc(answer->abortReasonCode);
         ZAR_TRACE(TR_RESTORE, "nqrNotifyEndOfNoQryRestore: rc = %d\n", rc);
         failure.note(rc);
     }
-    if (failure.result() != rc::abortedByUser && failure.result() != Rc(abortNoMatch))
+    if (failure.result() != rc::abortedByUser && failure.result() != Rc(abortReason::noMatch))
         failure.note(restObj.report(RestoreNews::finished, failure.result()));
     return failure.result();
 }

@@ -12,13 +12,14 @@
 #include "session/codes.h"
 #include "system/paths/operands.h"
 #include "verbs/test_conversation.h"
+#include "wire/codes.h"
 
 namespace zar {
 namespace {
 
 // A server whose data lies on volumes that somebody must put in.
 TEST(StreamedRestore, asksForVolumes) {
-    constexpr std::uint8_t mounted = 1, abort = 2, skip = 3, dontAskAgain = 4;
+    using namespace mountAnswer;
     constexpr Rc skipVolume = answer::waitAlways;
     const struct {
         const char* name;

@@ -378,7 +378,7 @@ Rc SessionObject::terminate() {
 TextRules SessionObject::textRules() const {
     TextRules rules;
     rules.serverCharSet = attr.serverCharSet;
-    rules.administrator = attr.idType == 1;
+    rules.administrator = attr.idType == idType::administrator;
     rules.proxy = attr.names.proxy;
     return rules;
 }

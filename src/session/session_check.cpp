@@ -25,8 +25,6 @@
 namespace zar {
 namespace {
 
-constexpr std::uint8_t scheduled = 5;  // the last session type that options are set for
-
 // The direct way to the node's own server, in place of a storage agent or another server.
 void goDirect(SessionObject& session) {
     (void)session.close();
@@ -118,9 +116,9 @@ Rc reopenAnyWay(SessionObject& session, CheckFor what) {
 // What the server prescribes for the node that the session acts for.
 Rc querySettings(SessionObject& session) {
     SessionAttributes& attr = session.attr;
-    if (attr.sessionType <= scheduled && sessTestFuncMap(session, ServerFunction::version3)) {
+    if (attr.sessionType <= sessionType::scheduled && sessTestFuncMap(session, ServerFunction::version3)) {
         const Rc rc = optSenQuery(session);
-        if (rc.failed() && rc != Rc(abortNoMatch)) {
+        if (rc.failed() && rc != Rc(abortReason::noMatch)) {
             (void)errorLogWrite(formatNarrow("checkSession(): optSendQuery(): reasoncode = %d \n", rc));
             return rc;
         }

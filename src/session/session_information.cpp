@@ -6,6 +6,7 @@
 #include "session/session_functions.h"
 #include "session/sign_on/sign_on.h"
 #include "settings/client_options.h"
+#include "wire/codes.h"
 
 namespace zar {
 namespace {
@@ -55,8 +56,8 @@ void fillConnected(SessionObject& session, SessionInformation& info) {
     }
     info.connection = connectionText(session);
     info.authority = authorityText(attr.adminAuthority);
-    info.backupDelete = yesOrNo(attr.backupDelete == 1);
-    info.archiveDelete = yesOrNo(attr.archiveDelete == 1);
+    info.backupDelete = yesOrNo(attr.backupDelete == serverSetting::yes);
+    info.archiveDelete = yesOrNo(attr.archiveDelete == serverSetting::yes);
     info.ssl = attr.serverSslInfo;
     info.deduplication = deduplicationText(session);
 }

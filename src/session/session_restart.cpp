@@ -16,6 +16,7 @@
 #include "session/sign_on/connecting.h"
 #include "session/sign_on/proxy_nodes.h"
 #include "settings/client_options.h"
+#include "wire/codes.h"
 
 namespace zar {
 namespace {
@@ -24,7 +25,6 @@ using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
 constexpr std::int32_t withoutEnd = 9999;  // minutes
-constexpr std::uint8_t scheduled = 5;      // session type
 
 bool isServerInitiated() {
     const ConnectionProvider* provider = current<ConnectionProvider>();
@@ -108,7 +108,8 @@ Rc signOnAgain(SessionObject& session, bool asProxy) {
         names.proxy = true;
     }
     const auto& afterReopen = session.routines.afterReopen;
-    return session.attr.sessionType == scheduled && afterReopen ? afterReopen(session) : rc::success;
+    return session.attr.sessionType == sessionType::scheduled && afterReopen ? afterReopen(session)
+                                                                             : rc::success;
 }
 
 // The way through the storage agent is lost for good: one more time directly.

@@ -228,14 +228,16 @@ private:
         answer.authentication = authentication;
         answer.txnGroupLimit = 256;
         if (Rc rc = send(client.connection, answer); rc.failed()) return rc;
-        const bool judged = answer.resultCode == 0 && authentication == 0 && client.sessionType != 2;
+        const bool judged = answer.resultCode == 0 && authentication == 0 &&
+                            client.sessionType != sessionType::openRegistration;
         return judged ? verdict(client, true, true) : rc::success;
     }
 
     Rc verdict(Client& client, bool node, bool userId) {
         constexpr std::uint8_t wrong = 2;
         const bool twoParts =
-            functions.has(ServerFunction::version3_5) && (client.sessionType == 4 || client.sessionType == 5);
+            functions.has(ServerFunction::version3_5) &&
+            (client.sessionType == sessionType::general || client.sessionType == sessionType::scheduled);
         client.authMessages = 0;
         if (!twoParts && authentication != 2) {
             verb::AuthResult answer;
@@ -290,7 +292,8 @@ private:
                 answer.optData = data;
                 if (Rc rc = send(client.connection, answer); rc.failed()) return rc;
             }
-            return optionData.empty() ? endQuery(client, Vote::abort, abortNoMatch) : endQuery(client);
+            return optionData.empty() ? endQuery(client, Vote::abort, abortReason::noMatch)
+                                      : endQuery(client);
         });
         on<verb::PSQry>([this](Client& client, const ReceivedVerb&) {
             verb::PSQryResp answer;

@@ -71,7 +71,7 @@ public:
         const std::size_t wildcard = hl_.find_first_of(u"*?");
         const std::size_t end = wildcard == hl_.npos ? hl_.size() : hl_.rfind(u'\\', wildcard);
         const Rc rc = look(hl_.substr(0, end), wildcard != hl_.npos);
-        return rc.ok() && !found_ ? Rc(abortNoMatch) : rc;
+        return rc.ok() && !found_ ? Rc(abortReason::noMatch) : rc;
     }
 
 private:

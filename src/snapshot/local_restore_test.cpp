@@ -94,7 +94,7 @@ TEST_F(RestoreFromSnapshot, bringsAFolderBackAsItWas) {
     ASSERT_EQ(restore(u"C:\\docs\\let*", fmNewFileSpec(u"C:", u"\\back", u"\\")), Rc());
     EXPECT_EQ(read("back/docs/letter"), "then");
     EXPECT_FALSE(machine_.exists("back/docs/link"));
-    EXPECT_EQ(restore(u"C:\\docs\\missing"), Rc(abortNoMatch));
+    EXPECT_EQ(restore(u"C:\\docs\\missing"), Rc(abortReason::noMatch));
 }
 
 TEST_F(RestoreFromSnapshot, leavesWhatTheUserWantsToKeep) {

@@ -364,7 +364,7 @@ Rc RestoreNewsHandler::failed(Id id) {
                                code == rc::attributesUndecodable || code == rc::streamUnknown;
     const ObjectNames& names =
         byDestination && !info_.destination.ll.empty() ? info_.destination : info_.source;
-    if (counts) tasklet_.logFailure(whole && code == Rc(abortNoMatch) ? rc::noBackupOf : code, names);
+    if (counts) tasklet_.logFailure(whole && code == Rc(abortReason::noMatch) ? rc::noBackupOf : code, names);
     return tellFailure(id, code == rc::directoryNotMade ? rc::folderNotMade.number() : value_, names);
 }
 

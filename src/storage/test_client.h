@@ -47,7 +47,7 @@ inline ChunkId chunkOf(std::string_view content) {
 struct StorageTestUser {
     std::u16string node = u"TESTNODE";
     std::string password = "TestPassword1";
-    std::uint8_t sessionType = 4;
+    std::uint8_t sessionType = zar::sessionType::general;
     bool large = true, aes = true;
     bool administrator = false;
     bool salted = false;  // proves its password as newer clients do
@@ -90,7 +90,8 @@ public:
         if (answer->resultCode != 0) return answer->resultCode + 50;
         limit = answer->txnGroupLimit;
         line.largeVerbs = who.large && functions.has(ServerFunction::extendedData);
-        return who.sessionType == 2 ? rc::success : authenticate(who, answer->authentication);
+        return who.sessionType == sessionType::openRegistration ? rc::success
+                                                                : authenticate(who, answer->authentication);
     }
 
     // --- Transactions ---
@@ -268,7 +269,8 @@ private:
 
     Rc authenticate(const StorageTestUser& who, std::uint8_t required) {
         const bool twoParts =
-            functions.has(ServerFunction::version3_5) && (who.sessionType == 4 || who.sessionType == 5);
+            functions.has(ServerFunction::version3_5) &&
+            (who.sessionType == sessionType::general || who.sessionType == sessionType::scheduled);
         if (required != 0) {
             const bool aes =
                 who.aes && functions.has(ServerFunction::aes) && functions.has(ServerFunction::version6_3);

@@ -59,7 +59,7 @@ Rc findSystemState(SessionObject& session, const fileSpec_t& leader, std::vector
     // Two may be of one second.
     std::ranges::sort(found, std::greater(),
                       [](const SystemStateVersion& version) { return std::pair(version.date, version.id); });
-    return rc == rc::finished || rc == Rc(abortNoMatch) ? rc::success : rc;
+    return rc == rc::finished || rc == Rc(abortReason::noMatch) ? rc::success : rc;
 }
 
 Rc findSystemState(SessionObject& session, std::vector<SystemStateVersion>& found, fileSpec_t* leader) {
@@ -69,7 +69,7 @@ Rc findSystemState(SessionObject& session, std::vector<SystemStateVersion>& foun
     if (const Rc rc = table.ctGetTable(session); rc.failed()) return rc;
     const Rc rc = fsPrepareFilespaceForRestore(table, own);
     if (leader) *leader = own;
-    if (rc.failed()) return rc == Rc(abortNoMatch) ? rc::success : rc;
+    if (rc.failed()) return rc == Rc(abortReason::noMatch) ? rc::success : rc;
     return findSystemState(session, own, found);
 }
 

@@ -74,7 +74,7 @@ template <class... Verbs>
 Rc nextObject(AnswerLoop& answers, SessionObject& session, bool members, const char* receiver,
               ApiObject& object) {
     if (Rc rc = answers.next(); rc.failed()) {
-        if (rc.number() > 0 && rc != rc::finished && rc != Rc(abortNoMatch))
+        if (rc.number() > 0 && rc != rc::finished && rc != Rc(abortReason::noMatch))
             ZAR_TRACE(TR_API, "%s: Server aborted txn, reason = %u\n", receiver, rc);
         return rc;
     }

@@ -54,7 +54,7 @@ Rc cuGetArchDescQryResp(AnswerLoop& answers, SessionObject& session, ArchiveDesc
     if (Rc rc = answers.next(answer); rc.failed()) {
         if (rc == rc::outOfSequence)
             (void)trMsgPrintfIf(TR_SESSION, 20726);
-        else if (rc.number() > 0 && rc != rc::finished && rc != Rc(abortNoMatch))
+        else if (rc.number() > 0 && rc != rc::finished && rc != Rc(abortReason::noMatch))
             (void)trMsgPrintfIf(TR_SESSION, 20725, rc);
         return rc == rc::finished && answers.confirmRefused() ? rc::waitForVolume : rc;
     }
@@ -90,7 +90,7 @@ Rc hlQryArchDescr(SessionObject& session, const DescriptionQuery& query,
         while ((rc = cuGetArchDescQryResp(answers, session, description)).ok())
             if (std::find(descriptions.begin(), descriptions.end(), description) == descriptions.end())
                 descriptions.push_back(description);
-        if (rc != rc::finished && rc != Rc(abortNoMatch)) return rc;
+        if (rc != rc::finished && rc != Rc(abortReason::noMatch)) return rc;
     }
     return {};
 }

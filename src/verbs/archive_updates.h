@@ -19,13 +19,6 @@ class SessionObject;
 
 Rc cuArchDel(SessionObject& session, std::uint64_t versionId);
 
-// What an update changes; bits.
-namespace archiveUpdate {
-inline constexpr std::uint16_t owner = 0x1, attributes = 0x2, description = 0x4;
-// Another archive with the same description holds the object as well: it is kept as long.
-inline constexpr std::uint16_t renew = 0x8;
-}  // namespace archiveUpdate
-
 struct ArchiveUpdate {
     std::uint64_t versionId = 0;
     std::uint16_t actions = 0;  // archiveUpdate
@@ -49,12 +42,6 @@ struct ArchiveRename {
 // 58 for an old server.
 Rc cuArchRename(SessionObject& session, const ArchiveRename& rename);
 
-// Tells what decides about the retention of archived objects.
-enum class RetentionSignal : std::uint8_t {
-    event = 1,  // the event has come that their retention waits for
-    hold = 2,   // nothing may delete them
-    release = 3,
-};
 // One verb holds as many ids as a transaction may have objects, and never more than mostSignalled:
 // callers split longer lists. rc::invalidParameter for more and for an unknown signal, 58 for an old
 // server.

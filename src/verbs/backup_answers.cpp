@@ -225,7 +225,7 @@ template <class Newest, class... Older>
 Rc BackupAnswers::next(BackupObject& object, const Notes& notes) {
     while (true) {
         if (Rc rc = answers_.next(); rc.failed()) {
-            const bool aborted = rc.number() > 0 && rc != rc::finished && rc != Rc(abortNoMatch);
+            const bool aborted = rc.number() > 0 && rc != rc::finished && rc != Rc(abortReason::noMatch);
             if (aborted) (void)trMsgPrintfIf(TR_SESSION, notes.aborted, rc);
             return rc;
         }

@@ -5,7 +5,7 @@
 //     BackupObject object;  // one for all answers: its texts keep their memory
 //     Rc rc;
 //     while ((rc = cuGetBackQryResp(answers, object)).ok()) use(object);
-//     if (rc != rc::finished && rc != Rc(abortNoMatch)) return rc;
+//     if (rc != rc::finished && rc != Rc(abortReason::noMatch)) return rc;
 //
 // Whoever stops earlier leaves nothing behind: the rest is read away.
 #pragma once
@@ -84,8 +84,8 @@ private:
     std::size_t skipped_ = 0;
 };
 
-// rc::finished after the last object; abortNoMatch (2) when there is none, or the reason of the server's
-// abort; rc::outOfSequence for a verb that doesn't belong here, which ends the conversation.
+// rc::finished after the last object; abortReason::noMatch (2) when there is none, or the reason of the
+// server's abort; rc::outOfSequence for a verb that doesn't belong here, which ends the conversation.
 Rc cuGetBackQryResp(BackupAnswers& answers, BackupObject& object);
 Rc cuGetArchQryResp(BackupAnswers& answers, BackupObject& object);
 

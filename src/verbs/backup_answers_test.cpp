@@ -296,8 +296,8 @@ TEST_F(HighLevel, theNewestVersionIsNeverLaterThanWasAsked) {
     EXPECT_FALSE(found.found());
 
     vote = Vote::abort;
-    reason = abortNoMatch;
-    EXPECT_EQ(hlQryNewestBackup(session(), {.spec = spec}, found), Rc(abortNoMatch));
+    reason = abortReason::noMatch;
+    EXPECT_EQ(hlQryNewestBackup(session(), {.spec = spec}, found), Rc(abortReason::noMatch));
 }
 
 TEST_F(HighLevel, groupsAreToldFromEachOther) {
@@ -310,9 +310,9 @@ TEST_F(HighLevel, groupsAreToldFromEachOther) {
     };
     EXPECT_EQ(ask(GroupCheck::Kind::none, 0), Rc());
     EXPECT_EQ(ask(GroupCheck::Kind::ledBy, 10), Rc());
-    EXPECT_EQ(ask(GroupCheck::Kind::ledBy, 11), Rc(abortNoMatch));
+    EXPECT_EQ(ask(GroupCheck::Kind::ledBy, 11), Rc(abortReason::noMatch));
     EXPECT_EQ(ask(GroupCheck::Kind::member, 11), rc::groupMember);
-    EXPECT_EQ(ask(GroupCheck::Kind::member, 12), Rc(abortNoMatch));
+    EXPECT_EQ(ask(GroupCheck::Kind::member, 12), Rc(abortReason::noMatch));
     EXPECT_EQ(got<verb::BackQry>().objState, ObjState::any);
 
     version(1, 1);
@@ -320,7 +320,7 @@ TEST_F(HighLevel, groupsAreToldFromEachOther) {
     EXPECT_EQ(hlQryObjectVersion(session(), {.spec = spec}, 11, found), Rc());
     EXPECT_EQ(found.record.objId, 2u);
     version(1, 1);
-    EXPECT_EQ(hlQryObjectVersion(session(), {.spec = spec}, 12, found), Rc(abortNoMatch));
+    EXPECT_EQ(hlQryObjectVersion(session(), {.spec = spec}, 12, found), Rc(abortReason::noMatch));
     session().abort();
     EXPECT_TRUE(isCommFailure(hlQryObjectVersion(session(), {.spec = spec}, 11, found)));
 }
@@ -363,8 +363,9 @@ TEST_F(HighLevel, directoriesOfTheServerBecomeATree) {
     EXPECT_EQ(own.dtCountDirs(), 2u);
     EXPECT_EQ(own.dtFindDir(u"\\home*")->attrib(), nullptr);
     vote = Vote::abort;
-    reason = abortNoMatch;
-    EXPECT_EQ(hlQryServerDirs(session(), {.spec = fmNewFileSpec(u"", u"", u"")}, own), Rc(abortNoMatch));
+    reason = abortReason::noMatch;
+    EXPECT_EQ(hlQryServerDirs(session(), {.spec = fmNewFileSpec(u"", u"", u"")}, own),
+              Rc(abortReason::noMatch));
 }
 
 TEST_F(HighLevel, localDirectoriesBecomeATree) {

@@ -56,12 +56,12 @@ struct GroupQuery {
 };
 Rc cuBackQryGroups(SessionObject& session, const GroupQuery& query);
 
-// What changed between two dates. The reconciliation knows what the actions mean.
+// What changed between two dates.
 struct PitReconQuery {
     std::u16string_view node = {};
     std::uint32_t fsID = 0;
     ObjType objType{};
-    std::uint8_t action = 0;
+    std::uint8_t action = 0;  // reconcileAction
     dsDate fromDate = {}, toDate = {};
 };
 Rc cuPitReconQry(SessionObject& session, const PitReconQuery& query);

@@ -60,17 +60,16 @@ Rc cuBackDel(SessionObject& session, const fileSpec_t& spec, ObjType objType, st
 }
 
 Rc cuBackUpd(SessionObject& session, const BackupUpdate& update) {
-    constexpr std::uint16_t ownerChanges = 1, attributesChange = 2;
     const fileSpec_t& spec = update.spec;
     const ServerName name(session, spec.hl, spec.ll, spec.space->dirDelimiter);
     verb::BackUpd verb;
     fill(verb, spec, name, update.objType, update.copyGroup);
     if (update.owner) {
-        verb.actionVector |= ownerChanges;
+        verb.actionVector |= backupUpdate::owner;
         verb.owner = *update.owner;
     }
     if (!update.objInfo.empty()) {
-        verb.actionVector |= attributesChange;
+        verb.actionVector |= backupUpdate::attributes;
         verb.objInfo = update.objInfo;
     }
     return reportSend(send(session, verb, unicodeOf(spec)), "cuBackUpd", verb.code);

@@ -187,7 +187,7 @@ Rc cuFSQryEnhanced(SessionObject& session, const FileSpaceQuery& query) {
 
 Rc cuGetFSQryResp(AnswerLoop& answers, SessionObject& session, FileSpaceRecord& fileSpace) {
     if (Rc rc = answers.next(); rc.failed()) {
-        if (rc.number() > 0 && rc != rc::finished && rc != Rc(abortNoMatch))
+        if (rc.number() > 0 && rc != rc::finished && rc != Rc(abortReason::noMatch))
             (void)errorLogWrite(formatNarrow("cuGetFSQryResp: Server aborted txn, reason: %u\n", rc));
         return rc;
     }

@@ -61,26 +61,6 @@ Rc cuFSAdd(SessionObject& session, const NewFileSpace& fileSpace);
 
 Rc cuFSDel(SessionObject& session, std::uint32_t fsID, Repository repository = Repository::all);
 
-// What an update changes; bits.
-namespace fsUpdate {
-inline constexpr std::uint64_t name = 0x1;
-inline constexpr std::uint64_t type = 0x2;
-inline constexpr std::uint64_t info = 0x4;
-inline constexpr std::uint64_t backupStarts = 0x8;  // the server takes its own time
-inline constexpr std::uint64_t backupCompleted = 0x10;
-inline constexpr std::uint64_t occupancy = 0x20;
-inline constexpr std::uint64_t capacity = 0x40;
-inline constexpr std::uint64_t delimiter = 0x80;
-inline constexpr std::uint64_t incrementalImage = 0x100;
-inline constexpr std::uint64_t renameState = 0x200;  // nobody is asked about its rename again
-inline constexpr std::uint64_t maxPathLength = 0x800;
-inline constexpr std::uint64_t objectCount = 0x1000;
-inline constexpr std::uint64_t backupStored = 0x10000, archiveStored = 0x20000, migrationStored = 0x40000;
-inline constexpr std::uint64_t entity = 0x100000;
-inline constexpr std::uint64_t protectSize = 0x200000;
-inline constexpr std::uint64_t macAddress = 0x400000;
-}  // namespace fsUpdate
-
 struct FileSpaceUpdate {
     std::uint32_t fsID = 0;
     std::uint64_t actions = 0;  // fsUpdate
@@ -118,7 +98,7 @@ struct FileSpaceQuery {
 Rc cuFSQry(SessionObject& session, const FileSpaceQuery& query);
 Rc cuFSQryEnhanced(SessionObject& session, const FileSpaceQuery& query);
 
-// One for each call; rc::finished at the end, abortNoMatch (2) when there is none.
+// One for each call; rc::finished at the end, abortReason::noMatch (2) when there is none.
 Rc cuGetFSQryResp(AnswerLoop& answers, SessionObject& session, FileSpaceRecord& fileSpace);
 
 }  // namespace zar

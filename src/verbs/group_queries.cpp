@@ -23,7 +23,7 @@ Rc baQueryGroupLeaders(SessionObject& session, const GroupQuery& query, std::vec
             entries.push_back({object.ll, object.hl, query.leader, object.record.objId, object.fsID, hasData,
                                object.attrib});
     }
-    return rc == rc::finished || rc == Rc(abortNoMatch) ? rc::success : rc;
+    return rc == rc::finished || rc == Rc(abortReason::noMatch) ? rc::success : rc;
 }
 
 }  // namespace zar

@@ -91,7 +91,7 @@ Rc hlQryObjList(SessionObject& session, const VersionQuery& query, GroupCheck gr
         },
         newest);
     if (rc.failed()) return rc;
-    if (!belongs) return abortNoMatch;
+    if (!belongs) return abortReason::noMatch;
     return group.kind == GroupCheck::Kind::member ? rc::groupMember : rc::success;
 }
 
@@ -106,7 +106,7 @@ Rc hlQryObjectVersion(SessionObject& session, const VersionQuery& query, std::ui
     const Rc rc = findNewest(
         answers, cuGetBackQryResp, query.notAfter,
         [&](const BackupObject& object) { return object.record.isMemberOf(groupId); }, version);
-    return rc.failed() || version.found() ? rc : Rc(abortNoMatch);
+    return rc.failed() || version.found() ? rc : Rc(abortReason::noMatch);
 }
 
 Rc hlQryNewestArchive(SessionObject& session, const ArchiveQuery& query, FoundVersion& newest) {
@@ -211,13 +211,13 @@ Rc hlQryServerDirs(SessionObject& session, const ServerDirQuery& query, DirTree&
         spec.hl = path;
         const Rc rc = addServerDirs(session, question, tree, unreadable);
         matched |= rc.ok();
-        return rc == Rc(abortNoMatch) ? rc::success : rc;
+        return rc == Rc(abortReason::noMatch) ? rc::success : rc;
     };
     Rc rc;
     if (!all) rc = ask(std::u16string(query.spec.hl));
     if (rc.ok()) rc = ask(everywhereBelow);
     if (skipped) *skipped = unreadable;
-    return rc.failed() || matched ? rc : Rc(abortNoMatch);
+    return rc.failed() || matched ? rc : Rc(abortReason::noMatch);
 }
 
 namespace {

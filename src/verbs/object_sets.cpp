@@ -23,7 +23,7 @@ constexpr std::uint8_t firstUnreadableProtocol = 8;
 
 // The server's answer to a reason of its own, where one was given.
 Rc tellAbort(Rc rc, const char* receiver) {
-    if (rc.number() > 0 && rc != rc::finished && rc != rc::outOfSequence && rc != Rc(abortNoMatch) &&
+    if (rc.number() > 0 && rc != rc::finished && rc != rc::outOfSequence && rc != Rc(abortReason::noMatch) &&
         rc != rc::notInSet)
         ZAR_TRACE(TR_SESSION, "%s: Server aborted txn, reason: %d\n", receiver, rc);
     return rc;
@@ -37,7 +37,7 @@ std::u16string upperName(std::u16string_view name) {
 
 // A question whose answers are read to their end. A server without a match is no failure.
 Rc endOf(Rc rc) {
-    if (rc == rc::finished || rc == Rc(abortNoMatch)) return {};
+    if (rc == rc::finished || rc == Rc(abortReason::noMatch)) return {};
     return rc == rc::setNotSent ? rc::abortedByUser : rc;
 }
 

@@ -48,7 +48,7 @@ Rc nextAnswer(AnswerLoop& answers, const char* receiver, Verb& answer) {
     Rc rc = answers.next(answer);
     if (rc.ok() && answer.verbVersion != answerVersion) rc = answers.refuse(Verb::code);
     if (rc == rc::outOfSequence) return rc::unexpected;
-    if (rc.number() > 0 && rc != rc::finished && rc != Rc(abortNoMatch))
+    if (rc.number() > 0 && rc != rc::finished && rc != Rc(abortReason::noMatch))
         (void)errorLogWrite(formatNarrow("%s: Server aborted txn, reason: %u\n", receiver, rc));
     return rc;
 }

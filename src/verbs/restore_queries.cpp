@@ -161,7 +161,7 @@ Rc cuRestoreQry(SessionObject& session, std::u16string_view node, std::u16string
 
 Rc cuGetRestQryResp(AnswerLoop& answers, SessionObject& session, RestartableRestore& restore) {
     if (Rc rc = answers.next(); rc.failed()) {
-        if (rc.number() > 0 && rc != rc::finished && rc != Rc(abortNoMatch))
+        if (rc.number() > 0 && rc != rc::finished && rc != Rc(abortReason::noMatch))
             (void)errorLogWrite(formatNarrow("cuGetRestQryResp: Server aborted txn, reason: %u\n", rc));
         return rc;
     }

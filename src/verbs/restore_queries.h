@@ -34,8 +34,8 @@ struct NoQueryRestoreRequest {
     const fileSpec_t& spec;  // an empty name is "*"
     RestoreParameters parameters = {};
     std::u16string_view node = {}, owner = {};
-    std::uint8_t restart = 0;  // 1 goes on with it, 2 tells that it is over
-    ByteView options = {};     // come back with the list of restartable restores
+    std::uint8_t restart = restorePhase::begins;
+    ByteView options = {};  // come back with the list of restartable restores
     dsDate pitDate = {};
     std::uint8_t processLAN = 0;
     dsDate timeStamp = {};

@@ -99,7 +99,7 @@ Rc ServerVersions::sbrmReconcileGetObjs(const std::vector<CDataContainer>& versi
             answer.newest = std::max(answer.newest, object.record.objId);
             objects_[name] = object.record.objId;
         }
-        if (rc != rc::finished && rc != Rc(abortNoMatch)) return rc;
+        if (rc != rc::finished && rc != Rc(abortReason::noMatch)) return rc;
     }
     answers_ = std::move(answers);
     return {};

@@ -59,7 +59,7 @@ private:
         ClientFacts& client = session_.client;
         const TextRules rules = line_.textRules();
         client.sessionType = signOn->sessType;
-        client.administrator = signOn->idType == 1;
+        client.administrator = signOn->idType == idType::administrator;
         client.node = signOn->id.text(rules);
         client.owner = signOn->owner.text(rules);
         client.platform = signOn->platform.text(rules);

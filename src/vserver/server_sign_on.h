@@ -21,12 +21,6 @@
 
 namespace zar {
 
-// Types of sessions that servers treat in their own way.
-namespace sessionType {
-inline constexpr std::uint8_t openRegistration = 2, nodeUpdate = 3, general = 4, scheduled = 5,
-                              adminConsole = 6, adminGeneral = 7;
-}
-
 // What a client says of itself.
 struct ClientFacts {
     std::uint8_t sessionType = 0;
@@ -41,16 +35,6 @@ struct ClientFacts {
     FourPartVersion version;
     Secret ticket;  // that an earlier sign-on has brought it
 };
-
-// Result codes of the sign-on verbs; the client returns them plus 50.
-namespace signOnResult {
-inline constexpr std::uint8_t accepted = 0, notServed = 1, passwordExpired = 2, unknownNode = 3, locked = 11,
-                              refused = 30;
-}
-// Verdicts of AuthResult and AuthResultEx.
-namespace authVerdict {
-inline constexpr std::uint8_t accepted = 1, wrongPassword = 2, passwordExpired = 3, locked = 4;
-}
 
 class SignOnPolicy {
 public:

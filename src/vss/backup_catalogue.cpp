@@ -30,7 +30,7 @@ Rc readAnswers(SessionObject& session, const std::function<Rc(const BackupObject
     Rc rc;
     while ((rc = cuGetBackQryResp(answers, object)).ok())
         if (const Rc used = use(object); used.failed()) return used;
-    return rc == rc::finished || rc == Rc(abortNoMatch) ? rc::success : rc;
+    return rc == rc::finished || rc == Rc(abortReason::noMatch) ? rc::success : rc;
 }
 
 Rc queryFileSpace(SessionObject& session, const ServerCorrEntry& fileSpace, const VssQuery& query,
@@ -125,7 +125,7 @@ Rc VssGetXMLGroupId(SessionObject& session, std::uint32_t fsID, std::uint64_t le
         directory = std::u16string_view(object.ll).substr(1);
         return Rc();
     });
-    if (rc.ok() && id == 0) return vssFailed("VssGetXMLGroupId", u"XML group id is 0", abortNoMatch);
+    if (rc.ok() && id == 0) return vssFailed("VssGetXMLGroupId", u"XML group id is 0", abortReason::noMatch);
     return rc;
 }
 

@@ -48,7 +48,7 @@ Rc findBackups(SessionObject& session, const fileSpec_t& fileSpace, vssCompInfo 
     Rc rc;
     while ((rc = cuGetBackQryResp(answers, object)).ok())
         if (object.isGroupLeader && !isOpenGroup(object.hl)) found.push_back(object);
-    return rc == rc::finished || rc == Rc(abortNoMatch) ? rc::success : rc;
+    return rc == rc::finished || rc == Rc(abortReason::noMatch) ? rc::success : rc;
 }
 
 // Incremental groups have the date in their names, so what an interrupted backup left of one is nobody's.
@@ -68,7 +68,7 @@ Rc removeInterrupted(SessionObject& session, const fileSpec_t& fileSpace, const 
         Rc rc;
         while ((rc = cuGetBackQryResp(answers, object)).ok())
             if (isOpenGroup(object.hl)) left.push_back(object.record.objId);
-        if (rc != rc::finished && rc != Rc(abortNoMatch)) return rc;
+        if (rc != rc::finished && rc != Rc(abortReason::noMatch)) return rc;
     }
     for (const std::uint64_t id : left) static_cast<void>(GroupRecoveryProcess(session, id));
     return {};

@@ -106,7 +106,7 @@ Rc vssQueryManagedCapacity(SessionObject& session, std::vector<VolumeCapacity>& 
             while ((rc = cuGetBackQryResp(answers, object)).ok())
                 addToManagedCapacityList(object.hl, volumes);
         }
-        if (rc != rc::finished && rc != Rc(abortNoMatch))
+        if (rc != rc::finished && rc != Rc(abortReason::noMatch))
             return vssFailed(own, formatText(u"cuBackQry() returned '%d'", rc), rc);
     }
     return {};

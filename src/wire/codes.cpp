@@ -76,17 +76,17 @@ std::string_view cuRepositoryName(Repository repository) {
 
 std::string_view cuMediaClassName(std::uint8_t mediaClass) {
     switch (mediaClass) {
-        case 16:
+        case mediaClass::fixed:
             return "fixed";
-        case 32:
+        case mediaClass::library:
             return "library";
-        case 48:
+        case mediaClass::network:
             return "network";
-        case 64:
+        case mediaClass::shelf:
             return "shelf";
-        case 80:
+        case mediaClass::offsite:
             return "offsite";
-        case 240:
+        case mediaClass::unavailable:
             return "unavailable";
         default:
             return "UNKNOWN";

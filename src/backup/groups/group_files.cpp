@@ -30,7 +30,7 @@ Rc listGroupFiles(SessionObject& session, std::uint32_t fsID, std::uint64_t grou
         const std::u16string_view hl = object.hl;
         visit(groupFileKey(hl.substr(0, bar), hl.substr(bar + 1), object.ll), object);
     }
-    return rc == rc::finished || rc == Rc(abortNoMatch) ? rc::success : rc;
+    return rc == rc::finished || rc == Rc(abortReason::noMatch) ? rc::success : rc;
 }
 
 }  // namespace zar

@@ -48,7 +48,7 @@ Rc find(SessionObject& session, const fileSpec_t& spec, ObjType type, ObjState s
     BackupObject object;
     Rc rc;
     while ((rc = cuGetBackQryResp(answers, object)).ok()) found.push_back(object);
-    return rc == rc::finished || rc == Rc(abortNoMatch) ? rc::success : rc;
+    return rc == rc::finished || rc == Rc(abortReason::noMatch) ? rc::success : rc;
 }
 
 Rc findSubgroup(SessionObject& session, const GroupLeader& leader, std::uint64_t& id) {

@@ -59,7 +59,7 @@ inline Rc handleFileSpec(std::u16string_view fsName, ClientCorrTable& clientTabl
     if (prepare) return fsPrepareFilespace(session, clientTable, serverTable, spec);
     if (const Rc rc = serverTable.ctGetTable(session); rc.failed()) return rc;
     const Rc rc = fsPrepareFilespaceForRestore(serverTable, spec);
-    return rc == Rc(abortNoMatch) ? rc::success : rc;
+    return rc == Rc(abortReason::noMatch) ? rc::success : rc;
 }
 
 // The group of the format's names that restores see; 2 when there is none.
@@ -109,17 +109,17 @@ inline Rc vssCreateTestGroups(SessionObject& session, TestGroupFormat& format, C
     if (const Rc rc = handleFileSpec(format.fsName, clientTable, serverTable, session, true, spec);
         rc.failed())
         return rc;
-    if (spec.fsID == 0) return Rc(abortNoMatch);
+    if (spec.fsID == 0) return Rc(abortReason::noMatch);
 
     std::uint64_t base = 0;
     if (format.kind != TestGroupFormat::full) {
         const auto find = [&](ObjType type) {
             return vssQueryGroups(session, format, type, base, clientTable, serverTable);
         };
-        Rc found(abortNoMatch);
+        Rc found(abortReason::noMatch);
         if (format.kind == TestGroupFormat::incremental) found = find(format.type());
-        if (found == Rc(abortNoMatch)) found = find(ObjType::groupBase);
-        if (found == Rc(abortNoMatch)) out << "No base dependent object found, invalid operation..\n";
+        if (found == Rc(abortReason::noMatch)) found = find(ObjType::groupBase);
+        if (found == Rc(abortReason::noMatch)) out << "No base dependent object found, invalid operation..\n";
         if (found.failed()) return found;
     }
 

@@ -25,6 +25,7 @@
 #include "status/codes.h"
 #include "system/codes.h"
 #include "verbs/restore_queries.h"
+#include "wire/codes.h"
 
 namespace zar {
 namespace {
@@ -48,43 +49,44 @@ struct Row {
     std::uint32_t message = 0;  // for the error log
 };
 
+// A bare number is a reason of which nobody knows more than what to do.
 // clang-format off
 constexpr Row onAbort[] = {
-    {0,   OnAbort::sendAgain},
-    {1,   OnAbort::stop},
-    {2,   OnAbort::aloneThenFail},
-    {3,   OnAbort::stop},
-    {4,   OnAbort::aloneThenFail},
-    {5,   OnAbort::stop},
-    {7,   OnAbort::stop},
-    {8,   OnAbort::aloneThenFail},
-    {9,   OnAbort::mountVolume},
-    {10,  OnAbort::aloneThenFail},
-    {11,  OnAbort::noSpace},
-    {12,  OnAbort::noSpace},
-    {13,  OnAbort::largerEstimate},
-    {14,  OnAbort::stop},
-    {15,  OnAbort::sendAgain},
-    {16,  OnAbort::stop},
-    {17,  OnAbort::stop},
-    {18,  OnAbort::stop},
-    {24,  OnAbort::stop, 20270},
-    {25,  OnAbort::stop, 20267},
-    {29,  OnAbort::stop},
-    {30,  OnAbort::stop},
-    {32,  OnAbort::renameConflict},
-    {38,  OnAbort::stop},
-    {41,  OnAbort::otherSession},
-    {44,  OnAbort::wholeFile},
-    {45,  OnAbort::aloneThenFail, 1513},
-    {236, OnAbort::sendAlone},
-    {241, OnAbort::stop},
-    {242, OnAbort::sendAlone},
-    {247, OnAbort::stop},
-    {254, OnAbort::otherSession},
-    {255, OnAbort::otherSession},
-    {257, OnAbort::otherSession},
-    {258, OnAbort::stop},
+    {0,                                   OnAbort::sendAgain},
+    {abortReason::system,                 OnAbort::stop},
+    {abortReason::noMatch,                OnAbort::aloneThenFail},
+    {abortReason::byClient,               OnAbort::stop},
+    {abortReason::noSuchObject,           OnAbort::aloneThenFail},
+    {abortReason::noData,                 OnAbort::stop},
+    {7,                                   OnAbort::stop},
+    {8,                                   OnAbort::aloneThenFail},
+    {abortReason::mountNeeded,            OnAbort::mountVolume},
+    {abortReason::tooLarge,               OnAbort::aloneThenFail},
+    {abortReason::noSpace,                OnAbort::noSpace},
+    {abortReason::noRoomForObject,        OnAbort::noSpace},
+    {abortReason::largerThanEstimated,    OnAbort::largerEstimate},
+    {abortReason::notServed,              OnAbort::stop},
+    {abortReason::busy,                   OnAbort::sendAgain},
+    {16,                                  OnAbort::stop},
+    {17,                                  OnAbort::stop},
+    {18,                                  OnAbort::stop},
+    {abortReason::poolUnavailable,        OnAbort::stop, 20270},
+    {abortReason::storageUsedUp,          OnAbort::stop, 20267},
+    {29,                                  OnAbort::stop},
+    {30,                                  OnAbort::stop},
+    {abortReason::duplicateObject,        OnAbort::renameConflict},
+    {abortReason::restorePending,         OnAbort::stop},
+    {abortReason::noMountPoint,           OnAbort::otherSession},
+    {abortReason::noSuchBase,             OnAbort::wholeFile},
+    {abortReason::attributesInconsistent, OnAbort::aloneThenFail, 1513},
+    {abortReason::damagedData,            OnAbort::sendAlone},
+    {241,                                 OnAbort::stop},
+    {242,                                 OnAbort::sendAlone},
+    {247,                                 OnAbort::stop},
+    {abortReason::pieceMissing,           OnAbort::otherSession},
+    {abortReason::dedupInconsistent,      OnAbort::otherSession},
+    {abortReason::dedupOff,               OnAbort::otherSession},
+    {258,                                 OnAbort::stop},
 };
 // clang-format on
 static_assert(std::ranges::is_sorted(onAbort, {}, &Row::reason));
@@ -203,8 +205,8 @@ void sendWholeFile(TxnItem& item, Rc reason) {
 // --- Objects ---
 
 bool isGoneAlready(const TxnItem& item, std::uint16_t reason, std::uint32_t objects) {
-    constexpr std::uint16_t noMatch = 2, noSuchObject = 4;
-    return item.kind == AddCode::expire && objects == 1 && (reason == noMatch || reason == noSuchObject);
+    return item.kind == AddCode::expire && objects == 1 &&
+           (reason == abortReason::noMatch || reason == abortReason::noSuchObject);
 }
 
 Rc findAbortState(txnConCtx& ctx, const txnSpec& spec, TxnItem& item, std::uint16_t reason,

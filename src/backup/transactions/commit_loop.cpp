@@ -25,12 +25,12 @@
 #include "session/session_functions.h"
 #include "settings/client_options.h"
 #include "verbs/backup_updates.h"
+#include "wire/codes.h"
 
 namespace zar {
 namespace {
 
 constexpr std::uint32_t triesBeforeAside = 2, mostTries = 4;
-constexpr std::uint16_t clientFailed = 3;  // our reason for an abort
 
 bool isCommunicationFailure(Rc rc) {
     return rc.number() < -49;
@@ -298,14 +298,14 @@ Rc CommitLoop::giveUp(TxnItem& item) {
 Rc CommitLoop::end(Round& round) {
     const InstrInterval timed(InstrCategory::endTxnVerb);
     if (round.clientAborts) {
-        const Rc rc = round.transaction.abort(clientFailed);
+        const Rc rc = round.transaction.abort(abortReason::byClient);
         if (isCommunicationFailure(rc)) return rc;
         for (TxnItem& item : spec_.items) {
             if (!item.state.awaitsVote()) continue;
             item.state.notSent();
             if (item.retries > 0) --item.retries;  // it was not at fault
         }
-        if (ctx_.dedup) ctx_.dedup->aborted(clientFailed);
+        if (ctx_.dedup) ctx_.dedup->aborted(abortReason::byClient);
         return {};
     }
 

@@ -23,7 +23,7 @@ class TransactionList : public ::testing::Test {
 protected:
     TransactionList() {
         peer.on<verb::BackQry>([](TestPeer::Client& client, const ReceivedVerb&) {
-            return TestPeer::endQuery(client, Vote::abort, abortNoMatch);  // the server has nothing
+            return TestPeer::endQuery(client, Vote::abort, abortReason::noMatch);  // the server has nothing
         });
     }
     void SetUp() override { signOn(peer.options()); }

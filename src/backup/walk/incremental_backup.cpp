@@ -210,7 +210,7 @@ Rc IncrementalWalk::visitChanged(const ChangedObject& change) {
 Rc IncrementalWalk::findHere(ObjType type, FoundVersion& version) {
     const VersionQuery query{.spec = directory_, .objType = type};
     const Rc rc = keeper_.run([&] { return hlQryObjList(*ctx_.session, query, {}, version); });
-    return rc == Rc(abortNoMatch) ? Rc() : rc;
+    return rc == Rc(abortReason::noMatch) ? Rc() : rc;
 }
 
 Rc IncrementalWalk::expireFileHere() {
@@ -311,7 +311,7 @@ Rc IncrementalWalk::compareAlone(DirEntry& directory) {
     const Rc rc =
         keeper_.run([&] { return hlQryObjList(*ctx_.session, query, memberCheck(group_), version); });
     if (rc == rc::groupMember) return unchanged(directory.attrib, {{}, nullptr, {}, version.record.objId});
-    if (rc.failed() && rc != Rc(abortNoMatch)) return rc;
+    if (rc.failed() && rc != Rc(abortReason::noMatch)) return rc;
     ServerObject object;
     if (rc.ok() && version.found())
         object = {directory.name, &version.attrib, version.record.insDate, version.record.objId};

@@ -77,7 +77,7 @@ Rc txnList::queueMissingDirectory(const baSpec& spec, fileSpec_t directory) {
         }
         // A damaged one looks as if it had been shared otherwise, and is sent again.
         if (rc.ok() && version.found() && version.attrib.dep.shareCRC == attrib.dep.shareCRC) return {};
-        if (rc.failed() && rc != Rc(abortNoMatch)) return rc;
+        if (rc.failed() && rc != Rc(abortReason::noMatch)) return rc;
     }
 
     std::uint64_t archived = 0;
@@ -108,7 +108,7 @@ Rc txnList::findArchived(std::u16string_view description, const fileSpec_t& dire
     });
     id = version.record.objId;
     if (id != 0) keepMarks(version.attrib, attrib);
-    return rc == Rc(abortNoMatch) ? rc::success : rc;
+    return rc == Rc(abortReason::noMatch) ? rc::success : rc;
 }
 
 void txnList::tlAddKnownDir(const fileSpec_t& directory) {

@@ -152,7 +152,7 @@ Rc ServerInventory::takeAnswers(BackupAnswers& answers, ObjType type, const Plac
     }
     ZAR_TRACE(TR_INCR, "FillDirTree(): %u objects of type %d below '%s'\n", count, static_cast<int>(type),
               place ? place->hl : std::u16string());
-    return rc == rc::finished || rc == Rc(abortNoMatch) ? rc::success : rc;
+    return rc == rc::finished || rc == Rc(abortReason::noMatch) ? rc::success : rc;
 }
 
 Rc ServerInventory::take(ObjType type, const Place* place, const BackupObject& object) {

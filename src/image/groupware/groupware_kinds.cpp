@@ -227,7 +227,7 @@ Rc GroupwareBackup::send(txnConCtx& ctx, txnSpec& spec) {
 Rc GroupwareRestore::buildList(restoreObj&, restoreSpec& spec) {
     const GroupwareRestoreRequest* const request = spec.extras.find<GroupwareRestoreRequest>();
     spec.objectsAdded = request && !request->databases.empty();
-    return spec.objectsAdded ? rc::success : Rc(abortNoMatch);
+    return spec.objectsAdded ? rc::success : Rc(abortReason::noMatch);
 }
 
 Rc GroupwareRestore::process(restoreObj& restObj, std::span<restoreSpec* const> unit) {

@@ -268,7 +268,7 @@ Rc NasRestore::buildList(restoreObj& restObj, restoreSpec& spec) {
     if (rc.failed()) return rc;
     spec.objectsAdded = nas->info.objectId.value() != 0;
     if (spec.objectsAdded) spec.extras.get<FoundNasImage>().nas = std::move(nas);
-    return spec.objectsAdded ? rc::success : Rc(abortNoMatch);
+    return spec.objectsAdded ? rc::success : Rc(abortReason::noMatch);
 }
 
 Rc NasRestore::process(restoreObj& restObj, std::span<restoreSpec* const> unit) {

@@ -183,7 +183,7 @@ Rc queryRemoteOps(SessionObject& session, std::vector<ServerOperation>& operatio
     AnswerLoop answers(session);
     ServerOperation operation;
     while (cuGetQryRemoteQryResp(answers, session, operation).ok()) operations.push_back(operation);
-    return operations.empty() ? Rc(abortNoMatch) : Rc();
+    return operations.empty() ? Rc(abortReason::noMatch) : Rc();
 }
 
 }  // namespace zar

@@ -167,7 +167,7 @@ Rc qjParseInputString(std::u16string_view value, std::vector<std::u16string>& it
         if (first == item->npos) continue;
         if (items.size() == most) {
             ZAR_TRACE(TR_GENERAL, "Only the first %d values count.", most);
-            return abortNoMatch;
+            return abortReason::noMatch;
         }
         items.emplace_back(item->substr(first, item->find_last_not_of(u' ') + 1 - first));
     }

@@ -123,7 +123,7 @@ Rc grantAccess(Client& client, Console& console, const CommandLine& line) {
                 if (rc.ok()) rc = allow(*session, {0, repository, node, u"*", objects});
                 if (rc.ok()) granted.push_back(objects);
             }
-        if (rc == Rc(abortNoMatch))
+        if (rc == Rc(abortReason::noMatch))
             console.fail(unknownReader(node));
         else if (rc.failed())
             console.fail(rc, path);
@@ -143,7 +143,7 @@ Rc grantMachine(Client& client, Console& console, const CommandLine& line) {
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     const SessionLock lock(*session);
     ServerCorrTable table;
-    if (const Rc rc = table.ctGetTable(*session); rc.failed() && rc != Rc(abortNoMatch)) return rc;
+    if (const Rc rc = table.ctGetTable(*session); rc.failed() && rc != Rc(abortReason::noMatch)) return rc;
     const ServerCorrEntryPtr backups = table.ctFindCorrItem(vmFileSpaceOf(toUtf16(line.operands[0])));
     if (!backups) {
         console.failMissing("There is no backup of '" + line.operands[0] +
@@ -157,7 +157,7 @@ Rc grantMachine(Client& client, Console& console, const CommandLine& line) {
     all.ll = u"\\*";
     const Rc rc = allow(*session, {0, Repository::backup, node, u"*", all});
     if (rc.ok()) tellRight(*session, console, node, {all});
-    if (rc == Rc(abortNoMatch)) console.fail(unknownReader(node));
+    if (rc == Rc(abortReason::noMatch)) console.fail(unknownReader(node));
     return rc;
 }
 
@@ -178,7 +178,7 @@ Rc revokeAccess(Client& client, Console& console, const CommandLine& line) {
     FirstFailure failure;
     for (const std::uint32_t number : numbers) {
         const Rc rc = cuAuthDel(*session, number);
-        if (rc == Rc(abortNoMatch))
+        if (rc == Rc(abortReason::noMatch))
             console.fail("There is no right with the number " + std::to_string(number) + ".");
         failure.note(rc);
     }
@@ -205,7 +205,7 @@ Rc queryAccess(Client& client, Console& console, const CommandLine&) {
                                             rule.objects.hl.str(), rule.objects.ll.str()})));
     }
     if (shown == 0) console.say("No other machine may read anything.");
-    return rc == rc::finished || rc == Rc(abortNoMatch) ? rc::success : rc;
+    return rc == rc::finished || rc == Rc(abortReason::noMatch) ? rc::success : rc;
 }
 
 }  // namespace zar

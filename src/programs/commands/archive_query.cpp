@@ -45,7 +45,7 @@ public:
         BackupObject object;
         Rc rc;
         while ((rc = cuGetArchQryResp(answers, object)).ok()) show(spec, object);
-        return rc == rc::finished || rc == Rc(abortNoMatch) ? Rc() : rc;
+        return rc == rc::finished || rc == Rc(abortReason::noMatch) ? Rc() : rc;
     }
     std::size_t shown() const { return shown_; }
 
@@ -103,7 +103,7 @@ Rc queryArchive(Client& client, Console& console, const CommandLine& line) {
     const Rc rc = showAll(session, node, list);
     if (list.shown() == 0 && rc.ok()) {
         console.failMissing("There is no archive of this description.");
-        return Rc(abortNoMatch);
+        return Rc(abortReason::noMatch);
     }
     return rc;
 }

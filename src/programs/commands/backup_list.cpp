@@ -40,7 +40,7 @@ public:
             if (!isFromThen(date)) continue;
             if (rc = take(spec.fs.str(), object, date); rc.failed()) return rc;
         }
-        return rc == rc::finished || rc == Rc(abortNoMatch) ? Rc() : rc;
+        return rc == rc::finished || rc == Rc(abortReason::noMatch) ? Rc() : rc;
     }
 
     StoredQuestion question() const {

@@ -106,7 +106,7 @@ Rc findWanted(SessionObject& session, Console& console, std::span<const std::str
         const Stored stored = isAll ? Stored::folder : storedAs(session, spec);
         if (stored == Stored::nothing) {
             console.failMissing("There is no such backup. (" + name + ")");
-            return Rc(abortNoMatch);
+            return Rc(abortReason::noMatch);
         }
         if (stored == Stored::folder)
             if (const Rc rc = parseRestOperand(path += u'\\', server, spec); rc.failed()) return rc;

@@ -97,7 +97,8 @@ Rc restoreMachine(Client& client, Console& console, const CommandLine& line) {
         notLater = ServerClock(*session).toTheirs(*notLater);
     }
     const Rc rc = runMachineRestore(client, console, session, vmFileSpaceOf(name), name, notLater);
-    if (rc == Rc(abortNoMatch) || rc == rc::invalidFileSystem) {  // also when no machine was ever backed up
+    if (rc == Rc(abortReason::noMatch) ||
+        rc == rc::invalidFileSystem) {  // also when no machine was ever backed up
         constexpr std::int32_t missing = 8;
         if (GlobalRC* const global = current<GlobalRC>()) global->overrideMaxRCs(missing);
         console.failMissing("There is no such backup of '" + line.operands[0] +

@@ -262,7 +262,7 @@ Rc queryThere(Console& console, const CommandLine& line) {
             [&](const std::string& text) { console.say(text); }));
     }
     constexpr int missing = 8;
-    return failure.result() == Rc(abortNoMatch) ? endAs(missing) : failure.result();
+    return failure.result() == Rc(abortReason::noMatch) ? endAs(missing) : failure.result();
 }
 
 Rc killThere(Console& console, const CommandLine& line) {

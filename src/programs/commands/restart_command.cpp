@@ -23,7 +23,7 @@ namespace {
 Rc findInterrupted(SessionObject& session, std::vector<restartEntry>& entries) {
     const SessionLock lock(session);
     const Rc rc = rpQueryRestartList(session, session.attr.names.node(), session.attr.names.owner(), entries);
-    return rc == Rc(abortNoMatch) ? rc::success : rc;
+    return rc == Rc(abortReason::noMatch) ? rc::success : rc;
 }
 
 std::string shownPlaces(const restartEntry& entry) {

@@ -229,12 +229,12 @@ private:
             !hasArchivedFiles()) {
             console_.failMissing("Only folders are left of the archive \"" + options_.value(u"DESCRIPTION") +
                                  "\", no files. -dirsonly brings them back.");
-            return Rc(abortNoMatch);
+            return Rc(abortReason::noMatch);
         }
         if (!paths_.empty() || !byDescription_) return {};
         console_.failMissing("There is no archive \"" + options_.value(u"DESCRIPTION") +
                              "\"; 'zarc query archive' lists them.");
-        return Rc(abortNoMatch);
+        return Rc(abortReason::noMatch);
     }
 
     // The folders above one that was deleted are no archive any more.
@@ -250,7 +250,7 @@ private:
                                        .objType = ObjType::file,
                                        .node = node_,
                                        .description = toUtf16(options_.value(u"DESCRIPTION"))},
-                                      file) != Rc(abortNoMatch);
+                                      file) != Rc(abortReason::noMatch);
         });
     }
 
@@ -319,13 +319,13 @@ private:
             output, run, [this](QzcRestoreController& controller) { return addRequests(controller); }));
         failure.note(checkListed(console_, list_));
         const Rc result = failure.result();
-        if (result == Rc(abortNoMatch) && command_.repository == Repository::archive)
+        if (result == Rc(abortReason::noMatch) && command_.repository == Repository::archive)
             console_.fail("'zarc query archive' tells which archives there are.");
-        else if (result == Rc(abortNoMatch) && command_.func == RestoreFunc::image)
+        else if (result == Rc(abortReason::noMatch) && command_.func == RestoreFunc::image)
             console_.fail("'zarc query image -inactive' tells which images there are.");
-        else if (result == Rc(abortNoMatch) && tellFirstBackups())
+        else if (result == Rc(abortReason::noMatch) && tellFirstBackups())
             return result;
-        else if (result == Rc(abortNoMatch) && !command_.set && node_.empty()) {
+        else if (result == Rc(abortReason::noMatch) && !command_.set && node_.empty()) {
             if (paths_.size() == 1 && !console_.hasTold(result)) console_.fail(result, paths_.front());
             if (const std::string others = whatElseThereIs(*session_); !others.empty())
                 console_.say(others.substr(1));

@@ -11,8 +11,6 @@
 namespace zar {
 namespace {
 
-constexpr std::uint8_t mountRefused = 2;
-
 // The end of a transaction in either form.
 bool endsTransaction(const ReceivedVerb& verb, Rc& result) {
     if (verb::EndTxn end; verb.read(end).ok()) {
@@ -83,7 +81,7 @@ Rc cuFlushServer(SessionObject& session, std::string_view reason) {
         else if (verb.is<verb::Confirm>())
             answered = cuConfirmRespNum(session, ConfirmAnswer::no, 0);
         else if (verb.is<verb::MediaMount>() && session.attr.restoring)
-            answered = cuMediaMountResp(session, mountRefused);
+            answered = cuMediaMountResp(session, mountAnswer::abort);
         else if (verb.is<verb::EndTxn>())
             answered = cuEndTxnResp(session, Vote::abort, true);
         if (answered.failed()) return answered;

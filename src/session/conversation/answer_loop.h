@@ -39,7 +39,7 @@ public:
     AnswerLoop& operator=(const AnswerLoop&) = delete;
 
     // The next answer; it stays readable until the call after it. rc::finished at the
-    // end, the server's reason when it aborted: abortNoMatch when there is nothing.
+    // end, the server's reason when it aborted: abortReason::noMatch when there is nothing.
     Rc next();
     const ReceivedVerb& verb() const { return verb_; }
     // The only kind of answer that there can be. rc::outOfSequence for another, which ends the conversation.

@@ -104,7 +104,7 @@ Rc psqSendQuery(SessionObject& session, std::u16string_view node) {
     Rc rc;
     while ((rc = answers.next(response)).ok())
         if (Rc bad = reader.add(response.psData); bad.failed()) return bad;
-    if (rc == Rc(abortNoMatch)) return rc::noPolicySet;
+    if (rc == Rc(abortReason::noMatch)) return rc::noPolicySet;
     if (rc != rc::finished) return rc;
 
     PolicySetPtr set;

@@ -10,7 +10,7 @@ namespace zar {
 
 class SessionObject;
 
-// Asks for the option set and applies it to the session's options. abortNoMatch (2) when
+// Asks for the option set and applies it to the session's options. abortReason::noMatch (2) when
 // the server keeps none for the node.
 Rc optSenQuery(SessionObject& session);
 

@@ -25,7 +25,7 @@ struct AccessRule {
 Rc cuAuthDefEnh(SessionObject& session, const AccessRule& rule);
 Rc cuAuthDel(SessionObject& session, std::uint32_t number);
 Rc cuAuthQry(SessionObject& session);
-// One rule for each call; rc::finished at the end, abortNoMatch (2) when there is none.
+// One rule for each call; rc::finished at the end, abortReason::noMatch (2) when there is none.
 Rc cuGetAuthQryResp(SessionObject& session, AnswerLoop& answers, AccessRule& rule);
 
 }  // namespace zar

@@ -29,12 +29,11 @@ namespace zar {
 namespace {
 
 enum class Authentication : std::uint8_t { none = 0, encrypted = 1, simple = 2 };
-constexpr std::uint8_t openRegistration = 2, generalClient = 4, scheduled = 5;  // session types
 
 // Node and user id prove themselves each.
 bool hasTwoParts(SessionObject& session) {
     const std::uint8_t type = session.attr.sessionType;
-    return (type == generalClient || type == scheduled) &&
+    return (type == sessionType::general || type == sessionType::scheduled) &&
            sessTestFuncMap(session, ServerFunction::version3_5);
 }
 
@@ -156,16 +155,16 @@ Rc AuthenticateSimple(SessionObject& session) {
 
 Rc nodeResult(std::uint8_t code) {
     switch (code) {
-        case 1:
+        case authVerdict::accepted:
             return rc::success;
-        case 3:
-        case 7:
+        case authVerdict::passwordExpired:
+        case authVerdict::expiredWithWarning:
             return rc::passwordExpired;
-        case 4:
+        case authVerdict::locked:
             return rc::userIdFailure;
-        case 5:
+        case authVerdict::lockedByDirectory:
             return rc::nodeLockedByDirectory;
-        case 6:
+        case authVerdict::expiresSoon:
             return rc::passwordExpires;
         default:
             return rc::authenticationFailure;
@@ -174,9 +173,9 @@ Rc nodeResult(std::uint8_t code) {
 
 Rc userIdResult(std::uint8_t code) {
     switch (code) {
-        case 4:
+        case authVerdict::locked:
             return rc::userIdLocked;
-        case 5:
+        case authVerdict::lockedByDirectory:
             return rc::userIdLockedByDirectory;
         case 24:
             return 74;
@@ -193,11 +192,10 @@ Rc getAuthResultEx(SessionObject& session) {
     if (Rc rc = receive(session, received); rc.failed()) return rc;
     const verb::AuthResultEx& result = *received;
     SessionAttributes& attr = session.attr;
-    constexpr std::uint8_t expiresSoon = 6, expiredWithWarning = 7;
-    if (result.resultCodeNode == expiresSoon) attr.nodeExpiryDays = result.daysTilExpNode;
-    if (result.resultCodeUserid == expiresSoon) attr.userIdExpiryDays = result.daysTilExpUserid;
-    attr.expiryWarning =
-        result.resultCodeNode == expiredWithWarning || result.resultCodeUserid == expiredWithWarning;
+    if (result.resultCodeNode == authVerdict::expiresSoon) attr.nodeExpiryDays = result.daysTilExpNode;
+    if (result.resultCodeUserid == authVerdict::expiresSoon) attr.userIdExpiryDays = result.daysTilExpUserid;
+    attr.expiryWarning = result.resultCodeNode == authVerdict::expiredWithWarning ||
+                         result.resultCodeUserid == authVerdict::expiredWithWarning;
     const Rc rc =
         combineVerdicts(attr, {nodeResult(result.resultCodeNode), userIdResult(result.resultCodeUserid),
                                result.lastAccessNode, result.lastAccessUserid});
@@ -294,7 +292,7 @@ bool isPrivate(const SessionObject& session) {
 }
 
 Rc scAuthenticateTheSession(SessionObject& session) {
-    if (session.attr.sessionType == openRegistration) return {};
+    if (session.attr.sessionType == sessionType::openRegistration) return {};
     const Rc rc = prove(session);
     if (rc.ok() || rc == rc::passwordExpires) return rc;
     ZAR_TRACE(TR_SESSION, "Error %d from signon authentication.\n", rc);

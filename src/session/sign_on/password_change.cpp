@@ -21,14 +21,11 @@
 #include "session/sign_on/user_id.h"
 #include "settings/client_options.h"
 #include "system/codes.h"
+#include "wire/codes.h"
 
 namespace zar {
 namespace {
 
-// Session types and id types of the sign-on.
-constexpr std::uint8_t openRegistration = 2, nodeUpdateVerifier = 3, adminConsole = 6,
-                       adminUpdateVerifier = 8;
-constexpr std::uint8_t administratorId = 1;
 constexpr std::size_t longestTyped = 63;
 
 // A session says who it is in another way while it changes a password.
@@ -47,11 +44,11 @@ public:
     }
     void becomeNode() {
         putBack();
-        attr_.sessionType = nodeUpdateVerifier;
+        attr_.sessionType = sessionType::nodeUpdate;
     }
     void becomeAdministrator() {
-        attr_.sessionType = adminUpdateVerifier;
-        attr_.idType = administratorId;
+        attr_.sessionType = sessionType::adminUpdate;
+        attr_.idType = idType::administrator;
         attr_.names.setNode(attr_.userId);
     }
     std::uint8_t type() const { return type_; }
@@ -161,7 +158,7 @@ Rc PasswordExpired(SessionObject& session) {
 Rc PasswordExpiredGenerate(SessionObject& session) {
     SessionAttributes& attr = session.attr;
     KeepIdentity identity(attr);
-    attr.sessionType = nodeUpdateVerifier;
+    attr.sessionType = sessionType::nodeUpdate;
     const bool staysOpen = session.isSignedOn() && attr.start != SessionStart::byClient &&
                            sessTestFuncMap(session, ServerFunction::version5_5);
     if (!staysOpen) (void)session.close();
@@ -195,7 +192,8 @@ Rc PasswordExpiredPrompt(SessionObject& session) {
     KeepIdentity identity(attr);
     const std::uint8_t state = attr.authenticationState;
     if (!userIdCase)
-        attr.sessionType = identity.type() < adminConsole ? nodeUpdateVerifier : adminUpdateVerifier;
+        attr.sessionType =
+            identity.type() < sessionType::adminConsole ? sessionType::nodeUpdate : sessionType::adminUpdate;
     else if (state == 2)
         identity.becomeNode();
     else if (state == 3 || state == 4)
@@ -284,8 +282,8 @@ Rc changePassword(SessionObject& session, const Secret& oldPassword, const Secre
         if (changesUser) {
             identity.becomeAdministrator();
             if (rc.ok()) rc = signOnAndChange(session, change.newPassword);
-        } else if (!userIdCase && identity.type() >= adminConsole) {
-            attr.sessionType = adminUpdateVerifier;
+        } else if (!userIdCase && identity.type() >= sessionType::adminConsole) {
+            attr.sessionType = sessionType::adminUpdate;
             if (rc.ok()) rc = signOnAndChange(session, change.newPassword);
             changesNode = false;
         }
@@ -334,7 +332,7 @@ Rc scRegisterNode(SessionObject& session) {
     Rc rc = scPromptPassword(session);
     if (rc.ok()) {
         KeepIdentity identity(attr);
-        attr.sessionType = openRegistration;
+        attr.sessionType = sessionType::openRegistration;
         (void)session.close();
         rc = scOpenAndSignOn(session);
         if (isSignedOn(rc)) rc = cuOpenReg(session, attr.password, registration.contact);

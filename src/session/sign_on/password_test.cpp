@@ -299,7 +299,7 @@ TEST_F(Unattended, replacesAnExpiredPassword) {
         if (Rc rc = send(client.connection, verb::SignOnEResp()); rc.failed()) return rc;
         verb::SignOnResp answer;
         answer.authentication = 1;
-        answer.resultCode = client.sessionType != 3 && peer_.nodeVerdict == 3 ? 2 : 0;
+        answer.resultCode = client.sessionType != sessionType::nodeUpdate && peer_.nodeVerdict == 3 ? 2 : 0;
         return send(client.connection, answer);
     });
     peer_.on<verb::SignOnAuth>([this](TestPeer::Client& client, const ReceivedVerb& verb) {
@@ -429,7 +429,7 @@ TEST_F(Attended, changeTheirPassword) {
     ASSERT_EQ(scChangePassword(*session, Secret("secret"), Secret("Fresh1")), Rc());
     EXPECT_EQ(peer_.password, "Fresh1");
     EXPECT_TRUE(session->isSignedOn());
-    EXPECT_EQ(session->attr.sessionType, 4);
+    EXPECT_EQ(session->attr.sessionType, sessionType::general);
     EXPECT_EQ(people_.notices.back(), SessionNotice::connecting);
     EXPECT_EQ(std::ranges::count(people_.notices, SessionNotice::passwordChanged), 1);
 
@@ -455,7 +455,8 @@ TEST_F(Attended, registerTheirNodeWhereAnybodyMay) {
         verb::SignOnResp answer;
         answer.regMethod = 1;
         answer.authentication = 1;
-        answer.resultCode = client.sessionType == 2 ? 0 : peer_.signOnResult.load();
+        answer.resultCode =
+            client.sessionType == sessionType::openRegistration ? 0 : peer_.signOnResult.load();
         return send(client.connection, answer);
     });
     peer_.on<verb::OpenReg>([&](TestPeer::Client&, const ReceivedVerb& verb) {
@@ -469,7 +470,7 @@ TEST_F(Attended, registerTheirNodeWhereAnybodyMay) {
     const auto session = peer_.session();
     EXPECT_EQ(OpenSess(*session), Rc());
     EXPECT_EQ(registered, 1);
-    EXPECT_EQ(session->attr.sessionType, 4);
+    EXPECT_EQ(session->attr.sessionType, sessionType::general);
 }
 
 TEST_F(Passwords, sessionsInsideThisInstallationNeedNone) {

@@ -23,6 +23,7 @@
 #include "session/sign_on/user_id.h"
 #include "settings/client_options.h"
 #include "system/codes.h"
+#include "wire/codes.h"
 
 namespace zar {
 namespace {
@@ -34,7 +35,6 @@ constexpr std::array<std::string_view, 4> characterClasses = {"ABCDEFGHIJKLMNOPQ
                                                               "abcdefghijklmnopqrstuvwxyz", "0123456789",
                                                               "~!@#$%^&*_-+=`|(){}[]:;<>,.?/"};
 
-constexpr std::uint8_t nodeUpdateVerifier = 3, adminUpdateVerifier = 8;  // session types
 constexpr std::uint8_t nodeKind = 1, administratorKind = 3;
 
 // Even choices out of the system's random bytes.
@@ -92,7 +92,7 @@ Rc passwordGenerateUtility(const Secret& command, Secret& password) {
 }
 
 bool isUpdateSession(const SessionAttributes& attr) {
-    return attr.sessionType == nodeUpdateVerifier || attr.sessionType == adminUpdateVerifier;
+    return attr.sessionType == sessionType::nodeUpdate || attr.sessionType == sessionType::adminUpdate;
 }
 
 // The node's password is not the one that this session signs on with.

@@ -13,6 +13,7 @@
 #include "base/text/ds_date.h"
 #include "session/transport/crc_faults.h"
 #include "settings/option_values.h"
+#include "wire/codes.h"
 #include "wire/function_map.h"
 #include "wire/names.h"
 
@@ -97,8 +98,8 @@ struct SessionAttributes {
 
     // What it says of itself at the sign-on
     SessionStart start = SessionStart::byClient;
-    std::uint8_t sessionType = 4;
-    std::uint8_t idType = 2;  // 1 administrator, 2 node
+    std::uint8_t sessionType = zar::sessionType::general;
+    std::uint8_t idType = zar::idType::node;
     std::u16string language;
     std::u16string platform, firstPlatform;
     std::uint8_t matchMethod = 0;
@@ -147,12 +148,12 @@ struct SessionAttributes {
     std::uint8_t agentCharSet = 0, agentIdentVersion = 0;
     dsDate agentDate;
 
-    // What the server allows and wants; 1 yes, 2 no, others leave it to the client
+    // What the server allows and wants, see serverSetting
     std::uint8_t compression = 0, encryption = 0, subfileBackup = 0;
     std::uint8_t archiveDelete = 0, backupDelete = 0, disasterBackupDelete = 0;
     std::uint8_t authenticationRequired = 0;
     std::uint8_t registration = 0;  // 1 open
-    std::uint8_t autoFsRename = 2;
+    std::uint8_t autoFsRename = serverSetting::no;
     std::uint16_t txnGroupLimit = 0;  // objects in a transaction
     std::uint16_t maxMountPoints = 0;
     std::uint32_t commTimeout = 0;  // seconds

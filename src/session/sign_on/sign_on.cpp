@@ -25,11 +25,11 @@
 #include "session/sign_on/user_id.h"
 #include "settings/client_options.h"
 #include "system/codes.h"
+#include "wire/codes.h"
 
 namespace zar {
 namespace {
 
-constexpr std::uint8_t adminGeneral = 7, adminConsole = 6;  // session types
 constexpr std::uint8_t otherUserKind = 2;
 constexpr int fewTries = 3, manyTries = 10;
 
@@ -88,13 +88,12 @@ bool endsConversation(Rc rc) {
 
 Rc scSignOnTheSession(SessionObject& session) {
     SessionAttributes& attr = session.attr;
-    constexpr std::uint8_t asNode = 2;  // id type
     if (attr.largeVerbs && !sessTestFuncMap(session, ServerFunction::extendedData)) attr.largeVerbs = false;
     if (Rc rc = cuSignOn(session); rc.failed()) return rc;
     choosePrimaryServer(session);
 
     Rc enhanced;
-    if (attr.idType == asNode && sessTestFuncMap(session, ServerFunction::version3)) {
+    if (attr.idType == idType::node && sessTestFuncMap(session, ServerFunction::version3)) {
         if (Rc rc = cuSignOnEnhanced(session); rc.failed()) return rc;
         enhanced = judgeEnhanced(session, cuSignOnEResp(session));
         if (endsConversation(enhanced)) return enhanced;
@@ -144,7 +143,7 @@ private:
             case rc::passwordExpired.number():
                 return expired();
             case rc::nodeUnknown.number():
-                return attr_.sessionType < adminConsole ? unknownNode() : unknownAdministrator();
+                return attr_.sessionType < sessionType::adminConsole ? unknownNode() : unknownAdministrator();
             case rc::userIdRejected.number():
                 if (attr_.signOnWithUserId) attr_.userId.clear();
                 return rc;
@@ -256,7 +255,8 @@ Rc prepare(SessionObject& session) {
         setNodeNameOption(session, question.node);
         if (!question.password.empty()) attr.password = question.password;
     }
-    const bool usesOption = attr.sessionType != adminGeneral && options->appType != ProgramType::odbcDriver;
+    const bool usesOption =
+        attr.sessionType != sessionType::adminGeneral && options->appType != ProgramType::odbcDriver;
     if (usesOption && attr.password.empty() && options->passwordAccess == PasswordAccess::prompt)
         attr.password = options->password;
     fillStartUpFromOptions(session);

@@ -32,13 +32,10 @@ namespace {
 constexpr std::size_t longestName = 64, longestServerType = 32, longestSslInfo = 99, longestPlatform = 16;
 constexpr std::u16string_view nasPlatform = u"DEVIVU";
 constexpr FourPartVersion clientLevel{7, 1, 4, 0};
-constexpr std::uint8_t nodeUpdateVerifier = 3;  // session type
 constexpr std::uint16_t allUserIdAuthorities = 14;
 constexpr std::uint16_t neverScanned = 9999, mountPointsUnknown = 999;
 
-// Of the sign-on's answers.
-constexpr std::uint8_t accepted = 0, reconnect = 19;
-constexpr int refusalBase = 50;
+constexpr int refusalBase = 50;  // of the sign-on's answers
 
 bool isNas(const SessionAttributes& attr) {
     return attr.platform == nasPlatform;
@@ -124,7 +121,7 @@ Rc takeServer(SessionObject& session, const verb::IdentifyResp& server) {
 
 char matchChar(const SessionAttributes& attr, char16_t unit) {
     std::array<std::uint8_t, 1> byte{static_cast<std::uint8_t>(unit < 0x80 ? unit : 0)};
-    if (attr.idType == 1) cvtAsciiToEbcdic(attr.serverCharSet, byte);
+    if (attr.idType == idType::administrator) cvtAsciiToEbcdic(attr.serverCharSet, byte);
     return static_cast<char>(byte[0]);
 }
 
@@ -267,7 +264,7 @@ Rc cuSignOn(SessionObject& session) {
     if (!sendsOwner) attr.names.setOwner(u"");
 
     verb::SignOn signOn;
-    signOn.version = attr.idType == 1 ? 103 : 102;
+    signOn.version = attr.idType == idType::administrator ? 103 : 102;
     signOn.platform = attr.platform;
     signOn.sessType = attr.sessionType;
     signOn.idType = attr.idType;
@@ -334,9 +331,9 @@ Rc cuSignOnEnhanced(SessionObject& session) {
 }
 
 // A parent session that is told to reconnect has signed on all the same.
-static Rc signOnResult(SessionAttributes& attr, std::uint8_t code) {
-    if (code == accepted) return {};
-    if (code == reconnect && !attr.child) {
+static Rc resultOf(SessionAttributes& attr, std::uint8_t code) {
+    if (code == signOnResult::accepted) return {};
+    if (code == signOnResult::reconnect && !attr.child) {
         attr.toldToReconnect = true;
         return {};
     }
@@ -360,7 +357,7 @@ Rc cuSignOnResp(SessionObject& session) {
     attr.disasterBackupDelete = response.disasterBackDel;
     attr.authenticationRequired = response.authentication;
     attr.txnGroupLimit = response.txnGroupLimit;
-    const Rc result = signOnResult(attr, response.resultCode);
+    const Rc result = resultOf(attr, response.resultCode);
     if (result.failed()) attr.serverAffinityId = attr.proxyOperation = 0;
     return result;
 }
@@ -372,7 +369,7 @@ Rc cuSignOnEResp(SessionObject& session) {
     const verb::SignOnEResp& response = *received;
 
     const bool takesParent = attr.takeParentAffinity || session.options()->appType == ProgramType::api;
-    if (response.version >= 1 && takesParent && attr.sessionType != nodeUpdateVerifier)
+    if (response.version >= 1 && takesParent && attr.sessionType != sessionType::nodeUpdate)
         attr.parentAffinityId = response.parentAffinityID;
     const bool version5_1 = sessTestFuncMap(session, ServerFunction::version5_1);
     if (version5_1) attr.crcProtocol = crcProtocolOf(response.protocol);
@@ -394,7 +391,7 @@ Rc cuSignOnEResp(SessionObject& session) {
     attr.subfileBackup = response.subfileBackup;
     if (response.version >= 3)
         if (Rc rc = cuSignOnERespV3(session, response); rc.failed()) return rc;
-    return signOnResult(attr, response.resultCode);
+    return resultOf(attr, response.resultCode);
 }
 
 }  // namespace zar

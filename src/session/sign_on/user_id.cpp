@@ -9,15 +9,15 @@
 #include "session/sign_on/password_file.h"
 #include "settings/client_options.h"
 #include "system/machine/users.h"
+#include "wire/codes.h"
 
 namespace zar {
 namespace {
 
-constexpr std::uint8_t nodeUpdateVerifier = 3, generalClient = 4, scheduled = 5, adminUpdateVerifier = 8;
 constexpr std::uint8_t nodeKind = 1, otherUserKind = 2, nodeAndUserKind = 3;
 
 bool isClientType(const SessionAttributes& attr) {
-    return attr.sessionType == generalClient || attr.sessionType == scheduled;
+    return attr.sessionType == sessionType::general || attr.sessionType == sessionType::scheduled;
 }
 
 UserIdQuestion::Form formOf(const SessionObject& session, bool withUserId) {
@@ -100,7 +100,7 @@ Rc scPrepareUserId(SessionObject& session) {
     setNodeNameOption(session, question.node);
 
     const bool changesPassword =
-        attr.sessionType == nodeUpdateVerifier || attr.sessionType == adminUpdateVerifier;
+        attr.sessionType == sessionType::nodeUpdate || attr.sessionType == sessionType::adminUpdate;
     if (changesPassword ? attr.names.authorizingNode().empty() : canStore && mayPrompt)
         attr.names.setNode(question.node);
     return {};

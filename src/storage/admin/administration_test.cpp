@@ -22,7 +22,9 @@ protected:
     AdministrationTest() {
         server.server().followSettings(u"C:\\storage\\server.opt");
         EXPECT_EQ(server.server().listenTcp(0), Rc());
-        EXPECT_EQ(owner.open(server.commInfo(), {.sessionType = 7, .administrator = true}), Rc());
+        EXPECT_EQ(
+            owner.open(server.commInfo(), {.sessionType = sessionType::adminGeneral, .administrator = true}),
+            Rc());
     }
     CommInfo overNetwork() {
         CommInfo info;
@@ -72,19 +74,26 @@ TEST_F(AdministrationTest, isForAdministratorsAlone) {
         StorageTestUser who;
         Rc rc;
     } const cases[] = {
-        {"a node", {.sessionType = 7, .administrator = true}, rc::nodeUnknown},
-        {"nobody", {.node = u"NOBODY", .sessionType = 7, .administrator = true}, rc::nodeUnknown},
-        {"one that registers", {.node = u"NOBODY", .sessionType = 2, .administrator = true}, 51},
-        {"one of another kind", {.sessionType = 4, .administrator = true}, 51},
+        {"a node", {.sessionType = sessionType::adminGeneral, .administrator = true}, rc::nodeUnknown},
+        {"nobody",
+         {.node = u"NOBODY", .sessionType = sessionType::adminGeneral, .administrator = true},
+         rc::nodeUnknown},
+        {"one that registers",
+         {.node = u"NOBODY", .sessionType = sessionType::openRegistration, .administrator = true},
+         51},
+        {"one of another kind", {.sessionType = sessionType::general, .administrator = true}, 51},
     };
     for (const auto& c : cases) EXPECT_EQ(StorageTestClient().open(overNetwork(), c.who), c.rc) << c.what;
 
     EXPECT_EQ(command(owner, "update node testnode administrator=yes"), 0) << said;
     StorageTestClient administrator;
-    EXPECT_EQ(StorageTestClient().open(overNetwork(),
-                                       {.password = "wrong", .sessionType = 7, .administrator = true}),
+    EXPECT_EQ(StorageTestClient().open(
+                  overNetwork(),
+                  {.password = "wrong", .sessionType = sessionType::adminGeneral, .administrator = true}),
               rc::authenticationFailure);
-    ASSERT_EQ(administrator.open(overNetwork(), {.sessionType = 7, .administrator = true}), Rc());
+    ASSERT_EQ(
+        administrator.open(overNetwork(), {.sessionType = sessionType::adminGeneral, .administrator = true}),
+        Rc());
     EXPECT_EQ(command(administrator, "query node"), 0);
     EXPECT_TRUE(says("TESTNODE"));
     EXPECT_EQ(command(owner, "update node testnode administrator=no"), 0);

@@ -163,7 +163,7 @@ TEST_F(StoredArchives, stayWhateverHappensToBackups) {
     EXPECT_TRUE(canRetrieve(*client, kept[0].record.objId, Repository::archive));
 
     ASSERT_EQ(remove(kept[0].record.objId), Rc());
-    EXPECT_EQ(remove(kept[0].record.objId), Rc(abortNoMatch));
+    EXPECT_EQ(remove(kept[0].record.objId), Rc(abortReason::noMatch));
     EXPECT_EQ(find(u"\\a").size(), 2u);
     ASSERT_EQ(cuFSDel(*client, spec.fsID, Repository::archive), Rc());
     EXPECT_EQ(find(u"\\a").size(), 0u);
@@ -182,7 +182,7 @@ TEST_F(StoredArchives, areHeldAndWaitForEvents) {
     EXPECT_EQ(find(u"\\held").at(0).record.objHeld, 1);
     EXPECT_EQ(server.server().expire(), Rc());
     EXPECT_EQ(remove(held.record.objId), rc::objectHeld);
-    EXPECT_EQ(removeAsBackup(held.record.objId), Rc(abortNoMatch));
+    EXPECT_EQ(removeAsBackup(held.record.objId), Rc(abortReason::noMatch));
     EXPECT_EQ(cuFSDel(*client, spec.fsID), rc::objectHeld);
     EXPECT_EQ(cuFSDel(*client, spec.fsID, Repository::archive), rc::objectHeld);
     EXPECT_EQ(find(u"\\*").size(), 2u);
@@ -194,7 +194,7 @@ TEST_F(StoredArchives, areHeldAndWaitForEvents) {
     ASSERT_EQ(signal(RetentionSignal::event, {waiting.record.objId}), Rc());
     EXPECT_EQ(server.server().expire(), Rc());
     EXPECT_EQ(find(u"\\*").size(), 0u);
-    EXPECT_EQ(signal(RetentionSignal::event, {held.record.objId}), Rc(abortNoMatch));
+    EXPECT_EQ(signal(RetentionSignal::event, {held.record.objId}), Rc(abortReason::noMatch));
 }
 
 TEST_F(StoredArchives, areFoundByDescriptionAndGetOtherNames) {
@@ -259,7 +259,7 @@ TEST_F(StoredArchives, areReadByNodesThatMay) {
     {
         BackupAnswers answers(*again);
         BackupObject object;
-        EXPECT_EQ(cuGetBackQryResp(answers, object), Rc(abortNoMatch));  // the rule is for archives
+        EXPECT_EQ(cuGetBackQryResp(answers, object), Rc(abortReason::noMatch));  // the rule is for archives
     }
 
     ASSERT_EQ(cuAuthQry(*client), Rc());
@@ -271,7 +271,7 @@ TEST_F(StoredArchives, areReadByNodesThatMay) {
         EXPECT_EQ(found.objects.ll, u"\\a");
         EXPECT_EQ(cuGetAuthQryResp(*client, answers, found), rc::finished);
     }
-    EXPECT_EQ(cuAuthDel(*again, found.number), Rc(abortNoMatch));  // the rule is not hers
+    EXPECT_EQ(cuAuthDel(*again, found.number), Rc(abortReason::noMatch));  // the rule is not hers
     ASSERT_EQ(cuAuthDel(*client, found.number), Rc());
     EXPECT_EQ(find(query, *again).size(), 0u);
 }

@@ -22,8 +22,6 @@
 namespace zar {
 namespace {
 
-constexpr std::uint8_t noData = 5;  // of EndObjData: the object never had any
-
 class Retrieval {
 public:
     explicit Retrieval(ClientSession& session, Announce announce = {})
@@ -119,7 +117,7 @@ private:
         if (isGone) {
             end.abortReasonCode = abortReason::noMatch;
         } else if (place.stream.length == 0) {
-            end.abortReasonCode = noData;
+            end.abortReasonCode = abortReason::noData;
         } else {
             bool sound = false;
             if (!damaged)

@@ -55,7 +55,6 @@ private:
 
 template <class Answer>
 Answer answerFor(const StoredVersion& version, const StoredArchive& archive) {
-    constexpr std::uint8_t onDisk = 16;
     Answer answer;
     answer.fsID = version.name.fileSpace;
     answer.objType = version.name.type;
@@ -65,7 +64,7 @@ Answer answerFor(const StoredVersion& version, const StoredArchive& archive) {
     answer.mgmtClass = version.mgmtClass;
     answer.owner.setWire(version.owner);
     answer.versId = version.id;
-    answer.mediaClass = onDisk;
+    answer.mediaClass = mediaClass::fixed;
     answer.insDate = verbDate(version.inserted);
     answer.expDate = archive.lastDay && !archive.waitsForEvent ? verbDate(*archive.lastDay) : neverDate;
     answer.descr.setWire(archive.description);
@@ -259,21 +258,20 @@ std::uint16_t archDel(ChangeRun& run, const verb::ArchDel& verb) {
 }
 
 std::uint16_t archUpd(ChangeRun& run, const verb::ArchUpd& verb) {
-    constexpr std::uint16_t owner = 1, attributes = 2, description = 4, renew = 8;
     StoredArchive archive;
     if (const std::uint16_t refused = findOwn(run, verb.versId, archive)) return refused;
     run.objects.tellChanged(verb.versId);
     SqlDatabase& sql = run.catalogue.sql();
     const std::uint16_t what = verb.actionVector;
     FirstFailure failure;
-    if (what & owner)
+    if (what & archiveUpdate::owner)
         failure.note(sql.run("UPDATE versions SET owner = ? WHERE id = ?", verb.owner.wire(), verb.versId));
-    if (what & attributes)
+    if (what & archiveUpdate::attributes)
         failure.note(sql.run("UPDATE versions SET info = packed(?) WHERE id = ?", verb.objInfo, verb.versId));
-    if (what & description)
+    if (what & archiveUpdate::description)
         failure.note(
             sql.run("UPDATE archives SET description = ? WHERE version = ?", verb.descr.wire(), verb.versId));
-    if (what & renew) {
+    if (what & archiveUpdate::renew) {
         Rc rc;
         const auto mgmtClass = sql.value(rc, "SELECT mgmtClass FROM versions WHERE id = ?", verb.versId);
         failure.note(rc);
@@ -298,16 +296,15 @@ std::uint16_t archRename(ChangeRun& run, const verb::ArchRename& verb) {
 
 // What the signal changes in the row. Days begin to count with the event, and none ends before
 // the least time.
-const char* changeOf(std::uint8_t signal) {
-    constexpr std::uint8_t event = 1, hold = 2, release = 3;
+const char* changeOf(RetentionSignal signal) {
     switch (signal) {
-        case event:
+        case RetentionSignal::event:
             return "UPDATE archives SET lastDay = CASE WHEN daysAfterEvent = 65535 THEN NULL ELSE "
                    "max(lastDay, ?2 + daysAfterEvent * 86400) END, daysAfterEvent = NULL "
                    "WHERE version = ?1 AND daysAfterEvent IS NOT NULL";
-        case hold:
+        case RetentionSignal::hold:
             return "UPDATE archives SET held = 1 WHERE version = ?1 AND ?2";
-        case release:
+        case RetentionSignal::release:
             return "UPDATE archives SET held = 0 WHERE version = ?1 AND ?2";
         default:
             return nullptr;
@@ -315,7 +312,7 @@ const char* changeOf(std::uint8_t signal) {
 }
 
 std::uint16_t objectSignal(ChangeRun& run, const verb::ObjectSignal& verb) {
-    const char* const change = changeOf(verb.signalType);
+    const char* const change = changeOf(static_cast<RetentionSignal>(verb.signalType));
     if (!change) return abortReason::notServed;
     for (std::size_t i = 0; i < verb.versIdList.size(); ++i) {
         const std::uint64_t id = verb.versIdList[i];

@@ -7,15 +7,11 @@
 #include "storage/object_store.h"
 #include "storage/settings/storage_settings.h"
 #include "vserver/server_sign_on.h"
+#include "wire/codes.h"
 
 namespace zar {
 
-// Why the server votes abort. Clients decide by it what becomes of each object.
 namespace abortReason {
-inline constexpr std::uint16_t system = 1, noMatch = 2, byClient = 3, noSuchObject = 4, passwordRefused = 6,
-                               tooLarge = 10, noSpace = 11, notServed = 14, fileSpaceExists = 19,
-                               duplicateObject = 32, noSuchBase = 44, held = 49, inUse = 50,
-                               damagedData = 236, pieceMissing = 254;
 // For a failure of the server itself.
 std::uint16_t of(Rc rc);
 }  // namespace abortReason

@@ -225,7 +225,7 @@ bool ClientSession::mayServe() const {
 }
 
 void ClientSession::admit(const ClientFacts& client, verb::SignOnResp& answer, verb::SignOnEResp& enhanced) {
-    constexpr std::uint8_t yes = 1, no = 2, asClientWants = 3;
+    using namespace serverSetting;
     platform_ = client.platform;
     CataloguePool::Lease catalogue;
     const std::string name = toUtf8(client.node);

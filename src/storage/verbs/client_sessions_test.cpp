@@ -109,7 +109,7 @@ TEST(ClientSessions, findExactlyWhatTheyAskFor) {
         BackupObject object;
         Rc rc;
         while ((rc = cuGetBackQryResp(answers, object)).ok()) names.insert(object.hl + object.ll);
-        EXPECT_TRUE(rc == rc::finished || rc == Rc(abortNoMatch)) << rc.number();
+        EXPECT_TRUE(rc == rc::finished || rc == Rc(abortReason::noMatch)) << rc.number();
         EXPECT_EQ(answers.skipped(), 0u);
         return names;
     };

@@ -84,15 +84,6 @@ Rc fileSpaces(ClientSession& session, const ReceivedVerb& verb) {
 
 // --- Changes ---
 
-// Changes of file spaces that a verb asks for.
-namespace fsChange {
-constexpr std::uint64_t name = 0x1, type = 0x2, info = 0x4, backupStarted = 0x8, backupComplete = 0x10,
-                        occupancy = 0x20, capacity = 0x40, delimiter = 0x80, imageDate = 0x100,
-                        renamed = 0x200, imageDateToo = 0x400, maxPathLength = 0x800, objectCount = 0x1000,
-                        backupStored = 0x10000, archiveStored = 0x20000, migrationStored = 0x40000,
-                        entity = 0x100000, protectSize = 0x200000, macAddress = 0x400000;
-}
-
 std::uint16_t fsAdd(ChangeRun& run, const verb::FSAdd& verb) {
     if (verb.fsName.empty()) return abortReason::system;
     StoredFileSpace record;
@@ -147,43 +138,43 @@ std::uint16_t fsUpd(ChangeRun& run, const Verb& verb) {
     if (const std::uint16_t refused = run.own(verb.fsID, known)) return refused;
     StoredFileSpace record = *known;
     const std::uint64_t what = verb.actionVector;
-    if ((what & (fsChange::name | fsChange::renamed)) && !verb.fsName.empty())
+    if ((what & (fsUpdate::name | fsUpdate::renameState)) && !verb.fsName.empty())
         record.name = copied(verb.fsName.wire());
-    if ((what & fsChange::type) && !verb.fsType.empty()) record.type = copied(verb.fsType.wire());
-    if ((what & fsChange::info) && !verb.fsInfo.empty()) record.info = copied(verb.fsInfo);
-    if (what & fsChange::delimiter) record.delimiter = static_cast<std::uint8_t>(verb.dirDelimiter);
-    if (what & fsChange::occupancy) record.occupancy = verb.occupancy;
-    if (what & fsChange::capacity) record.capacity = verb.capacity;
+    if ((what & fsUpdate::type) && !verb.fsType.empty()) record.type = copied(verb.fsType.wire());
+    if ((what & fsUpdate::info) && !verb.fsInfo.empty()) record.info = copied(verb.fsInfo);
+    if (what & fsUpdate::delimiter) record.delimiter = static_cast<std::uint8_t>(verb.dirDelimiter);
+    if (what & fsUpdate::occupancy) record.occupancy = verb.occupancy;
+    if (what & fsUpdate::capacity) record.capacity = verb.capacity;
 
     Seconds when = run.now;
     if constexpr (requires { verb.dateTimeStamp; }) {
         if (const Seconds given = secondsOf(verb.dateTimeStamp)) when = given;
-        if (what & fsChange::maxPathLength) record.maxPathLength = verb.maxPathLength;
-        if (what & fsChange::objectCount) record.objectCount = verb.objectCount;
+        if (what & fsUpdate::maxPathLength) record.maxPathLength = verb.maxPathLength;
+        if (what & fsUpdate::objectCount) record.objectCount = verb.objectCount;
     }
-    if (what & fsChange::backupStarted) record.backStart = when;
-    if (what & fsChange::backupComplete) record.backComplete = when;
-    if (what & (fsChange::imageDate | fsChange::imageDateToo)) record.imageDate = when;
+    if (what & fsUpdate::backupStarts) record.backStart = when;
+    if (what & fsUpdate::backupCompleted) record.backComplete = when;
+    if (what & (fsUpdate::incrementalImage | fsUpdate::fullImage)) record.imageDate = when;
     // Each use has a time of its own, though several fall into one second: who remembers the last one tells
     // by it whether there was another.
     const Seconds before =
         std::max({known->backStart, known->backComplete, known->lastBackup, known->deletion});
-    const bool isUse = what & (fsChange::backupStarted | fsChange::backupComplete);
-    if (what & fsChange::backupStored)
+    const bool isUse = what & (fsUpdate::backupStarts | fsUpdate::backupCompleted);
+    if (what & fsUpdate::backupStored)
         record.lastBackup = std::max(when, before + 1);
     else if (isUse && when <= before && (known->backComplete != 0 || known->lastBackup != 0))
         record.lastBackup = before + 1;
-    if (what & fsChange::archiveStored) record.lastArchive = when;
-    if (what & fsChange::migrationStored) record.lastMigration = when;
+    if (what & fsUpdate::archiveStored) record.lastArchive = when;
+    if (what & fsUpdate::migrationStored) record.lastMigration = when;
     if constexpr (requires { verb.entityName; }) {
-        if (what & fsChange::entity) {
+        if (what & fsUpdate::entity) {
             record.entityName = copied(verb.entityName.wire());
             record.entityType = copied(verb.entityType.wire());
             record.parentName = copied(verb.parentName.wire());
             record.entityInfo = verb.entityInfoBitMap;
         }
-        if (what & fsChange::protectSize) record.protectSize = verb.protectSize;
-        if (what & fsChange::macAddress) record.macAddress = copied(verb.macAddress.wire());
+        if (what & fsUpdate::protectSize) record.protectSize = verb.protectSize;
+        if (what & fsUpdate::macAddress) record.macAddress = copied(verb.macAddress.wire());
     }
     const Rc rc = run.catalogue.saveFileSpace(record);
     run.objects.description.rows(Told::fileSpaces, record.id);

@@ -55,11 +55,10 @@ void fill(Answer& answer, const StoredVersion& version) {
     answer.insDate = verbDate(version.inserted);
     answer.objInfo = version.info;
     if constexpr (requires { answer.versId; }) {
-        constexpr std::uint8_t onDisk = 16;
         answer.fsID = version.name.fileSpace;
         answer.objType = version.name.type;
         answer.versId = version.id;
-        answer.mediaClass = onDisk;
+        answer.mediaClass = mediaClass::fixed;
         answer.objState = version.active() ? ObjState::active : ObjState::inactive;
         answer.expDate = verbDate(version.ended);
         setOrder(answer.restoreOrder, version);
@@ -285,7 +284,6 @@ private:
 };
 
 Rc reconciliationQuery(ClientSession& session, const ReceivedVerb& verb) {
-    constexpr std::uint8_t remove = 1, restore = 2;
     verb::PITReconQry question;
     if (const Rc rc = verb.read(question); rc.failed()) return rc;
     CataloguePool::Lease catalogue;
@@ -293,7 +291,8 @@ Rc reconciliationQuery(ClientSession& session, const ReceivedVerb& verb) {
     Rc rc = session.store.catalogues.borrow(catalogue);
     if (rc.ok()) rc = rights.find(session, *catalogue, question.node);
     if (rc.ok() && !rights.seesFileSpace(question.fsID)) rc = rc::notFound;
-    if (rc == rc::notFound || (question.action != remove && question.action != restore))
+    if (rc == rc::notFound ||
+        (question.action != reconcileAction::remove && question.action != reconcileAction::restore))
         return session.endQuestion(abortReason::noMatch);
     if (rc.failed()) return session.endQuestion(abortReason::of(rc));
 
@@ -325,7 +324,8 @@ Rc reconciliationQuery(ClientSession& session, const ReceivedVerb& verb) {
         return send(session.line, answer);
     };
     Reconciliation reconciliation(*catalogue, question);
-    rc = question.action == remove ? reconciliation.gone(tell) : reconciliation.changed(tell);
+    rc =
+        question.action == reconcileAction::remove ? reconciliation.gone(tell) : reconciliation.changed(tell);
     if (rc.failed() && wrong.ok()) return rc;
     rc = wrong.failed() ? wrong : reconciliation.result();
     return session.endQuestion(rc.failed() ? abortReason::of(rc) : found ? 0 : abortReason::noMatch);

@@ -17,8 +17,6 @@
 namespace zar {
 namespace {
 
-constexpr std::uint8_t begins = 0, goesOn = 1, ends = 2;  // NoQueryRestore's `restart`
-constexpr std::uint8_t cannotRestart = 37, comesAlone = 143;
 constexpr std::uint16_t mostSessions = 4;
 
 class RestoreStream {
@@ -35,7 +33,7 @@ public:
 
     // A failure is one of the connection.
     Rc run(const ReadRights& rights, std::uint16_t& reason) {
-        const bool first = request_.timeStamp.isZero() || request_.restart == goesOn;
+        const bool first = request_.timeStamp.isZero() || request_.restart == restorePhase::goesOn;
         bool offered = !first;
         if (const Rc rc = offer(0); rc.failed()) return rc;
         std::vector<StoredVersion> versions;
@@ -120,7 +118,7 @@ private:
         if (!wanted) {  // is put together when it is asked for by its id
             verb::EndObjData end;
             end.versId = version.id;
-            end.abortReasonCode = comesAlone;
+            end.abortReasonCode = abortReason::comesAlone;
             return send(session_.line, end);
         }
         const bool asks = request_.confirmsRequested != 0 && restoredSize(version) >= request_.minFileSize;
@@ -199,7 +197,7 @@ Rc noQueryRestore(ClientSession& session, const ReceivedVerb& verb) {
     CataloguePool::Lease catalogue;
     StreamedRestores& restores = session.store.restores;
     Rc rc = session.store.catalogues.borrow(catalogue);
-    if (rc.ok() && request.restart == ends) {
+    if (rc.ok() && request.restart == restorePhase::ended) {
         // What can't be removed now goes after a week: the restore is over in any case.
         (void)restores.end(*catalogue, session.node, started);
         return endStream(session, 0);
@@ -208,9 +206,9 @@ Rc noQueryRestore(ClientSession& session, const ReceivedVerb& verb) {
 
     std::shared_ptr<StreamedRestore> restore;
     if (started != 0) restore = restores.find(*catalogue, session.node, started);
-    if (started != 0 && !restore) return endStream(session, cannotRestart);
+    if (started != 0 && !restore) return endStream(session, abortReason::cannotRestart);
     const auto first = VerbView::of(restore ? ByteView(restore->request) : verb.view().bytes());
-    if (!first || readVerb(*first, asked).failed()) return endStream(session, cannotRestart);
+    if (!first || readVerb(*first, asked).failed()) return endStream(session, abortReason::cannotRestart);
 
     ReadRights rights;
     rc = rights.find(session, *catalogue, asked.node);
@@ -223,7 +221,7 @@ Rc noQueryRestore(ClientSession& session, const ReceivedVerb& verb) {
         restore =
             restores.begin(*catalogue, session.node, asked.fsID, first->bytes(), questions.all().size());
     questions.askAsOf(restore->beginning);
-    if (request.restart == goesOn) {
+    if (request.restart == restorePhase::goesOn) {
         restore->takeOver();
         restore->repeat(questions.directories());  // their dates are set when all is there
     }
@@ -257,7 +255,7 @@ Rc restoreQuery(ClientSession& session, const ReceivedVerb&) {
         answer.qualifier.hl.setWire(request->qualifier.hl.wire());
         answer.qualifier.ll.setWire(request->qualifier.ll.wire());
         answer.includeTopDir = request->includeTopDir;
-        answer.restart = goesOn;
+        answer.restart = restorePhase::goesOn;
         answer.maxTxnByteLimit = request->maxTxnByteLimit;
         answer.minFileSize = request->minFileSize;
         answer.options = request->options;

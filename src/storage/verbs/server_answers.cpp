@@ -34,7 +34,7 @@ std::vector<ServerOption> optionsFor(const ClientSession& session) {
 
 // What a client learns again when it goes on as another node.
 verb::ProxyNodeOpResp& answerOfSignOn(ClientSession& session, verb::ProxyNodeOpResp& answer) {
-    constexpr std::uint8_t yes = 1, no = 2, asClientWants = 3;
+    using namespace serverSetting;
     answer.nodeName = std::u16string_view(session.nodeName);
     answer.platform = std::u16string_view(session.signedOnAs.client.platform);
     answer.compression = answer.encryption = asClientWants;

@@ -178,7 +178,7 @@ Rc ApiSession::findFileSpace(const std::u16string& name, std::uint32_t& id) {
     id = 0;
     while ((rc = cuGetFSQryResp(answers, *session_, fileSpace)).ok())
         if (fileSpace.fsName == name) id = fileSpace.fsID;
-    if (rc != rc::finished && rc != Rc(abortNoMatch)) return rc;
+    if (rc != rc::finished && rc != Rc(abortReason::noMatch)) return rc;
     if (id == 0) return rc::invalidFileSystem;
     fileSpaces_[name] = id;
     return {};
@@ -509,7 +509,7 @@ Rc ApiSession::beginQuery(std::uint32_t type, const void* query) {
     return {};
 }
 
-// rc::finished and abortNoMatch have the numbers that the API has for them.
+// rc::finished and abortReason::noMatch have the numbers that the API has for them.
 Rc ApiSession::nextAnswer(ApiData& data) {
     const SessionLock lock(*session_);
     const auto answerWith = [&](auto& answer, Rc rc) {
@@ -535,7 +535,7 @@ Rc ApiSession::nextAnswer(ApiData& data) {
         case apiQuery::mgmtClass: {
             const PolicySetPtr policy = session_->policy->psqGetPolicySet();
             const MgmtClass* const found = psqGetMCByName(policy.get(), class_);
-            if (!found || nextClass_++ != 0) return found ? Rc(rc::finished) : Rc(abortNoMatch);
+            if (!found || nextClass_++ != 0) return found ? Rc(rc::finished) : Rc(abortReason::noMatch);
             ApiClassAnswer answer{};
             answer.recordVersion = 4;
             const bool fits = put(answer.name, found->name) &&

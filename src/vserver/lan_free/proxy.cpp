@@ -331,10 +331,9 @@ Rc QzcVsLanFreeProtocol::DoCSQryPending(const ReceivedVerb& verb) {
 
 // The server begins it and says when that was; whoever asks with this date gets a share of the objects.
 Rc QzcVsLanFreeProtocol::restore(ReceivedVerb& verb) {
-    constexpr std::uint8_t ends = 2;
     RestartInfo info;
     if (const Rc rc = vscuReadRestInfoFromVerb(verb, info); rc.failed()) return rc;
-    if (!serverFunctions_.has(ServerFunction::version4_2) || info.restart == ends)
+    if (!serverFunctions_.has(ServerFunction::version4_2) || info.restart == restorePhase::ended)
         return forward(destination_ = Destination::server, verb);
     const bool wanted = testFlag(TEST_FORCELANFREEDEST) || !info.timeStamp.isZero();
     const bool toAgent = wanted && openAgent().ok();

@@ -23,11 +23,11 @@ namespace zar {
 namespace {
 
 constexpr std::uint8_t unavailable = 16;
-constexpr std::uint16_t abortedByClient = 3, noData = 14;
 
 std::uint16_t reasonOf(Rc rc) {
     constexpr std::int32_t mostReason = 502;
-    return rc.number() > 0 && rc.number() <= mostReason ? static_cast<std::uint8_t>(rc.number()) : 1;
+    return rc.number() > 0 && rc.number() <= mostReason ? static_cast<std::uint8_t>(rc.number())
+                                                        : abortReason::system;
 }
 
 std::u16string patternOf(std::u16string text) {
@@ -182,7 +182,7 @@ Rc QzcLQVirtualServerSessionManager::answer(const ReceivedVerb& verb) {
             return tellObjects<verb::BackActiveQry>(verb);
         case verb::ObjRtrv::code:
         case verb::ObjRtrvEnhanced::code:
-            return endQuestion(Rc(noData));
+            return endQuestion(Rc(abortReason::notServed));
         case verb::ProxyNodeQry::code:
             return tellProxies(verb);
         case verb::RegisterCad::code:
@@ -223,7 +223,7 @@ Rc QzcLQVirtualServerSessionManager::endTransaction(const ReceivedVerb& verb) {
 }
 
 Rc QzcLQVirtualServerSessionManager::commit(Vote vote, std::uint16_t clientReason, std::uint64_t& leader) {
-    if (vote == Vote::abort) return Rc(clientReason != 0 ? clientReason : abortedByClient);
+    if (vote == Vote::abort) return Rc(clientReason != 0 ? clientReason : abortReason::byClient);
     if (txn_.failure.result().failed() || txn_.changes.empty()) return txn_.failure.result();
     vsLqContext::Policy policy;
     if (const Rc rc = context_.policy(policy); rc.failed()) return rc;
@@ -349,7 +349,7 @@ Rc QzcLQVirtualServerSessionManager::tellFileSpaces(const ReceivedVerb& verb) {
     if (const Rc rc = question.read(verb, rules()); rc.failed()) return rc;
     const std::u16string asked = upperNode(question.text(question->node)),
                          name = question.text(question->fsName);
-    if (!asked.empty() && asked != session_.node()) return endQuestion(Rc(abortNoMatch));
+    if (!asked.empty() && asked != session_.node()) return endQuestion(Rc(abortReason::noMatch));
     std::vector<LqFileSpace> all;
     Rc rc = context_.withNode(session_.node(),
                               [&](vsLqContext::Node& node) { return node.fileSpaces.list(all); });
@@ -374,7 +374,7 @@ Rc QzcLQVirtualServerSessionManager::tellFileSpaces(const ReceivedVerb& verb) {
         rc = zar::send(session_, answer, info.isUnicode() ? Unicode::yes : Unicode::no);
         any = true;
     }
-    return endQuestion(rc.ok() && !any ? Rc(abortNoMatch) : rc);
+    return endQuestion(rc.ok() && !any ? Rc(abortReason::noMatch) : rc);
 }
 
 template <class Verb>
@@ -411,7 +411,7 @@ Rc QzcLQVirtualServerSessionManager::tellObjects(std::u16string_view asked, std:
     if (const Rc rc = context_.policy(policy); rc.failed()) return endQuestion(rc);
     const bool isOwn = asked.empty() || asked == session_.node();
     if (!isOwn || !namesOfNumbers(*policy, mgmtClass, copyGroup, criteria.mgmtClass, criteria.copyGroup))
-        return endQuestion(Rc(abortNoMatch));
+        return endQuestion(Rc(abortReason::noMatch));
     std::u16string goOn;
     std::vector<LqVersion> versions;
     lqDbFSInfo fileSpace;
@@ -437,7 +437,7 @@ Rc QzcLQVirtualServerSessionManager::tellObjects(std::u16string_view asked, std:
         any |= !versions.empty();
         if (isLast) break;
     }
-    if (rc == rc::notFound || (rc.ok() && !any)) rc = Rc(abortNoMatch);
+    if (rc == rc::notFound || (rc.ok() && !any)) rc = Rc(abortReason::noMatch);
     return endQuestion(rc);
 }
 

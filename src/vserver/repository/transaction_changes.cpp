@@ -12,12 +12,6 @@
 namespace zar {
 namespace {
 
-// The bits of FSUpd's action vector.
-namespace updated {
-constexpr std::uint16_t name = 1, type = 2, info = 4, backupStart = 8, backupComplete = 16, occupancy = 32,
-                        capacity = 64, delimiter = 128, longestPath = 0x800, objects = 0x1000;
-}
-
 template <std::size_t units>
 bool assign(WideText<units>& field, std::u16string text) {
     if (text.size() >= units || text.find(u'\0') != std::u16string::npos) return false;
@@ -97,20 +91,20 @@ Rc QzcLQVirtualServerSessionManager::updateFileSpace(const Verb& verb) {
         lqDbFSInfo info;
         if (const Rc rc = node.fileSpaces.nameOf(fsid, now); rc.failed()) return rc;
         // Its objects lie under its name.
-        if (what & updated::name && !name.empty() && name != now) return rc::notOffered;
+        if (what & fsUpdate::name && !name.empty() && name != now) return rc::notOffered;
         if (const Rc rc = node.fileSpaces.find(now, info); rc.failed()) return rc;
-        if (what & updated::type && !changed.type.text.empty()) info.type = changed.type;
-        if (what & updated::info && changed.infoLength != 0) {
+        if (what & fsUpdate::type && !changed.type.text.empty()) info.type = changed.type;
+        if (what & fsUpdate::info && changed.infoLength != 0) {
             info.info = changed.info;
             info.infoLength = changed.infoLength;
         }
-        if (what & updated::backupStart) info.backupStart = changed.backupStart;
-        if (what & updated::backupComplete) info.backupComplete = changed.backupComplete;
-        if (what & updated::occupancy) info.occupancy = changed.occupancy;
-        if (what & updated::capacity) info.capacity = changed.capacity;
-        if (what & updated::delimiter) info.dirDelimiter = changed.dirDelimiter;
-        if (what & updated::longestPath) info.maxPathLength = changed.maxPathLength;
-        if (what & updated::objects) info.objectCount = changed.objectCount;
+        if (what & fsUpdate::backupStarts) info.backupStart = changed.backupStart;
+        if (what & fsUpdate::backupCompleted) info.backupComplete = changed.backupComplete;
+        if (what & fsUpdate::occupancy) info.occupancy = changed.occupancy;
+        if (what & fsUpdate::capacity) info.capacity = changed.capacity;
+        if (what & fsUpdate::delimiter) info.dirDelimiter = changed.dirDelimiter;
+        if (what & fsUpdate::maxPathLength) info.maxPathLength = changed.maxPathLength;
+        if (what & fsUpdate::objectCount) info.objectCount = changed.objectCount;
         return node.fileSpaces.save(now, info);
     });
     return {};
@@ -180,19 +174,18 @@ Rc QzcLQVirtualServerSessionManager::named(
 }
 
 Rc QzcLQVirtualServerSessionManager::change(const verb::BackUpd& verb) {
-    constexpr std::uint16_t ownerChanges = 1, infoChanges = 2;
     LqObject changed;
     const std::uint16_t what = verb.actionVector;
-    if ((what & (ownerChanges | infoChanges)) == 0) return rc::invalidParameter;
+    if ((what & (backupUpdate::owner | backupUpdate::attributes)) == 0) return rc::invalidParameter;
     if (!assign(changed.owner, verb.owner.text(rules())) || !changed.setInfo(verb.objInfo))
         return rc::nameTooLong;
-    if (what & infoChanges && changed.infoLength == 0) return rc::invalidParameter;
+    if (what & backupUpdate::attributes && changed.infoLength == 0) return rc::invalidParameter;
     return named(verb.fsID, verb.hl.text(rules()), verb.ll.text(rules()), verb.copyGroup,
                  [what, changed, type = verb.objType](vsLqContext::Node& node, const LqObjectName& name,
                                                       const std::u16string& group) {
                      return node.objects.update(name, type, group, [&](LqObject& object) {
-                         if (what & ownerChanges) object.owner = changed.owner;
-                         if ((what & infoChanges) == 0) return;
+                         if (what & backupUpdate::owner) object.owner = changed.owner;
+                         if ((what & backupUpdate::attributes) == 0) return;
                          object.info = changed.info;
                          object.infoLength = changed.infoLength;
                      });

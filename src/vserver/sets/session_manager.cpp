@@ -25,17 +25,15 @@
 namespace zar {
 namespace {
 
-constexpr std::uint8_t damagedData = 236;
-
 std::uint8_t vsRcToReason(Rc rc) {
-    constexpr std::uint8_t system = 1, byUser = 3, volumeFailed = 43;
-    constexpr Rc known[] = {rc::success, Rc(abortNoMatch), rc::notInSet, rc::crcMismatch, rc::noBackupSet};
+    constexpr Rc known[] = {rc::success, Rc(abortReason::noMatch), rc::notInSet, rc::crcMismatch,
+                            rc::noBackupSet};
     constexpr Rc ofVolumes[] = {rc::invalidParameter, rc::notOpened,        rc::setNotOpened,
                                 rc::unmappedError,    rc::noTape,           rc::tapeNotRewound,
                                 rc::volumeFileFailed, rc::volumeUnreadable, rc::wrongLabel};
     if (std::ranges::find(known, rc) != std::end(known)) return static_cast<std::uint8_t>(rc.number());
-    if (std::ranges::find(ofVolumes, rc) != std::end(ofVolumes)) return volumeFailed;
-    return rc == rc::abortedByUser ? byUser : system;
+    if (std::ranges::find(ofVolumes, rc) != std::end(ofVolumes)) return abortReason::volumeFailed;
+    return rc == rc::abortedByUser ? abortReason::byClient : abortReason::system;
 }
 
 // An older version that the object behind it is a difference to.
@@ -234,7 +232,7 @@ private:
             const bool isEntry = !volumes_.isDamaged() && stored.read(entry).ok();
             // They stand at the beginning. Where one of them can't be read, its objects name it.
             if (endsObjects(stored) || (areWhole && (!isEntry || entry.objType != ObjType::filespace)))
-                return told == 0 ? Rc(abortNoMatch) : rc::success;
+                return told == 0 ? Rc(abortReason::noMatch) : rc::success;
             if (!isEntry || !canRead(question.rules.unicode, header, entry)) continue;
             const ByteView name = entry.fsName.wire();
             if (std::ranges::any_of(names, [&](const auto& one) { return std::ranges::equal(one, name); }))
@@ -352,13 +350,13 @@ private:
     Rc endSpoiled(std::uint64_t id) {
         verb::EndObjData end;
         end.versId = id;
-        end.abortReasonCode = damagedData;
+        end.abortReasonCode = abortReason::damagedData;
         return send(client_, end);
     }
 
     // Nobody knows any more what they were.
     Rc tellMissing(std::uint64_t count, bool foundAny) {
-        if (count == 0) return foundAny ? rc::success : Rc(abortNoMatch);
+        if (count == 0) return foundAny ? rc::success : Rc(abortReason::noMatch);
         if (!std::exchange(toldMissing_, true))
             nlPrintf(1609, formatNarrow("%llu entries of the backup set are damaged: nobody can tell what "
                                         "they were.",

@@ -190,7 +190,6 @@ Rc BackupSetFile::commit() {
 }
 
 Rc BackupSetFile::put(const VerbView& verb) {
-    constexpr std::uint8_t noData = 5;
     if (const auto header = readVerb<verb::ObjectSetInsNorm>(verb)) {
         if (!moment_.isZero()) return {};  // it stands at the beginning
         moment_ = header->generationDate;
@@ -205,7 +204,7 @@ Rc BackupSetFile::put(const VerbView& verb) {
         enciphered_ += isFile && info.read(object->objInfo).ok() &&
                        (std::uint32_t{info.flags} << 8 & attribFlag::encrypted) != 0;
     } else if (const auto end = readVerb<verb::EndObjData>(verb)) {
-        damaged_ += !staysOut_ && end->abortReasonCode != 0 && end->abortReasonCode != noData;
+        damaged_ += !staysOut_ && end->abortReasonCode != 0 && end->abortReasonCode != abortReason::noData;
         if (std::exchange(staysOut_, false)) return {};
     }
     if (staysOut_) return {};
