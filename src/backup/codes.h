@@ -8,7 +8,6 @@ namespace zar::rc {
 inline constexpr Rc nothingMatches{-254};
 inline constexpr Rc restorePending{38};           // a restore of the file space can still be continued
 inline constexpr Rc noMountPoint{41};             // the server has no drive left for another session
-inline constexpr Rc skippedByUser{159};
 inline constexpr Rc noBackupGroup{184};           // the object's management class has none
 inline constexpr Rc noArchiveGroup{186};
 inline constexpr Rc migrationExcluded{191};       // by the management class

@@ -17,6 +17,7 @@
 #include "platform/machine.h"
 #include "settings/client_options.h"
 #include "settings/codes.h"
+#include "system/codes.h"
 #include "system/machine/directory_overrides.h"
 #include "system/machine/file_subsystem.h"
 #include "system/machine/sys_info.h"
@@ -39,11 +40,11 @@ bool startsWithoutFile(ProgramType program) {
 
 // Of the codes that settling gives, callers know these; the rest are invalid options to them.
 Rc settlingCode(Rc rc) {
-    constexpr std::int32_t known[] = {424, 425, 441, 448, 4322};
-    const std::int32_t number = rc.number();
-    const bool isKnown =
-        std::ranges::find(known, number) != std::end(known) || (number >= 4600 && number <= 4606);
-    return isKnown ? rc : rc::optionInvalid;
+    constexpr Rc known[] = {rc::errorLogConflict, rc::schedLogConflict, rc::hsmLogConflict,
+                            rc::optionsExclusive, rc::noStagingDirectory};
+    const bool isOfCluster =
+        rc.number() >= rc::clusterUnusable.number() && rc.number() <= rc::clusterNameUnreadable.number();
+    return isOfCluster || std::ranges::find(known, rc) != std::end(known) ? rc : rc::optionInvalid;
 }
 
 }  // namespace

@@ -104,6 +104,9 @@ struct ObjectExtras {
     std::shared_ptr<const ObjHandlerData> objHandlerData;
 };
 
+// Bits of a file specification's `objType`: parts of the system's state that are objects by themselves.
+inline constexpr std::uint32_t systemObjectBits = 0x27FBE0;
+
 struct fileSpec_t {
     SharedText fs;  // file space, for example \\host\c$
     SharedText hl;  // path inside it, begins with a delimiter

@@ -33,6 +33,7 @@ inline constexpr Rc errorLogConflict{424};      // a log wraps or is pruned, not
 inline constexpr Rc schedLogConflict{425};
 inline constexpr Rc optionSource{429};          // the option may not come from here
 inline constexpr Rc hsmLogConflict{441};
+inline constexpr Rc optionsExclusive{448};      // they exclude each other
 inline constexpr Rc notOffered{906};            // not on this platform
 inline constexpr Rc serverLacksFunction{3030};
 inline constexpr Rc kindNotSupported{4312};     // objects of this kind, on this node or in this operation

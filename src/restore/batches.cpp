@@ -59,11 +59,10 @@ Rc ListRun::run() {
     const restListEntry first = restObj_.list.entry(0);
     rpSetEntryNotifyInfo(restObj_, first);
     if (restObj_.notify(RestoreNews::processingStarts) == rc::abortedByUser) return rc::nothingTried;
-    constexpr std::uint32_t systemObjects = 2620384;
     restObj_.list.order({.latest = spec_.latest || spec_.pitDate,
                          .retrieve = restObj_.rpType == RestoreMode::retrieve,
                          .keepDuplicates = spec_.keepDuplicates,
-                         .systemObjects = (spec_.objectType & systemObjects) != 0});
+                         .systemObjects = (spec_.objectType & systemObjectBits) != 0});
     std::uint64_t bytes = 0;
     for (std::size_t i = 0; restObj_.listens() && i < restObj_.list.count(); ++i)
         if (!restObj_.list.isIgnored(i)) bytes += restObj_.list.entry(i).attrib.fileSize;

@@ -118,7 +118,7 @@ std::uint32_t auditMessageOf(std::uint32_t action) {
 
 void QzcRCLog::ccLog(SessionObject* session, std::uint8_t to, MessageNumber message, Rc rc,
                      const ObjectNames& names) {
-    if (message.number() == 0 || rc == 4439) return;
+    if (message.number() == 0 || rc == rc::imageRestored) return;
     // A session that another thread works with sends it later.
     std::optional<SessionLock> lock;
     if (session) lock.emplace(*session, std::try_to_lock);
@@ -320,9 +320,9 @@ void QzcTaskletStatus::committed(const BackupEvent& event) {
 Rc QzcTaskletStatus::failed(const BackupEvent& event) {
     const ObjectNames names = namesOf(event.spec);
     const bool counts = !event.uncounted;
-    if (event.result == 185) {
+    if (event.result == rc::excludedFromBackup) {
         // Nothing was to be done for it.
-    } else if (event.result == 159 || event.skipped) {
+    } else if (event.result == rc::skippedByUser || event.skipped) {
         audit(1659, names);
         const Lock lock(mutex_);
         if (event.skipped && counts) ++counters_.objectsSkipped;

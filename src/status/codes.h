@@ -7,7 +7,9 @@
 namespace zar::rc {
 inline constexpr Rc grewCompressed{155};  // the object, which is to be sent uncompressed
 inline constexpr Rc readOnlyFileSystem{158};
+inline constexpr Rc skippedByUser{159};
 inline constexpr Rc folderNotMade{951};
 inline constexpr Rc noBackupOf{960};      // the operand as a whole
+inline constexpr Rc imageRestored{4439};  // no failure
 }  // namespace zar::rc
 // clang-format on

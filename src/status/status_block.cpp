@@ -3,9 +3,12 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/text/display_names.h"
 #include "base/text/display_numbers.h"
+#include "filedata/codes.h"
+#include "status/codes.h"
 
 namespace zar {
 namespace {
@@ -93,7 +96,7 @@ void QzcStatusBlock::ccComputeStats() {
 }
 
 void QzcStatusBlock::ccAddFailure(Rc rc, MessageNumber message, const ObjectNames& names) {
-    if (rc == 153 || rc == 159 || rc == 185) return;
+    if (rc == rc::fileChanging || rc == rc::skippedByUser || rc == rc::excludedFromBackup) return;
     const std::u16string fs(strFsDisplayName(names.fs, names.hl));
     std::u16string name = isOneOf(operation, 14, 15, 21, 22) ? fs : fs + names.hl + names.ll;
     if (name.size() > longestFailureName) name.replace(longestFailureName - 3, name.npos, u"...");

@@ -111,7 +111,7 @@ public:
     void ccComputeStats();
 
     // For the report at the end. Failures without a text, and those that a person
-    // chose (159) or that are none (153, 185), are not kept.
+    // chose or that are none, are not kept.
     void ccAddFailure(Rc rc, MessageNumber message, const ObjectNames& names);
 
 private:

@@ -29,6 +29,7 @@ inline constexpr Rc pluginMissing{4004};
 inline constexpr Rc pluginWithoutObjects{4005};
 inline constexpr Rc notLocalVolume{4158};     // no whole fixed volume of this computer
 inline constexpr Rc noStagingDirectory{4322};
+inline constexpr Rc clusterUnusable{4600};    // and all to the last of these: why there is no cluster
 inline constexpr Rc clusterFunctionsMissing{4601};
 inline constexpr Rc clusterLibraryMissing{4602};
 inline constexpr Rc clusterNotRunning{4604};

@@ -29,9 +29,9 @@ std::optional<IeMode> statementFor(const clientOptions& options, const fileSpec_
 // IEOBJTYPE of deduplication statements.
 IeSubType dedupTypeOf(const fileSpec_t& fileSpec, const attrib_t& attrib) {
     if (attrib.fs == FsCode::raw) return static_cast<IeSubType>(IeObjType::image);
-    constexpr std::uint32_t asr = 2048, systemObjects = 2620384, systemState = 0x4000000 | 0x8000000;
+    constexpr std::uint32_t asr = 2048, systemState = 0x4000000 | 0x8000000;
     if (fileSpec.objType == asr) return static_cast<IeSubType>(IeObjType::asr);
-    if ((fileSpec.objType & systemObjects) != 0) return static_cast<IeSubType>(IeObjType::systemObject);
+    if ((fileSpec.objType & systemObjectBits) != 0) return static_cast<IeSubType>(IeObjType::systemObject);
     if ((fileSpec.objType & systemState) != 0) return static_cast<IeSubType>(IeObjType::systemState);
     return static_cast<IeSubType>(IeObjType::file);
 }

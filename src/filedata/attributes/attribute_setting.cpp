@@ -138,9 +138,8 @@ bool fioResetBackupDate(const fileSpec_t& spec, const attrib_t& attrib) {
 }
 
 void fioResetArchiveAttribute(const fileSpec_t& spec, const attrib_t& attrib) {
-    constexpr std::uint32_t systemObjects = 0x27FBE0;
     const bool directory = objectType::isDirectory(attrib.type);
-    if ((spec.objType & systemObjects) || directory ||
+    if ((spec.objType & systemObjectBits) || directory ||
         !(attrib.dep.dwFileAttributes & FILE_ATTRIBUTE_ARCHIVE))
         return;
     fileSpec_t resolved = spec;
