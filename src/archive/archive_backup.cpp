@@ -26,35 +26,28 @@ private:
         sendMissingParents(true);
         return {};
     }
-    Rc compare(Listing& listing) override {
+    Rc compare(const fileSpec_t& directory, Listing& listing) override {
         if (!spec_.noDirs)
-            if (const Rc rc = archiveAll(listing.directories); rc.failed()) return rc;
-        return spec_.noFiles ? Rc() : archiveAll(listing.files);
+            if (const Rc rc = compareEach(directory, listing.directories); rc.failed()) return rc;
+        return spec_.noFiles ? Rc() : compareEach(directory, listing.files);
     }
-    Rc compareAlone(DirEntry& directory) override { return archiveOne(directory); }
-
-    Rc archiveAll(const DirEntryList& entries) {
-        for (const std::unique_ptr<DirEntry>& entry : entries)
-            if (const Rc rc = archiveOne(*entry); rc.failed()) return rc;
-        return {};
-    }
-    Rc archiveOne(const DirEntry& entry) {
+    Rc compareAlone(const fileSpec_t& object, DirEntry& entry) override {
         Rc rc;
-        if (isUnusable(entry, rc)) return rc;
-        if (rc = inspect(entry.name, entry.attrib); rc.failed()) return rc;
+        if (isUnusable(object, entry, rc)) return rc;
+        if (rc = inspect(object, entry.attrib); rc.failed()) return rc;
         if (!baNameMatchesOperand(entry.name) || migrated_.leavesOut(entry.attrib)) return {};
         if (psIsParvexStubFile(entry.attrib))
-            if (rc = migrated_.psParvexTor(directory_); rc.failed()) return putOff(rc);
-        return queue(entry.attrib);
+            if (rc = migrated_.psParvexTor(object); rc.failed()) return putOff(object, rc);
+        return queue(object, entry.attrib);
     }
-    Rc queueMigrated(DirEntry& stub) override { return queue(stub.attrib); }
+    Rc queueMigrated(const fileSpec_t& stub, DirEntry& entry) override { return queue(stub, entry.attrib); }
 
-    Rc queue(attrib_t attrib) {
-        fileSpec_t object = directory_;
+    Rc queue(const fileSpec_t& found, attrib_t attrib) {
+        fileSpec_t object = found;
         if (followsLinks_ && attrib.dep.bVolMountPoint) (void)followLink(object, attrib);
         const AddCode code = codeOf(attrib);
         if (const Rc rc = ctx_.list.tlArchObj(code, spec_, attrib, object); rc.failed()) return rc;
-        if (code == AddCode::archiveDirectory) noteKnownDirectory();
+        if (code == AddCode::archiveDirectory) noteKnownDirectory(found);
         return {};
     }
 

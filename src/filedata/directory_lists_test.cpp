@@ -137,13 +137,13 @@ TEST_F(Lists, keepWhatCannotBeRead) {
         }
         std::string text;
     } received;
-    DEventCollector events(&received);
+    DEventCollector events;
     DirEntryList files;
     const DirRequest limited{.scan = {.directory = directory(u"\\t\\named"), .limits = {1024, 256}},
                              .events = &events};
     EXPECT_EQ(fioGetDirEntries(limited, nullptr, &files), rc::success);
     EXPECT_EQ(namesOf(files), Names{u"\\f"});
-    events.replay(0);
+    events.replay(received, 0);
     EXPECT_EQ(received.text, "14018 \\t\\named \\xx");
     EXPECT_GT(messages_.rc().get(), 0);
 }

@@ -56,13 +56,13 @@ private:
     Rc takeOver();
     Rc join(const std::vector<std::uint64_t>& same);
     Rc enter(const VssFiledesc& files);
-    Rc visit(DirEntry& entry);
-    Rc lead(const VssFiledesc& files);
+    Rc visit(const fileSpec_t& place, DirEntry& entry);
+    Rc lead(const VssFiledesc& files, fileSpec_t& place);
 
-    Rc compare(Listing& listing) override;
-    Rc compareAlone(DirEntry& entry) override;
+    Rc compare(const fileSpec_t& directory, Listing& listing) override;
+    Rc compareAlone(const fileSpec_t& object, DirEntry& entry) override;
     void notRead(const fileSpec_t& directory) override;
-    bool isLeftOut(const DirEntry& entry) const;
+    bool isLeftOut(const fileSpec_t& directory, const DirEntry& entry) const;
     bool isChanged(const Former& former, attrib_t& attrib) const;
     bool isAbsolute(const attrib_t& attrib) const;
     bool mayMiss() const {
@@ -152,11 +152,10 @@ Rc ComponentWalk::readFormerGroup() {
                           });
 }
 
-// Where the walk is from now on: the live files, or the snapshot of their drive.
-Rc ComponentWalk::lead(const VssFiledesc& files) {
-    fileSpec_t place;
+// Where they are read: the live files, or the snapshot of their drive. After a failure what it is about.
+Rc ComponentWalk::lead(const VssFiledesc& files, fileSpec_t& place) {
     if (const Rc rc = placeOf(files, place); rc.failed()) {
-        directory_.ll = u'\\' + files.path;
+        place = objectAt({}, u'\\' + files.path);
         ZAR_TRACE(TR_GROUPS, "parseBackOperand for file '%s' failed: %d\n", files.path, rc);
         return rc;
     }
@@ -165,44 +164,43 @@ Rc ComponentWalk::lead(const VssFiledesc& files) {
     space.fsCSType = 1;
     place.fsID = own_.fsID;
     place.realFSInHl = true;
-    const Rc rc = component_->fromSnapshot && own_.lead ? own_.lead(spec_, place) : Rc();
-    directory_ = place;
-    return rc;
+    return component_->fromSnapshot && own_.lead ? own_.lead(spec_, place) : Rc();
 }
 
 Rc ComponentWalk::enter(const VssFiledesc& files) {
     files_ = &files;
-    if (const Rc rc = lead(files); rc.failed()) return fail(rc);
+    fileSpec_t place;
+    if (const Rc rc = lead(files, place); rc.failed()) return fail(place, rc);
     spec_.subdirs = files.recursive;
     DirEntry entry;
     const bool isFile = files.isOneFile();
-    entry.name = directory_.ll;
-    if (const Rc rc = fioGetAttrib(directory_, entry.attrib); rc.failed())
-        return mayMiss() && rc == rc::notFound ? rc::success : fail(rc);
+    entry.name = place.ll;
+    if (const Rc rc = fioGetAttrib(place, entry.attrib); rc.failed())
+        return mayMiss() && rc == rc::notFound ? rc::success : fail(place, rc);
     // Its own attributes belong to what is backed up as a whole.
     if (isFile || files.filespec == u"*")
-        if (const Rc rc = visit(entry); rc.failed()) return rc;
-    return isFile ? rc::success : walkInto(entry);
+        if (const Rc rc = visit(place, entry); rc.failed()) return rc;
+    return isFile ? rc::success : walkInto(place, entry);
 }
 
-Rc ComponentWalk::visit(DirEntry& entry) {
+Rc ComponentWalk::visit(const fileSpec_t& place, DirEntry& entry) {
     const BindRulesPtr rules = ctx_.session->policy->rules();
-    const std::u16string path = fmGetRealFullName(directory_);
+    const std::u16string path = fmGetRealFullName(place);
     entry.isDirectory() ? pbDirEntryBind(*rules, path, entry.attrib, kind_)
                         : pbFileBind(*rules, path, entry.attrib, kind_);
-    return compareAlone(entry);
+    return compareAlone(place, entry);
 }
 
 // --- Objects ---
 
-bool ComponentWalk::isLeftOut(const DirEntry& entry) const {
+bool ComponentWalk::isLeftOut(const fileSpec_t& directory, const DirEntry& entry) const {
     const std::u16string_view name = std::u16string_view(entry.name).substr(1);
     const auto fits = [&](std::u16string_view pattern) {
-        return pattern == u"*" || StrWildMatch(name, pattern, u'*', u'?', !fioFsIsCaseSensitive(directory_));
+        return pattern == u"*" || StrWildMatch(name, pattern, u'*', u'?', !fioFsIsCaseSensitive(directory));
     };
     if (!entry.isDirectory() && !fits(files_->filespec)) return true;
     if (name.starts_with(u"$KRV")) return true;  // a temporary file of ours
-    const std::u16string place = fmGetRealVolume(directory_) + directory_.hl.str();
+    const std::u16string place = fmGetRealVolume(directory) + directory.hl.str();
     return std::ranges::any_of(component_->excludeList, [&](const VssFiledesc& excluded) {
         const std::u16string_view path = excluded.path;
         const bool isThere = place == path || (excluded.recursive && place.size() > path.size() &&
@@ -211,12 +209,12 @@ bool ComponentWalk::isLeftOut(const DirEntry& entry) const {
     });
 }
 
-Rc ComponentWalk::compare(Listing& listing) {
+Rc ComponentWalk::compare(const fileSpec_t& directory, Listing& listing) {
     for (DirEntryList* list : {&listing.directories, &listing.files}) {
-        std::erase_if(*list, [&](const std::unique_ptr<DirEntry>& entry) { return isLeftOut(*entry); });
+        std::erase_if(*list,
+                      [&](const std::unique_ptr<DirEntry>& entry) { return isLeftOut(directory, *entry); });
         if (list == &listing.directories && !files_->recursive) continue;
-        for (const std::unique_ptr<DirEntry>& entry : *list)
-            if (const Rc rc = compareAlone(*entry); rc.failed()) return rc;
+        if (const Rc rc = compareEach(directory, *list); rc.failed()) return rc;
     }
     return {};
 }
@@ -244,27 +242,27 @@ bool ComponentWalk::isAbsolute(const attrib_t& attrib) const {
     return spec_.absolute || (group && copiesAlways(*group));
 }
 
-Rc ComponentWalk::compareAlone(DirEntry& entry) {
+Rc ComponentWalk::compareAlone(const fileSpec_t& object, DirEntry& entry) {
     Rc rc;
-    if (isUnusable(entry, rc)) return rc;
-    if (rc = inspect(entry.name, entry.attrib); rc.failed()) return rc;
+    if (isUnusable(object, entry, rc)) return rc;
+    if (rc = inspect(object, entry.attrib); rc.failed()) return rc;
     const auto former =
-        former_.find(groupFileKey(fmGetRealFsName(directory_), directory_.hl.view(), directory_.ll.view()));
+        former_.find(groupFileKey(fmGetRealFsName(object), object.hl.view(), object.ll.view()));
     if (sendsSame_) {
         if (former == former_.end() || !former->second.isSame) return {};
         ++figures_.sent;
-        return baQueueObject(entry.attrib);
+        return baQueueObject(object, entry.attrib);
     }
     ++figures_.objects;
     figures_.bytes += entry.attrib.fileSize;
     if (component_->sizeOnly) return {};
     if (former == former_.end() || isAbsolute(entry.attrib) || isChanged(former->second, entry.attrib)) {
         ++figures_.sent;
-        return baQueueObject(entry.attrib);
+        return baQueueObject(object, entry.attrib);
     }
     former->second.isSame = true;
     BackupEvent event;
-    event.spec = &directory_;
+    event.spec = &object;
     event.objectType = entry.attrib.type;
     event.size = entry.attrib.fileSize;
     return ctx_.tasklet->ccBackStatusCallbackRoutine(BackupNews::assigned, event);

@@ -15,8 +15,8 @@ DirRequest tellingOf(DirRequest request, DEventCollector& events, DirectoryFigur
 
 }  // namespace
 
-DirectoryReading::DirectoryReading(DirRequest request, EventReceiver* receiver)
-    : events(receiver), listing_(tellingOf(std::move(request), events, figures), &directories, &files) {}
+DirectoryReading::DirectoryReading(DirRequest request)
+    : listing_(tellingOf(std::move(request), events, figures), &directories, &files) {}
 
 void DirectoryReading::readAhead(EntriesAhead& entries) {
     const std::lock_guard lock(mutex_);

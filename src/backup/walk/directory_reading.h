@@ -16,7 +16,7 @@ using EntriesAhead = std::atomic<std::size_t>;
 
 class DirectoryReading {
 public:
-    DirectoryReading(DirRequest request, EventReceiver* receiver);
+    explicit DirectoryReading(DirRequest request);
 
     // For another thread: reads on until the walk comes or there is too much in memory.
     void readAhead(EntriesAhead& entries);

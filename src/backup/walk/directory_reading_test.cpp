@@ -25,7 +25,7 @@ TEST(DirectoryReading, losesNothingWhenTheWalkTakesOver) {
 
     EntriesAhead ahead{0};
     for (int round = 0; round < 100; ++round) {
-        DirectoryReading reading({.scan = {.directory = fmNewFileSpec(u"C:", u"\\t", u"")}}, nullptr);
+        DirectoryReading reading({.scan = {.directory = fmNewFileSpec(u"C:", u"\\t", u"")}});
         std::jthread other([&] { reading.readAhead(ahead); });
         std::this_thread::sleep_for(std::chrono::microseconds(10 * round));
         ASSERT_EQ(reading.finish(ahead), Rc());
@@ -37,7 +37,7 @@ TEST(DirectoryReading, losesNothingWhenTheWalkTakesOver) {
 
     // A directory of any size waits until there is room for it.
     ahead = 1'000'000;
-    DirectoryReading reading({.scan = {.directory = fmNewFileSpec(u"C:", u"\\t", u"")}}, nullptr);
+    DirectoryReading reading({.scan = {.directory = fmNewFileSpec(u"C:", u"\\t", u"")}});
     reading.readAhead(ahead);
     EXPECT_TRUE(reading.files.empty());
     EXPECT_EQ(reading.finish(ahead), Rc());

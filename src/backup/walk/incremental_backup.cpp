@@ -73,26 +73,28 @@ private:
     Rc prepare() override;
     Rc walkObjects() override;
     Rc finish() override;
-    Rc compare(Listing& listing) override;
-    Rc compareAlone(DirEntry& directory) override;
-    Rc queueMigrated(DirEntry& stub) override { return baQueueObject(stub.attrib); }
+    Rc compare(const fileSpec_t& directory, Listing& listing) override;
+    Rc compareAlone(const fileSpec_t& object, DirEntry& entry) override;
+    Rc queueMigrated(const fileSpec_t& stub, DirEntry& entry) override {
+        return baQueueObject(stub, entry.attrib);
+    }
     void notRead(const fileSpec_t& directory) override;
 
     template <class Server>
-    Rc ProcList(DirEntryList& local, std::span<const Server> server);
-    Rc lookUpList(DirEntryList& local);
-    Rc lookUp(DirEntry& entry);
+    Rc ProcList(const fileSpec_t& directory, DirEntryList& local, std::span<const Server> server);
+    Rc lookUp(const fileSpec_t& object, DirEntry& entry);
 
     // --- One object ---
-    Rc CompareIncr(DirEntry& entry, const ServerObject& server);
-    bool isInImage(const DirEntry& entry) const;
-    Rc queueNew(attrib_t& attrib);
-    Rc compareBoth(DirEntry& entry, const CopyGroup& group, const ServerObject& server);
-    void keepMarkOfNames(DirEntry& entry, const attrib_t& stored) const;
+    Rc CompareIncr(const fileSpec_t& object, DirEntry& entry, const ServerObject& server);
+    bool isInImage(const fileSpec_t& object, const DirEntry& entry) const;
+    Rc queueNew(const fileSpec_t& object, attrib_t& attrib);
+    Rc compareBoth(const fileSpec_t& object, DirEntry& entry, const CopyGroup& group,
+                   const ServerObject& server);
+    void keepMarkOfNames(const fileSpec_t& object, DirEntry& entry, const attrib_t& stored) const;
     enum class Updates : bool { no, yes };  // of its attributes
-    Rc keepVersion(attrib_t& attrib, const ServerObject& server, Updates updates);
-    Rc rebindFromLostGroup(const attrib_t& attrib, const ServerObject& server);
-    Rc unchanged(const attrib_t& attrib, const ServerObject& server);
+    Rc keepVersion(const fileSpec_t& object, attrib_t& attrib, const ServerObject& server, Updates updates);
+    Rc rebindFromLostGroup(const fileSpec_t& object, const attrib_t& attrib, const ServerObject& server);
+    Rc unchanged(const fileSpec_t& object, const attrib_t& attrib, const ServerObject& server);
 
     // --- Files that may hold something else than their equal dates tell ---
     struct Doubt {
@@ -102,22 +104,22 @@ private:
         std::uint64_t objId = 0, changeTime = 0;
         Updates updates = Updates::no;
     };
-    void readWhenAlone(DirEntry& entry) const;
-    bool isInDoubt(DirEntry& entry, const ServerObject& server);
+    static void readWhenAlone(const fileSpec_t& object, DirEntry& entry);
+    bool isInDoubt(const fileSpec_t& object, DirEntry& entry, const ServerObject& server);
     Rc settleDoubts();
 
     // --- What is known to have changed ---
-    Rc visitChanged(const ChangedObject& change);
-    Rc findHere(ObjType type, FoundVersion& version);
-    Rc expireFileHere();
-    Rc expireDirectoryHere();
+    Rc visitChanged(const fileSpec_t& object, bool withAllBelow);
+    Rc find(const fileSpec_t& object, ObjType type, FoundVersion& version);
+    Rc expireFile(const fileSpec_t& file);
+    Rc expireDirectory(const fileSpec_t& directory);
 
     // --- What is gone from the client ---
-    Rc gone(const DirFile& file);
-    Rc gone(const DirNode& directory);
-    Rc baExpireServerDir(const DirNode& directory);
-    Rc expire(std::u16string_view name, const attrib_t& attrib);
-    bool isHere(const attrib_t& attrib) const;
+    Rc gone(const fileSpec_t& object, const DirFile& file);
+    Rc gone(const fileSpec_t& object, const DirNode& directory);
+    Rc baExpireServerDir(const fileSpec_t& directory);
+    Rc expire(const fileSpec_t& object, const attrib_t& attrib);
+    static bool isHere(const fileSpec_t& object, const attrib_t& attrib);
 
     const GroupRequest* const group_;
     const KnownObjects* const image_;
@@ -150,8 +152,7 @@ Rc IncrementalWalk::finish() {
         [this](std::u16string_view hl, std::u16string_view ll, const attrib_t& attrib) {
             const bool isDirectory = objectType::isDirectory(attrib.type);
             if (isDirectory ? spec_.noDirs : spec_.noFiles) return Rc();
-            directory_.hl = hl;
-            return expire(ll, attrib);
+            return expire(objectAt(hl, ll), attrib);
         });
 }
 
@@ -167,9 +168,8 @@ Rc IncrementalWalk::walkObjects() {
     for (const ChangedObject& change : changes_) {
         const std::u16string path = change.hl + change.ll;
         if (!walked.empty() && path.starts_with(walked) && path[walked.size()] == u'\\') continue;
-        directory_.hl = change.hl;
-        directory_.ll = change.ll;
-        if (const Rc rc = visitChanged(change); rc.failed()) return rc;
+        const Rc rc = visitChanged(objectAt(change.hl, change.ll), change.withAllBelow);
+        if (rc.failed()) return rc;
         if (change.withAllBelow) walked = path;
     }
     return {};
@@ -177,191 +177,181 @@ Rc IncrementalWalk::walkObjects() {
 
 // --- What is known to have changed ---
 
-Rc IncrementalWalk::visitChanged(const ChangedObject& change) {
+Rc IncrementalWalk::visitChanged(const fileSpec_t& object, bool withAllBelow) {
     DirEntry entry;
-    Rc rc = readAlone(entry);
+    Rc rc = readAlone(object, entry);
     if (liesInExcluded()) return {};  // the server never had it
     if (rc.ok() && isExcluded(pbDecision(entry.attrib))) rc = rc::excludedFromBackup;
     const bool isAbsent =
         rc == rc::notFound || rc == rc::pathNotFound || rc == rc::excludedFromBackup || rc == rc::notDiskFile;
     if (rc == rc::accessDenied && testFlag(TEST_SNAPDIFFDONTFAILNFADRCS)) {  // for the next backup
-        noteLeftOut(ctx_.list.tlGetFuncSpecInfo().get(), directory_);
+        noteLeftOut(ctx_.list.tlGetFuncSpecInfo().get(), object);
         return {};
     }
-    if (rc == rc::notMounted) return passMissingDisk();
-    if (rc.failed() && !isAbsent) return fail(rc);
+    if (rc == rc::notMounted) return passMissingDisk(object);
+    if (rc.failed() && !isAbsent) return fail(object, rc);
     // The server may know something else by this name.
-    const SharedText hl = directory_.hl, ll = directory_.ll;
-    const auto backHere = [&] { directory_.hl = hl, directory_.ll = ll; };
-    if (isAbsent || (change.withAllBelow && entry.isDirectory()))
-        if (rc = expireFileHere(); rc.failed()) return rc;
-    backHere();
-    if (change.withAllBelow && (isAbsent || !entry.isDirectory()))
-        if (rc = expireDirectoryHere(); rc.failed()) return rc;
-    backHere();
+    if (isAbsent || (withAllBelow && entry.isDirectory()))
+        if (rc = expireFile(object); rc.failed()) return rc;
+    if (withAllBelow && (isAbsent || !entry.isDirectory()))
+        if (rc = expireDirectory(object); rc.failed()) return rc;
     if (isAbsent) return {};
-    if (rc = compareAlone(entry); rc.failed() || !change.withAllBelow || !entry.isDirectory()) return rc;
-    backHere();
+    if (rc = compareAlone(object, entry); rc.failed() || !withAllBelow || !entry.isDirectory()) return rc;
     DirNode* known = nullptr;
-    if (rc = inventory_.loadTree(directory_, known); rc.failed()) return rc;
-    return walkInto(entry);
+    if (rc = inventory_.loadTree(object, known); rc.failed()) return rc;
+    return walkInto(object, entry);
 }
 
-Rc IncrementalWalk::findHere(ObjType type, FoundVersion& version) {
-    const VersionQuery query{.spec = directory_, .objType = type};
+Rc IncrementalWalk::find(const fileSpec_t& object, ObjType type, FoundVersion& version) {
+    const VersionQuery query{.spec = object, .objType = type};
     const Rc rc = keeper_.run([&] { return hlQryObjList(*ctx_.session, query, {}, version); });
     return rc == Rc(abortReason::noMatch) ? Rc() : rc;
 }
 
-Rc IncrementalWalk::expireFileHere() {
+Rc IncrementalWalk::expireFile(const fileSpec_t& file) {
     FoundVersion version;
-    const Rc rc = findHere(ObjType::file, version);
-    return rc.ok() && version.found() ? expire(directory_.ll.str(), version.attrib) : rc;
+    const Rc rc = find(file, ObjType::file, version);
+    return rc.ok() && version.found() ? expire(file, version.attrib) : rc;
 }
 
-Rc IncrementalWalk::expireDirectoryHere() {
+Rc IncrementalWalk::expireDirectory(const fileSpec_t& directory) {
     FoundVersion version;
-    if (const Rc rc = findHere(ObjType::directory, version); rc.failed() || !version.found()) return rc;
+    if (const Rc rc = find(directory, ObjType::directory, version); rc.failed() || !version.found())
+        return rc;
     DirNode* known = nullptr;
-    if (const Rc rc = inventory_.loadTree(directory_, known); rc.failed() || !known) return rc;
-    return gone(*known);
+    if (const Rc rc = inventory_.loadTree(directory, known); rc.failed() || !known) return rc;
+    return gone(objectIn(directory, known->name()), *known);
 }
 
 // --- The objects of one directory ---
 
-Rc IncrementalWalk::compare(Listing& listing) {
+Rc IncrementalWalk::compare(const fileSpec_t& directory, Listing& listing) {
     if (inventory_.isOnDisk()) {
         if (!spec_.noDirs)
-            if (const Rc rc = lookUpList(listing.directories); rc.failed()) return rc;
-        return spec_.noFiles ? Rc() : lookUpList(listing.files);
+            if (const Rc rc = compareEach(directory, listing.directories); rc.failed()) return rc;
+        return spec_.noFiles ? Rc() : compareEach(directory, listing.files);
     }
     const std::u16string_view pattern = takesAllNames() ? std::u16string_view() : spec_.fileSpec.ll.view();
     DirNode* node = nullptr;
     const Rc asked = inventory_.findDirectory(
-        directory_, pattern, node, spec_.noFiles ? ServerInventory::Files::no : ServerInventory::Files::yes);
-    if (asked == rc::nameTooLong || asked == rc::invalidParameter) {  // its name can't travel
-        directory_.ll = SharedText();
-        return fail(asked);
-    }
+        directory, pattern, node, spec_.noFiles ? ServerInventory::Files::no : ServerInventory::Files::yes);
+    if (asked == rc::nameTooLong || asked == rc::invalidParameter)  // its name can't travel
+        return fail(directory, asked);
     if (asked.failed()) return asked;
-    if (node && node->attrib()) {
-        directory_.ll = SharedText();
-        noteKnownDirectory();
-    }
+    if (node && node->attrib()) noteKnownDirectory(directory);
 
     Rc rc;
     if (!spec_.noDirs)
-        rc = ProcList(listing.directories, node ? node->directories() : std::span<const DirNodePtr>());
+        rc = ProcList(directory, listing.directories,
+                      node ? node->directories() : std::span<const DirNodePtr>());
     if (rc.ok() && !spec_.noFiles)
-        rc = ProcList(listing.files, node ? node->files() : std::span<const DirFilePtr>());
+        rc = ProcList(directory, listing.files, node ? node->files() : std::span<const DirFilePtr>());
     if (node) inventory_.leaveDirectory(*node);
     return rc;
 }
 
 // Both lists are in the same order.
 template <class Server>
-Rc IncrementalWalk::ProcList(DirEntryList& local, std::span<const Server> server) {
+Rc IncrementalWalk::ProcList(const fileSpec_t& directory, DirEntryList& local,
+                             std::span<const Server> server) {
+    fileSpec_t object = directory;
     auto entry = local.begin();
-    auto object = server.begin();
-    while (entry != local.end() || object != server.end()) {
-        const int next = entry == local.end()     ? 1
-                         : object == server.end() ? -1
-                                                  : order_.compare((*entry)->name, (*object)->name());
+    auto known = server.begin();
+    while (entry != local.end() || known != server.end()) {
+        const int next = entry == local.end()    ? 1
+                         : known == server.end() ? -1
+                                                 : order_.compare((*entry)->name, (*known)->name());
+        object.ll = next > 0 ? SharedText((*known)->name()) : (*entry)->name;
         Rc rc;
         if (next > 0)
-            rc = gone(**object++);
+            rc = gone(object, **known++);
         else if (next < 0)
-            rc = CompareIncr(**entry++, {});
+            rc = CompareIncr(object, **entry++, {});
         else
-            rc = CompareIncr(**entry++, objectOf(**object++));
+            rc = CompareIncr(object, **entry++, objectOf(**known++));
         if (rc.failed()) return rc;
     }
     return {};
 }
 
-Rc IncrementalWalk::lookUpList(DirEntryList& local) {
-    for (const std::unique_ptr<DirEntry>& entry : local)
-        if (const Rc rc = lookUp(*entry); rc.failed()) return rc;
-    return {};
-}
-
-Rc IncrementalWalk::lookUp(DirEntry& entry) {
-    directory_.ll = entry.name;
+Rc IncrementalWalk::lookUp(const fileSpec_t& object, DirEntry& entry) {
     if (entry.state != DirEntry::State::good) {
-        inventory_.keep(directory_.hl.str().append(entry.name));
-        return CompareIncr(entry, {});
+        inventory_.keep(object.hl.str().append(object.ll));
+        return CompareIncr(object, entry, {});
     }
     InventoryEntry found;
     bool isThere = false;
-    if (const Rc rc = inventory_.lookUp(directory_, entry.attrib, found, isThere); rc.failed()) return rc;
-    if (!isThere) return CompareIncr(entry, {});
-    return CompareIncr(entry, {entry.name, &found.attributes.attrib, insDateOf(found), 0});
+    if (const Rc rc = inventory_.lookUp(object, entry.attrib, found, isThere); rc.failed()) return rc;
+    if (!isThere) return CompareIncr(object, entry, {});
+    return CompareIncr(object, entry, {entry.name, &found.attributes.attrib, insDateOf(found), 0});
 }
 
-Rc IncrementalWalk::compareAlone(DirEntry& directory) {
-    if (inventory_.isOnDisk()) return lookUp(directory);
-    if (!isListed() && changes_.empty() && fmIsRootName(directory_)) {
+Rc IncrementalWalk::compareAlone(const fileSpec_t& object, DirEntry& entry) {
+    if (inventory_.isOnDisk()) return lookUp(object, entry);
+    if (!isListed() && changes_.empty() && fmIsRootName(object)) {
         ServerObject root = objectOf(inventory_.root());
-        root.name = directory.name;
-        return CompareIncr(directory, root);
+        root.name = entry.name;
+        return CompareIncr(object, entry, root);
     }
     FoundVersion version;
-    const VersionQuery query{.spec = directory_,
-                             .objType = directory.isDirectory() ? ObjType::directory : ObjType::file};
+    const VersionQuery query{.spec = object,
+                             .objType = entry.isDirectory() ? ObjType::directory : ObjType::file};
     const Rc rc =
         keeper_.run([&] { return hlQryObjList(*ctx_.session, query, memberCheck(group_), version); });
-    if (rc == rc::groupMember) return unchanged(directory.attrib, {{}, nullptr, {}, version.record.objId});
+    if (rc == rc::groupMember)
+        return unchanged(object, entry.attrib, {{}, nullptr, {}, version.record.objId});
     if (rc.failed() && rc != Rc(abortReason::noMatch)) return rc;
-    ServerObject object;
+    ServerObject known;
     if (rc.ok() && version.found())
-        object = {directory.name, &version.attrib, version.record.insDate, version.record.objId};
-    return CompareIncr(directory, object);
+        known = {entry.name, &version.attrib, version.record.insDate, version.record.objId};
+    return CompareIncr(object, entry, known);
 }
 
 // --- One object ---
 
-Rc IncrementalWalk::CompareIncr(DirEntry& entry, const ServerObject& server) {
+Rc IncrementalWalk::CompareIncr(const fileSpec_t& object, DirEntry& entry, const ServerObject& server) {
     Rc rc;
-    if (isUnusable(entry, rc)) return rc;
-    if (rc = inspect(entry.name, entry.attrib); rc.failed()) return rc;
-    if (server.attrib && entry.isDirectory()) noteKnownDirectory();
+    if (isUnusable(object, entry, rc)) return rc;
+    if (rc = inspect(object, entry.attrib); rc.failed()) return rc;
+    if (server.attrib && entry.isDirectory()) noteKnownDirectory(object);
     if (server.attrib && !changes_.empty()) {  // then it has the directory above, too
-        fileSpec_t above = directory_;
+        fileSpec_t above = object;
         above.ll = SharedText();
         ctx_.list.tlAddKnownDir(above);
     }
     if (!baNameMatchesOperand(entry.name) || migrated_.leavesOut(entry.attrib)) return {};
-    if (!server.attrib) return isInImage(entry) ? Rc() : queueNew(entry.attrib);
+    if (!server.attrib) return isInImage(object, entry) ? Rc() : queueNew(object, entry.attrib);
     const CopyGroup* const group = copyGroupOf(entry.attrib, AddCodeRow::Group::backup);
-    if (!group) return rebindFromLostGroup(entry.attrib, server);
-    return compareBoth(entry, *group, server);
+    if (!group) return rebindFromLostGroup(object, entry.attrib, server);
+    return compareBoth(object, entry, *group, server);
 }
 
-bool IncrementalWalk::isInImage(const DirEntry& entry) const {
+bool IncrementalWalk::isInImage(const fileSpec_t& object, const DirEntry& entry) const {
     return image_ && entry.changeTime != 0 && entry.changeTime < image_->taken &&
-           image_->holds(directory_.hl.str().append(entry.name), entry.fileIndex);
+           image_->holds(object.hl.str().append(object.ll), entry.fileIndex);
 }
 
-Rc IncrementalWalk::queueNew(attrib_t& attrib) {
+Rc IncrementalWalk::queueNew(const fileSpec_t& object, attrib_t& attrib) {
     if (psIsParvexStubFile(attrib))
-        if (const Rc rc = migrated_.psParvexCmpIncTriggerRecall(directory_, attrib); rc.failed())
-            return putOff(rc);
-    return baQueueObject(attrib);
+        if (const Rc rc = migrated_.psParvexCmpIncTriggerRecall(object, attrib); rc.failed())
+            return putOff(object, rc);
+    return baQueueObject(object, attrib);
 }
 
-Rc IncrementalWalk::compareBoth(DirEntry& entry, const CopyGroup& group, const ServerObject& server) {
+Rc IncrementalWalk::compareBoth(const fileSpec_t& object, DirEntry& entry, const CopyGroup& group,
+                                const ServerObject& server) {
     attrib_t& attrib = entry.attrib;
-    keepMarkOfNames(entry, *server.attrib);
+    keepMarkOfNames(object, entry, *server.attrib);
     const bool isStub = psIsParvexStubFile(attrib);
     bool contentChanged = false;
     const bool mayBeRecalled = isStub || psIsParvexStubFile(*server.attrib);
     AttribChange change = fioCmpAttribs(*server.attrib, attrib, mayBeRecalled ? &contentChanged : nullptr);
-    if (change == AttribChange::aclIncompat && fioGetLegacyAcl(directory_, attrib).ok())
+    if (change == AttribChange::aclIncompat && fioGetLegacyAcl(object, attrib).ok())
         change = fioCmpAttribs(*server.attrib, attrib);
 
     const bool changed = change == AttribChange::backup || change == AttribChange::aclIncompat ||
                          (change == AttribChange::update && (group_ || testFlag(TEST_DISABLEATTRIBUPDATE))) ||
-                         directory_.ll != server.name;  // in another spelling
+                         object.ll != server.name;  // in another spelling
     const bool absolute = spec_.absolute || copiesAlways(group);
     const bool isDue = group.frequency == 0 ||
                        dateDiffDays(ctx_.session->attr.serverDate, server.insDate) >= group.frequency;
@@ -369,66 +359,67 @@ Rc IncrementalWalk::compareBoth(DirEntry& entry, const CopyGroup& group, const S
     if (isStub && isDue &&
         (isWanted || (psIsParvexStubFile(*server.attrib) && options_->checkReparseContent))) {
         const Rc rc =
-            migrated_.psParvexCmpIncRecallCheck(directory_, *server.attrib, contentChanged, attrib, change);
-        if (rc.failed()) return putOff(rc);
+            migrated_.psParvexCmpIncRecallCheck(object, *server.attrib, contentChanged, attrib, change);
+        if (rc.failed()) return putOff(object, rc);
         isWanted |= change == AttribChange::backup;
     }
     if (isDue && isWanted) {
         attrib.attrOnly = false;
-        return baQueueObject(attrib);
+        return baQueueObject(object, attrib);
     }
     if (!isDue && (change != AttribChange::equal || absolute)) {
         ZAR_TRACE(TR_INCR, "CompareIncr(): skip %s due to frequency %d > days since last incremental\n",
-                  directory_.ll, static_cast<int>(group.frequency));
-        noteLeftOut(ctx_.list.tlGetFuncSpecInfo().get(), directory_);
+                  object.ll, static_cast<int>(group.frequency));
+        noteLeftOut(ctx_.list.tlGetFuncSpecInfo().get(), object);
     }
     const Updates updates{isDue && change == AttribChange::update};
-    if (!isDue || isStub || !isInDoubt(entry, server)) return keepVersion(attrib, server, updates);
+    if (!isDue || isStub || !isInDoubt(object, entry, server))
+        return keepVersion(object, attrib, server, updates);
     doubts_.push_back(
-        {directory_, attrib, *server.attrib, server.insDate, server.objId, entry.changeTime, updates});
+        {object, attrib, *server.attrib, server.insDate, server.objId, entry.changeTime, updates});
     constexpr std::size_t together = 500;
     return doubts_.size() < together ? Rc() : settleDoubts();
 }
 
 // The last of a file's names still has the mark by which older days join them.
-void IncrementalWalk::keepMarkOfNames(DirEntry& entry, const attrib_t& stored) const {
+void IncrementalWalk::keepMarkOfNames(const fileSpec_t& object, DirEntry& entry,
+                                      const attrib_t& stored) const {
     const std::uint64_t mark = stored.dep.hardLinksHash;
     if (entry.attrib.dep.hardLinksHash != 0 || !(mark & markOfNames)) return;
-    readWhenAlone(entry);
-    const std::uint64_t fileSystem = fileSystemNumberOf(w32AddLongPathPrefix(fmGetRealPathName(directory_)));
+    readWhenAlone(object, entry);
+    const std::uint64_t fileSystem = fileSystemNumberOf(w32AddLongPathPrefix(fmGetRealPathName(object)));
     if (fioMarkOfNames(fileSystem, entry.fileIndex) == mark) entry.attrib.dep.hardLinksHash = mark;
 }
 
-Rc IncrementalWalk::keepVersion(attrib_t& attrib, const ServerObject& server, Updates updates) {
+Rc IncrementalWalk::keepVersion(const fileSpec_t& object, attrib_t& attrib, const ServerObject& server,
+                                Updates updates) {
     const bool rebinds = !group_ && attrib.mcNum != server.attrib->mcNum;
     if (updates == Updates::yes) {
         keepMarks(*server.attrib, attrib);
-        if (const Rc rc = ctx_.list.tlBackObj(AddCode::updateAttributes, spec_, attrib, directory_);
-            rc.failed())
+        if (const Rc rc = ctx_.list.tlBackObj(AddCode::updateAttributes, spec_, attrib, object); rc.failed())
             return rc;
     }
     if (rebinds)
-        if (const Rc rc = ctx_.list.tlRebindObj(directory_, attrib, attrib.mcNum); rc.failed()) return rc;
-    if (spec_.resetArchAttr) fioResetArchiveAttribute(directory_, attrib);
-    return updates == Updates::yes || rebinds ? rc::success : unchanged(attrib, server);
+        if (const Rc rc = ctx_.list.tlRebindObj(object, attrib, attrib.mcNum); rc.failed()) return rc;
+    if (spec_.resetArchAttr) fioResetArchiveAttribute(object, attrib);
+    return updates == Updates::yes || rebinds ? rc::success : unchanged(object, attrib, server);
 }
 
-void IncrementalWalk::readWhenAlone(DirEntry& entry) const {
+void IncrementalWalk::readWhenAlone(const fileSpec_t& object, DirEntry& entry) {
     DirectoryEntry now;
-    if (entry.changeTime != 0 || fioReadEntry(directory_, now) != 0) return;
+    if (entry.changeTime != 0 || fioReadEntry(object, now) != 0) return;
     entry.changeTime = steps(now.changeTime);
     entry.fileIndex = now.fileIndex;
 }
 
 // It was changed after the server got it, and neither its size nor its date says how.
-bool IncrementalWalk::isInDoubt(DirEntry& entry, const ServerObject& server) {
+bool IncrementalWalk::isInDoubt(const fileSpec_t& object, DirEntry& entry, const ServerObject& server) {
     if (!compared_ || entry.isDirectory()) return false;
-    readWhenAlone(entry);
-    const std::uint64_t came = folders_.cameAt(directory_);
+    readWhenAlone(object, entry);
+    const std::uint64_t came = folders_.cameAt(object);
     const bool mayDiffer = compared_->isInDoubt(std::max(entry.changeTime, came), server.insDate);
     entry.changeTime ^= came;  // both tell whether it is still what was compared
-    return mayDiffer &&
-           !compared_->isSettled(fmGetRealFullName(directory_), entry.changeTime, server.insDate);
+    return mayDiffer && !compared_->isSettled(fmGetRealFullName(object), entry.changeTime, server.insDate);
 }
 
 // What holds the same makes no new version: others would be thrown out by a change of rights.
@@ -439,105 +430,99 @@ Rc IncrementalWalk::settleDoubts() {
     for (const Doubt& doubt : doubts) files.push_back({&doubt.spec});
     const Rc compared = keeper_.run([&] { return current<StoredContents>()->compare(ctx_.session, files); });
     if (compared.failed()) return compared;
-    const fileSpec_t place = directory_;
     Rc rc;
     for (std::size_t i = 0; rc.ok() && i < doubts.size(); ++i) {
         Doubt& doubt = doubts[i];
-        directory_ = doubt.spec;
         if (files[i].isSame) {
-            compared_->note(fmGetRealFullName(directory_), doubt.changeTime, doubt.insDate);
-            rc = keepVersion(doubt.attrib, {{}, &doubt.stored, doubt.insDate, doubt.objId}, doubt.updates);
+            compared_->note(fmGetRealFullName(doubt.spec), doubt.changeTime, doubt.insDate);
+            rc = keepVersion(doubt.spec, doubt.attrib, {{}, &doubt.stored, doubt.insDate, doubt.objId},
+                             doubt.updates);
         } else {
             doubt.attrib.attrOnly = false;
-            rc = baQueueObject(doubt.attrib);
+            rc = baQueueObject(doubt.spec, doubt.attrib);
         }
     }
-    directory_ = place;
     return rc;
 }
 
 // Members of a group that need not be sent join it by their numbers.
-Rc IncrementalWalk::unchanged(const attrib_t& attrib, const ServerObject& server) {
+Rc IncrementalWalk::unchanged(const fileSpec_t& object, const attrib_t& attrib, const ServerObject& server) {
     if (group_) {
         ctx_.list.tlAddQueuedId(server.objId, group_->handle);
         BackupEvent event;
-        event.spec = &directory_;
+        event.spec = &object;
         event.objectType = attrib.type;
         event.size = attrib.fileSize;
         return ctx_.tasklet->ccBackStatusCallbackRoutine(BackupNews::assigned, event);
     }
     if (options_->auditLogging >= AuditLogging::full)
-        auditLogWrite(nlMsgTextW(1661, fmGetRealFsName(directory_), directory_.hl, directory_.ll));
+        auditLogWrite(nlMsgTextW(1661, fmGetRealFsName(object), object.hl, object.ll));
     return {};
 }
 
 // Its class has no copy group for backups any more. What the server has is kept under the
 // default class, or for the grace period.
-Rc IncrementalWalk::rebindFromLostGroup(const attrib_t& attrib, const ServerObject& server) {
+Rc IncrementalWalk::rebindFromLostGroup(const fileSpec_t& object, const attrib_t& attrib,
+                                        const ServerObject& server) {
     const PolicySetPtr policy = ctx_.session->policy->psqGetPolicySet();
     if (!policy || server.attrib->mcNum == 0) return {};
     const bool hasDefault = policy->defaultClass && policy->defaultClass->backup;
     const std::uint32_t target = hasDefault ? policy->defaultClassNumber : policy->graceClassNumber;
     if (server.attrib->mcNum == target) return {};
-    return ctx_.list.tlRebindObj(directory_, attrib, target);
+    return ctx_.list.tlRebindObj(object, attrib, target);
 }
 
 // --- What is gone from the client ---
 
-Rc IncrementalWalk::gone(const DirFile& file) {
-    return baNameMatchesOperand(file.name()) ? expire(file.name(), file.attrib) : Rc();
+Rc IncrementalWalk::gone(const fileSpec_t& object, const DirFile& file) {
+    return baNameMatchesOperand(object.ll) ? expire(object, file.attrib) : Rc();
 }
 
-Rc IncrementalWalk::gone(const DirNode& directory) {
+Rc IncrementalWalk::gone(const fileSpec_t& object, const DirNode& directory) {
+    const fileSpec_t inside = directoryIn(object, object.ll);
     if (!spec_.subdirs) {
-        if (!baNameMatchesOperand(directory.name())) return {};  // it was not looked for
-        fileSpec_t here = directory_;
-        here.hl = directory_.hl.str().append(directory.name());
+        if (!baNameMatchesOperand(object.ll)) return {};  // it was not looked for
         const auto lock = ctx_.list.tlLockSessionTimed();
-        if (const Rc rc = keeper_.run([&] { return inventory_.loadBelow(here); }); rc.failed()) return rc;
+        if (const Rc rc = keeper_.run([&] { return inventory_.loadBelow(inside); }); rc.failed()) return rc;
     }
-    if (const Rc rc = baExpireServerDir(directory); rc.failed()) return rc;
-    if (!directory.attrib() || !baNameMatchesOperand(directory.name())) return {};
-    return expire(directory.name(), *directory.attrib());
+    if (const Rc rc = baExpireServerDir(inside); rc.failed()) return rc;
+    if (!directory.attrib() || !baNameMatchesOperand(object.ll)) return {};
+    return expire(object, *directory.attrib());
 }
 
 // All that is below it, also when only directories are compared: later backups don't look for
 // files in a directory that is gone.
-Rc IncrementalWalk::baExpireServerDir(const DirNode& directory) {
-    const SharedText path = directory_.hl;
-    directory_.hl = path.str().append(directory.name());
+Rc IncrementalWalk::baExpireServerDir(const fileSpec_t& directory) {
     DirNode* node = nullptr;
-    Rc rc = inventory_.findDirectory(directory_, {}, node);
+    Rc rc = inventory_.findDirectory(directory, {}, node);
     if (rc.ok() && node) {
         for (const DirFilePtr& file : node->files())
-            if (rc.ok()) rc = expire(file->name(), file->attrib);
+            if (rc.ok()) rc = expire(objectIn(directory, file->name()), file->attrib);
         inventory_.leaveDirectory(*node);
         for (const DirNodePtr& below : node->directories()) {
-            if (rc.ok()) rc = baExpireServerDir(*below);
-            if (rc.ok() && below->attrib()) rc = expire(below->name(), *below->attrib());
+            if (rc.ok()) rc = baExpireServerDir(directoryIn(directory, below->name()));
+            if (rc.ok() && below->attrib()) rc = expire(objectIn(directory, below->name()), *below->attrib());
         }
     }
-    directory_.hl = path;
     return rc;
 }
 
-Rc IncrementalWalk::expire(std::u16string_view name, const attrib_t& attrib) {
+Rc IncrementalWalk::expire(const fileSpec_t& object, const attrib_t& attrib) {
     if (ctx_.controller.bacIsAborted()) return rc::abortedByUser;
-    directory_.ll = name;
-    if (objectType::isDirectory(attrib.type)) folders_.forget(directory_);
+    if (objectType::isDirectory(attrib.type)) folders_.forget(object);
     constexpr std::uint32_t inexact = attribFlag::legacyDependent | attribFlag::unknownFormat;
     if (attrib.client != 1 || attrib.flags & inexact)  // the record would not go back as it came
-        return ctx_.list.tlBackObj(AddCode::expire, spec_, attrib, directory_);
+        return ctx_.list.tlBackObj(AddCode::expire, spec_, attrib, object);
     // Who brings an image to a later day deletes what was deleted, not what backups leave out by now.
     attrib_t last = attrib;
-    last.flags2 |= isHere(attrib) ? attribFlag2::wasLeftOut : attribFlag2::wasMissing;
-    return ctx_.list.tlBackObj(AddCode::expire, spec_, last, directory_);
+    last.flags2 |= isHere(object, attrib) ? attribFlag2::wasLeftOut : attribFlag2::wasMissing;
+    return ctx_.list.tlBackObj(AddCode::expire, spec_, last, object);
 }
 
 // Something else of this name is no such object.
-bool IncrementalWalk::isHere(const attrib_t& attrib) const {
+bool IncrementalWalk::isHere(const fileSpec_t& object, const attrib_t& attrib) {
     DirectoryEntry entry;
-    const DWORD error = fioReadEntry(directory_, entry);
+    const DWORD error = fioReadEntry(object, entry);
     if (error)
         return error != ERROR_FILE_NOT_FOUND && error != ERROR_PATH_NOT_FOUND && error != ERROR_DIRECTORY;
     const auto kindOf = [](std::uint32_t attributes) {

@@ -65,6 +65,13 @@ std::u16string patternOf(const baSpec& spec) {
     return name.size() < 2 || name == u"\\*" ? std::u16string() : std::u16string(name);
 }
 
+fileSpec_t topOf(const baSpec& spec) {
+    fileSpec_t top = spec.fileSpec;
+    top.ll = SharedText();
+    if (top.hl.size() < 2) top.hl = SharedText();
+    return top;
+}
+
 ListedObjects* listedObjectsOf(const baSpec& spec) {
     const auto* const part = spec.extras.find<ListedPart>();
     return part ? part->objects : nullptr;
@@ -80,29 +87,31 @@ bool isEntered(const DirEntry& entry) {
 
 }  // namespace
 
+fileSpec_t objectIn(const fileSpec_t& directory, const SharedText& name) {
+    fileSpec_t object = directory;
+    object.ll = name;
+    return object;
+}
+
+fileSpec_t directoryIn(const fileSpec_t& directory, std::u16string_view name) {
+    fileSpec_t below = directory;
+    below.hl = directory.hl.str().append(name);
+    below.ll = SharedText();
+    return below;
+}
+
 OperandWalk::OperandWalk(baProducerCtx& ctx, baSpec& spec, OperationKind kind)
     : ctx_(ctx),
       spec_(spec),
       kind_(kind),
       options_(optGetCurrentOptions()),
       keeper_(ctx.session, ctx.list.restartNotify()),
-      directory_(spec.fileSpec),
       migrated_(*ctx.session, spec, *options_),
+      top_(topOf(spec)),
       pattern_(patternOf(spec)),
       nameLimits_(nameLimitsOf(*ctx.session)),
       listed_(listedObjectsOf(spec)),
-      scanEvents_(std::make_unique<ScanEvents>(*ctx.session,
-                                               [this](std::u16string_view name) {
-                                                   directory_.ll = name;
-                                                   // An end of the run is noticed at the next object.
-                                                   (void)fail(rc::nameTooLong);
-                                               })),
-      crew_(u"directory reader", readers) {
-    directory_.ll = SharedText();
-    if (directory_.hl.size() < 2) directory_.hl = SharedText();
-    inspected_.spec = &directory_;
-    inspected_.requestType = static_cast<std::uint32_t>(spec.opType);
-}
+      crew_(u"directory reader", readers) {}
 
 Rc OperandWalk::checkExcluded() {
     if (!spec_.subPath && !spec_.allNames) return {};
@@ -157,59 +166,60 @@ Rc OperandWalk::walkObjects() {
 Rc OperandWalk::walkOperand() {
     Rc rc = sendDirectoriesAbove();
     if (rc.ok() && spec_.procRoot && !spec_.noDirs) rc = ProcRoot();
-    if (rc.ok()) rc = PrivIncrFileSpace(true);
+    if (rc.ok()) rc = PrivIncrFileSpace(top_, true);
     if (rc.failed() || takesAllNames() || foundMatch_) return rc;
-    directory_.ll = pattern_;
-    return fail(rc::nothingMatches);
+    return fail(objectIn(top_, pattern_), rc::nothingMatches);
 }
 
 // --- Objects of a list ---
 
+fileSpec_t OperandWalk::objectAt(const SharedText& path, const SharedText& name) const {
+    fileSpec_t object = top_;
+    object.hl = path;
+    object.ll = name;
+    return object;
+}
+
 Rc OperandWalk::walkListed() {
     isAlone_ = true;
     Rc rc;
-    while (rc.ok() && listed_->object() && listed_->object()->fs == directory_.fs) {
-        directory_.hl = listed_->object()->hl;
-        directory_.ll = listed_->object()->ll;
-        rc = visitListed();
+    while (rc.ok() && listed_->object() && listed_->object()->fs == top_.fs) {
+        rc = visitListed(objectAt(listed_->object()->hl, listed_->object()->ll));
         if (rc.ok()) rc = listed_->next();
     }
     return rc;
 }
 
-Rc OperandWalk::visitListed() {
+Rc OperandWalk::visitListed(const fileSpec_t& object) {
     DirEntry entry;
-    if (const Rc rc = readAlone(entry); rc.failed()) return listed_->fail(directory_, rc);
-    return compareAlone(entry);
+    if (const Rc rc = readAlone(object, entry); rc.failed()) return listed_->fail(object, rc);
+    return compareAlone(object, entry);
 }
 
-Rc OperandWalk::readAlone(DirEntry& entry) {
+Rc OperandWalk::readAlone(const fileSpec_t& object, DirEntry& entry) {
     const BindRulesPtr rules = ctx_.session->policy->rules();
-    if (pathOfLast_ != directory_.hl.view()) {
-        pathOfLast_ = directory_.hl.str();
-        lastIsExcluded_ = isBelowExcluded(*rules, fmGetRealPathName(directory_));
+    if (pathOfLast_ != object.hl.view()) {
+        pathOfLast_ = object.hl.str();
+        lastIsExcluded_ = isBelowExcluded(*rules, fmGetRealPathName(object));
     }
     if (lastIsExcluded_) return rc::excludedFromBackup;
 
-    entry.name = directory_.ll;
-    if (const Rc rc = fioGetAttrib(directory_, entry.attrib); rc.failed()) return rc;
-    const std::u16string path = fmGetRealFullName(directory_);
+    entry.name = object.ll;
+    if (const Rc rc = fioGetAttrib(object, entry.attrib); rc.failed()) return rc;
+    const std::u16string path = fmGetRealFullName(object);
     if (entry.isDirectory())
-        pbDirEntryBind(*rules, path, entry.attrib, kind_, directory_.objType);
+        pbDirEntryBind(*rules, path, entry.attrib, kind_, object.objType);
     else
-        pbFileBind(*rules, path, entry.attrib, kind_, directory_.objType);
+        pbFileBind(*rules, path, entry.attrib, kind_, object.objType);
     if ((entry.attrib.type & objectType::kind) >= 3) return rc::notDiskFile;
     return !entry.isDirectory() && isExcluded(pbDecision(entry.attrib)) ? rc::excludedFromBackup
                                                                         : rc::success;
 }
 
-Rc OperandWalk::walkInto(const DirEntry& directory) {
-    if (!isEntered(directory)) return {};
-    const SharedText path = directory_.hl;
+Rc OperandWalk::walkInto(const fileSpec_t& object, const DirEntry& entry) {
+    if (!isEntered(entry)) return {};
     const bool wasAlone = std::exchange(isAlone_, false);
-    directory_.hl = path.str().append(directory.name);
-    const Rc rc = PrivIncrFileSpace(false);
-    directory_.hl = path;
+    const Rc rc = PrivIncrFileSpace(directoryIn(object, entry.name), false);
     isAlone_ = wasAlone;
     return rc;
 }
@@ -221,71 +231,61 @@ Rc OperandWalk::walkMigrated() {
     return migrated_.forEachAfterWalk([this](const std::u16string& name) {
         fileSpec_t named;
         if (const Rc rc = parseBackOperand(name, named); rc.failed()) return rc;
-        if (named.fs != directory_.fs) return Rc();
-        directory_.hl = named.hl;
-        directory_.ll = named.ll;
+        if (named.fs != top_.fs) return Rc();
+        const fileSpec_t stub = objectAt(named.hl, named.ll);
         isAlone_ = true;
         DirEntry entry;
-        if (const Rc rc = readAlone(entry); rc.failed())
-            return rc == rc::excludedFromBackup ? Rc() : fail(rc, &entry.attrib);
+        if (const Rc rc = readAlone(stub, entry); rc.failed())
+            return rc == rc::excludedFromBackup ? Rc() : fail(stub, rc, &entry.attrib);
         entry.attrib.dep.dwFileAttributes &= ~FILE_ATTRIBUTE_OFFLINE;
-        return queueMigrated(entry);
+        return queueMigrated(stub, entry);
     });
 }
 
 // The server takes an object only below directories that it knows.
 Rc OperandWalk::sendDirectoriesAbove() {
-    if (spec_.fullFs || directory_.hl.empty()) return {};
+    if (spec_.fullFs || top_.hl.empty()) return {};
     const bool archives = kind_ == OperationKind::archive;  // with all directories above
     if (!archives && spec_.subPath && !spec_.noDirs && !spec_.noBaseDir) return ProcBase();
     const bool before = ctx_.list.tlSetSolveSparseTree(true);
-    const Rc rc = ctx_.list.SolveSparseTree(spec_, directory_);
+    const Rc rc = ctx_.list.SolveSparseTree(spec_, top_);
     ctx_.list.tlSetSolveSparseTree(before);
     return rc;
 }
 
 // The directory that the operand lies in.
 Rc OperandWalk::ProcBase() {
-    const fileSpec_t place = directory_;
-    fmSplitLastComponent(directory_);
+    fileSpec_t directory = top_;
+    fmSplitLastComponent(directory);
     DirEntry base;
-    base.name = directory_.ll;
-    Rc rc = fioGetAttrib(directory_, base.attrib);
+    base.name = directory.ll;
+    Rc rc = fioGetAttrib(directory, base.attrib);
     if (rc.ok() && !base.isDirectory()) rc = rc::notDirectory;
     if (rc.failed()) {
-        const Rc answer = fail(rc, &base.attrib);
+        const Rc answer = fail(directory, rc, &base.attrib);
         ctx_.list.tlSetFuncSpecRC(rc);
         return ctx_.endTold(rc, answer);
     }
-    pbDirEntryBind(*ctx_.session->policy->rules(), fmGetRealFullName(directory_), base.attrib, kind_,
-                   directory_.objType);
+    pbDirEntryBind(*ctx_.session->policy->rules(), fmGetRealFullName(directory), base.attrib, kind_,
+                   directory.objType);
     const bool before = ctx_.list.tlSetSolveSparseTree(true);
-    rc = ctx_.list.SolveSparseTree(spec_, directory_);
+    rc = ctx_.list.SolveSparseTree(spec_, directory);
     ctx_.list.tlSetSolveSparseTree(before);
     isAlone_ = true;
-    if (rc.ok()) rc = compareAlone(base);
+    if (rc.ok()) rc = compareAlone(directory, base);
     isAlone_ = false;
-    directory_ = place;
     return rc;
 }
 
 Rc OperandWalk::ProcRoot() {
-    const fileSpec_t place = directory_;
-    directory_.hl = SharedText();
-    directory_.ll = u"\\";
+    const fileSpec_t directory = objectAt({}, u"\\");
     DirEntry root;
-    root.name = directory_.ll;
-    Rc rc = fioGetAttrib(directory_, root.attrib);
-    if (rc.ok()) {
-        pbBindDefaultMC(*ctx_.session->policy->rules(), root.attrib, kind_);
-        rc = compareAlone(root);
-    } else if (rc == rc::notFound || rc == rc::accessDenied) {
-        rc = {};
-    } else {
-        rc = fail(rc);  // and so will be its listing
-    }
-    directory_ = place;
-    return rc;
+    root.name = directory.ll;
+    const Rc rc = fioGetAttrib(directory, root.attrib);
+    if (rc == rc::notFound || rc == rc::accessDenied) return {};
+    if (rc.failed()) return fail(directory, rc);  // and so will be its listing
+    pbBindDefaultMC(*ctx_.session->policy->rules(), root.attrib, kind_);
+    return compareAlone(directory, root);
 }
 
 // --- Directories ---
@@ -297,28 +297,30 @@ DirRequest OperandWalk::requestFor(const fileSpec_t& directory, bool isTop) cons
 }
 
 // Lets the crew read a directory whose turn will come.
-OperandWalk::ReadingPtr OperandWalk::beginReading(std::u16string_view path) {
-    fileSpec_t directory = directory_;
-    directory.hl = path;
-    auto reading = std::make_shared<DirectoryReading>(requestFor(directory, false), scanEvents_.get());
+OperandWalk::ReadingPtr OperandWalk::beginReading(const fileSpec_t& directory) {
+    auto reading = std::make_shared<DirectoryReading>(requestFor(directory, false));
     crew_.run([this, begun = std::weak_ptr(reading)] {
         if (const ReadingPtr wanted = begun.lock()) wanted->readAhead(entriesAhead_);
     });
     return reading;
 }
 
-Rc OperandWalk::readDirectory(Listing& listing, bool isTop, ReadingPtr reading) {
+Rc OperandWalk::readDirectory(const fileSpec_t& directory, Listing& listing, bool isTop, ReadingPtr reading) {
     constexpr std::uint8_t receivers = eventTo::machineLog | eventTo::serverLater;
-    DirRequest request = requestFor(directory_, isTop);
+    ScanEvents told(*ctx_.session, [&](std::u16string_view name) {
+        // An end of the run is noticed at the next object.
+        (void)fail(objectIn(directory, name), rc::nameTooLong);
+    });
+    DirRequest request = requestFor(directory, isTop);
     if (takesAllNames()) {
-        if (!reading) reading = std::make_shared<DirectoryReading>(std::move(request), scanEvents_.get());
+        if (!reading) reading = std::make_shared<DirectoryReading>(std::move(request));
         const Rc rc = reading->finish(entriesAhead_);
         listing = {std::move(reading->directories), std::move(reading->files)};
         if (spec_.fsStats) spec_.fsStats->count(reading->figures);
-        reading->events.replay(receivers);
+        reading->events.replay(told, receivers);
         return rc;
     }
-    DEventCollector events(scanEvents_.get());
+    DEventCollector events;
     DirectoryFigures figures;
     request.events = &events;
     request.figures = &figures;
@@ -334,65 +336,64 @@ Rc OperandWalk::readDirectory(Listing& listing, bool isTop, ReadingPtr reading) 
                        return baNameMatchesOperand(entry->name);
                    });
     if (spec_.fsStats) spec_.fsStats->count(figures);
-    events.replay(receivers);
+    events.replay(told, receivers);
     return rc;
 }
 
-Rc OperandWalk::unreadable(Rc why, bool isTop) {
-    ZAR_TRACE(TR_DIROPS, "PrivIncrFileSpace(): '%s%s' was not read, rc = %d\n", directory_.fs, directory_.hl,
+Rc OperandWalk::unreadable(const fileSpec_t& directory, Rc why, bool isTop) {
+    ZAR_TRACE(TR_DIROPS, "PrivIncrFileSpace(): '%s%s' was not read, rc = %d\n", directory.fs, directory.hl,
               why);
-    notRead(directory_);
+    notRead(directory);
     if (why == rc::noMemory) return why;
     // It went away while the walk was on its way to it. The next backup misses it in its place.
     if (why == rc::pathNotFound && !isTop) return {};
-    directory_.ll = SharedText();
-    const Rc rc = fail(why);
+    const Rc rc = fail(directory, why);
     if (isTop) ctx_.list.tlSetFuncSpecRC(why);
     return rc;
 }
 
-Rc OperandWalk::PrivIncrFileSpace(bool isTop, const ReadingPtr& begun) {
+Rc OperandWalk::PrivIncrFileSpace(const fileSpec_t& directory, bool isTop, const ReadingPtr& begun) {
     Listing listing;
-    if (const Rc rc = readDirectory(listing, isTop, begun); rc.failed()) return unreadable(rc, isTop);
+    if (const Rc rc = readDirectory(directory, listing, isTop, begun); rc.failed())
+        return unreadable(directory, rc, isTop);
 
     // Excluded files, and what is no object of a disk, are as if they were not there.
     FirstFailure stop;
-    const auto isLeftOut = [&](const DirEntry& entry) {
+    const auto isLeftOut = [&](const fileSpec_t& object, const DirEntry& entry) {
         if (entry.state != DirEntry::State::good) return false;
         if ((entry.attrib.type & objectType::kind) < 3) return isExcluded(pbDecision(entry.attrib));
-        (void)errorLogWrite(nlMsgTextW(1413, fmGetRealFsName(directory_), directory_.hl, entry.name));
-        directory_.ll = entry.name;
+        (void)errorLogWrite(nlMsgTextW(1413, fmGetRealFsName(object), object.hl, object.ll));
         BackupEvent event;
-        event.spec = &directory_;
+        event.spec = &object;
         event.objectType = entry.attrib.type;
         event.result = rc::notDiskFile;
         event.skipped = true;
         stop.note(ctx_.tasklet->ccBackStatusCallbackRoutine(BackupNews::failed, event));
         return true;
     };
+    fileSpec_t object = directory;
     std::erase_if(listing.files, [&](const std::unique_ptr<DirEntry>& entry) {
-        if (stop.result().failed() || !isLeftOut(*entry)) return false;
-        stop.note(inspect(entry->name, entry->attrib));
+        if (stop.result().failed()) return false;
+        object.ll = entry->name;
+        if (!isLeftOut(object, *entry)) return false;
+        stop.note(inspect(object, entry->attrib));
         if (options_->auditLogging != AuditLogging::off)
-            auditLogWrite(nlMsgTextW(1659, fmGetRealFsName(directory_), directory_.hl, entry->name));
+            auditLogWrite(nlMsgTextW(1659, fmGetRealFsName(object), object.hl, object.ll));
         // Somebody asked for this one.
         if (entry->name == std::u16string_view(pattern_) && isExcluded(pbDecision(entry->attrib)))
-            stop.note(fail(rc::excludedFromBackup, &entry->attrib));
+            stop.note(fail(object, rc::excludedFromBackup, &entry->attrib));
         return true;
     });
     if (stop.result().failed()) return stop.result();
 
-    if (const Rc rc = compare(listing); rc.failed()) return rc;
+    if (const Rc rc = compare(directory, listing); rc.failed()) return rc;
     DirEntryList().swap(listing.files);
     if (!spec_.subdirs) return {};
 
-    return walkBelow(listing.directories);
+    return walkBelow(directory, listing.directories);
 }
 
-Rc OperandWalk::walkBelow(const DirEntryList& directories) {
-    const SharedText path = directory_.hl;
-    const auto pathOf = [&](const DirEntry& entry) { return path.str().append(entry.name); };
-
+Rc OperandWalk::walkBelow(const fileSpec_t& directory, const DirEntryList& directories) {
     // Those behind the one at hand are read meanwhile.
     std::deque<std::pair<const DirEntry*, ReadingPtr>> begun;
     auto next = directories.begin();
@@ -407,19 +408,18 @@ Rc OperandWalk::walkBelow(const DirEntryList& directories) {
         if (takesAllNames() && begun.size() <= directoriesAhead / 2)
             for (next = std::max(next, entry + 1);
                  next != directories.end() && begun.size() < directoriesAhead; ++next)
-                if (isEntered(**next)) begun.emplace_back(next->get(), beginReading(pathOf(**next)));
+                if (isEntered(**next))
+                    begun.emplace_back(next->get(), beginReading(directoryIn(directory, (*next)->name)));
 
-        const std::u16string below = pathOf(**entry);
-        directory_.hl = below;
+        const fileSpec_t below = directoryIn(directory, (*entry)->name);
         Rc rc;
-        if (below.size() <= longestPath) {
-            rc = PrivIncrFileSpace(false, reading);
+        if (below.hl.size() <= longestPath) {
+            rc = PrivIncrFileSpace(below, false, reading);
         } else {
             ZAR_TRACE(TR_DIROPS, "PrivIncrFileSpace(): '%s%s' exceeds the maximum path length %d.\n",
-                      directory_.fs, below, static_cast<int>(longestPath));
-            rc = unreadable(rc::nameTooLong, false);
+                      below.fs, below.hl, static_cast<int>(longestPath));
+            rc = unreadable(below, rc::nameTooLong, false);
         }
-        directory_.hl = path;
         if (rc.failed()) return rc;
     }
     return {};
@@ -427,42 +427,52 @@ Rc OperandWalk::walkBelow(const DirEntryList& directories) {
 
 // --- Objects ---
 
-Rc OperandWalk::inspect(const SharedText& name, const attrib_t& attrib) {
-    directory_.ll = name;
-    inspected_.objectType = attrib.type;
-    inspected_.size = attrib.fileSize;
-    const Rc answer = ctx_.tasklet->ccBackStatusCallbackRoutine(BackupNews::inspected, inspected_);
+Rc OperandWalk::compareEach(const fileSpec_t& directory, const DirEntryList& entries) {
+    fileSpec_t object = directory;
+    for (const std::unique_ptr<DirEntry>& entry : entries) {
+        object.ll = entry->name;
+        if (const Rc rc = compareAlone(object, *entry); rc.failed()) return rc;
+    }
+    return {};
+}
+
+Rc OperandWalk::inspect(const fileSpec_t& object, const attrib_t& attrib) {
+    BackupEvent event;
+    event.spec = &object;
+    event.requestType = static_cast<std::uint32_t>(spec_.opType);
+    event.objectType = attrib.type;
+    event.size = attrib.fileSize;
+    const Rc answer = ctx_.tasklet->ccBackStatusCallbackRoutine(BackupNews::inspected, event);
     return answer.ok() ? keeper_.keepAlive() : answer;
 }
 
-Rc OperandWalk::fail(Rc why, const attrib_t* attrib) {
-    return reportFailed(*ctx_.tasklet, ctx_.list.tlGetFuncSpecInfo().get(), directory_, why, attrib);
+Rc OperandWalk::fail(const fileSpec_t& object, Rc why, const attrib_t* attrib) {
+    return reportFailed(*ctx_.tasklet, ctx_.list.tlGetFuncSpecInfo().get(), object, why, attrib);
 }
 
-bool OperandWalk::isUnusable(const DirEntry& entry, Rc& rc) {
+bool OperandWalk::isUnusable(const fileSpec_t& object, const DirEntry& entry, Rc& rc) {
     if (entry.state == DirEntry::State::good) return false;
-    directory_.ll = entry.name;
     if (entry.state == DirEntry::State::notMounted)
-        rc = passMissingDisk();
+        rc = passMissingDisk(object);
     else
-        rc = fail(entry.state == DirEntry::State::corrupted ? rc::corruptedObject : rc::accessDenied,
+        rc = fail(object, entry.state == DirEntry::State::corrupted ? rc::corruptedObject : rc::accessDenied,
                   &entry.attrib);
     return true;
 }
 
-Rc OperandWalk::passMissingDisk() {
+Rc OperandWalk::passMissingDisk(const fileSpec_t& directory) {
     Machine* const machine = current<Machine>();
-    if (!machine || kind_ != OperationKind::incremental) return fail(rc::notMounted);
-    const std::string disk = machine->mounts().missingOne(typedPathOf(fmGetRealFullName(directory_)));
+    if (!machine || kind_ != OperationKind::incremental) return fail(directory, rc::notMounted);
+    const std::string disk = machine->mounts().missingOne(typedPathOf(fmGetRealFullName(directory)));
     if (machine->missedMounts().knows(disk)) {
-        noteLeftOut(ctx_.list.tlGetFuncSpecInfo().get(), directory_, rc::notMounted);
+        noteLeftOut(ctx_.list.tlGetFuncSpecInfo().get(), directory, rc::notMounted);
         return {};
     }
     machine->missedMounts().remember(disk);
-    return fail(rc::notMounted);
+    return fail(directory, rc::notMounted);
 }
 
-Rc OperandWalk::baQueueObject(const attrib_t& attrib) {
+Rc OperandWalk::baQueueObject(const fileSpec_t& object, const attrib_t& attrib) {
     const auto codeOf = [&] {
         switch ((attrib.type & objectType::linkKind) >> 3) {
             case 1:
@@ -480,13 +490,13 @@ Rc OperandWalk::baQueueObject(const attrib_t& attrib) {
     };
     const AddCode code = codeOf();
     if (code == AddCode::none) {
-        ZAR_TRACE(TR_INCR, "baQueueObject(): '%s%s%s' of type %d is not sent\n", directory_.fs, directory_.hl,
-                  directory_.ll, static_cast<int>(attrib.type));
+        ZAR_TRACE(TR_INCR, "baQueueObject(): '%s%s%s' of type %d is not sent\n", object.fs, object.hl,
+                  object.ll, static_cast<int>(attrib.type));
         return {};
     }
-    (void)folders_.cameAt(directory_);  // later backups must know which folder this version is from
-    if (const Rc rc = ctx_.list.tlBackObj(code, spec_, attrib, directory_); rc.failed()) return rc;
-    if (code == AddCode::backupDirectory) noteKnownDirectory();
+    (void)folders_.cameAt(object);  // later backups must know which folder this version is from
+    if (const Rc rc = ctx_.list.tlBackObj(code, spec_, attrib, object); rc.failed()) return rc;
+    if (code == AddCode::backupDirectory) noteKnownDirectory(object);
     return {};
 }
 
@@ -495,8 +505,8 @@ void OperandWalk::sendMissingParents(bool on) {
     ctx_.list.tlSetSolveSparseTree(on);
 }
 
-void OperandWalk::noteKnownDirectory() {
-    if (sendsMissingParents_) ctx_.list.tlAddKnownDir(directory_);
+void OperandWalk::noteKnownDirectory(const fileSpec_t& directory) {
+    if (sendsMissingParents_) ctx_.list.tlAddKnownDir(directory);
 }
 
 }  // namespace zar

@@ -26,6 +26,10 @@ namespace zar {
 
 class ListedObjects;
 
+// What lies in a directory: as an object, and as a directory whose objects are looked at.
+fileSpec_t objectIn(const fileSpec_t& directory, const SharedText& name);
+fileSpec_t directoryIn(const fileSpec_t& directory, std::u16string_view name);
+
 class OperandWalk {
 public:
     OperandWalk(const OperandWalk&) = delete;
@@ -44,15 +48,15 @@ protected:
     virtual Rc prepare() { return {}; }
     virtual Rc finish() { return {}; }
 
-    // The objects of `directory_`, in order. Entries may be changed; the directories are
+    // The objects of a directory, in order. Entries may be changed; the directories are
     // entered afterwards.
     struct Listing {
         DirEntryList directories, files;
     };
-    virtual Rc compare(Listing& listing) = 0;
-    // A directory that is in no listing: the one that the operand lies in, and the root of the
-    // file space. `directory_` names it.
-    virtual Rc compareAlone(DirEntry& directory) = 0;
+    virtual Rc compare(const fileSpec_t& directory, Listing& listing) = 0;
+    // One that is in no listing: the directory that the operand lies in, the root of the file space,
+    // an object of a list. And those that compareEach() takes from a listing.
+    virtual Rc compareAlone(const fileSpec_t& object, DirEntry& entry) = 0;
     // A directory that was not read to its end.
     virtual void notRead(const fileSpec_t& /*directory*/) {}
 
@@ -60,47 +64,49 @@ protected:
 
     // The objects come from a list: each is alone.
     bool isListed() const { return listed_ != nullptr; }
-    // Reads and binds the object that `directory_` names, which is none of a listing. An exclusion is
-    // a failure, 280 what is no object of a disk.
-    Rc readAlone(DirEntry& entry);
+    // One anywhere in the file space of the operand.
+    fileSpec_t objectAt(const SharedText& path, const SharedText& name) const;
+    Rc compareEach(const fileSpec_t& directory, const DirEntryList& entries);
+    // Reads and binds an object that is none of a listing. An exclusion is a failure, rc::notDiskFile what is
+    // no object of a disk.
+    Rc readAlone(const fileSpec_t& object, DirEntry& entry);
     // It was below an excluded directory.
     bool liesInExcluded() const { return lastIsExcluded_; }
     // Goes on below an object that was read alone, unless it is no directory to enter.
-    Rc walkInto(const DirEntry& directory);
+    Rc walkInto(const fileSpec_t& object, const DirEntry& entry);
 
     bool takesAllNames() const { return pattern_.empty(); }
     // Whether the operand asks for an object of this name.
     bool baNameMatchesOperand(std::u16string_view name) const;
 
-    // Sets the name of `directory_`, and tells that one more object was looked at.
-    Rc inspect(const SharedText& name, const attrib_t& attrib);
-    // Reports that the object `directory_` names can't be backed up. 0 to go on.
-    Rc fail(Rc why, const attrib_t* attrib = nullptr);
+    // Tells that one more object was looked at.
+    Rc inspect(const fileSpec_t& object, const attrib_t& attrib);
+    // Reports that an object can't be backed up. 0 to go on.
+    Rc fail(const fileSpec_t& object, Rc why, const attrib_t* attrib = nullptr);
     // An entry that can't be compared: unreadable, or no object of a disk. True for one that
     // was dealt with; `rc` is 0 to go on.
-    bool isUnusable(const DirEntry& entry, Rc& rc);
+    bool isUnusable(const fileSpec_t& object, const DirEntry& entry, Rc& rc);
     // A disk whose directory went with it was taken out, and who did that hears of it once.
-    Rc passMissingDisk();
+    Rc passMissingDisk(const fileSpec_t& directory);
 
-    // Queues the object that `directory_` names, as what it is.
-    Rc baQueueObject(const attrib_t& attrib);
+    // Queues an object as what it is.
+    Rc baQueueObject(const fileSpec_t& object, const attrib_t& attrib);
 
     // Directories above an object that the server lacks go first. For comparisons that don't
     // look at every directory on their way; they tell of those that the server has.
     void sendMissingParents(bool on);
-    void noteKnownDirectory();
+    void noteKnownDirectory(const fileSpec_t& directory);
 
     // A stub's turn comes after the walk, or it failed: 0 to go on.
-    Rc putOff(Rc why) { return why == rc::comesLater ? Rc() : fail(why); }
-    // Its turn has come. `directory_` names it.
-    virtual Rc queueMigrated(DirEntry& stub) { return compareAlone(stub); }
+    Rc putOff(const fileSpec_t& stub, Rc why) { return why == rc::comesLater ? Rc() : fail(stub, why); }
+    // Its turn has come.
+    virtual Rc queueMigrated(const fileSpec_t& stub, DirEntry& entry) { return compareAlone(stub, entry); }
 
     baProducerCtx& ctx_;
     baSpec& spec_;
     const OperationKind kind_;
     const Options options_;
     SessionKeeper keeper_;
-    fileSpec_t directory_;  // where the walk is
     bool isAlone_ = false;  // the object at hand is not asked for by name
     MigratedFiles migrated_;
     KnownFolders folders_;
@@ -110,28 +116,27 @@ private:
     bool isBelowExcluded(const BindRules& rules, std::u16string path) const;
     Rc walkOperand();
     Rc walkListed();
-    Rc visitListed();
+    Rc visitListed(const fileSpec_t& object);
     Rc walkMigrated();
     Rc sendDirectoriesAbove();
     Rc ProcBase();
     Rc ProcRoot();
     using ReadingPtr = std::shared_ptr<DirectoryReading>;
-    Rc PrivIncrFileSpace(bool isTop, const ReadingPtr& begun = {});
-    Rc readDirectory(Listing& listing, bool isTop, ReadingPtr reading);
-    Rc walkBelow(const DirEntryList& directories);
-    ReadingPtr beginReading(std::u16string_view path);
+    Rc PrivIncrFileSpace(const fileSpec_t& directory, bool isTop, const ReadingPtr& begun = {});
+    Rc readDirectory(const fileSpec_t& directory, Listing& listing, bool isTop, ReadingPtr reading);
+    Rc walkBelow(const fileSpec_t& directory, const DirEntryList& directories);
+    ReadingPtr beginReading(const fileSpec_t& directory);
     DirRequest requestFor(const fileSpec_t& directory, bool isTop) const;
-    Rc unreadable(Rc why, bool isTop);
+    Rc unreadable(const fileSpec_t& directory, Rc why, bool isTop);
 
+    const fileSpec_t top_;          // the directory that the operand names
     const std::u16string pattern_;  // of the operand, empty for every name
     const NameLimits nameLimits_;
     bool foundMatch_ = false;
     ListedObjects* const listed_;
     std::u16string pathOfLast_;  // of the last listed object
     bool lastIsExcluded_ = false;
-    const std::unique_ptr<EventReceiver> scanEvents_;
     bool sendsMissingParents_ = false;
-    BackupEvent inspected_;
     EntriesAhead entriesAhead_{0};
     Crew crew_;  // reads directories before their turn
 };

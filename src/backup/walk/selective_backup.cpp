@@ -33,28 +33,23 @@ private:
         sendMissingParents(spec_.solveSparse);
         return {};
     }
-    Rc compare(Listing& listing) override {
+    Rc compare(const fileSpec_t& directory, Listing& listing) override {
         if (!spec_.noDirs)
-            if (const Rc rc = ProcList(listing.directories); rc.failed()) return rc;
-        return spec_.noFiles ? Rc() : ProcList(listing.files);
+            if (const Rc rc = compareEach(directory, listing.directories); rc.failed()) return rc;
+        return spec_.noFiles ? Rc() : compareEach(directory, listing.files);
     }
-    Rc compareAlone(DirEntry& directory) override { return compareOne(directory); }
-    Rc queueMigrated(DirEntry& stub) override { return baQueueObject(stub.attrib); }
-
-    Rc ProcList(const DirEntryList& local) {
-        for (const std::unique_ptr<DirEntry>& entry : local)
-            if (const Rc rc = compareOne(*entry); rc.failed()) return rc;
-        return {};
+    Rc queueMigrated(const fileSpec_t& stub, DirEntry& entry) override {
+        return baQueueObject(stub, entry.attrib);
     }
-    Rc compareOne(const DirEntry& entry) {
+    Rc compareAlone(const fileSpec_t& object, DirEntry& entry) override {
         Rc rc;
-        if (isUnusable(entry, rc)) return rc;
-        if (rc = inspect(entry.name, entry.attrib); rc.failed()) return rc;
+        if (isUnusable(object, entry, rc)) return rc;
+        if (rc = inspect(object, entry.attrib); rc.failed()) return rc;
         const bool isWanted = spec_.opType != RequestType::incrByDate || isNew(entry);
         if (!isWanted || !baNameMatchesOperand(entry.name) || migrated_.leavesOut(entry.attrib)) return {};
         if (psIsParvexStubFile(entry.attrib))
-            if (rc = migrated_.psParvexTor(directory_); rc.failed()) return putOff(rc);
-        return baQueueObject(entry.attrib);
+            if (rc = migrated_.psParvexTor(object); rc.failed()) return putOff(object, rc);
+        return baQueueObject(object, entry.attrib);
     }
 
     bool isNew(const DirEntry& entry) const {

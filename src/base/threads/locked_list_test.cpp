@@ -62,12 +62,12 @@ TEST(EventCollector, tellsWhatItCollectedOnce) {
         }
         std::vector<std::array<std::size_t, 3>> told;
     } receiver;
-    DEventCollector collector(&receiver);
+    DEventCollector collector;
     collector.addEvent(MessageNumber::computed(0), u"no message");
     collector.addEvent(1577, u"a");
     collector.addEvent3(1577, u"a", u"", u"c");
-    collector.replay(5);
-    collector.replay(5);
+    collector.replay(receiver, 5);
+    collector.replay(receiver, 5);
     EXPECT_EQ(receiver.told, (std::vector<std::array<std::size_t, 3>>{{5, 1577, 1}, {5, 1577, 3}}));
 }
 

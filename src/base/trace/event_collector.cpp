@@ -11,11 +11,10 @@ void DEventCollector::addEvent3(MessageNumber message, std::u16string_view inser
     events_.addTail({message, {std::u16string(insert1), std::u16string(insert2), std::u16string(insert3)}});
 }
 
-void DEventCollector::replay(std::uint8_t flag) {
+void DEventCollector::replay(EventReceiver& receiver, std::uint8_t flag) {
     const pkMutexGuard hold(events_.mutex());
-    if (receiver_)
-        for (QzfgLinkedListIterator event(events_); !event.isDone(); event.next())
-            if (event->message.number() != 0) receiver_->logEvent(flag, event->message, event->inserts);
+    for (QzfgLinkedListIterator event(events_); !event.isDone(); event.next())
+        if (event->message.number() != 0) receiver.logEvent(flag, event->message, event->inserts);
     events_.removeAll();
 }
 

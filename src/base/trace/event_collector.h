@@ -21,17 +21,15 @@ public:
                           std::span<const std::u16string> inserts) = 0;
 };
 
-// Any thread may add events. Without a receiver they are only forgotten.
+// Any thread may add events.
 class DEventCollector {
 public:
-    explicit DEventCollector(EventReceiver* receiver) : receiver_(receiver) {}
-
     void addEvent(MessageNumber message, std::u16string_view insert);
     void addEvent3(MessageNumber message, std::u16string_view insert1, std::u16string_view insert2,
                    std::u16string_view insert3);
     // Sends the events in their order and forgets them. One that fails does not
     // keep the others back.
-    void replay(std::uint8_t flag);
+    void replay(EventReceiver& receiver, std::uint8_t flag);
 
 private:
     struct Event {
@@ -40,7 +38,6 @@ private:
     };
 
     QzfgLinkedList<Event> events_;
-    EventReceiver* receiver_;
 };
 
 }  // namespace zar
