@@ -7,8 +7,8 @@
 
 #include "backup/backup_kind.h"
 #include "backup/codes.h"
+#include "backup/file_kinds.h"
 #include "backup/transactions/producer_context.h"
-#include "backup/walk/file_kinds.h"
 #include "backup/walk/migrated_files.h"
 #include "base/codes.h"
 #include "base/trace/trace_flags.h"

@@ -1,10 +1,10 @@
 // Which kinds there are. Files are there from the beginning, and are kinds like all others.
 #include "backup/backup_kind.h"
+#include "backup/file_kinds.h"
 #include "backup/groups/component_files.h"
 #include "backup/groups/grouped_files.h"
 #include "backup/transactions/followers.h"
 #include "backup/walk/backup_walks.h"
-#include "backup/walk/file_kinds.h"
 #include "base/current.h"
 
 namespace zar {

@@ -6,7 +6,7 @@
 
 #include "backup/backup_controller.h"
 #include "backup/backup_kind.h"
-#include "backup/walk/object_news.h"
+#include "backup/object_news.h"
 #include "base/codes.h"
 #include "base/trace/trace.h"
 #include "filespace/attribute_updates.h"

@@ -4,9 +4,9 @@
 
 #include "backup/backup_controller.h"
 #include "backup/backup_kind.h"
+#include "backup/object_news.h"
 #include "backup/request_preparation.h"
 #include "backup/walk/listed_objects.h"
-#include "backup/walk/object_news.h"
 #include "base/codes.h"
 #include "base/trace/trace.h"
 #include "filespace/attribute_updates.h"

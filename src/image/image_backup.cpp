@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
+#include "backup/object_news.h"
 #include "backup/transactions/abort_handling.h"
 #include "backup/transactions/consumer_context.h"
 #include "backup/transactions/producer_context.h"
-#include "backup/walk/object_news.h"
 #include "base/answer.h"
 #include "base/codes.h"
 #include "base/files/log_file.h"

@@ -1,7 +1,7 @@
 #include "image/image_callback.h"
 
 #include "backup/backup_controller.h"
-#include "backup/walk/object_news.h"
+#include "backup/object_news.h"
 #include "base/codes.h"
 #include "base/messages/global_rc.h"
 #include "base/trace/trace.h"

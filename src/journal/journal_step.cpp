@@ -4,11 +4,11 @@
 #include <mutex>
 #include <set>
 
+#include "backup/object_news.h"
 #include "backup/transactions/consumer_context.h"
 #include "backup/transactions/producer_context.h"
 #include "backup/walk/changed_objects.h"
 #include "backup/walk/earlier_backups.h"
-#include "backup/walk/object_news.h"
 #include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/text/dates.h"

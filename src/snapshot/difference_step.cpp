@@ -4,11 +4,11 @@
 
 #include <algorithm>
 
+#include "backup/object_news.h"
 #include "backup/transactions/consumer_context.h"
 #include "backup/transactions/producer_context.h"
 #include "backup/walk/earlier_backups.h"
 #include "backup/walk/listed_objects.h"
-#include "backup/walk/object_news.h"
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
 #include "base/trace/trace_flags.h"

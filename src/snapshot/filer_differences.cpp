@@ -1,7 +1,7 @@
 #include "snapshot/filer_differences.h"
 
+#include "backup/object_news.h"
 #include "backup/staging.h"
-#include "backup/walk/object_news.h"
 #include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "backup/object_news.h"
 #include "backup/transactions/producer_context.h"
 #include "backup/walk/listed_objects.h"
-#include "backup/walk/object_news.h"
 #include "base/codes.h"
 #include "base/current.h"
 #include "base/files/log_file.h"

@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "backup/walk/object_news.h"
+#include "backup/object_news.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "session/session.h"

@@ -1,9 +1,9 @@
 #include "snapshot/snapshot_step.h"
 
 #include "backup/local_snapshots.h"
+#include "backup/object_news.h"
 #include "backup/transactions/consumer_context.h"
 #include "backup/transactions/producer_context.h"
-#include "backup/walk/object_news.h"
 #include "base/current.h"
 #include "session/session.h"
 #include "snapshot/codes.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "backup/backup_controller.h"
-#include "backup/walk/object_news.h"
+#include "backup/object_news.h"
 #include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/global_rc.h"

@@ -18,7 +18,7 @@
 #include <string_view>
 #include <vector>
 
-#include "backup/walk/file_kinds.h"
+#include "backup/file_kinds.h"
 #include "base/text/ds_date.h"
 #include "platform/snapshots/described_files.h"
 

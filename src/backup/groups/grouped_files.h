@@ -2,7 +2,7 @@
 // of theirs.
 #pragma once
 
-#include "backup/walk/file_kinds.h"
+#include "backup/file_kinds.h"
 
 namespace zar {
 

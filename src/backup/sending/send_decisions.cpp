@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "backup/codes.h"
-#include "backup/walk/object_news.h"
+#include "backup/object_news.h"
 #include "base/trace/trace.h"
 #include "object/file_names.h"
 #include "object/stubs.h"

@@ -6,8 +6,8 @@
 
 #include "backup/backup_controller.h"
 #include "backup/codes.h"
+#include "backup/object_news.h"
 #include "backup/walk/migrated_files.h"
-#include "backup/walk/object_news.h"
 #include "base/answer.h"
 #include "base/codes.h"
 #include "base/files/log_file.h"

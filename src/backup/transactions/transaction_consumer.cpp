@@ -1,10 +1,10 @@
 #include "backup/transactions/transaction_consumer.h"
 
 #include "backup/backup_kind.h"
+#include "backup/object_news.h"
 #include "backup/request_completion.h"
 #include "backup/transactions/abort_handling.h"
 #include "backup/transactions/commit_loop.h"
-#include "backup/walk/object_news.h"
 #include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"

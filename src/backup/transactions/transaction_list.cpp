@@ -5,9 +5,9 @@
 
 #include "backup/archive_request.h"
 #include "backup/codes.h"
+#include "backup/object_news.h"
 #include "backup/sending/send_decisions.h"
 #include "backup/sending/subfile_stage.h"
-#include "backup/walk/object_news.h"
 #include "base/codes.h"
 #include "base/trace/trace.h"
 #include "filedata/attributes/attribute_setting.h"

@@ -1,8 +1,8 @@
 #include "backup/walk/listed_objects.h"
 
 #include "backup/backup_kind.h"
+#include "backup/object_news.h"
 #include "backup/request_preparation.h"
-#include "backup/walk/object_news.h"
 #include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"

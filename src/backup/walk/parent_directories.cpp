@@ -3,9 +3,9 @@
 
 #include "backup/archive_request.h"
 #include "backup/groups/group_request.h"
+#include "backup/object_news.h"
 #include "backup/sending/sent_attributes.h"
 #include "backup/transactions/transaction_list.h"
-#include "backup/walk/object_news.h"
 #include "base/codes.h"
 #include "base/trace/trace.h"
 #include "filedata/attributes/attribute_reading.h"

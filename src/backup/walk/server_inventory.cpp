@@ -5,7 +5,7 @@
 
 #include "backup/backup_controller.h"
 #include "backup/groups/group_request.h"
-#include "backup/walk/object_news.h"
+#include "backup/object_news.h"
 #include "base/codes.h"
 #include "base/trace/instrumentation.h"
 #include "base/trace/trace.h"

@@ -1,9 +1,9 @@
 #include "image/groupware/groupware_kinds.h"
 
 #include "backup/backup_controller.h"
+#include "backup/object_news.h"
 #include "backup/transactions/abort_handling.h"
 #include "backup/transactions/consumer_context.h"
-#include "backup/walk/object_news.h"
 #include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "backup/object_news.h"
 #include "backup/transactions/abort_handling.h"
 #include "backup/transactions/consumer_context.h"
-#include "backup/walk/object_news.h"
 #include "base/codes.h"
 #include "base/trace/trace.h"
 #include "image/codes.h"

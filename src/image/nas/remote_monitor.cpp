@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "backup/backup_controller.h"
-#include "backup/walk/object_news.h"
+#include "backup/object_news.h"
 #include "base/codes.h"
 #include "base/current.h"
 #include "base/trace/trace.h"

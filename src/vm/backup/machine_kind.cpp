@@ -4,9 +4,9 @@
 
 #include "backup/backup_controller.h"
 #include "backup/codes.h"
+#include "backup/object_news.h"
 #include "backup/transactions/abort_handling.h"
 #include "backup/transactions/consumer_context.h"
-#include "backup/walk/object_news.h"
 #include "object/file_names.h"
 #include "platform/text/text.h"
 #include "settings/client_options.h"

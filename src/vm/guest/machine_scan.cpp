@@ -4,9 +4,9 @@
 #include <utility>
 
 #include "backup/codes.h"
+#include "backup/object_news.h"
 #include "backup/transactions/abort_handling.h"
 #include "backup/transactions/consumer_context.h"
-#include "backup/walk/object_news.h"
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
 #include "base/trace/trace.h"

@@ -1,5 +1,5 @@
 // Files are kinds like all others. What the base class does, is what files do.
-#include "backup/walk/file_kinds.h"
+#include "backup/file_kinds.h"
 
 #include "backup/sending/send_context.h"
 #include "backup/transactions/commit_loop.h"

@@ -1,4 +1,4 @@
-#include "backup/walk/object_news.h"
+#include "backup/object_news.h"
 
 #include <algorithm>
 
