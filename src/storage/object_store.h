@@ -23,7 +23,6 @@
 #include "storage/server_mark.h"
 #include "storage/server_messages.h"
 #include "storage/server_processes.h"
-#include "storage/verbs/streamed_restores.h"
 
 namespace zar {
 
@@ -57,7 +56,6 @@ public:
     OpenSessions sessions;
     ServerMessages messages;
     ServerProcesses processes{messages};
-    StreamedRestores restores;
     ServerMarks marks;
 
 private:

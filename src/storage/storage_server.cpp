@@ -22,6 +22,7 @@
 #include "storage/object_store.h"
 #include "storage/settings/settings_in_force.h"
 #include "storage/verbs/client_session.h"
+#include "storage/verbs/streamed_restores.h"
 
 namespace zar {
 
@@ -40,7 +41,7 @@ struct StorageServer::State {
             std::lock_guard lock(mutex);
             watching = watch;
         }
-        ClientSession session(client, store, settings, std::move(watching));
+        ClientSession session(client, store, restores, settings, std::move(watching));
         session.serve();
     }
 
@@ -83,6 +84,7 @@ struct StorageServer::State {
 
     std::mutex mutex;  // guards watch and, beside the clean-up, the acceptors
     ObjectStore store;
+    StreamedRestores restores;
     SettingsInForce settings;
     Watch watch;
     std::vector<std::unique_ptr<AcceptorObj>> acceptors;

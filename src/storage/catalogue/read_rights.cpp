@@ -5,8 +5,6 @@
 #include "base/codes.h"
 #include "platform/text/text.h"
 #include "platform/text/text_bytes.h"
-#include "session/session.h"
-#include "storage/verbs/client_session.h"
 
 namespace zar {
 namespace {
@@ -29,26 +27,32 @@ std::vector<std::uint8_t> pathBelow(const ObjectKey& directory) {
 
 }  // namespace
 
-Rc ReadRights::find(const ClientSession& session, ObjectCatalogue& catalogue, const TextValue& node) {
-    if (session.isOwnNode(node)) return find(session, catalogue, session.node);
-    std::u16string name;
-    if (cuExtractVchar(VF_NODE, node.wire(), name, session.line.textRules()).failed()) return rc::notFound;
-    StoredNode record;
-    if (const Rc rc = catalogue.findNode(toUtf8(name), record); rc.failed()) return rc;
-    return find(session, catalogue, record.id);
+bool Asker::isOwnNode(const TextValue& name) const {
+    if (name.empty()) return true;
+    std::u16string asked;
+    return cuExtractVchar(VF_NODE, name.wire(), asked, textRules).ok() && asked == nodeName;
 }
 
-Rc ReadRights::find(const ClientSession& session, ObjectCatalogue& catalogue, std::int64_t node) {
+Rc ReadRights::find(const Asker& asker, ObjectCatalogue& catalogue, const TextValue& node) {
+    if (asker.isOwnNode(node)) return find(asker, catalogue, asker.node);
+    std::u16string name;
+    if (cuExtractVchar(VF_NODE, node.wire(), name, asker.textRules).failed()) return rc::notFound;
+    StoredNode record;
+    if (const Rc rc = catalogue.findNode(toUtf8(name), record); rc.failed()) return rc;
+    return find(asker, catalogue, record.id);
+}
+
+Rc ReadRights::find(const Asker& asker, ObjectCatalogue& catalogue, std::int64_t node) {
     node_ = 0;
     fileSpaces_.clear();
     grants_.clear();
     SqlDatabase& sql = catalogue.sql();
     Rc rc;
     const auto shutOut =
-        sql.value(rc, "SELECT 1 FROM nodes WHERE id IN (?, ?) AND locked <> 0", session.node, session.agent);
+        sql.value(rc, "SELECT 1 FROM nodes WHERE id IN (?, ?) AND locked <> 0", asker.node, asker.agent);
     if (shutOut) return rc::notFound;
-    own_ = node == session.node;
-    if (rc.ok() && !own_) rc = readGrants(session, sql, node);
+    own_ = node == asker.node;
+    if (rc.ok() && !own_) rc = readGrants(asker, sql, node);
     if (rc.failed()) return rc;
     SqlRows rows = sql.query("SELECT id FROM fileSpaces WHERE node = ? ORDER BY id", node);
     while (rows.next()) fileSpaces_.push_back(rows.number<std::uint32_t>(0));
@@ -56,8 +60,8 @@ Rc ReadRights::find(const ClientSession& session, ObjectCatalogue& catalogue, st
     return rows.result();
 }
 
-Rc ReadRights::readGrants(const ClientSession& session, SqlDatabase& sql, std::int64_t node) {
-    const std::string reader = toUtf8(session.nodeName), user = toUtf8(session.signedOnAs.client.owner);
+Rc ReadRights::readGrants(const Asker& asker, SqlDatabase& sql, std::int64_t node) {
+    const std::string reader = toUtf8(asker.nodeName), user = toUtf8(asker.owner);
     SqlRows rows = sql.query(
         "SELECT repository, fileSpace, path, name, reader, owner FROM accessRules WHERE node = ?", node);
     while (rows.next()) {

@@ -1,12 +1,13 @@
-// Which objects a session may read: those of its own node, and what other nodes let it see. Whatever
+// Which objects somebody may read: those of his own node, and what other nodes let him see. Whatever
 // names an object, or answers with one, asks here before.
 //
 //     ReadRights rights;
-//     if (Rc rc = rights.find(session, *catalogue, question.node); rc.failed()) return ...;
+//     if (Rc rc = rights.find(session.asker(), *catalogue, question.node); rc.failed()) return ...;
 //     for each version: if (rights.sees(version.name)) answer(version);
 #pragma once
 
 #include <cstdint>
+#include <string>
 #include <vector>
 
 #include "base/rc.h"
@@ -16,14 +17,24 @@
 
 namespace zar {
 
-class ClientSession;
+// Who asks: what he may read depends on it.
+struct Asker {
+    std::int64_t node = 0;    // whose objects are meant
+    std::int64_t agent = 0;   // the node that has signed on: the same, or one that acts for it
+    std::u16string nodeName;  // of the first
+    std::u16string owner;     // the user there
+    TextRules textRules;      // of the names that are sent
+
+    // An empty name is the own node.
+    bool isOwnNode(const TextValue& name) const;
+};
 
 class ReadRights {
 public:
-    // An empty name is the session's own node. rc::notFound for a node that does not exist, or that lets the
-    // session see nothing: the two can't be told apart from outside. So it is for who is locked by now.
-    Rc find(const ClientSession& session, ObjectCatalogue& catalogue, const TextValue& node);
-    Rc find(const ClientSession& session, ObjectCatalogue& catalogue, std::int64_t node);
+    // An empty name is the asker's own node. rc::notFound for a node that does not exist, or that lets the
+    // asker see nothing: the two can't be told apart from outside. So it is for who is locked by now.
+    Rc find(const Asker& asker, ObjectCatalogue& catalogue, const TextValue& node);
+    Rc find(const Asker& asker, ObjectCatalogue& catalogue, std::int64_t node);
 
     std::int64_t node() const { return node_; }
     // An object of this node, and of no other.
@@ -38,7 +49,7 @@ private:
         NamePattern path, name;
     };
 
-    Rc readGrants(const ClientSession& session, SqlDatabase& sql, std::int64_t node);
+    Rc readGrants(const Asker& asker, SqlDatabase& sql, std::int64_t node);
 
     std::int64_t node_ = 0;
     bool own_ = false;

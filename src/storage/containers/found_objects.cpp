@@ -1,9 +1,6 @@
 #include "storage/containers/found_objects.h"
 
 #include "base/codes.h"
-#include "session/session.h"
-#include "storage/catalogue/read_rights.h"
-#include "storage/verbs/client_session.h"
 
 namespace zar {
 
@@ -26,12 +23,12 @@ Rc FoundObjects::find(ObjectCatalogue& catalogue, std::uint64_t id, Place& place
     if (const Rc rc = catalogue.findFileSpace(itsFileSpace, fileSpace); rc.failed()) return rc;
     // Asked for each object of another node: what it lets others read may change at any time.
     ReadRights rights;
-    if (const Rc rc = rights.find(session_, catalogue, fileSpace.node); rc.failed())
+    if (const Rc rc = rights.find(asker_, catalogue, fileSpace.node); rc.failed())
         return rc == rc::notFound ? rc::accessDenied : rc;
     SqlRows object = catalogue.sql().query("SELECT * FROM objects WHERE id = ?", id);
     if (!object.next()) return object.result().failed() ? object.result() : rc::notFound;
     if (!rights.sees(readVersion(object).name)) return rc::accessDenied;
-    if (fileSpace.node == session_.node) fileSpace_ = itsFileSpace;
+    if (fileSpace.node == asker_.node) fileSpace_ = itsFileSpace;
     return {};
 }
 

@@ -2,17 +2,17 @@
 #pragma once
 
 #include <cstdint>
+#include <utility>
 
 #include "base/rc.h"
 #include "storage/catalogue/catalogue.h"
+#include "storage/catalogue/read_rights.h"
 
 namespace zar {
 
-class ClientSession;
-
 class FoundObjects {
 public:
-    explicit FoundObjects(ClientSession& session) : session_(session) {}
+    explicit FoundObjects(Asker asker) : asker_(std::move(asker)) {}
 
     struct Place {
         StoredStream stream;
@@ -24,7 +24,7 @@ public:
     Rc find(ObjectCatalogue& catalogue, std::uint64_t id, Place& place);
 
 private:
-    ClientSession& session_;
+    const Asker asker_;
     std::uint32_t fileSpace_ = 0;  // known to be the node's
 };
 

@@ -6,10 +6,9 @@
 
 #include "base/codes.h"
 #include "session/codes.h"
-#include "session/session.h"
 #include "storage/catalogue/packed_bytes.h"
 #include "storage/containers/stored_verbs.h"
-#include "storage/verbs/client_session.h"
+#include "storage/object_store.h"
 #include "wire/data_verbs.h"
 #include "wire/verb_reader.h"
 
@@ -44,7 +43,7 @@ Rc PartReader::open(std::uint64_t id) {
         // It may have been deleted since, or be no longer for this node.
         CataloguePool::Lease catalogue;
         FoundObjects::Place now;
-        Rc rc = session_.store.catalogues.borrow(catalogue);
+        Rc rc = store_.catalogues.borrow(catalogue);
         if (rc.ok()) rc = found_.find(*catalogue, id, now);
         if (rc.failed()) return rc;
     }
@@ -78,7 +77,7 @@ void PartReader::add(Object& object, Segment::In in, std::uint64_t at, std::uint
 
 Rc PartReader::load(std::uint64_t id) {
     CataloguePool::Lease catalogue;
-    if (const Rc rc = session_.store.catalogues.borrow(catalogue); rc.failed()) return rc;
+    if (const Rc rc = store_.catalogues.borrow(catalogue); rc.failed()) return rc;
     Object object;
     object.id = id;
     Rc rc;
@@ -152,7 +151,7 @@ Rc PartReader::addOwnBytes(Object& object) {
 Rc PartReader::checkAll(Object& object) {
     const StoredStream& stream = object.place.stream;
     ContainerStore::Reader reader;
-    if (const Rc rc = reader.open(session_.store.containers, stream); rc.failed()) return rc;
+    if (const Rc rc = reader.open(store_.containers, stream); rc.failed()) return rc;
     std::uint32_t crc = 0;
     std::uint64_t read = 0;
     StoredVerbs verbs(stream.sent(), [&](std::span<std::uint8_t> room) {
@@ -205,7 +204,7 @@ Rc PartReader::read(std::uint64_t offset, std::span<std::uint8_t> room) {
     const Rc last = readOnce(offset, room);
     if (last.failed()) {
         CataloguePool::Lease catalogue;
-        if (session_.store.catalogues.borrow(catalogue).ok()) {
+        if (store_.catalogues.borrow(catalogue).ok()) {
             (void)catalogue->noteDamage(id);
             if (badPiece_ != 0) (void)notePieceDamage(catalogue->sql(), badPiece_, true);
         }
@@ -350,15 +349,9 @@ Rc PartReader::readStored(std::uint32_t container, std::uint64_t position, std::
     FileHandle& file = containers_[container];
     if (!file.isOpen()) {
         ContainerMark mark;
-        if (const Rc rc = session_.store.containers.openToRead(container, file, mark); rc.failed()) return rc;
+        if (const Rc rc = store_.containers.openToRead(container, file, mark); rc.failed()) return rc;
     }
     return readAt(file, position, room);
-}
-
-// A session has none until it reads parts.
-PartReader& ClientSession::parts() {
-    if (!parts_) parts_ = std::make_shared<PartReader>(*this);
-    return *parts_;
 }
 
 }  // namespace zar

@@ -22,9 +22,11 @@
 
 namespace zar {
 
+class ObjectStore;
+
 class PartReader {
 public:
-    explicit PartReader(ClientSession& session) : session_(session), found_(session) {}
+    PartReader(ObjectStore& store, Asker asker) : store_(store), found_(std::move(asker)) {}
 
     // The object that is read from now on. The failures are those of FoundObjects.
     Rc open(std::uint64_t id);
@@ -82,7 +84,7 @@ private:
     Rc readStored(std::uint32_t container, std::uint64_t position, std::span<std::uint8_t> room);
     void forgetOthers();
 
-    ClientSession& session_;
+    ObjectStore& store_;
     FoundObjects found_;
     std::list<Object> objects_;  // the one that was read last is the first
     std::map<std::uint64_t, std::list<Object>::iterator> byId_;

@@ -7,10 +7,10 @@
 
 #include "base/codes.h"
 #include "session/session.h"
-#include "storage/catalogue/inserted_versions.h"
 #include "storage/catalogue/object_query.h"
 #include "storage/catalogue/read_rights.h"
 #include "storage/verbs/client_session.h"
+#include "storage/verbs/inserted_versions.h"
 #include "storage/verbs/verb_families.h"
 #include "wire/archive_verbs.h"
 #include "wire/backup_verbs.h"
@@ -87,7 +87,7 @@ Rc sendArchives(ClientSession& session, const verb::ArchQry& question, std::uint
     CataloguePool::Lease catalogue;
     ReadRights rights;
     Rc rc = session.store.catalogues.borrow(catalogue);
-    if (rc.ok()) rc = rights.find(session, *catalogue, question.node);
+    if (rc.ok()) rc = rights.find(session.asker(), *catalogue, question.node);
     if (rc.ok() && question.fsID != 0 && !rights.seesFileSpace(question.fsID)) rc = rc::notFound;
 
     ObjectFilter filter;
@@ -147,7 +147,7 @@ Rc descriptions(ClientSession& session, const ReceivedVerb& verb) {
     CataloguePool::Lease catalogue;
     ReadRights rights;
     Rc rc = session.store.catalogues.borrow(catalogue);
-    if (rc.ok()) rc = rights.find(session, *catalogue, question.node);
+    if (rc.ok()) rc = rights.find(session.asker(), *catalogue, question.node);
     if (rc.failed())
         return session.endQuestion(rc == rc::notFound ? abortReason::noMatch : abortReason::of(rc));
 

@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "base/codes.h"
-#include "storage/catalogue/inserted_versions.h"
 #include "storage/verbs/change_run.h"
+#include "storage/verbs/inserted_versions.h"
 #include "storage/verbs/verb_families.h"
 #include "wire/all_verbs.h"
 

@@ -14,6 +14,7 @@
 #include "session/codes.h"
 #include "storage/catalogue/groups_in_use.h"
 #include "storage/catalogue/node_keys.h"
+#include "storage/containers/part_reader.h"
 #include "storage/processor_share.h"
 #include "storage/verbs/verb_families.h"
 #include "storage/verbs/wanted_events.h"
@@ -30,10 +31,11 @@ bool signsOff(const ReceivedVerb& verb) {
 
 }  // namespace
 
-ClientSession::ClientSession(CommObject& line, ObjectStore& store, SettingsInForce& settingsInForce,
-                             VerbWatch watch)
+ClientSession::ClientSession(CommObject& line, ObjectStore& store, StreamedRestores& restores,
+                             SettingsInForce& settingsInForce, VerbWatch watch)
     : line(line),
       store(store),
+      restores(restores),
       settings(settingsInForce.current()),
       watch_(std::move(watch)),
       administration_(store, settingsInForce) {}
@@ -147,10 +149,13 @@ void ClientSession::log(const std::u16string& line) {
     if (store.sessions.mayLog(administrator_ != 0 ? administrator_ : agent)) (void)errorLogWrite(line);
 }
 
-bool ClientSession::isOwnNode(const TextValue& name) const {
-    if (name.empty()) return true;
-    std::u16string asked;
-    return cuExtractVchar(VF_NODE, name.wire(), asked, line.textRules()).ok() && asked == nodeName;
+Asker ClientSession::asker() const {
+    return {node, agent, nodeName, signedOnAs.client.owner, line.textRules()};
+}
+
+PartReader& ClientSession::parts() {
+    if (!parts_) parts_ = std::make_shared<PartReader>(store, asker());
+    return *parts_;
 }
 
 Rc ClientSession::actFor(std::u16string_view name) {

@@ -14,6 +14,7 @@
 #include "base/rc.h"
 #include "session/transport/comm_object.h"
 #include "storage/admin/administration.h"
+#include "storage/catalogue/read_rights.h"
 #include "storage/object_store.h"
 #include "storage/settings/storage_settings.h"
 #include "storage/verb_watch.h"
@@ -24,10 +25,12 @@
 namespace zar {
 
 class PartReader;
+class StreamedRestores;
 
 class ClientSession final : private SignOnPolicy {
 public:
-    ClientSession(CommObject& line, ObjectStore& store, SettingsInForce& settingsInForce, VerbWatch watch);
+    ClientSession(CommObject& line, ObjectStore& store, StreamedRestores& restores,
+                  SettingsInForce& settingsInForce, VerbWatch watch);
 
     // Returns when the client has signed off, or is gone, or has sent what makes no sense.
     void serve();
@@ -35,6 +38,7 @@ public:
     // --- For handlers ---
     CommObject& line;
     ObjectStore& store;
+    StreamedRestores& restores;
     const std::shared_ptr<const StorageSettings> settings;
     ServerSession signedOnAs;
     std::int64_t node = 0;    // whose objects are meant; 0 while one registers
@@ -46,8 +50,8 @@ public:
     Rc receive(ReceivedVerb& verb);
     // Answers a question's end and closes the transaction that it stood in.
     Rc endQuestion(std::uint16_t reason);
-    // Whether a question may ask for this node; an empty name is the session's own.
-    bool isOwnNode(const TextValue& name) const;
+    // As those know it who decide what it may read.
+    Asker asker() const;
 
     // Into the error log, unless this node has filled it enough.
     void log(const std::u16string& line);

@@ -63,7 +63,7 @@ Rc fileSpaces(ClientSession& session, const ReceivedVerb& verb) {
     ReadRights rights;
     std::vector<StoredFileSpace> all;
     Rc rc = session.store.catalogues.borrow(catalogue);
-    if (rc.ok()) rc = rights.find(session, *catalogue, question.node);
+    if (rc.ok()) rc = rights.find(session.asker(), *catalogue, question.node);
     if (rc == rc::notFound) return session.endQuestion(abortReason::noMatch);
     if (rc.ok()) rc = catalogue->listFileSpaces(rights.node(), all);
     if (rc.failed()) return session.endQuestion(abortReason::of(rc));

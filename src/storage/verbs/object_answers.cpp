@@ -98,7 +98,7 @@ Rc answerObjects(ClientSession& session, const TextValue& node, ObjectFilter fil
     Rc rc = session.store.catalogues.borrow(catalogue);
     std::optional<SqlMoment> moment;  // ends before the client takes its time
     if (rc.ok()) moment.emplace(catalogue->sql());
-    if (rc.ok()) rc = rights.find(session, *catalogue, node);
+    if (rc.ok()) rc = rights.find(session.asker(), *catalogue, node);
     // 0 asks for all file spaces, which only a leader or an id can narrow down.
     const bool mayAsk =
         filter.fileSpace != 0 ? rights.seesFileSpace(filter.fileSpace) : filter.leader != 0 || filter.id != 0;
@@ -174,7 +174,7 @@ Rc answerDefunct(ClientSession& session, const verb::BackQryEnhanced3& question)
     ReadRights rights;
     std::vector<ThinnedVersions::File> files;
     Rc rc = session.store.catalogues.borrow(catalogue);
-    if (rc.ok()) rc = rights.find(session, *catalogue, question.node);
+    if (rc.ok()) rc = rights.find(session.asker(), *catalogue, question.node);
     if (rc.ok() && !rights.seesFileSpace(question.fsID)) rc = rc::notFound;
     if (rc.ok()) rc = ThinnedVersions(catalogue->sql()).find(filterOf(question), files);
     if (rc == rc::notFound) return session.endQuestion(abortReason::noMatch);
@@ -289,7 +289,7 @@ Rc reconciliationQuery(ClientSession& session, const ReceivedVerb& verb) {
     CataloguePool::Lease catalogue;
     ReadRights rights;
     Rc rc = session.store.catalogues.borrow(catalogue);
-    if (rc.ok()) rc = rights.find(session, *catalogue, question.node);
+    if (rc.ok()) rc = rights.find(session.asker(), *catalogue, question.node);
     if (rc.ok() && !rights.seesFileSpace(question.fsID)) rc = rc::notFound;
     if (rc == rc::notFound ||
         (question.action != reconcileAction::remove && question.action != reconcileAction::restore))

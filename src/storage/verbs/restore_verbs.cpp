@@ -8,9 +8,10 @@
 #include "base/codes.h"
 #include "session/session.h"
 #include "storage/catalogue/read_rights.h"
-#include "storage/containers/retrieval.h"
 #include "storage/verbs/client_session.h"
 #include "storage/verbs/restore_questions.h"
+#include "storage/verbs/retrieval.h"
+#include "storage/verbs/streamed_restores.h"
 #include "storage/verbs/verb_families.h"
 #include "wire/all_verbs.h"
 
@@ -195,7 +196,7 @@ Rc noQueryRestore(ClientSession& session, const ReceivedVerb& verb) {
     if (const Rc rc = verb.read(request); rc.failed()) return rc;
     const Seconds started = secondsOf(request.timeStamp);
     CataloguePool::Lease catalogue;
-    StreamedRestores& restores = session.store.restores;
+    StreamedRestores& restores = session.restores;
     Rc rc = session.store.catalogues.borrow(catalogue);
     if (rc.ok() && request.restart == restorePhase::ended) {
         // What can't be removed now goes after a week: the restore is over in any case.
@@ -211,7 +212,7 @@ Rc noQueryRestore(ClientSession& session, const ReceivedVerb& verb) {
     if (!first || readVerb(*first, asked).failed()) return endStream(session, abortReason::cannotRestart);
 
     ReadRights rights;
-    rc = rights.find(session, *catalogue, asked.node);
+    rc = rights.find(session.asker(), *catalogue, asked.node);
     if (rc.ok() && !rights.seesFileSpace(asked.fsID)) rc = rc::notFound;
     if (rc.failed())
         return endStream(session, rc == rc::notFound ? abortReason::noMatch : abortReason::of(rc));
@@ -236,7 +237,7 @@ Rc restoreQuery(ClientSession& session, const ReceivedVerb&) {
     CataloguePool::Lease catalogue;
     std::vector<StreamedRestores::Interrupted> restores;
     Rc rc = session.store.catalogues.borrow(catalogue);
-    if (rc.ok()) rc = session.store.restores.list(*catalogue, session.node, restores);
+    if (rc.ok()) rc = session.restores.list(*catalogue, session.node, restores);
     if (rc.failed()) return session.endQuestion(abortReason::of(rc));
     for (const StreamedRestores::Interrupted& restore : restores) {
         const auto view = VerbView::of(restore.request);
@@ -269,7 +270,7 @@ Rc cancelRestore(ClientSession& session, const ReceivedVerb& verb) {
     if (const Rc rc = verb.read(question); rc.failed()) return rc;
     CataloguePool::Lease catalogue;
     Rc rc = session.store.catalogues.borrow(catalogue);
-    if (rc.ok()) rc = session.store.restores.end(*catalogue, session.node, secondsOf(question.restStartTime));
+    if (rc.ok()) rc = session.restores.end(*catalogue, session.node, secondsOf(question.restStartTime));
     return session.endQuestion(rc.ok() ? 0 : abortReason::of(rc));
 }
 

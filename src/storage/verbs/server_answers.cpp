@@ -80,10 +80,10 @@ Rc policySet(ClientSession& session, const ReceivedVerb& verb) {
     Question question;
     if (const Rc rc = verb.read(question); rc.failed()) return rc;
     // Whoever may read another node's objects sees their classes.
-    if (!session.isOwnNode(question.node)) {
+    if (!session.asker().isOwnNode(question.node)) {
         CataloguePool::Lease catalogue;
         Rc rc = session.store.catalogues.borrow(catalogue);
-        if (rc.ok()) rc = ReadRights().find(session, *catalogue, question.node);
+        if (rc.ok()) rc = ReadRights().find(session.asker(), *catalogue, question.node);
         if (rc.failed()) return session.endQuestion(abortReason::noMatch);
     }
     const Rc rc = sendItems(psqWritePolicyData(session.settings->policy), [&](ByteView piece) {

@@ -7,9 +7,9 @@
 #include "base/codes.h"
 #include "platform/text/text.h"
 #include "session/session.h"
-#include "storage/containers/retrieval.h"
 #include "storage/verbs/client_session.h"
 #include "storage/verbs/restore_questions.h"
+#include "storage/verbs/retrieval.h"
 #include "storage/verbs/verb_families.h"
 #include "wire/all_verbs.h"
 #include "wire/name_pattern.h"
@@ -200,7 +200,7 @@ public:
 
     Rc find(ObjectCatalogue& catalogue, const TextValue& name) {
         if (!session_.signedOnAs.client.administrator)
-            return session_.isOwnNode(name) ? rc::success : rc::notFound;
+            return session_.asker().isOwnNode(name) ? rc::success : rc::notFound;
         if (!session_.mayAdminister()) return rc::accessDenied;
         std::u16string asked;
         if (const Rc rc = cuExtractVchar(VF_NODE, name.wire(), asked, session_.line.textRules()); rc.failed())

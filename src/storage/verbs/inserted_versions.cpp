@@ -1,4 +1,4 @@
-#include "storage/catalogue/inserted_versions.h"
+#include "storage/verbs/inserted_versions.h"
 
 #include "session/session.h"
 #include "session/sign_on/password_cipher.h"

@@ -13,9 +13,9 @@
 #include "storage/catalogue/packed_bytes.h"
 #include "storage/containers/found_objects.h"
 #include "storage/containers/piece_reader.h"
-#include "storage/containers/retrieval.h"
 #include "storage/containers/stored_verbs.h"
 #include "storage/verbs/client_session.h"
+#include "storage/verbs/retrieval.h"
 #include "storage/verbs/verb_families.h"
 #include "wire/all_verbs.h"
 
@@ -269,7 +269,7 @@ private:
     ContainerStore::Reader reader_;
     PieceReader pieces_{session_.store.containers};
     std::vector<std::uint8_t> unpacked_;  // stream of the object at hand
-    FoundObjects found_{session_};
+    FoundObjects found_{session_.asker()};
 };
 
 Rc retrieve(ClientSession& session, const ReceivedVerb& verb) {
