@@ -18,6 +18,7 @@
 #include "platform/snapshots/snapshot_set.h"
 #include "session/session.h"
 #include "settings/client_options.h"
+#include "settings/current_options.h"
 #include "snapshot/filer_differences.h"
 #include "snapshot/snapshot_control.h"
 #include "system/codes.h"
@@ -67,6 +68,7 @@ bool BaIsSnapshotFeatureReady(SnapshotProvider provider, const baSpec& spec, Rc&
     if (provider != SnapshotProvider::vss) return true;
     const std::vector<std::string> places = linuxPathsOf(readPlaces(spec));
     SnapshotSet trial;
+    if (optGetCurrentOptions()->vssUseSystemProvider) trial.withoutHardware();
     if (isLocal(spec.extras.find<SnapshotRequest>()->destination)) trial.keep(newVersion);
     return !places.empty() && trial.add(fmGetRealVolume(spec.fileSpec), places) == 0;
 }

@@ -42,7 +42,7 @@ struct Set {
 struct OneVolume {
     std::shared_ptr<Set> set;
     std::size_t index = 0;  // in the set
-    std::u16string preCommand, postCommand, error;
+    std::u16string preCommand, postCommand;
     bool ended = false;
     bool ofWriters = false;  // who backs up databases as wholes tells of each what became of it
 };
@@ -174,6 +174,15 @@ std::int16_t postStart(std::uint32_t handle, SnapInformation* information) {
     return runCommand(handle, information, true);
 }
 
+// What people should know of file systems that could keep snapshots.
+std::u16string remarkOn(const std::vector<MissingSnapshot>& missing) {
+    std::u16string text;
+    for (const MissingSnapshot& one : missing)
+        text += formatText(u"There is no snapshot of %s: %s\n", one.directory.empty() ? "/" : one.directory,
+                           one.why);
+    return text;
+}
+
 // What people should know of a snapshot that was taken.
 std::u16string remarkOn(const Snapshot& snapshot, bool ofWriters) {
     std::u16string text;
@@ -192,7 +201,6 @@ std::u16string remarkOn(const Snapshot& snapshot, bool ofWriters) {
         text += formatText(u"%sOther files are read one after another: %s %s no snapshots.\n",
                            snapshot.copied > 0 ? u"Databases in use are backed up whole. " : u"", live,
                            types.size() == 1 ? u"has" : u"have");
-    if (!text.empty()) text.pop_back();
     return text;
 }
 
@@ -208,7 +216,6 @@ std::int16_t start(std::uint32_t handle, SnapInformation* information) {
     if (!volume) return invalid;
     if (const std::int16_t code = take(*volume->set)) return code;
     const Snapshot& snapshot = volume->set->snapshots.snapshots()[volume->index];
-    volume->error = remarkOn(snapshot, volume->ofWriters);
     const bool fits =
         putText(information->volumeName, snapshot.device) &&
         putText(information->snapshotName, toUtf16(volume->set->snapshots.id())) &&
@@ -262,11 +269,24 @@ std::int16_t cancel(std::uint32_t handle, std::uint32_t) {
 std::int16_t getError(std::uint32_t handle, SnapErrorInfo* info) {
     const std::shared_ptr<OneVolume> volume = provider().volume(handle);
     if (!volume) return good;
-    putText(info->text, volume->error.substr(0, std::size(info->text) - 1));
-    // Who backs up databases as wholes judges each by itself.
-    const std::vector<Snapshot>& taken = volume->set->snapshots.snapshots();
-    if (!volume->ofWriters && volume->index < taken.size() && !taken[volume->index].restless.empty())
-        info->code = failed;
+    const SnapshotSet& set = volume->set->snapshots;
+    if (volume->index >= set.volumes()) return good;
+    const std::vector<MissingSnapshot>& missing = set.missing(volume->index);
+    std::u16string text = remarkOn(missing);
+    if (volume->index < set.snapshots().size()) {
+        const Snapshot& snapshot = set.snapshots()[volume->index];
+        if (!missing.empty())
+            text +=
+                u"What is there is read while programs write to it. 'SNAPSHOTPROVIDERFS NONE' in zar.opt "
+                u"does "
+                u"without snapshots, and without this warning.\n";
+        text += remarkOn(snapshot, volume->ofWriters);
+        // Who backs up databases as wholes judges each by itself.
+        if (!volume->ofWriters && !snapshot.restless.empty()) info->code = failed;
+    }
+    if (!missing.empty()) info->code = lost;
+    if (!text.empty()) text.pop_back();
+    putText(info->text, text.substr(0, std::size(info->text) - 1));
     return good;
 }
 

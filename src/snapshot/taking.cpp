@@ -69,8 +69,9 @@ void warn(baProducerCtx& ctx, std::u16string_view text) {
         nlOutputMsg(Severity::W, std::u16string(text) + u'\n');
 }
 
-// What people shall know of the snapshots, once.
-void tellRemarks(baProducerCtx& ctx, const QzcPISnapshot& manager) {
+// What people shall know of the snapshots, once. rc::snapshotLost when one is missing.
+Rc tellRemarks(baProducerCtx& ctx, const QzcPISnapshot& manager) {
+    Rc missing;
     for (const SnapControlPtr& record : manager.records()) {
         const auto [rc, remark] = manager.getSnapshotErrorInfo(record->snapHandle);
         if (record->snapState == SnapState::none || remark.empty()) continue;
@@ -78,7 +79,9 @@ void tellRemarks(baProducerCtx& ctx, const QzcPISnapshot& manager) {
             baSendStatusText(ctx, remark);
         else
             warn(ctx, remark);
+        if (rc == rc::snapshotLost) missing = rc;
     }
+    return missing;
 }
 
 // A command of people may take long: they hear what is waited for.
@@ -119,11 +122,12 @@ Rc BaStartSnapshot(baProducerCtx& ctx, const SnapshotRequest& own) {
     tellCommand(ctx, MessageNumber(1791), optGetCurrentOptions()->postSnapshotCmd);
     const Rc after = manager.postStartSnapshot(answered);
     if (after.failed()) (void)errorLogWrite(nlMsgTextW(1792, answered));
+    const Rc missing = tellRemarks(ctx, manager);
     if (started.failed()) return started;
     if (after.failed() && !(after == rc::commandAfterFailed && requestor)) return after;
     if (const Rc rc = BaWaitForVssWriters(ctx, requestor, manager); rc.failed()) return rc;
-    tellRemarks(ctx, manager);
-    return {};
+    // Writers copy what they have. Who has asked for a snapshot gets no less.
+    return own.mustHave && !requestor && missing.failed() ? rc::snapshotFailed : Rc();
 }
 
 // The first request takes the snapshots for all.
@@ -218,8 +222,7 @@ Rc baHandleSnapshot(baProducerCtx& ctx, baSpec& spec) {
     if (!mayGoOn) return rc;
     if (lacksVersion && rc == rc::noFreeDisk) warn(ctx, nlMsgTextW(24487));
     fmSetSpecUseVolAlias(spec.fileSpec, false);
-    if (rc != rc::snapshotLost && !lacksVersion)
-        baSendStatusText(ctx, nlMsgTextW(1377, fmGetRealFsName(spec.fileSpec)));
+    if (rc != rc::snapshotLost && !lacksVersion) warn(ctx, nlMsgTextW(1377, fmGetRealFsName(spec.fileSpec)));
     *own = {};
     return {};
 }

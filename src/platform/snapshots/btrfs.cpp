@@ -9,9 +9,11 @@
 #include <filesystem>
 #include <map>
 #include <set>
+#include <sstream>
 
 #include "platform/errors.h"
 #include "platform/files/names_in.h"
+#include "platform/machine.h"
 #include "platform/snapshots/btrfs_differences.h"
 #include "platform/snapshots/btrfs_revert.h"
 #include "platform/snapshots/btrfs_subvolumes.h"
@@ -49,6 +51,25 @@ std::string nameOf(const Descriptor& top, const std::string& device) {
     return std::string(byId) + guidText(facts.fsid);
 }
 
+// Whether there is nothing but swap files in use. Such a subvolume can't be copied.
+bool isForSwap(const Descriptor& top, const std::string& subvolume) {
+    std::string table;
+    if (readWholeFile("/proc/swaps", table) != 0 || table.find(" file") == table.npos) return false;
+    const Descriptor folder = openIn(top, subvolume);
+    if (!folder.open()) return false;
+    const std::string place = "/proc/self/fd/" + std::to_string(folder.number()) + "/";
+    std::error_code error;
+    const std::vector<std::string> names = namesIn(place, error);
+    return !names.empty() && std::ranges::all_of(names, [&](const std::string& name) {
+        std::istringstream lines(table);
+        for (std::string line; std::getline(lines, line);)
+            if (std::filesystem::equivalent(place + name,
+                                            wordOfMounts(line.substr(0, line.find_first_of(" \t"))), error))
+                return true;
+        return false;
+    });
+}
+
 // The deepest subvolume that holds a path.
 const Subvolume& holderOf(const std::vector<Subvolume>& subvolumes, std::string_view path) {
     const Subvolume* best = &subvolumes.front();
@@ -83,10 +104,10 @@ std::vector<Piece> BtrfsMaker::plan(const MountedFileSystem& mount, const Wanted
     std::vector<Piece> pieces;
     const auto add = [&](const Subvolume& subvolume, std::string part, std::string at) {
         Piece piece{"btrfs", fileSystem, subvolume.path, "", std::move(part), std::move(at)};
-        if (subvolume.readOnly)
+        if (subvolume.readOnly || isForSwap(top, subvolume.path))
             piece.maker.clear();
         else
-            piece.copy = store + "/" + wanted.id + "/" + std::to_string(wanted.drive * 10000 + pieces.size());
+            piece.copy = store + "/" + wanted.id + "/" + std::to_string(wanted.number + pieces.size());
         pieces.push_back(std::move(piece));
     };
     // The drive may begin in the middle of what is mounted.
@@ -136,6 +157,11 @@ DWORD BtrfsMaker::take(const Piece& piece) {
     const Descriptor top = openNewMount(topOf(piece.device, false));
     if (!top.open()) return errorFromErrno(errno);
     return snapshotSubvolume(top, piece.of, piece.copy, true);
+}
+
+std::string BtrfsMaker::whyNot(DWORD error) {
+    return error == ERROR_SHARING_VIOLATION ? "A swap file in it is in use, and needs a subvolume of its own."
+                                            : SnapshotMaker::whyNot(error);
 }
 
 DWORD BtrfsMaker::place(const Piece& piece, const std::string& at) {

@@ -14,6 +14,7 @@ public:
     std::string diskOf(const Piece& piece) override;
     DWORD begin(const SetRecord& record) override;
     DWORD take(const Piece& piece) override;
+    std::string whyNot(DWORD error) override;
     DWORD place(const Piece& piece, const std::string& at) override;
     DWORD remove(const Piece& piece) override;
     DWORD bringBack(const Piece& piece) override;

@@ -99,7 +99,7 @@ std::vector<Piece> CloneMaker::plan(const MountedFileSystem& mount, const Wanted
     std::vector<Piece> pieces = {{"", device, "", "", "", mount.directory}};
     const std::string folder = mount.directory + std::string(snapshotStore) + "/" + wanted.id + "/";
     const auto add = [&](const std::string& live) {
-        const std::string number = std::to_string(wanted.drive * 10000 + pieces.size());
+        const std::string number = std::to_string(wanted.number + pieces.size());
         pieces.push_back({std::string(name()), device, live, folder + number, "", live});
     };
     for (const std::string& one : wanted.folders)

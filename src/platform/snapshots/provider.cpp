@@ -7,6 +7,8 @@
 #include <algorithm>
 #include <filesystem>
 #include <set>
+#include <sstream>
+#include <utility>
 
 #include "platform/errors.h"
 #include "platform/machine.h"
@@ -43,7 +45,7 @@ bool hasFile(const std::string& device, const std::string& name) {
                                                        F_OK) == 0;
 }
 
-// A copy is called "ID-DRIVE TYPE DIRECTORY": by its set, the drive's number there, the file system's type
+// A copy is called "ID-NUMBER TYPE DIRECTORY": by its set, its number there, the file system's type
 // and where that was mounted.
 struct CopyName {
     explicit CopyName(const std::string& copy) {
@@ -89,7 +91,7 @@ std::vector<Piece> ProviderMaker::plan(const MountedFileSystem& mount, const Wan
         if (!isDisk(mount.source, name)) continue;
         const bool inside = isBelow(wanted.directory, mount.directory);
         return {{name_, mount.source, name,
-                 wanted.id + "-" + std::to_string(wanted.drive) + " " + mount.type + " " + mount.directory,
+                 wanted.id + "-" + std::to_string(wanted.number) + " " + mount.type + " " + mount.directory,
                  inside ? pathInside(mount, wanted.directory) : mount.root,
                  inside ? wanted.directory : mount.directory}};
     }
@@ -136,9 +138,16 @@ DWORD ProviderMaker::take(const Piece& piece) {
     const std::string copy = CopyName(piece.copy).id;
     if (!targets.empty())
         if (const DWORD error = targets.lock(copy, piece.of)) return error;
-    const DWORD error = run("take", piece, {});
+    const DWORD error = run("take", piece, {}, &said_);
     if (error) targets.giveBack(copy);
     return error;
+}
+
+std::string ProviderMaker::whyNot(DWORD error) {
+    std::string words;
+    std::istringstream said(std::exchange(said_, {}));
+    for (std::string word; said >> word;) words += (words.empty() ? "" : " ") + word;
+    return words.empty() ? SnapshotMaker::whyNot(error) : words;
 }
 
 // Its first word is a part of names in the commands.

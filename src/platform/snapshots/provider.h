@@ -26,6 +26,7 @@ public:
     bool hasRoom(const Piece& piece, const std::string& withoutSet) override;
     DWORD begin(const SetRecord& record) override;
     DWORD take(const Piece& piece) override;
+    std::string whyNot(DWORD error) override;
     DWORD place(const Piece& piece, const std::string& at) override;
     DWORD remove(const Piece& piece) override;
 
@@ -48,6 +49,7 @@ private:
     std::vector<TextPart> parts_;
     std::vector<TextPart> disks_;
     bool listed_ = false;
+    std::string said_;  // by a `take` that failed
 };
 
 }  // namespace zar

@@ -10,6 +10,7 @@
 
 #include "platform/errors.h"
 #include "platform/snapshots/difference.h"
+#include "platform/text/error_texts.h"
 #include "platform/types.h"
 #include "platform/volumes/mount_table.h"
 
@@ -29,7 +30,7 @@ struct Piece {
 // What one snapshot needs of a file system.
 struct Wanted {
     std::string id;                    // of the set
-    std::size_t drive = 0;             // its number in the set
+    std::size_t number = 0;            // of its first piece, in the set
     std::string directory;             // the drive's
     std::vector<std::string> folders;  // nothing else will be read; none: everything
     bool whole = false;                // a version that stays: nothing may be read live
@@ -57,6 +58,8 @@ public:
     // Answer 0 or a Win32 code.
     virtual DWORD begin(const SetRecord&) { return 0; }  // before the first piece of the set is taken
     virtual DWORD take(const Piece& piece) = 0;
+    // What people read when begin or take has failed, and what would help them.
+    virtual std::string whyNot(DWORD error) { return std::string(errorText(error)); }
     virtual DWORD place(const Piece& piece, const std::string& at) = 0;  // on the thread of a FrozenTree
     virtual DWORD remove(const Piece& piece) = 0;                        // 0 also when it is gone
     // An ordinary directory or file that holds it; empty when there is none.

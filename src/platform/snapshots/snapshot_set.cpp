@@ -193,9 +193,9 @@ DWORD SnapshotSet::add(std::u16string_view name, std::vector<std::string> folder
     const Volume* const volume = name.empty() ? nullptr : pathMap().drive(name[0]);
     if (!volume || !current<Machine>()) return ERROR_PATH_NOT_FOUND;
     auto drive = std::make_unique<Drive>();
-    drive->wanted = {record_.id, drives_.size(), volume->directory, std::move(folders),
-                     record_.keptAs == newVersion};
-    const Wanted& wanted = drive->wanted;
+    drive->wanted = {record_.id, drives_.empty() ? 0 : drives_.back()->wanted.number, volume->directory,
+                     std::move(folders), record_.keptAs == newVersion};
+    Wanted& wanted = drive->wanted;
 
     std::vector<Piece> pieces;
     const std::vector<MountedFileSystem> mounts = mountsOf(volume->directory);
@@ -208,6 +208,7 @@ DWORD SnapshotSet::add(std::u16string_view name, std::vector<std::string> folder
         for (const auto& maker : makers_)
             if (made.empty() && isRead && (what == Of::anything || maker->copiesDevices()))
                 made = maker->plan(mount, wanted);
+        wanted.number += made.size();
         if (made.empty()) {
             made.push_back({"", mount.source, "", "", "", at});
             if (isRead && isWorthTelling(mount, at)) drive->live.push_back(mount);
@@ -268,17 +269,38 @@ SnapshotSet::Kept SnapshotSet::isKept(std::size_t drive, const Component& compon
 }
 
 DWORD SnapshotSet::takePieces() {
-    std::vector<const Piece*> pieces;
-    for (const VolumeRecord& volume : record_.volumes)
-        for (const Piece& piece : volume.pieces)
-            if (!piece.maker.empty()) pieces.push_back(&piece);
+    struct Place {
+        Drive& drive;
+        Piece& piece;
+    };
+    std::vector<Place> places;
+    for (std::size_t i = 0; i < drives_.size(); ++i)
+        for (Piece& piece : record_.volumes[i].pieces)
+            if (!piece.maker.empty()) places.push_back({*drives_[i], piece});
     // What is written now need not be written while programs wait.
-    for (const Piece* piece : pieces) {
-        const Descriptor top(::open(piece->at.empty() ? "/" : piece->at.c_str(), O_RDONLY | O_CLOEXEC));
+    for (const auto& [drive, piece] : places) {
+        const Descriptor top(::open(piece.at.empty() ? "/" : piece.at.c_str(), O_RDONLY | O_CLOEXEC));
         if (top.open()) syncfs(top.number());
     }
-    for (const auto& maker : makers_)
-        if (const DWORD error = maker->begin(record_)) return error;
+    std::vector<Piece> failed;
+    const auto doWithout = [&](const Place& place, SnapshotMaker& maker, DWORD error) {
+        MissingSnapshot missing{place.piece.at, maker.whyNot(error)};
+        const auto says = [&](const MissingSnapshot& other) {
+            return other.why == missing.why && isBelow(missing.directory, other.directory);
+        };
+        if (std::ranges::none_of(place.drive.missing, says))
+            place.drive.missing.push_back(std::move(missing));
+        if (record_.keep) return error;
+        const Piece live{"", place.piece.device, "", "", "", place.piece.at};
+        failed.push_back(std::exchange(place.piece, live));
+        return DWORD{0};
+    };
+    for (const auto& maker : makers_) {
+        const DWORD error = maker->begin(record_);
+        for (const Place& place : places)
+            if (error && place.piece.maker == maker->name())
+                if (const DWORD fatal = doWithout(place, *maker, error)) return fatal;
+    }
     std::vector<std::unique_ptr<Writer::Hold>> holds;
     std::vector<InUse*> held;
     const Writer::Deadline until = std::chrono::steady_clock::now() + timeToHold;
@@ -291,9 +313,13 @@ DWORD SnapshotSet::takePieces() {
                 held.push_back(&one);
             }
         }
-    for (const Piece* piece : pieces)
-        if (const DWORD error = makerOf(makers_, *piece)->take(*piece)) return error;
+    for (const Place& place : places) {
+        SnapshotMaker* const maker = makerOf(makers_, place.piece);
+        if (const DWORD error = maker ? maker->take(place.piece) : 0)
+            if (const DWORD fatal = doWithout(place, *maker, error)) return fatal;
+    }
     for (std::size_t i = 0; i < holds.size(); ++i) held[i]->held = holds[i]->isStill();
+    for (const Piece& piece : failed) static_cast<void>(makerOf(makers_, piece)->remove(piece));
     return 0;
 }
 

@@ -35,6 +35,11 @@ struct Snapshot {
     std::vector<std::string> restless;    // files of those that could not be kept still
 };
 
+// A directory whose file system could keep a snapshot, and has none in a set.
+struct MissingSnapshot {
+    std::string directory, why;
+};
+
 class SnapshotSet {
 public:
     SnapshotSet();
@@ -58,8 +63,10 @@ public:
     // Storage systems take no part. Said before the first drive.
     void withoutHardware();
 
-    // Makes all snapshots or none. Answers 0 or a Win32 code.
+    // Answers 0 or a Win32 code. Of a set that outlives it all are made or none; else what can't be kept is
+    // read as it is, and missing.
     DWORD take();
+    const std::vector<MissingSnapshot>& missing(std::size_t volume) const { return drives_[volume]->missing; }
 
     const std::string& id() const { return record_.id; }
     const SetRecord& record() const { return record_; }
@@ -124,6 +131,7 @@ private:
     struct Drive {
         Wanted wanted;
         std::vector<MountedFileSystem> live;
+        std::vector<MissingSnapshot> missing;
         std::vector<InUse> components;
         FrozenTree tree;
     };

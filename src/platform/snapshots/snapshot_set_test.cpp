@@ -195,6 +195,24 @@ TEST(Snapshots, onlyWhatWillBeReadIsTaken) {
     EXPECT_FALSE(std::filesystem::exists(sets + "/2"));
 }
 
+TEST(Snapshots, eachMountOfOneBtrfsHasItsOwn) {
+    TestDisk disk("btrfs");
+    if (!disk.good()) GTEST_SKIP() << disk.needs();
+    DiskMachine box(disk);
+    run("btrfs -q subvolume create " + box.path("@home") + " && mkdir " + box.path("home") +
+        " && mount -o subvol=@home " + disk.device() + " " + box.path("home"));
+    box.write("file", "then");
+    box.write("home/file", "then, at home");
+    SnapshotSet set;
+    ASSERT_EQ(set.add(u"D:", {}), 0u);
+    ASSERT_EQ(set.take(), 0u);
+    box.write("file", "now");
+    box.write("home/file", "now");
+    EXPECT_TRUE(set.missing(0).empty());
+    EXPECT_EQ(readPath(set.snapshots()[0].device + u"\\file"), "then");
+    EXPECT_EQ(readPath(set.snapshots()[0].device + u"\\home\\file"), "then, at home");
+}
+
 TEST(Snapshots, whatAKilledRunLeftIsRemovedByTheNext) {
 #ifdef __SANITIZE_THREAD__
     GTEST_SKIP() << "the thread sanitizer lets no process start threads after a fork";
@@ -387,6 +405,31 @@ TEST(Snapshots, nothingIsKeptOfOneThatFailed) {
         EXPECT_EQ(set.take(), ERROR_GEN_FAILURE);
     }
     EXPECT_TRUE(SnapshotSet::kept().empty());
+}
+
+TEST(Snapshots, whatCannotBeKeptIsReadAsItIsAndNamed) {
+    TestDisk outer("ext4"), inner("ext4");
+    if (!outer.good() || !inner.good()) GTEST_SKIP() << outer.needs();
+    DiskMachine box(outer);
+    run("mkdir " + box.path("home") + " && mount " + inner.device() + " " + box.path("home"));
+    std::filesystem::create_directory(box.machine().machine().file("outside"));
+    std::ofstream(box.machine().machine().file("outside/array"))
+        << "provider  Array\ndisk      " << outer.device() << "\ndisk      " << inner.device() << R"(
+take      [ "$DISK" = )"
+        << inner.device() << R"( ] || { echo "  no room"; echo "  on it"; exit 1; }
+place     mount -t tmpfs none "$AT"; echo then >"$AT/file"
+remove    exit 0
+)";
+    box.write("file", "live");
+    box.write("home/file", "live");
+    SnapshotSet set;
+    ASSERT_EQ(set.add(u"D:", {}), 0u);
+    ASSERT_EQ(set.take(), 0u);
+    EXPECT_EQ(readPath(set.snapshots()[0].device + u"\\file"), "live");
+    EXPECT_EQ(readPath(set.snapshots()[0].device + u"\\home\\file"), "then\n");
+    ASSERT_EQ(set.missing(0).size(), 1u);
+    EXPECT_EQ(set.missing(0)[0].directory, outer.directory());
+    EXPECT_EQ(set.missing(0)[0].why, "no room on it");
 }
 
 TEST(RecordStore, takesASetWhileAnotherProgramRemovesTheLastOne) {

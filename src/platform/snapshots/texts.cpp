@@ -22,8 +22,15 @@ constexpr std::string_view builtIn[] = {
     R"text(provider  LVM
 type      software
 needs     dm
-list      lvs --noheadings -o lv_path --select 'lv_attr!~^[sVt]' | while read lv; do echo "disk $lv"; done
-take      lvcreate --quiet --snapshot --extents 20%ORIGIN --name "zar-$ID" "$DISK"
+list      lvs --noheadings -o lv_path --select 'lv_attr!~^[st]' | while read lv; do echo "disk $lv"; done
+take      export LVM_SUPPRESS_FD_WARNINGS=1
+          case $(lvs --noheadings -o lv_attr "$DISK") in
+              *V*) set -- --setactivationskip n ;;  # a thin one shares its room
+              *) set -- --extents 20%ORIGIN ;; esac
+          said=$(lvcreate --quiet --snapshot "$@" --name "zar-$ID" "$DISK" 2>&1) && exit
+          echo "$said"
+          case $said in *nsufficient*) echo "It needs free room in the volume group: a fifth of the volume." ;; esac
+          exit 1
 place     case $TYPE in xfs) more=,nouuid ;; ext*) more=,errors=continue ;; esac
           mount -o "ro$more" "$(dirname "$DISK")/zar-$ID" "$AT"
 remove    [ ! -e "$(dirname "$DISK")/zar-$ID" ] || lvremove --quiet --force "$(dirname "$DISK")/zar-$ID"
