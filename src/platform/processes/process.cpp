@@ -131,7 +131,7 @@ using Streams = std::array<int, 3>;
 // Runs between fork and exec, where only plain system calls are allowed. Ends with errno
 // of the first that failed.
 [[noreturn]] void becomeProgram(const char* path, char* const* arguments, const char* directory,
-                                const Streams& streams, const Token* user, int report) {
+                                const Streams& streams, const Token* user, bool isOthers, int report) {
     const auto failed = [report](bool failure) {
         if (!failure) return;
         const int error = errno;
@@ -141,6 +141,12 @@ using Streams = std::array<int, 3>;
     for (int stream = 0; stream < 3; ++stream) {
         const int source = streams[static_cast<std::size_t>(stream)];
         if (source >= 0) failed(dup2(source, stream) < 0);
+    }
+    if (isOthers) {
+        setsid();
+        const auto kept = static_cast<unsigned>(report);
+        if (kept > 3) close_range(3, kept - 1, 0);
+        close_range(kept + 1, ~0U, 0);
     }
     if (user) {
         failed(syscall(SYS_setgroups, user->groups.size(), user->groups.data()) != 0);
@@ -180,7 +186,7 @@ std::shared_ptr<Process> launch(const Program& program, const Streams& streams) 
     const pid_t id = fork();
     if (id == 0)
         becomeProgram(path.c_str(), arguments.data(), program.directory.empty() ? nullptr : directory.c_str(),
-                      streams, user, writing.number());
+                      streams, user, program.isOthers, writing.number());
     if (id < 0) return failWithErrno(), nullptr;
     writing.close();
     int error = 0;
@@ -202,6 +208,8 @@ std::shared_ptr<Process> launch(const Program& program, const Streams& streams) 
 // A stream of the program that the caller wants to have.
 class Capture {
 public:
+    explicit Capture(std::size_t most) : most_(most) {}
+
     bool open(int& stream) {
         int ends[2];
         if (pipe2(ends, O_CLOEXEC) != 0) return failWithErrno();
@@ -219,7 +227,7 @@ public:
         while (reading_.open()) {
             const ssize_t count = ::read(reading_.number(), buffer, sizeof buffer);
             if (count > 0)
-                text.append(buffer, static_cast<std::size_t>(count));
+                text.append(buffer, std::min(static_cast<std::size_t>(count), most_ - text.size()));
             else if (count == 0)
                 reading_.close();
             else if (errno != EINTR)
@@ -228,6 +236,7 @@ public:
     }
 
 private:
+    const std::size_t most_;
     Descriptor reading_;
     Descriptor writing_;
 };
@@ -270,8 +279,7 @@ std::optional<ProgramResult> run(const Program& program, const std::stop_token& 
     Streams streams = {-1, -1, -1};
     Descriptor input;
     if (!giveInput(program, streams, input)) return std::nullopt;
-    Capture output;
-    Capture errors;
+    Capture output(program.most), errors(program.most);
     const bool both = program.output == Output::capture;
     if ((both || program.output == Output::separate) && !output.open(streams[1])) return std::nullopt;
     if (both)

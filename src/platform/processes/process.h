@@ -3,6 +3,7 @@
 #pragma once
 
 #include <chrono>
+#include <cstdint>
 #include <functional>
 #include <optional>
 #include <stop_token>
@@ -29,6 +30,9 @@ struct Program {
     } output = Output::inherit;
 
     HANDLE user = nullptr;  // a logon token: runs as that user
+    // Becomes somebody else's by itself: it gets neither our terminal nor files that we have open.
+    bool isOthers = false;
+    std::size_t most = SIZE_MAX;  // bytes that are captured of each; what follows is lost
 };
 
 struct ProgramResult {

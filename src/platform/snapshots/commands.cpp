@@ -7,58 +7,90 @@
 
 #include "platform/errors.h"
 #include "platform/machine.h"
-#include "platform/processes/process.h"
+#include "platform/snapshots/owner.h"
 #include "platform/text/text.h"
 
 namespace zar {
 namespace {
 
 constexpr int endedForTime = 124, killedForTime = 137;  // what `timeout` answers
+constexpr std::size_t mostSaid = 64 << 20;
 
-// Writers are asked side by side.
-bool isSelf(const std::string& name) {
-    passwd user, *found = nullptr;
-    char room[4096];
-    return getpwnam_r(name.c_str(), &user, room, sizeof room, &found) == 0 && found &&
-           user.pw_uid == geteuid();
-}
+using Words = std::vector<std::string>;
+
+// Whom a command runs as, when that is not who runs this process.
+class OtherUser {
+public:
+    explicit OtherUser(const std::string& text) {
+        if (text.empty()) return;
+        owner_ = Owner::fromText(text);
+        // Writers are asked side by side.
+        passwd room, *found = nullptr;
+        char texts[4096];
+        const int error = owner_ ? getpwuid_r(owner_->user, &room, texts, sizeof texts, &found)
+                                 : getpwnam_r(text.c_str(), &room, texts, sizeof texts, &found);
+        if (error || !found) {
+            user_ = owner_ ? std::to_string(owner_->user) : text;
+            group_ = owner_ ? std::to_string(owner_->group) : text;
+        } else {
+            user_ = std::to_string(found->pw_uid);
+            group_ = std::to_string(owner_ ? owner_->group : found->pw_gid);
+            facts_ = {std::string("HOME=") + found->pw_dir, std::string("SHELL=") + found->pw_shell,
+                      std::string("USER=") + found->pw_name, std::string("LOGNAME=") + found->pw_name};
+        }
+    }
+    bool isOther() const { return !user_.empty() && user_ != std::to_string(geteuid()); }
+
+    Words beginning() const {
+        Words words = {"setpriv",
+                       "--reuid=" + user_,
+                       "--regid=" + group_,
+                       "--inh-caps=-all",
+                       facts_.empty() ? "--clear-groups" : "--init-groups",
+                       "env"};
+        if (owner_) words.emplace_back("-i");
+        words.insert(words.end(), facts_.begin(), facts_.end());
+        return words;
+    }
+
+private:
+    std::optional<Owner> owner_;
+    std::string user_, group_;
+    Words facts_;
+};
 
 }  // namespace
 
-std::vector<std::u16string> argumentsOf(const TextCommand& command) {
-    std::vector<std::u16string> arguments;
-    const auto add = [&](const std::string& one) { arguments.push_back(toUtf16(one)); };
-    // The shell goes to the directory, for it may be one that the other user can't reach by its path.
-    if (!command.directory.empty()) {
-        for (const char* const word : {"env", "-C"}) add(word);
-        add(command.directory);
-    }
-    if (!command.user.empty() && !isSelf(command.user)) {
-        for (const char* const word : {"runuser", "-u"}) add(word);
-        add(command.user);
-        add("--");
-    }
-    if (command.longest.count() > 0) {
-        for (const char* const word : {"timeout", "-k", "1"}) add(word);
-        add(std::to_string(command.longest.count()));
-    }
-    add("env");
+Program programOf(const TextCommand& command) {
+    const OtherUser user(command.user);
+    Words words;
+    const auto add = [&](const Words& more) { words.insert(words.end(), more.begin(), more.end()); };
+    // Our own directory is not for everybody, and theirs may be one that they can't reach by its path.
+    if (!command.directory.empty() || user.isOther())
+        add({"env", "-C", command.directory.empty() ? "/" : command.directory});
+    // Users can stop what is theirs, but not who measures the time.
+    if (command.longest.count() > 0) add({"timeout", "-k", "1", std::to_string(command.longest.count())});
+    add(user.isOther() ? user.beginning() : Words{"env"});
     // A cron job has a shorter one, which lacks the programs for disks.
     const char* const path = std::getenv("PATH");
-    add("PATH=" + std::string(path ? path : "/usr/bin:/bin") + ":/usr/sbin:/sbin");
-    if (const Machine* const machine = current<Machine>()) add("MACHINE=" + machine->directory());
-    for (const NamedText& one : command.variables) add(one.word + "=" + one.value);
-    for (const char* const word : {"sh", "-c"}) add(word);
-    add(std::string(command.line));
-    return arguments;
+    add({"PATH=" + std::string(path ? path : "/usr/bin:/bin") + ":/usr/sbin:/sbin"});
+    if (const Machine* const machine = current<Machine>()) add({"MACHINE=" + machine->directory()});
+    for (const NamedText& one : command.variables) add({one.word + "=" + one.value});
+    add({"sh", "-c", std::string(command.line)});
+    std::vector<std::u16string> arguments;
+    for (const std::string& word : words) arguments.push_back(toUtf16(word));
+    return {.arguments = std::move(arguments), .isOthers = user.isOther(), .most = mostSaid};
 }
 
 DWORD runCommand(const TextCommand& command, std::string& output, const std::stop_token& stop) {
-    const Program program{.arguments = argumentsOf(command), .input = "", .output = Program::Output::capture};
+    Program program = programOf(command);
+    program.input = "";
+    program.output = command.isList ? Program::Output::separate : Program::Output::capture;
     const std::optional<ProgramResult> result = zar::run(program, stop);
     if (!result) return GetLastError();
     output = result->output;
     if (result->status == 0) return 0;
+    output += result->errors;
     const bool late = result->status == endedForTime || result->status == killedForTime;
     return command.longest.count() > 0 && late ? ERROR_SEM_TIMEOUT : ERROR_GEN_FAILURE;
 }

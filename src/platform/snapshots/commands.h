@@ -8,6 +8,7 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/processes/process.h"
 #include "platform/snapshots/texts.h"
 #include "platform/types.h"
 
@@ -16,16 +17,19 @@ namespace zar {
 struct TextCommand {
     std::string_view line;
     std::vector<NamedText> variables;
-    std::string user = {};              // who runs it; empty: who runs this process
+    // Who runs it: a name, or an Owner's text, who is told nothing that stands in our environment. Empty: who
+    // runs this process.
+    std::string user = {};
     std::string directory = {};         // where; a Linux path
     std::chrono::seconds longest = {};  // it is ended then, with all that it started; 0: never
+    bool isList = false;                // only its standard output counts, unless it fails
 };
 
 // Answers 0, 121 when it took too long, or 31 when it failed: what it printed is in `output` then.
 // Whoever asks it to stop ends it, with all that it started.
 DWORD runCommand(const TextCommand& command, std::string& output, const std::stop_token& stop = {});
 
-// The same as an argument vector.
-std::vector<std::u16string> argumentsOf(const TextCommand& command);
+// The same as a program to start.
+Program programOf(const TextCommand& command);
 
 }  // namespace zar

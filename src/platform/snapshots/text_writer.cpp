@@ -18,9 +18,13 @@
 #include "platform/processes/each_program.h"
 #include "platform/processes/handles.h"
 #include "platform/processes/process.h"
+#include "platform/processes/side_by_side.h"
+#include "platform/security/token.h"
 #include "platform/snapshots/commands.h"
+#include "platform/snapshots/owner.h"
 #include "platform/text/letters.h"
 #include "platform/text/text.h"
+#include "platform/volumes/mount_table.h"
 
 namespace zar {
 namespace {
@@ -28,6 +32,8 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto longestList = 30s;  // unless the text says "within"
+constexpr std::size_t askedAtOnce = 8;
+constexpr std::string_view itsOwner = "its owner";
 constexpr auto longestStop = 600s;
 constexpr auto betweenLooks = 1ms;
 // Of files that are held.
@@ -51,13 +57,14 @@ public:
         CloseHandle(program_);
     }
 
-    bool begin(TextCommand command, Writer::Deadline until) {
+    bool begin(const TextCommand& command, Writer::Deadline until) {
         const Descriptor said(memfd_create("said", MFD_CLOEXEC));
-        command.variables.push_back(
-            {"SAID", "/proc/" + std::to_string(getpid()) + "/fd/" + std::to_string(said.number())});
-        const std::string line = "exec >>\"$SAID\"\n" + std::string(command.line);
-        command.line = line;
-        program_ = startReader({.arguments = argumentsOf(command)}, &input_);
+        Program program = programOf(command);
+        // Opened here, for another user could not.
+        const std::u16string there =
+            toUtf16("/proc/" + std::to_string(getpid()) + "/fd/" + std::to_string(said.number()));
+        program.arguments.insert(program.arguments.begin(), {u"sh", u"-c", u"exec \"$@\" >>\"$0\"", there});
+        program_ = startReader(program, &input_);
         std::uint64_t size = 0;
         while (program_ && said.size(size) && size == 0) {
             if (WaitForSingleObject(program_, 0) == WAIT_OBJECT_0 ||
@@ -76,8 +83,8 @@ private:
 };
 
 bool isSameFile(const std::filesystem::path& one, const std::filesystem::path& other) {
-    const Descriptor a(::open(one.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW));
-    const Descriptor b(::open(other.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW));
+    constexpr int how = O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK;
+    const Descriptor a(::open(one.c_str(), how)), b(::open(other.c_str(), how));
     std::vector<BYTE> ofA(1 << 16), ofB(ofA.size());  // for many small files, too
     DWORD countA = 1, countB = 1;
     while (countA > 0) {
@@ -122,16 +129,16 @@ bool mayMatter(const std::string& process, const std::vector<std::string>& place
 }
 
 // The processes of programs with these names, between blanks.
-std::string processesOf(std::string_view names, const std::vector<std::string>& places,
-                        const Wanted& wanted) {
+std::vector<std::string> processesOf(std::string_view names, const std::vector<std::string>& places,
+                                     const Wanted& wanted) {
     const std::string all = ' ' + std::string(names) + ' ';
-    std::string found;
+    std::vector<std::string> found;
     for (const std::string& number : runningPrograms()) {
         std::string name;
         if (readWholeFile("/proc/" + number + "/comm", name) != 0) continue;
         name.resize(std::min(name.find('\n'), name.size()));
         if (!name.empty() && all.find(' ' + name + ' ') != all.npos && mayMatter(number, places, wanted))
-            found += number + ' ';
+            found.push_back(number);
     }
     return found;
 }
@@ -156,25 +163,9 @@ std::string linesOf(const std::vector<std::string>& texts) {
     return lines;
 }
 
-Component componentOf(const TextPart& part) {
-    Component component;
-    component.name = part.get("component");
-    if (const std::size_t slash = component.name.rfind('/'); slash != std::string::npos) {
-        component.path = component.name.substr(0, slash);
-        component.name.erase(0, slash + 1);
-    }
-    component.files = part.all("files");
-    std::erase_if(component.files, [](const std::string& file) { return access(file.c_str(), F_OK) != 0; });
-    component.text = part;
-    component.momentIsEnough = part.get("moment") == "enough";
-    component.isCopied = !part.get("copy").empty() || !part.get("hold").empty();
-    component.caption = part.get("caption");
-    return component;
-}
-
 }  // namespace
 
-TextWriter::TextWriter(std::string_view text) : parts_(readText(text, {"component"})) {}
+TextWriter::TextWriter(std::string_view text) : text_(text), parts_(readText(text, {"component"})) {}
 
 WriterUsage TextWriter::usage() const {
     const std::string_view usage = head().get("usage");
@@ -191,27 +182,119 @@ bool TextWriter::helpsSnapshots() const {
     });
 }
 
+std::string_view TextWriter::wordOf(const Component& component, std::string_view word) const {
+    const std::string_view name = component.text.get("component");
+    const auto its = std::find_if(parts_.begin() + 1, parts_.end(),
+                                  [&](const TextPart& part) { return part.get("component") == name; });
+    return its == parts_.end() ? head().get(word) : its->get(word);
+}
+
+bool TextWriter::isOfOwners() const {
+    return head().get("as") == itsOwner;
+}
+
+std::string TextWriter::userOf(const Component& component) const {
+    return std::string(isOfOwners() ? component.text.get("as") : wordOf(component, "as"));
+}
+
+Component TextWriter::componentOf(const TextPart& part) const {
+    Component component;
+    component.name = part.get("component");
+    if (const std::size_t slash = component.name.rfind('/'); slash != std::string::npos) {
+        component.path = component.name.substr(0, slash);
+        component.name.erase(0, slash + 1);
+    }
+    component.files = part.all("files");
+    std::erase_if(component.files, [](const std::string& file) { return access(file.c_str(), F_OK) != 0; });
+    component.text = part;
+    component.momentIsEnough = part.get("moment") == "enough";
+    component.isCopied = !wordOf(component, "copy").empty() || !wordOf(component, "hold").empty();
+    component.caption = part.get("caption");
+    return component;
+}
+
+std::vector<TextWriter::Asked> TextWriter::whoToAsk(const Wanted& wanted) const {
+    const std::string_view runs = head().get("runs");
+    std::vector<std::string> processes;
+    if (!runs.empty() && (processes = processesOf(runs, head().all("lies"), wanted)).empty()) return {};
+    if (!isOfOwners()) return {{std::string(head().get("as")), std::move(processes)}};
+    std::vector<Asked> owners;
+    for (std::string& process : processes) {
+        const std::optional<Owner> owner = Owner::ofProcess(process);
+        if (!owner) continue;
+        auto its = std::ranges::find(owners, owner->text(), &Asked::user);
+        if (its == owners.end()) its = owners.insert(its, {owner->text(), {}});
+        its->processes.push_back(std::move(process));
+    }
+    return owners;
+}
+
+// Of its owner only what is theirs. Values that no command asks for are left out: a shell, or what it starts,
+// may take them for more than that.
+bool TextWriter::takeListed(const TextPart& listed, const Asked& asked, TextPart& part) const {
+    constexpr std::string_view known[] = {"component", "files", "without", "caption", "moment"};
+    const std::optional<Owner> owner = isOfOwners() ? Owner::fromText(asked.user) : std::nullopt;
+    if (owner) {
+        part.set("as", asked.user);
+        const std::string process(listed.get("process"));
+        const bool isTheirs = std::ranges::count(asked.processes, process) > 0;
+        part.set("unit", isTheirs ? serviceOf(process, head().get("service")) : "");
+    }
+    std::vector<std::string> files;
+    for (const NamedText& one : listed.values()) {
+        const std::string name = asciiUpper(one.word);
+        const bool isNamed = text_.find('$' + name) != text_.npos || text_.find("${" + name) != text_.npos;
+        if (std::ranges::count(known, one.word) == 0 && !isNamed) continue;
+        if (owner && one.word == "files") {
+            if (owner->has(one.value))
+                files.push_back(one.value);
+            else if (files.empty())
+                return false;
+            else
+                continue;
+        }
+        const auto holds = [&](const std::string& file) { return isBelow(one.value, file); };
+        if (owner && one.word == "without" && std::ranges::none_of(files, holds)) continue;
+        part.set(one.word, one.value);
+    }
+    return !listed.get("component").empty();
+}
+
+DWORD TextWriter::list(const Asked& asked, std::vector<TextPart>& found) const {
+    std::string processes, output;
+    for (const std::string& process : asked.processes) processes += process + ' ';
+    const long within = std::strtol(std::string(head().get("within")).c_str(), nullptr, 10);
+    const TextCommand command{.line = head().get("list"),
+                              .variables = {{"PROCESSES", processes}},
+                              .user = asked.user,
+                              .longest = within > 0 ? std::chrono::seconds(within) : longestList,
+                              .isList = true};
+    const std::string whose = isOfOwners() ? "of user " + asked.user.substr(0, asked.user.find(':')) : "";
+    if (const DWORD error = run("list", whose, command, output)) return error;
+    for (const TextPart& listed : readList(output, "component")) {
+        TextPart part;
+        if (!takeListed(listed, asked, part)) continue;
+        for (const NamedText& shared : head().values()) part.set(shared.word, shared.value);
+        found.push_back(std::move(part));
+    }
+    return 0;
+}
+
 std::vector<Component> TextWriter::components(const Wanted& wanted) {
     error_ = 0;
     const std::string needs(head().get("needs"));
     if (!needs.empty() && access(needs.c_str(), F_OK) != 0) return {};
-    const std::string_view runs = head().get("runs");
-    const std::string processes =
-        runs.empty() ? std::string() : processesOf(runs, head().all("lies"), wanted);
-    if (!runs.empty() && processes.empty()) return {};
+    const std::vector<Asked> asked = whoToAsk(wanted);
+    if (asked.empty()) return {};
     std::vector<TextPart> parts(parts_.begin() + 1, parts_.end());
-    std::string output;
-    const long within = std::strtol(std::string(head().get("within")).c_str(), nullptr, 10);
-    const TextCommand list{.line = head().get("list"),
-                           .variables = {{"PROCESSES", processes}},
-                           .user = std::string(head().get("as")),
-                           .longest = within > 0 ? std::chrono::seconds(within) : longestList};
-    if (!list.line.empty() && (error_ = run("list", {}, list, output)) == 0)
-        for (TextPart& part : readText(output, {"component"})) {
-            if (part.get("component").empty()) continue;
-            for (const NamedText& shared : head().values()) part.set(shared.word, shared.value);
-            parts.push_back(std::move(part));
-        }
+    if (!head().get("list").empty()) {
+        std::vector<std::vector<TextPart>> lists(asked.size());
+        std::vector<DWORD> errors(asked.size());
+        forEachIndex(asked.size(), askedAtOnce, [&](std::size_t i) { errors[i] = list(asked[i], lists[i]); });
+        for (std::vector<TextPart>& list : lists) std::ranges::move(list, std::back_inserter(parts));
+        // Whose program does not answer spoils nothing for others.
+        if (std::ranges::count(errors, 0u) == 0) error_ = errors.front();
+    }
     std::vector<Component> found;
     for (const TextPart& part : parts) {
         Component component = componentOf(part);
@@ -223,13 +306,10 @@ std::vector<Component> TextWriter::components(const Wanted& wanted) {
 }
 
 std::unique_ptr<Writer::Hold> TextWriter::hold(const Component& component, Deadline until) {
-    const std::string line = std::string(component.text.get("hold"));
+    const std::string_view line = wordOf(component, "hold");
     if (line.empty()) return nullptr;
     auto held = std::make_unique<HeldByProgram>();
-    if (!held->begin({.line = line,
-                      .variables = variablesOf(component),
-                      .user = std::string(component.text.get("as"))},
-                     until))
+    if (!held->begin({.line = line, .variables = variablesOf(component), .user = userOf(component)}, until))
         return nullptr;
     return held;
 }
@@ -237,7 +317,7 @@ std::unique_ptr<Writer::Hold> TextWriter::hold(const Component& component, Deadl
 DWORD TextWriter::copy(const Component& component, const std::string& directory, Deadline until,
                        std::vector<Copied>& copies) {
     std::unique_ptr<Hold> held;
-    std::string_view command = component.text.get("copy");
+    std::string_view command = wordOf(component, "copy");
     if (command.empty()) {
         held = hold(component, until);
         if (!held) return std::chrono::steady_clock::now() >= until ? ERROR_BUSY : ERROR_GEN_FAILURE;
@@ -245,10 +325,11 @@ DWORD TextWriter::copy(const Component& component, const std::string& directory,
     }
     // Some programs want a whole path, and their user can't reach the folder by its own.
     const std::string line = "TO=/proc/$$/cwd/0\nexport TO\n" + std::string(command);
+    const Descriptor folder(::open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     // Who makes the copy owns the folder.
     struct stat facts;
     if (component.files.empty() || stat(component.files.front().c_str(), &facts) != 0 ||
-        chown(directory.c_str(), facts.st_uid, facts.st_gid) != 0)
+        fchown(folder.number(), facts.st_uid, facts.st_gid) != 0)
         return errorFromErrno(errno);
     const auto left =
         std::chrono::duration_cast<std::chrono::seconds>(until - std::chrono::steady_clock::now());
@@ -257,41 +338,65 @@ DWORD TextWriter::copy(const Component& component, const std::string& directory,
     if (const DWORD error = run("copy", component.text.get("component"),
                                 {.line = line,
                                  .variables = variablesOf(component),
-                                 .user = std::string(component.text.get("as")),
+                                 .user = userOf(component),
                                  .directory = directory,
                                  .longest = std::max(left, 1s) + std::chrono::seconds(size)},
                                 output))
         return error;
     if (held && !held->isStill()) return ERROR_GEN_FAILURE;
+    // Nobody puts anything else there any more, but what is in a copy may still change.
+    if (fchown(folder.number(), geteuid(), getegid()) != 0) return errorFromErrno(errno);
+    const Owner owner = Owner::fromText(userOf(component)).value_or(Owner{});
     for (std::size_t i = 0; i < component.files.size(); ++i) {
-        const std::string copy = directory + "/" + std::to_string(i);
-        if (access(copy.c_str(), F_OK) != 0) return ERROR_FILE_NOT_FOUND;
-        keepTimes(component.files[i], copy);
-        copies.push_back({component.files[i], copy});
+        const std::string &file = component.files[i], name = std::to_string(i);
+        struct stat live, copied;
+        if (fstatat(folder.number(), name.c_str(), &copied, AT_SYMLINK_NOFOLLOW) != 0 ||
+            lstat(file.c_str(), &live) != 0 || (S_ISLNK(copied.st_mode) && !S_ISLNK(live.st_mode)))
+            return ERROR_FILE_NOT_FOUND;
+        const FilesOfUser theirs(owner.user, owner.group);
+        keepTimes(file, "/proc/self/fd/" + std::to_string(folder.number()) + '/' + name);
+        copies.push_back({file, directory + '/' + name});
     }
     return 0;
 }
 
 DWORD TextWriter::check(const Component& component, const std::vector<std::string>& files) {
-    const std::string_view line = component.text.get("check");
+    const std::string_view line = wordOf(component, "check");
     if (line.empty()) return 0;
     std::vector<NamedText> variables = variablesOf(component);
     for (NamedText& one : variables)
         if (one.word == "FILES") one.value = linesOf(files);
     std::string output;
     return run("check", component.text.get("component"),
-               {.line = line, .variables = std::move(variables), .directory = "/", .longest = longestStop},
+               {.line = line,
+                .variables = std::move(variables),
+                .user = isOfOwners() ? userOf(component) : "",
+                .directory = "/",
+                .longest = longestStop},
                output);
 }
 
-// As whoever restores: services belong to root.
+// As whoever restores, unless the text leaves it to owners: services belong to root.
 DWORD TextWriter::runFor(const Component& component, std::string_view word,
                          const std::stop_token& stop) const {
-    const std::string_view line = component.text.get(word);
+    const std::string_view unit = isOfOwners() ? component.text.get("unit") : "";
+    const std::string service = "exec systemctl " + std::string(word) + " \"$UNIT\"";
     std::string output;
+    if (!unit.empty())
+        return run(word, component.text.get("component"),
+                   {.line = service,
+                    .variables = {{"UNIT", std::string(unit)}},
+                    .directory = "/",
+                    .longest = longestStop},
+                   output, stop);
+    const std::string_view line = wordOf(component, word);
     if (line.empty()) return 0;
     return run(word, component.text.get("component"),
-               {.line = line, .variables = variablesOf(component), .directory = "/", .longest = longestStop},
+               {.line = line,
+                .variables = variablesOf(component),
+                .user = isOfOwners() ? userOf(component) : "",
+                .directory = "/",
+                .longest = longestStop},
                output, stop);
 }
 
@@ -313,7 +418,8 @@ DWORD TextWriter::run(std::string_view word, std::string_view of, const TextComm
     return error;
 }
 
-DWORD TextWriter::runHead(std::string_view word, std::vector<NamedText> variables) const {
+DWORD TextWriter::runHead(std::string_view word, std::vector<NamedText> variables, const std::string& user,
+                          const std::string& directory) const {
     std::string output;
     const auto part =
         std::ranges::find_if(parts_, [&](const TextPart& one) { return !one.get(word).empty(); });
@@ -321,12 +427,19 @@ DWORD TextWriter::runHead(std::string_view word, std::vector<NamedText> variable
     return run(word, {},
                {.line = part->get(word),
                 .variables = std::move(variables),
-                .directory = "/",
+                .user = user,
+                .directory = directory,
                 .longest = longestStop},
                output);
 }
 
 DWORD TextWriter::moved(const std::vector<std::string>& from, const std::vector<std::string>& to) {
+    if (isOfOwners()) {
+        const std::optional<Owner> owner = to.empty() ? std::nullopt : Owner::ofFolder(to.front());
+        if (!owner) return ERROR_ACCESS_DENIED;
+        return runHead("moved", {{"FILES", linesOf(from)}, {"PLACES", linesOf(to)}}, owner->text(),
+                       to.front());
+    }
     return runHead("moved", {{"FILES", linesOf(from)}, {"PLACES", linesOf(to)}});
 }
 

@@ -6,13 +6,21 @@
 //     runs      shopd                       no program of this name runs: nothing to do now
 //     lies      cwd/parts/*                 links in the program's folder in /proc: it is asked only when one
 //                                           leads to what is backed up
-//     as        shop                        who runs its commands
+//     as        shop                        who runs its commands, but `stop`, `start` and the like. "its
+//     owner":
+//                                           whoever runs the program does all of it, and a component has only
+//                                           files of theirs
+//     service   shop                        the machine's service whose name begins so stops and starts it,
+//     where
+//                                           one runs the PROCESS that is listed
 //     component stock                       a part that begins one, "group/name" too
 //     files     /srv/shop/stock             files or folders, as many lines as there are
 //     without   /srv/shop/stock/lock        files that are worth nothing in a backup
-//     list      shopctl parts               or a command that prints such parts; PROCESSES has the
-//                                           numbers of those that run
-//     within    20                          seconds that it may take; 10 without a word
+//     list      shopctl parts               or a command that prints the values of such parts, in lines as
+//     here or
+//                                           with a zero byte at the end of each; PROCESSES has the numbers of
+//                                           those that run
+//     within    20                          seconds that it may take; 30 without a word
 //     moment    enough                      it is sound as it was at any moment
 //     hold      shopctl pause; echo; cat; shopctl go
 //                                           says a line once the files are still, and lets go when its
@@ -26,9 +34,10 @@
 //     start     shopctl start
 //     moved     shopctl relocate            when they were restored to other places: from FILES to PLACES
 //
-// The commands find each value of their component in a variable: "files" in FILES, a line each. `copy`
-// runs in an empty folder and makes the copies of the `files` there as "0", "1" and so on; TO is the
-// path of the first.
+// Commands stand in the text itself: what is listed is never one. They find each value of their component in
+// a variable: "files" in FILES, a line each. Of other words that are listed only those reach them whose
+// variable the text names. `copy` runs in an empty folder and makes the copies of the `files` there as "0",
+// "1" and so on; TO is the path of the first.
 #pragma once
 
 #include "platform/snapshots/commands.h"
@@ -63,14 +72,30 @@ public:
     DWORD error() const override { return error_; }
 
 private:
+    // Who is asked what there is, and about which processes.
+    struct Asked {
+        std::string user;
+        std::vector<std::string> processes;
+    };
+
     const TextPart& head() const { return parts_.front(); }
+    bool isOfOwners() const;
+    std::vector<Asked> whoToAsk(const Wanted& wanted) const;
+    DWORD list(const Asked& asked, std::vector<TextPart>& found) const;
+    bool takeListed(const TextPart& listed, const Asked& asked, TextPart& part) const;
+    Component componentOf(const TextPart& part) const;
+    // What the text itself says for a component.
+    std::string_view wordOf(const Component& component, std::string_view word) const;
+    std::string userOf(const Component& component) const;
     DWORD runFor(const Component& component, std::string_view word, const std::stop_token& stop = {}) const;
-    DWORD runHead(std::string_view word, std::vector<NamedText> variables) const;
+    DWORD runHead(std::string_view word, std::vector<NamedText> variables, const std::string& user = {},
+                  const std::string& directory = "/") const;
     // When it fails, people hear what the command itself said. `of`: the component.
     DWORD run(std::string_view word, std::string_view of, const TextCommand& command, std::string& output,
               const std::stop_token& stop = {}) const;
 
-    std::vector<TextPart> parts_;
+    const std::string text_;
+    const std::vector<TextPart> parts_;
     DWORD error_ = 0;
 };
 

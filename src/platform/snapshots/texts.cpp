@@ -10,6 +10,7 @@
 #include "platform/files/names_in.h"
 #include "platform/machine.h"
 #include "platform/snapshots/disk_texts.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {
@@ -36,43 +37,39 @@ place     case $TYPE in xfs) more=,nouuid ;; ext*) more=,errors=continue ;; esac
 remove    [ ! -e "$(dirname "$DISK")/zar-$ID" ] || lvremove --quiet --force "$(dirname "$DISK")/zar-$ID"
 device    echo "$(dirname "$DISK")/zar-$ID"
 )text",
-    // A cluster runs in its own folder and says there how it is reached.
+    // A cluster runs in its own folder and says there how it is reached. Whoever runs a program of this name
+    // is asked, so nothing that is said here may be more than a value.
     R"text(writer    PostgreSQL
 runs      postgres postmaster
+as        its owner
+service   postgresql
 lies      cwd
 lies      cwd/pg_tblspc/*
 list      for process in $PROCESSES; do
           said=/proc/$process/cwd/postmaster.pid
-          { read -r id; read -r its; read -r since; read -r port; read -r socket; } 2>/dev/null <"$said" &&
+          [ -f "$said" ] || continue
+          { read -r id; read -r its; read -r since; read -r port; read -r socket; } <"$said" &&
               [ "$id" = "$process" ] && folder=$(readlink "/proc/$process/cwd") &&
-              [ "$folder/postmaster.pid" -ef "$said" ] || continue
-          version=$(cat "$folder/PG_VERSION") && user=$(stat -c %U "$folder") || continue
-          printf 'component %s%s\nas %s\nport %s\nsocket %s\ncaption %s\nfiles %s\n' "$version" \
-              "$folder" "$user" "$port" "$socket" "$folder, PostgreSQL $version" "$folder"
-          find "$folder/pg_tblspc" -type l -printf 'files %l\n'
-          printf 'without %s\nwithout %s\n' "$folder/postmaster.pid" "$folder/postmaster.opts"
+              [ "$folder/postmaster.pid" -ef "$said" ] &&
+              [ -f "$folder/PG_VERSION" ] && read -r version <"$folder/PG_VERSION" || continue
+          printf 'component %s%s\0process %s\0port %s\0socket %s\0caption %s\0files %s\0' "$version" \
+              "$folder" "$process" "$port" "$socket" "$folder, PostgreSQL $version" "$folder"
+          find "$folder/pg_tblspc" -type l -printf 'files %l\0'
+          printf 'without %s\0without %s\0' "$folder/postmaster.pid" "$folder/postmaster.opts"
           log=$(readlink "/proc/$process/fd/2")
           [ -f "$log" ] || log=/dev/null
-          printf 'programs %s\nlog %s\nunit %s\ncommand %s\n' \
-              "$(dirname "$(readlink "/proc/$process/exe")")" "$log" \
-              "$(grep -o 'postgresql[^/]*[.]service' "/proc/$process/cgroup" | head -n 1)" \
-              "$(cat "$folder/postmaster.opts")"
+          command=
+          [ ! -f "$folder/postmaster.opts" ] || read -r command <"$folder/postmaster.opts"
+          printf 'programs %s\0log %s\0command %s\0' "$(dirname "$(readlink "/proc/$process/exe")")" "$log" "$command"
           done
 moment    enough
-stop      [ -z "$UNIT" ] || exec systemctl stop "$UNIT"
-          folder=$(printf '%s\n' "$FILES" | head -n 1)
-          [ "$(id -un)" = "$AS" ] || set -- runuser -u "$AS" --
-          "$@" "$PROGRAMS/pg_ctl" -s -w -t 580 -m fast -D "$folder" stop
-start     [ -z "$UNIT" ] || exec systemctl start "$UNIT"
-          folder=$(printf '%s\n' "$FILES" | head -n 1)
-          [ "$(id -un)" = "$AS" ] || set -- runuser -u "$AS" --
-          printf '%s\n' "$COMMAND" >"$folder/postmaster.opts"
-          chown --reference="$folder" "$folder/postmaster.opts"
-          "$@" "$PROGRAMS/pg_ctl" -s -w -t 580 -l "$LOG" -D "$folder" restart >/dev/null 2>&1
-moved     IFS=$(printf '\n_'); IFS=${IFS%_}; set -f; set -- $PLACES; home=$1
+stop      "$PROGRAMS/pg_ctl" -s -w -t 580 -m fast -D "$(printf '%s\n' "$FILES" | head -n 1)" stop
+start     folder=$(printf '%s\n' "$FILES" | head -n 1)
+          printf '%s\n' "$COMMAND" >"$folder/postmaster.opts" &&
+              "$PROGRAMS/pg_ctl" -s -w -t 580 -l "$LOG" -D "$folder" restart >/dev/null 2>&1
+moved     IFS=$(printf '\n_'); IFS=${IFS%_}; set -f; set -- $PLACES
           for place in $FILES; do
-              find "$home/pg_tblspc" -lname "$place" -exec ln -sfn "$1" {} ';' \
-                  -exec chown -h --reference="$home" {} ';'
+              find pg_tblspc -lname "$place" -exec ln -sfn "$1" {} ';'
               shift
           done
 copy      IFS=$(printf '\n_'); IFS=${IFS%_}; set -f --
@@ -338,11 +335,37 @@ std::vector<TextPart> readText(std::string_view text, std::initializer_list<std:
     return parts;
 }
 
-// Texts name commands. In the home of somebody else root would run that person's.
+std::vector<TextPart> readList(std::string_view printed, std::string_view partWord) {
+    if (printed.find('\0') == printed.npos) {
+        std::vector<TextPart> parts = readText(printed, {partWord});
+        parts.erase(parts.begin());
+        return parts;
+    }
+    std::vector<TextPart> parts;
+    bool isGood = true;
+    for (std::size_t end; (end = printed.find('\0')) != printed.npos; printed.remove_prefix(end + 1)) {
+        const std::string_view one = printed.substr(0, end);
+        const std::string_view word = one.substr(0, one.find(' '));
+        if (word == partWord) {
+            if (!isGood) parts.pop_back();
+            parts.emplace_back();
+            isGood = true;
+        }
+        if (parts.empty()) continue;
+        parts.back().set(word, one.substr(std::min(word.size() + 1, one.size())));
+        isGood = isGood && one.find('\n') == one.npos;
+    }
+    if (!isGood) parts.pop_back();
+    return parts;
+}
+
+// Texts name commands, which run with the rights of whoever works here. Where everybody has a group of his
+// own, its members may change his files, too: only root's are for root alone.
 static bool isTrusted(const Descriptor& text) {
     struct stat facts;
-    return geteuid() != 0 ||
-           (fstat(text.number(), &facts) == 0 && facts.st_uid == 0 && (facts.st_mode & 022) == 0);
+    const uid_t self = geteuid();
+    return fstat(text.number(), &facts) == 0 && (facts.st_uid == 0 || facts.st_uid == self) &&
+           (facts.st_mode & (self == 0 ? 022 : 002)) == 0;
 }
 
 std::vector<std::string> textsOf(std::string_view kind) {
@@ -354,7 +377,7 @@ std::vector<std::string> textsOf(std::string_view kind) {
         texts.push_back(std::move(text));
     };
     for (const std::string_view text : builtIn) take(std::string(text));
-    const Machine* machine = current<Machine>();
+    Machine* const machine = current<Machine>();
     if (!machine) return texts;
     std::error_code missing;
     const std::string outside = machine->file("outside");
@@ -363,7 +386,12 @@ std::vector<std::string> textsOf(std::string_view kind) {
     for (const std::string& file : files) {
         const Descriptor opened(::open((outside + '/' + file).c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
         std::string text;
-        if (!opened.open() || !isTrusted(opened)) continue;
+        if (!opened.open()) continue;
+        if (!isTrusted(opened)) {
+            machine->noticeOnce(
+                toUtf16(outside + '/' + file + " does not count, for others could change it."));
+            continue;
+        }
         if (readWholeFile("/proc/self/fd/" + std::to_string(opened.number()), text) == 0)
             take(std::move(text));
     }

@@ -37,8 +37,14 @@ private:
 // First the head, then each part, which begins with the word that made it one.
 std::vector<TextPart> readText(std::string_view text, std::initializer_list<std::string_view> partWords);
 
+// What a program prints of what it has found: parts that begin with this word. Each word with its value ends
+// with a zero byte, so that a value may hold whatever names do; a part with a new line in one is left out,
+// for commands get lists in lines. Without such a byte it is read as a text.
+std::vector<TextPart> readList(std::string_view printed, std::string_view partWord);
+
 // Built-in texts of a kind ("provider"), and those of the directory `outside` in the machine's,
-// which replace ours of the same name. The first word of a text is its kind, with its name.
+// which replace ours of the same name; there only those that nobody else can write. The first word of a text
+// is its kind, with its name.
 std::vector<std::string> textsOf(std::string_view kind);
 
 }  // namespace zar

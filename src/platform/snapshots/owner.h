@@ -1,0 +1,31 @@
+// Whose a running program is, and what on the disks is theirs: they are asked about that, with their rights.
+#pragma once
+
+#include <sys/types.h>
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace zar {
+
+struct Owner {
+    uid_t user = 0;
+    gid_t group = 0;
+
+    // Nothing for programs that act for somebody else, for root's, and where we can't act as their owner.
+    static std::optional<Owner> ofProcess(const std::string& number);
+    static std::optional<Owner> ofFolder(const std::string& path);
+
+    // Whether it is theirs and lies there itself: no link of anybody else leads to it.
+    bool has(const std::string& path) const;
+
+    std::string text() const;  // "1000:1000"
+    static std::optional<Owner> fromText(std::string_view text);
+};
+
+// The machine's own service that runs a process, if its name begins so. Services of users may be called the
+// same and are none.
+std::string serviceOf(const std::string& process, std::string_view begins);
+
+}  // namespace zar

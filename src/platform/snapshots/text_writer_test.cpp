@@ -1,0 +1,125 @@
+#include "platform/snapshots/text_writer.h"
+
+#include <gtest/gtest.h>
+#include <sys/prctl.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <csignal>
+#include <filesystem>
+
+#include "platform/test_machine.h"
+
+namespace zar {
+namespace {
+
+constexpr uid_t anna = 12345, bob = 12346;
+
+// Somebody else's program, which works in a folder.
+class ProgramOf {
+public:
+    ProgramOf(uid_t user, const std::string& name, const std::string& folder) {
+        int ready[2];
+        if (pipe(ready) != 0) return;
+        process_ = fork();
+        if (process_ == 0) {
+            const bool isTheirs = setresgid(user, user, user) == 0 && setresuid(user, user, user) == 0 &&
+                                  chdir(folder.c_str()) == 0 && prctl(PR_SET_NAME, name.c_str()) == 0 &&
+                                  prctl(PR_SET_DUMPABLE, 1) == 0;
+            if (write(ready[1], isTheirs ? "y" : "n", 1) == 1) pause();
+            _exit(0);
+        }
+        char is = 0;
+        EXPECT_EQ(read(ready[0], &is, 1), 1);
+        EXPECT_EQ(is, 'y');
+        close(ready[0]);
+        close(ready[1]);
+    }
+    ~ProgramOf() {
+        kill(process_, SIGKILL);
+        waitpid(process_, nullptr, 0);
+    }
+
+private:
+    pid_t process_ = -1;
+};
+
+TEST(TextWriter, takesValuesFromListsAndNothingElse) {
+    const std::string zero(1, 0);
+    struct {
+        std::string printed;
+        std::vector<std::string> names;
+        std::string files;
+    } const cases[] = {
+        {"component a\nfiles /a\ncomponent b\n", {"a", "b"}, "/a"},
+        {"component a" + zero + "files /a b" + zero, {"a"}, "/a b"},
+        {"component a" + zero + "files /a\ncomponent b" + zero + "component c" + zero, {"c"}, ""},
+        {"component a" + zero + "caption x\ny" + zero, {}, ""},
+        {"files /a" + zero + "component a" + zero + "unfinished", {"a"}, ""},
+        {"", {}, ""},
+    };
+    for (const auto& c : cases) {
+        const std::vector<TextPart> parts = readList(c.printed, "component");
+        std::vector<std::string> names;
+        for (const TextPart& part : parts) names.emplace_back(part.get("component"));
+        EXPECT_EQ(names, c.names) << c.printed;
+        EXPECT_EQ(parts.empty() ? "" : parts.front().get("files"), c.files) << c.printed;
+    }
+}
+
+TEST(TextWriter, runsNoCommandThatAListNames) {
+    const TestMachine box;
+    box.write("stock", "text");
+    std::filesystem::create_directory(box.linuxPath("to"));
+    const std::string touch = "touch '" + box.linuxPath("touched") + "'";
+    TextWriter writer("writer Shop\nlist printf 'component stock\\nfiles " + box.linuxPath("stock") +
+                      "\\ncopy " + touch + "\\ncheck " + touch + "\\nstop " + touch +
+                      "\\nld_preload /x.so\\n'\n" + "copy cp \"$FILES\" \"$TO\"\n");
+    const std::vector<Component> found = writer.components({});
+    ASSERT_EQ(found.size(), 1u);
+    std::vector<Copied> copies;
+    const auto soon = std::chrono::steady_clock::now() + std::chrono::minutes(10);
+    EXPECT_EQ(writer.copy(found[0], box.linuxPath("to"), soon, copies), 0u);
+    EXPECT_EQ(box.read("to/0"), "text");
+    EXPECT_EQ(writer.check(found[0], found[0].files), 0u);
+    EXPECT_EQ(writer.stop(found[0]), 0u);
+    EXPECT_FALSE(std::filesystem::exists(box.linuxPath("touched")));
+    EXPECT_TRUE(found[0].text.get("ld_preload").empty());
+}
+
+TEST(TextWriter, asksOwnersOfProgramsWithTheirRightsAboutTheirFiles) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs root";
+    const TestMachine box;
+    const std::string name = "zar" + std::to_string(getpid());
+    for (const std::string at : {"hers", "tables", "his"})
+        std::filesystem::create_directory(box.linuxPath(at));
+    std::filesystem::create_symlink(box.linuxPath("tables"), box.linuxPath("his/link"));
+    for (const std::string at : {"hers", "tables"})
+        ASSERT_EQ(chown(box.linuxPath(at).c_str(), anna, anna), 0);
+    for (std::filesystem::path up = box.linuxPath("hers"); up != "/tmp" && up != "/"; up = up.parent_path())
+        ASSERT_EQ(chmod(up.c_str(), 0755), 0);
+    ASSERT_EQ(chown(box.linuxPath("his").c_str(), bob, bob), 0);
+    const ProgramOf hers(anna, name, box.linuxPath("hers")), roots(0, name, box.linuxPath("hers"));
+
+    TextWriter writer(
+        "writer Shop\nruns " + name + "\nas its owner\nlist for process in $PROCESSES; do\n" +
+        " printf 'component %s\\0files %s\\0' \"$(id -u)\" \"$(readlink /proc/$process/cwd)\"\n" +
+        " printf 'files %s\\0' " + box.linuxPath("tables") + ' ' + box.linuxPath("his") + ' ' +
+        box.linuxPath("his/link") + ' ' + box.linuxPath("hers/../his") + "\n" +
+        " printf 'without %s\\0as root\\0' " + box.linuxPath("hers/pid") + ' ' + box.linuxPath("his/letter") +
+        "\n done\n" + "hold id -u; cat\nstop id -u >" + box.linuxPath("tables/by") + "\n");
+    const std::vector<Component> found = writer.components({});
+    ASSERT_EQ(found.size(), 1u) << "root's own program can't be hers";
+    EXPECT_EQ(found[0].name, std::to_string(anna));
+    EXPECT_EQ(found[0].files, (std::vector<std::string>{box.linuxPath("hers"), box.linuxPath("tables")}));
+    EXPECT_EQ(found[0].text.all("without"), std::vector<std::string>{box.linuxPath("hers/pid")});
+    const auto soon = std::chrono::steady_clock::now() + std::chrono::minutes(10);
+    EXPECT_NE(writer.hold(found[0], soon), nullptr);
+    EXPECT_EQ(writer.stop(found[0]), 0u);
+    EXPECT_EQ(box.read("tables/by"), std::to_string(anna) + "\n");
+}
+
+}  // namespace
+}  // namespace zar
