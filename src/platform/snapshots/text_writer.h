@@ -6,29 +6,25 @@
 //     runs      shopd                       no program of this name runs: nothing to do now
 //     lies      cwd/parts/*                 links in the program's folder in /proc: it is asked only when one
 //                                           leads to what is backed up
-//     as        shop                        who runs its commands, but `stop`, `start` and the like. "its
-//     owner":
-//                                           whoever runs the program does all of it, and a component has only
-//                                           files of theirs
+//     as        shop                        who runs its commands, but `stop`, `start` and the like
+//     as        its owner                   whoever runs the program does all of it, and a component has
+//                                           only files of theirs
 //     service   shop                        the machine's service whose name begins so stops and starts it,
-//     where
-//                                           one runs the PROCESS that is listed
+//                                           if one runs the PROCESS that is listed
 //     component stock                       a part that begins one, "group/name" too
 //     files     /srv/shop/stock             files or folders, as many lines as there are
 //     without   /srv/shop/stock/lock        files that are worth nothing in a backup
 //     list      shopctl parts               or a command that prints the values of such parts, in lines as
-//     here or
-//                                           with a zero byte at the end of each; PROCESSES has the numbers of
-//                                           those that run
+//                                           here or with a zero byte at the end of each; PROCESSES has the
+//                                           numbers of those that run
 //     within    20                          seconds that it may take; 30 without a word
 //     moment    enough                      it is sound as it was at any moment
 //     hold      shopctl pause; echo; cat; shopctl go
 //                                           says a line once the files are still, and lets go when its
 //                                           input ends
 //     copy      shopctl dump "$TO"          makes a copy that is sound
-//     check     shopctl verify "$FILES"     says by its status whether what the backup will read is good:
-//     FILES
-//                                           lie in the snapshot
+//     check     shopctl verify "$FILES"     says by its status whether what the backup will read is
+//                                           good: FILES lie in the snapshot
 //     saved     shopctl forget-logs         once after a backup: PARTS are the components that are safe now
 //     stop      shopctl stop                before its files are restored; `start` goes on afterwards
 //     start     shopctl start
