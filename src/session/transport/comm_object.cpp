@@ -63,8 +63,10 @@ Rc refuseHeader(const char* reason, ByteView verb) {
 }  // namespace
 
 bool isCommFailure(Rc rc) {
-    const bool ofTls = rc.number() <= rc::tlsFailed.number() + 1 && rc.number() >= rc::serverSilent.number();
-    return rc.number() <= rc::connectionClosed.number() && !ofTls;
+    // From names, libraries and virtual machines to TLS.
+    const bool ofOthers =
+        rc.number() <= rc::spelledOtherwise.number() && rc.number() >= rc::serverSilent.number();
+    return rc.number() <= rc::connectionClosed.number() && !ofOthers;
 }
 
 CommObject::CommObject(CommMethod method, std::unique_ptr<Transport> accepted) {

@@ -38,7 +38,7 @@ public:
     std::uint64_t size() const override { return disk_->size(); }
     Rc read(std::uint64_t at, std::span<std::byte> bytes) override {
         const Rc rc = disk_->read(at, bytes);
-        if (rc.ok()) return rc;
+        if (rc.ok() && !moment_->gaveWay()) return rc;
         const Rc reason = moment_->whyGone();
         return reason.failed() ? reason : rc;
     }

@@ -57,9 +57,7 @@ std::optional<DisksInUse> DisksInUse::of(virConnect* connection, const std::stri
     std::optional<DisksInUse> inUse(std::in_place);
     for (virDomain* const each : machines) {
         const Domain machine(each);
-        char uuid[VIR_UUID_STRING_BUFLEN] = "";
-        (void)virDomainGetUUIDString(each, uuid);
-        if (!except.empty() && except == uuid) continue;
+        if (!except.empty() && except == uuidOf(each)) continue;
         for (const unsigned which : {0U, unsigned{VIR_DOMAIN_XML_INACTIVE}}) {
             const LibvirtText text(virDomainGetXMLDesc(each, which));
             if (!text || !inUse || !inUse->add(XmlTree(text.get()).root(), connection)) inUse.reset();

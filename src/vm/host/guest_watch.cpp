@@ -1,13 +1,25 @@
 #include "vm/host/guest_watch.h"
 
+#include <sys/stat.h>
+#include <sys/statvfs.h>
+
+#include <algorithm>
+#include <array>
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
+#include <map>
 #include <mutex>
+#include <set>
 #include <thread>
+#include <utility>
+
+#include "vm/host/machine_disks.h"
 
 namespace zar {
 namespace {
+
+using FileSystem = dev_t;
 
 bool standsByError(virDomain* machine) {
     int state = 0, reason = 0;
@@ -15,30 +27,116 @@ bool standsByError(virDomain* machine) {
            reason == VIR_DOMAIN_PAUSED_IOERROR;
 }
 
+FileSystem placeOf(const std::string& file) {
+    struct stat about {};
+    return stat(file.c_str(), &about) == 0 ? about.st_dev : 0;
+}
+
+std::uint64_t roomIn(const std::string& folder) {
+    struct statvfs about {};
+    return statvfs(folder.c_str(), &about) == 0 ? about.f_bavail * about.f_frsize : UINT64_MAX;
+}
+
+// Whether one of its disks there had no room.
+bool lacksRoom(virDomain* machine, const std::set<FileSystem>& places) {
+    std::array<virDomainDiskError, 64> errors{};
+    const int count = virDomainGetDiskErrors(machine, errors.data(), errors.size(), 0);
+    const LibvirtText text(virDomainGetXMLDesc(machine, 0));
+    const XmlTree tree(text ? text.get() : "");
+    const std::vector<MachineDisk> disks = disksOf(tree.root(), virDomainGetConnect(machine));
+    bool lacks = false;
+    for (int i = 0; i < count; ++i) {
+        const LibvirtText target(errors[static_cast<std::size_t>(i)].disk);
+        const auto disk = std::ranges::find(disks, std::string_view(target.get()), &MachineDisk::target);
+        lacks |= errors[static_cast<std::size_t>(i)].error == VIR_DOMAIN_DISK_ERROR_NO_SPACE &&
+                 disk != disks.end() && places.contains(placeOf(disk->file));
+    }
+    return lacks;
+}
+
 }  // namespace
+
+bool hasJob(virDomain* machine) {
+    virDomainJobInfo info{};
+    return virDomainGetJobInfo(machine, &info) == 0 && info.type != VIR_DOMAIN_JOB_NONE;
+}
+void awaitEndOfJob(virDomain* machine) {
+    constexpr auto betweenLooks = std::chrono::milliseconds(20);
+    while (hasJob(machine)) std::this_thread::sleep_for(betweenLooks);
+}
 
 void letGoOnAfterError(virDomain* machine) {
     if (standsByError(machine)) (void)virDomainResume(machine);
 }
 
 struct GuestWatch::Looker {
-    explicit Looker(virDomain* watched)
-        : machine(watched), stoodBefore(standsByError(watched)), thread([this] { run(); }) {}
+    Looker(virDomain* watched, const std::vector<File>& files, std::function<void()> whoReads)
+        : machine(watched), sendAway(std::move(whoReads)) {
+        std::map<FileSystem, std::uint64_t> needs;
+        for (const File& file : files) {
+            const FileSystem place = placeOf(file.folder);
+            places.insert(place);
+            needs[place] += file.largest;
+            if (const std::uint64_t room = roomIn(file.folder); room < needs[place])
+                narrow[file.folder] = room;
+        }
+        for (const Domain& each : standing()) stoodBefore.insert(uuidOf(each.get()));
+        thread = std::thread([this] { run(); });
+    }
+
+    // Machines that stand since the job began, because of a place to which it writes.
+    std::vector<Domain> standing() const {
+        virDomainPtr* found = nullptr;
+        const int count =
+            virConnectListAllDomains(virDomainGetConnect(machine), &found, VIR_CONNECT_LIST_DOMAINS_PAUSED);
+        std::vector<Domain> stand;
+        for (int i = 0; i < count; ++i) {
+            Domain each(found[i]);
+            const std::string uuid = uuidOf(each.get());
+            if (!stoodBefore.contains(uuid) && standsByError(each.get()) &&
+                (uuid == uuidOf(machine) || lacksRoom(each.get(), places)))
+                stand.push_back(std::move(each));
+        }
+        std::free(found);
+        return stand;
+    }
+
+    // As fast as it went since the last look, the room is gone within a few more.
+    bool isRoomGoing() {
+        constexpr std::uint64_t looks = 4;
+        bool isGoing = false;
+        for (auto& [folder, before] : narrow) {
+            const std::uint64_t now = roomIn(folder);
+            isGoing |= now < before && now < looks * (before - now);
+            before = now;
+        }
+        return isGoing;
+    }
+
+    void letGoOn() const {
+        if (standing().empty()) return;
+        awaitEndOfJob(machine);
+        for (const Domain& each : standing()) letGoOnAfterError(each.get());
+    }
 
     void run() {
         constexpr auto betweenLooks = std::chrono::milliseconds(500);
         std::unique_lock lock(mutex);
         while (!ends.wait_for(lock, betweenLooks, [this] { return isOver; })) {
-            if (stoodBefore || !standsByError(machine)) continue;
+            if (!isRoomGoing() && standing().empty()) continue;
             gaveWay = true;  // before its readers notice
+            sendAway();
             (void)virDomainAbortJob(machine);
-            letGoOnAfterError(machine);
+            letGoOn();
             return;
         }
     }
 
     virDomain* const machine;
-    const bool stoodBefore;
+    const std::function<void()> sendAway;
+    std::set<FileSystem> places;
+    std::map<std::string, std::uint64_t> narrow;  // folders where it may not fit, and the room in them
+    std::set<std::string> stoodBefore;
     std::atomic<bool> gaveWay = false;
     std::mutex mutex;
     std::condition_variable ends;
@@ -46,7 +144,8 @@ struct GuestWatch::Looker {
     std::thread thread;  // sees all of the above
 };
 
-GuestWatch::GuestWatch(virDomain* machine) : looker_(std::make_unique<Looker>(machine)) {}
+GuestWatch::GuestWatch(virDomain* machine, const std::vector<File>& files, std::function<void()> sendAway)
+    : looker_(std::make_unique<Looker>(machine, files, std::move(sendAway))) {}
 
 GuestWatch::~GuestWatch() {
     {
@@ -55,7 +154,7 @@ GuestWatch::~GuestWatch() {
     }
     looker_->ends.notify_all();
     looker_->thread.join();
-    if (!looker_->stoodBefore) letGoOnAfterError(looker_->machine);
+    looker_->letGoOn();
 }
 
 bool GuestWatch::gaveWay() const {

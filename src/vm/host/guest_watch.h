@@ -1,20 +1,35 @@
 // A guest that writes while it is backed up needs room for what it overwrites. Where the datastore has none
-// left its writes fail, and it stands still: then the backup gives way, and the guest goes on.
+// left writes fail, and all guests that write there stand still: so the backup gives way before, or at the
+// latest then, and they go on.
 #pragma once
 
+#include <cstdint>
+#include <functional>
 #include <memory>
+#include <string>
+#include <vector>
 
 #include "vm/host/libvirt.h"
 
 namespace zar {
+
+bool hasJob(virDomain* machine);
+// Behind it the room of its files is free.
+void awaitEndOfJob(virDomain* machine);
 
 // One that somebody has paused stays so.
 void letGoOnAfterError(virDomain* machine);
 
 class GuestWatch {
 public:
-    explicit GuestWatch(virDomain* machine);  // whose backup job has begun; it outlives this
-    ~GuestWatch();                            // behind the end of the job
+    struct File {  // that the job writes beside a disk
+        std::string folder;
+        std::uint64_t largest = 0;
+    };
+    // Whose backup job is about to begin. `sendAway` returns when nobody reads from it any more: QEMU may
+    // hang for ever when it ends a job that has readers.
+    GuestWatch(virDomain* machine, const std::vector<File>& files, std::function<void()> sendAway);
+    ~GuestWatch();  // behind the end of the job
     GuestWatch(const GuestWatch&) = delete;
     GuestWatch& operator=(const GuestWatch&) = delete;
 

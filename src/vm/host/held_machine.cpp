@@ -35,6 +35,9 @@ Rc holdMachine(virConnect* connection, const XmlNode& definition) {
             continue;
         }
         for (const char* const element : {"address", "boot", "alias"}) device[element].remove();
+        XmlNode driver = device["driver"];
+        driver.remove("iothread");  // it has no such threads
+        driver["iothreads"].remove();
     }
     const Domain held(virDomainCreateXML(connection, tree.text().c_str(), VIR_DOMAIN_START_PAUSED));
     return held ? Rc() : failure();

@@ -28,6 +28,12 @@ Rc codeOf(int error) {
 
 }  // namespace
 
+std::string uuidOf(virDomain* machine) {
+    char uuid[VIR_UUID_STRING_BUFLEN] = "";
+    (void)virDomainGetUUIDString(machine, uuid);
+    return uuid;
+}
+
 Rc failure() {
     const virError* const error = virGetLastError();
     return error ? failure(codeOf(error->code), error->message ? error->message : "")

@@ -29,6 +29,8 @@ using StorageVolume = std::unique_ptr<virStorageVol, Freed<&virStorageVolFree>>;
 using Network = std::unique_ptr<virNetwork, Freed<&virNetworkFree>>;
 using LibvirtText = std::unique_ptr<char, Freed<&std::free>>;
 
+std::string uuidOf(virDomain* machine);
+
 // What libvirt has just refused on this thread. The text stays for visdkGetLastSOAPError.
 Rc failure();
 // The same for what we refuse ourselves.

@@ -3,17 +3,22 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <charconv>
 #include <chrono>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <utility>
 
 #include "base/codes.h"
 #include "filedata/codes.h"
+#include "vm/host/disk_files.h"
 #include "vm/host/disks_in_use.h"
 #include "vm/host/guest_facts.h"
 #include "vm/host/held_machine.h"
+#include "vm/host/qemu_programs.h"
 #include "vm/host/services.h"
 #include "vm/host/state_files.h"
 #include "vm/model/codes.h"
@@ -25,12 +30,6 @@ namespace fs = std::filesystem;
 
 constexpr std::string_view ourSocket = "zar-";  // and the number of the process
 constexpr std::string_view ourCheckpoint = "zar-";
-
-std::string uuidOf(virDomain* machine) {
-    char uuid[VIR_UUID_STRING_BUFLEN] = "";
-    virDomainGetUUIDString(machine, uuid);
-    return uuid;
-}
 
 LibvirtText runningXml(virDomain* machine) {
     return LibvirtText(virDomainGetXMLDesc(machine, 0));
@@ -53,17 +52,33 @@ std::string folderOf(virConnect* connection, virDomain* machine) {
     return "";
 }
 
-// Lies beside the disk, where there is room for all that the guest overwrites.
+std::string scratchBegin(const std::string& uuid) {
+    return ".zar-" + uuid + '-';
+}
+
+// Lies beside the disk, where there is room for all that the guest overwrites. Its name ends with our
+// process.
 std::string scratchOf(const MachineDisk& disk, const std::string& uuid, const std::string& folder) {
-    const std::string name = "/.zar-" + uuid + '-' + disk.target;
+    const std::string name = '/' + scratchBegin(uuid) + disk.target + '.' + std::to_string(getpid());
     std::error_code error;
     const bool isFile = fs::is_regular_file(disk.file, error);
     return (isFile ? disk.file.substr(0, disk.file.rfind('/')) : folder) + name;
 }
 
-bool hasJob(virDomain* machine) {
-    virDomainJobInfo info{};
-    return virDomainGetJobInfo(machine, &info) == 0 && info.type != VIR_DOMAIN_JOB_NONE;
+void removeScratch(const std::vector<MachineDisk>& disks, const std::string& uuid) {
+    std::error_code error;
+    for (const MachineDisk& disk : disks)
+        for (const auto& entry : fs::directory_iterator(fs::path(disk.file).parent_path(), error))
+            if (entry.path().filename().string().starts_with(scratchBegin(uuid)))
+                fs::remove(entry.path(), error);
+}
+
+// When the reader of such a disk leaves, QEMU ends with a failed assertion: also when the reader was killed.
+bool diesOfReaders(const XmlNode& machine) {
+    for (const char* const device : {"disk", "controller"})
+        for (const XmlNode& node : machine["devices"].all(device))
+            if (!node["driver"].get("iothread").empty() || node["driver"]["iothreads"]) return true;
+    return false;
 }
 
 const char* whatForeignJobDoes(virDomain* machine) {
@@ -95,11 +110,27 @@ bool isRunning(pid_t process) {
 pid_t whoseJob(virDomain* machine, bool& isOurs) {
     const LibvirtText text(virDomainBackupGetXMLDesc(machine, 0));
     const XmlTree job(text ? text.get() : "");
-    const std::string socket = fs::path(job.root()["server"].get("socket")).filename();
-    isOurs = socket.starts_with(ourSocket);
+    const std::string socket = fs::path(job.root()["server"].get("socket")).filename(),
+                      copy = fs::path(job.root()["disks"]["disk"]["target"].get("file")).filename();
+    const bool isCopied = copy.starts_with(scratchBegin(uuidOf(machine)));
+    isOurs = isCopied || socket.starts_with(ourSocket);
+    const std::string_view number = isCopied ? std::string_view(copy).substr(copy.rfind('.') + 1)
+                                    : isOurs ? std::string_view(socket).substr(ourSocket.size())
+                                             : "";
     pid_t process = 0;
-    if (isOurs) std::from_chars(socket.data() + ourSocket.size(), socket.data() + socket.size(), process);
+    std::from_chars(number.data(), number.data() + number.size(), process);
     return process > 0 && isRunning(process) ? process : 0;
+}
+
+// The disk whose changes it tells. Former ones told those of several: a disk that was copied onto another
+// brought its bitmap along, which passed for that of the other.
+std::string diskOf(virDomainCheckpoint* checkpoint) {
+    const LibvirtText text(virDomainCheckpointGetXMLDesc(checkpoint, 0));
+    const XmlTree tree(text ? text.get() : "");
+    std::vector<std::string> targets;
+    for (const XmlNode& disk : tree.root()["disks"].all("disk"))
+        if (disk.get("checkpoint") == "bitmap") targets.push_back(disk.get("name"));
+    return targets.size() == 1 ? targets.front() : "";
 }
 
 // The bitmaps of one that is damaged are gone already.
@@ -113,7 +144,7 @@ void forget(virDomainCheckpoint* checkpoint) {
 Rc Moment::cleanUp(Host& host, virDomain* machine) {
     const LibvirtText text = runningXml(machine);
     const XmlTree tree(text ? text.get() : "");
-    if (virDomainIsActive(machine) == 1 && ::zar::hasJob(machine)) {
+    if (virDomainIsActive(machine) == 1 && hasJob(machine)) {
         bool isOurs = false;
         const pid_t process = whoseJob(machine, isOurs);
         if (!isOurs) return failure(rc::machineBusy, whatForeignJobDoes(machine));
@@ -121,6 +152,7 @@ Rc Moment::cleanUp(Host& host, virDomain* machine) {
         if (process)
             return failure(rc::machineBusy, "process " + std::to_string(process) + " is backing it up");
         if (virDomainAbortJob(machine) < 0) return failure();
+        awaitEndOfJob(machine);
         letGoOnAfterError(machine);
     }
     if (isHeld(tree.root()) && virDomainIsActive(machine) == 1) {
@@ -129,9 +161,7 @@ Rc Moment::cleanUp(Host& host, virDomain* machine) {
             return failure(rc::machineBusy, "process " + std::to_string(holder) + " is backing it up");
         (void)letGo(machine);
     }
-    std::error_code error;
-    for (const MachineDisk& disk : disksOf(tree.root(), host.connection.get()))
-        fs::remove(scratchOf(disk, uuidOf(machine), ""), error);
+    removeScratch(disksOf(tree.root(), host.connection.get()), uuidOf(machine));
     return {};
 }
 
@@ -144,6 +174,7 @@ std::unique_ptr<Moment> Moment::take(Host& host, virDomain* machine, std::chrono
     moment->toFreeze_ = toFreeze;
     rc = moment->prepare();
     if (rc.ok()) rc = moment->begin();
+    if (rc.ok() && moment->isCopied_) rc = moment->awaitCopies();
     if (rc.ok()) rc = moment->open();
     if (rc.ok()) rc = moment->noteChanges();
     return rc.ok() ? std::move(moment) : nullptr;
@@ -168,6 +199,7 @@ Rc Moment::prepare() {
     if (!text) return failure();
     const XmlTree tree(text.get());
     hasAgent_ = !isHeld_ && hasAgent(tree.root());
+    isCopied_ = diesOfReaders(tree.root());
     disks_ = disksOf(tree.root(), host_.connection.get());
     if (!isHeld_) all_ = disks_;
     std::erase_if(disks_, [](const MachineDisk& disk) {
@@ -190,31 +222,33 @@ Rc Moment::checkShared() const {
     return {};
 }
 
-std::string Moment::checkpointXml() const {
+std::string Moment::checkpointXml(const MachineDisk& tracked) const {
     XmlTree tree("<domaincheckpoint/>");
     XmlNode root = tree.root();
-    root.add("name").setText(id_);
+    root.add("name").setText(id_ + '-' + tracked.target);
     XmlNode disks = root.add("disks");
     for (const MachineDisk& disk : disks_)
-        disks.add("disk").set("name", disk.target).set("checkpoint", disk.canTellChanges() ? "bitmap" : "no");
+        disks.add("disk")
+            .set("name", disk.target)
+            .set("checkpoint", disk.target == tracked.target ? "bitmap" : "no");
     return tree.text();
 }
 
-std::string Moment::jobXml(bool sinceLast) const {
-    XmlTree tree("<domainbackup mode='pull'/>");
+std::string Moment::jobXml() const {
+    XmlTree tree("<domainbackup/>");
     XmlNode root = tree.root();
-    root.add("server")
-        .set("transport", "unix")
-        .set("socket", folder_ + '/' + std::string(ourSocket) + std::to_string(getpid()));
+    root.set("mode", isCopied_ ? "push" : "pull");
+    if (!isCopied_) root.add("server").set("transport", "unix").set("socket", socket());
     XmlNode disks = root.add("disks");
     for (const MachineDisk& disk : disks_) {
         XmlNode node = disks.add("disk");
         node.set("name", disk.target).set("backup", "yes").set("type", "file");
-        if (sinceLast && std::ranges::find(tracked_, disk.target) != tracked_.end())
+        if (const auto last = tracked_.find(disk.target); last != tracked_.end())
             node.set("backupmode", "incremental")
-                .set("incremental", steps_.last())
+                .set("incremental", last->second)
                 .set("exportbitmap", "changes-" + disk.target);
-        node.add("scratch").set("file", scratchOf(disk, uuid_, folder_));
+        if (isCopied_) node.add("driver").set("type", "qcow2");
+        node.add(isCopied_ ? "target" : "scratch").set("file", scratchOf(disk, uuid_, folder_));
     }
     return tree.text();
 }
@@ -226,54 +260,105 @@ Rc Moment::begin() {
     id_ = std::string(ourCheckpoint) +
           std::to_string(std::chrono::duration_cast<std::chrono::microseconds>(now).count());
 
+    if (!isHeld_) {
+        std::vector<GuestWatch::File> files;
+        for (const MachineDisk& disk : disks_)
+            files.push_back({fs::path(scratchOf(disk, uuid_, folder_)).parent_path(),
+                             sizeOf(machine_.get(), disk).value_or(0)});
+        watch_ = std::make_unique<GuestWatch>(machine_.get(), files, [this] { closeDisks(); });
+    }
+    // What is written until the job begins is in this backup and counts as changed in the next, too.
+    for (const MachineDisk& disk : disks_)
+        if (!isCopied_ && disk.canTellChanges())
+            (void)Checkpoint(virDomainCheckpointCreateXML(machine_.get(), checkpointXml(disk).c_str(), 0));
     if (hasAgent_ && toFreeze_.count() > 0)
         if (const Rc rc = freeze_.begin(machine_.get(), toFreeze_); rc.failed()) return rc;
     Rc rc = beginJob();
     hasJob_ = rc.ok();
-    if (hasJob_ && !isHeld_) watch_ = std::make_unique<GuestWatch>(machine_.get());
     const Rc thawed = freeze_.end();
     return rc.ok() ? thawed : rc;
 }
 
-Rc Moment::beginJob() {
-    const Checkpoint last(steps_.last().empty()
-                              ? nullptr
-                              : virDomainCheckpointLookupByName(machine_.get(), steps_.last().c_str(), 0));
-    if (last) {
-        const LibvirtText text(virDomainCheckpointGetXMLDesc(last.get(), 0));
-        const XmlTree tree(text ? text.get() : "");
-        for (const XmlNode& disk : tree.root()["disks"].all("disk"))
-            if (disk.get("checkpoint") == "bitmap") tracked_.push_back(disk.get("name"));
-        if (beginJob(true).ok()) return {};
-        // QEMU was killed, or a disk is another one now: a new chain begins.
-        tracked_.clear();
-        forget(last.get());
-    }
-    return beginJob(false);
+// By QEMU itself, while nobody is connected to it.
+Rc Moment::awaitCopies() {
+    awaitEndOfJob(machine_.get());
+    int type = VIR_DOMAIN_JOB_NONE, count = 0;
+    virTypedParameterPtr facts = nullptr;
+    const bool isKnown =
+        virDomainGetJobStats(machine_.get(), &type, &facts, &count, VIR_DOMAIN_JOB_STATS_COMPLETED) == 0;
+    const char* told = nullptr;
+    (void)virTypedParamsGetString(facts, count, VIR_DOMAIN_JOB_ERRMSG, &told);
+    const std::string why = told ? told : "";
+    virTypedParamsFree(facts, count);
+    if (why.find(std::strerror(ENOSPC)) != why.npos) return failure(rc::datastoreFull, why);
+    if (isKnown && type == VIR_DOMAIN_JOB_FAILED) return failure(rc::hostRefused, why);
+    if (!isKnown || type != VIR_DOMAIN_JOB_COMPLETED) return whyGone();
+    hasJob_ = false;
+    return {};
 }
 
-Rc Moment::beginJob(bool sinceLast) {
-    const std::string job = jobXml(sinceLast), checkpoint = checkpointXml();
-    const bool isTracked = std::ranges::any_of(disks_, &MachineDisk::canTellChanges);
-    const int begun =
-        virDomainBackupBegin(machine_.get(), job.c_str(), isTracked ? checkpoint.c_str() : nullptr, 0);
-    return begun < 0 ? failure() : Rc();
+std::string Moment::socket() const {
+    return folder_ + '/' + std::string(ourSocket) + std::to_string(getpid());
+}
+
+Rc Moment::beginJob() {
+    if (isCopied_) return tryJob();
+    for (const MachineDisk& disk : disks_)
+        for (const std::string& name : {steps_.last() + '-' + disk.target, steps_.last()}) {
+            const Checkpoint last(virDomainCheckpointLookupByName(machine_.get(), name.c_str(), 0));
+            if (last && diskOf(last.get()) == disk.target) tracked_[disk.target] = name;
+        }
+    if (tracked_.empty()) return tryJob();
+    if (tryJob().ok()) return {};
+    // QEMU was killed, or a disk is another one now: a new chain begins.
+    for (const auto& [target, name] : std::exchange(tracked_, {}))
+        if (const Checkpoint last(virDomainCheckpointLookupByName(machine_.get(), name.c_str(), 0)); last)
+            forget(last.get());
+    return tryJob();
+}
+
+Rc Moment::tryJob() {
+    return virDomainBackupBegin(machine_.get(), jobXml().c_str(), nullptr, 0) < 0 ? failure() : Rc();
 }
 
 Rc Moment::open() {
-    const std::string socket = folder_ + '/' + std::string(ourSocket) + std::to_string(getpid());
     for (const MachineDisk& disk : disks_) {
-        const bool isTracked = std::ranges::find(tracked_, disk.target) != tracked_.end();
+        std::string socket = this->socket();
+        if (isCopied_) {
+            // It ends with its last reader. Then the room of a file without a name is free.
+            socket += '-' + disk.target;
+            const std::string copy = scratchOf(disk, uuid_, folder_);
+            copies_.emplace_back(openToChange(copy));
+            std::string output;
+            const bool isShown =
+                runProgram({"qemu-nbd", "--fork", "--read-only", "--shared=0", "--format=qcow2",
+                            "--export-name=" + disk.target, "--socket=" + socket, copy},
+                           output);
+            (void)removeFile(copy);
+            if (!isShown) return failure(rc::hostRefused, output);
+        }
+        const bool isTracked = tracked_.contains(disk.target);
         const auto open =
             std::make_shared<NbdDisk>(socket, disk.target, isTracked ? "changes-" + disk.target : "");
+        const std::lock_guard lock(opening_);
+        if (gaveWay()) return whyGone();
         if (const Rc rc = open->open(); rc.failed()) return rc;
         open_[disk.target] = open;
     }
     return {};
 }
 
+void Moment::closeDisks() {
+    const std::lock_guard lock(opening_);
+    for (const auto& [target, disk] : open_) disk->close();
+}
+
 // QEMU tells what has changed since the last snapshot now or never: then that one's checkpoint can go.
 Rc Moment::noteChanges() {
+    for (const MachineDisk& disk : disks_)
+        if (disk.file.starts_with('/')) rememberFolder(disk.file.substr(0, disk.file.rfind('/')));
+    if (isCopied_) return {};
+
     std::vector<ChangeSteps::DiskChange> changes;
     for (const MachineDisk& disk : disks_) {
         if (!disk.canTellChanges()) continue;
@@ -289,23 +374,22 @@ Rc Moment::noteChanges() {
     steps_.add(id_, std::move(changes));
     if (const Rc rc = steps_.write(stateFile(uuid_, "changes")); rc.failed()) return rc;
 
-    for (const MachineDisk& disk : disks_)
-        if (disk.file.starts_with('/')) rememberFolder(disk.file.substr(0, disk.file.rfind('/')));
-
     virDomainCheckpointPtr* checkpoints = nullptr;
     const int count = virDomainListAllCheckpoints(machine_.get(), &checkpoints, 0);
     for (int i = 0; i < count; ++i) {
         const Checkpoint checkpoint(checkpoints[i]);
         const std::string name = virDomainCheckpointGetName(checkpoint.get());
-        if (name != id_ && name.starts_with(ourCheckpoint)) forget(checkpoint.get());
+        if (!name.starts_with(id_) && name.starts_with(ourCheckpoint)) forget(checkpoint.get());
     }
     std::free(checkpoints);
     return {};
 }
 
 Moment::~Moment() {
-    open_.clear();
-    if (hasJob_ && ::zar::hasJob(machine_.get())) (void)virDomainAbortJob(machine_.get());
+    closeDisks();
+    if (hasJob_ && hasJob(machine_.get())) (void)virDomainAbortJob(machine_.get());
+    // Now, not when the program that shows them has noticed: others may wait for the room.
+    for (const Descriptor& copy : copies_) (void)copy.resize(0);
     watch_.reset();
     if (isHeld_ && !letGo(machine_.get()))
         log("The machine was started during its backup, without its other devices");
@@ -319,7 +403,7 @@ std::shared_ptr<NbdDisk> Moment::disk(const std::string& target) const {
 std::optional<Areas> Moment::areas(const std::string& target, const ChangeId& since) const {
     const std::shared_ptr<NbdDisk> open = disk(target);
     if (!open) return std::nullopt;
-    if (since != "*") return steps_.since(since, target);
+    if (since != "*") return isCopied_ ? std::nullopt : steps_.since(since, target);
     const auto known = inUse_.find(target);
     return known == inUse_.end() ? open->used() : known->second;
 }
@@ -330,10 +414,11 @@ std::string Moment::targetOf(std::int32_t deviceKey) const {
 }
 
 bool Moment::isCancelled() const {
-    return virDomainIsActive(machine_.get()) == 1 && !::zar::hasJob(machine_.get());
+    return hasJob_ && virDomainIsActive(machine_.get()) == 1 && !hasJob(machine_.get());
 }
 Rc Moment::whyGone() const {
-    if (watch_ && watch_->gaveWay()) return failure(rc::datastoreFull, "the datastore is full");
+    if (gaveWay()) return failure(rc::datastoreFull, "the datastore is full");
+    if (!hasJob_) return {};
     if (isCancelled()) return failure(rc::cancelledAtHost, "the backup was cancelled with libvirt's tools");
     return failure(rc::snapshotGone, "the machine has ended");
 }

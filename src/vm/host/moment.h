@@ -12,10 +12,12 @@
 #include <chrono>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
 
+#include "platform/files/descriptor.h"
 #include "vm/host/change_steps.h"
 #include "vm/host/guest_freeze.h"
 #include "vm/host/guest_watch.h"
@@ -49,6 +51,8 @@ public:
     // All that the machine had then, also those that can't be read.
     const std::vector<MachineDisk>& disks() const { return all_; }
 
+    // Its end is wanted: machines lack the room that it takes.
+    bool gaveWay() const { return watch_ && watch_->gaveWay(); }
     // Why a disk can't be read any more.
     Rc whyGone() const;
     bool isCancelled() const;  // with libvirt's tools
@@ -60,11 +64,14 @@ private:
     Rc checkShared() const;
     Rc begin();
     Rc beginJob();
-    Rc beginJob(bool sinceLast);
+    Rc tryJob();
     Rc open();
+    Rc awaitCopies();
     Rc noteChanges();
-    std::string jobXml(bool sinceLast) const;
-    std::string checkpointXml() const;
+    void closeDisks();
+    std::string socket() const;
+    std::string jobXml() const;
+    std::string checkpointXml(const MachineDisk& tracked) const;
 
     Host& host_;
     Domain machine_;
@@ -73,13 +80,16 @@ private:
     std::map<std::string, Areas> inUse_;
     std::unique_ptr<GuestWatch> watch_;
     bool isHeld_ = false, hasJob_ = false, hasAgent_ = false;
+    bool isCopied_ = false;  // QEMU writes the disks as they were into files, which are read instead
+    std::vector<Descriptor> copies_;
     GuestFreeze freeze_;
     std::chrono::seconds toFreeze_{};
 
     ChangeId id_;
     std::int64_t time_ = 0;
     ChangeSteps steps_;
-    std::vector<std::string> tracked_;  // disks that the last checkpoint knows
+    std::map<std::string, std::string> tracked_;  // disks, and the checkpoint that tells their changes
+    std::mutex opening_;
     std::map<std::string, std::shared_ptr<NbdDisk>> open_;
 };
 

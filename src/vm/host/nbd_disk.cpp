@@ -11,10 +11,10 @@
 namespace zar {
 namespace {
 
-// One request. For larger ones QEMU fetches memory from the system each time, which takes longer than
-// reading.
-constexpr std::size_t piece = 120 << 10, mostUnderWay = 8;
-constexpr std::uint64_t longest = 1u << 30;  // that is asked about at once
+// Until an answer is out, QEMU can neither pause its guest nor answer libvirt. So no more is asked for at
+// once than the socket itself takes in (208 KiB), also when this process stands still.
+constexpr std::size_t piece = 80 << 10, mostUnderWay = 2;
+constexpr std::uint64_t longest = 64u << 20;  // that is asked about at once: 8 bytes for each 4 KiB at most
 
 Rc refused() {
     const char* const text = nbd_get_error();
@@ -57,10 +57,42 @@ void closeLine(nbd_handle* line) {
 NbdDisk::NbdDisk(std::string socket, std::string name, std::string bitmap)
     : socket_(std::move(socket)), name_(std::move(name)), bitmap_(std::move(bitmap)) {}
 
+// Outlives the line that it uses.
+class NbdDisk::Reader {
+public:
+    explicit Reader(NbdDisk& disk) : disk_(disk) {
+        const std::lock_guard lock(disk_.mutex_);
+        ++disk_.readers_;
+        isWelcome_ = !disk_.isClosed_;
+    }
+    ~Reader() {
+        const std::lock_guard lock(disk_.mutex_);
+        --disk_.readers_;
+        disk_.left_.notify_all();
+    }
+    Reader(const Reader&) = delete;
+    Reader& operator=(const Reader&) = delete;
+    bool isWelcome() const { return isWelcome_; }
+
+private:
+    NbdDisk& disk_;
+    bool isWelcome_ = false;
+};
+
+void NbdDisk::close() {
+    std::unique_lock lock(mutex_);
+    isClosed_ = true;
+    free_.clear();
+    left_.wait(lock, [this] { return readers_ == 0; });
+}
+
 NbdDisk::Line NbdDisk::connect(const std::string& context) const {
     Line line(nbd_create());
     if (!line || nbd_set_export_name(line.get(), name_.c_str()) < 0) return nullptr;
-    if (!context.empty() && nbd_add_meta_context(line.get(), context.c_str()) < 0) return nullptr;
+    // A read is answered in one piece, for many small ones take more of the socket's room.
+    if ((context.empty() ? nbd_set_request_structured_replies(line.get(), false)
+                         : nbd_add_meta_context(line.get(), context.c_str())) < 0)
+        return nullptr;
     return nbd_connect_unix(line.get(), socket_.c_str()) < 0 ? nullptr : std::move(line);
 }
 
@@ -74,6 +106,8 @@ Rc NbdDisk::open() {
 }
 
 Rc NbdDisk::read(std::uint64_t at, std::span<std::byte> bytes) {
+    const Reader reader(*this);
+    if (!reader.isWelcome()) return rc::readFailed;
     Line line;
     {
         const std::lock_guard lock(mutex_);
@@ -105,11 +139,13 @@ Rc NbdDisk::read(std::uint64_t at, std::span<std::byte> bytes) {
     while (rc.ok() && !underWay.empty()) rc = wait();
     if (rc.failed()) return rc;  // answers may still be on their way: the line is given up
     const std::lock_guard lock(mutex_);
-    free_.push_back(std::move(line));
+    if (!isClosed_) free_.push_back(std::move(line));
     return {};
 }
 
-std::optional<Areas> NbdDisk::ask(const std::string& context, bool isWanted(std::uint32_t flags)) const {
+std::optional<Areas> NbdDisk::ask(const std::string& context, bool isWanted(std::uint32_t flags)) {
+    const Reader reader(*this);
+    if (!reader.isWelcome()) return std::nullopt;
     const Line line = connect(context);
     if (!line || nbd_can_meta_context(line.get(), context.c_str()) != 1) return std::nullopt;
     Question question{{}, isWanted, 0, size_};

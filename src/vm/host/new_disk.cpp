@@ -1,7 +1,6 @@
 #include "vm/host/new_disk.h"
 
 #include <fcntl.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -13,34 +12,11 @@
 #include "platform/files/descriptor.h"
 #include "vm/host/disk_files.h"
 #include "vm/host/disk_layout.h"
+#include "vm/host/qemu_programs.h"
 #include "vm/host/xml_tree.h"
 
 namespace zar {
 namespace {
-
-// What qemu-img says; false when it fails.
-bool qemuImg(std::vector<std::string> arguments, std::string& output) {
-    arguments.insert(arguments.begin(), "qemu-img");
-    std::vector<char*> words;
-    for (std::string& argument : arguments) words.push_back(argument.data());
-    words.push_back(nullptr);
-    int ends[2];
-    if (pipe2(ends, O_CLOEXEC) < 0) return false;
-    const pid_t process = vfork();
-    if (process == 0) {
-        dup2(ends[1], STDOUT_FILENO);
-        dup2(ends[1], STDERR_FILENO);
-        execvp(words[0], words.data());
-        _exit(127);
-    }
-    ::close(ends[1]);
-    std::array<char, 1 << 16> room;
-    for (ssize_t count; (count = ::read(ends[0], room.data(), room.size())) > 0;)
-        output.append(room.data(), static_cast<std::size_t>(count));
-    ::close(ends[0]);
-    int status = -1;
-    return process > 0 && waitpid(process, &status, 0) == process && status == 0;
-}
 
 // Numbers in qcow2 files begin with their highest byte.
 std::uint64_t numberAt(const unsigned char* bytes, std::size_t size) {
@@ -116,7 +92,7 @@ Rc makeDisk(virConnect* connection, const Datastore& datastore, const std::strin
     if (!made.open()) return failure(rc::writeFailed, file + " can't be made");
     const std::string place = "/proc/" + std::to_string(getpid()) + "/fd/" + std::to_string(made.number());
     std::string output;
-    if (!qemuImg({"create", "-q", "-f", format, place, std::to_string(size)}, output))
+    if (!runProgram({"qemu-img", "create", "-q", "-f", format, place, std::to_string(size)}, output))
         return failure(rc::writeFailed, output);
     return layOut(file, format, size, layout);
 }

@@ -68,9 +68,7 @@ bool finish(virDomain* domain, const MachineDisk& disk) {
     const std::string before = disk.identity();
     if (virDomainBlockJobAbort(domain, disk.target.c_str(), VIR_DOMAIN_BLOCK_JOB_ABORT_PIVOT) < 0)
         return false;
-    char uuid[VIR_UUID_STRING_BUFLEN] = "";
-    (void)virDomainGetUUIDString(domain, uuid);
-    const std::string file = stateFile(uuid, "changes");
+    const std::string file = stateFile(uuidOf(domain), "changes");
     ChangeSteps steps = ChangeSteps::read(file);
     for (const MovingDisk& moved : disksOfRunning(domain))
         if (moved.disk.target == disk.target) steps.hasMoved(disk.target, before, moved.disk.identity());
