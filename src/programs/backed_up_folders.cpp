@@ -87,7 +87,8 @@ private:
         BackupAnswers answers(session_);
         BackupObject object;
         while (cuGetBackQryResp(answers, object).ok())
-            names[object.ll] = objectType::isDirectory(object.attrib.type);
+            if (object.ll != u"\\")  // the volume's own folder
+                names[object.ll] = objectType::isDirectory(object.attrib.type);
         return {};
     }
 
