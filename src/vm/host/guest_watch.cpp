@@ -15,6 +15,7 @@
 #include <utility>
 
 #include "vm/host/machine_disks.h"
+#include "vm/host/state_files.h"
 
 namespace zar {
 namespace {
@@ -65,27 +66,12 @@ void awaitEndOfJob(virDomain* machine) {
     while (hasJob(machine)) std::this_thread::sleep_for(betweenLooks);
 }
 
-void letGoOnAfterError(virDomain* machine) {
-    if (standsByError(machine)) (void)virDomainResume(machine);
-}
+namespace {
 
-struct GuestWatch::Looker {
-    Looker(virDomain* watched, const std::vector<File>& files, std::function<void()> whoReads)
-        : machine(watched), sendAway(std::move(whoReads)) {
-        std::map<FileSystem, std::uint64_t> needs;
-        for (const File& file : files) {
-            const FileSystem place = placeOf(file.folder);
-            places.insert(place);
-            needs[place] += file.largest;
-            if (const std::uint64_t room = roomIn(file.folder); room < needs[place])
-                narrow[file.folder] = room;
-        }
-        for (const Domain& each : standing()) stoodBefore.insert(uuidOf(each.get()));
-        thread = std::thread([this] { run(); });
-    }
-
+// The machines that a backup job has brought to a stand.
+struct Standing {
     // Machines that stand since the job began, because of a place to which it writes.
-    std::vector<Domain> standing() const {
+    std::vector<Domain> now() const {
         virDomainPtr* found = nullptr;
         const int count =
             virConnectListAllDomains(virDomainGetConnect(machine), &found, VIR_CONNECT_LIST_DOMAINS_PAUSED);
@@ -101,6 +87,46 @@ struct GuestWatch::Looker {
         return stand;
     }
 
+    void letGoOn() const {
+        if (now().empty()) return;
+        awaitEndOfJob(machine);
+        for (const Domain& each : now()) (void)virDomainResume(each.get());
+    }
+
+    virDomain* const machine;  // that is backed up
+    std::set<FileSystem> places = {};
+    std::set<std::string> stoodBefore = {};
+};
+
+std::string noteOf(virDomain* machine) {
+    return stateFile(uuidOf(machine), "stood");
+}
+
+}  // namespace
+
+void letGoOnAfterKill(virDomain* machine, const std::vector<std::string>& folders) {
+    const std::vector<std::string> before = linesOf(noteOf(machine));
+    Standing standing{machine, {}, {before.begin(), before.end()}};
+    for (const std::string& folder : folders) standing.places.insert(placeOf(folder));
+    standing.letGoOn();
+}
+
+struct GuestWatch::Looker {
+    Looker(virDomain* watched, const std::vector<File>& files, std::function<void()> whoReads)
+        : standing{watched}, sendAway(std::move(whoReads)) {
+        std::map<FileSystem, std::uint64_t> needs;
+        for (const File& file : files) {
+            const FileSystem place = placeOf(file.folder);
+            standing.places.insert(place);
+            needs[place] += file.largest;
+            if (const std::uint64_t room = roomIn(file.folder); room < needs[place])
+                narrow[file.folder] = room;
+        }
+        for (const Domain& each : standing.now()) standing.stoodBefore.insert(uuidOf(each.get()));
+        (void)replaceLines(noteOf(watched), {standing.stoodBefore.begin(), standing.stoodBefore.end()});
+        thread = std::thread([this] { run(); });
+    }
+
     // As fast as it went since the last look, the room is gone within a few more.
     bool isRoomGoing() {
         constexpr std::uint64_t looks = 4;
@@ -113,30 +139,22 @@ struct GuestWatch::Looker {
         return isGoing;
     }
 
-    void letGoOn() const {
-        if (standing().empty()) return;
-        awaitEndOfJob(machine);
-        for (const Domain& each : standing()) letGoOnAfterError(each.get());
-    }
-
     void run() {
         constexpr auto betweenLooks = std::chrono::milliseconds(500);
         std::unique_lock lock(mutex);
         while (!ends.wait_for(lock, betweenLooks, [this] { return isOver; })) {
-            if (!isRoomGoing() && standing().empty()) continue;
+            if (!isRoomGoing() && standing.now().empty()) continue;
             gaveWay = true;  // before its readers notice
             sendAway();
-            (void)virDomainAbortJob(machine);
-            letGoOn();
+            (void)virDomainAbortJob(standing.machine);
+            standing.letGoOn();
             return;
         }
     }
 
-    virDomain* const machine;
+    Standing standing;
     const std::function<void()> sendAway;
-    std::set<FileSystem> places;
     std::map<std::string, std::uint64_t> narrow;  // folders where it may not fit, and the room in them
-    std::set<std::string> stoodBefore;
     std::atomic<bool> gaveWay = false;
     std::mutex mutex;
     std::condition_variable ends;
@@ -154,7 +172,7 @@ GuestWatch::~GuestWatch() {
     }
     looker_->ends.notify_all();
     looker_->thread.join();
-    looker_->letGoOn();
+    looker_->standing.letGoOn();
 }
 
 bool GuestWatch::gaveWay() const {

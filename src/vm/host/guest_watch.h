@@ -17,8 +17,9 @@ bool hasJob(virDomain* machine);
 // Behind it the room of its files is free.
 void awaitEndOfJob(virDomain* machine);
 
-// One that somebody has paused stays so.
-void letGoOnAfterError(virDomain* machine);
+// When the job of a backup that was killed has ended, which wrote to these folders. Machines that somebody
+// has paused, or that stood before, stay so.
+void letGoOnAfterKill(virDomain* machine, const std::vector<std::string>& folders);
 
 class GuestWatch {
 public:

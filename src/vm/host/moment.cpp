@@ -152,8 +152,11 @@ Rc Moment::cleanUp(Host& host, virDomain* machine) {
         if (process)
             return failure(rc::machineBusy, "process " + std::to_string(process) + " is backing it up");
         if (virDomainAbortJob(machine) < 0) return failure();
+        std::vector<std::string> folders;
+        for (const MachineDisk& disk : disksOf(tree.root(), host.connection.get()))
+            folders.push_back(fs::path(disk.file).parent_path());
         awaitEndOfJob(machine);
-        letGoOnAfterError(machine);
+        letGoOnAfterKill(machine, folders);
     }
     if (isHeld(tree.root()) && virDomainIsActive(machine) == 1) {
         const pid_t holder = holderOf(tree.root());
