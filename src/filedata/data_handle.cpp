@@ -204,6 +204,13 @@ Rc DataHandle::make() {
     file = FileHandle(uc_CreateFile(name, access, 0, disposition, onObject, error));
     if (inUse(error)) return rc::fileInUse;
     if (error) return TransWin32RC(error, u"FileOpen(): CreateFile");
+    // Somebody may just have put a file there, which would get the folder's owner.
+    if (BY_HANDLE_FILE_INFORMATION facts;
+        directory && GetFileInformationByHandle(file.get(), &facts) &&
+        !(facts.dwFileAttributes & (FILE_ATTRIBUTE_DIRECTORY | FILE_ATTRIBUTE_REPARSE_POINT))) {
+        static_cast<void>(file.close());
+        return rc::notDirectory;
+    }
     if (!directory) setCompression(*this);
     // A file is a new one; a directory that is to be replaced loses what the backup has not got.
     if (directory && stoodBefore && isForced(*this) && !streamFormat) removeNamedStreams(*this);

@@ -1,11 +1,14 @@
 #include "platform/files/links.h"
 
+#include <fcntl.h>
+#include <stdio.h>
 #include <sys/stat.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <filesystem>
+#include <thread>
 
 #include "platform/files/directory_reader.h"
 #include "platform/files/files.h"
@@ -131,6 +134,27 @@ TEST(SymbolicLinks, keepTheAttributesThatLinksCanHave) {
                                 nullptr, 0, nullptr, nullptr));
     char value[8];
     EXPECT_EQ(lgetxattr(path.c_str(), "trusted.note", value, sizeof value), 4);
+}
+
+// Who restores one goes on with it, and gives it its owner.
+TEST(SymbolicLinks, areThemselvesWhateverSomebodyPutsInTheirPlace) {
+    TestMachine box;
+    const std::string link = box.linuxPath("link"), other = box.linuxPath("other");
+    const std::jthread somebody([&](const std::stop_token& ends) {
+        while (!ends.stop_requested())
+            renameat2(AT_FDCWD, other.c_str(), AT_FDCWD, link.c_str(), RENAME_EXCHANGE);
+    });
+    std::vector<BYTE> block = reparseBlockOf("target");
+    for (int round = 0; round < 300; ++round) {
+        box.write("other", "private");
+        const Handle file = openPath(u"C:\\link", GENERIC_READ | GENERIC_WRITE, CREATE_ALWAYS, onObject);
+        if (!DeviceIoControl(file, FSCTL_SET_REPARSE_POINT, block.data(), static_cast<DWORD>(block.size()),
+                             nullptr, 0, nullptr, nullptr))
+            continue;
+        BY_HANDLE_FILE_INFORMATION facts;
+        ASSERT_TRUE(GetFileInformationByHandle(file, &facts));
+        EXPECT_TRUE(facts.dwFileAttributes & FILE_ATTRIBUTE_REPARSE_POINT) << round;
+    }
 }
 
 TEST(SymbolicLinks, areFollowedAsFarAsThePathExists) {

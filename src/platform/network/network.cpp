@@ -53,6 +53,7 @@ OwnShares& ownShares() {
 // --- Shares by Samba, where that is installed: "net usershare" ---
 
 std::optional<ProgramResult> userShare(std::vector<std::u16string> words) {
+    words.insert(words.begin() + 1, u"--");  // a name may look like an option
     words.insert(words.begin(), {u"net", u"usershare"});
     return run({.arguments = std::move(words), .input = "", .output = Program::Output::capture});
 }

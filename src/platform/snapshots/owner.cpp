@@ -74,7 +74,7 @@ std::optional<Owner> Owner::fromText(std::string_view text) {
 
 std::string serviceOf(const std::string& process, std::string_view begins) {
     std::string groups;
-    if (readWholeFile("/proc/" + process + "/cgroup", groups) != 0) return {};
+    if (begins.empty() || readWholeFile("/proc/" + process + "/cgroup", groups) != 0) return {};
     std::istringstream lines(groups);
     // "0::/system.slice/system-shop.slice/shop@1.service"
     for (std::string line; std::getline(lines, line);) {

@@ -143,6 +143,10 @@ std::vector<std::string> processesOf(std::string_view names, const std::vector<s
     return found;
 }
 
+void tell(const std::string& text) {
+    if (Machine* const machine = current<Machine>()) machine->noticeOnce(toUtf16(text));
+}
+
 std::vector<NamedText> variablesOf(const Component& component) {
     std::vector<NamedText> variables;
     for (const NamedText& one : component.text.values()) {
@@ -273,6 +277,10 @@ DWORD TextWriter::list(const Asked& asked, std::vector<TextPart>& found) const {
     if (const DWORD error = run("list", whose, command, output)) return error;
     for (const TextPart& listed : readList(output, "component")) {
         TextPart part;
+        for (const std::string_view command : {"hold", "copy", "check", "stop", "start"})
+            if (!isOfOwners() && !listed.get(command).empty())
+                tell(std::string(name()) + ": what its \"list\" prints is no command, not even as \"" +
+                     std::string(command) + "\". Commands stand in the text itself.");
         if (!takeListed(listed, asked, part)) continue;
         for (const NamedText& shared : head().values()) part.set(shared.word, shared.value);
         found.push_back(std::move(part));
@@ -403,8 +411,7 @@ DWORD TextWriter::runFor(const Component& component, std::string_view word,
 DWORD TextWriter::run(std::string_view word, std::string_view of, const TextCommand& command,
                       std::string& output, const std::stop_token& stop) const {
     const DWORD error = runCommand(command, output, stop);
-    Machine* const machine = current<Machine>();
-    if (error == 0 || !machine || stop.stop_requested()) return error;
+    if (error == 0 || stop.stop_requested()) return error;
     constexpr std::size_t most = 2000;  // the end says why
     std::string said = output.substr(output.size() - std::min(output.size(), most));
     while (said.ends_with('\n')) said.pop_back();
@@ -414,7 +421,7 @@ DWORD TextWriter::run(std::string_view word, std::string_view of, const TextComm
     text += error == ERROR_SEM_TIMEOUT
                 ? " took longer than " + std::to_string(command.longest.count()) + " seconds"
                 : " failed";
-    machine->noticeOnce(toUtf16(said.empty() ? text + "." : text + ": " + said));
+    tell(said.empty() ? text + "." : text + ": " + said);
     return error;
 }
 

@@ -41,36 +41,50 @@ bool isStep(std::string_view name) {
     return name.empty() || name == "." || name == "..";
 }
 
-// Puts a new object, made under a free name beside it, in the place of the open one.
+// The link that was just made there; another file may have its name by now.
+Descriptor openLink(int directory, const char* name, const std::string& text) {
+    Descriptor link(openat(directory, name, O_PATH | O_NOFOLLOW | O_CLOEXEC));
+    std::string found(text.size() + 1, 0);
+    if (!link.open() ||
+        readlinkat(link.number(), "", found.data(), found.size()) != static_cast<ssize_t>(text.size()) ||
+        !found.starts_with(text)) {
+        errno = EBUSY;
+        return {};
+    }
+    return link;
+}
+
+// Puts a new object, made under a free name beside it, in the place of the open one. Whoever may change names
+// there can put another file under either one: all is done to the object that `make` has opened.
 template <class Make>
 DWORD replace(DiskFile& file, mode_t type, Make&& make) {
     const std::string known = file.object().currentPath();
     struct statx old;
     if (known.empty()) return ERROR_FILENAME_EXCED_RANGE;
     // Somebody may put a link in the place of a folder on the way.
-    const std::size_t name = known.rfind('/');
-    const Descriptor directory = openWithoutLinks(known.substr(0, name + 1));
+    const std::size_t slash = known.rfind('/');
+    const Descriptor directory = openWithoutLinks(known.substr(0, slash + 1));
     if (!directory.open()) return errorFromErrno(errno);
-    const std::string path = "/proc/self/fd/" + std::to_string(directory.number()) + known.substr(name);
+    const std::string name = known.substr(slash + 1), beside = unfinishedFileName();
     if (file.object().status(old) != 0) return errorFromErrno(errno);
 
-    const std::string beside = path.substr(0, path.rfind('/') + 1) + unfinishedFileName();
-    if (!make(beside.c_str())) return errorFromErrno(errno);
+    Descriptor now = make(directory.number(), beside.c_str());
+    if (!now.open()) return errorFromErrno(errno);
     int failed = 0;
 
-    const ObjectRef made(beside.c_str());
+    const ObjectRef made(now.number(), true);
     const timespec times[2] = {timespecOf(stepsOf(old.stx_atime)), timespecOf(stepsOf(old.stx_mtime))};
     if (made.setOwner(old.stx_uid, old.stx_gid) != 0 && errno != EPERM) failed = errno;
     copyNamedStreams(file.object(), made);
     if (!failed && made.setTimes(times) != 0) failed = errno;
-    if (!failed && S_ISDIR(old.stx_mode) && rmdir(path.c_str()) != 0) failed = errno;
-    if (!failed && rename(beside.c_str(), path.c_str()) != 0) failed = errno;
+    if (!failed && S_ISDIR(old.stx_mode) && unlinkat(directory.number(), name.c_str(), AT_REMOVEDIR) != 0)
+        failed = errno;
+    if (!failed && renameat(directory.number(), beside.c_str(), directory.number(), name.c_str()) != 0)
+        failed = errno;
     if (failed) {
-        unlink(beside.c_str());
+        unlinkat(directory.number(), beside.c_str(), 0);
         return errorFromErrno(failed);
     }
-    Descriptor now(::open(path.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
-    if (!now.open()) return errorFromErrno(errno);
     file.become(std::move(now), type);
     return 0;
 }
@@ -155,12 +169,16 @@ DWORD makeLink(DiskFile& file, std::span<const BYTE> block) {
     std::uint64_t size = 0;
     // Windows keeps data under a reparse point. A link here has none, and none gets lost.
     if (file.type() == S_IFREG && (!file.size(size) || size > 0)) return ERROR_NOT_SUPPORTED;
-    return replace(file, S_IFLNK, [&](const char* name) { return symlink(text.c_str(), name) == 0; });
+    return replace(file, S_IFLNK, [&](int directory, const char* name) {
+        return symlinkat(text.c_str(), directory, name) == 0 ? openLink(directory, name, text) : Descriptor();
+    });
 }
 
 DWORD unmakeLink(DiskFile& file) {
     if (file.type() != S_IFLNK) return ERROR_NOT_A_REPARSE_POINT;
-    return replace(file, S_IFREG, [](const char* name) { return mknod(name, S_IFREG | 0666, 0) == 0; });
+    return replace(file, S_IFREG, [](int directory, const char* name) {
+        return Descriptor(openat(directory, name, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+    });
 }
 
 }  // namespace zar
