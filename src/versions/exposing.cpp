@@ -20,7 +20,9 @@ Rc exposeSnapshot(const CDataContainer& version, std::u16string_view directory, 
     const std::optional<SetRecord> record = snapshotsOf(version);
     if (!record) return rc::snapshotGone;
     if (const DWORD error = exposeSnapshots(*record, versionFolder(version) + u'\\', directory, &missing))
-        return error == ERROR_DIR_NOT_EMPTY ? rc::alreadyExists : TransWin32Err(error);
+        return error == ERROR_DIR_NOT_EMPTY ? rc::alreadyExists
+               : error == ERROR_CANNOT_MAKE ? rc::directoryNotMade
+                                            : TransWin32Err(error);
     const Rc rc = CLocalPolicyManager().lpmSetSnapshotExposedName(version.getDcId(), directory);
     if (rc.failed()) (void)unexposeSnapshots(directory);
     return rc;

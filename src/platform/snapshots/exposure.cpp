@@ -30,7 +30,12 @@ DWORD exposeSnapshots(const SetRecord& record, std::u16string_view folder, std::
     const LinuxPath held(at, LinuxPath::For::changing);
     const bool made = !held.error() && mkdir(held.c_str(), 0700) == 0;
     if (held.error()) return held.error();
-    if (!made && errno != EEXIST) return errorFromErrno(errno);
+    if (!made && errno != EEXIST) {
+        const DWORD error = errorFromErrno(errno);
+        // Some file systems refuse new folders as if the way there were missing.
+        const bool isRefused = access(spot.substr(0, spot.rfind('/') + 1).c_str(), F_OK) == 0;
+        return error == ERROR_FILE_NOT_FOUND && isRefused ? ERROR_CANNOT_MAKE : error;
+    }
     std::error_code error;
     if (!std::filesystem::is_empty(spot, error) || error) return ERROR_DIR_NOT_EMPTY;
 

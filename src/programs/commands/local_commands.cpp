@@ -100,6 +100,8 @@ bool lacks(const CDataContainer& version, const std::u16string& path) {
 Rc tellNotExposed(Console& console, Rc rc, const std::u16string& place) {
     if (rc == rc::alreadyExists)
         console.fail(typedPathOf(place) + " is not empty. Name a new directory.");
+    else if (rc == rc::directoryNotMade)
+        console.fail("No directory can be made at " + typedPathOf(place) + ".");
     else
         console.fail(rc, place);
     return rc;

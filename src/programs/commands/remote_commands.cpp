@@ -37,6 +37,18 @@ constexpr std::string_view travelling[] = {"FILESONLY",   "DIRSONLY", "INCRBYDAT
                                            "DESCRIPTION", "SNAPDIFF", "INACTIVE",   "PITDATE",
                                            "PITTIME",     "LATEST",   "IFNEWER"};
 
+// Settings that say how this end works: whom it calls and how, what a request is told of them, what people
+// see.
+constexpr OptionId ofThisEnd[] = {
+    OptionId::asNodeName,     OptionId::commMethod,        OptionId::dateFormat,    OptionId::errorLogMax,
+    OptionId::errorLogName,   OptionId::errorLogRetention, OptionId::httpPort,      OptionId::language,
+    OptionId::nodeName,       OptionId::numberFormat,      OptionId::optFile,       OptionId::password,
+    OptionId::passwordAccess, OptionId::passwordDir,       OptionId::quiet,         OptionId::replace,
+    OptionId::scrollLines,    OptionId::scrollPrompt,      OptionId::subdir,        OptionId::tcpBuffSize,
+    OptionId::tcpNoDelay,     OptionId::tcpWindowSize,     OptionId::testFlags,     OptionId::tFlags,
+    OptionId::timeFormat,     OptionId::traceFile,         OptionId::traceFlags,    OptionId::traceMax,
+    OptionId::traceSegSize,   OptionId::verbose,           OptionId::zarTraceListen};
+
 bool isWholePath(std::string_view path) {
     return path.starts_with('/') || path.starts_with('\\') || path.find(":\\") == 1;
 }
@@ -301,6 +313,13 @@ constexpr struct {
 }  // namespace
 
 Rc carryOutThere(Console& console, const CommandLine& line) {
+    for (const CommandLine::Setting& setting : line.settings) {
+        const OptionName* const option = optGetOptionName(toUtf16(setting.name));
+        if (!option || std::ranges::find(ofThisEnd, option->id) != std::end(ofThisEnd)) continue;
+        console.fail("-" + setting.name + " can't be used with -agent: the agent works with the options of " +
+                     line.agent + ".");
+        return rc::invalidParameter;
+    }
     for (const auto& command : there)
         if (command.words == line.command->words) return command.run(console, line);
     console.fail("'" + std::string(line.command->words) + "' works on this machine only, without -agent.");
