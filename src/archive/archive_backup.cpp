@@ -6,6 +6,9 @@
 #include "backup/transactions/producer_context.h"
 #include "backup/walk/operand_walk.h"
 #include "base/codes.h"
+#include "base/files/log_file.h"
+#include "base/messages/global_rc.h"
+#include "base/messages/messages.h"
 #include "settings/client_options.h"
 #include "verbs/archive_inserts.h"
 #include "verbs/archive_updates.h"
@@ -51,14 +54,31 @@ private:
         return {};
     }
 
-    AddCode codeOf(const attrib_t& attrib) const {
+    AddCode codeOf(const attrib_t& attrib) {
         if ((attrib.type & objectType::linkKind) == objectType::symbolicLink)
-            return deletes_ ? AddCode::archiveLinkAndDelete : AddCode::archiveLink;
+            return deletes_ && isKept(attrib) ? AddCode::archiveLinkAndDelete : AddCode::archiveLink;
         if (objectType::isDirectory(attrib.type)) return AddCode::archiveDirectory;
-        return deletes_ ? AddCode::archiveFileAndDelete : AddCode::archiveFile;
+        return deletes_ && isKept(attrib) ? AddCode::archiveFileAndDelete : AddCode::archiveFile;
     }
 
-    bool deletes_ = false;
+    // An archive of no days may be gone at once.
+    bool isKept(const attrib_t& attrib) {
+        constexpr std::uint8_t fromEvent = 1;
+        constexpr MessageNumber leftOut = 1413;
+        const CopyGroup* const group =
+            attrib.mgmtClass && attrib.mgmtClass->archive ? &*attrib.mgmtClass->archive : nullptr;
+        if (!group || group->retainVersion != 0 || group->retentionInit == fromEvent) return true;
+        if (std::exchange(isTold_, true)) return false;
+        const std::u16string text =
+            formatText(u"Files of the class %s are archived, but stay here: it keeps archives for 0 days.",
+                       attrib.mgmtClass->name);
+        (void)errorLogWrite(text);
+        nlOutputMsg(Severity::W, text);
+        raiseGlobalRC(leftOut);
+        return false;
+    }
+
+    bool deletes_ = false, isTold_ = false;
     // Without a word a link is archived as what it is.
     const bool followsLinks_ = options_->archSymlinkAsFile &&
                                options_->setBy[static_cast<std::size_t>(OptionId::archSymlinkAsFile)] != 0;

@@ -22,6 +22,7 @@
 #include "restore/reconcile.h"
 #include "session/conversation/server_clock.h"
 #include "system/paths/operands.h"
+#include "verbs/backup_queries.h"
 
 namespace zar {
 namespace {
@@ -74,8 +75,10 @@ Rc baIncrByImageDate(SessionObject& session, const fileSpec_t& volume, std::vect
     if (rc.ok()) rc = image->imgQueryImageList(images);
     if (rc.failed()) return rc;
 
-    const auto last = std::ranges::max_element(images, {}, [](const auto& one) { return dateIn(one.taken); });
-    if (last == images.end() || dateIn(last->taken).isZero() || last->folder != folder) {
+    const auto last =
+        std::ranges::max_element(images, {}, [](const auto& one) { return one.objectId.value(); });
+    const ImageMoment moment = last == images.end() ? ImageMoment() : momentOf(*last);
+    if (moment.taken.isZero() || last->folder != folder) {
         requests.push_back(baInitSpec(volume, RequestType::image));
         return {};
     }
@@ -86,17 +89,19 @@ Rc baIncrByImageDate(SessionObject& session, const fileSpec_t& volume, std::vect
     request.allNames = request.subdirs = true;
     request.subPath = request.fileSpec.hl.size() > 1;
     request.procRoot = !request.subPath;
-    request.dateSince = shortlyBefore(ServerClock(session).toOurClock(dateIn(last->taken)));
-    request.extras.get<KnownObjects>().taken = fromUnixSeconds(dateToTime(request.dateSince));
+    request.dateSince = shortlyBefore(ServerClock(session).toOurClock(moment.taken));
+    KnownObjects& known = request.extras.get<KnownObjects>();
+    known.taken = fromUnixSeconds(dateToTime(request.dateSince));
+    known.firstLater = moment.firstLater;
     const auto held = std::make_shared<HeldFiles>();
-    isListed = held->read(volume, dateIn(last->taken));
+    isListed = held->read(volume, moment, known.taken);
     if (isListed) {
         request.opType = RequestType::incremental;
         request.journaled = false;
         const std::size_t above = request.subPath ? request.fileSpec.hl.size() : 0;
-        request.extras.get<KnownObjects>().holds = [held, above](std::u16string_view path,
-                                                                 std::uint64_t fileIndex) {
-            return path.size() <= above || held->holds(path.substr(above), fileIndex);
+        known.holds = [held, above](std::u16string_view path, std::uint64_t fileIndex,
+                                    std::uint64_t changeTime) {
+            return path.size() <= above || held->holds(path.substr(above), fileIndex, changeTime);
         };
     }
     requests.push_back(std::move(request));
@@ -141,12 +146,16 @@ Rc restoreFilesAfterImage(restoreObj& restObj, const restoreSpec& spec, const pi
     if (wanted.deletes)
         if (const Rc rc = findGone(restObj, spec, place, dateIn(image.taken), gone); rc.failed()) return rc;
     const dsDate now = ServerClock(*restObj.sessP).toTheirClock(dateGetCurrent());
+    std::uint64_t toNumber = 0;
+    if (!spec.pitDate)
+        if (const Rc rc = cuQryNumber(*restObj.sessP, toNumber); rc.failed()) return rc;
     const Rc rc =
         rpPitReconcileAfterImage(restObj, spec.nodeName,
                                  {.source = source,
                                   .destination = destination,
-                                  .taken = dateIn(image.taken),
+                                  .image = momentOf(image),
                                   .to = spec.pitDate.value_or(dateFromTime(dateToTime(now) + dateStep)),
+                                  .toNumber = toNumber,
                                   .deletes = wanted.deletes,
                                   .gone = gone});
     const DWORD ended = mount.end();

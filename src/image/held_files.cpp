@@ -7,6 +7,7 @@
 #include <functional>
 
 #include "backup/walk/earlier_backups.h"
+#include "backup/walk/known_objects.h"
 #include "base/current.h"
 #include "base/files/long_path.h"
 #include "base/text/dates.h"
@@ -17,11 +18,12 @@
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
+#include "platform/time.h"
 
 namespace zar {
 namespace {
 
-constexpr std::string_view listName = "image-files.", goneName = "gone-since-image.";
+constexpr std::string_view goneName = "gone-since-image.";
 
 // "C:\\home", "C:" for the root.
 std::u16string placeOf(const std::string& folder) {
@@ -36,25 +38,38 @@ std::string fileOf(const fileSpec_t& volume, std::string_view kind) {
     return machine ? machine->file(name) : std::string();
 }
 
-std::string listOf(const fileSpec_t& volume, const dsDate& taken) {
-    return fileOf(volume, listName) + "." + std::to_string(dateToTime(taken));
+// Older ones end with the date.
+std::string olderListOf(const fileSpec_t& volume, const dsDate& taken) {
+    return fileOf(volume, imageListName) + "." + std::to_string(dateToTime(taken));
+}
+std::string listOf(const fileSpec_t& volume, const ImageMoment& moment) {
+    return olderListOf(volume, moment.taken) + "." + std::to_string(moment.firstLater);
 }
 
 // An image may fail, and then the one before it counts.
 void forgetOldLists(const fileSpec_t& volume) {
     constexpr std::size_t kept = 3;
-    const std::string start = fileOf(volume, listName) + ".";
+    const std::string start = fileOf(volume, imageListName) + ".";
     std::error_code error;
-    std::vector<std::pair<std::int64_t, std::filesystem::path>> lists;
+    struct List {
+        std::uint64_t number = 0;
+        std::int64_t taken = 0;
+        std::filesystem::path file;
+    };
+    std::vector<List> lists;
     for (const auto& file :
          std::filesystem::directory_iterator(std::filesystem::path(start).parent_path(), error)) {
         const std::string name = file.path();
-        std::int64_t taken = 0;
-        if (name.starts_with(start)) std::from_chars(&name[start.size()], name.data() + name.size(), taken);
-        if (taken != 0) lists.emplace_back(taken, file.path());
+        List list{.file = file.path()};
+        const char* const end = name.data() + name.size();
+        if (!name.starts_with(start)) continue;
+        const char* const dot = std::from_chars(&name[start.size()], end, list.taken).ptr;
+        if (dot != end) std::from_chars(dot + 1, end, list.number);
+        if (list.taken != 0) lists.push_back(std::move(list));
     }
-    std::ranges::sort(lists, std::greater());
-    for (std::size_t i = kept; i < lists.size(); ++i) std::filesystem::remove(lists[i].second, error);
+    std::ranges::sort(lists, std::greater(),
+                      [](const List& list) { return std::pair(list.number, list.taken); });
+    for (std::size_t i = kept; i < lists.size(); ++i) std::filesystem::remove(lists[i].file, error);
 }
 
 template <class Number>
@@ -85,7 +100,7 @@ std::u16string textOf(std::string_view bytes) {
 
 }  // namespace
 
-void HeldFiles::keep(const fileSpec_t& volume, const dsDate& taken, const std::string& folder) {
+void HeldFiles::keep(const fileSpec_t& volume, const ImageMoment& moment, const std::string& folder) {
     const std::u16string top = placeOf(folder);
     std::string list;
     std::vector<std::u16string> paths{u""};  // of directories, in the order of the list
@@ -103,6 +118,7 @@ void HeldFiles::keep(const fileSpec_t& volume, const dsDate& taken, const std::s
             const bool isDirectory = entry.attributes & FILE_ATTRIBUTE_DIRECTORY &&
                                      !(entry.attributes & FILE_ATTRIBUTE_REPARSE_POINT);
             put(list, entry.fileIndex);
+            put(list, steps(entry.changeTime));
             put(list, places[at]);
             put(list, static_cast<std::uint8_t>(isDirectory));
             put(list, static_cast<std::uint16_t>(entry.name.size() * sizeof(char16_t)));
@@ -113,40 +129,44 @@ void HeldFiles::keep(const fileSpec_t& volume, const dsDate& taken, const std::s
             places.push_back(count);
         }
     }
-    if (const DWORD error = replaceFile(listOf(volume, taken), list, 0600))
+    if (const DWORD error = replaceFile(listOf(volume, moment), list, 0600))
         ZAR_TRACE(TR_IMAGE, "the files of an image are not listed: error %u", error);
     forgetOldLists(volume);
 }
 
-bool HeldFiles::read(const fileSpec_t& volume, const dsDate& taken) {
-    taken_ = taken;
+bool HeldFiles::read(const fileSpec_t& volume, const ImageMoment& moment, std::uint64_t taken) {
+    taken_ = moment.taken;
     std::string content;
-    if (readWholeFile(listOf(volume, taken), content) != 0) return false;
+    const bool isOlder = readWholeFile(listOf(volume, moment), content) != 0;
+    if (isOlder && readWholeFile(olderListOf(volume, moment.taken), content) != 0) return false;
+    if (isOlder) changedBefore_ = taken;
     std::string_view rest = content;
     std::vector<std::u16string> directories;  // paths of entries; empty for files
     while (!rest.empty()) {
         Entry entry;
+        std::uint64_t changeTime = 0;
         std::uint8_t isDirectory = 0;
         std::uint16_t size = 0;
-        const bool isWhole = take(rest, entry.fileIndex) && take(rest, entry.directory) &&
-                             take(rest, isDirectory) && take(rest, size) && size <= rest.size() &&
-                             entry.directory <= entries_.size();
+        const bool isWhole = take(rest, entry.fileIndex) && (isOlder || take(rest, changeTime)) &&
+                             take(rest, entry.directory) && take(rest, isDirectory) && take(rest, size) &&
+                             size <= rest.size() && entry.directory <= entries_.size();
         if (!isWhole) return false;
         entry.isDirectory = isDirectory != 0;
         entry.name = textOf(rest.substr(0, size));
         rest.remove_prefix(size);
         const std::u16string path =
             (entry.directory ? directories[entry.directory - 1] : std::u16string()) + u'\\' + entry.name;
-        indexOfPath_.emplace(std::hash<std::u16string_view>()(path), entry.fileIndex);
+        looks_.emplace(std::hash<std::u16string_view>()(path), Look{entry.fileIndex, changeTime});
         directories.push_back(entry.isDirectory ? path : std::u16string());
         entries_.push_back(std::move(entry));
     }
     return true;
 }
 
-bool HeldFiles::holds(std::u16string_view path, std::uint64_t fileIndex) const {
-    const auto found = indexOfPath_.find(std::hash<std::u16string_view>()(path));
-    return found != indexOfPath_.end() && found->second == fileIndex;
+bool HeldFiles::holds(std::u16string_view path, std::uint64_t fileIndex, std::uint64_t changeTime) const {
+    const auto found = looks_.find(std::hash<std::u16string_view>()(path));
+    if (found == looks_.end() || found->second.fileIndex != fileIndex) return false;
+    return changedBefore_ != 0 ? changeTime < changedBefore_ : changeTime == found->second.changeTime;
 }
 
 std::u16string HeldFiles::pathOf(const Entry& entry) const {

@@ -29,6 +29,7 @@
 #include "session/session_check.h"
 #include "session/session_functions.h"
 #include "settings/client_options.h"
+#include "verbs/backup_queries.h"
 
 namespace zar {
 namespace {
@@ -133,7 +134,8 @@ Rc fillFixedFields(piImgSendIn& in, const ImageObject& image, const ImageRequest
     in.drive = image.source.driveLetter;
     in.objectType = 6;
     in.isRaw = request.isRaw;
-    putMoment(in.snapshotValue, request.taken);
+    putMoment(in.snapshotValue, request.moment.taken);
+    in.firstLater.set(request.moment.firstLater);
     in.bufferSize = imageBufferSize(TEST_IMGREADSIZE);
     in.one = 1;
     in.imageObject = reinterpret_cast<std::uintptr_t>(&image);
@@ -243,14 +245,18 @@ Rc ImageBackup::prepare(baProducerCtx& ctx, baSpec& spec) {
     attrib.fs = FsCode::raw;
     attrib.fileSize = volume.size();
     request.isRaw = volume.fileSystem().empty();
-    if (const auto mount = volume.mount()) request.folder = mount->directory.empty() ? "/" : mount->directory;
-    if (request.taken.isZero()) request.taken = ServerClock(*ctx.session).toTheirClock(dateGetCurrent());
+    // What changed since an older state of it nobody knows.
+    const bool isOlder = !request.snapshotVolume.empty() && !request.isLent;
+    if (const auto mount = volume.mount(); mount && !isOlder)
+        request.folder = mount->directory.empty() ? "/" : mount->directory;
+    request.moment.taken = ServerClock(*ctx.session).toTheirClock(dateGetCurrent());
+    if (const Rc rc = cuQryNumber(*ctx.session, request.moment.firstLater); rc.failed()) return rc;
     pbFileBind(*ctx.session->policy->rules(), imageMatchName(spec.fileSpec), attrib, OperationKind::image);
     if (isExcluded(pbDecision(attrib))) return rc::excludedFromBackup;
     if (attrib.mgmtClass && attrib.mgmtClass->backup) attrib.cgNum = attrib.mgmtClass->backup->number;
 
     if (!request.folder.empty() && !request.isLent)
-        HeldFiles::keep(spec.fileSpec, request.taken, request.folder);
+        HeldFiles::keep(spec.fileSpec, request.moment, request.folder);
     if (!mayTakeSnapshot(*ctx.session->options(), request)) return {};
     const Rc rc = VolumeSnapshot::take(path.c_str(), *ctx.session->options(), request.snapshot);
     if (request.snapshot) request.snapshotVolume = request.snapshot->volume();

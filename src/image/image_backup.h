@@ -23,10 +23,10 @@ struct ImageRequest {
     std::uint32_t snapshotValue = 0;
     std::u16string name;  // that people know the volume by, where it has one: "D:"
     bool isLent = false;  // the volume is another machine's: only its snapshot is here
-    dsDate taken;         // when it did, by the server's clock
 
     // Found out by the request's preparation
     std::shared_ptr<VolumeSnapshot> snapshot;
+    ImageMoment moment;
     std::string folder;  // where it is mounted
     bool isRaw = false;  // it has no file system
     attrib_t attrib;

@@ -86,7 +86,8 @@ struct piImgSendIn {
     char16_t reserved3[65], fromNode[65];
     std::uint8_t objectType;  // 6
     std::uint32_t isRaw;
-    std::uint8_t reserved4[256];
+    WordPair firstLater;  // the number that belongs to `snapshotValue`
+    std::uint8_t reserved4[248];
     char16_t imageName[62];
     std::uint32_t bufferSize;
     std::uint64_t callbackData;
@@ -196,6 +197,7 @@ ZAR_AT(piImgQueryDiskIn, fsName, 24); ZAR_AT(piImgDisk, kind, 64); ZAR_AT(piImgD
 static_assert(sizeof(piImgSendIn) == 18216 && sizeof(piImgSendOut) == 204);
 ZAR_AT(piImgSendIn, fsName, 24); ZAR_AT(piImgSendIn, hl, 2074); ZAR_AT(piImgSendIn, drive, 4124);
 ZAR_AT(piImgSendIn, fromNode, 4256); ZAR_AT(piImgSendIn, objectType, 4386); ZAR_AT(piImgSendIn, isRaw, 4388);
+ZAR_AT(piImgSendIn, firstLater, 4392);
 ZAR_AT(piImgSendIn, imageName, 4648); ZAR_AT(piImgSendIn, bufferSize, 4772);
 ZAR_AT(piImgSendIn, callbackData, 4776); ZAR_AT(piImgSendIn, one, 4788);
 ZAR_AT(piImgSendIn, imageObject, 4792); ZAR_AT(piImgSendIn, provider, 4804);

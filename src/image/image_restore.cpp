@@ -147,7 +147,7 @@ Rc chooseImages(const restoreSpec& spec, std::vector<piImgQueryResp>& images) {
     const auto nameOf = [](const piImgQueryResp& image) { return textIn(image.hl) + textIn(image.ll); };
     std::ranges::stable_sort(images, [&](const piImgQueryResp& a, const piImgQueryResp& b) {
         const std::u16string first = nameOf(a), second = nameOf(b);
-        return first == second ? dateIn(a.date) > dateIn(b.date) : first < second;
+        return first == second ? a.objectId.value() > b.objectId.value() : first < second;
     });
     const auto older = std::ranges::unique(images, {}, nameOf);
     images.erase(older.begin(), older.end());

@@ -182,13 +182,12 @@ Rc MemberLists::findLeader(std::uint64_t& id) {
     if (rc.failed()) return rc;
     BackupAnswers answers(*restObj_.sessP);
     BackupObject object;
-    dsDate latest;
     while ((rc = cuGetBackQryResp(answers, object)).ok()) {
         const dsDate& date = object.record.insDate;
         const bool inWindow =
             (!spec_.fromDate || date >= *spec_.fromDate) && (!spec_.toDate || date <= *spec_.toDate);
-        if (!object.isGroupLeader || isOpenGroup(object.hl) || !inWindow || date < latest) continue;
-        latest = date;
+        if (!object.isGroupLeader || isOpenGroup(object.hl) || !inWindow || object.record.objId < id)
+            continue;
         id = object.record.objId;
     }
     if (nothingFoundIsFine(rc).failed()) return rc;

@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "base/text/ds_date.h"
 #include "system/plugins/plugin_fields.h"
 
 namespace zar {
@@ -34,10 +35,20 @@ struct piImgQueryResp {
     WordPair secondSize;  // of the volume
     HostDate taken;       // the moment that it shows, by the server's clock
     char folder[257];     // where it was mounted then; empty when it was not
-    std::uint8_t reserved8[840];
+    WordPair firstLater;  // the number that the next version got after that moment; 0: unknown
+    std::uint8_t reserved8[832];
     std::uint32_t value;  // whether it leads a group
     std::uint32_t reserved9;
 };
+
+// What an image shows. Clocks go wrong: the number tells what came afterwards, where it is known.
+struct ImageMoment {
+    dsDate taken;  // by the server's clock
+    std::uint64_t firstLater = 0;
+};
+inline ImageMoment momentOf(const piImgQueryResp& image) {
+    return {dateIn(image.taken), image.firstLater.value()};
+}
 
 // clang-format off
 #define ZAR_AT(field, place) static_assert(offsetof(piImgQueryResp, field) == (place))
@@ -46,7 +57,7 @@ ZAR_AT(fsName, 12); ZAR_AT(hl, 2062); ZAR_AT(ll, 4112); ZAR_AT(objState, 4627); 
 ZAR_AT(mgmtClass, 4636); ZAR_AT(objectId, 4828); ZAR_AT(mediaClass, 4836); ZAR_AT(date, 4838);
 ZAR_AT(expirationDate, 4846); ZAR_AT(objectInfoLength, 5366); ZAR_AT(objectInfo, 5368);
 ZAR_AT(isFiltered, 5628); ZAR_AT(firstSize, 5632); ZAR_AT(fsType, 5640); ZAR_AT(secondSize, 5652);
-ZAR_AT(taken, 5660); ZAR_AT(value, 6764);
+ZAR_AT(taken, 5660); ZAR_AT(firstLater, 5924); ZAR_AT(value, 6764);
 #undef ZAR_AT
 // clang-format on
 

@@ -205,14 +205,16 @@ Rc ListBuilder::addNearestVersion(std::u16string_view hl, std::u16string_view ll
     fileSpec_t folder = spec_.srcFileSpec;
     folder.hl = hl;
     folder.ll = ll;
-    constexpr std::int64_t newest = std::int64_t{1} << 40;
-    const std::int64_t wanted = spec_.pitDate ? dateToTime(*spec_.pitDate) : newest;
     std::optional<BackupObject> nearest;
     const auto distance = [&](const BackupObject& version) {
-        return std::abs(dateToTime(version.record.insDate) - wanted);
+        return std::abs(dateToTime(version.record.insDate) - dateToTime(*spec_.pitDate));
+    };
+    const auto isNearer = [&](const BackupObject& version) {
+        return spec_.pitDate ? distance(version) < distance(*nearest)
+                             : version.record.objId > nearest->record.objId;
     };
     const auto choose = [&](BackupObject& version) {
-        if (!version.isDefunct && (!nearest || distance(version) < distance(*nearest))) nearest = version;
+        if (!version.isDefunct && (!nearest || isNearer(version))) nearest = version;
         return Rc();
     };
     std::size_t unreadable = 0;

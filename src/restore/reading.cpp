@@ -117,7 +117,7 @@ Rc rpReadFile(restoreObj& restObj, const restoreSpec& request, const fileSpec_t&
         BackupObject object;
         Rc rc;
         while ((rc = cuGetBackQryResp(answers, object)).ok())
-            if (!newest || newest->record.insDate < object.record.insDate) newest = object;
+            if (!newest || newest->record.objId < object.record.objId) newest = object;
         if (rc != rc::finished) return rc;
     }
     if (!newest) return Rc(abortReason::noMatch);

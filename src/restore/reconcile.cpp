@@ -64,18 +64,19 @@ private:
     Rc joinNames() {
         spec_.srcFileSpec.ll = u"\\*";
         if (spec_.srcFileSpec.hl.size() <= 1) spec_.srcFileSpec.hl = u"";
-        spec_.pitDate = what_.to;
+        if (what_.toNumber == 0) spec_.pitDate = what_.to;
         return joinNamesOfRuns(restObj_, spec_);
     }
 
-    // What the server heard of in the second of the image may be older than that: then the image's file was
-    // written later.
+    // Of an older image only the date is known. What the server heard of in its second may be older than it:
+    // then the image's file was written later.
     Rc findSinceImage(ObjType type, std::uint8_t action, std::vector<BackupObject>& objects) {
         constexpr std::int64_t unsure = 1;
+        const dsDate& taken = what_.image.taken;
+        if (what_.image.firstLater != 0) return ask(type, action, taken, objects);
         std::vector<BackupObject> later;
-        if (const Rc rc = ask(type, action, what_.taken, later); rc.failed()) return rc;
-        if (const Rc rc = ask(type, action, dateFromTime(dateToTime(what_.taken) - unsure), objects);
-            rc.failed())
+        if (const Rc rc = ask(type, action, taken, later); rc.failed()) return rc;
+        if (const Rc rc = ask(type, action, dateFromTime(dateToTime(taken) - unsure), objects); rc.failed())
             return rc;
         // A directory goes only when it is empty, and has a new date since its files went.
         if (type == ObjType::directory && action == reconcileAction::remove) return {};
@@ -96,7 +97,9 @@ private:
                                                          .objType = type,
                                                          .action = action,
                                                          .fromDate = since,
-                                                         .toDate = what_.to});
+                                                         .toDate = what_.to,
+                                                         .fromNumber = what_.image.firstLater,
+                                                         .toNumber = what_.toNumber});
         if (asked.failed()) return asked;
         BackupAnswers answers(*restObj_.sessP);
         BackupObject object;

@@ -8,6 +8,7 @@
 #include "base/rc.h"
 #include "base/text/ds_date.h"
 #include "object/file_spec.h"
+#include "restore/image_record.h"
 #include "restore/restore_object.h"
 
 namespace zar {
@@ -20,7 +21,9 @@ struct GoneObject {
 struct Reconcile {
     const fileSpec_t& source;
     const fileSpec_t& destination;
-    dsDate taken, to;  // when the image was, and the moment that is wanted
+    ImageMoment image;
+    dsDate to;                   // the moment that is wanted
+    std::uint64_t toNumber = 0;  // of the same, when it is now: dates of what there is may lie ahead
     bool deletes = true;
     std::vector<GoneObject> gone = {};  // since the image, besides those of which the server knows it
 };

@@ -43,8 +43,7 @@ public:
     bool operator()(const Object* a, const Object* b) const {
         const int order = names(*a, *b);
         if (order) return order < 0;
-        // Ids grow: they tell two versions of one second apart.
-        return a->insDate != b->insDate ? a->insDate > b->insDate : a->versId > b->versId;
+        return a->versId > b->versId;  // dates come from clocks, numbers only grow
     }
 
 private:

@@ -24,6 +24,7 @@ struct Object {
     std::uint32_t order = 0;
     bool directory = false;
     const char16_t* destHl = u"";
+    std::uint64_t version = 0;
 };
 
 class RestoreLists : public testing::Test {
@@ -39,6 +40,7 @@ protected:
         entry.ll = entry.destLl = object.ll;
         entry.destHl = object.destHl;
         entry.insDate = dsDate(static_cast<std::uint16_t>(object.year), 1, 1);
+        entry.versId = object.version;
         entry.restoreOrder[4] = object.order;
         entry.attrib.type = object.directory ? objectType::directory : objectType::file;
         EXPECT_EQ(list.rpAdd(entry), Rc());
@@ -62,10 +64,10 @@ protected:
 };
 
 TEST_F(RestoreLists, keepsTheNewestVersionOfEachExactName) {
-    for (const Object& object : std::initializer_list<Object>{{u"\\d", u"\\a", 2019, 5},
-                                                              {u"\\d", u"\\A", 2020, 4},
-                                                              {u"\\d", u"\\a", 2021, 3},
-                                                              {u"\\d", u"\\A", 2018, 1},
+    for (const Object& object : std::initializer_list<Object>{{u"\\d", u"\\a", 2023, 5, false, u"", 1},
+                                                              {u"\\d", u"\\A", 2020, 4, false, u"", 3},
+                                                              {u"\\d", u"\\a", 2021, 3, false, u"", 4},
+                                                              {u"\\d", u"\\A", 2018, 1, false, u"", 2},
                                                               {u"\\d", u"\\b", 2018, 2}})
         add(object);
     EXPECT_EQ(order({.latest = true}), "\\d\\b 2018 \\d\\a 2021 \\d\\A 2020 ");

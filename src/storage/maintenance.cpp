@@ -29,18 +29,29 @@ struct Period {
     Seconds from = 0, until = 0;
 };
 
-// When versions must have ended that the rules may remove now, and might not when `since` was.
-std::vector<Period> periodsOf(const PolicySet& policy, Seconds since, Seconds now) {
+// When versions must have ended, as the clock went, that the rules may remove now and might not at `since`.
+std::vector<Period> periodsOf(const PolicySet& policy, const SoundTime& time, Seconds since) {
     std::set<std::uint16_t> limits;
     for (const MgmtClass& mgmtClass : policy.classes)
         if (mgmtClass.backup) limits.insert({mgmtClass.backup->retainExtra, mgmtClass.backup->retainOnly});
     limits.erase(noLimit);
+    std::set<Seconds> aheads;
+    for (const ClockPeriod& clock : time.clocks()) aheads.insert(clock.ahead);
     std::vector<Period> periods;
-    for (const std::uint16_t days : limits) {
-        if (since == 0 && !periods.empty()) break;  // the first holds all others
-        periods.push_back({since == 0 ? 0 : since - days * day, now - days * day});
-    }
+    if (since == 0 && !limits.empty())  // all others lie in this one
+        return {{0, time.now() - *limits.begin() * day + *aheads.rbegin()}};
+    for (const std::uint16_t days : limits)
+        for (const Seconds ahead : aheads)
+            periods.push_back({since - days * day + ahead, time.now() - days * day + ahead});
     return periods;
+}
+
+// A jump of the clock that nobody has met before is noted.
+Rc readTime(ObjectCatalogue& catalogue, const PolicySet& policy, SoundTime& time) {
+    return changeObjects(catalogue, policy, nullptr, [&](ObjectChanges& changes) {
+        time = changes.time();
+        return Rc();
+    });
 }
 
 Rc thinEndedIn(ObjectCatalogue& catalogue, const PolicySet& policy, const Period& period) {
@@ -124,11 +135,13 @@ Rc settleVersions(ObjectStore& store, const PolicySet& policy) {
 
 Rc removeExpired(ObjectStore& store, const PolicySet& policy, Seconds since) {
     CataloguePool::Lease catalogue;
-    if (const Rc rc = store.catalogues.borrow(catalogue); rc.failed()) return rc;
-    const Seconds now = secondsNow();
-    for (const Period& period : periodsOf(policy, since, now))
-        if (const Rc rc = thinEndedIn(*catalogue, policy, period); rc.failed()) return rc;
-    return catalogue->sql().run("DELETE FROM lastCommits WHERE time < ?", now - day);
+    SoundTime time;
+    Rc rc = store.catalogues.borrow(catalogue);
+    if (rc.ok()) rc = time.read(catalogue->sql(), secondsNow());
+    if (rc.failed()) return rc;
+    for (const Period& period : periodsOf(policy, time, since))
+        if (rc = thinEndedIn(*catalogue, policy, period); rc.failed()) return rc;
+    return catalogue->sql().run("DELETE FROM lastCommits WHERE time < ?", secondsNow() - day);
 }
 
 Rc removeOldArchives(ObjectStore& store, const PolicySet& policy) {
@@ -140,10 +153,14 @@ Rc removeOldArchives(ObjectStore& store, const PolicySet& policy) {
             std::vector<std::uint64_t> ids;
             {
                 // Asked inside the transaction: somebody may want to hold them.
+                const SoundTime& time = changes.time();
+                const Seconds ahead = std::ranges::max_element(time.clocks(), {}, &ClockPeriod::ahead)->ahead;
                 SqlRows rows = catalogue->sql().query(
-                    "SELECT version FROM archives WHERE lastDay <= ? AND daysAfterEvent IS NULL AND held = 0 "
-                    "LIMIT ?",
-                    secondsNow(), stepVersions);
+                    "SELECT version FROM archives WHERE lastDay <= ?1 + ?2 AND lastDay <= ?1 + "
+                    "ifnull((SELECT "
+                    "ahead FROM clocks WHERE number <= max(version, dated) ORDER BY number DESC LIMIT 1), 0) "
+                    "AND daysAfterEvent IS NULL AND held = 0 LIMIT ?3",
+                    time.now(), ahead, stepVersions);
                 while (rows.next()) ids.push_back(rows.number<std::uint64_t>(0));
                 if (rows.result().failed()) return rows.result();
             }
@@ -164,12 +181,12 @@ Rc removeOld(ObjectStore& store, const PolicySet& policy, ServerProcesses::Runni
     CataloguePool::Lease catalogue;
     Rc rc = store.catalogues.borrow(catalogue);
     if (rc.failed()) return rc;
-    const Seconds now = secondsNow();
+    SoundTime time;
+    if (rc = readTime(*catalogue, policy, time); rc.failed()) return rc;
     Seconds last = catalogue->sql().value(rc, "SELECT value FROM facts WHERE name = 'cleanedAt'").value_or(0);
-    if (rc.failed() || std::abs(now - last) < hour) return rc;
-    bool isSound = false;
-    if (rc = noteTime(catalogue->sql(), now, isSound); rc.failed() || !isSound) return rc;
-    if (last > now) last = 0;  // the clock was ahead
+    if (rc.failed() || std::abs(time.now() - last) < hour) return rc;
+    if (rc = time.keep(catalogue->sql(), 0); rc.failed()) return rc;  // also when nobody has changed anything
+    if (last > time.now()) last = 0;
     running.state("removes versions whose days are over");
     rc = removeExpired(store, policy, last);
     Seconds kept = 0;  // what restores needed that are over now
@@ -182,8 +199,10 @@ Rc removeOld(ObjectStore& store, const PolicySet& policy, ServerProcesses::Runni
     if (rc.ok()) rc = removeOldArchives(store, policy);
     if (rc.ok()) rc = ThinnedVersions(catalogue->sql()).removeOldest();
     if (rc.ok()) rc = removeEmptyDirectories(*catalogue);
+    if (rc.ok())
+        rc = catalogue->sql().run("DELETE FROM confirmed WHERE version NOT IN (SELECT id FROM versions)");
     if (rc.ok()) rc = store.containers.removeLeftovers(*catalogue);
-    if (rc.ok()) rc = catalogue->sql().run("INSERT OR REPLACE INTO facts VALUES('cleanedAt', ?)", now);
+    if (rc.ok()) rc = catalogue->sql().run("INSERT OR REPLACE INTO facts VALUES('cleanedAt', ?)", time.now());
     return rc;
 }
 

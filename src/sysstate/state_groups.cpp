@@ -56,9 +56,7 @@ Rc findSystemState(SessionObject& session, const fileSpec_t& leader, std::vector
             found.push_back({object.record.objId, object.record.insDate,
                              vssGroupInformationOf(object.attrib).value_or(VssGroupInformation()).backupTime,
                              object.attrib.fileSize, object.record.objState == ObjState::active});
-    // Two may be of one second.
-    std::ranges::sort(found, std::greater(),
-                      [](const SystemStateVersion& version) { return std::pair(version.date, version.id); });
+    std::ranges::sort(found, std::greater(), &SystemStateVersion::id);
     return rc == rc::finished || rc == Rc(abortReason::noMatch) ? rc::success : rc;
 }
 

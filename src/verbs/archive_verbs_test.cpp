@@ -32,13 +32,14 @@ struct Archives : testing::Test, Conversation {
         AttribToNet(attrib, block);
     }
 
-    verb::ArchQryRespEnhanced2 archived(std::u16string_view name, const dsDate& date) {
+    verb::ArchQryRespEnhanced2 archived(std::u16string_view name, const dsDate& date,
+                                        std::uint64_t number = 5) {
         verb::ArchQryRespEnhanced2 answer;
         answer.fsID = 7;
         answer.objType = ObjType::file;
         answer.hl = u"\\home\\";
         answer.ll = name;
-        answer.versId = 5;
+        answer.versId = number;
         answer.mgmtClass = answer.copyGroup = 1;
         answer.insDate = date;
         answer.descr = u"May";
@@ -184,8 +185,8 @@ TEST_F(Archives, comeWithDescriptionAndRetention) {
         EXPECT_EQ(cuGetArchQryResp(answers, object), rc::finished);
     }
     says(archived(u"a", dsDate(2026, 1, 1)));
-    says(archived(u"b", dsDate(2026, 3, 1)));
-    says(archived(u"c", dsDate(2026, 2, 1)));
+    says(archived(u"b", dsDate(2026, 2, 1), 7));
+    says(archived(u"c", dsDate(2026, 3, 1), 6));
     FoundVersion newest;
     ASSERT_EQ(hlQryNewestArchive(session(), {.spec = spec}, newest), Rc());
     EXPECT_EQ(newest.ll, u"\\b");

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/trace/trace.h"
+#include "session/conversation/answer_loop.h"
 #include "session/session.h"
 #include "session/session_functions.h"
 #include "verbs/query_transaction.h"
@@ -120,7 +121,19 @@ Rc cuPitReconQry(SessionObject& session, const PitReconQuery& query) {
     verb.action = query.action;
     verb.fromDate = query.fromDate;
     verb.toDate = query.toDate;
+    verb.fromNumber = query.fromNumber;
+    verb.toNumber = query.toNumber;
     return reportSend(sendQuery(session, verb), "cuPitReconQry", verb.code);
+}
+
+Rc cuQryNumber(SessionObject& session, std::uint64_t& number) {
+    number = 0;
+    if (const Rc rc = cuPitReconQry(session, {.action = reconcileAction::number}); rc.failed()) return rc;
+    AnswerLoop answers(session);
+    verb::PITReconQryRespEnh answer;
+    const Rc rc = answers.next(answer);
+    if (rc.ok()) number = answer.objId;
+    return rc == rc::finished || rc == Rc(abortReason::noMatch) ? rc::success : rc;
 }
 
 }  // namespace zar

@@ -56,14 +56,17 @@ struct GroupQuery {
 };
 Rc cuBackQryGroups(SessionObject& session, const GroupQuery& query);
 
-// What changed between two dates.
+// What changed between two moments.
 struct PitReconQuery {
     std::u16string_view node = {};
     std::uint32_t fsID = 0;
     ObjType objType{};
     std::uint8_t action = 0;  // reconcileAction
     dsDate fromDate = {}, toDate = {};
+    std::uint64_t fromNumber = 0, toNumber = 0;  // of the same moments, where they are known
 };
 Rc cuPitReconQry(SessionObject& session, const PitReconQuery& query);
+// The moment at hand: the number that the next version gets. 0 from an old server.
+Rc cuQryNumber(SessionObject& session, std::uint64_t& number);
 
 }  // namespace zar

@@ -141,7 +141,7 @@ Rc DirTree::dtAddDir(std::u16string_view path) try {
 Rc DirTree::dtAddDir(std::u16string_view path, const attrib_t& attrib, const qryRespObj_t* record,
                      std::uint64_t value) try {
     DirNode& node = *find(path, Missing::create);
-    if (record && (!node.record_ || record->insDate > node.record_->insDate))
+    if (record && (!node.record_ || record->objId > node.record_->objId))
         node.record_ = std::make_unique<qryRespObj_t>(*record);
     if (node.attrib_) return {};
     node.attrib_ = std::make_unique<attrib_t>(attrib);

@@ -66,14 +66,14 @@ TEST_F(DirectoryTree, keepsFilesInOrderAndOnlyOneOfEachName) {
 
 TEST_F(DirectoryTree, onlyTheLaterRecordReplacesTheFirst) {
     qryRespObj_t record;
-    const auto add = [&](std::uint8_t day, std::uint64_t size) {
-        record.insDate = dsDate(2020, 3, day);
+    const auto add = [&](std::uint64_t number, std::uint64_t size) {
+        record.objId = number;
         EXPECT_EQ(tree.dtAddDir(u"\\a", sized(size), &record, size), Rc());
-        return tree.dtFindDir(u"\\a")->record()->insDate.day;
+        return tree.dtFindDir(u"\\a")->record()->objId;
     };
-    EXPECT_EQ(add(5, 1), 5);
-    EXPECT_EQ(add(4, 2), 5);
-    EXPECT_EQ(add(6, 3), 6);
+    EXPECT_EQ(add(5, 1), 5u);
+    EXPECT_EQ(add(4, 2), 5u);
+    EXPECT_EQ(add(6, 3), 6u);
     EXPECT_EQ(tree.dtFindDir(u"\\a")->attrib()->fileSize, 1u);
     EXPECT_EQ(tree.dtFindDir(u"\\a")->value(), 1u);
 }

@@ -37,9 +37,8 @@ BackupQuery queryOf(const VersionQuery& query, ObjType objType) {
 
 using Receiver = Rc (*)(BackupAnswers&, BackupObject&);
 
-// The date alone doesn't tell: a file may have taken a folder's place within the same second.
 bool isNewer(const qryRespObj_t& one, const qryRespObj_t& other) {
-    return one.isActive() != other.isActive() ? one.isActive() : one.insDate > other.insDate;
+    return one.isActive() != other.isActive() ? one.isActive() : one.objId > other.objId;
 }
 
 // Reads all answers and keeps the newest that is early enough and accepted.

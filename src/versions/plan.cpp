@@ -5,8 +5,8 @@
 #include <map>
 #include <set>
 
-#include "base/text/dates.h"
 #include "base/text/format.h"
+#include "base/text/passed_time.h"
 #include "platform/text/text.h"
 #include "versions/version_files.h"
 
@@ -38,33 +38,31 @@ std::array<std::u16string_view, 4> filesOf(const CDataContainer& container) {
             isOfCluster ? std::u16string_view() : container.getProperty(LM_COMPUTER_NAME)};
 }
 
-// The newest first.
+dsDate dateOf(const CDataContainer& container) {
+    return parseBackupDateString(container.getProperty(LM_BACKUP_DATE));
+}
+
+// The newest first, which is the last one in the repository, whatever the clock said.
 std::vector<const CDataContainer*> versionsLike(const std::vector<CDataContainer>& containers,
                                                 const CDataContainer& likeThis) {
     std::vector<const CDataContainer*> versions;
     for (const CDataContainer& container : containers)
         if (filesOf(container) == filesOf(likeThis) && container.isInUse() && !isExpired(container))
             versions.push_back(&container);
-    // Of one second the last one in the repository is the newest.
     std::ranges::reverse(versions);
-    // Without a date nobody can tell how old one is: it counts, and stays.
-    std::ranges::stable_sort(versions, std::ranges::greater(), [](const CDataContainer* container) {
-        return parseBackupDateString(container->getProperty(LM_BACKUP_DATE));
-    });
     return versions;
 }
 
 // Some copies never end.
 bool isWaitedFor(const CDataContainer& container, dsDate today) {
     constexpr std::int32_t days = 7;
-    return container.has(LM_COPY_STATE, copyStillMade) &&
-           dateDiffDays(today, parseBackupDateString(container.getProperty(LM_BACKUP_DATE))) < days;
+    return container.has(LM_COPY_STATE, copyStillMade) && dateDiffDays(today, dateOf(container)) < days;
 }
 
 // Somebody looks at it, its filer decides, or nobody can tell how old it is.
 bool staysAnyway(const CDataContainer& container) {
-    return parseBackupDateString(container.getProperty(LM_BACKUP_DATE)).isZero() ||
-           !container.getProperty(LM_EXPOSED_NAME).empty() || isOnFiler(container);
+    return dateOf(container).isZero() || !container.getProperty(LM_EXPOSED_NAME).empty() ||
+           isOnFiler(container);
 }
 
 enum class AtServer { there, deleted, lost };
@@ -112,15 +110,16 @@ std::vector<std::u16string> planExpiry(const std::vector<CDataContainer>& contai
                                        const LocalPolicy& policy, const CDataContainer& likeThis,
                                        dsDate today) {
     const std::vector<const CDataContainer*> versions = versionsLike(containers, likeThis);
+    PassedTime passed(today);
+    std::vector<std::int64_t> days;
+    for (const CDataContainer* const version : versions) days.push_back(passed.daysSince(dateOf(*version)));
     std::vector<std::u16string> expired;
     std::size_t others = 0;  // that go in place of older ones
     for (std::size_t place = versions.size(); place-- > 1;) {
         const CDataContainer& container = *versions[place];
         if (staysAnyway(container)) continue;
-        const dsDate date = parseBackupDateString(container.getProperty(LM_BACKUP_DATE));
         const bool tooMany = place >= policy.versions;
-        const bool tooOld =
-            policy.days && dateDiffDays(today, date) > static_cast<std::int32_t>(*policy.days);
+        const bool tooOld = policy.days && days[place] > *policy.days;
         if (isWaitedFor(container, today)) {
             others += tooMany;
             continue;
@@ -160,7 +159,6 @@ std::vector<const CDataContainer*> versionsToGiveUp(const std::vector<CDataConta
 void chooseActive(std::vector<CDataContainer>& containers) {
     struct Versions {
         CDataContainer* newest = nullptr;
-        dsDate date = {};
         std::size_t count = 0;
     };
     std::map<std::array<std::u16string_view, 4>, Versions> folders;
@@ -168,9 +166,7 @@ void chooseActive(std::vector<CDataContainer>& containers) {
         container.setProperty(LM_ACTIVE_SNAPSHOT, u"Inactive");
         if (!container.isInUse() || isExpired(container)) continue;
         Versions& versions = folders[filesOf(container)];
-        ++versions.count;
-        const dsDate date = parseBackupDateString(container.getProperty(LM_BACKUP_DATE));
-        if (!versions.newest || !(date < versions.date)) versions = {&container, date, versions.count};
+        versions = {&container, versions.count + 1};
     }
     for (const auto& [files, versions] : folders) {
         versions.newest->setProperty(LM_ACTIVE_SNAPSHOT, u"Active");

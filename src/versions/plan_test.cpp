@@ -108,8 +108,11 @@ TEST(LocalPlan, concludesNothingFromWhatItCouldNotAsk) {
 
 TEST(LocalPlan, theOldestVersionsExpire) {
     const std::vector<CDataContainer> all = {
-        version(1, u"a", u"20261204000000"), version(2, u"b", u"20261201000000"), version(3, u"c", u""),
-        version(4, u"d", u"20261203000000"), version(5, u"e", u"2026"),
+        version(3, u"c", u""),
+        version(5, u"e", u"2026"),
+        version(2, u"b", u"20261201000000"),
+        version(4, u"d", u"20261203000000"),
+        version(1, u"a", u"20261204000000"),
     };
     using Ids = std::vector<std::u16string>;
     const dsDate today(2026, 12, 24);
@@ -131,8 +134,17 @@ TEST(LocalPlan, theOldestVersionsExpire) {
     const std::vector<CDataContainer> fast = {version(2, u"a"), version(3, u"b"), version(1, u"c")};
     EXPECT_EQ(planExpiry(fast, {1, {}}, fast[2], today), (Ids{u"FSSNAPDC_2", u"FSSNAPDC_3"}));
 
+    // So it is when the clock had jumped, by which none has got older.
+    for (const std::u16string_view before : {u"20280101000000", u"20160101000000", u"20261224030000"}) {
+        const std::vector<CDataContainer> jumped = {version(1, u"a", u"20261223000000"),
+                                                    version(2, u"b", std::u16string(before)),
+                                                    version(3, u"c", u"20261224010000")};
+        EXPECT_EQ(planExpiry(jumped, {2, 3}, jumped[2], today), Ids{u"FSSNAPDC_1"});
+        EXPECT_EQ(planExpiry(jumped, {3, 3}, jumped[2], today), Ids());
+    }
+
     std::vector<CDataContainer> seen = all;
-    seen[1].setProperty(LM_EXPOSED_NAME, u"C:\\then");
+    seen[2].setProperty(LM_EXPOSED_NAME, u"C:\\then");
     seen[3].setProperty(LM_FOLDER, u"\\other");
     EXPECT_EQ(planExpiry(seen, {1, {}}, all[0], today), Ids());
 }
@@ -199,8 +211,8 @@ TEST(LocalCapacity, countsEachVolumeOnce) {
         one.setProperty(LM_FRONTEND_CAPACITY, formatText(u"%llu", bytes));
     };
     constexpr std::uint64_t megabyte = 1 << 20;
-    add(u"C:\\srv", u"\\srv\\a", u"20261202000000", 3 * megabyte);
     add(u"C:\\srv", u"\\srv\\a", u"20261201000000", 9 * megabyte);
+    add(u"C:\\srv", u"\\srv\\a", u"20261202000000", 3 * megabyte);
     add(u"C:\\srv", u"\\srv\\b", u"20261201000000", 5 * megabyte + 1);
     add(u"C:", u"\\etc", u"20261201000000", megabyte - 1);
     add(u"D:", u"", u"20261201000000", 7 * megabyte);
@@ -208,8 +220,8 @@ TEST(LocalCapacity, countsEachVolumeOnce) {
     all[4].setProperty(LM_EXPIRE_MARK, u"EXPIRE");
     all[5].setProperty(LM_COPY_TYPE, u"0");  // of an older program: it has no figures
     chooseActive(all);
-    EXPECT_EQ(all[0].getProperty(LM_NUM_LOCAL_VERSIONS), u"2");
-    EXPECT_EQ(all[1].getProperty(LM_ACTIVE_SNAPSHOT), u"Inactive");
+    EXPECT_EQ(all[1].getProperty(LM_NUM_LOCAL_VERSIONS), u"2");
+    EXPECT_EQ(all[0].getProperty(LM_ACTIVE_SNAPSHOT), u"Inactive");
     EXPECT_EQ(capacityOf(all), (LocalCapacity{2, 5, 4, 15}));
 }
 

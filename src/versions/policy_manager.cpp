@@ -445,7 +445,6 @@ Rc CLocalPolicyManager::lpmQuery(std::vector<CDataContainer>& found) {
     std::erase_if(found, [](const CDataContainer& container) {
         return !container.isInUse() || container.has(LM_EXPIRE_MARK, u"EXPIRE");
     });
-    std::ranges::stable_sort(found, {}, dateOf);
     return rc;
 }
 

@@ -103,7 +103,7 @@ Rc vssQueryBackup(SessionObject& session, const VssQuery& query, std::vector<Vss
     });
     std::ranges::stable_sort(found, {}, [](const VssStoredBackup& one) {
         return std::tuple(std::u16string_view(one.fsName),
-                          std::u16string_view(one.component.componentFullPath), one.component.backupTime);
+                          std::u16string_view(one.component.componentFullPath), one.id);
     });
     backups = std::move(found);
     return {};

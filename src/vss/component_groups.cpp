@@ -167,7 +167,7 @@ Rc vssFindBackup(SessionObject& session, const fileSpec_t& fileSpace, const vssC
         if (const Rc rc = findBackups(session, fileSpace, component, type, found); rc.failed()) return rc;
     for (const BackupObject& object : found) {
         const auto information = vssGroupInformationOf(object.attrib);
-        if (!information || information->backupTime < backupTime) continue;
+        if (!information || object.record.objId < id) continue;
         id = object.record.objId;
         backupTime = information->backupTime;
         if (result) *result = information->result;

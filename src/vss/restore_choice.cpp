@@ -17,7 +17,7 @@ bool isPlace(std::u16string_view name) {
 
 VssRestoreChoice vssChooseRestores(std::vector<VssCandidate> candidates, std::u16string_view name) {
     std::ranges::stable_sort(candidates, std::ranges::greater(),
-                             [](const VssCandidate& one) { return one.backup.component.backupTime; });
+                             [](const VssCandidate& one) { return one.backup.id; });
     VssRestoreChoice choice;
     std::vector<std::u16string> taken;
     for (VssCandidate& one : candidates) {

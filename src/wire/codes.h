@@ -163,9 +163,10 @@ inline constexpr std::uint8_t runs = 1, waitsForEvent = 2;
 namespace restorePhase {
 inline constexpr std::uint8_t begins = 0, goesOn = 1, ended = 2;
 }
-// Which changes since an image a client asks for.
+// Which changes since an image a client asks for; or for the number that the next version gets, which comes
+// as the only object's. Servers that know dates alone find none.
 namespace reconcileAction {
-inline constexpr std::uint8_t remove = 1, restore = 2;
+inline constexpr std::uint8_t remove = 1, restore = 2, number = 3;
 }
 // What is done about a volume that must be mounted.
 namespace mountAnswer {

@@ -137,7 +137,8 @@ struct BackQryGroups {
     }
 };
 
-// What changed between two dates.
+// What changed between two moments. Clocks go wrong, so that a moment is also the number that the next
+// version got then; 0 where only its date is known. Older servers look at the dates.
 struct PITReconQry {
     static constexpr std::uint32_t code = 0x4A;
     static constexpr std::size_t fixedPart = 44;
@@ -147,6 +148,7 @@ struct PITReconQry {
     ObjType objType{};
     std::uint8_t action = 0;
     dsDate fromDate, toDate;
+    std::uint64_t fromNumber = 0, toNumber = 0;
 
     template <class Visitor>
     void fields(Visitor&& field) {
@@ -156,6 +158,8 @@ struct PITReconQry {
         field("action", action);
         field("fromDate", fromDate);
         field("toDate", toDate);
+        field("fromNumberHi", "fromNumberLo", fromNumber);
+        field("toNumberHi", "toNumberLo", toNumber);
     }
 };
 

@@ -86,7 +86,7 @@ private:
 
     // --- One object ---
     Rc CompareIncr(const fileSpec_t& object, DirEntry& entry, const ServerObject& server);
-    bool isInImage(const fileSpec_t& object, const DirEntry& entry) const;
+    bool isInImage(const fileSpec_t& object, DirEntry& entry) const;
     Rc queueNew(const fileSpec_t& object, attrib_t& attrib);
     Rc compareBoth(const fileSpec_t& object, DirEntry& entry, const CopyGroup& group,
                    const ServerObject& server);
@@ -128,6 +128,7 @@ private:
     const NameOrder order_;
     std::optional<ComparedFiles> compared_;
     std::vector<Doubt> doubts_;
+    const std::uint64_t lastImage_ = image_ ? image_->firstLater : numberOfLastImage();
 };
 
 Rc IncrementalWalk::prepare() {
@@ -326,9 +327,11 @@ Rc IncrementalWalk::CompareIncr(const fileSpec_t& object, DirEntry& entry, const
     return compareBoth(object, entry, *group, server);
 }
 
-bool IncrementalWalk::isInImage(const fileSpec_t& object, const DirEntry& entry) const {
-    return image_ && entry.changeTime != 0 && entry.changeTime < image_->taken &&
-           image_->holds(object.hl.str().append(object.ll), entry.fileIndex);
+bool IncrementalWalk::isInImage(const fileSpec_t& object, DirEntry& entry) const {
+    if (!image_) return false;
+    readWhenAlone(object, entry);
+    return entry.changeTime != 0 &&
+           image_->holds(object.hl.str().append(object.ll), entry.fileIndex, entry.changeTime);
 }
 
 Rc IncrementalWalk::queueNew(const fileSpec_t& object, attrib_t& attrib) {
@@ -372,7 +375,9 @@ Rc IncrementalWalk::compareBoth(const fileSpec_t& object, DirEntry& entry, const
                   object.ll, static_cast<int>(group.frequency));
         noteLeftOut(ctx_.list.tlGetFuncSpecInfo().get(), object);
     }
-    const Updates updates{isDue && change == AttribChange::update};
+    // The server is told of what has become again what it was before the image.
+    const bool isBack = image_ && server.objId < lastImage_ && !isInImage(object, entry);
+    const Updates updates{isDue && (change == AttribChange::update || isBack)};
     if (!isDue || isStub || !isInDoubt(object, entry, server))
         return keepVersion(object, attrib, server, updates);
     doubts_.push_back(
@@ -435,6 +440,8 @@ Rc IncrementalWalk::settleDoubts() {
         Doubt& doubt = doubts[i];
         if (files[i].isSame) {
             compared_->note(fmGetRealFullName(doubt.spec), doubt.changeTime, doubt.insDate);
+            if (!group_ && doubt.objId < lastImage_)
+                doubt.updates = Updates::yes;  // the image may hold another content
             rc = keepVersion(doubt.spec, doubt.attrib, {{}, &doubt.stored, doubt.insDate, doubt.objId},
                              doubt.updates);
         } else {

@@ -31,8 +31,9 @@ constexpr std::int16_t volumeMissing = 266, unsupported = 4050, inUse = 4153, to
 struct VolumeFacts {
     std::uint64_t size, used;
     char fileSystem[8];
-    std::int64_t taken;  // the moment that it shows, by the server's clock; 0 in older ones
-    char folder[200];    // where it was mounted
+    std::int64_t taken;        // the moment that it shows, by the server's clock; 0 in older ones
+    char folder[200];          // where it was mounted
+    std::uint64_t firstLater;  // the number that the next version got after that moment; 0 in older ones
 };
 
 struct Answer {
@@ -241,6 +242,7 @@ ZAR_ENTRY std::int16_t piImgGetQueryResp(const piImgNextIn* in, piImgQueryResp* 
     std::memcpy(out->objectInfo, &answer.facts, sizeof answer.facts);
     out->firstSize.set(answer.facts.used);
     out->secondSize.set(answer.facts.size);
+    out->firstLater.set(answer.facts.firstLater);
     if (answer.facts.taken) putDate(out->taken, dateFromTime(answer.facts.taken));
     std::copy(std::begin(answer.facts.folder), std::end(answer.facts.folder) - 1, out->folder);
     constexpr std::uint32_t raw = 47;
@@ -264,6 +266,7 @@ ZAR_ENTRY std::int16_t piImgSend(const piImgSendIn* in, piImgSendOut* out, piImg
         VolumeFacts facts{};
         facts.size = volume.size();
         facts.taken = static_cast<std::int64_t>(in->snapshotValue.value());
+        facts.firstLater = in->firstLater.value();
         if (const std::string folder = toUtf8(textIn(in->secondName)); folder.size() < sizeof facts.folder)
             folder.copy(facts.folder, folder.size());
         const std::string type = volume.fileSystem();

@@ -1,7 +1,6 @@
 #include "storage/catalogue/catalogue.h"
 
 #include <algorithm>
-#include <chrono>
 #include <utility>
 
 #include "base/codes.h"
@@ -14,6 +13,7 @@
 #include "localdb/codes.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
+#include "platform/time.h"
 #include "storage/catalogue/schema.h"
 #include "wire/names.h"
 #include "wire/object_info.h"
@@ -391,6 +391,7 @@ StoredVersion readVersion(const SqlRows& row) {
     version.info = row.bytes(8);
     version.inserted = row.number(9);
     version.ended = row.number(10);
+    version.endNumber = row.number<std::uint64_t>(20);
     version.stream = {row.number<std::uint32_t>(11), row.number<std::uint64_t>(12),
                       row.number<std::uint64_t>(13), row.number<std::uint32_t>(14)};
     version.stream.plain = row.number<std::uint64_t>(19);
@@ -474,9 +475,7 @@ Seconds secondsOf(const dsDate& date) {
 }
 
 Seconds secondsNow() {
-    return std::chrono::duration_cast<std::chrono::seconds>(
-               std::chrono::system_clock::now().time_since_epoch())
-        .count();
+    return unixSeconds(theClock().wall());
 }
 
 // --- Pool ---

@@ -73,6 +73,8 @@ struct StoredVersion {
     ByteView owner, info;
     Seconds inserted = 0;
     Seconds ended = 0;  // when it was replaced or deleted; 0 for the active one
+    // The number that came next then, which clocks don't change; 0: unknown, the server was an older one.
+    std::uint64_t endNumber = 0;
     StoredStream stream;
     std::uint16_t flags = 0;
 
@@ -87,6 +89,10 @@ struct StoredVersion {
     }
     std::uint8_t leadsType() const { return flags >> 4 & 0xF; }
     bool active() const { return ended == 0; }
+    // Whether it was the active one before the version of this number came.
+    bool wasActiveBefore(std::uint64_t number) const {
+        return id < number && (active() || endNumber >= number);
+    }
 };
 
 // About what a restore has to bring: of a version with pieces its own stream is hardly anything.

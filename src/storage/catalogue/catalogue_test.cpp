@@ -16,6 +16,7 @@
 #include "storage/catalogue/schema.h"
 #include "storage/containers/containers.h"
 #include "storage/test_client.h"
+#include "storage/test_clock.h"
 #include "storage/test_server.h"
 #include "storage/test_store.h"
 
@@ -153,54 +154,62 @@ TEST(Catalogue, aKillOnTheLadderLeavesItOldOrNew) {
 
 // --- The clock ---
 
-// A version that ended in the past would be too old to be kept.
-TEST_F(ServedStore, noVersionEndsBeforeItBegan) {
-    EXPECT_EQ(client.store(fs, u"\\", u"f", "stored while the clock was ahead"), 0);
-    ObjectCatalogue catalogue;
-    ASSERT_EQ(catalogue.open(u"C:\\storage\\catalogue.db"), Rc());
-    const Seconds ahead = secondsNow() + 1'000'000;
-    ASSERT_EQ(catalogue.sql().run("UPDATE versions SET inserted = ?", ahead), Rc());
-    EXPECT_EQ(client.store(fs, u"\\", u"f", "stored when it had gone back"), 0);
-    Rc rc;
-    EXPECT_EQ(catalogue.sql().value(rc, "SELECT max(ended) FROM versions"), ahead);
-}
-
 // What is removed can't be had again once the clock is right.
-TEST_F(ServedStore, noVersionGetsOldByAClockThatIsWrongForAWhile) {
-    constexpr Seconds day = 24 * 60 * 60;
-    ObjectCatalogue catalogue;
-    ASSERT_EQ(catalogue.open(u"C:\\storage\\catalogue.db"), Rc());
-    const auto set = [&](std::string_view fact, Seconds value) {
-        EXPECT_EQ(catalogue.sql().run("INSERT OR REPLACE INTO facts VALUES(?, ?)", fact, value), Rc());
-    };
-    const auto store = [&](std::u16string_view name) { EXPECT_EQ(client.store(fs, u"\\", name, "new"), 0); };
-    const Seconds now = secondsNow(), old = now - 70 * day;
+TEST(Catalogue, daysPassWhateverTheClockDoes) {
+    constexpr Seconds hour = 60 * 60, day = 24 * hour, year = 365 * day;
     struct {
         const char* clock;
-        Seconds last, doubtful;
-        int left;  // of two versions
+        Seconds begun, stored;  // how far ahead it was
     } const cases[] = {
-        {"100 days ahead", now - 100 * day, 0, 2},
-        {"still so after an hour", now - 100 * day, now - 3600, 2},
-        {"ahead after it went back", now - 100 * day, now - 101 * day, 2},
-        {"still so after a week", now - 100 * day, now - 8 * day, 0},
-        {"back for a week", now + 100 * day, now - 8 * day, 0},
-        {"after a holiday", now - 20 * day, now - 20 * day, 0},
+        {"right", 0, 0},
+        {"two hours behind", 0, -2 * hour},
+        {"a year behind", 0, -year},
+        {"a year behind, and before", -year, -year},
+        {"in 2016, and before", -10 * year, -10 * year},
+        {"two hours ahead", 0, 2 * hour},
+        {"a year ahead", 0, year},
     };
     for (const auto& one : cases) {
-        for (const char16_t* const name : {u"a", u"a", u"b", u"b"}) store(name);
-        Rc rc = catalogue.sql().run("DELETE FROM versions WHERE ended = ?", old);
-        if (rc.ok()) rc = catalogue.sql().run("UPDATE versions SET ended = ? WHERE ended IS NOT NULL", old);
-        ASSERT_EQ(rc, Rc());
-        set("soundTime", one.last);
-        set("cleanedAt", one.last);
-        set("doubtfulTime", one.doubtful);
-        store(u"a");  // looks at the others of its name, the clean-up at all
-        EXPECT_EQ(server.server().cleanUp(std::chrono::minutes(10)), Rc());
-        EXPECT_EQ(
-            catalogue.sql().value(rc, "SELECT count(DISTINCT wholeName) FROM versions WHERE ended = ?", old),
-            one.left)
-            << one.clock;
+        SCOPED_TRACE(one.clock);
+        TestProcess process;
+        WrongClock clock;
+        clock.ahead = one.begun;
+        TestStorageServer server(
+            settingsWith(process.machine, "CLASS TEN 9 9 10 10 DEFAULT\nARCHIVE TEN 10\n"));
+        StorageTestClient client;
+        ASSERT_EQ(client.open(server.commInfo()), Rc());
+        const StorageSettings settings = server.server().settings();
+        client.mgmtClass = psqGetMCByName(&settings.policy, u"TEN")->number;
+        const std::uint32_t fs = client.addFileSpace(u"fs"), others = client.addFileSpace(u"others");
+        clock.ahead = one.stored;
+        for (const std::u16string_view name : {u"changed", u"deleted", u"changed"})
+            ASSERT_EQ(client.store(fs, u"\\", name, "x"), 0);
+        verb::BackDel expire;
+        expire.fsID = fs;
+        expire.objType = ObjType::file;
+        expire.hl = std::u16string_view(u"\\");
+        expire.ll = std::u16string_view(u"deleted");
+        ASSERT_EQ(client.change(expire), 0);
+        verb::ArchIns archive;
+        archive.fsID = fs;
+        archive.objType = ObjType::file;
+        archive.hl = std::u16string_view(u"\\");
+        archive.ll = std::u16string_view(u"archived");
+        archive.mgmtClass = client.mgmtClass;
+        ASSERT_EQ(client.change(archive), 0);
+
+        ObjectCatalogue catalogue;
+        ASSERT_EQ(catalogue.open(u"C:\\storage\\catalogue.db"), Rc());
+        // The active one, what was there before, the deleted file and the archive.
+        for (const auto& [days, versions] : {std::pair(0, 4), {1, 4}, {9, 4}, {11, 1}}) {
+            clock.ahead = days * day;
+            ASSERT_EQ(client.store(others, u"\\", u"f", "x"), 0);
+            EXPECT_EQ(server.server().cleanUp(std::chrono::minutes(10)), Rc());
+            Rc rc;
+            EXPECT_EQ(catalogue.sql().value(rc, "SELECT count(*) FROM objects WHERE fileSpace = ?", fs),
+                      versions)
+                << days << " days later";
+        }
     }
 }
 

@@ -9,7 +9,6 @@
 #include "storage/catalogue/thinned_versions.h"
 #include "storage/codes.h"
 #include "storage/containers/container_file.h"
-#include "storage/settings/sound_time.h"
 #include "verbs/group_queries.h"
 
 namespace zar {
@@ -82,7 +81,7 @@ Rc ObjectChanges::versionsOf(std::int64_t directory, ByteView name, ObjType type
     if (std::ranges::any_of(newRows_, isMeant))
         if (const Rc rc = writeNewRows(); rc.failed()) return rc;
     SqlRows rows = sql_.query(
-        "SELECT id, type, mgmtClass, ended, container, length, flags, inserted "
+        "SELECT id, type, mgmtClass, ended, container, length, flags, endNumber "
         "FROM versions "
         "WHERE directory = ? AND shortName = ? AND wholeName = ? ORDER BY id DESC",
         directory, shortName(name), name);
@@ -91,7 +90,7 @@ Rc ObjectChanges::versionsOf(std::int64_t directory, ByteView name, ObjType type
             versions.push_back({rows.number<std::uint64_t>(0), rows.number<ObjType>(1),
                                 rows.number<std::uint32_t>(2), rows.number(3), rows.number<std::uint32_t>(4),
                                 rows.number<std::uint64_t>(5), rows.number<std::uint16_t>(6),
-                                rows.number(7)});
+                                rows.number<std::uint64_t>(7)});
     return rows.result().ok() ? noteRead(versions) : rows.result();
 }
 
@@ -106,7 +105,7 @@ Rc ObjectChanges::noteRead(const std::vector<Kept>& versions) {
 
 Rc ObjectChanges::writeNewRows() {
     constexpr const char* insertOne =
-        "INSERT INTO versions VALUES(?, ?, ?, ?, ?, ?, ?, NULL, ?, ?, ?, ?, ?, ?, packed(?), ?)";
+        "INSERT INTO versions VALUES(?, ?, ?, ?, ?, ?, ?, NULL, ?, ?, ?, ?, ?, ?, packed(?), ?, 0)";
     static const std::string insertMany = [] {
         std::string text = insertOne;
         const std::string row = "," + text.substr(text.find('('));
@@ -142,6 +141,9 @@ void ObjectChanges::tell(const StoredVersion& version) {
         description.rows(Told::fileSpaces, version.name.fileSpace);
     if (std::exchange(toldClass_, version.mgmtClass) != version.mgmtClass)
         description.rows(Told::classes, version.mgmtClass);
+    const std::uint64_t clock = time_.clockAt(version.id).number;
+    if (std::exchange(toldClock_, clock) != clock && clock != 0)
+        description.rows(Told::clocks, static_cast<std::int64_t>(clock));
 }
 
 Rc ObjectChanges::tellAgain(std::uint64_t id) {
@@ -155,26 +157,35 @@ Rc ObjectChanges::tellAgain(std::uint64_t id) {
     return {};
 }
 
-Rc ObjectChanges::takeNumber(std::uint64_t& number) {
-    if (nextVersion_ == 0) {
-        Rc rc;
-        nextVersion_ = static_cast<std::uint64_t>(
-            sql_.value(rc, "SELECT value FROM facts WHERE name = 'nextVersion'").value_or(0));
-        if (rc.failed()) return rc;
-        if (nextVersion_ == 0) return rc::dbCorrupt;
-        firstNumber_ = nextVersion_;
-    }
-    number = nextVersion_++;
-    return {};
+Rc ObjectChanges::readTime() {
+    Rc rc = time_.read(sql_, now_);
+    if (rc.failed() || !time_.hasJumped()) return rc;
+    rc = readNumber();
+    return rc.ok() ? time_.keep(sql_, firstNumber_) : rc;
 }
 
-Rc ObjectChanges::end(Kept& version, std::uint32_t fileSpace) {
+Rc ObjectChanges::readNumber() {
+    if (nextVersion_ != 0) return {};
+    Rc rc;
+    firstNumber_ = nextVersion_ = static_cast<std::uint64_t>(
+        sql_.value(rc, "SELECT value FROM facts WHERE name = 'nextVersion'").value_or(0));
+    return rc.ok() && nextVersion_ == 0 ? rc::dbCorrupt : rc;
+}
+
+Rc ObjectChanges::takeNumber(std::uint64_t& number) {
+    const Rc rc = readNumber();
+    if (rc.ok()) number = nextVersion_++;
+    return rc;
+}
+
+Rc ObjectChanges::end(Kept& version) {
     if (version.ended != 0) return {};
-    if (const Rc rc = restores_.noteEnd(sql_, fileSpace, version.id); rc.failed()) return rc;
-    // On a clock that went back it would end in the past, and be too old to be kept at once.
-    version.ended = std::max(now_, version.inserted);
+    if (const Rc rc = readNumber(); rc.failed()) return rc;
+    version.ended = now_;
     description.ended(version.id, version.container, version.ended);
-    return sql_.run("UPDATE versions SET ended = ? WHERE id = ?", version.ended, version.id);
+    version.endNumber = firstNumber_;
+    return sql_.run("UPDATE versions SET ended = ?, endNumber = ? WHERE id = ?", version.ended,
+                    version.endNumber, version.id);
 }
 
 Rc ObjectChanges::endActive(std::int64_t directory, const ObjectKey& name) {
@@ -186,7 +197,7 @@ Rc ObjectChanges::endActive(std::int64_t directory, const ObjectKey& name) {
         return rc;
     }
     for (Kept& before : versions_)
-        if (const Rc rc = end(before, name.fileSpace); rc.failed()) return rc;
+        if (const Rc rc = end(before); rc.failed()) return rc;
     return {};
 }
 
@@ -237,11 +248,11 @@ Rc ObjectChanges::insert(const NewVersion& version, std::uint64_t& id) {
     }
     if (const auto& archive = version.archive) {
         description.rows(Told::archives, static_cast<std::int64_t>(id));
-        return sql_.run("INSERT INTO archives VALUES(?, ?, ?, ?, 0)", id, archive->description,
+        return sql_.run("INSERT INTO archives VALUES(?, ?, ?, ?, 0, 0)", id, archive->description,
                         archive->lastDay, archive->daysAfterEvent);
     }
-    versions_.insert(versions_.begin(), {id, version.name.type, version.mgmtClass, 0, stream.container,
-                                         stream.length, flags, now_});
+    versions_.insert(versions_.begin(),
+                     {id, version.name.type, version.mgmtClass, 0, stream.container, stream.length, flags});
     return thin(directory, versions_);
 }
 
@@ -259,7 +270,7 @@ Rc ObjectChanges::expire(const ObjectKey& name) {
     std::uint64_t id = 0;
     if (const Rc rc = activeVersion(name, directory, id); rc.failed()) return rc;
     for (Kept& version : versions_)
-        if (const Rc rc = end(version, name.fileSpace); rc.failed()) return rc;
+        if (const Rc rc = end(version); rc.failed()) return rc;
     return thin(directory, versions_);
 }
 
@@ -270,6 +281,8 @@ Rc ObjectChanges::update(const ObjectKey& name, std::optional<ByteView> owner, s
     if (rc.ok()) rc = restores_.keepAttributes(sql_, name.fileSpace, id);
     if (rc.ok() && owner) rc = sql_.run("UPDATE versions SET owner = ? WHERE id = ?", *owner, id);
     if (rc.ok() && info) rc = sql_.run("UPDATE versions SET info = packed(?) WHERE id = ?", *info, id);
+    if (rc.ok()) rc = readNumber();
+    if (rc.ok()) rc = sql_.run("INSERT OR REPLACE INTO confirmed VALUES(?, ?, ?)", id, firstNumber_, now_);
     changed_.push_back(id);
     return rc;
 }
@@ -363,7 +376,7 @@ Rc ObjectChanges::rename(const ObjectKey& name, ByteView newHl, ByteView newLl, 
     const bool bringsActive = std::ranges::find(moved, 0, &Kept::ended) != moved.end();
     for (Kept& there : versions_) {
         if (!bringsActive) break;
-        if (const Rc rc = end(there, name.fileSpace); rc.failed()) return rc;
+        if (const Rc rc = end(there); rc.failed()) return rc;
     }
     for (const Kept& version : moved) {
         const Rc rc = sql_.run("UPDATE versions SET directory = ?, name = ? WHERE id = ?", to,
@@ -403,13 +416,12 @@ Rc ObjectChanges::thin(std::int64_t directory, ByteView name) {
 // All versions of one object, newest first. The newest decides which rules hold.
 Rc ObjectChanges::thin(std::int64_t directory, std::vector<Kept>& versions) {
     if (versions.size() < 2 && (versions.empty() || versions.front().ended == 0)) return {};
-    if (soundNow_ == 0)
-        if (const Rc rc = soundTime(sql_, now_, soundNow_); rc.failed()) return rc;
     const CopyGroup& rules = rulesOf(versions.front().mgmtClass);
     const bool exists = std::ranges::find(versions, 0, &Kept::ended) != versions.end();
     const std::uint16_t most = exists ? rules.versionsExists : rules.versionsDeleted;
-    const auto over = [&](Seconds ended, std::uint16_t days) {
-        return days != noLimit && ended + days * day <= soundNow_;
+    const auto over = [&](const Kept& version, std::uint16_t days) {
+        const std::uint64_t number = version.endNumber != 0 ? version.endNumber : version.id;
+        return days != noLimit && time_.of(version.ended, number) + days * day <= time_.now();
     };
 
     std::size_t kept = 0;
@@ -424,7 +436,7 @@ Rc ObjectChanges::thin(std::int64_t directory, std::vector<Kept>& versions) {
         const bool onlyOne = !exists && kept == 0;
         const bool keep =
             version.ended == 0 || ((most == noLimit || kept < most) &&
-                                   !over(version.ended, onlyOne ? rules.retainOnly : rules.retainExtra));
+                                   !over(version, onlyOne ? rules.retainOnly : rules.retainExtra));
         if (keep)
             ++kept;
         else
@@ -455,7 +467,7 @@ bool ObjectChanges::isNeeded(std::int64_t directory, const Kept& version, Rc& rc
     if (restores_.empty()) return false;
     const auto fileSpace = sql_.value(rc, "SELECT fileSpace FROM directories WHERE id = ?", directory);
     if (rc.failed()) return true;
-    return restores_.need(sql_, static_cast<std::uint32_t>(fileSpace.value_or(0)), version.id, rc);
+    return restores_.need(static_cast<std::uint32_t>(fileSpace.value_or(0)), version.id, version.endNumber);
 }
 
 // Clients make groups of groups as deep as they like: no recursion.
@@ -682,10 +694,11 @@ Rc ObjectChanges::finish(const StoredStream& place) {
     if (const Rc rc = removeUnusedPieces(); rc.failed()) return rc;
     if (place.container != 0)
         if (const Rc rc = finishDescription(place); rc.failed()) return rc;
-    if (nextVersion_ != 0)
-        if (const Rc rc = sql_.run("UPDATE facts SET value = ? WHERE name = 'nextVersion'", nextVersion_);
-            rc.failed())
-            return rc;
+    if (nextVersion_ != 0) {
+        Rc rc = sql_.run("UPDATE facts SET value = ? WHERE name = 'nextVersion'", nextVersion_);
+        if (rc.ok()) rc = time_.keep(sql_, firstNumber_);
+        if (rc.failed()) return rc;
+    }
     for (const auto& [id, account] : containers_) {
         const Rc rc = sql_.run(
             "INSERT INTO containers VALUES(?1, ?2, ?3, ?4, ?5, ?6, 0, ?7, ?8) ON CONFLICT(id) DO UPDATE SET "

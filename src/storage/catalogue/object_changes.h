@@ -26,6 +26,7 @@
 #include "storage/catalogue/restore_moments.h"
 #include "storage/containers/description.h"
 #include "storage/containers/pieces.h"
+#include "storage/settings/sound_time.h"
 
 namespace zar {
 
@@ -53,6 +54,7 @@ public:
         : catalogue_(catalogue), sql_(catalogue.sql()), policy_(policy), now_(now) {
         failure_.note(restores_.read(sql_, now));
         failure_.note(groupsInUse_.read(sql_, now));
+        failure_.note(readTime());
     }
 
     // The active version becomes inactive, and this one takes its place. rc::dedupRefused when it refers to a
@@ -96,6 +98,7 @@ public:
     // What the file space has held was taken from it.
     Rc tellEmptied(std::uint32_t fileSpace, Repository repository);
     const GroupsInUse& groupsInUse() const { return groupsInUse_; }
+    const SoundTime& time() const { return time_; }
     // Whoever changes a version otherwise, or what belongs to it, calls this.
     void tellChanged(std::uint64_t id) { changed_.push_back(id); }
     // From now on what is removed is gone by somebody's will, and not by rules that would remove
@@ -128,7 +131,7 @@ private:
         std::uint32_t container = 0;
         std::uint64_t length = 0;
         std::uint16_t flags = 0;
-        Seconds inserted = 0;
+        std::uint64_t endNumber = 0;
     };
     struct NewRow {
         std::int64_t directory = 0;
@@ -151,8 +154,10 @@ private:
 
     void tell(const StoredVersion& version);
     Rc finishDescription(const StoredStream& place);
+    Rc readTime();
+    Rc readNumber();  // of the next version
     Rc takeNumber(std::uint64_t& number);
-    Rc end(Kept& version, std::uint32_t fileSpace);
+    Rc end(Kept& version);
     Rc directoryOf(const ObjectKey& name, bool create, std::int64_t& directory);
     // Whoever looks for versions by anything but their name calls this before.
     Rc writeNewRows();
@@ -186,7 +191,7 @@ private:
     SqlDatabase& sql_;
     const PolicySet& policy_;
     const Seconds now_;
-    Seconds soundNow_ = 0;  // by which days are counted, once it was asked for
+    SoundTime time_;  // by which days are counted
     RestoreMoments restores_;
     GroupsInUse groupsInUse_;
     FirstFailure failure_;  // of the beginning
@@ -196,6 +201,7 @@ private:
     std::vector<std::uint64_t> released_;  // pieces that nobody may use any more
     std::uint64_t toldHere_ = 0;
     std::uint32_t toldFileSpace_ = 0, toldClass_ = 0;
+    std::uint64_t toldClock_ = 0;
     bool tellsRemovals_ = false, leavesVersions_ = false;
     // By directory, name and type; carried out once, before anything else looks at the objects.
     std::map<std::tuple<std::int64_t, std::vector<std::uint8_t>, ObjType>, std::uint32_t> rebound_;

@@ -37,11 +37,13 @@ ObjectQuery::ObjectQuery(ObjectCatalogue& catalogue, const ObjectFilter& filter)
       hl_(filter.hl),
       ll_(filter.ll),
       owner_(filter.owner),
+      at_(filter.at),
       openGroups_(sql_) {
     if (filter.firstLater != 0) {
         hasFormer_ = sql_.value(rc_, "SELECT 1 FROM formerAttributes LIMIT 1").has_value();
     }
-    if (byKey()) return;
+    if (filter.at != 0 && filter.firstLater == 0) rc_ = at_.find(sql_);
+    if (byKey() || rc_.failed()) return;
     assign(name_, ll_.prefix());
     assign(path_, hl_.prefix());
     if (!hl_.isExact()) return;
@@ -217,23 +219,15 @@ SqlRows ObjectQuery::versionsBehind() {
         directory_, name, id_);
 }
 
-bool ObjectQuery::wasActive(const StoredVersion& version) {
-    if (version.id >= filter_.firstLater || version.active()) return version.id < filter_.firstLater;
-    return sql_
-        .value(rc_, "SELECT 1 FROM endedLater WHERE version = ? AND number >= ?", version.id,
-               filter_.firstLater)
-        .has_value();
-}
-
 bool ObjectQuery::matches(const StoredVersion& version) {
     if (version.name.repository != filter_.repository) return false;
     if (filter_.fileSpace != 0 && version.name.fileSpace != filter_.fileSpace) return false;
     if (!matchesType(filter_.type, version)) return false;
     if (version.name.type == ObjType::base && filter_.id == 0) return false;  // see deltas.cpp
     if (filter_.firstLater != 0) {
-        if (!wasActive(version)) return false;
+        if (!version.wasActiveBefore(filter_.firstLater)) return false;
     } else if (filter_.at != 0) {
-        if (version.inserted > filter_.at || (!version.active() && version.ended <= filter_.at)) return false;
+        if (!at_.sees(version)) return false;
     } else if (filter_.state != ObjState::any && version.active() != (filter_.state == ObjState::active)) {
         return false;
     }

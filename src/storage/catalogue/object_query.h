@@ -14,6 +14,7 @@
 
 #include "base/rc.h"
 #include "storage/catalogue/catalogue.h"
+#include "storage/catalogue/named_moment.h"
 #include "storage/catalogue/open_groups.h"
 #include "wire/codes.h"
 #include "wire/name_pattern.h"
@@ -75,12 +76,12 @@ private:
     bool nextDirectory();
     SqlRows versionsBehind();
     bool matches(const StoredVersion& version);
-    bool wasActive(const StoredVersion& version);
 
     ObjectCatalogue& catalogue_;
     SqlDatabase& sql_;
     ObjectFilter filter_;
     NamePattern hl_, ll_, owner_;
+    NamedMoment at_;
     OpenGroups openGroups_;
     Rc rc_;
 

@@ -21,44 +21,38 @@ bool RestoreMoments::concern(std::uint32_t fileSpace) const {
     return std::ranges::find(moments_, fileSpace, &RestoreMoment::fileSpace) != moments_.end();
 }
 
-Rc RestoreMoments::noteEnd(SqlDatabase& sql, std::uint32_t fileSpace, std::uint64_t version) const {
-    if (!concern(fileSpace)) return {};
-    return sql.run("INSERT OR REPLACE INTO endedLater SELECT ?, value FROM facts WHERE name = 'nextVersion'",
-                   version);
-}
-
-bool RestoreMoments::need(SqlDatabase& sql, std::uint32_t fileSpace, std::uint64_t version, Rc& rc) const {
-    if (!concern(fileSpace)) return false;
-    const auto ended = sql.value(rc, "SELECT number FROM endedLater WHERE version = ?", version);
+bool RestoreMoments::need(std::uint32_t fileSpace, std::uint64_t version, std::uint64_t endNumber) const {
     return std::ranges::any_of(moments_, [&](const RestoreMoment& moment) {
-        return moment.fileSpace == fileSpace && version < moment.firstLater &&
-               static_cast<std::uint64_t>(ended.value_or(0)) >= moment.firstLater;
+        return moment.fileSpace == fileSpace && version < moment.firstLater && endNumber >= moment.firstLater;
     });
 }
 
 Rc RestoreMoments::keepName(SqlDatabase& sql, std::uint32_t fileSpace, std::uint64_t version) const {
     if (!concern(fileSpace)) return {};
     Rc rc;
-    const bool isActive =
-        sql.value(rc, "SELECT 1 FROM versions WHERE id = ? AND ended IS NULL", version).has_value();
-    if (rc.ok() && isActive) rc = noteEnd(sql, fileSpace, version);
-    if (rc.failed() || !need(sql, fileSpace, version, rc)) return rc;
+    const auto ended = sql.value(rc,
+                                 "SELECT CASE WHEN ended IS NULL THEN (SELECT value FROM facts WHERE name = "
+                                 "'nextVersion') ELSE endNumber END FROM versions WHERE id = ?",
+                                 version);
+    if (!ended || !need(fileSpace, version, static_cast<std::uint64_t>(*ended))) return rc;
     return sql.run(
         "INSERT OR REPLACE INTO removedLater SELECT id, directory, shortName, wholeName, type, mgmtClass, "
-        "owner, info, inserted FROM versions WHERE id = ?",
-        version);
+        "owner, info, inserted, ? FROM versions WHERE id = ?",
+        *ended, version);
 }
 
-// The numbers of versions are positive.
 Rc RestoreMoments::noteEmptied(SqlDatabase& sql, std::uint32_t fileSpace) const {
-    return noteEnd(sql, fileSpace, std::uint64_t{0} - fileSpace);
+    if (!concern(fileSpace)) return {};
+    return sql.run(
+        "INSERT OR REPLACE INTO emptiedLater SELECT ?, value FROM facts WHERE name = 'nextVersion'",
+        fileSpace);
 }
 
 Rc RestoreMoments::checkNotEmptied(SqlDatabase& sql, const RestoreMoment& moment) {
     Rc rc;
     if (moment.firstLater == 0) return rc;  // nobody knows
-    const auto emptied = sql.value(rc, "SELECT 1 FROM endedLater WHERE version = ? AND number >= ?",
-                                   -std::int64_t{moment.fileSpace}, moment.firstLater);
+    const auto emptied = sql.value(rc, "SELECT 1 FROM emptiedLater WHERE fileSpace = ? AND number >= ?",
+                                   moment.fileSpace, moment.firstLater);
     return emptied ? rc::notFound : rc;
 }
 
@@ -77,13 +71,13 @@ Rc RestoreMoments::forget(SqlDatabase& sql) {
     Rc rc;
     const auto oldest = sql.value(rc, "SELECT min(firstLater) FROM restores WHERE firstLater <> 0");
     if (rc.ok() && !oldest) rc = sql.run("DELETE FROM formerAttributes");
-    if (rc.ok() && !oldest) rc = sql.run("DELETE FROM endedLater");
+    if (rc.ok() && !oldest) rc = sql.run("DELETE FROM emptiedLater");
     if (rc.ok() && !oldest) rc = sql.run("DELETE FROM removedLater");
     if (rc.failed() || !oldest) return rc;
     FirstFailure failure;
     failure.note(sql.run("DELETE FROM formerAttributes WHERE until < ?", *oldest));
-    failure.note(sql.run("DELETE FROM endedLater WHERE number < ?", *oldest));
-    failure.note(sql.run("DELETE FROM removedLater WHERE id NOT IN (SELECT version FROM endedLater)"));
+    failure.note(sql.run("DELETE FROM emptiedLater WHERE number < ?", *oldest));
+    failure.note(sql.run("DELETE FROM removedLater WHERE endNumber < ?", *oldest));
     return failure.result();
 }
 

@@ -3,8 +3,7 @@
 // restore is done, is given up, or has rested for a week. What people delete is gone; its name stays, so
 // that the restore can tell of it.
 //
-// A moment is the number that the next version gets, whatever the clock says. As long as a restore of its
-// file space goes on, each change notes the number that came next when it ended something.
+// A moment is the number that the next version gets, whatever the clock says.
 #pragma once
 
 #include <cstdint>
@@ -28,10 +27,8 @@ class RestoreMoments {
 public:
     Rc read(SqlDatabase& sql, Seconds now);
 
-    // The active version ends with this transaction, or is removed.
-    Rc noteEnd(SqlDatabase& sql, std::uint32_t fileSpace, std::uint64_t version) const;
-    // Whether one of them has to bring a version that has ended.
-    bool need(SqlDatabase& sql, std::uint32_t fileSpace, std::uint64_t version, Rc& rc) const;
+    // Whether one of them has to bring a version that ended before the version `endNumber` came.
+    bool need(std::uint32_t fileSpace, std::uint64_t version, std::uint64_t endNumber) const;
     // Somebody deletes the version.
     Rc keepName(SqlDatabase& sql, std::uint32_t fileSpace, std::uint64_t version) const;
     // Somebody deletes all that the file space holds.

@@ -315,6 +315,44 @@ CREATE VIEW removedObjects AS
         0 AS plain
     FROM removedLater r CROSS JOIN directories d ON d.id = r.directory;
 )",
+
+    // 25. When something happened is told by the number that the next version got, for dates may be wrong:
+    // when a version ended (0 where only a date says it), when a backup found that it is still what is there,
+    // and when an archive got its last day, if that was after it came. So is how the clock went: see
+    // sound_time.h.
+    R"(
+ALTER TABLE versions ADD COLUMN endNumber INTEGER NOT NULL DEFAULT 0;
+ALTER TABLE removedLater ADD COLUMN endNumber INTEGER NOT NULL DEFAULT 0;
+UPDATE versions SET endNumber = (SELECT number FROM endedLater WHERE version = id)
+    WHERE id IN (SELECT version FROM endedLater);
+UPDATE removedLater SET endNumber = (SELECT number FROM endedLater WHERE version = id)
+    WHERE id IN (SELECT version FROM endedLater);
+CREATE TABLE emptiedLater(fileSpace INTEGER PRIMARY KEY, number INTEGER NOT NULL);
+INSERT INTO emptiedLater SELECT -version, number FROM endedLater WHERE version < 0;
+DROP TABLE endedLater;
+CREATE TABLE clocks(
+    number INTEGER PRIMARY KEY, before INTEGER NOT NULL, since INTEGER NOT NULL, ahead INTEGER NOT NULL);
+ALTER TABLE archives ADD COLUMN dated INTEGER NOT NULL DEFAULT 0;
+CREATE TABLE confirmed(
+    version INTEGER NOT NULL, number INTEGER NOT NULL, time INTEGER NOT NULL, PRIMARY KEY(version, number))
+    WITHOUT ROWID;
+DROP VIEW objects;
+DROP VIEW removedObjects;
+CREATE VIEW objects AS
+    SELECT v.id AS id, d.fileSpace AS fileSpace, v.type AS type, d.path AS path, v.wholeName AS name,
+        v.mgmtClass AS mgmtClass, v.copyGroup AS copyGroup, v.owner AS owner, unpacked(v.info) AS info,
+        v.inserted AS inserted, v.ended AS ended, v.container AS container, v.start AS start,
+        v.length AS length, v.crc AS crc, v.flags AS flags, d.repository AS repository,
+        v.directory AS directory, v.shortName AS shortName, v.plain AS plain, v.endNumber AS endNumber
+    FROM versions v CROSS JOIN directories d ON d.id = v.directory;
+CREATE VIEW removedObjects AS
+    SELECT r.id AS id, d.fileSpace AS fileSpace, r.type AS type, d.path AS path, r.wholeName AS name,
+        r.mgmtClass AS mgmtClass, 0 AS copyGroup, r.owner AS owner, unpacked(r.info) AS info,
+        r.inserted AS inserted, r.inserted + 1 AS ended, NULL AS container, 0 AS start, 0 AS length, 0 AS crc,
+        0 AS flags, d.repository AS repository, r.directory AS directory, r.shortName AS shortName,
+        0 AS plain, r.endNumber AS endNumber
+    FROM removedLater r CROSS JOIN directories d ON d.id = r.directory;
+)",
 };
 constexpr std::int64_t top = std::size(ladder);
 

@@ -55,6 +55,7 @@ inline constexpr ToldTable toldTables[] = {
      }},
     {"checks", "version",
      [](const StoredVersion& version) { return (version.flags & StoredVersion::hasChecks) != 0; }},
+    {"clocks", "number"},
 };
 // The same, for who asks for one.
 enum class Told : std::uint8_t {
@@ -67,7 +68,8 @@ enum class Told : std::uint8_t {
     members,
     archives,
     streams,
-    checks
+    checks,
+    clocks
 };
 std::optional<Told> findToldTable(ByteView name);
 

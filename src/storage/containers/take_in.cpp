@@ -93,6 +93,13 @@ public:
             return rc;
         if (const Rc rc = removeLostRows(sql_); rc.failed()) return rc;
         if (const Rc rc = settlePieces(); rc.failed()) return rc;
+        // Days go on from the last one that is known.
+        if (const Rc rc = sql_.run("INSERT OR REPLACE INTO facts SELECT 'soundTime', inserted - "
+                                   "ifnull((SELECT ahead FROM clocks "
+                                   "WHERE number <= id ORDER BY number DESC LIMIT 1), 0) FROM versions ORDER "
+                                   "BY id DESC LIMIT 1");
+            rc.failed())
+            return rc;
         // With the catalogue other data may be lost, of which a journal knows nothing: the next backups look
         // at everything.
         if (const Rc rc = sql_.run(
@@ -174,6 +181,7 @@ private:
         if (!walk.isHere()) return rc::ioFailure;
         bytes += walk.facts().size();
         container_ = part.container;
+        number_ = part.number;
         toldHere_ = 0;
         if (rc = takeFacts(walk.facts()); rc.failed()) return rc;
         nextVersion_ = std::max(nextVersion_, part.number + 1);
@@ -209,7 +217,8 @@ private:
                 facts(id);
                 facts(container);
                 facts(when);
-                return sql_.run("UPDATE versions SET ended = ? WHERE id = ?", when, id);
+                return sql_.run("UPDATE versions SET ended = ?, endNumber = ? WHERE id = ?", when, number_,
+                                id);
             }
             case Fact::gone:
                 facts(id);
@@ -258,8 +267,8 @@ private:
         // Older descriptions tell of a version that was replaced only by the new one.
         if (version.active() && name.repository == Repository::backup) {
             const Rc rc = sql_.run(
-                "UPDATE versions SET ended = ?1 WHERE directory = ?2 AND shortName = ?3 AND wholeName = ?9 "
-                "AND ended IS NULL AND "
+                "UPDATE versions SET ended = ?1, endNumber = ?4 WHERE directory = ?2 AND shortName = ?3 "
+                "AND wholeName = ?9 AND ended IS NULL AND "
                 "id < ?4 AND (type = ?5 OR (type IN (?6, ?7, ?8) AND ?5 IN (?6, ?7, ?8)))",
                 version.inserted, directory, shortName(name.ll), version.id, name.type, ObjType::file,
                 ObjType::delta, ObjType::base, name.ll);
@@ -270,11 +279,12 @@ private:
         nextVersion_ = std::max(nextVersion_, version.id + 1);
         ++taken_.versions;
         return sql_.run(
-            "INSERT OR REPLACE INTO versions VALUES(?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, packed(?), ?)",
+            "INSERT OR REPLACE INTO versions VALUES(?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, packed(?), ?, "
+            "ifnull((SELECT endNumber FROM versions WHERE id = ?), 0))",
             version.id, directory, storedName(name.ll), name.type, version.mgmtClass, version.copyGroup,
             version.inserted, version.active() ? std::nullopt : std::optional(version.ended),
             stream.container ? std::optional(stream.container) : std::nullopt, stream.start, stream.length,
-            stream.crc, version.flags, version.owner, version.info, stream.plain);
+            stream.crc, version.flags, version.owner, version.info, stream.plain, version.id);
     }
 
     Rc takePiece(StoredPiece& piece, ByteView digest) {
@@ -339,6 +349,7 @@ private:
     bool hasHoles_ = false;
 
     std::uint32_t container_ = 0;  // whose facts are taken
+    std::uint64_t number_ = 0;     // of their transaction
     std::uint64_t toldHere_ = 0, nextVersion_ = 0;
     std::uint64_t plain_ = 0;  // of the version or piece that comes next
     std::uint32_t fileSpace_ = 0;

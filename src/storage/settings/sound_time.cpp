@@ -1,45 +1,61 @@
 #include "storage/settings/sound_time.h"
 
 #include <algorithm>
+#include <limits>
+#include <optional>
+
+#include "base/text/passed_time.h"
 
 namespace zar {
-namespace {
 
-constexpr Seconds day = 24 * 60 * 60, farAhead = 30 * day, longEnough = 7 * day;
-
-struct Doubt {
-    bool exists = false;
-    Seconds since = 0;  // 0: from now on
-    Seconds last = 0;   // time that was sound
-};
-
-Rc findDoubt(SqlDatabase& sql, Seconds now, Doubt& doubt) {
-    Rc rc;
-    doubt.last = sql.value(rc, "SELECT value FROM facts WHERE name = 'soundTime'").value_or(now);
-    if (rc.failed() || (now > doubt.last - day && now < doubt.last + farAhead)) return rc;
-    const Seconds since = sql.value(rc, "SELECT value FROM facts WHERE name = 'doubtfulTime'").value_or(0);
-    const bool isTheSame = since <= now && (since > doubt.last) == (now > doubt.last);
-    doubt.since = isTheSame ? since : 0;
-    doubt.exists = doubt.since == 0 || now - since < longEnough;
-    return rc;
+Rc readClocks(SqlDatabase& sql, std::vector<ClockPeriod>& clocks) {
+    clocks = {{}};
+    SqlRows rows = sql.query("SELECT number, before, since, ahead FROM clocks ORDER BY number");
+    while (rows.next())
+        clocks.push_back({rows.number<std::uint64_t>(0), rows.number(1), rows.number(2), rows.number(3)});
+    return rows.result();
 }
 
-}  // namespace
+Rc SoundTime::read(SqlDatabase& sql, Seconds now) {
+    constexpr Seconds hour = 60 * 60;
+    Rc rc = readClocks(sql, clocks_);
+    if (rc.failed()) return rc;
+    const auto last = sql.value(rc, "SELECT value FROM facts WHERE name = 'soundTime'");
+    if (rc.failed()) return rc;
+    kept_ = last.value_or(0);
 
-Rc soundTime(SqlDatabase& sql, Seconds now, Seconds& sound) {
-    Doubt doubt;
-    const Rc rc = findDoubt(sql, now, doubt);
-    sound = doubt.exists ? std::min(now, doubt.last) : now;
-    return rc;
+    // It goes as it went before, or as it did at some time: back where it had been right.
+    std::optional<Seconds> ahead;
+    for (const ClockPeriod& clock : clocks_) {
+        const Seconds time = now - clock.ahead;
+        const bool isLikely = !last || (time >= *last - hour && time <= *last + longestPause);
+        if (isLikely && (!ahead || clock.ahead > *ahead)) ahead = clock.ahead;
+    }
+    if (!ahead) ahead = now - *last;
+    now_ = now - *ahead;
+    isNew_ = clocks_.back().ahead != *ahead;
+    if (isNew_)
+        clocks_.push_back(
+            {std::numeric_limits<std::int64_t>::max(), kept_ + clocks_.back().ahead, now, *ahead});
+    return {};
 }
 
-Rc noteTime(SqlDatabase& sql, Seconds now, bool& isSound) {
-    Doubt doubt;
-    Rc rc = findDoubt(sql, now, doubt);
-    isSound = !doubt.exists;
-    if (rc.ok() && isSound) rc = sql.run("INSERT OR REPLACE INTO facts VALUES('soundTime', ?)", now);
-    if (rc.failed() || doubt.since != 0) return rc;
-    return sql.run("INSERT OR REPLACE INTO facts VALUES('doubtfulTime', ?)", isSound ? 0 : now);
+Rc SoundTime::keep(SqlDatabase& sql, std::uint64_t next) {
+    if (!isNew_ && now_ <= kept_) return {};
+    if (isNew_) {
+        clocks_.back().number = next;
+        if (const Rc rc = sql.run("INSERT OR REPLACE INTO clocks VALUES(?, ?, ?, ?)", next,
+                                  clocks_.back().before, clocks_.back().since, clocks_.back().ahead);
+            rc.failed())
+            return rc;
+    }
+    isNew_ = false;
+    kept_ = now_;
+    return sql.run("INSERT OR REPLACE INTO facts VALUES('soundTime', ?)", now_);
+}
+
+const ClockPeriod& SoundTime::clockAt(std::uint64_t number) const {
+    return *(std::ranges::upper_bound(clocks_, number, {}, &ClockPeriod::number) - 1);
 }
 
 }  // namespace zar

@@ -279,7 +279,9 @@ std::uint16_t archUpd(ChangeRun& run, const verb::ArchUpd& verb) {
         // Never earlier than it was.
         if (archive.lastDay && (!now.lastDay || *now.lastDay > *archive.lastDay))
             failure.note(
-                sql.run("UPDATE archives SET lastDay = ? WHERE version = ?", now.lastDay, verb.versId));
+                sql.run("UPDATE archives SET lastDay = ?, dated = (SELECT value FROM facts WHERE name = "
+                        "'nextVersion') WHERE version = ?",
+                        now.lastDay, verb.versId));
     }
     return failure.result().ok() ? 0 : abortReason::of(failure.result());
 }
@@ -300,7 +302,8 @@ const char* changeOf(RetentionSignal signal) {
     switch (signal) {
         case RetentionSignal::event:
             return "UPDATE archives SET lastDay = CASE WHEN daysAfterEvent = 65535 THEN NULL ELSE "
-                   "max(lastDay, ?2 + daysAfterEvent * 86400) END, daysAfterEvent = NULL "
+                   "max(lastDay, ?2 + daysAfterEvent * 86400) END, daysAfterEvent = NULL, "
+                   "dated = (SELECT value FROM facts WHERE name = 'nextVersion') "
                    "WHERE version = ?1 AND daysAfterEvent IS NOT NULL";
         case RetentionSignal::hold:
             return "UPDATE archives SET held = 1 WHERE version = ?1 AND ?2";

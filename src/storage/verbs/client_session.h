@@ -15,6 +15,7 @@
 #include "session/transport/comm_object.h"
 #include "storage/admin/administration.h"
 #include "storage/catalogue/read_rights.h"
+#include "storage/catalogue/restore_moments.h"
 #include "storage/object_store.h"
 #include "storage/settings/storage_settings.h"
 #include "storage/verb_watch.h"
@@ -65,6 +66,7 @@ public:
 
     PendingChanges& changes() { return *changes_; }
     PartReader& parts();
+    RestoreMoment setBegan;  // the backup set that the client asked for last
     // Nobody removes it meanwhile: see groups_in_use.h.
     void useGroup(std::uint64_t leader);
 

@@ -3,6 +3,7 @@
 #include <array>
 #include <functional>
 #include <optional>
+#include <set>
 #include <span>
 #include <vector>
 
@@ -225,7 +226,11 @@ Rc activeQuery(ClientSession& session, const ReceivedVerb& verb) {
 class Reconciliation {
 public:
     Reconciliation(ObjectCatalogue& catalogue, const verb::PITReconQry& question)
-        : catalogue_(catalogue), from_(secondsOf(question.fromDate)), to_(secondsOf(question.toDate)) {
+        : catalogue_(catalogue),
+          question_(question),
+          from_(secondsOf(question.fromDate), question.fromNumber),
+          to_(secondsOf(question.toDate), question.toNumber) {
+        if (question.toNumber == 0) rc_ = to_.find(catalogue.sql());
         constexpr static std::uint8_t all[] = {NamePattern::anyNumber};
         filter_.fileSpace = question.fsID;
         filter_.type = question.objType;
@@ -237,19 +242,32 @@ public:
     // What went after the first moment, and is not there at the second one.
     Rc gone(const Take& take) {
         return each([&](const StoredVersion& version) {
-            const bool went = version.inserted <= to_ && version.ended > from_;
+            const bool went = !version.active() && to_.hadCome(version) && !from_.hadEnded(version);
             return !went || isThereLater(version) ? Rc() : take(version);
         });
     }
-    // What is there at the second one, and has come since the first.
+    // What is there at the second one, and has come since the first, or was found again then: what an image
+    // holds in its place is another one.
     Rc changed(const Take& take) {
-        filter_.at = to_;
-        return each(
-            [&](const StoredVersion& version) { return version.inserted > from_ ? take(version) : Rc(); });
+        const std::set<std::uint64_t> confirmed = foundAgain();
+        return each([&](const StoredVersion& version) {
+            const bool isNew = !from_.hadCome(version) || confirmed.contains(version.id);
+            return isNew && to_.sees(version) ? take(version) : Rc();
+        });
     }
     Rc result() const { return rc_; }
 
 private:
+    std::set<std::uint64_t> foundAgain() {
+        std::set<std::uint64_t> versions;
+        SqlRows rows = catalogue_.sql().query("SELECT version, number, time FROM confirmed WHERE number >= ?",
+                                              question_.fromNumber);
+        while (question_.fromNumber != 0 && rows.next())
+            if (to_.hadHappened(rows.number<std::uint64_t>(1), rows.number(2)))
+                versions.insert(rows.number<std::uint64_t>(0));
+        if (rc_.ok()) rc_ = rows.result();
+        return versions;
+    }
     Rc each(const Take& take) {
         ObjectQuery query(catalogue_, filter_);
         StoredVersion version;
@@ -261,27 +279,54 @@ private:
     // Also as a version that the rules have removed by now.
     bool isThereLater(const StoredVersion& version) {
         const ObjectKey& name = version.name;
-        SqlRows rows = catalogue_.sql().query(
-            "SELECT v.type FROM directories d CROSS JOIN versions v ON v.directory = d.id WHERE d.fileSpace "
-            "= ?1 "
-            "AND d.repository = ?2 AND d.path = ?3 AND v.shortName = ?7 AND v.wholeName = ?4 AND v.inserted "
-            "<= ?5 AND ifnull(v.ended, "
-            "?5 + 1) "
-            "> ?5 UNION ALL SELECT ?6 FROM directories d CROSS JOIN thinned t ON t.directory = d.id WHERE "
-            "d.fileSpace = ?1 AND d.repository = ?2 AND d.path = ?3 AND t.name = ?4 AND t.inserted <= ?5 AND "
-            "t.ended > ?5",
-            name.fileSpace, name.repository, name.hl, name.ll, to_, ObjType::file, shortName(name.ll));
         bool found = false;
-        while (!found && rows.next()) found = sameKind(rows.number<ObjType>(0), name.type);
-        rc_ = rows.result();
-        return found;
+        {
+            SqlRows rows = catalogue_.sql().query(
+                "SELECT v.id, v.type, v.inserted, v.ended, v.endNumber FROM directories d CROSS JOIN "
+                "versions v "
+                "ON v.directory = d.id WHERE d.fileSpace = ? AND d.repository = ? AND d.path = ? AND "
+                "v.shortName = ? AND v.wholeName = ?",
+                name.fileSpace, name.repository, name.hl, shortName(name.ll), name.ll);
+            while (!found && rows.next()) {
+                StoredVersion other;
+                other.id = rows.number<std::uint64_t>(0);
+                other.inserted = rows.number(2);
+                other.ended = rows.number(3);
+                other.endNumber = rows.number<std::uint64_t>(4);
+                found = sameKind(rows.number<ObjType>(1), name.type) && to_.sees(other);
+            }
+            rc_ = rows.result();
+        }
+        // What is there now no rule has removed.
+        const bool isNow = question_.toNumber != 0;
+        if (found || isNow || rc_.failed() || !sameKind(ObjType::file, name.type)) return found;
+        const Seconds to = secondsOf(question_.toDate);
+        return catalogue_.sql()
+            .value(
+                rc_,
+                "SELECT 1 FROM directories d CROSS JOIN thinned t ON t.directory = d.id WHERE d.fileSpace = "
+                "? AND d.repository = ? AND d.path = ? AND t.name = ? AND t.inserted <= ? AND t.ended > ?",
+                name.fileSpace, name.repository, name.hl, name.ll, to, to)
+            .has_value();
     }
 
     ObjectCatalogue& catalogue_;
-    const Seconds from_, to_;
+    const verb::PITReconQry& question_;
+    NamedMoment from_, to_;
     ObjectFilter filter_;
     Rc rc_;  // of the catalogue; other failures are the connection's
 };
+
+Rc answerNumber(ClientSession& session, SqlDatabase& sql) {
+    RestoreMoment moment;
+    if (const Rc rc = RestoreMoments::next(sql, moment); rc.failed())
+        return session.endQuestion(abortReason::of(rc));
+    verb::PITReconQryRespEnh answer;
+    answer.action = reconcileAction::number;
+    answer.objId = moment.firstLater;
+    if (const Rc sent = send(session.line, answer); sent.failed()) return sent;
+    return session.endQuestion(0);
+}
 
 Rc reconciliationQuery(ClientSession& session, const ReceivedVerb& verb) {
     verb::PITReconQry question;
@@ -289,6 +334,7 @@ Rc reconciliationQuery(ClientSession& session, const ReceivedVerb& verb) {
     CataloguePool::Lease catalogue;
     ReadRights rights;
     Rc rc = session.store.catalogues.borrow(catalogue);
+    if (rc.ok() && question.action == reconcileAction::number) return answerNumber(session, catalogue->sql());
     if (rc.ok()) rc = rights.find(session.asker(), *catalogue, question.node);
     if (rc.ok() && !rights.seesFileSpace(question.fsID)) rc = rc::notFound;
     if (rc == rc::notFound ||

@@ -20,14 +20,16 @@ namespace {
 class SetStream {
 public:
     SetStream(ClientSession& session, ObjectCatalogue& catalogue, const verb::ObjectNoQueryRestore& request)
-        : session_(session), catalogue_(catalogue), request_(request), moment_(secondsOf(request.pitDate)) {
-        if (moment_ == 0) moment_ = secondsNow();
-    }
+        : session_(session), catalogue_(catalogue), request_(request), moment_(secondsOf(request.pitDate)) {}
 
     // A failure is one of the connection.
     Rc run(std::uint16_t& reason) {
         std::vector<StoredFileSpace> all;
         if (const Rc rc = catalogue_.listFileSpaces(session_.node, all); rc.failed()) {
+            reason = abortReason::of(rc);
+            return {};
+        }
+        if (const Rc rc = beginOrGoOn(); rc.failed()) {
             reason = abortReason::of(rc);
             return {};
         }
@@ -43,6 +45,14 @@ public:
     }
 
 private:
+    // The first question gets a date, by which the others name the moment that it was.
+    Rc beginOrGoOn() {
+        if (moment_ != 0) return {};
+        moment_ = secondsNow();
+        session_.setBegan.name = moment_;
+        return RestoreMoments::next(catalogue_.sql(), session_.setBegan);
+    }
+
     Rc sendHeader() {
         verb::ObjectSetInsNorm header;
         header.version = 1;  // one set on the volumes: any machine may read it
@@ -79,11 +89,13 @@ private:
         question.fsID = fileSpace.id;
         question.objType = request_.objType;
         question.owner.setWire(request_.owner.wire());
-        question.pitRestDate = verbDate(moment_);
+        const bool isKnown = moment_ == session_.setBegan.name;
+        if (!isKnown) question.pitRestDate = verbDate(moment_);
         question.includeTopDir = request_.includeTopDir;
         question.qualifier.hl.setWire(request_.hl.wire());
         question.qualifier.ll.setWire(request_.ll.wire());
-        const RestoreQuestions questions(question);
+        RestoreQuestions questions(question);
+        if (isKnown) questions.askAsOf(session_.setBegan);
         for (const ObjectFilter& filter : questions.all()) {
             ObjectQuery query(catalogue_, filter);
             std::vector<StoredVersion> versions;

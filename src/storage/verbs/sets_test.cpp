@@ -22,6 +22,7 @@
 #include "session/test_server.h"
 #include "settings/client_options.h"
 #include "storage/test_client.h"
+#include "storage/test_clock.h"
 #include "storage/test_server.h"
 #include "verbs/tables_of_contents.h"
 #include "vserver/sets/set_file.h"
@@ -65,9 +66,11 @@ protected:
         StorageTestClient client;
         ASSERT_EQ(client.open(server.commInfo()), Rc());
         const std::uint32_t fs = client.addFileSpace(fsName);
+        clock_.ahead = 24 * 60 * 60;
         EXPECT_EQ(client.store(fs, u"\\", u"docs", "", ObjType::directory), 0);
         for (const auto& [name, content] : contents_)
             EXPECT_EQ(client.store(fs, u"\\docs\\", name, content), 0);
+        clock_.ahead = 0;
         EXPECT_EQ(client.store(fs, u"\\docs\\", u"one", contents_.at(u"one")), 0);  // the newer version
 
         ASSERT_EQ(OpenSess(*session_), Rc());
@@ -119,6 +122,7 @@ protected:
 
     TestProcess process_;
     VirtualServerHost virtualServer_;
+    WrongClock clock_;
     std::shared_ptr<SessionObject> session_;
     const std::map<std::u16string, std::string> contents_ = {{u"one", "first"},
                                                              {u"two", std::string(700000, 'x')},

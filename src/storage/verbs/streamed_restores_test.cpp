@@ -9,6 +9,7 @@
 
 #include "platform/text/text.h"
 #include "storage/catalogue/catalogue.h"
+#include "storage/test_clock.h"
 #include "storage/test_store.h"
 #include "storage/verbs/streamed_restores.h"
 
@@ -74,8 +75,33 @@ protected:
         ASSERT_EQ(catalogue.open(std::u16string(TestStorageServer::directory) + u"\\catalogue.db"), Rc());
         ASSERT_EQ(catalogue.sql().run(statement), Rc());
     }
+    // What is to be done to an image that was made when the next version was to get the number `from`, to
+    // bring it to that of `to`.
+    std::vector<std::string> since(std::uint64_t from, std::uint64_t to, std::uint8_t action) {
+        verb::PITReconQry question;
+        question.fsID = fs;
+        question.objType = ObjType::file;
+        question.action = action;
+        question.fromNumber = from;
+        question.toNumber = to;
+        EXPECT_EQ(client.begin(), Rc());
+        EXPECT_EQ(send(client.line, question), Rc());
+        std::vector<std::string> names;
+        client.answers([&](const ReceivedVerb& verb) {
+            verb::PITReconQryRespEnh answer;
+            EXPECT_EQ(verb.read(answer), Rc());
+            number = answer.objId;
+            names.push_back(toUtf8(answer.ll.text(TextRules().with(Unicode::byMarker))));
+        });
+        return names;
+    }
+    std::uint64_t nextNumber() {
+        (void)since(0, 0, reconcileAction::number);
+        return number;
+    }
     using Contents = std::map<std::string, std::string>;
     int reason = 0;
+    std::uint64_t number = 0;  // that the last answer had
 };
 
 TEST_F(Moments, areKeptWhateverIsStoredAndDeletedMeanwhile) {
@@ -151,6 +177,35 @@ TEST_F(Moments, bringTheNewestAlsoWithTheClockBehind) {
     ASSERT_EQ(client.change(expire), 0);
     changeCatalogue("UPDATE versions SET inserted = inserted + 9000000, ended = ended + 9000000");
     EXPECT_EQ(restored(), Contents({{"a", "new"}}));
+}
+
+TEST_F(Moments, tellWhatCameAfterAnImageWithAnyClock) {
+    WrongClock clock;
+    for (const std::int64_t hours : {0, -2, 2, -9000, 9000}) {
+        SCOPED_TRACE(hours);
+        clock.ahead = 0;
+        for (const std::u16string_view name : {u"back", u"changed", u"gone", u"same"})
+            ASSERT_EQ(client.store(fs, u"\\", name, "old"), 0);
+        const std::uint64_t image = nextNumber();
+        clock.ahead = hours * 3600;
+        ASSERT_EQ(client.store(fs, u"\\", u"changed", "new"), 0);
+        verb::BackUpd confirm;
+        confirm.fsID = fs;
+        confirm.objType = ObjType::file;
+        confirm.hl = std::u16string_view(u"\\");
+        confirm.ll = std::u16string_view(u"back");
+        ASSERT_EQ(client.change(confirm), 0);
+        verb::BackDel expire;
+        expire.fsID = fs;
+        expire.objType = ObjType::file;
+        expire.hl = std::u16string_view(u"\\");
+        expire.ll = std::u16string_view(u"gone");
+        ASSERT_EQ(client.change(expire), 0);
+        const std::uint64_t now = nextNumber();
+        using Names = std::vector<std::string>;
+        EXPECT_EQ(since(image, now, reconcileAction::restore), (Names{"back", "changed"}));
+        EXPECT_EQ(since(image, now, reconcileAction::remove), Names{"gone"});
+    }
 }
 
 }  // namespace

@@ -32,7 +32,7 @@ Rc vmQueryGroups(vmAPISendData& api, std::u16string_view name, std::vector<Group
                 {fileSpace.hl, group, date, entry.objId, entry.objState == 1, std::move(info)});
         }
         std::stable_sort(versions.begin() + first, versions.end(),
-                         [](const auto& a, const auto& b) { return a.date < b.date; });
+                         [](const auto& a, const auto& b) { return a.leader < b.leader; });
     }
     return {};
 }

@@ -46,7 +46,7 @@ dsDate vmBackupTime(const vmQueryEntry& entry) {
 }
 
 bool vmCompareBackupsByTime(const vmQueryEntry& a, const vmQueryEntry& b) {
-    return vmBackupTime(a) < vmBackupTime(b);
+    return a.objId < b.objId;
 }
 
 Rc vmVddkQueryVM(const std::shared_ptr<SessionObject>& session, const VmBackupQuery& query,
@@ -67,11 +67,9 @@ Rc vmVddkQueryVM(const std::shared_ptr<SessionObject>& session, const VmBackupQu
     if (own) failure.note(vmVddkQueryVMTerm(std::move(own)));
     if (failure.result().failed()) return failure.result();
     if (query.groupLeader == 0 && !query.dateLimit.isZero()) {
-        // Of several of the same time the last one.
         const vmQueryEntry* newest = nullptr;
         for (const vmQueryEntry& entry : all)
-            if (const dsDate time = vmBackupTime(entry);
-                time <= query.dateLimit && (!newest || time >= vmBackupTime(*newest)))
+            if (vmBackupTime(entry) <= query.dateLimit && (!newest || vmCompareBackupsByTime(*newest, entry)))
                 newest = &entry;
         if (newest) found.push_back(*newest);
         return {};

@@ -46,7 +46,7 @@ Rc vmVddkQueryVMTerm(std::unique_ptr<vmAPISendData> api);
 dsDate vmReadTimeStamp(std::u16string_view text);
 // The time in the information of a machine's backup.
 dsDate vmBackupTime(const vmQueryEntry& entry);
-// For sorting: whether the first is the earlier one.
+// For sorting: whether the first is the earlier one. Their numbers tell it: clocks go back.
 bool vmCompareBackupsByTime(const vmQueryEntry& a, const vmQueryEntry& b);
 
 }  // namespace zar

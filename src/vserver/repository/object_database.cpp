@@ -289,7 +289,7 @@ Rc lqDbObjectDatabase::summarize(const LqObjectName& name) {
             object.expired = dateGetCurrent();
             if (const Rc rc = save(*version); rc.failed()) return rc;
         }
-        if (all.oldestId == 0 || object.inserted <= all.oldestInserted) {
+        if (all.oldestId == 0 || object.id < all.oldestId) {
             all.oldestId = object.id;
             all.oldestInserted = object.inserted;
         }

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/codes.h"
-#include "base/text/dates.h"
+#include "base/text/passed_time.h"
 
 namespace zar {
 
@@ -57,12 +57,12 @@ Rc QzcPolicyEnforcer::enforce(const LqObjectName& name) {
     const PolicyValues& values = group->values;
     const std::size_t kept =
         values.verDataExists == lqNoLimit ? versions.size() : std::max<std::size_t>(values.verDataExists, 1);
-    const dsDate now = dateGetCurrent();
-    for (std::size_t i = 0; i < versions.size(); ++i) {
+    PassedTime passed(dateGetCurrent());
+    for (std::size_t i = versions.size(); i-- > 0;) {
         const LqObject& object = versions[i].object;
         const bool isTooMany = versions.size() - i > kept;
         const bool isTooOld =
-            values.verRetainExtra != lqNoLimit && dateDiffDays(now, object.inserted) > values.verRetainExtra;
+            values.verRetainExtra != lqNoLimit && passed.daysSince(object.inserted) > values.verRetainExtra;
         if (object.state == ObjState::active || !(isTooMany || isTooOld)) continue;
         if (const Rc rc = objects_.remove(object.id); rc.failed()) return rc;
     }

@@ -1,0 +1,28 @@
+#include "backup/walk/known_objects.h"
+
+#include <algorithm>
+#include <charconv>
+#include <filesystem>
+
+#include "base/current.h"
+#include "platform/machine.h"
+
+namespace zar {
+
+std::uint64_t numberOfLastImage() {
+    const Machine* const machine = current<Machine>();
+    std::uint64_t last = 0;
+    std::error_code error;
+    if (!machine) return last;
+    const std::filesystem::path start = machine->file(std::string(imageListName));
+    for (const auto& file : std::filesystem::directory_iterator(start.parent_path(), error)) {
+        const std::string name = file.path().filename();
+        if (!name.starts_with(imageListName) || std::ranges::count(name, '.') != 3) continue;  // an older one
+        std::uint64_t number = 0;
+        std::from_chars(&name[name.rfind('.') + 1], name.data() + name.size(), number);
+        last = std::max(last, number);
+    }
+    return last;
+}
+
+}  // namespace zar
