@@ -77,8 +77,9 @@ struct baSpec {
     bool noFiles = false, noDirs = false;
     bool fullFs = false;  // the whole file space
     bool noBaseDir = false;
-    bool absolute = false;  // every object counts as changed
-    dsDate dateSince;       // of a request by date
+    bool mayBeMissing = false;  // it belongs to another operand: only if it is there
+    bool absolute = false;      // every object counts as changed
+    dsDate dateSince;           // of a request by date
     InventoryMode inventoryMode = InventoryMode::perDirectory;
     bool solveSparse = true;  // missing parent directories are sent too
 

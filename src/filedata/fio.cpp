@@ -129,7 +129,7 @@ void fioMakeFileData(fioHandle& handle, std::unique_ptr<FileDataMaker> maker) {
     handle.object_->maker = std::move(maker);
 }
 
-Rc fioEndUnnamed(fioHandle& handle, const FileHandle*& file) {
+Rc fioEndStream(fioHandle& handle, const FileHandle*& file) {
     if (!handle.writer_) return rc::accessDenied;
     static_cast<void>(handle.note(handle.writer_->end()));
     file = &handle.object_->file;

@@ -84,9 +84,9 @@ void fioWatchFileData(fioHandle& handle, FileDataWatch watch);
 // The object is one that is restored.
 void fioMakeFileData(fioHandle& handle, std::unique_ptr<FileDataMaker> maker);
 
-// Ends the stream of an object that gets no name. Its data can be read from `file`, and is gone
-// with the handle.
-Rc fioEndUnnamed(fioHandle& handle, const FileHandle*& file);
+// Ends the stream of a restored object before fioClose does. Its data can be read from `file`, and is gone
+// with the handle unless that is closed.
+Rc fioEndStream(fioHandle& handle, const FileHandle*& file);
 
 // What is written from here on is `size` bytes of the file's data without any header.
 Rc fioStartFileDataBlock(fioHandle& handle, std::uint64_t size);

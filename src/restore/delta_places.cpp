@@ -31,7 +31,7 @@ public:
     Rc partBegins() override { return fioResetHandleMarkers(*file_); }
     Rc close(bool& stands) override {
         const FileHandle* data = nullptr;
-        const Rc rc = fioEndUnnamed(*file_, data);
+        const Rc rc = fioEndStream(*file_, data);
         stands = rc.ok();
         if (stands) bases_.bases_[id_] = {std::move(file_), data, {}};
         return rc;

@@ -9,10 +9,16 @@
 #include "object/file_names.h"
 #include "object/stubs.h"
 #include "options/statements/statement_matching.h"
+#include "restore/database_logs.h"
 #include "restore/stub_access.h"
 #include "system/paths/unc_names.h"
 
 namespace zar {
+
+dsDate endOfVersion(const restoreSpec& spec, const qryRespObj_t& version) {
+    const bool isNewest = version.isActive() || spec.pitDate || spec.func != RestoreFunc::restore;
+    return isNewest ? dsDate() : version.expDate;
+}
 
 bool ObjectChoice::wants(BackupObject& object, Rc& told) {
     if (!passesDirectories_ && !isInWindow(object)) return false;
@@ -44,6 +50,7 @@ restListEntry ObjectChoice::entryOf(const BackupObject& object) const {
     if (object.record.isDelta()) entry.baseId = object.record.groupObjId;
     entry.restoreOrder = object.record.restoreOrder;
     entry.insDate = object.record.insDate;
+    entry.ended = endOfVersion(spec_, object.record);
     entry.attrib = object.attrib;
     entry.fsID = object.fsID ? object.fsID : source.fsID;
     entry.fs = source.fs;
@@ -73,10 +80,14 @@ bool ObjectChoice::isInWindow(const BackupObject& object) const {
 bool ObjectChoice::staysAsItIs(const BackupObject& object, Rc& told) {
     const bool never = restObj_.shared.globalData->replaceMode == Replace::no;
     if (!never && !spec_.restoreIfNewer) return false;
+    const fileSpec_t place = destinationSpec(spec_, destination_.hl, destination_.ll);
+    const std::optional<bool> asDatabase = restObj_.shared.databaseLogs->logStays(place);
+    if (asDatabase == false) return false;
     attrib_t local;
-    if (fioGetAttrib(destinationSpec(spec_, destination_.hl, destination_.ll), local).failed()) return false;
-    if (!never && fioCmpWriteTime(object.attrib, local)) return false;
-    told = tellSkipped(object, local);
+    const bool isThere = fioGetAttrib(place, local).ok();
+    if (!asDatabase && (!isThere || (!never && fioCmpWriteTime(object.attrib, local)))) return false;
+    restObj_.shared.databaseLogs->stays(place, local);
+    if (isThere) told = tellSkipped(object, local);
     return true;
 }
 

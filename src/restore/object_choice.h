@@ -21,6 +21,9 @@
 
 namespace zar {
 
+// Until when the server took a version for the newest; none: it still does, or the request names a moment.
+dsDate endOfVersion(const restoreSpec& spec, const qryRespObj_t& version);
+
 class ObjectChoice {
 public:
     ObjectChoice(restoreObj& restObj, restoreSpec& spec)

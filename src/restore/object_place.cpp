@@ -2,6 +2,7 @@
 
 #include "base/codes.h"
 #include "filedata/attributes/attribute_setting.h"
+#include "restore/database_logs.h"
 #include "restore/stub_access.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
@@ -16,7 +17,13 @@ Rc FilePlace::open(const restListEntry& entry, OpenMode mode) {
 }
 
 Rc FilePlace::close(bool& stands) {
-    Rc rc = fioClose(file_, &stands);
+    const restoreSpec& spec = *entry_->spec;
+    const bool mayBeOfDatabase = mayBeDatabase(entry_->attrib) || !endOfLog(entry_->destLl).empty();
+    Rc rc = mayBeOfDatabase && spec.databaseLogs
+                ? spec.databaseLogs->close(
+                      {getDestFileSpec(*entry_), spec.fileRun, entry_->comesAlong, entry_->isStaleLog}, file_,
+                      stands)
+                : fioClose(file_, &stands);
     if (rc == rc::privilegeNotHeld) rc = {};  // who may not give files away restores them as his own
     if (rc.ok()) psParvexOldStubAccessCheck(*entry_);
     if (rc.ok() && optGetCurrentOptions()->enable8dot3NameSupport)

@@ -25,8 +25,15 @@ bool rcPlaceIsNew(const restListEntry& entry) {
 
 Rc rcPromptFileExists(restoreObj& restObj, const restListEntry& entry) {
     if (restObj.replaceAnswer != ReplaceAnswer::ask || entry.isDirectory()) return {};
+    const fileSpec_t place = getDestFileSpec(entry);
     attrib_t local;
-    if (fioGetAttrib(getDestFileSpec(entry), local).failed()) return {};
+    if (fioGetAttrib(place, local).failed()) return {};
+    DatabaseLogs& logs = *restObj.shared.databaseLogs;
+    if (const std::optional<bool> stays = logs.logStays(place)) {
+        if (*stays) return answer::skip;
+        restObj.replaceAnswer = ReplaceAnswer::replace;
+        return {};
+    }
 
     QzcRestoreGlobalData& forAll = *restObj.shared.globalData;
     restNotifyInfo& info = restObj.notifyInfo;
@@ -44,7 +51,10 @@ Rc rcPromptFileExists(restoreObj& restObj, const restListEntry& entry) {
     if (answer == rc::abortedByUser) return answer;
     if (answer == answer::noToAll) forAll.replaceMode = Replace::no;
     if (answer == answer::yesToAll) forAll.replaceMode = Replace::yes;
-    if (answer != answer::replace && answer != answer::yesToAll) return answer::skip;
+    if (answer != answer::replace && answer != answer::yesToAll) {
+        logs.stays(place, local);
+        return answer::skip;
+    }
     restObj.replaceAnswer = ReplaceAnswer::replace;
     return {};
 }

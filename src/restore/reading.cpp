@@ -97,7 +97,7 @@ Rc ReadPlace::open(const restListEntry& entry, OpenMode) {
 
 Rc ReadPlace::close(bool& stands) {
     const FileHandle* unnamed = nullptr;
-    const Rc rc = fioEndUnnamed(*stream_, unnamed);
+    const Rc rc = fioEndStream(*stream_, unnamed);
     stands = rc.ok();
     return rc;
 }

@@ -12,6 +12,7 @@
 #include "platform/names/fences.h"
 #include "restore/codes.h"
 #include "restore/list_building.h"
+#include "restore/named_databases.h"
 #include "restore/restore_kind.h"
 #include "settings/client_options.h"
 #include "system/paths/path_parsing.h"
@@ -59,6 +60,7 @@ void prepareForSpec(restoreObj& restObj, restoreSpec& spec) {
     const fileSpec_t& place = spec.destFileSpec ? *spec.destFileSpec : spec.srcFileSpec;
     spec.destExistingLen = findExistingDestPrefix(place);
     spec.fileRun = runFor(spec);
+    spec.databaseLogs = restObj.shared.databaseLogs;
 }
 
 Rc findFileSpace(restoreObj& restObj, restoreSpec& spec) {
@@ -126,13 +128,16 @@ Rc rpPreRestoreProcessing(restoreObj& restObj, restoreSpec& spec) {
         restObj.notifyInfo.destination = restObj.notifyInfo.source;
         return restObj.report(RestoreNews::failed, abortReason::noMatch);
     }
-    if (!spec.pick) return {};
-    const Rc chosen = restoreKinds().choose ? restoreKinds().choose(restObj, spec) : rc::notOffered;
-    return chosen == Rc(abortReason::noMatch) ? rc::success : chosen;
+    if (spec.pick) {
+        const Rc chosen = restoreKinds().choose ? restoreKinds().choose(restObj, spec) : rc::notOffered;
+        if (chosen.failed()) return chosen == Rc(abortReason::noMatch) ? rc::success : chosen;
+    }
+    return addLogsOfDatabases(restObj, spec);
 }
 
 Rc ProcessRequest(restoreObj& restObj, std::span<restoreSpec* const> unit) {
     if (unit.empty()) return {};
+    const DatabaseLogs::Work work(*restObj.shared.databaseLogs);
     RestoreKind* const kind = kindOf(*unit.back());
     return kind ? kind->process(restObj, unit) : rc::systemError;
 }

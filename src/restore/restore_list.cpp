@@ -2,13 +2,17 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdlib>
+#include <map>
 #include <new>
 #include <set>
 #include <span>
 
 #include "base/codes.h"
+#include "base/text/dates.h"
 #include "base/trace/trace.h"
 #include "filedata/object_names.h"
+#include "restore/database_logs.h"
 #include "restore/destination_names.h"
 #include "system/paths/path_parsing.h"
 
@@ -112,6 +116,14 @@ void traceList(const char* step, Objects entries) {
 
 }  // namespace
 
+bool endedBefore(const dsDate& one, const dsDate& other) {
+    return !one.isZero() && (other.isZero() || one < other);
+}
+
+std::int64_t timeBetween(const dsDate& one, const dsDate& other) {
+    return std::abs(dateToTime(one) - dateToTime(other));
+}
+
 fileSpec_t getDestFileSpec(const restListEntry& entry) {
     fileSpec_t spec = destinationSpec(*entry.spec, entry.destHl, entry.destLl);
     if (entry.hasDestination) return spec;
@@ -163,6 +175,8 @@ Rc RestoreList::rpAdd(const restListEntry& entry) {
             .active = entry.active,
             .mountWait = entry.mountWait,
             .ignore = entry.ignore,
+            .ended = entry.ended,
+            .comesAlong = entry.comesAlong,
         }));
         ZAR_TRACE(TR_RESTORE, "MakeRestList: added entry for '%s' '%s' '%s'\n", entry.destFs, entry.destHl,
                   entry.destLl);
@@ -196,6 +210,9 @@ restListEntry RestoreList::entry(std::size_t place) const {
     entry.hasDestination = directory.hasDestination;
     entry.ignore = object.ignore;
     entry.placeTaken = object.placeTaken;
+    entry.ended = object.ended;
+    entry.comesAlong = object.comesAlong;
+    entry.isStaleLog = object.isStaleLog;
     return entry;
 }
 
@@ -211,6 +228,7 @@ void RestoreList::order(const Order& how) {
         std::ranges::sort(objects, byName);  // rpSortUnique
         if (!how.latest || !how.keepDuplicates) MakeUnique(objects, byName, !how.latest);
         if (how.latest) ignoreBuried();
+        if (how.latest) markStaleLogs(how.retrieve);
         traceList("rpSortUnique", objects);
     }
     if (first->destFileSpec && (overlap || first->preservePath == PreservePath::none)) findTakenPlaces();
@@ -248,6 +266,32 @@ void RestoreList::ignoreBuried() {
     for (const Directory& directory : directories_)
         if (isBuried(directory)) buried.insert(&directory);
     for (Object& object : stored_) object.ignore |= buried.contains(object.directory);
+}
+
+// Of each name the newest version comes: a log may be of an earlier state of its database than that.
+void RestoreList::markStaleLogs(bool archived) {
+    using Name = std::array<std::u16string_view, 3>;
+    const auto nameOf = [](const Object& object, std::size_t cut) {
+        return Name{object.directory->fs, object.directory->hl, object.ll.substr(0, object.ll.size() - cut)};
+    };
+    std::map<Name, std::vector<const Object*>> databases;  // their versions
+    for (const auto* object : objects_)
+        if (const std::size_t end = endOfLog(object->ll).size()) databases[nameOf(*object, end)];
+    if (databases.empty()) return;
+    for (const auto* object : objects_)
+        if (const auto found = databases.find(nameOf(*object, 0)); found != databases.end())
+            found->second.push_back(object);
+    for (auto* log : objects_) {
+        const std::size_t end = endOfLog(log->ll).size();
+        if (end == 0 || log->ignore) continue;
+        const auto& versions = databases[nameOf(*log, end)];
+        const auto newest = std::ranges::find(versions, false, &Object::ignore);
+        if (newest == versions.end()) continue;
+        // What was archived together has about the same date.
+        const auto nearest = std::ranges::min_element(
+            versions, {}, [&](const auto* version) { return timeBetween(version->insDate, log->insDate); });
+        log->isStaleLog = archived ? nearest != newest : endedBefore(log->ended, (*newest)->ended);
+    }
 }
 
 // Of several files for one place the first that was asked for gets it.

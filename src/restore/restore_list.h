@@ -48,6 +48,9 @@ struct restListEntry {
     bool mountWait = false;       // the server is to wait for a volume to be mounted
     bool hasDestination = false;  // another place than its own
     bool placeTaken = false;      // by another object of the list
+    dsDate ended;                 // until then the server had no newer one; none: it still has not
+    bool comesAlong = false;      // as a log of a database that was asked for, see database_logs.h
+    bool isStaleLog = false;      // of an earlier state of its database than the one that comes
 
     // Nothing (more) is to be done: a duplicate, restored, skipped, or reported as failed.
     bool ignore = false;
@@ -58,6 +61,10 @@ struct restListEntry {
 
 // Where the object goes, ready for fioOpen.
 fileSpec_t getDestFileSpec(const restListEntry& entry);
+
+// Of versions that the server had as the newest until then; none: it still has.
+bool endedBefore(const dsDate& one, const dsDate& other);
+std::int64_t timeBetween(const dsDate& one, const dsDate& other);  // in seconds
 
 class RestoreList {
 public:
@@ -116,6 +123,8 @@ public:
         ObjType objType;
         bool isDirectory, active, mountWait, ignore;
         bool placeTaken = false;
+        dsDate ended = {};
+        bool comesAlong = false, isStaleLog = false;
     };
 
 private:
@@ -125,6 +134,7 @@ private:
     };
     const Directory& directoryOf(const restListEntry& entry);
     void ignoreBuried();
+    void markStaleLogs(bool archived);
     void findTakenPlaces();
     std::u16string_view own(std::u16string_view text);
 

@@ -14,6 +14,7 @@
 #include "filespace/server_corr_table.h"
 #include "reduction/key_ring.h"
 #include "reduction/lzw.h"
+#include "restore/database_logs.h"
 #include "restore/deltas.h"
 #include "restore/global_data.h"
 #include "restore/restore_list.h"
@@ -33,6 +34,7 @@ enum class RestoreMode : std::uint8_t { restore = 0, retrieve = 1 };
 // What the consumers of a run have in common.
 struct SharedByRun {
     std::shared_ptr<QzcRestoreGlobalData> globalData = std::make_shared<QzcRestoreGlobalData>();
+    std::shared_ptr<DatabaseLogs> databaseLogs = std::make_shared<DatabaseLogs>();
     std::shared_ptr<keyRingObj> keyRing;  // null: encrypted objects can't be read
     QzcRestoreController* controller = nullptr;
 };

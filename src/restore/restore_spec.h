@@ -27,6 +27,7 @@
 
 namespace zar {
 
+class DatabaseLogs;
 class SessionObject;
 
 enum class RestoreFunc : std::uint32_t {
@@ -115,9 +116,10 @@ struct restoreSpec {
     // A folder itself and what is in it are two requests, but one name: only one need find something.
     bool isFolderItself = false;
     std::shared_ptr<const restoreSpec> folderItself;
-    bool destinationIsObject = false;     // the destination names the one object itself
-    std::size_t destExistingLen = 0;      // so much of the destination's path exists
-    std::shared_ptr<RestoreRun> fileRun;  // for fioOpen; never null once the request is set up
+    bool destinationIsObject = false;            // the destination names the one object itself
+    std::size_t destExistingLen = 0;             // so much of the destination's path exists
+    std::shared_ptr<RestoreRun> fileRun;         // for fioOpen; never null once the request is set up
+    std::shared_ptr<DatabaseLogs> databaseLogs;  // of the whole run; likewise
 };
 
 }  // namespace zar

@@ -182,6 +182,7 @@ bool StreamAnswer::isWanted(Object& object, Rc& told) {
     }
     run_.hasDirectories = true;
     if (run_.repeats && standsAlready(object)) {
+        restObj_.shared.databaseLogs->hasCome(getDestFileSpec(object));
         if (spec_.fileRun) linkWrittenBefore(getDestFileSpec(object), object.attrib, *spec_.fileRun);
         return false;
     }

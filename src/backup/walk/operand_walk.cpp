@@ -167,7 +167,7 @@ Rc OperandWalk::walkOperand() {
     Rc rc = sendDirectoriesAbove();
     if (rc.ok() && spec_.procRoot && !spec_.noDirs) rc = ProcRoot();
     if (rc.ok()) rc = PrivIncrFileSpace(top_, true);
-    if (rc.failed() || takesAllNames() || foundMatch_) return rc;
+    if (rc.failed() || takesAllNames() || foundMatch_ || spec_.mayBeMissing) return rc;
     return fail(objectIn(top_, pattern_), rc::nothingMatches);
 }
 
@@ -244,7 +244,7 @@ Rc OperandWalk::walkMigrated() {
 
 // The server takes an object only below directories that it knows.
 Rc OperandWalk::sendDirectoriesAbove() {
-    if (spec_.fullFs || top_.hl.empty()) return {};
+    if (spec_.fullFs || top_.hl.empty() || spec_.mayBeMissing) return {};
     const bool archives = kind_ == OperationKind::archive;  // with all directories above
     if (!archives && spec_.subPath && !spec_.noDirs && !spec_.noBaseDir) return ProcBase();
     const bool before = ctx_.list.tlSetSolveSparseTree(true);

@@ -250,7 +250,10 @@ DWORD readEntry(std::u16string_view name, DirectoryEntry& entry) {
     if (path.error()) return path.error();
     const std::size_t slash = path.view().rfind('/');
     entry.name.clear();
-    appendWindowsName(entry.name, path.view().substr(slash == std::string_view::npos ? 0 : slash + 1));
+    if (path.volume() && path.volume()->view)
+        entry.name = name.substr(name.rfind(u'\\') + 1);  // what stands for it may be called otherwise
+    else
+        appendWindowsName(entry.name, path.view().substr(slash == std::string_view::npos ? 0 : slash + 1));
     entry.error = 0;
     const DWORD error = describe(ObjectRef(path.c_str()), entry);
     return error == ERROR_FILE_NOT_FOUND ? nameError(path, ENOENT) : error;

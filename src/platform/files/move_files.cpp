@@ -83,21 +83,8 @@ int renameOver(const char* from, const char* to) {
 }
 
 // A copy that is finished or not there. Answers 0 or an errno.
-int copyFile(const char* from, const char* to, bool replace, bool all) {
+int copyOpened(const Descriptor& source, const char* to, bool replace, bool all) {
     struct stat facts;
-    const Descriptor source(::open(from, O_RDONLY | O_NOFOLLOW | O_CLOEXEC | O_NONBLOCK));
-    if (!source.open() && errno != ELOOP) return errno;
-    if (!source.open()) {
-        char target[PATH_MAX];
-        const ssize_t length = readlink(from, target, sizeof target - 1);
-        if (length < 0) return errno;
-        target[length] = 0;
-        if (replace) unlink(to);
-        if (symlink(target, to) != 0) return errno;
-        if (all && lstat(from, &facts) == 0 && lchown(to, facts.st_uid, facts.st_gid) != 0 && errno != EPERM)
-            return errno;
-        return 0;
-    }
     if (fstat(source.number(), &facts) != 0) return errno;
     if (!S_ISREG(facts.st_mode)) return EACCES;
 
@@ -118,6 +105,24 @@ int copyFile(const char* from, const char* to, bool replace, bool all) {
     if (!failed) failed = replace ? renameOver(beside.c_str(), to) : renameToFree(beside.c_str(), to);
     if (failed) unlink(beside.c_str());
     return failed;
+}
+
+int copyFile(const char* from, const char* to, bool replace, bool all) {
+    struct stat facts;
+    const Descriptor source(::open(from, O_RDONLY | O_NOFOLLOW | O_CLOEXEC | O_NONBLOCK));
+    if (!source.open() && errno != ELOOP) return errno;
+    if (!source.open()) {
+        char target[PATH_MAX];
+        const ssize_t length = readlink(from, target, sizeof target - 1);
+        if (length < 0) return errno;
+        target[length] = 0;
+        if (replace) unlink(to);
+        if (symlink(target, to) != 0) return errno;
+        if (all && lstat(from, &facts) == 0 && lchown(to, facts.st_uid, facts.st_gid) != 0 && errno != EPERM)
+            return errno;
+        return 0;
+    }
+    return copyOpened(source, to, replace, all);
 }
 
 // Answers 0 or a Win32 code.
@@ -218,6 +223,9 @@ namespace zar {
 
 int copyWithAll(const char* from, const char* to) {
     return copyFile(from, to, false, true);
+}
+int copyWithAll(const Descriptor& from, const char* to) {
+    return copyOpened(from, to, false, true);
 }
 
 unsigned applyPendingRenames() {

@@ -1,7 +1,6 @@
 #include "platform/snapshots/sqlite_writer.h"
 
 #include <fcntl.h>
-#include <sqlite3.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -12,17 +11,14 @@
 #include <csignal>
 #include <cstring>
 #include <filesystem>
-#include <mutex>
 #include <set>
-#include <shared_mutex>
 #include <thread>
-#include <utility>
 
 #include "platform/errors.h"
 #include "platform/files/descriptor.h"
 #include "platform/files/object_ref.h"
 #include "platform/files/whole_copy.h"
-#include "platform/security/token.h"
+#include "platform/names/fences.h"
 #include "platform/snapshots/open_files.h"
 
 namespace zar {
@@ -37,11 +33,22 @@ constexpr off_t large = 256 << 20;    // copied in less than a second, whatever 
 
 constexpr char magic[16] = "SQLite format 3";
 
+// What SQLite's users lock to keep each other off, part of its file formats: single bytes of the database,
+// and of the index of its log.
+namespace lockByte {
+constexpr off_t pending = 0x40000000, reserved = pending + 1, shared = pending + 2,
+                afterShared = shared + 510;
+constexpr off_t checkpoint = 121, aReader = 124, anybody = 128;
+}  // namespace lockByte
+
+Descriptor openToRead(const std::string& file) {
+    return Descriptor(openToCopy(file.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+}
+
 enum class Journal { none, rollback, wal };
 
-// What kind of database a file is. Not for files that this process has open: see openFiles.
-Journal journalOf(const std::string& file) {
-    const Descriptor opened(::open(file.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK));
+// What kind of database a file is.
+Journal journalOf(const Descriptor& opened) {
     std::array<BYTE, 20> header{};
     DWORD count = 0;
     const std::uint64_t start = 0;
@@ -51,100 +58,62 @@ Journal journalOf(const std::string& file) {
     return header[18] == 2 ? Journal::wal : Journal::rollback;
 }
 
-// A database whose lock this process holds may not be opened and closed beside that: the lock would
-// go. Who only looks at one asks here, and has closed it before somebody else begins to hold it.
-class HeldDatabases {
-public:
-    using Id = std::pair<dev_t, ino_t>;
-
-    static Id idOf(const std::string& file) {
-        struct stat facts;
-        return stat(file.c_str(), &facts) == 0 ? Id(facts.st_dev, facts.st_ino) : Id();
-    }
-    void add(const Id& id) {
-        const std::lock_guard lock(mutex_);
-        held_.insert(id);
-    }
-    void remove(const Id& id) {
-        const std::lock_guard lock(mutex_);
-        held_.erase(held_.find(id));
-    }
-    // The answer of `look`, or true for one that is held.
-    template <class Look>
-    bool isHeldOr(const std::string& file, Look look) {
-        const std::shared_lock lock(mutex_);  // many may look at the same time
-        return (!held_.empty() && held_.contains(idOf(file))) || look();
-    }
-
-private:
-    std::shared_mutex mutex_;
-    std::multiset<Id> held_;
-};
-HeldDatabases& heldDatabases() {
-    static auto* const instance = new HeldDatabases;
-    return *instance;
+// A lock among readers, as SQLite's are. It belongs to the descriptor: nothing else that this process does
+// with the file ends it.
+bool share(const Descriptor& file, off_t from, off_t end) {
+    struct flock lock {};
+    lock.l_type = F_RDLCK;
+    lock.l_start = from;
+    lock.l_len = end - from;
+    return fcntl(file.number(), F_OFD_SETLK, &lock) == 0;
 }
 
-// SQLite finishes what a journal says: it writes, and deletes files that are named there. So it does that as
-// whoever owns the database; for one of root's that others could put a journal beside, as one of them.
-struct Opener {
-    uid_t user = 0;
-    gid_t group = 0;
+bool isLockedByOthers(const Descriptor& file, off_t byte) {
+    struct flock lock {};
+    lock.l_type = F_WRLCK;
+    lock.l_start = byte;
+    lock.l_len = 1;
+    return fcntl(file.number(), F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
+}
 
-    static Opener of(const std::string& file) {
-        constexpr Opener nobody{65534, 65534};
-        struct stat facts {};
-        if (lstat(file.c_str(), &facts) != 0) return nobody;
-        if (facts.st_uid != 0) return {facts.st_uid, facts.st_gid};
-        const std::filesystem::path folder = std::filesystem::path(file).parent_path();
-        for (std::filesystem::path one = folder;; one = one.parent_path()) {
-            if (lstat(one.c_str(), &facts) != 0) return nobody;
-            if (facts.st_uid != 0) return {facts.st_uid, facts.st_gid};
-            const bool isOpen = facts.st_mode & S_IWOTH || (facts.st_mode & S_IWGRP && facts.st_gid != 0);
-            const bool onlyAdds = facts.st_mode & S_ISVTX && one != folder;
-            if (isOpen && !onlyAdds) return nobody;
-            if (!one.has_relative_path()) return {};
-        }
-    }
-};
-
-// A reader's transaction. It ends when a descriptor of the database is closed in this process: so
-// the database is the last of its files that is copied.
+// Keeps the database's file as it is, and its log from being begun anew. SQLite itself would change both: a
+// reader that ends last takes the log in, and the first one plays a journal back. This one only has locks.
 class Reading : public Writer::Hold {
 public:
-    explicit Reading(const std::string& file) : id_(HeldDatabases::idOf(file)), opener_(Opener::of(file)) {
-        heldDatabases().add(id_);
-    }
-    ~Reading() override {
-        if (const FilesOfUser files(opener_.user, opener_.group); files.isUser()) sqlite3_close_v2(database_);
-        heldDatabases().remove(id_);
+    bool begin(const std::string& file, Writer::Deadline until) {
+        until = std::min(until, std::chrono::steady_clock::now() + patience);
+        const auto insist = [&](auto take) {
+            while (!take()) {
+                if (std::chrono::steady_clock::now() >= until) return false;
+                std::this_thread::sleep_for(betweenTries);
+            }
+            return true;
+        };
+        database_ = openToRead(file);
+        if (!database_.open() || !insist([&] {
+                return share(database_, lockByte::pending, lockByte::pending + 1) &&
+                       share(database_, lockByte::shared, lockByte::afterShared);
+            }))
+            return false;
+        journal_ = journalOf(database_);
+        if (journal_ != Journal::wal) return journal_ == Journal::rollback;
+        // Who comes first makes the index anew, and needs it for himself.
+        index_ = openToRead(file + "-shm");
+        return index_.open() && isLockedByOthers(index_, lockByte::anybody) && insist([&] {
+                   return share(index_, lockByte::anybody, lockByte::anybody + 1) &&
+                          share(index_, lockByte::aReader, lockByte::aReader + 1) &&
+                          share(index_, lockByte::checkpoint, lockByte::checkpoint + 1);
+               });
     }
 
-    // SQLITE_OK, SQLITE_BUSY, or why there can't be one.
-    int begin(const std::string& file, Writer::Deadline until) {
-        const FilesOfUser files(opener_.user, opener_.group);
-        if (!files.isUser()) return SQLITE_PERM;
-        int code =
-            sqlite3_open_v2(file.c_str(), &database_,
-                            SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_NOFOLLOW, nullptr);
-        if (code == SQLITE_OK) code = run("BEGIN");
-        // The lock comes with the first read; this one reads no schema.
-        while (code == SQLITE_OK && (code = run("PRAGMA schema_version")) == SQLITE_BUSY) {
-            if (std::chrono::steady_clock::now() >= until) return SQLITE_BUSY;
-            std::this_thread::sleep_for(betweenTries);
-            code = SQLITE_OK;
-        }
-        return code;
-    }
+    Journal journal() const { return journal_; }
+    // The journal is of a transaction that has not reached the database yet. Else it is of one that was
+    // killed.
+    bool isJournalInUse() const { return isLockedByOthers(database_, lockByte::reserved); }
 
 private:
-    int run(const char* statement) {
-        return sqlite3_exec(database_, statement, nullptr, nullptr, nullptr) & 0xFF;
-    }
-
-    const HeldDatabases::Id id_;
-    const Opener opener_;
-    sqlite3* database_ = nullptr;
+    Descriptor database_, index_;
+    Journal journal_ = Journal::none;
 };
 
 struct State {
@@ -169,9 +138,10 @@ public:
 
     DWORD file(const char* end) {
         const std::string from = database_ + end, to = name(end);
-        const int failed = copyWithAll(from.c_str(), to.c_str());
-        if (failed == ENOENT && *end) return nothing(end);
-        if (failed) return errorFromErrno(failed);
+        const Descriptor source = openToRead(from);
+        if (!source.open() && errno == ENOENT && *end) return nothing(end);
+        if (!source.open()) return whyNotReached();
+        if (const int failed = copyWithAll(source, to.c_str())) return errorFromErrno(failed);
         struct stat one, other;  // it shall not look as if the file had changed hands
         if (stat(from.c_str(), &one) != 0 || stat(to.c_str(), &other) != 0 || one.st_uid != other.st_uid ||
             one.st_gid != other.st_gid)
@@ -199,7 +169,7 @@ public:
 
     // Makes a copy that is older than the database like it, page by page.
     DWORD refresh() {
-        const Descriptor from(::open(database_.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW));
+        const Descriptor from = openToRead(database_);
         const Descriptor to(::open(name("").c_str(), O_RDWR | O_CLOEXEC));
         struct stat facts;
         if (!from.open() || !to.open() || fstat(from.number(), &facts) != 0 ||
@@ -269,21 +239,42 @@ std::string databaseOf(std::string_view file) {
     return std::string(file);
 }
 
+SqliteFile sqliteFileOf(std::span<const std::uint8_t> start) {
+    if (start.empty()) return SqliteFile::empty;
+    const auto begins = [&](std::string_view with) {
+        return start.size() >= with.size() && std::memcmp(start.data(), with.data(), with.size()) == 0;
+    };
+    if (begins({magic, sizeof magic})) return SqliteFile::database;
+    using namespace std::string_view_literals;
+    const bool isLog = begins("\x37\x7f\x06\x82"sv) || begins("\x37\x7f\x06\x83"sv) ||  // "-wal"
+                       begins("\xd9\xd5\x05\xf9\x20\xa1\x63\xd7"sv) ||                  // "-journal"
+                       begins("\x18\xe2\x2d\x00\x00\x00\x00\x00"sv);                    // "-shm"
+    return isLog ? SqliteFile::log : SqliteFile::none;
+}
+
+SqliteFile sqliteFileAt(const char* file) {
+    const Descriptor opened = openToRead(file);
+    struct stat facts;
+    std::array<std::uint8_t, sizeof magic> start{};
+    if (!opened.open() || fstat(opened.number(), &facts) != 0 || !S_ISREG(facts.st_mode))
+        return SqliteFile::none;
+    const ssize_t count = pread(opened.number(), start.data(), start.size(), 0);
+    return count < 0 ? SqliteFile::none
+                     : sqliteFileOf(std::span(start).first(static_cast<std::size_t>(count)));
+}
+
 bool isDatabaseInUse(const char* file) {
     // A journal comes and goes with its database, and says little by itself.
-    const std::string database = databaseOf(file);
-    return heldDatabases().isHeldOr(database, [&] {
-        const Descriptor opened(::open(database.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK));
-        char start[sizeof magic] = {};
-        return opened.open() && pread(opened.number(), start, sizeof start, 0) == sizeof start &&
-               std::memcmp(start, magic, sizeof magic) == 0 && isOpenToWrite(opened);
-    });
+    const Descriptor opened = openToRead(databaseOf(file));
+    return journalOf(opened) != Journal::none && isOpenToWrite(opened);
 }
 
 std::vector<Component> SqliteWriter::components(const Wanted& wanted) {
     std::vector<Component> found;
-    for (const std::string& file : openFiles(wanted))
-        if (heldDatabases().isHeldOr(file, [&] { return journalOf(file) != Journal::none; })) {
+    std::set<std::string> databases;  // also when only a journal is wanted
+    for (const std::string& file : openFiles(wanted)) databases.insert(databaseOf(file));
+    for (const std::string& file : databases)
+        if (journalOf(openToRead(file)) != Journal::none) {
             const std::filesystem::path path(file);
             const std::string folder = path.parent_path();
             found.push_back({.name = path.filename(),
@@ -296,30 +287,28 @@ std::vector<Component> SqliteWriter::components(const Wanted& wanted) {
 }
 
 std::unique_ptr<Writer::Hold> SqliteWriter::hold(const Component& component, Deadline until) {
-    auto reading = std::make_unique<Reading>(component.files.front());
-    const Deadline soon = std::min(until, std::chrono::steady_clock::now() + patience);
-    if (reading->begin(component.files.front(), soon) != SQLITE_OK) return nullptr;
-    return reading;
+    auto reading = std::make_unique<Reading>();
+    return reading->begin(component.files.front(), until) ? std::move(reading) : nullptr;
 }
 
 DWORD SqliteWriter::copy(const Component& component, const std::string& directory, Deadline until,
                          std::vector<Copied>& copies) {
-    static std::mutex oneAtATime;  // another copy of the same database would take its lock away
-    const std::lock_guard lock(oneAtATime);
     const std::string& database = component.files.front();
     Copying copying(database, directory, copies);
-    const Journal journal = journalOf(database);
     // Who writes to a rollback journal waits meanwhile: a large one is copied before, and then only
     // what has changed.
     const State before = State::of(database);
-    bool early = journal == Journal::rollback && before.size > large;
+    bool early = before.size > large && journalOf(openToRead(database)) == Journal::rollback;
     if (early)
         if (const DWORD error = copying.file("")) return error;
 
     DWORD error = ERROR_BUSY;
     while (error == ERROR_BUSY) {
-        if (const auto still = hold(component, until)) {
-            error = journal == Journal::wal ? copying.file("-wal") : copying.nothing("-journal");
+        Reading still;
+        if (still.begin(database, until)) {
+            error = still.journal() == Journal::wal ? copying.file("-wal")
+                    : still.isJournalInUse()        ? copying.nothing("-journal")
+                                                    : copying.file("-journal");
             if (!error && !early) error = copying.file("");
             if (!error && early && !(State::of(database) == before)) error = copying.refresh();
             break;

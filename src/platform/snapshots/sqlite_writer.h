@@ -1,7 +1,12 @@
 // The writer for SQLite: databases that programs have open now. One moment is not enough for them:
 // those that are written without waiting for the disk (synchronous=OFF) are torn in one snapshot of
-// ten. A reader's transaction keeps them still; writers go on in WAL mode and wait otherwise.
+// ten. A reader's locks keep them still; writers go on in WAL mode and wait otherwise.
 #pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+#include <string_view>
 
 #include "platform/snapshots/writer.h"
 
@@ -20,6 +25,12 @@ public:
 
 // The database that a journal beside it belongs to; any other file is its own.
 std::string databaseOf(std::string_view file);
+
+// What a file is, by its first 16 bytes: a database, or one of the files beside it that SQLite works with.
+// Those that have served are often emptied.
+enum class SqliteFile { none, empty, database, log };
+SqliteFile sqliteFileOf(std::span<const std::uint8_t> start);
+SqliteFile sqliteFileAt(const char* file);  // links are not followed
 
 // Whether a file is a database, or a journal of one, that somebody may write to now. The journal itself
 // may be gone.

@@ -14,6 +14,7 @@
 #include "platform/files/files.h"
 #include "platform/names/path_map.h"
 #include "platform/snapshots/restored_places.h"
+#include "platform/snapshots/sqlite_writer.h"
 #include "platform/text/text.h"
 #include "programs/backup_run.h"
 #include "programs/client.h"
@@ -57,6 +58,23 @@ Rc requestFor(std::u16string operand, bool typed, RequestType type, baSpec& requ
     if (Rc rc = parseBackOperand(operand, spec); rc.failed()) return rc;
     request = requestOf(std::move(spec), type, wantsSubfolders(*optGetCurrentOptions(), typed, folder));
     return {};
+}
+
+// A database that is named alone is worth little without its logs. One that is gone is gone in the backups,
+// too: it would destroy the database that has come since.
+std::vector<baSpec> logsOf(const baSpec& database) {
+    std::vector<baSpec> logs;
+    const LinuxPath path(fmGetFullName(database.fileSpec));
+    if (database.allNames || path.error() || sqliteFileAt(path.c_str()) != SqliteFile::database) return logs;
+    for (const char16_t* const end : {u"-wal", u"-journal"}) {
+        baSpec log = database;
+        log.fileSpec.ll = log.fileSpec.ll.str() + end;
+        log.mayBeMissing = true;
+        log.solveSparse = false;
+        if (log.opType == RequestType::selective) log.opType = RequestType::incremental;
+        logs.push_back(std::move(log));
+    }
+    return logs;
 }
 
 // Who names a link to a folder may take the folder for safe.
@@ -191,7 +209,10 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
         baSpec request;
         Rc rc = requestFor(operand, !line.operands.empty(), command.type, request);
         if (rc.ok()) tellOfLink(console, operand);
-        if (rc.ok()) rc = hand(request);
+        std::vector<baSpec> all = rc.ok() ? logsOf(request) : std::vector<baSpec>();
+        all.insert(all.begin(), std::move(request));
+        for (baSpec& one : all)
+            if (rc.ok()) rc = hand(one);
         if (rc.failed()) console.fail(rc, operand);
         failure.note(rc);
     }

@@ -120,6 +120,12 @@ while [ $# -gt 1 ]; do
     shift 2
 done' sh <$p/parcel 2>/dev/null
 s=$?; rm -f $p/parcel; exit $s)";
+constexpr std::string_view findScript = ZAR_ENTER R"(
+export list=$p/list
+exec 7<..
+xargs -0 sh -c ')" ZAR_PUT R"(
+for f; do ! reach "$f" || ! there "./${f##*/}" || note - "$f" || exit 255; done' sh <$p/parcel 2>/dev/null
+s=$?; rm -f $p/parcel; exit $s)";
 constexpr std::string_view fetchScript =
     R"(cd "/tmp/${1##*/}p" && [ -e list ] || exit 0; mv list parcel; exit 3)";
 constexpr std::string_view endScript = R"(
@@ -328,17 +334,33 @@ Rc AgentWay::settle(std::vector<UnsettledFile>& unsettled) {
     return exitCode == 0 ? fetchUnsettled(unsettled) : rc::writeFailed;
 }
 
-Rc AgentWay::settleAs(std::span<const UnsettledFile> files, std::vector<UnsettledFile>& unsettled) {
+// More words than fit into a command.
+Rc AgentWay::runWith(std::span<const std::string> words, std::string_view script, std::int32_t& exitCode) {
     const PassingFile list;
     if (list.rc.failed()) return list.rc;
     std::ofstream out(list.native(), std::ios::binary);
-    for (const UnsettledFile& file : files) out << file.key << '\0' << file.name << '\0';
+    for (const std::string& word : words) out << word << '\0';
     out.close();
     if (!out) return rc::diskFull;
-    if (const Rc rc = carry(list.path); rc.failed()) return rc;
+    const Rc rc = carry(list.path);
+    return rc.ok() ? run(script, {folder_}, exitCode) : rc;
+}
+
+Rc AgentWay::settleAs(std::span<const UnsettledFile> files, std::vector<UnsettledFile>& unsettled) {
+    std::vector<std::string> words;
+    for (const UnsettledFile& file : files) words.insert(words.end(), {file.key, file.name});
     std::int32_t exitCode = 0;
-    if (const Rc rc = run(settleAsScript, {folder_}, exitCode); rc.failed()) return rc;
+    if (const Rc rc = runWith(words, settleAsScript, exitCode); rc.failed()) return rc;
     return exitCode == 0 ? fetchUnsettled(unsettled) : rc::writeFailed;
+}
+
+Rc AgentWay::findTaken(std::span<const std::string> names, std::vector<std::string>& taken) {
+    std::int32_t exitCode = 0;
+    if (const Rc rc = runWith(names, findScript, exitCode); rc.failed()) return rc;
+    std::vector<UnsettledFile> found;
+    if (const Rc rc = exitCode == 0 ? fetchUnsettled(found) : rc::readFailed; rc.failed()) return rc;
+    for (UnsettledFile& file : found) taken.push_back(std::move(file.name));
+    return {};
 }
 
 Rc AgentWay::fetchUnsettled(std::vector<UnsettledFile>& unsettled) {

@@ -15,6 +15,7 @@ public:
     ~AgentWay() override;
 
     Rc begin(std::span<const std::string> folders, std::size_t& found) override;
+    Rc findTaken(std::span<const std::string> names, std::vector<std::string>& taken) override;
     Rc add(archive_entry* entry, archive* source) override;
     Rc settle(std::vector<UnsettledFile>& unsettled) override;
     Rc settleAs(std::span<const UnsettledFile> files, std::vector<UnsettledFile>& unsettled) override;
@@ -29,6 +30,7 @@ private:
     Rc sendLarge(archive_entry* entry, archive* source);
     std::string parcelPlace() const;  // in the machine
     Rc carry(const std::u16string& file);
+    Rc runWith(std::span<const std::string> words, std::string_view script, std::int32_t& exitCode);
     Rc fetchUnsettled(std::vector<UnsettledFile>& unsettled);
 
     GuestOperations& guest_;

@@ -160,5 +160,37 @@ TEST_F(RootsFilesGoBack, goThroughNoLinkThatSomebodyPutThere) {
     EXPECT_FALSE(isSystemTouched());
 }
 
+// SQLite would play a log into whatever database it lies beside.
+TEST_F(RootsFilesGoBack, keepDatabasesAndTheirLogsTogether) {
+    const std::string database = std::string("SQLite format 3\0", 16) + std::string(496, ' ');
+    const std::string log = "\x37\x7f\x06\x82, the backup's";
+    for (const char* const name : {"old.db", "free.db", "lost.db"})
+        machine_.write(std::string("backup/letters/") + name, database);
+    for (const char* const name : {"old.db-wal", "free.db-wal"})
+        machine_.write(std::string("backup/letters/") + name, log);
+    machine_.write("home/letters/old.db", "hers");
+    machine_.write("home/letters/lost.db-wal", "hers");
+    ASSERT_TRUE(bring().ok());
+    EXPECT_EQ(machine_.read("home/letters/free.db-wal"), log);
+    EXPECT_EQ(machine_.read("home/letters/old.db"), "hers");
+    EXPECT_FALSE(machine_.exists("home/letters/old.db-wal"));
+    EXPECT_FALSE(machine_.exists("home/letters/lost.db"));
+    ASSERT_EQ(result_.beside.size(), 2U);
+    for (const auto& [taken, name] : result_.beside) {
+        EXPECT_EQ(machine_.read("home/letters/" + name), database) << taken;
+        EXPECT_EQ(machine_.exists("home/letters/" + name + "-wal"), taken.ends_with("old.db")) << taken;
+    }
+
+    FilesBackResult alone;
+    AgentWay way(guest_);
+    ASSERT_TRUE(bringFilesBack(way,
+                               {.source = machine_.linuxPath("backup/letters/free.db"),
+                                .destination = machine_.linuxPath("home/letters/old/")},
+                               {}, alone)
+                    .ok());
+    EXPECT_EQ(machine_.read("home/letters/old/free.db-wal"), log);
+    EXPECT_EQ(alone.logs.size(), 1U);
+}
+
 }  // namespace
 }  // namespace zar

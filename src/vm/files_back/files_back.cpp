@@ -4,6 +4,7 @@
 #include <archive_entry.h>
 
 #include <algorithm>
+#include <array>
 #include <filesystem>
 #include <map>
 #include <memory>
@@ -11,12 +12,15 @@
 #include "base/codes.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
+#include "platform/snapshots/sqlite_writer.h"
 #include "platform/text/text.h"
 #include "vm/files_back/codes.h"
 #include "vm/files_back/restored_names.h"
 
 namespace zar {
 namespace {
+
+constexpr std::array endsOfDatabase = {"", "-wal", "-journal", "-shm"};
 
 using DiskReader = std::unique_ptr<archive, decltype([](archive* disk) { archive_read_free(disk); })>;
 using Entry =
@@ -78,7 +82,9 @@ public:
         if (const Rc rc = way_.begin(folders, found); rc.failed()) return rc;
         base_ = folders.at(found) == "/" ? "/" : folders[found] + '/';
         Rc rc = addMissing(folders, found);
+        if (rc.ok()) rc = findDatabases(target.substr(base_.size()));
         if (rc.ok()) rc = addTree(target.substr(base_.size()));
+        if (rc.ok()) rc = addLogs(target.substr(base_.size()));
         if (rc.ok()) rc = settle();
         way_.end();
         return rc;
@@ -109,6 +115,62 @@ private:
         return {};
     }
 
+    // SQLite plays a log into whatever file it lies beside. So a database comes under another name, with its
+    // logs, when anything of it is there.
+    Rc findDatabases(const std::string& top) {
+        std::map<std::string, std::int64_t> waiting;  // by their places, with their dates
+        const Rc scanned = scanFiles(request_.source, "*", [&](const ScannedFile& file) {
+            constexpr std::uint64_t smallestPage = 512;
+            if (!file.isFolder && file.size > 0 && file.size % smallestPage == 0 &&
+                sqliteFileAt(file.path.c_str()) == SqliteFile::database)
+                waiting[top + file.path.substr(std::min(request_.source.size(), file.path.size()))] =
+                    file.changed;
+            return true;
+        });
+        if (scanned.failed()) return {};  // the walk says why
+        isDatabase_ = waiting.contains(top);
+        std::map<std::string, std::string> firstTaken;
+        for (unsigned number = 0; !waiting.empty(); ++number) {
+            std::vector<std::string> names, taken;
+            std::map<std::string, std::string> candidates;
+            for (const auto& [place, changed] : waiting) {
+                const std::string name = nameOf(place);
+                const std::string candidate =
+                    number == 0 ? place
+                                : place.substr(0, place.size() - name.size()) +
+                                      datedRestoreName(stripRestoreDateSuffix(name), changed, number - 1);
+                candidates[place] = candidate;
+                for (const char* const end : endsOfDatabase) names.push_back(candidate + end);
+            }
+            if (const Rc rc = way_.findTaken(names, taken); rc.failed()) return rc;
+            for (const auto& [place, candidate] : candidates) {
+                const auto isIts = [&](const std::string& name) {
+                    return std::ranges::any_of(endsOfDatabase,
+                                               [&](const char* end) { return name == candidate + end; });
+                };
+                if (const auto its = std::ranges::find_if(taken, isIts); its != taken.end()) {
+                    firstTaken.emplace(place, *its);
+                    continue;
+                }
+                waiting.erase(place);
+                if (number == 0) continue;
+                for (const char* const end : endsOfDatabase) otherPlaces_[place + end] = candidate + end;
+                result_.beside.emplace_back(base_ + firstTaken[place], nameOf(candidate));
+            }
+        }
+        return {};
+    }
+
+    // Of a database that is named alone.
+    Rc addLogs(const std::string& name) {
+        for (const std::string end : {"-wal", "-journal"}) {
+            if (!isDatabase_ || sqliteFileAt((request_.source + end).c_str()) != SqliteFile::log) continue;
+            if (const Rc rc = walk(request_.source + end, name + end, true); rc.failed()) return rc;
+            result_.logs.push_back(base_ + name + end);
+        }
+        return {};
+    }
+
     Rc addTree(const std::string& name) { return walk(request_.source, name, true); }
 
     // Links are links: none is followed.
@@ -124,7 +186,9 @@ private:
             if (answer < ARCHIVE_WARN || archive_entry_pathname(entry.get()) == nullptr)
                 return failureOf(disk.get());
             const std::string path = archive_entry_pathname(entry.get());
-            const std::string place = name + path.substr(std::min(source.size(), path.size()));
+            std::string place = name + path.substr(std::min(source.size(), path.size()));
+            if (const auto other = otherPlaces_.find(place); other != otherPlaces_.end())
+                place = other->second;
             archive_entry_set_pathname(entry.get(), place.c_str());
             if (const Rc rc = add(entry, disk.get(), place); rc.failed()) return rc;
             if (!descends) return {};
@@ -204,6 +268,8 @@ private:
     };
     std::string base_;                    // with a slash at its end
     std::map<std::string, Added> added_;  // by name below it
+    std::map<std::string, std::string> otherPlaces_;
+    bool isDatabase_ = false;
 };
 
 }  // namespace
@@ -257,6 +323,7 @@ std::vector<std::string> tellFilesBack(const FilesBackResult& result, const std:
             " was there already. The one from the backup is beside it: " + result.beside[i].second);
     if (result.beside.size() > shownAtMost)
         lines.push_back("  ... and " + std::to_string(result.beside.size() - shownAtMost) + " more such");
+    list(result.logs, " came as well: the last changes of the database are in it.", " more came as well");
     list(result.failed, " could not be put there.", " more could not");
     list(result.reduced, " came without its access list, extended attributes or capabilities.",
          " more came without theirs");

@@ -35,6 +35,7 @@ struct FilesBackRequest {
 struct FilesBackResult {
     std::uint64_t files = 0, bytes = 0;                       // folders are no files
     std::vector<std::pair<std::string, std::string>> beside;  // what was there, and its new neighbour
+    std::vector<std::string> logs;                            // that came with the database that was named
     std::vector<std::string> failed;                          // places where nothing could be put
     std::uint64_t filesFailed = 0;                            // in all of these
     std::vector<std::string> reduced;  // without access lists, extended attributes or capabilities

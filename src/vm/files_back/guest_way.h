@@ -34,6 +34,8 @@ public:
 
     // In the first of these folders that is there. rc::accessDenied where the login may not write.
     virtual Rc begin(std::span<const std::string> folders, std::size_t& found) = 0;
+    // Which of these names are taken there. They lie below the folder of begin().
+    virtual Rc findTaken(std::span<const std::string> names, std::vector<std::string>& taken) = 0;
     // Folders before what they hold. `source` has the bytes of a file.
     virtual Rc add(archive_entry* entry, archive* source) = 0;
     virtual Rc settle(std::vector<UnsettledFile>& unsettled) = 0;

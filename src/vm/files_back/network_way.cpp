@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <charconv>
 #include <ctime>
+#include <iterator>
 #include <random>
 #include <utility>
 
@@ -62,6 +63,12 @@ Rc NetworkWay::begin(std::span<const std::string> folders, std::size_t& found) {
         return {};
     }
     return rc::notFound;
+}
+
+Rc NetworkWay::findTaken(std::span<const std::string> names, std::vector<std::string>& taken) {
+    std::ranges::copy_if(names, std::back_inserter(taken),
+                         [&](const std::string& name) { return kindOf(base_ + name) != Kind::missing; });
+    return {};
 }
 
 Rc NetworkWay::add(archive_entry* entry, archive* source) {

@@ -11,6 +11,7 @@ namespace zar {
 class NetworkWay : public GuestWay {
 public:
     Rc begin(std::span<const std::string> folders, std::size_t& found) override;
+    Rc findTaken(std::span<const std::string> names, std::vector<std::string>& taken) override;
     Rc add(archive_entry* entry, archive* source) override;
     Rc settle(std::vector<UnsettledFile>& unsettled) override;
     Rc settleAs(std::span<const UnsettledFile> files, std::vector<UnsettledFile>& unsettled) override;

@@ -1,0 +1,133 @@
+#include "platform/snapshots/sqlite_writer.h"
+
+#include <gtest/gtest.h>
+#include <sqlite3.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <array>
+#include <filesystem>
+#include <functional>
+#include <map>
+
+#include "platform/test_files.h"
+#include "platform/test_machine.h"
+
+namespace zar {
+namespace {
+
+using namespace std::chrono_literals;
+
+int run(sqlite3* database, const char* text) {
+    return sqlite3_exec(database, text, nullptr, nullptr, nullptr);
+}
+
+// Does something with a database in another process, and the rest of it when told.
+class OtherProgram {
+public:
+    OtherProgram(const std::string& file, const char* text, const std::function<void(sqlite3*)>& end) {
+        int ready[2], go[2];
+        if (pipe(ready) != 0 || pipe(go) != 0) return;
+        child_ = fork();
+        if (child_ == 0) {
+            sqlite3* database = nullptr;
+            char byte = 0;
+            ::close(go[1]);
+            const bool good =
+                sqlite3_open(file.c_str(), &database) == SQLITE_OK && run(database, text) == SQLITE_OK;
+            if (::write(ready[1], good ? "+" : "-", 1) != 1 || ::read(go[0], &byte, 1) < 0) _exit(1);
+            end(database);
+            _exit(0);
+        }
+        go_ = go[1];
+        ::close(go[0]);
+        ::close(ready[1]);
+        char byte = 0;
+        EXPECT_TRUE(::read(ready[0], &byte, 1) == 1 && byte == '+');
+        ::close(ready[0]);
+    }
+    ~OtherProgram() { finish(); }
+    void finish() {
+        if (child_ <= 0) return;
+        ::close(go_);
+        waitpid(std::exchange(child_, 0), nullptr, 0);
+    }
+
+private:
+    pid_t child_ = -1;
+    int go_ = -1;
+};
+
+std::string rowsOf(const std::string& file) {
+    sqlite3* database = nullptr;
+    std::string rows = "?";
+    sqlite3_open(file.c_str(), &database);
+    sqlite3_exec(
+        database, "PRAGMA integrity_check; SELECT count(*) FROM t",
+        [](void* out, int, char** values, char**) {
+            *static_cast<std::string*>(out) = values[0];
+            return 0;
+        },
+        &rows, nullptr);
+    sqlite3_close(database);
+    return rows;
+}
+
+class ReadingDatabases : public testing::Test {
+protected:
+    void SetUp() override {
+#ifdef __SANITIZE_THREAD__
+        GTEST_SKIP() << "the thread sanitizer lets no process start threads after a fork";
+#endif
+        machine_.write("data/other", "");
+        std::filesystem::create_directory(machine_.linuxPath("copy"));
+    }
+    std::map<std::string, std::string> content() const {
+        std::map<std::string, std::string> all;
+        for (const auto& entry : std::filesystem::directory_iterator(machine_.linuxPath("data")))
+            if (!entry.path().string().ends_with("-shm"))
+                all[entry.path().filename()] = machine_.read("data/" + entry.path().filename().string());
+        return all;
+    }
+
+    TestMachine machine_;
+    const std::string file_ = machine_.linuxPath("data/d.db");
+    const Component component_{.name = "d.db", .files = {file_}};
+    SqliteWriter writer_;
+};
+
+TEST_F(ReadingDatabases, leavesTheLogToItsOwnersWhoeverEndsLast) {
+    OtherProgram owner(file_, "PRAGMA journal_mode=WAL; CREATE TABLE t(a); INSERT INTO t VALUES(1)",
+                       sqlite3_close);
+    const auto before = content();
+    {
+        const auto hold = writer_.hold(component_, std::chrono::steady_clock::now() + 60s);
+        ASSERT_TRUE(hold);
+        owner.finish();
+    }
+    EXPECT_EQ(content(), before);
+    EXPECT_EQ(rowsOf(file_), "1");
+}
+
+TEST_F(ReadingDatabases, copiesTheJournalOfAKilledProgramAndPlaysNothingBack) {
+    {
+        // More than its memory takes has reached the file.
+        OtherProgram killed(
+            file_,
+            "CREATE TABLE t(a); INSERT INTO t VALUES(1); PRAGMA cache_size=2; BEGIN;"
+            "INSERT INTO t SELECT randomblob(3000) FROM (WITH RECURSIVE c(x) AS (SELECT 1 UNION ALL "
+            "SELECT x+1 FROM c WHERE x<200) SELECT x FROM c)",
+            [](sqlite3*) {});
+    }
+    const auto before = content();
+    ASSERT_GT(before.at("d.db-journal").size(), 0U);
+    std::vector<Copied> copies;
+    ASSERT_EQ(
+        writer_.copy(component_, machine_.linuxPath("copy"), std::chrono::steady_clock::now() + 60s, copies),
+        0U);
+    EXPECT_EQ(content(), before);
+    EXPECT_EQ(rowsOf(machine_.linuxPath("copy/database")), "1");
+}
+
+}  // namespace
+}  // namespace zar

@@ -1,0 +1,173 @@
+#include "restore/database_logs.h"
+
+#include <array>
+#include <functional>
+#include <utility>
+
+#include "base/codes.h"
+#include "base/files/files.h"
+#include "base/files/long_path.h"
+#include "base/messages/messages.h"
+#include "base/win32_rc.h"
+#include "object/file_names.h"
+#include "platform/names/path_map.h"
+#include "platform/snapshots/sqlite_writer.h"
+#include "platform/text/text.h"
+#include "system/paths/path_parsing.h"
+
+namespace zar {
+namespace {
+
+constexpr std::array<std::u16string_view, 3> ends = {u"-wal", u"-journal", u"-shm"};
+
+std::u16string nameOf(fileSpec_t place) {
+    fmResolveVolume(place);
+    return fmGetFullName(place);
+}
+
+SqliteFile kindAt(const std::u16string& name) {
+    const LinuxPath path(name);
+    return path.error() ? SqliteFile::none : sqliteFileAt(path.c_str());
+}
+
+std::size_t keyOf(std::u16string_view name) {
+    return std::hash<std::u16string_view>()(name);
+}
+
+}  // namespace
+
+std::u16string_view endOfLog(std::u16string_view name) {
+    for (const std::u16string_view end : ends)
+        if (name.ends_with(end)) return end;
+    return {};
+}
+
+bool mayBeDatabase(const attrib_t& attrib) {
+    constexpr std::uint64_t smallestPage = 512;
+    return objectType::isFile(attrib.type) && attrib.fileSize != 0 && attrib.fileSize % smallestPage == 0;
+}
+
+void DatabaseLogs::stays(const fileSpec_t& place, const attrib_t& local) {
+    if (!mayBeDatabase(local)) return;
+    const std::lock_guard lock(mutex_);
+    staying_.insert(keyOf(nameOf(place)));
+}
+
+void DatabaseLogs::hasCome(const fileSpec_t& place) {
+    const std::lock_guard lock(mutex_);
+    come_.insert(keyOf(nameOf(place)));
+}
+
+std::optional<bool> DatabaseLogs::logStays(const fileSpec_t& place) {
+    const std::u16string_view end = endOfLog(place.ll);
+    if (end.empty()) return std::nullopt;
+    const std::u16string name = nameOf(place), database = name.substr(0, name.size() - end.size());
+    {
+        const std::lock_guard lock(mutex_);
+        if (staying_.contains(keyOf(database)) && kindAt(database) == SqliteFile::database) return true;
+    }
+    const SqliteFile there = kindAt(name);
+    return there == SqliteFile::log || there == SqliteFile::empty ? std::optional(false) : std::nullopt;
+}
+
+Rc DatabaseLogs::close(const RestoredFile& restored, fioHandlePtr& file, bool& stands) {
+    stands = false;
+    const std::u16string_view end = endOfLog(restored.place.ll);
+    const FileHandle* data = nullptr;
+    std::array<std::uint8_t, 16> start{};
+    std::size_t count = 0;
+    Rc rc = fioEndStream(*file, data);
+    if (rc.ok() && data->isOpen()) rc = psFileSeekEx(*data, 0);
+    if (rc.ok() && data->isOpen()) rc = psFileReadFull(*data, start, count);
+    if (rc.failed()) return fioClose(file, &stands);  // says why
+    const SqliteFile kind = sqliteFileOf(std::span(start).first(count));
+    const std::u16string name = nameOf(restored.place);
+    if (end.empty()) return closeDatabase(name, kind == SqliteFile::database, file, stands);
+    if (kind == SqliteFile::log || kind == SqliteFile::empty)
+        return closeLog(restored, name, name.substr(0, name.size() - end.size()), file, stands);
+    if (!restored.comesAlong) return fioClose(file, &stands);
+    file.reset();  // it only has such a name
+    stands = true;
+    return {};
+}
+
+Rc DatabaseLogs::putAside(const std::u16string& log, std::vector<Moved>& moved) {
+    if (come_.contains(keyOf(log)) || kindAt(log) != SqliteFile::log) return {};
+    for (int number = 1;; ++number) {
+        std::u16string aside = log + u".before-restore";
+        if (number > 1) aside += toUtf16('-' + std::to_string(number));
+        DWORD error = 0;
+        if (uc_MoveFileEx(log, aside, 0, error)) {
+            moved.push_back({log, std::move(aside)});
+            return {};
+        }
+        if (error != ERROR_ALREADY_EXISTS && error != ERROR_FILE_EXISTS)
+            return TransWin32RC(error, u"putAside(): MoveFileEx");
+    }
+}
+
+Rc DatabaseLogs::closeDatabase(const std::u16string& name, bool isOne, fioHandlePtr& file, bool& stands) {
+    std::vector<Moved> moved;
+    Rc rc;
+    {
+        const std::lock_guard lock(mutex_);
+        for (const std::u16string_view end : ends)
+            if (rc.ok()) rc = putAside(std::u16string(name).append(end), moved);
+    }
+    if (rc.ok()) rc = fioClose(file, &stands);
+    if (!stands) {
+        DWORD error = 0;
+        for (const Moved& one : moved) uc_MoveFileEx(one.to, one.from, 0, error);
+        return rc;
+    }
+    for (const Moved& one : moved) nlPrintf(15660, one.from, name, one.to);
+    if (!isOne) return rc;
+    std::vector<Waiting> logs;
+    {
+        const std::lock_guard lock(mutex_);
+        come_.insert(keyOf(name));
+        if (const auto waiting = waiting_.extract(name)) logs = std::move(waiting.mapped());
+    }
+    FirstFailure failure;
+    failure.note(rc);
+    for (Waiting& log : logs) {
+        failure.note(fioClose(log.file));
+        if (log.comesAlong) nlPrintf(15661, log.name, name);
+    }
+    return failure.result();
+}
+
+Rc DatabaseLogs::closeLog(const RestoredFile& restored, const std::u16string& name,
+                          const std::u16string& database, fioHandlePtr& file, bool& stands) {
+    std::vector<Moved> moved;
+    {
+        const std::lock_guard lock(mutex_);
+        const bool waits = !come_.contains(keyOf(database)) && kindAt(database) == SqliteFile::database;
+        stands = restored.isStaleLog || waits;
+        if (waits && !restored.isStaleLog)
+            waiting_[database].push_back({name, restored.comesAlong, restored.run, std::move(file)});
+        if (stands) return {};
+        if (const Rc rc = putAside(name, moved); rc.failed()) return rc;
+        come_.insert(keyOf(name));
+    }
+    for (const Moved& one : moved) nlPrintf(15660, one.from, database, one.to);
+    if (restored.comesAlong) nlPrintf(15661, name, database);
+    return fioClose(file, &stands);
+}
+
+DatabaseLogs::Work::Work(DatabaseLogs& logs) : logs_(logs) {
+    const std::lock_guard lock(logs_.mutex_);
+    ++logs_.workers_;
+}
+
+DatabaseLogs::Work::~Work() {
+    std::map<std::u16string, std::vector<Waiting>> left;
+    {
+        const std::lock_guard lock(logs_.mutex_);
+        if (--logs_.workers_ == 0) left.swap(logs_.waiting_);
+    }
+    for (const auto& [database, logs] : left)
+        for (const Waiting& log : logs) nlPrintf(15662, log.name, database);
+}
+
+}  // namespace zar
