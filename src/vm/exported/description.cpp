@@ -42,7 +42,8 @@ void addProperties(const ManagementObject& object, CIM_ManagedElement& settings)
             if (!text.empty()) settings.add(toUtf8(name), text);
 }
 
-// `folder`: the machine's; the disk comes back to the same place in it.
+// `folder`: the machine's. The disk comes back as one file in the place of that to which the machine writes:
+// its configuration names no other.
 Rc describeDisk(const ManagementObject& object, std::u16string_view folder,
                 CIM_StorageAllocationSettingData& settings) {
     std::vector<std::u16string> files;
@@ -63,9 +64,10 @@ Rc describeDisk(const ManagementObject& object, std::u16string_view folder,
     settings.logicalSectorSize = std::to_string(facts.logicalSectorSize);
     settings.physicalSectorSize = std::to_string(facts.physicalSectorSize);
     settings.blockSize = std::to_string(facts.blockSize);
-    const bool isInside = base.path().starts_with(std::u16string(folder) + u'\\');
-    settings.href = toUtf8(base.path().substr((isInside ? folder.size() : base.path().rfind(u'\\')) + 1));
-    for (const VhdxItem& item : chain.files().front()->facts().items)
+    const VhdxFile& last = *chain.files().front();
+    const bool isInside = last.path().starts_with(std::u16string(folder) + u'\\');
+    settings.href = toUtf8(last.path().substr((isInside ? folder.size() : last.path().rfind(u'\\')) + 1));
+    for (const VhdxItem& item : last.facts().items)
         settings.addUserMetadata(toUtf8(item.id.bracedText()), item.data);
     std::u16string instance;
     if (WMIProperty::GetProperty(object, u"InstanceID", instance).ok())

@@ -1,6 +1,7 @@
 #include "vm/exported/replaced_files.h"
 
 #include <algorithm>
+#include <set>
 
 #include "base/files/files.h"
 #include "base/messages/messages.h"
@@ -17,6 +18,10 @@ namespace {
 bool isDisk(const VhdxFile& file, const DescribedDisk& disk) {
     VhdxGuid identity;
     return identity.Parse(std::string_view(disk.settings.page83Data)) && identity == file.facts().page83;
+}
+
+bool isOfCheckpoint(std::u16string_view path) {
+    return StriCmp(path.substr(path.rfind(u'.') + 1), u"avhdx") == 0;
 }
 
 // All files that a disk consists of, and those that it names and that can't be opened as its parents.
@@ -37,12 +42,16 @@ public:
         : present_(present), backup_(backup), begin_(present.folder + u'\\') {}
 
     FilesBelow run() {
-        for (const std::u16string& disk : present_.disks) addChain(disk);
-        // One that can't be read any more is replaced by what it was.
+        for (const std::u16string& disk : present_.disks)
+            if (DiskChain chain; chain.open(disk).ok()) chains_.push_back(std::move(chain));
         for (const DescribedDisk& disk : backup_.disks) {
+            addDisk(disk);
+            // One that can't be read any more is replaced by what it was.
             const std::u16string path = begin_ + toUtf16(disk.settings.href);
-            VhdxFile file;
-            if (psFileExists(path) && file.open(path).failed()) add(path);
+            if (DiskChain chain; psFileExists(path) && chain.open(path).failed()) {
+                add(path);
+                addFiles(chain);
+            }
         }
         const std::u16string& configuration = present_.configuration;
         for (const std::u16string_view ending : {u".vmcx", u".vmrs", u".xml"})
@@ -52,15 +61,26 @@ public:
     }
 
 private:
-    void addChain(const std::u16string& disk) {
-        DiskChain chain;
-        if (chain.open(disk).failed()) return;
-        const VhdxFile& base = *chain.files().back();
-        // A copy that somebody has made of a disk has its identity, but not its place.
-        if (std::ranges::any_of(backup_.disks, [&](const DescribedDisk& saved) {
-                return isDisk(base, saved) && base.path() == begin_ + toUtf16(saved.settings.href);
-            }))
-            for (const auto& file : chain.files()) add(file->path());
+    // A copy that somebody has made of a disk has its identity, but not its place. Files of checkpoints come
+    // and go: where they were merged, or the machine came back from another backup, the identity has to do.
+    void addDisk(const DescribedDisk& saved) {
+        const std::u16string place = begin_ + toUtf16(saved.settings.href);
+        std::set<std::u16string> alike;
+        std::u16string found;
+        for (const DiskChain& chain : chains_) {
+            if (!isDisk(*chain.files().back(), saved)) continue;
+            const std::u16string& base = chain.files().back()->path();
+            alike.insert(base);
+            if (std::ranges::any_of(chain.files(), [&](const auto& file) { return file->path() == place; }))
+                found = base;
+        }
+        if (found.empty() && alike.size() == 1 && (isOfCheckpoint(place) || isOfCheckpoint(*alike.begin())))
+            found = *alike.begin();
+        for (const DiskChain& chain : chains_)
+            if (chain.files().back()->path() == found) addFiles(chain);
+    }
+    void addFiles(const DiskChain& chain) {
+        for (const auto& file : chain.files()) add(file->path());
     }
     void add(const std::u16string& path) {
         if (!path.starts_with(begin_) || !psFileExists(path)) return;
@@ -71,6 +91,7 @@ private:
     const FolderMachine& present_;
     const MachineDescription& backup_;
     const std::u16string begin_;
+    std::vector<DiskChain> chains_;  // of the disks that are there
     FilesBelow files_;
 };
 
