@@ -50,8 +50,8 @@ void explain(Console& console, Rc rc, const std::string& backup, const std::stri
             "'" + typedPathOf(instantRestoreList()) +
             "' lists the machines that run from backups, and can't be read or changed. Once it can, " +
             command(machine, "vmcleanup") + " does what is left.");
-    else if (rc == rc::startedByOtherNode || rc == rc::vmNameInUse || rc == rc::datastoreUnusable ||
-             rc == rc::noMachineHost)
+    else if (rc == rc::machineBusy || rc == rc::startedByOtherNode || rc == rc::vmNameInUse ||
+             rc == rc::datastoreUnusable || rc == rc::noMachineHost)
         console.noteTold(rc);
     else if (rc == rc::machineEnded)
         console.say(machine + " is gone, with all that it had written.");

@@ -104,7 +104,7 @@ Rc restoreMachine(Client& client, Console& console, const CommandLine& line) {
         console.failMissing("There is no such backup of '" + line.operands[0] +
                             "'; 'zarc query vmbackup' lists them.");
     }
-    if (rc == rc::datastoreUnusable) console.noteTold(rc);
+    if (rc == rc::datastoreUnusable || rc == rc::needsSecret) console.noteTold(rc);
     if (rc == rc::diskFull || rc == rc::vmNameInUse)  // these messages have a name in them
         console.fail(rc, rc == rc::diskFull || other.empty() ? name : other);
     return rc;

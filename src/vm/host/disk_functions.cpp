@@ -4,6 +4,7 @@
 
 #include "base/codes.h"
 #include "filedata/codes.h"
+#include "vm/host/enciphered_disk.h"
 #include "vm/host/exports.h"
 #include "vm/host/moments.h"
 #include "vm/host/new_disk.h"
@@ -49,17 +50,29 @@ private:
     std::shared_ptr<NbdDisk> disk_;
 };
 
+template <class Disk>
 class FutureDisk : public OpenDisk {
 public:
-    Rc open(const std::string& file, const std::string& format) { return disk_.open(file, format); }
+    template <class... Place>
+    Rc open(const Place&... place) {
+        return disk_.open(place...);
+    }
     std::uint64_t size() const override { return disk_.size(); }
     Rc read(std::uint64_t at, std::span<std::byte> bytes) override { return disk_.read(at, bytes); }
     Rc write(std::uint64_t at, std::span<const std::byte> bytes) override { return disk_.write(at, bytes); }
     Rc close() override { return disk_.close(); }
 
 private:
-    NewDisk disk_;
+    Disk disk_;
 };
+
+template <class Disk, class... Place>
+Rc openNew(OpenDisk*& disk, const Place&... place) {
+    auto made = std::make_unique<FutureDisk<Disk>>();
+    const Rc rc = made->open(place...);
+    if (rc.ok()) disk = made.release();
+    return rc;
+}
 
 struct MachineConnection : DiskConnection {
     std::shared_ptr<Moment> moment;  // of a snapshot
@@ -126,10 +139,8 @@ Rc vddksdkOpen(DiskConnection* connection, const std::string& path, std::uint32_
             disk = new PastDisk(machine.moment, std::move(past));
             return {};
         }
-        auto future = std::make_unique<FutureDisk>();
-        const Rc rc = future->open(candidate.file, candidate.format);
-        if (rc.ok()) disk = future.release();
-        return rc;
+        return candidate.isEnciphered ? openNew<EncipheredDisk>(disk, domain.get(), candidate)
+                                      : openNew<NewDisk>(disk, candidate.file, candidate.format);
     }
     return failure(rc::notFound, "the machine has no disk " + path);
 }

@@ -1,11 +1,26 @@
 #include "vm/host/disks_in_use.h"
 
+#include <fcntl.h>
+#include <pwd.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <mutex>
+#include <vector>
+
+#include "platform/files/descriptor.h"
+#include "platform/processes/service_folder.h"
 #include "vm/host/machine_disks.h"
+#include "vm/host/state_files.h"
 
 namespace zar {
 namespace {
+
+namespace fs = std::filesystem;
 
 std::optional<std::pair<std::uint64_t, std::uint64_t>> inodeOf(const std::string& file) {
     struct stat about {};
@@ -13,57 +28,145 @@ std::optional<std::pair<std::uint64_t, std::uint64_t>> inodeOf(const std::string
     return std::pair<std::uint64_t, std::uint64_t>(about.st_dev, about.st_ino);
 }
 
+// QEMU and its tools lock single bytes of a file, whoever runs them.
+bool isLocked(const std::string& file) {
+    const Descriptor open(::open(file.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+    struct flock lock {};
+    lock.l_type = F_WRLCK;
+    lock.l_start = 100;
+    lock.l_len = 200;
+    return open.open() && fcntl(open.number(), F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
+}
+
+bool othersMayRead(const std::string& file) {
+    struct stat about {};
+    return stat(file.c_str(), &about) == 0 && (about.st_mode & (S_IRGRP | S_IROTH));
+}
+
+// What the libvirts of this computer know of their machines, as far as it can be read.
+std::vector<std::string> allDefinitions() {
+    static std::mutex mutex;  // the list of accounts is one for the whole process
+    const std::lock_guard lock(mutex);
+    std::set<std::string> folders{"/etc/libvirt/qemu"};
+    setpwent();
+    while (const passwd* const account = getpwent())
+        folders.insert(std::string(account->pw_dir) + "/.config/libvirt/qemu");
+    endpwent();
+    std::vector<std::string> definitions;
+    std::error_code error;
+    for (const std::string& folder : folders)
+        for (const auto& entry : fs::directory_iterator(folder, error)) {
+            if (entry.path().extension() != ".xml") continue;
+            std::ifstream file(entry.path(), std::ios::binary);
+            definitions.emplace_back(std::istreambuf_iterator<char>(file), std::istreambuf_iterator<char>());
+        }
+    return definitions;
+}
+
 }  // namespace
 
-void DisksInUse::Files::add(const std::string& file) {
+void DisksInUse::Files::add(const std::string& file, const std::string& user) {
     if (file.empty()) return;
-    names.insert(file);
-    if (const auto inode = inodeOf(file)) inodes.insert(*inode);
+    names_.emplace(file, user);
+    if (const auto inode = inodeOf(file)) inodes_.emplace(*inode, user);
 }
 
-bool DisksInUse::Files::has(const std::string& file) const {
+const std::string* DisksInUse::Files::userOf(const std::string& file) const {
+    if (const auto found = names_.find(file); found != names_.end()) return &found->second;
     const auto inode = inodeOf(file);
-    return names.contains(file) || (inode && inodes.contains(*inode));
+    const auto found = inode ? inodes_.find(*inode) : inodes_.end();
+    return found == inodes_.end() ? nullptr : &found->second;
 }
 
-bool DisksInUse::add(const XmlNode& machine, virConnect* connection) {
-    for (const XmlNode& disk : machine["devices"].all("disk"))
-        for (const char* const place : {"file", "dev"}) {
-            own_.add(disk["source"].get(place));
-            growing_.add(disk["mirror"]["source"].get(place));
-        }
-    for (const MachineDisk& disk : disksOf(machine, connection)) {
-        own_.add(disk.file);
-        const std::optional<std::vector<std::string>> below = disk.liesUpon();
-        if (!below) return false;
-        for (const std::string& file : *below) own_.add(file);
-    }
-    return true;
+DisksInUse::DisksInUse(virConnect* connection, std::string except, unsigned wanted)
+    : except_(std::move(except)), datastores_(connection) {
+    addMachines(connection, wanted, Owner::here);
 }
 
-std::optional<DisksInUse> DisksInUse::of(virConnect* connection, const std::string& except) {
-    return of(connection, except, 0);
+DisksInUse::DisksInUse(virConnect* connection, const std::string& except)
+    : DisksInUse(connection, except, 0) {
+    for (const std::string& definition : allDefinitions())
+        add(XmlTree(definition).root(), nullptr, Owner::elsewhere);
+    virConnect* const system = geteuid() == 0 ? nullptr : virConnectOpenReadOnly("qemu:///system");
+    if (!system) return;
+    addMachines(system, 0, Owner::elsewhere);
+    virConnectClose(system);
 }
+
 std::optional<DisksInUse> DisksInUse::ofRunning(virConnect* connection, const std::string& except) {
-    return of(connection, except, VIR_CONNECT_LIST_DOMAINS_ACTIVE);
+    DisksInUse inUse(connection, except, VIR_CONNECT_LIST_DOMAINS_ACTIVE);
+    return inUse.doubt_.empty() ? std::optional(std::move(inUse)) : std::nullopt;
 }
 
-std::optional<DisksInUse> DisksInUse::of(virConnect* connection, const std::string& except, unsigned wanted) {
+void DisksInUse::addMachines(virConnect* connection, unsigned wanted, Owner owner) {
     virDomainPtr* found = nullptr;
     const int count = virConnectListAllDomains(connection, &found, wanted);
-    if (count < 0) return std::nullopt;
-    const std::vector<virDomainPtr> machines(found, found + count);
+    if (count < 0 && owner == Owner::here) doubt_ = "libvirt does not tell which machines there are";
+    for (int i = 0; i < count; ++i) {
+        const Domain machine(found[i]);
+        for (const unsigned which : {0U, unsigned{VIR_DOMAIN_XML_INACTIVE}})
+            if (const LibvirtText text(virDomainGetXMLDesc(machine.get(), which)); text)
+                add(XmlTree(text.get()).root(), connection, owner);
+            else if (owner == Owner::here)
+                doubt_ =
+                    std::string("libvirt does not tell what '") + virDomainGetName(machine.get()) + "' uses";
+    }
     std::free(found);
-    std::optional<DisksInUse> inUse(std::in_place);
-    for (virDomain* const each : machines) {
-        const Domain machine(each);
-        if (!except.empty() && except == uuidOf(each)) continue;
-        for (const unsigned which : {0U, unsigned{VIR_DOMAIN_XML_INACTIVE}}) {
-            const LibvirtText text(virDomainGetXMLDesc(each, which));
-            if (!text || !inUse || !inUse->add(XmlTree(text.get()).root(), connection)) inUse.reset();
+}
+
+void DisksInUse::add(const XmlNode& machine, virConnect* connection, Owner owner) {
+    if (!except_.empty() && machine["uuid"].text() == except_) return;
+    const std::string user = machine["name"].text();
+    for (const char* const place : {"file", "dev"})
+        for (const XmlNode& disk : machine["devices"].all("disk")) {
+            own_.add(disk["source"].get(place), user);
+            growing_.add(disk["mirror"]["source"].get(place), user);
+        }
+    const XmlNode variables = machine["os"]["nvram"];
+    own_.add(variables["source"] ? variables["source"].get("file") : variables.text(), user);
+    for (const MachineDisk& disk : disksOf(machine, connection)) {
+        const std::optional<std::vector<std::string>> below = disk.liesUpon();
+        own_.add(disk.file, user);
+        for (const std::string& file : below.value_or(std::vector<std::string>())) own_.add(file, user);
+        if (disk.file.starts_with('/')) folders_.insert(fs::path(disk.file).parent_path());
+        if (owner == Owner::elsewhere) continue;
+        const std::string& last = below && !below->empty() ? below->back() : disk.file;
+        const std::optional<Datastore> place = datastores_.find(datastores_.pathOf(last).datastore);
+        std::error_code error;
+        if (!below)
+            doubt_ = "what '" + disk.file + "' of the machine '" + user + "' lies upon can't be read";
+        else if (place && !place->active && !fs::exists(last, error))
+            doubt_ = "the storage pool '" + place->name + "' is stopped, and the machine '" + user +
+                     "' has a disk there that may need it";
+    }
+}
+
+FileUse DisksInUse::of(const std::string& file) const {
+    if (const std::string* const user = own_.userOf(file))
+        return {FileUse::used, "the machine '" + *user + "' uses it"};
+    if (isLocked(file)) return {FileUse::used, "a program works with it"};
+    std::string doubt = doubt_;
+    std::set<std::string> folders = folders_;
+    folders.insert(fs::path(file).parent_path());
+    for (const Datastore& pool : datastores_.pools())
+        if (pool.keepsFiles()) folders.insert(pool.path);
+    for (const std::string& folder : knownFolders()) folders.insert(folder);
+    std::error_code error;
+    for (const std::string& folder : folders) {
+        if (folder.starts_with(targetsFolder())) continue;
+        for (const auto& entry : fs::directory_iterator(folder, error)) {
+            if (!entry.is_regular_file(error)) continue;
+            MachineDisk image;
+            image.file = entry.path();
+            const std::optional<std::vector<std::string>> below = image.liesUpon();
+            if (!below && othersMayRead(file)) doubt = "'" + image.file + "' can't be read, and may need it";
+            if (below && std::ranges::any_of(*below, [&](const std::string& one) {
+                    return one == file || (inodeOf(one) && inodeOf(one) == inodeOf(file));
+                }))
+                return {FileUse::used, "'" + image.file + "' lies upon it"};
         }
     }
-    return inUse;
+    return doubt.empty() ? FileUse() : FileUse{FileUse::unknown, doubt};
 }
 
 }  // namespace zar

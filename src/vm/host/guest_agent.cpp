@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "base/codes.h"
+#include "vm/host/json_text.h"
 #include "vm/host/machine_text.h"
 #include "vm/model/codes.h"
 #include "vm/model/guest_limits.h"
@@ -20,21 +21,6 @@ using namespace std::chrono_literals;
 constexpr int secondsForAnswer = 60;
 constexpr auto toCopy = 1h;                  // a large file, from one place in the guest to another
 constexpr std::size_t pieceSize = 64 << 10;  // agents do not answer to commands of half a megabyte
-
-std::string quoted(std::string_view text) {
-    constexpr char digits[] = "0123456789abcdef";
-    std::string json = "\"";
-    for (const char c : text) {
-        const auto byte = static_cast<unsigned char>(c);
-        if (c == '"' || c == '\\')
-            (json += '\\') += c;
-        else if (byte < ' ')
-            ((json += "\\u00") += digits[byte >> 4]) += digits[byte & 15];
-        else
-            json += c;
-    }
-    return json += '"';
-}
 
 // The agent's answers are flat, and their texts Base64 or names of ours: "name":value.
 std::string_view valueOf(std::string_view json, std::string_view name) {
@@ -67,10 +53,10 @@ Rc GuestAgent::ask(const std::string& command, std::string& answer) {
 
 Rc GuestAgent::start(const Words& words, std::string_view input, std::int64_t& process) {
     std::string command =
-        R"({"execute":"guest-exec","arguments":{"capture-output":true,"path":)" + zar::quoted(words.at(0));
+        R"({"execute":"guest-exec","arguments":{"capture-output":true,"path":)" + quotedJson(words.at(0));
     if (!input.empty()) command += ",\"input-data\":\"" + encoded(std::string(input)) + '"';
     command += ",\"arg\":[";
-    for (std::size_t i = 1; i < words.size(); ++i) command += (i > 1 ? "," : "") + zar::quoted(words[i]);
+    for (std::size_t i = 1; i < words.size(); ++i) command += (i > 1 ? "," : "") + quotedJson(words[i]);
     std::string answer;
     const Rc rc = ask(command + "]}}", answer);
     process = rc.ok() ? numberOf(answer, "pid") : -1;
@@ -119,7 +105,7 @@ Rc GuestAgent::script(const char* text, Words arguments, std::string_view input,
 
 Rc GuestAgent::open(const std::string& file, const char* mode, std::int64_t& handle) {
     std::string answer;
-    const Rc rc = ask(R"({"execute":"guest-file-open","arguments":{"path":)" + zar::quoted(file) +
+    const Rc rc = ask(R"({"execute":"guest-file-open","arguments":{"path":)" + quotedJson(file) +
                           ",\"mode\":\"" + mode + "\"}}",
                       answer);
     handle = rc.ok() ? numberOf(answer, "return") : -1;

@@ -35,14 +35,15 @@ void HalfCopies::removeUnused() {
     const std::vector<std::string> copies = linesOf(note_);
     if (copies.empty()) return;
     virConnect* const connection = virDomainGetConnect(machine_);
-    const std::optional<DisksInUse> inUse = DisksInUse::of(connection);
-    if (!inUse) return;
+    const DisksInUse inUse(connection);
     std::vector<std::string> left;
     for (const std::string& copy : copies)
-        if (inUse->grows(copy))
-            left.push_back(copy);
-        else if (!inUse->has(copy))
+        if (inUse.has(copy) && !inUse.grows(copy))
+            continue;  // it is whole
+        else if (!inUse.grows(copy) && inUse.of(copy).answer == FileUse::onlyOurs)
             removeDisk(connection, copy);
+        else
+            left.push_back(copy);
     (void)replaceLines(note_, left);
 }
 

@@ -10,6 +10,7 @@
 
 #include "platform/processes/service_folder.h"
 #include "vm/host/disk_layout.h"
+#include "vm/host/json_text.h"
 
 namespace zar {
 namespace {
@@ -23,8 +24,11 @@ std::string fileOf(const XmlNode& source, const std::string& kind, virConnect* c
     const StoragePool pool(virStoragePoolLookupByName(connection, source.get("pool").c_str()));
     const StorageVolume volume(pool ? virStorageVolLookupByName(pool.get(), source.get("volume").c_str())
                                     : nullptr);
-    const LibvirtText path(volume ? virStorageVolGetPath(volume.get()) : nullptr);
-    return path ? path.get() : "";
+    if (const LibvirtText path(volume ? virStorageVolGetPath(volume.get()) : nullptr); path)
+        return path.get();
+    const LibvirtText text(pool ? virStoragePoolGetXMLDesc(pool.get(), 0) : nullptr);  // it is stopped
+    const std::string folder = XmlTree(text ? text.get() : "").root()["target"]["path"].text();
+    return folder.empty() ? "" : folder + '/' + source.get("volume");
 }
 
 std::optional<std::vector<std::string>> toldBelow(const XmlNode& disk) {
@@ -59,13 +63,14 @@ std::optional<std::string> backingNameIn(const std::string& file) {
     return name;
 }
 
-// A name as qcow2 files have it: a path, "file:PATH", or "json:{…}" with the path as "filename".
+// A name as qcow2 files have it: a path, "file:PATH", or "json:{…}" with the path as "filename", also of a
+// part: "file.filename".
 std::string pathOf(std::string name, const std::string& above) {
     if (name.starts_with("json:")) {
-        constexpr std::string_view word = "\"filename\":";
-        const std::size_t begin = name.find('"', std::min(name.find(word), name.size() - 1) + word.size());
-        const std::size_t end = begin == name.npos ? begin : name.find('"', begin + 1);
-        name = end == name.npos ? "" : name.substr(begin + 1, end - begin - 1);
+        constexpr std::string_view word = "filename\"";
+        const std::size_t found = name.find(word);
+        const std::size_t begin = found == name.npos ? found : name.find('"', found + word.size());
+        name = begin == name.npos ? "" : unquotedJson(std::string_view(name).substr(begin + 1));
     }
     if (name.starts_with("file:")) name.erase(0, 5);
     if (name.empty() || name.starts_with('/')) return name;
@@ -97,7 +102,7 @@ std::string MachineDisk::targetOf(int key) {
 
 // qcow2 files keep bitmaps from their version 3 on; libvirt's pools still make older ones.
 bool MachineDisk::canTellChanges() const {
-    if (format != "qcow2" || isPassing) return false;
+    if (format != "qcow2" || isPassing || isReadOnly) return false;
     char begin[8] = {};
     std::ifstream header(file, std::ios::binary);
     return !header.read(begin, sizeof begin) || begin[7] != 2;
@@ -133,6 +138,11 @@ std::optional<std::vector<std::string>> MachineDisk::liesUpon() const {
     return files;
 }
 
+XmlNode encryptionOf(const XmlNode& disk) {
+    const XmlNode own = disk["source"]["encryption"];
+    return own ? own : disk["encryption"];
+}
+
 std::vector<MachineDisk> disksOf(const XmlNode& domain, virConnect* connection) {
     std::vector<MachineDisk> disks;
     for (const XmlNode& node : domain["devices"].all("disk")) {
@@ -150,6 +160,8 @@ std::vector<MachineDisk> disksOf(const XmlNode& domain, virConnect* connection) 
         disk.isMapping = device == "lun";
         disk.isPassing = bool(node["transient"]);
         disk.isShared = bool(node["shareable"]);
+        disk.isReadOnly = bool(node["readonly"]);
+        disk.isEnciphered = bool(encryptionOf(node));
     }
     return disks;
 }

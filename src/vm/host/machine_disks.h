@@ -21,6 +21,8 @@ struct MachineDisk {
     bool isPassing = false;  // what is written to it goes when the machine ends
 
     bool isShared = false;  // other machines may write to it at the same time
+    bool isEnciphered = false;
+    bool isReadOnly = false;  // the machine can't write to it
 
     // What a running machine tells of the files below it. Of one that is off libvirt need not know them.
     std::optional<std::vector<std::string>> below = {};
@@ -42,6 +44,9 @@ struct MachineDisk {
 
 // Without drives for CDs and floppies. A connection finds the files of volumes.
 std::vector<MachineDisk> disksOf(const XmlNode& domain, virConnect* connection);
+
+// What libvirt enciphers a disk with; it has two places for that.
+XmlNode encryptionOf(const XmlNode& disk);
 
 // How large the guest sees a disk; nothing when that can't be told.
 std::optional<std::uint64_t> sizeOf(virDomain* domain, const MachineDisk& disk);

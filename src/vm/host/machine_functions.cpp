@@ -18,10 +18,12 @@
 #include "platform/processes/service_folder.h"
 #include "vm/host/disk_files.h"
 #include "vm/host/disks_in_use.h"
+#include "vm/host/enciphered_disk.h"
 #include "vm/host/exports.h"
 #include "vm/host/host.h"
 #include "vm/host/machine_removal.h"
 #include "vm/host/machine_text.h"
+#include "vm/host/made_disks.h"
 #include "vm/host/networks.h"
 #include "vm/host/new_disk.h"
 #include "vm/host/services.h"
@@ -82,12 +84,18 @@ public:
 
     // After the machine is there: who clears up after a kill finds them by it.
     Rc makeDisks() const {
-        for (const NewFile& disk : disks_)
-            if (const Rc rc =
-                    makeDisk(host_.connection.get(), disk.datastore, disk.file, disk.format, disk.size);
-                rc.failed())
-                return rc;
+        for (const NewFile& disk : disks_) {
+            virConnect* const connection = host_.connection.get();
+            Rc rc = disk.encryption ? makeEnciphered(connection, disk.datastore, disk.file, disk.format,
+                                                     disk.size, disk.encryption)
+                                    : makeDisk(connection, disk.datastore, disk.file, disk.format, disk.size);
+            if (rc.ok()) rc = noteMade(connection, disk.file);
+            if (rc.failed()) return rc;
+        }
         return {};
+    }
+    bool isEnciphered() const {
+        return std::ranges::any_of(disks_, [](const NewFile& disk) { return bool(disk.encryption); });
     }
 
 private:
@@ -138,15 +146,18 @@ private:
         const std::uint64_t size = disk.capacityInBytes
                                        ? static_cast<std::uint64_t>(*disk.capacityInBytes)
                                        : static_cast<std::uint64_t>(disk.capacityInKB) * 1024;
-        const std::string format = datastore->keepsFiles() ? "qcow2" : "raw";
-        const std::string file =
-            freeName(datastore->path, nameOfFiles() + '-' + target, datastore->keepsFiles() ? ".qcow2" : "");
-        disks_.push_back({*datastore, file, format, size});
+        // Several machines can write only to a raw one.
+        const std::string format = datastore->keepsFiles() && !node["shareable"] ? "qcow2" : "raw";
+        const std::string file = freeName(datastore->path, nameOfFiles() + '-' + target,
+                                          datastore->keepsFiles() ? '.' + format : "");
         node.set("type", datastore->keepsFiles() ? "file" : "block");
         node.made("driver").set("name", "qemu").set("type", format);
-        node["source"].remove();
         node["backingStore"].remove();
-        node.add("source").set(datastore->keepsFiles() ? "file" : "dev", file);
+        XmlNode before = node["source"], source = node.add("source");
+        source.set(datastore->keepsFiles() ? "file" : "dev", file);
+        source.add(before["encryption"]);
+        before.remove();
+        disks_.push_back({*datastore, file, format, size, encryptionOf(node)});
         return {};
     }
 
@@ -220,7 +231,8 @@ private:
         XmlNode nvram = machine["os"]["nvram"];
         const std::filesystem::path variables = nvram.text();
         std::error_code error;
-        if (nvram && (others_.files.contains(nvram.text()) || !is_directory(variables.parent_path(), error)))
+        if (nvram && (!is_directory(variables.parent_path(), error) ||
+                      DisksInUse(host_.connection.get()).of(variables).answer != FileUse::onlyOurs))
             nvram.setText(newVariables());
         if (machine.get("type") == "kvm" && !std::filesystem::exists("/dev/kvm")) {
             machine.set("type", "qemu");
@@ -270,7 +282,7 @@ private:
     // What the machines that are there already have. The new one takes the ports of the one whose name it
     // gets.
     struct Others {
-        std::set<std::string> uuids, macs, files, ports, screens;
+        std::set<std::string> uuids, macs, ports, screens;
 
         Others(virConnect* connection, const std::string& name) {
             virDomainPtr* domains = nullptr;
@@ -280,7 +292,6 @@ private:
                 const LibvirtText text(virDomainGetXMLDesc(domain.get(), VIR_DOMAIN_XML_INACTIVE));
                 const XmlTree tree(text ? text.get() : "");
                 uuids.insert(tree.root()["uuid"].text());
-                files.insert(tree.root()["os"]["nvram"].text());
                 for (const XmlNode& card : tree.root()["devices"].all("interface"))
                     macs.insert(card["mac"].get("address"));
                 if (tree.root()["name"].text() == name) continue;
@@ -291,7 +302,7 @@ private:
                     screens.insert(screen.get("port"));
             }
             std::free(domains);
-            for (auto* const names : {&files, &ports, &screens}) names->erase("");
+            for (auto* const names : {&ports, &screens}) names->erase("");
             ports.erase("/dev/null");
             screens.erase("-1");
         }
@@ -306,6 +317,7 @@ private:
         Datastore datastore;
         std::string file, format;
         std::uint64_t size = 0;
+        XmlNode encryption;  // none for a plain one
     };
     std::vector<NewFile> disks_;
 };
@@ -383,15 +395,19 @@ Rc visdkCreateVM(VimBinding* binding, Reference, const host::VirtualMachineConfi
     if (const Rc rc = writing.write(); rc.failed()) return rc;
     const Domain domain(
         virDomainDefineXMLFlags(host.connection.get(), writing.text().c_str(), VIR_DOMAIN_DEFINE_VALIDATE));
-    if (!domain) return failure();
-    const Reference made = host.machine(domain.get());
-    const Rc rc = writing.makeDisks();
-    std::vector<std::string> kept;
-    if (rc.ok())
-        vm = made;
-    else
-        (void)removeMachine(host, domain.get(), nullptr, kept);
-    return rc;
+    Rc rc = domain ? writing.makeDisks() : failure();
+    if (rc.ok()) {
+        vm = host.machine(domain.get());
+        return rc;
+    }
+    if (writing.isEnciphered())
+        rc = failure(
+            rc::needsSecret,
+            "Its enciphered disks can't be made here, and never come back readable: " + lastFailure());
+    std::vector<KeptFile> kept;
+    const std::string why = lastFailure();
+    if (domain) (void)removeMachine(host, domain.get(), nullptr, kept);
+    return failure(rc, why);
 }
 Rc visdkCreateChildVM(VimBinding* binding, Reference pool, const host::VirtualMachineConfigSpec& wanted,
                       Reference host, Reference& vm) {
@@ -464,10 +480,15 @@ Rc visdkReconfigVM(VimBinding* binding, Reference vm, const host::VirtualMachine
 Rc visdkDeleteDatastoreFile(VimBinding* binding, Reference, const std::string& path, Reference) {
     const std::optional<std::string> file =
         Datastores(Host::of(binding).connection.get()).fileOf(DatastorePath::parse(path));
-    const std::optional<DisksInUse> inUse = DisksInUse::of(Host::of(binding).connection.get());
-    if (!inUse || (file && inUse->has(*file))) return failure(rc::machineBusy, path + " is in use");
-    if (!file || !removeFile(*file)) return failure(rc::notFound, path + " can't be deleted");
-    return {};
+    std::error_code error;
+    if (!file || !std::filesystem::exists(*file, error)) return failure(rc::notFound, path + " is not there");
+    virConnect* const connection = Host::of(binding).connection.get();
+    const FileUse use = DisksInUse(connection).of(*file);
+    if (use.answer != FileUse::onlyOurs)
+        return failure(rc::machineBusy, "The disk '" + *file + "' stays: " + use.why + '.');
+    removeDisk(connection, *file);
+    return std::filesystem::exists(*file, error) ? failure(rc::accessDenied, *file + " can't be deleted")
+                                                 : Rc();
 }
 
 // A machine's variables of the firmware lie where libvirt wants them, and go by the name "[datastore]
@@ -481,7 +502,10 @@ Rc visdkCopyFileToDatastore(VimBinding* binding, const std::u16string& file,
     Host& host = Host::of(binding);
     if (datastorePath.ends_with(".nvram"))
         if (const Rc rc = chooseVariables(host, datastorePath); rc.failed()) return rc;
-    return copyFile(linuxPath(file), fileAt(host, datastorePath));
+    const std::string target = fileAt(host, datastorePath);
+    const bool isMade = forgetMade(host.connection.get(), target);
+    const Rc rc = copyFile(linuxPath(file), target);
+    return rc.ok() && isMade ? noteMade(host.connection.get(), target) : rc;
 }
 
 }  // namespace zar

@@ -5,6 +5,7 @@
 #include <fstream>
 #include <iterator>
 
+#include "platform/processes/service_folder.h"
 #include "vm/host/disk_files.h"
 #include "vm/host/disks_in_use.h"
 #include "vm/host/exports.h"
@@ -26,21 +27,57 @@ std::string textOf(const std::string& file) {
     return {std::istreambuf_iterator<char>(in), {}};
 }
 
-void removeDisks(Host& host, const XmlNode& machine, const std::string& uuid,
-                 const std::vector<std::string>* wanted, std::vector<std::string>& kept) {
-    const Datastores datastores(host.connection.get());
-    const std::optional<DisksInUse> others = DisksInUse::of(host.connection.get(), uuid);
-    for (const MachineDisk& disk : disksOf(machine, host.connection.get())) {
-        if (disk.file.empty()) continue;
-        const std::string path = datastores.pathOf(disk.file).text();
-        const bool isWanted = !wanted || std::ranges::find(*wanted, path) != wanted->end();
-        const bool isUsed =
-            others ? others->has(disk.file) : wanted != nullptr;  // those of a new machine are ours
-        if (isWanted && !isUsed)
-            removeDisk(host.connection.get(), disk.file);
-        else
-            kept.push_back(disk.file);
+// What goes with a machine, if nothing else uses it.
+class Removal {
+public:
+    // `uuid`: of the machine, while it is defined. Without a list it is a new one, whose disks are its own.
+    Removal(Host& host, const std::string& uuid, const std::vector<std::string>* wanted,
+            std::vector<KeptFile>& kept)
+        : connection_(host.connection.get()),
+          datastores_(connection_),
+          others_(connection_, uuid),
+          wanted_(wanted),
+          kept_(kept) {}
+
+    void removeDisks(const XmlNode& machine) {
+        for (const MachineDisk& disk : disksOf(machine, connection_)) {
+            std::vector<std::string> files{disk.file};
+            if (wanted_)  // it may have become a snapshot of the one that is listed
+                std::ranges::copy(disk.liesUpon().value_or(std::vector<std::string>()),
+                                  std::back_inserter(files));
+            for (const std::string& file : files) {
+                if (file.empty() || file.starts_with(targetsFolder() + '/')) continue;
+                if (wanted_ && std::ranges::find(*wanted_, datastores_.pathOf(file).text()) == wanted_->end())
+                    kept_.push_back({file, "neither is it in this backup, nor has a restore made it"});
+                else if (mayRemove(file))
+                    removeDisk(connection_, file);
+            }
+        }
     }
+
+    // Each file of a machine that is deleted is asked about here.
+    bool mayRemove(const std::string& file) {
+        const FileUse use = others_.of(file);
+        if (use.answer == FileUse::onlyOurs) return true;
+        if (use.answer == FileUse::unknown && !wanted_) return true;  // nobody can know it yet
+        kept_.push_back({file, use.why});
+        return false;
+    }
+
+private:
+    virConnect* const connection_;
+    const Datastores datastores_;
+    const DisksInUse others_;
+    const std::vector<std::string>* const wanted_;
+    std::vector<KeptFile>& kept_;
+};
+
+// Of its firmware; empty when it has none.
+std::string variablesOf(const XmlNode& machine) {
+    const XmlNode variables = machine["os"]["nvram"];
+    const std::string file = variables["source"] ? variables["source"].get("file") : variables.text();
+    std::error_code error;
+    return std::filesystem::exists(file, error) ? file : "";
 }
 
 template <class Object, auto List, auto Delete, auto Free>
@@ -57,27 +94,31 @@ void forgetAll(virDomain* domain, unsigned onlyMetadata) {
 }  // namespace
 
 Rc removeMachine(Host& host, virDomain* domain, const std::vector<std::string>* disks,
-                 std::vector<std::string>& kept) {
+                 std::vector<KeptFile>& kept) {
     const LibvirtText text(virDomainGetXMLDesc(domain, VIR_DOMAIN_XML_INACTIVE));
     if (!text) return failure();
     if (virDomainIsActive(domain) == 1) (void)virDomainDestroy(domain);
     HalfCopies(domain).removeUnused();
     // They go first: who was interrupted finds the rest by the machine.
     const XmlTree tree(text.get());
-    removeDisks(host, tree.root(), tree.root()["uuid"].text(), disks, kept);
+    Removal removal(host, tree.root()["uuid"].text(), disks, kept);
+    removal.removeDisks(tree.root());
+    const std::string variables = variablesOf(tree.root());
 
     const std::string note = noteOf(domain), replaced = textOf(note);
     if (!replaced.empty()) {
         if (!Domain(virDomainDefineXML(host.connection.get(), replaced.c_str()))) return failure();
         std::error_code error;
-        const std::string variables = tree.root()["os"]["nvram"].text();
-        if (!variables.empty() && variables != XmlTree(replaced).root()["os"]["nvram"].text())
+        if (!variables.empty() && variables != variablesOf(XmlTree(replaced).root()) &&
+            removal.mayRemove(variables))
             (void)removeFile(variables);
         std::filesystem::remove(note, error);
         return {};
     }
-    constexpr unsigned all = VIR_DOMAIN_UNDEFINE_MANAGED_SAVE | VIR_DOMAIN_UNDEFINE_SNAPSHOTS_METADATA |
-                             VIR_DOMAIN_UNDEFINE_CHECKPOINTS_METADATA | VIR_DOMAIN_UNDEFINE_NVRAM;
+    const bool keepsVariables = !variables.empty() && !removal.mayRemove(variables);
+    const unsigned all = VIR_DOMAIN_UNDEFINE_MANAGED_SAVE | VIR_DOMAIN_UNDEFINE_SNAPSHOTS_METADATA |
+                         VIR_DOMAIN_UNDEFINE_CHECKPOINTS_METADATA |
+                         (keepsVariables ? VIR_DOMAIN_UNDEFINE_KEEP_NVRAM : VIR_DOMAIN_UNDEFINE_NVRAM);
     const bool isGone = virDomainUndefineFlags(domain, all) == 0 || virDomainUndefine(domain) == 0;
     return isGone ? Rc() : failure();
 }
@@ -100,39 +141,39 @@ Rc stepBack(virDomain* domain, const XmlNode& newer) {
 }
 
 Rc visdkDestroy(VimBinding* binding, Reference vm) {
-    std::vector<std::string> kept;
+    std::vector<KeptFile> kept;
     Host& host = Host::of(binding);
     const Domain domain = host.domainOf(vm);
     const Rc rc = domain ? removeMachine(host, domain.get(), nullptr, kept) : failure();
-    for (const std::string& file : kept)
-        log("The disk '" + file + "' of a deleted machine stays: it is in use");
+    for (const KeptFile& file : kept)
+        log("The disk '" + file.name + "' of a deleted machine stays: " + file.why);
     return rc;
 }
 
 Rc visdkDestroyWithDisks(VimBinding* binding, Reference vm, const std::vector<std::string>& disks,
-                         std::vector<std::string>& kept) {
+                         std::vector<KeptFile>& kept) {
     Host& host = Host::of(binding);
     const Domain domain = host.domainOf(vm);
     return domain ? removeMachine(host, domain.get(), &disks, kept) : failure();
 }
 
 Rc visdkForgetReplaced(VimBinding* binding, Reference vm, const std::vector<std::string>& disks,
-                       std::vector<std::string>& kept) {
+                       std::vector<KeptFile>& kept) {
     Host& host = Host::of(binding);
     const Domain domain = host.domainOf(vm);
     if (!domain) return failure();
     const std::string note = noteOf(domain.get()), replaced = textOf(note);
     if (replaced.empty()) return {};
     const XmlTree tree(replaced);
-    removeDisks(host, tree.root(), "", &disks, kept);
+    Removal removal(host, "", &disks, kept);
+    removal.removeDisks(tree.root());
     forgetAll<virDomainSnapshotPtr, virDomainListAllSnapshots, virDomainSnapshotDelete,
               virDomainSnapshotFree>(domain.get(), VIR_DOMAIN_SNAPSHOT_DELETE_METADATA_ONLY);
     forgetAll<virDomainCheckpointPtr, virDomainListAllCheckpoints, virDomainCheckpointDelete,
               virDomainCheckpointFree>(domain.get(), VIR_DOMAIN_CHECKPOINT_DELETE_METADATA_ONLY);
     std::error_code error;
-    const LibvirtText now(virDomainGetXMLDesc(domain.get(), VIR_DOMAIN_XML_INACTIVE));
-    const std::string variables = tree.root()["os"]["nvram"].text();
-    if (now && !variables.empty() && variables != XmlTree(now.get()).root()["os"]["nvram"].text())
+    if (const std::string variables = variablesOf(tree.root());
+        !variables.empty() && removal.mayRemove(variables))
         (void)removeFile(variables);
     std::filesystem::remove(note, error);
     return {};

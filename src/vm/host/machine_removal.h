@@ -13,7 +13,7 @@ namespace zar {
 // somebody else uses, or what that can't be told of, stays: `kept` names it. A machine that it has replaced
 // is there again.
 Rc removeMachine(Host& host, virDomain* domain, const std::vector<std::string>* disks,
-                 std::vector<std::string>& kept);
+                 std::vector<KeptFile>& kept);
 
 // `newer` is about to be defined with the identity of `domain`, which is off.
 Rc stepBack(virDomain* domain, const XmlNode& newer);

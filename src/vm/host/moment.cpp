@@ -9,7 +9,9 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <iterator>
+#include <set>
 #include <utility>
 
 #include "base/codes.h"
@@ -56,19 +58,23 @@ std::string scratchBegin(const std::string& uuid) {
     return ".zar-" + uuid + '-';
 }
 
-// Lies beside the disk, where there is room for all that the guest overwrites. Its name ends with our
-// process.
+// Lies beside the disk, where there is room for all that the guest overwrites; elsewhere when nobody may
+// write there. Its name ends with our process.
 std::string scratchOf(const MachineDisk& disk, const std::string& uuid, const std::string& folder) {
     const std::string name = '/' + scratchBegin(uuid) + disk.target + '.' + std::to_string(getpid());
     std::error_code error;
-    const bool isFile = fs::is_regular_file(disk.file, error);
-    return (isFile ? disk.file.substr(0, disk.file.rfind('/')) : folder) + name;
+    const std::string beside = fs::path(disk.file).parent_path();
+    return (fs::is_regular_file(disk.file, error) && access(beside.c_str(), W_OK) == 0 ? beside : folder) +
+           name;
 }
 
-void removeScratch(const std::vector<MachineDisk>& disks, const std::string& uuid) {
+void removeScratch(const std::vector<MachineDisk>& disks, const std::string& uuid,
+                   const std::string& folder) {
     std::error_code error;
-    for (const MachineDisk& disk : disks)
-        for (const auto& entry : fs::directory_iterator(fs::path(disk.file).parent_path(), error))
+    std::set<fs::path> folders{folder};
+    for (const MachineDisk& disk : disks) folders.insert(fs::path(disk.file).parent_path());
+    for (const fs::path& each : folders)
+        for (const auto& entry : fs::directory_iterator(each, error))
             if (entry.path().filename().string().starts_with(scratchBegin(uuid)))
                 fs::remove(entry.path(), error);
 }
@@ -139,6 +145,16 @@ void forget(virDomainCheckpoint* checkpoint) {
         (void)virDomainCheckpointDelete(checkpoint, VIR_DOMAIN_CHECKPOINT_DELETE_METADATA_ONLY);
 }
 
+// To its readers, and until the last one leaves.
+Rc show(const std::string& file, const std::string& format, const std::string& target,
+        const std::string& socket) {
+    std::string output;
+    const bool isShown = runProgram({"qemu-nbd", "--fork", "--read-only", "--shared=0", "--format=" + format,
+                                     "--export-name=" + target, "--socket=" + socket, file},
+                                    output);
+    return isShown ? Rc() : failure(rc::hostRefused, output);
+}
+
 }  // namespace
 
 Rc Moment::cleanUp(Host& host, virDomain* machine) {
@@ -164,7 +180,8 @@ Rc Moment::cleanUp(Host& host, virDomain* machine) {
             return failure(rc::machineBusy, "process " + std::to_string(holder) + " is backing it up");
         (void)letGo(machine);
     }
-    removeScratch(disksOf(tree.root(), host.connection.get()), uuidOf(machine));
+    removeScratch(disksOf(tree.root(), host.connection.get()), uuidOf(machine),
+                  folderOf(host.connection.get(), machine));
     return {};
 }
 
@@ -201,13 +218,18 @@ Rc Moment::prepare() {
     const LibvirtText text = runningXml(machine_.get());
     if (!text) return failure();
     const XmlTree tree(text.get());
-    hasAgent_ = !isHeld_ && hasAgent(tree.root());
+    int state = VIR_DOMAIN_NOSTATE;
+    (void)virDomainGetState(machine_.get(), &state, nullptr, 0);
+    hasAgent_ = state == VIR_DOMAIN_RUNNING && hasAgent(tree.root());  // a paused one does not answer
     isCopied_ = diesOfReaders(tree.root());
     disks_ = disksOf(tree.root(), host_.connection.get());
     if (!isHeld_) all_ = disks_;
     std::erase_if(disks_, [](const MachineDisk& disk) {
         return disk.file.empty() || disk.isPassing || disk.isMapping;
     });
+    const auto fixed = std::ranges::stable_partition(disks_, std::not_fn(&MachineDisk::isReadOnly));
+    fixed_.assign(fixed.begin(), fixed.end());
+    disks_.erase(fixed.begin(), fixed.end());
     folder_ = folderOf(host_.connection.get(), machine_.get());
     if (folder_.empty()) return failure(rc::hostRefused, "QEMU has no folder for its sockets");
     return checkShared();
@@ -276,8 +298,8 @@ Rc Moment::begin() {
             (void)Checkpoint(virDomainCheckpointCreateXML(machine_.get(), checkpointXml(disk).c_str(), 0));
     if (hasAgent_ && toFreeze_.count() > 0)
         if (const Rc rc = freeze_.begin(machine_.get(), toFreeze_); rc.failed()) return rc;
-    Rc rc = beginJob();
-    hasJob_ = rc.ok();
+    Rc rc = disks_.empty() ? Rc() : beginJob();
+    hasJob_ = rc.ok() && !disks_.empty();
     const Rc thawed = freeze_.end();
     return rc.ok() ? thawed : rc;
 }
@@ -332,22 +354,32 @@ Rc Moment::open() {
             socket += '-' + disk.target;
             const std::string copy = scratchOf(disk, uuid_, folder_);
             copies_.emplace_back(openToChange(copy));
-            std::string output;
-            const bool isShown =
-                runProgram({"qemu-nbd", "--fork", "--read-only", "--shared=0", "--format=qcow2",
-                            "--export-name=" + disk.target, "--socket=" + socket, copy},
-                           output);
+            const Rc shown = show(copy, "qcow2", disk.target, socket);
             (void)removeFile(copy);
-            if (!isShown) return failure(rc::hostRefused, output);
+            if (shown.failed()) return shown;
         }
-        const bool isTracked = tracked_.contains(disk.target);
-        const auto open =
-            std::make_shared<NbdDisk>(socket, disk.target, isTracked ? "changes-" + disk.target : "");
-        const std::lock_guard lock(opening_);
-        if (gaveWay()) return whyGone();
-        if (const Rc rc = open->open(); rc.failed()) return rc;
-        open_[disk.target] = open;
+        if (const Rc rc = open(disk.target, socket); rc.failed()) return rc;
     }
+    // libvirt leaves out what the machine can't write to. It stays as it is without a job, too.
+    for (const MachineDisk& disk : fixed_) {
+        const std::string socket = this->socket() + '-' + disk.target;
+        if (disk.isEnciphered)
+            return failure(
+                rc::hostRefused,
+                disk.label() + " is enciphered, and can be read only when its <readonly/> is taken away");
+        if (const Rc rc = show(disk.file, disk.format, disk.target, socket); rc.failed()) return rc;
+        if (const Rc rc = open(disk.target, socket); rc.failed()) return rc;
+    }
+    return {};
+}
+
+Rc Moment::open(const std::string& target, const std::string& socket) {
+    const auto disk =
+        std::make_shared<NbdDisk>(socket, target, tracked_.contains(target) ? "changes-" + target : "");
+    const std::lock_guard lock(opening_);
+    if (gaveWay()) return whyGone();
+    if (const Rc rc = disk->open(); rc.failed()) return rc;
+    open_[target] = disk;
     return {};
 }
 
@@ -411,9 +443,13 @@ std::optional<Areas> Moment::areas(const std::string& target, const ChangeId& si
     return known == inUse_.end() ? open->used() : known->second;
 }
 
+std::string socketFolderOf(virConnect* connection, virDomain* machine) {
+    return folderOf(connection, machine);
+}
+
 std::string Moment::targetOf(std::int32_t deviceKey) const {
-    const auto found = std::ranges::find(disks_, deviceKey, &MachineDisk::key);
-    return found == disks_.end() ? "" : found->target;
+    const auto found = std::ranges::find(all_, deviceKey, &MachineDisk::key);
+    return found == all_.end() ? "" : found->target;
 }
 
 bool Moment::isCancelled() const {

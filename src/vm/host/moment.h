@@ -26,6 +26,9 @@
 
 namespace zar {
 
+// The folder of a running machine that QEMU's profile lets it use.
+std::string socketFolderOf(virConnect* connection, virDomain* machine);
+
 class Moment {
 public:
     // A guest with an agent can bring its file systems and databases into order first, and may take so long
@@ -66,6 +69,7 @@ private:
     Rc beginJob();
     Rc tryJob();
     Rc open();
+    Rc open(const std::string& target, const std::string& socket);
     Rc awaitCopies();
     Rc noteChanges();
     void closeDisks();
@@ -77,6 +81,7 @@ private:
     Domain machine_;
     std::string uuid_, folder_;             // where QEMU may have sockets
     std::vector<MachineDisk> all_, disks_;  // the second without those that can't be read
+    std::vector<MachineDisk> fixed_;        // nor those that the machine can't write to
     std::map<std::string, Areas> inUse_;
     std::unique_ptr<GuestWatch> watch_;
     bool isHeld_ = false, hasJob_ = false, hasAgent_ = false;

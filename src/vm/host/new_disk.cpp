@@ -12,6 +12,7 @@
 #include "platform/files/descriptor.h"
 #include "vm/host/disk_files.h"
 #include "vm/host/disk_layout.h"
+#include "vm/host/made_disks.h"
 #include "vm/host/qemu_programs.h"
 #include "vm/host/xml_tree.h"
 
@@ -55,37 +56,35 @@ std::string freeName(const std::string& folder, std::string name, const std::str
     return file;
 }
 
-bool isNameOfNew(const std::string& file, const std::string& machine, const std::string& target) {
-    std::string begin = machine + '-' + target;
-    std::ranges::replace(begin, '/', '_');
-    const std::string name = std::filesystem::path(file).stem();
-    return name == begin || (name.starts_with(begin + '-') &&
-                             name.find_first_not_of("0123456789", begin.size() + 1) == name.npos);
-}
-
 void removeDisk(virConnect* connection, const std::string& file) {
+    (void)forgetMade(connection, file);
     const StorageVolume volume(virStorageVolLookupByPath(connection, file.c_str()));
     if (volume && virStorageVolDelete(volume.get(), 0) == 0) return;
     std::error_code error;
     if (std::filesystem::is_regular_file(file, error)) (void)removeFile(file);
 }
 
+Rc makeVolume(virStoragePool* pool, const std::string& file, const std::string& format, std::uint64_t size,
+              const XmlNode& encryption) {
+    XmlTree tree("<volume/>");
+    XmlNode root = tree.root();
+    root.add("name").setText(file.substr(file.rfind('/') + 1));
+    root.add("capacity").set("unit", "bytes").setText(std::to_string(size));
+    root.add("allocation").setText("0");
+    XmlNode target = root.add("target");
+    target.add("format").set("type", format);
+    // Older qcow2 files keep no bitmaps: it could not be told later what has changed.
+    if (format == "qcow2") target.add("compat").setText("1.1");
+    target.add(encryption);
+    return StorageVolume(virStorageVolCreateXML(pool, tree.text().c_str(), 0)) ? Rc() : failure();
+}
+
 Rc makeDisk(virConnect* connection, const Datastore& datastore, const std::string& file,
             const std::string& format, std::uint64_t size, Layout layout) {
-    const std::size_t slash = file.rfind('/');
     const StoragePool pool(datastore.isPool() ? virStoragePoolLookupByName(connection, datastore.name.c_str())
                                               : nullptr);
     if (pool) {
-        XmlTree tree("<volume/>");
-        XmlNode root = tree.root();
-        root.add("name").setText(file.substr(slash + 1));
-        root.add("capacity").set("unit", "bytes").setText(std::to_string(size));
-        root.add("allocation").setText("0");
-        XmlNode target = root.add("target");
-        target.add("format").set("type", format);
-        // Older qcow2 files keep no bitmaps: it could not be told later what has changed.
-        if (format == "qcow2") target.add("compat").setText("1.1");
-        if (!StorageVolume(virStorageVolCreateXML(pool.get(), tree.text().c_str(), 0))) return failure();
+        if (const Rc rc = makeVolume(pool.get(), file, format, size, {}); rc.failed()) return rc;
         return layOut(file, format, size, layout);
     }
     const Descriptor made(openToChange(file, O_CREAT | O_EXCL));

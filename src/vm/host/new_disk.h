@@ -10,15 +10,16 @@
 #include <vector>
 
 #include "vm/host/datastores.h"
+#include "vm/host/xml_tree.h"
 
 namespace zar {
 
 // A file that is not there yet: "web-vda.qcow2", "web-vda-2.qcow2".
-// Of a disk it begins with those of the machine and its place there.
 std::string freeName(const std::string& folder, std::string name, const std::string& ending);
-bool isNameOfNew(const std::string& file, const std::string& machine, const std::string& target);
 // Of a file's clusters: later by QEMU, where there is data; thick ones take their room on the disk at once.
 enum class Layout : std::uint8_t { now, later, thick };
+Rc makeVolume(virStoragePool* pool, const std::string& file, const std::string& format, std::uint64_t size,
+              const XmlNode& encryption);  // none for a plain one
 // Through the pool when there is one: then the file belongs to whom QEMU works for.
 Rc makeDisk(virConnect* connection, const Datastore& datastore, const std::string& file,
             const std::string& format, std::uint64_t size, Layout layout = Layout::now);

@@ -7,6 +7,7 @@
 #include "vm/host/half_copies.h"
 #include "vm/host/host.h"
 #include "vm/host/machine_disks.h"
+#include "vm/host/made_disks.h"
 #include "vm/host/new_disk.h"
 #include "vm/host/state_files.h"
 #include "vm/model/codes.h"
@@ -49,6 +50,7 @@ Rc copy(virDomain* domain, const MachineDisk& disk, const Datastore& place, Layo
     if (const Rc rc = copies.add(file); rc.failed()) return rc;
     if (const Rc rc = makeDisk(virDomainGetConnect(domain), place, file, format, *size, layout); rc.failed())
         return rc;
+    if (const Rc rc = noteMade(virDomainGetConnect(domain), file); rc.failed()) return rc;
     XmlTree tree("<disk/>");
     tree.root().set("type", place.keepsFiles() ? "file" : "block");
     tree.root().add("driver").set("type", format);

@@ -7,8 +7,8 @@
 #include "filedata/codes.h"
 #include "platform/text/text.h"
 #include "vm/host/exports.h"
+#include "vm/host/made_disks.h"
 #include "vm/host/moments.h"
-#include "vm/host/new_disk.h"
 #include "vm/model/codes.h"
 
 namespace zar {
@@ -198,8 +198,11 @@ Rc visdkGetVMDKHardwareDeviceInfo(VimBinding* binding, Reference reference,
         device.label = disk.label();
         device.uuid = disk.uuid;
         device.path = datastores.pathOf(disk.file).text();
-        device.isOurs = isNameOfNew(disk.file, virDomainGetName(domain.get()), disk.target);
+        device.isOurs = isMadeHere(Host::of(binding).connection.get(), disk.file);
+        device.isEnciphered = disk.isEnciphered;
         device.liesUpon = disk.liesUpon();
+        for (const std::string& file : device.liesUpon.value_or(std::vector<std::string>()))
+            device.pathsBelow.push_back(datastores.pathOf(file).text());
         if (moment) device.currentChangeId = moment->id();
     }
     return {};

@@ -60,6 +60,10 @@ XmlNode XmlNode::add(const char* element) {
     return xmlNewChild(node_, nullptr, chars(element), nullptr);
 }
 
+void XmlNode::add(const XmlNode& other) {
+    if (other) xmlAddChild(node_, xmlDocCopyNode(other.node_, node_->doc, 1));
+}
+
 std::string XmlNode::copy() const {
     if (!node_) return "";
     const std::unique_ptr<xmlBuffer, Freed<&xmlBufferFree>> text(xmlBufferCreate());

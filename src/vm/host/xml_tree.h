@@ -34,6 +34,7 @@ public:
     XmlNode& setText(const std::string& value);
     XmlNode made(const char* element);  // the first one, or a new one
     XmlNode add(const char* element);
+    void add(const XmlNode& other);  // a copy, with all that is in it
     void remove(const char* attribute);
     void remove();  // with all that is in it, and the blanks before it
 

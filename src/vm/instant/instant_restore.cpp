@@ -162,6 +162,12 @@ Rc FullVMInstantRestore::layUpon(Reference vm, const std::string& target) {
     std::vector<VmDiskDevice> disks;
     if (const Rc rc = visdk()->visdkGetVMDKHardwareDeviceInfo(vimP(), vm, disks, nullptr); rc.failed())
         return rc;
+    if (std::ranges::any_of(disks, &VmDiskDevice::isEnciphered)) {
+        news_.say(
+            "A machine with an enciphered disk can't run from its backup; an ordinary restore brings it "
+            "back.");
+        return rc::machineBusy;
+    }
     const MachineFolder folder(session_->options()->vmBackDir, toUtf16(record_.NewVMName),
                                toUtf16(uuidCreate().text()));
     if (const Rc rc = folder.make(); rc.failed()) return rc;
@@ -420,8 +426,11 @@ Rc FullVMInstantRestore::end(const InstantRestoreDataSet& record, Reference vm) 
     if (vm)
         if (const Rc rc = forgetOld(record, vm); rc.failed()) return rc;
     for (const InstantRestoreText& file : record.Changes)
-        if (std::ranges::find(disks, file.Text, &VmDiskDevice::path) == disks.end())
-            (void)visdk()->visdkDeleteDatastoreFile(vimP(), nullptr, file.Text, nullptr);
+        if (std::ranges::find(disks, file.Text, &VmDiskDevice::path) == disks.end() &&
+            visdk()->visdkDeleteDatastoreFile(vimP(), nullptr, file.Text, nullptr) == rc::machineBusy) {
+            news_.say(visdk()->visdkGetLastSOAPError() + " So the backup that it reads from stays, too.");
+            return rc::machineBusy;
+        }
     vmFileLevelRestoreMounter agent;
     if (const Rc rc = agent.init(); rc.failed()) return rc;
     for (const vmFileLevelRestoreDiskData& target : record.Disks)

@@ -91,7 +91,7 @@ Rc tryToCreate(VimBinding* binding, visdkVmDeviceOptions& options, const Home& h
                  ? visdk()->visdkCreateChildVM(binding, home.pool.pool, order.spec(), home.computer, vm)
                  : visdk()->visdkCreateVM(binding, home.folder, order.spec(), home.computer, home.pool.pool,
                                           vm);
-        if (rc.ok() || onlyLeast) break;
+        if (rc.ok() || onlyLeast || rc == rc::needsSecret) break;
         Reference other = nullptr;  // which somebody has made since we looked
         if (visdkFindVmByName(binding, home.datacenter, options, other).ok() && other) return rc::vmNameInUse;
         nlPrintf(2523, options.name, visdk()->visdkGetLastSOAPError());

@@ -18,15 +18,16 @@ Rc choose(Reference vm, std::vector<std::string>& disks, Goes goes) {
     return rc;
 }
 
-void tellKept(const std::vector<std::string>& kept) {
-    for (const std::string& file : kept) nlPrintf(24484, file);
+void tellKept(const std::vector<KeptFile>& kept) {
+    for (const KeptFile& file : kept) nlPrintf(24484, file.name, file.why);
 }
 
 }  // namespace
 
 Rc disksThatGo(Reference vm, const std::vector<std::string>& listed, std::vector<std::string>& disks) {
+    disks = listed;
     return choose(vm, disks, [&](const VmDiskDevice& disk) {
-        return disk.isOurs || std::ranges::find(listed, disk.path) != listed.end();
+        return disk.isOurs || std::ranges::find_first_of(disk.pathsBelow, listed) != disk.pathsBelow.end();
     });
 }
 
@@ -44,14 +45,14 @@ Rc disksThatGo(Reference vm, const visdkVmDeviceOptions& backup, std::vector<std
 }
 
 Rc destroyWith(Reference vm, const std::vector<std::string>& disks) {
-    std::vector<std::string> kept;
+    std::vector<KeptFile> kept;
     const Rc rc = visdk()->visdkDestroyWithDisks(vimP(), vm, disks, kept);
     tellKept(kept);
     return rc;
 }
 
 Rc forgetReplaced(Reference vm, const std::vector<std::string>& disks) {
-    std::vector<std::string> kept;
+    std::vector<KeptFile> kept;
     const Rc rc = visdk()->visdkForgetReplaced(vimP(), vm, disks, kept);
     tellKept(kept);
     return rc;

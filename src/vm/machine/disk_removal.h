@@ -10,7 +10,7 @@
 
 namespace zar {
 
-// Those whose paths are listed, and those that a restore has made.
+// Those whose paths are listed, what has come on top of them, and those that a restore has made.
 Rc disksThatGo(Reference vm, const std::vector<std::string>& listed, std::vector<std::string>& disks);
 // Those that come back with this backup.
 Rc disksThatGo(Reference vm, const visdkVmDeviceOptions& backup, std::vector<std::string>& disks);

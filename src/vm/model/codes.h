@@ -11,6 +11,7 @@ inline constexpr Rc hostIncomplete{-312};     // its library does not fit this p
 inline constexpr Rc machineBusy{-313};        // somebody else works with it: visdkGetLastSOAPError tells who
 inline constexpr Rc changesUnknown{-314};     // since that backup: the whole disk counts
 inline constexpr Rc datastoreFull{-316};      // the machine stood still, so its backup gave way
+inline constexpr Rc needsSecret{-317};        // its disks are enciphered, and can't be made so here
 inline constexpr Rc guestLoginRefused{3015};  // it is wrong, or the guest can't check it
 inline constexpr Rc vmBackupFailed{4379};     // what was wrong has been said
 inline constexpr Rc hostMissing{4391};        // the computer that a machine is to run on

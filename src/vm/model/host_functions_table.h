@@ -75,13 +75,13 @@ FUNCTION(visdkGetVmPowerStateProp, Rc(VimBinding*, Reference vm, std::int32_t& s
 FUNCTION(visdkVMHasIndependentORpRDMDisks, Rc(VimBinding*, Reference vm, bool& independent, bool& physicalMapping,
                                               const viEntry&, bool& tooLarge, std::int64_t largestDisk))
 FUNCTION(visdkDestroy, Rc(VimBinding*, Reference vm))  // with its disks
-// With these of its disks that no other machine uses; `kept` names the others. One that it had replaced is there
+// With these of its disks that nothing else uses; `kept` names the others. One that it had replaced is there
 // again.
 FUNCTION(visdkDestroyWithDisks, Rc(VimBinding*, Reference vm, const std::vector<std::string>& disks,
-                                   std::vector<std::string>& kept))
+                                   std::vector<KeptFile>& kept))
 // A machine that gets the UUID of another replaces that one, which is kept until this is called.
 FUNCTION(visdkForgetReplaced, Rc(VimBinding*, Reference vm, const std::vector<std::string>& disks,
-                                 std::vector<std::string>& kept))
+                                 std::vector<KeptFile>& kept))
 FUNCTION(visdkCreateSimpleContainerView, Rc(VimBinding*, Reference viewManager, Reference container,
                                             const std::vector<std::string>& types, Narrow type,
                                             host::Answer<host::ObjectContents>&, bool recursive))

@@ -110,6 +110,11 @@ struct viEntry {
     FixedText<30> more10;
 };
 
+// One that was not deleted with its machine.
+struct KeptFile {
+    std::string name, why;
+};
+
 // A disk of a snapshot on its way to the server.
 struct VmDiskDevice {
     std::uint32_t key = 0;
@@ -117,13 +122,15 @@ struct VmDiskDevice {
     bool changeTracking = false;
     std::uint64_t capacityInKB = 0, capacity = 0, changed = 0;  // the others in sectors
     std::string label, uuid, path;
-    bool isOurs = false;          // a restore has made it: it has such a name
+    bool isOurs = false;  // a restore has made it
+    bool isEnciphered = false;
     std::string changeId;         // asked about: what has changed since? "*" for all that is in use
     std::string currentChangeId;  // of the snapshot itself: what the next backup asks about
     std::string jobId;
     // Files of this computer that the disk reads from as long as it is not whole itself, down to the lowest.
     // Nothing when that can't be told.
     std::optional<std::vector<std::string>> liesUpon = {};
+    std::vector<std::string> pathsBelow = {};  // the same, as the host calls them
     std::vector<vmExtent> extents;
 };
 
