@@ -130,6 +130,12 @@ void tellOfOtherMachine(Console& console, const std::string& folder, const clien
     (void)replaceFile(windowsPathOf(file), others + own + '\n');
 }
 
+// Questions and restores look for what must be there.
+bool storesAtServer(const Command& command) {
+    const auto is = [&](std::string_view words) { return command.words.starts_with(words); };
+    return is("incremental") || is("selective") || is("archive") || is("backup ");
+}
+
 bool hasNoDirectory(clientOptions options) {
     return psUseDirectoryOverrides(options).failed();
 }
@@ -173,7 +179,8 @@ Rc Client::start(const CommandLine& line, std::vector<std::string> arguments) {
     }
     onlyReads_ = line.command->onlyReads;
     machine_ = line.machine;
-    prompts_.registers = line.command->run != restore || line.options.has(u"FROMNODE");
+    using enum SignOnPrompts::Registers;
+    prompts_.registers = line.registers ? always : storesAtServer(*line.command) ? whenConfirmed : never;
     home_ = homeDirectory();
     if (const std::string why = strangersHomeText(home_); !why.empty()) {
         console_.fail(why);

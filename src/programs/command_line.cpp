@@ -228,6 +228,8 @@ CommandLine readCommandLine(const std::vector<std::string>& arguments) {
         } else if (option.name == "agent") {
             line.agent = option.value;
             if (line.agent.empty()) line.problem = needsValue(option.name);
+        } else if (option.name == "register") {
+            line.registers = true;
         } else if (!reader.read(option)) {
             line.settings.push_back(option);
         }

@@ -40,6 +40,7 @@ struct CommandLine {
     std::vector<std::string> operands;
     std::u16string machine;  // whose backups they lie in, when one was typed
     std::string agent;       // the machine that is to carry it out; empty: this one
+    bool registers = false;  // this machine, at a server that does not know it yet
     CommandOptions options;
 
     struct Setting {

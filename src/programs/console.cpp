@@ -601,6 +601,12 @@ Rc SignOnPrompts::nobodyAnswers(std::string_view why) {
     return rc::signOnCancelled;
 }
 
+Rc SignOnPrompts::confirm(const std::string& what, std::string_view question, std::string_view otherwise) {
+    if (!console_.isAttended()) return nobodyAnswers(what + std::string(otherwise));
+    const std::optional<std::string> answer = console_.ask(what + std::string(question) + " (yes, no)");
+    return answer && answer->starts_with('y') ? rc::success : rc::signOnCancelled;
+}
+
 // The option PASSWORD answers the first question; nobody has to sit there.
 bool SignOnPrompts::takesOption(Secret& password) {
     const Options options = optGetCurrentOptions();
@@ -629,14 +635,24 @@ Rc SignOnPrompts::askNewPassword(SessionObject&, PasswordChange& change) {
 }
 
 Rc SignOnPrompts::askRegistration(SessionObject&, Registration& registration) {
-    if (!registers) {
-        console_.fail("The server has no backups of " + toUtf8(registration.node) +
-                      ". Those of another machine are found by its name in front of the path: ANNA-PC:/home");
+    const std::string node = toUtf8(registration.node);
+    const std::string unknown =
+        "The server does not know " + node +
+        (registration.isElsewhere ? "; if it should, somebody else answers in its place. " : " yet. ");
+    if (registers == Registers::never) {
+        console_.fail(unknown +
+                      "A backup registers it, and so does -register. Backups of another machine are "
+                      "found by its name in front of the path: ANNA-PC:/home");
         return rc::signOnCancelled;
     }
-    const std::string unknown = "The server does not know " + toUtf8(registration.node) + " yet. ";
+    const bool byOption = registration.password.empty()
+                              ? takesOption(registration.password)
+                              : registration.password == optGetCurrentOptions()->password;
+    if (byOption) {
+        if (!registration.isElsewhere || registers == Registers::always) return {};
+        return confirm(unknown, "Register it there?", "Add -register once to register it there.");
+    }
     std::optional<Secret> typed;
-    if (optionTaken_ && registration.password == optGetCurrentOptions()->password) return {};
     if (!registration.password.empty()) {
         typed = console_.askSecret(unknown + "The same password again registers it:");
         if (typed && *typed != registration.password) {
@@ -644,13 +660,22 @@ Rc SignOnPrompts::askRegistration(SessionObject&, Registration& registration) {
             typed = console_.askNewSecret("Choose a password:");
         }
     } else {
-        if (takesOption(registration.password)) return {};
         typed = console_.askNewSecret(unknown + "Choose a password for it:");
     }
-    if (!typed)
-        return nobodyAnswers(unknown + "Register it in a terminal: run 'zarc query filespace' there.");
+    if (!typed) return nobodyAnswers(unknown + "Register it in a terminal: run this command there.");
     registration.password = *typed;
     return {};
+}
+
+Rc SignOnPrompts::allowOlderServer(SessionObject& session) {
+    const std::u16string& server = session.attr.serverAddress;
+    if (olderServer_ == server) return {};
+    const std::string older =
+        toUtf8(server) + " is older than this zarc, or says so, and would learn your password. ";
+    const Rc rc =
+        confirm(older, "Tell it?", "Install the newer version there, or allow it once in a terminal.");
+    if (rc.ok()) olderServer_ = server;
+    return rc;
 }
 
 Rc SignOnPrompts::meetServer(const ServerMeeting& meeting) {

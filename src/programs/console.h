@@ -124,19 +124,25 @@ public:
     Rc askPassword(SessionObject& session, const SignOnName& who, Secret& password) override;
     Rc askNewPassword(SessionObject& session, PasswordChange& change) override;
     Rc askRegistration(SessionObject& session, Registration& registration) override;
+    Rc allowOlderServer(SessionObject& session) override;
     Rc meetServer(const ServerMeeting& meeting) override;
     void notice(SessionObject& session, SessionNotice notice) override;
     void signedOn(SessionObject& session, const SignedOnNotice& notice) override;
     void information(SessionObject& session, const SessionInformation& known) override;
 
-    bool registers = true;  // no for who looks for backups that there must be
+    // Whoever only looks for backups that there must be registers nobody.
+    enum class Registers : std::uint8_t { never, whenConfirmed, always };
+    Registers registers = Registers::whenConfirmed;
 
 private:
     bool takesOption(Secret& password);
     Rc nobodyAnswers(std::string_view why);
+    // 0 only when people say yes. `otherwise` is what else they can do when nobody is there.
+    Rc confirm(const std::string& what, std::string_view question, std::string_view otherwise);
 
     Console& console_;
     bool optionTaken_ = false;
+    std::u16string olderServer_;  // that may learn the password
 };
 
 }  // namespace zar

@@ -24,8 +24,12 @@ Rc SessionPrompts::askMissingPasswords(SessionObject&, PasswordChange& change) {
     return complete ? rc::success : rc::authenticationFailure;
 }
 
-Rc SessionPrompts::askRegistration(SessionObject&, Registration&) {
-    return {};
+Rc SessionPrompts::askRegistration(SessionObject&, Registration& registration) {
+    return registration.isElsewhere ? rc::nodeUnknown : rc::success;
+}
+
+Rc SessionPrompts::allowOlderServer(SessionObject&) {
+    return rc::serverUnproven;
 }
 
 Rc SessionPrompts::askUserId(SessionObject&, UserIdQuestion&) {

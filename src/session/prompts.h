@@ -67,7 +67,8 @@ struct UserIdQuestion {
 struct Registration {
     std::u16string node;
     Secret password;
-    std::u16string contact;  // at most 255 characters
+    std::u16string contact;    // at most 255 characters
+    bool isElsewhere = false;  // the server: then somebody may pose as the one that knows the node
 };
 
 struct SignedOnNotice {
@@ -102,8 +103,10 @@ public:
     virtual Rc askPassword(SessionObject&, const SignOnName&, Secret&);  // 137
     virtual Rc askNewPassword(SessionObject&, PasswordChange&);          // 52
     virtual Rc askMissingPasswords(SessionObject&, PasswordChange&);     // 137, unless both are there
-    virtual Rc askRegistration(SessionObject&, Registration&);           // 0
-    virtual Rc askUserId(SessionObject&, UserIdQuestion&);               // 0
+    virtual Rc askRegistration(SessionObject&, Registration&);           // 0, or 53 elsewhere
+    // The server is older, or says so, and would learn the password.
+    virtual Rc allowOlderServer(SessionObject&);            // -372
+    virtual Rc askUserId(SessionObject&, UserIdQuestion&);  // 0
     // The session acts for a node now, or could not begin to. A failure ends it.
     virtual Rc actsFor(SessionObject&, std::u16string_view node, Rc result);  // 0
 

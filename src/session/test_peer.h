@@ -74,6 +74,7 @@ public:
     std::uint8_t registration = 2;    // 1 open
     std::string password = "secret";
     verb::KeySalt salt{};  // with verb::saltedKeys
+    OwnKey ownKey;         // that the node has registered
     // The verdicts on the node and on the user id of who knows the password.
     std::atomic<std::uint8_t> nodeVerdict{1}, userIdVerdict{1};
     std::atomic<std::uint8_t> signOnResult{0};
@@ -222,7 +223,9 @@ private:
     Rc accept(Client& client) {
         verb::SignOnResp answer;
         answer.platform = std::string_view("WinNT");
-        answer.resultCode = signOnResult;
+        answer.resultCode =
+            client.sessionType == sessionType::openRegistration ? std::uint8_t{0} : signOnResult.load();
+        answer.ownSalt = ownKey.salt.revealBytes();
         answer.regMethod = registration;
         answer.archDel = answer.backDel = 1;
         answer.authentication = authentication;
@@ -262,6 +265,7 @@ private:
         const std::unique_ptr<Crypto> crypto = new_Crypto(cipherType(), rc);
         EXPECT_EQ(passwordKey(*crypto, Secret(password), charSet, KeyType::authentication, key), Rc());
         if (!functions.has(verb::saltedKeys)) return key;
+        if (!ownKey.key.empty()) return ownKey.key;
         SaltedKey salted;
         EXPECT_EQ(makeSaltedKey(key, salt, u"FRIDA", salted), Rc());
         return salted.key;

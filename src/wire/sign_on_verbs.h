@@ -28,6 +28,10 @@ inline constexpr ServerFunction saltedKeys{101};
 inline constexpr ClientFunction usesSaltedKeys{101};
 // ... and that is good for this one connection only, see CommObject::lineKey.
 inline constexpr ClientFunction bindsKeys{102};
+// A node registers with a key under a salt of its own, and not with its password: what one server is told is
+// of no use at another.
+inline constexpr ServerFunction ownKeys{102};
+inline constexpr ClientFunction usesOwnKeys{103};
 using KeySalt = std::array<std::uint8_t, 16>;
 
 // Its texts are in the character set that charSet names. The salt stands behind them, where older ends
@@ -213,6 +217,7 @@ struct SignOnEnhanced2 {
     }
 };
 
+// The node's own salt, where it has one, stands behind the text.
 struct SignOnResp {
     static constexpr std::uint32_t code = 0x1C;
     static constexpr std::size_t fixedPart = 18;
@@ -221,6 +226,7 @@ struct SignOnResp {
     std::uint8_t resultCode = 0, regMethod = 0, compression = 0, encryption = 0, archDel = 0, backDel = 0,
                  disasterBackDel = 0, authentication = 0;
     std::uint16_t txnGroupLimit = 0;
+    ByteView ownSalt;
 
     template <class Visitor>
     void fields(Visitor&& field) {
@@ -234,6 +240,9 @@ struct SignOnResp {
         field("disasterBackDel", disasterBackDel);
         field("authentication", authentication);
         field("txnGroupLimit", txnGroupLimit);
+        ByteView end = ownSalt;
+        field.rest("ownSalt", end);
+        if (end.data() != ownSalt.data()) ownSalt = end.subspan(std::min(end.size(), platform.wire().size()));
     }
 };
 

@@ -61,6 +61,11 @@ bool Shutdown::askWork() {
     return asked;
 }
 
+bool shutdownIsWished() {
+    const Shutdown* const shutdown = current<Shutdown>();
+    return shutdown && shutdown->isWished();
+}
+
 StopAtInterrupt::StopAtInterrupt(std::function<void()> stop) {
     Shutdown& shutdown = *current<Shutdown>();
     const std::lock_guard lock(shutdown.mutex_);

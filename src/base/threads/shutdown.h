@@ -34,6 +34,8 @@ private:
     std::list<std::function<void()>> stopWork_;  // empty ones were asked already
 };
 
+bool shutdownIsWished();
+
 // Work that ends in order, as long as the object lives.
 class StopAtInterrupt {
 public:

@@ -377,6 +377,14 @@ Rc cuUpdatePassword(SessionObject& session, const Secret& newPassword, OldPasswo
     const SessionAttributes& attr = session.attr;
     const auto isValid = [](const Secret& password) { return !password.empty() && password.size() <= 64; };
     if (!isValid(newPassword) || (old == OldPassword::sent && !isValid(attr.password))) return rc::unexpected;
+    if (usesOwnKeys(session)) {  // the sign-on has proven the old one
+        Secret record, field;
+        if (Rc rc = ownKeyRecord(session, newPassword, record); rc.failed()) return rc;
+        if (Rc rc = sessEncryptField(session, record.revealBytes(), field); rc.failed()) return rc;
+        return cuSendVerUpdVerb(session, {}, field.revealBytes());
+    }
+    if (!attr.sessionKeyEstablished)
+        if (Rc rc = mayLearnPassword(session); rc.failed()) return rc;
     const bool complex = sessTestFuncMap(session, ServerFunction::version6_3_3);
     const auto verifier = [&](const Secret& password, Secret& field) {
         const Secret text = passwordForServer(password, attr.serverCharSet, complex);
@@ -392,12 +400,18 @@ Rc cuUpdatePassword(SessionObject& session, const Secret& newPassword, OldPasswo
 Rc cuOpenReg(SessionObject& session, const Secret& password, std::u16string_view contact) {
     if (needsTls(session, false)) return rc::tlsRequired;
     if (password.empty() || password.size() > 64 || contact.size() > 255) return rc::unexpected;
-    std::string text(password.reveal());
-    if (!sessTestFuncMap(session, ServerFunction::version6_3_3)) StrUprAscii(text);
-    const Secret verifier(text);
-    wipe(text.data(), text.size());
+    Secret verifier;
+    if (usesOwnKeys(session)) {
+        if (Rc rc = ownKeyRecord(session, password, verifier); rc.failed()) return rc;
+    } else {
+        if (Rc rc = mayLearnPassword(session); rc.failed()) return rc;
+        std::string text(password.reveal());
+        if (!sessTestFuncMap(session, ServerFunction::version6_3_3)) StrUprAscii(text);
+        verifier = Secret(text);
+        wipe(text.data(), text.size());
+    }
     verb::OpenReg registration;
-    registration.verifier = verifier;
+    registration.verifier.setWire(verifier.revealBytes());
     registration.contact = contact;
     return sendInTransaction(session, registration);
 }

@@ -6,8 +6,11 @@
 
 #include "base/current.h"
 #include "base/text/format.h"
+#include "platform/network/sockets.h"
+#include "platform/text/text.h"
 #include "reduction/cipher.h"
 #include "session/codes.h"
+#include "session/prompts.h"
 #include "session/session.h"
 #include "session/session_functions.h"
 #include "session/sign_on/password_cipher.h"
@@ -42,13 +45,29 @@ bool hasAgreed(const SessionObject& session) {
            });
 }
 
-bool hasPassword(const SessionObject& session) {
-    if (session.connection().inProcess()) return false;
+bool hasStoredPassword(const SessionObject& session) {
     PasswordFile* const store = storeOf(session);
     const KeyOwner names = storeNames(session);
     Secret password;
-    return store ? store->getPassword(names.node, names.server, password).ok()
-                 : !session.options()->password.empty();
+    return store && store->getPassword(names.node, names.server, password).ok();
+}
+
+bool hasPassword(const SessionObject& session) {
+    if (session.connection().inProcess()) return false;
+    return storeOf(session) ? hasStoredPassword(session) : !session.options()->password.empty();
+}
+
+bool isStranger(const SessionObject& session) {
+    const CommObject& line = session.connection();
+    if (!isElsewhere(session)) return false;
+    return line.sslInformation().empty() ? !hasStoredPassword(session) : line.serverIsNew();
+}
+
+Rc authenticationKey(const SessionObject& session, const Secret& password, Secret& key) {
+    Rc rc;
+    const std::unique_ptr<Crypto> crypto = new_Crypto(cipher::aes128, rc);
+    return crypto ? passwordKey(*crypto, password, session.attr.serverCharSet, KeyType::authentication, key)
+                  : rc;
 }
 
 SaltedKey keptKey(SessionObject& session) {
@@ -61,26 +80,42 @@ SaltedKey keptKey(SessionObject& session) {
 
 }  // namespace
 
+bool isElsewhere(const SessionObject& session) {
+    const SessionAttributes& attr = session.attr;
+    const bool byNetwork = attr.commMethod == CommMethod::tcpip || attr.commMethod == CommMethod::v6Tcpip;
+    const std::u16string partner = session.connection().partnerAddress();
+    return byNetwork && !winsock::isOwnAddress(toUtf8(partner.empty() ? attr.serverAddress : partner));
+}
+
 bool usesSaltedKey(const SessionObject& session) {
     return session.attr.clientFunctions.has(verb::usesSaltedKeys);
 }
 
+bool usesOwnKeys(const SessionObject& session) {
+    return session.attr.clientFunctions.has(verb::usesOwnKeys);
+}
+
+Rc ownKeyRecord(SessionObject& session, const Secret& password, Secret& record) {
+    Secret plain;
+    OwnKey made;
+    Rc rc = authenticationKey(session, password, plain);
+    if (rc.ok()) rc = makeOwnKey(plain, upperNode(session.attr.names.authorizingNode()), made);
+    record = made.record();
+    return rc;
+}
+
 Rc saltedKeyOf(SessionObject& session, Secret& key) {
     SessionAttributes& attr = session.attr;
-    Rc rc;
-    const std::unique_ptr<Crypto> crypto = new_Crypto(cipher::aes128, rc);
-    if (!crypto) return rc;
+    CommObject& line = session.connection();
     Secret plain;
-    if (rc = passwordKey(*crypto, attr.password, attr.serverCharSet, KeyType::authentication, plain);
-        rc.failed())
-        return rc;
+    if (Rc rc = authenticationKey(session, attr.password, plain); rc.failed()) return rc;
     SaltedKey made = keptKey(session);
-    if (rc = makeSaltedKey(plain, session.connection().keySalt, upperNode(attr.names.node()), made);
+    const std::u16string node = upperNode(attr.names.node());
+    if (Rc rc = makeSaltedKey(plain, line.keySalt, line.saltIsOwn ? nameOfOwnKey(node) : node, made);
         rc.failed())
         return rc;
-    session.connection().keyRecord = made.record();
-    key = attr.clientFunctions.has(verb::bindsKeys) ? boundKey(made.key, session.connection().lineKey())
-                                                    : made.key;
+    line.keyRecord = made.record();
+    key = attr.clientFunctions.has(verb::bindsKeys) ? boundKey(made.key, line.lineKey()) : made.key;
     return {};
 }
 
@@ -103,8 +138,13 @@ void keepSaltedKey(SessionObject& session, const Secret& ticket) {
     }
 }
 
-Rc checkKeys(const SessionObject& session, bool salted) {
-    return !salted && hasAgreed(session) ? rc::serverUnproven : rc::success;
+Rc mayLearnPassword(SessionObject& session) {
+    return isStranger(session) ? sessionPrompts().allowOlderServer(session) : rc::success;
+}
+
+Rc checkKeys(SessionObject& session, bool salted) {
+    if (salted) return {};
+    return hasAgreed(session) ? rc::serverUnproven : mayLearnPassword(session);
 }
 
 Rc checkDemand(SessionObject& session) {
@@ -112,7 +152,8 @@ Rc checkDemand(SessionObject& session) {
     const bool takesAny =
         demand == noProof || (demand == passwordItself && session.connection().serverIsNew());
     if (takesAny && hasPassword(session)) return rc::serverUnproven;
-    return demand == noProof || demand == passwordItself ? checkKeys(session, false) : rc::success;
+    if (demand == passwordItself) return checkKeys(session, false);
+    return demand == noProof && hasAgreed(session) ? rc::serverUnproven : rc::success;
 }
 
 }  // namespace zar

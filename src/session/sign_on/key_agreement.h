@@ -9,8 +9,15 @@ namespace zar {
 
 class SessionObject;
 
+// Whether the server lies on another machine.
+bool isElsewhere(const SessionObject& session);
+
 // Whether this sign-on proves the password by a salted key.
 bool usesSaltedKey(const SessionObject& session);
+// Whether this end keeps its password for itself when it registers or takes another one.
+bool usesOwnKeys(const SessionObject& session);
+// What the server gets then.
+Rc ownKeyRecord(SessionObject& session, const Secret& password, Secret& record);
 // That key. What was kept of it is taken from the store.
 Rc saltedKeyOf(SessionObject& session, Secret& key);
 // What this server gave at an earlier sign-on, see Guesser::isKnown.
@@ -18,8 +25,12 @@ Secret ticketOf(SessionObject& session);
 // After the server's proof, with its new ticket.
 void keepSaltedKey(SessionObject& session, const Secret& ticket);
 
+// Before a server learns the password, or anything by which it could be guessed quickly: one elsewhere that
+// has never proven itself gets it only when people say so.
+Rc mayLearnPassword(SessionObject& session);
+
 // rc::serverUnproven when the server wants a weaker proof than it did before ...
-Rc checkKeys(const SessionObject& session, bool salted);
+Rc checkKeys(SessionObject& session, bool salted);
 // ... or the password itself, or nothing, although there is one for it.
 Rc checkDemand(SessionObject& session);
 

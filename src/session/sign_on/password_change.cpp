@@ -8,7 +8,6 @@
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "options/codes.h"
-#include "platform/network/sockets.h"
 #include "platform/text/text.h"
 #include "session/codes.h"
 #include "session/conversation/server_events.h"
@@ -17,6 +16,7 @@
 #include "session/session_functions.h"
 #include "session/sign_on/authentication.h"
 #include "session/sign_on/connecting.h"
+#include "session/sign_on/key_agreement.h"
 #include "session/sign_on/password_utilities.h"
 #include "session/sign_on/user_id.h"
 #include "settings/client_options.h"
@@ -314,9 +314,9 @@ Rc scRegisterNode(SessionObject& session) {
     SessionAttributes& attr = session.attr;
     Registration registration;
     registration.node = session.options()->nodeName;
-    const bool onNetwork = (attr.commMethod == CommMethod::tcpip || attr.commMethod == CommMethod::v6Tcpip) &&
-                           !winsock::isLoopback(toUtf8(attr.serverAddress));
-    if (onNetwork && !attr.ssl) sessionPrompts().notice(session, SessionNotice::passwordReadable);
+    registration.isElsewhere = isElsewhere(session);
+    if (registration.isElsewhere && !attr.ssl)
+        sessionPrompts().notice(session, SessionNotice::passwordReadable);
     // What is stored is another server's.
     if (!attr.passwordFromStore) registration.password = attr.password;
     attr.passwordFromStore = false;

@@ -17,10 +17,12 @@
 #include "reduction/codes.h"
 #include "session/codes.h"
 #include "session/session.h"
+#include "session/sign_on/authentication.h"
 #include "session/sign_on/authentication_exchange.h"
 #include "session/sign_on/password_change.h"
 #include "session/sign_on/password_records.h"
 #include "session/sign_on/password_utilities.h"
+#include "session/sign_on/salted_key.h"
 #include "session/sign_on/sign_on.h"
 #include "session/test_peer.h"
 #include "settings/client_options.h"
@@ -450,15 +452,6 @@ TEST_F(Attended, registerTheirNodeWhereAnybodyMay) {
     peer_.registration = 1;
     peer_.signOnResult = 3;  // unknown
     std::atomic<int> registered{0};
-    peer_.on<verb::SignOnEnhanced2>([this](TestPeer::Client& client, const ReceivedVerb&) {
-        if (Rc rc = send(client.connection, verb::SignOnEResp()); rc.failed()) return rc;
-        verb::SignOnResp answer;
-        answer.regMethod = 1;
-        answer.authentication = 1;
-        answer.resultCode =
-            client.sessionType == sessionType::openRegistration ? 0 : peer_.signOnResult.load();
-        return send(client.connection, answer);
-    });
     peer_.on<verb::OpenReg>([&](TestPeer::Client&, const ReceivedVerb& verb) {
         verb::OpenReg registration;
         if (Rc rc = verb.read(registration); rc.failed()) return rc;
@@ -471,6 +464,50 @@ TEST_F(Attended, registerTheirNodeWhereAnybodyMay) {
     EXPECT_EQ(OpenSess(*session), Rc());
     EXPECT_EQ(registered, 1);
     EXPECT_EQ(session->attr.sessionType, sessionType::general);
+}
+
+// An impostor who answers at a first contact may name the salts of the real server.
+TEST_F(Attended, registerByAKeyThatIsOfNoUseElsewhere) {
+    peer_.functions.set(verb::saltedKeys);
+    peer_.functions.set(verb::ownKeys);
+    peer_.registration = 1;
+    peer_.on<verb::OpenReg>([this](TestPeer::Client&, const ReceivedVerb& verb) {
+        verb::OpenReg registration;
+        if (Rc rc = verb.read(registration); rc.failed()) return rc;
+        peer_.ownKey = OwnKey::fromRecord(registration.verifier.secret());
+        peer_.signOnResult = 0;
+        return rc::success;
+    });
+    const auto registerAnew = [this] {
+        peer_.ownKey = {};
+        peer_.signOnResult = 3;  // unknown
+        EXPECT_EQ(OpenSess(*peer_.session()), Rc());
+        return peer_.ownKey;
+    };
+    const OwnKey real = registerAnew(), impostors = registerAnew();
+    ASSERT_FALSE(real.key.empty());
+    const auto signOn = [this](const OwnKey& known) {
+        peer_.ownKey = known;
+        const auto session = peer_.session();
+        session->attr.noPasswordRetry = true;
+        return OpenSess(*session);
+    };
+    EXPECT_EQ(signOn(real), Rc());
+    EXPECT_EQ(signOn({real.salt, impostors.key}), rc::authenticationFailure);
+    peer_.functions.set(verb::ownKeys, false);  // he says that he is older, and names the salt as his own
+    std::ranges::copy(impostors.salt.revealBytes(), peer_.salt.begin());
+    EXPECT_EQ(signOn({{}, impostors.key}), rc::authenticationFailure);
+}
+
+TEST_F(Attended, decideWhetherAnOlderServerElsewhereLearnsTheirPassword) {
+    const auto session = peer_.session();
+    session->attr.commMethod = CommMethod::tcpip;
+    session->attr.serverAddress = u"192.0.2.1";
+    session->attr.password = Secret("secret");
+    std::vector<std::uint8_t> proof;
+    EXPECT_EQ(scPswdEncrypt(*session, KeyType::authentication, {}, proof), rc::serverUnproven);
+    EXPECT_EQ(cuOpenReg(*session, Secret("secret"), u""), rc::serverUnproven);
+    EXPECT_EQ(cuUpdatePassword(*session, Secret("fresh")), rc::serverUnproven);
 }
 
 TEST_F(Passwords, sessionsInsideThisInstallationNeedNone) {

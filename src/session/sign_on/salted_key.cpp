@@ -11,6 +11,7 @@
 #include <string>
 
 #include "platform/text/text.h"
+#include "reduction/cipher.h"
 #include "reduction/codes.h"
 #include "reduction/crypto_library.h"
 #include "reduction/digest.h"
@@ -60,16 +61,21 @@ private:
     std::deque<SaltedKey> keys_;
 };
 
+Secret joined(std::initializer_list<const Secret*> parts) {
+    std::size_t size = 0;
+    for (const Secret* part : parts) size += part->size();
+    std::string whole;
+    whole.reserve(size);  // so that no copy is left behind
+    for (const Secret* part : parts) whole.append(part->reveal());
+    const Secret result(whole);
+    wipe(whole.data(), whole.size());
+    return result;
+}
+
 }  // namespace
 
 Secret SaltedKey::record() const {
-    if (key.empty()) return {};
-    std::string both;
-    both.reserve(madeOf.size() + key.size() + ticket.size());  // so that no copy is left behind
-    both.append(madeOf.reveal()).append(key.reveal()).append(ticket.reveal());
-    const Secret result(both);
-    wipe(both.data(), both.size());
-    return result;
+    return key.empty() ? Secret() : joined({&madeOf, &key, &ticket});
 }
 
 SaltedKey SaltedKey::fromRecord(const Secret& record) {
@@ -107,6 +113,30 @@ Rc makeSaltedKey(const Secret& passwordKey, const verb::KeySalt& salt, std::u16s
     wipe(key.data(), key.size());
     remembered.add(made);
     return {};
+}
+
+Secret OwnKey::record() const {
+    return joined({&salt, &key});
+}
+
+OwnKey OwnKey::fromRecord(const Secret& record) {
+    constexpr std::size_t saltSize = std::tuple_size_v<verb::KeySalt>;
+    if (record.size() != saltSize + keySize) return {};
+    const std::span<const std::uint8_t> bytes = record.revealBytes();
+    return {Secret(bytes.first(saltSize)), Secret(bytes.last(keySize))};
+}
+
+std::u16string nameOfOwnKey(std::u16string_view name) {
+    return u"own " + std::u16string(name);  // names of nodes are in capitals
+}
+
+Rc makeOwnKey(const Secret& passwordKey, std::u16string_view name, OwnKey& made) {
+    verb::KeySalt salt;
+    SaltedKey salted;
+    Rc rc = utRand(salt);
+    if (rc.ok()) rc = makeSaltedKey(passwordKey, salt, nameOfOwnKey(name), salted);
+    made = {Secret(std::span<const std::uint8_t>(salt)), salted.key};
+    return rc;
 }
 
 Secret boundKey(const Secret& key, const Secret& lineKey) {

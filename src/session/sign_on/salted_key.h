@@ -3,6 +3,7 @@
 // it.
 #pragma once
 
+#include <string>
 #include <string_view>
 
 #include "base/rc.h"
@@ -25,6 +26,18 @@ struct SaltedKey {
 // that was kept; this process remembers the last ones by itself.
 Rc makeSaltedKey(const Secret& passwordKey, const verb::KeySalt& salt, std::u16string_view name,
                  SaltedKey& made);
+
+// What a node registers in place of its password. Only that node's server learns it, and it opens no other
+// one: whoever poses as a server may name any salt at a sign-on, but not here.
+struct OwnKey {
+    Secret salt, key;
+
+    Secret record() const;  // in one piece; fromRecord answers an empty key for what is none
+    static OwnKey fromRecord(const Secret& record);
+};
+Rc makeOwnKey(const Secret& passwordKey, std::u16string_view name, OwnKey& made);
+// The name under which makeSaltedKey makes the same key again. No server's salt leads to it.
+std::u16string nameOfOwnKey(std::u16string_view name);
 
 // The same for one connection only: see CommObject::lineKey.
 Secret boundKey(const Secret& key, const Secret& lineKey);

@@ -91,6 +91,7 @@ void chooseCipher(SessionObject& session) {
     attr.cipherType = aes ? cipher::aes128 : cipher::des56;
     const bool salted = aes && attr.serverFunctions.has(verb::saltedKeys);
     attr.clientFunctions.set(verb::usesSaltedKeys, salted);
+    attr.clientFunctions.set(verb::usesOwnKeys, salted && attr.serverFunctions.has(verb::ownKeys));
     attr.clientFunctions.set(verb::bindsKeys, salted && !session.connection().lineKey().empty());
 }
 
@@ -105,6 +106,7 @@ Rc takeServer(SessionObject& session, const verb::IdentifyResp& server) {
             dateAddDays(attr.serverDate, static_cast<std::uint32_t>(testFlagNumber(TEST_BUMPDAYS)));
     attr.serverFunctions = server.funcMap;
     session.connection().keySalt = server.salt;
+    session.connection().saltIsOwn = false;
     attr.serverVersion = {server.serverVer, server.serverRel, server.serverLev, server.serverSubLev};
     const TextRules rules = rulesOf(server.charSet);
     FirstFailure failure;
@@ -349,6 +351,11 @@ Rc cuSignOnResp(SessionObject& session) {
     if (Rc rc = response.platform.read(attr.storedPlatform, session.textRules(), longestPlatform);
         rc.failed())
         return rc;
+    CommObject& line = session.connection();
+    if (response.ownSalt.size() == line.keySalt.size() && usesOwnKeys(session)) {
+        std::ranges::copy(response.ownSalt, line.keySalt.begin());
+        line.saltIsOwn = true;
+    }
     attr.registration = response.regMethod;
     attr.compression = response.compression;
     attr.encryption = response.encryption;

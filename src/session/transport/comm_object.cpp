@@ -18,6 +18,7 @@
 #include "options/codes.h"
 #include "platform/network/sockets.h"
 #include "session/codes.h"
+#include "session/transport/tcp_connect.h"
 #include "system/codes.h"
 #include "wire/catalogue.h"
 #include "wire/server_verbs.h"
@@ -96,7 +97,7 @@ void CommObject::detach() {
     const std::lock_guard lock(mutex_);
     closed = std::move(transport_);
     pool_.reset();
-    opening_ = aborted_ = silentForTooLong_ = false;
+    opening_ = aborted_ = givenUp_ = false;
 }
 
 Rc CommObject::close(BufferLease lastVerb) {
@@ -130,15 +131,23 @@ void CommObject::whenSilent(std::chrono::milliseconds limit, StillThere stillThe
     using Clock = std::chrono::steady_clock;
     StreamTransport* const stream = transport_ ? transport_->stream() : nullptr;
     if (!stream) return;
-    const auto goesOn = [this, limit, patience, ask = std::move(stillThere), heard = verbs_.load(),
-                         since = Clock::now()](const std::stop_token& aborted) mutable {
-        if (const std::uint64_t now = verbs_; std::exchange(heard, now) != now) since = Clock::now() - limit;
-        const Shutdown* const shutdown = current<Shutdown>();
-        silentForTooLong_ = (shutdown && shutdown->isWished()) ||
-                            std::chrono::floor<std::chrono::minutes>(Clock::now() - since) >= patience;
-        return !silentForTooLong_ && ask(aborted);
+    const std::chrono::milliseconds step = std::min(limit, std::chrono::milliseconds(1000));
+    const auto goesOn = [this, limit, step, patience, ask = std::move(stillThere), heard = verbs_.load(),
+                         since = Clock::now(), asked = Clock::now()](const std::stop_token& aborted) mutable {
+        const auto now = Clock::now();
+        if (const std::uint64_t count = verbs_; std::exchange(heard, count) != count)
+            since = asked = now - step;
+        const bool ends = shutdownIsWished();
+        givenUp_ = std::chrono::floor<std::chrono::minutes>(now - since) >= patience ||
+                   (ends && now - since >= limit);
+        if (givenUp_) return false;
+        if (now - asked < (ends ? std::min<Clock::duration>(limit, endingLimit) : limit)) return true;
+        asked = now;
+        const bool greets = ask(aborted);
+        givenUp_ = ends && !greets;
+        return greets;
     };
-    stream->whenSilent(limit, goesOn);
+    stream->whenSilent(step, goesOn);
 }
 
 bool serverGreets(const CommInfo& info, std::chrono::milliseconds limit, const std::stop_token& aborted) {
@@ -162,7 +171,8 @@ Rc CommObject::noBuffer() {
 }
 
 Rc CommObject::failure(Rc rc) const {
-    return silentForTooLong_ && rc.failed() ? rc::serverSilent : rc;
+    if (rc.ok() || !givenUp_) return rc;
+    return shutdownIsWished() ? rc::abortedByUser : rc::serverSilent;
 }
 
 Rc CommObject::put(BufferLease verb, std::size_t size, BufferTransport::Urgency urgency) {

@@ -80,8 +80,9 @@ public:
     bool largeVerbs = false;
     std::atomic<CrcProtocol> crc = CrcProtocol::none;  // of the verbs that this end sends
     TextRules text;
-    std::array<std::uint8_t, 16> keySalt{};  // of the server
-    Secret keyRecord;                        // what is kept of the key under it, see SaltedKey
+    std::array<std::uint8_t, 16> keySalt{};  // of the server, or the node's own
+    bool saltIsOwn = false;
+    Secret keyRecord;  // what is kept of the key under it, see SaltedKey
 
     CommMethod method() const { return method_; }
     bool inProcess() const { return method_ == CommMethod::tsMem; }
@@ -127,8 +128,8 @@ private:
     std::shared_ptr<VerbBufferPool> pool_;
     CommMethod method_ = CommMethod::tcpip;
     bool opening_ = false, aborted_ = false;
-    std::atomic<std::uint64_t> verbs_{0};        // that have passed
-    std::atomic<bool> silentForTooLong_{false};  // the other end
+    std::atomic<std::uint64_t> verbs_{0};  // that have passed
+    std::atomic<bool> givenUp_{false};     // the other end, which was silent for too long
     CrcFaults crcFaults_;
 };
 

@@ -399,6 +399,18 @@ TEST_F(Tls, aCertificateInTheKeyDatabaseIsGoodForAnyAddress) {
     EXPECT_EQ(connect(sameName), rc::certificateUnknown);
 }
 
+// It may be back in a moment, and is worth waiting for.
+TEST_F(Tls, aServerThatDiesBeforeItHasShownACertificateIsGone) {
+    const TestServer server(Way::tcp, [](CommObject&) {});
+    CommInfo info = server.info();
+    info.ssl = true;
+    info.keyDatabase = trust_;
+    CommObject client;
+    const Rc rc = client.open(info);
+    EXPECT_EQ(rc, rc::connectionClosed);
+    EXPECT_TRUE(isCommFailure(rc));
+}
+
 // Somebody whose certificate the client has met, too, takes the server's place.
 TEST_F(Tls, whoAnswersIsWhoWasMet) {
     struct : SessionPrompts {

@@ -13,6 +13,8 @@
 namespace zar {
 
 inline constexpr std::chrono::seconds connectLimit{30};
+// For a server that says nothing, once the process was asked to end.
+inline constexpr std::chrono::seconds endingLimit{3};
 
 // Every address of the server in the resolver's order, with the port; -53 when
 // the name has none. Method 1 takes the IPv4 ones where there are any.

@@ -7,6 +7,7 @@
 #include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
+#include "base/threads/shutdown.h"
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
@@ -141,14 +142,18 @@ bool TcpTransport::mustSpeakTls() const {
     return !isHere;
 }
 
-bool TcpTransport::ready(Ready what) const {
-    if (!deadline_) return true;
-    const auto left = *deadline_ - steady_clock::now();
-    const bool inTime =
-        left > 0s &&
-        winsock::waitReady(socket_, what, std::chrono::duration_cast<std::chrono::microseconds>(left)) == 1;
-    if (!inTime) winsock::WSASetLastError(WSAETIMEDOUT);
-    return inTime;
+bool TcpTransport::ready(Ready what) {
+    while (deadline_) {
+        const auto now = steady_clock::now();
+        if (shutdownIsWished()) deadline_ = std::min(*deadline_, now + endingLimit);
+        const auto left = std::chrono::duration_cast<std::chrono::microseconds>(*deadline_ - now);
+        const int state = left > 0us ? winsock::waitReady(socket_, what, std::min(left, 1'000'000us)) : -1;
+        if (state == 1) return true;
+        if (state == 0) continue;
+        winsock::WSASetLastError(WSAETIMEDOUT);
+        return false;
+    }
+    return true;
 }
 
 void TcpTransport::whenSilent(std::chrono::milliseconds limit,

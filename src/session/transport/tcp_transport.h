@@ -63,7 +63,7 @@ private:
     Rc sendAll(ByteView bytes);
     int socketReceive(std::span<std::uint8_t> room);
     int socketSend(ByteView bytes);
-    bool ready(winsock::Ready what) const;
+    bool ready(winsock::Ready what);
     bool mustSpeakTls() const;
     bool partnerHasClosed() const;
     bool shouldRepeat();

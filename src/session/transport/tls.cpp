@@ -296,6 +296,8 @@ Rc SSLsock::connect(const TlsSettings& settings, std::string_view serverAddress)
     if (!connection_->shakeHands(SSL_connect)) {
         const long verdict = SSL_get_verify_result(ssl);
         const Rc problem = certificateProblem(verdict);
+        // Without a word of the library's, the server is gone or hangs.
+        if (problem.ok() && ERR_peek_error() == 0) return setError(rc::connectionClosed, libraryText());
         if (problem.ok()) return setError(rc::tlsFailed, libraryText());
         ERR_clear_error();
         return setError(problem, X509_verify_cert_error_string(verdict));
@@ -337,8 +339,7 @@ Rc SSLsock::keepServer(ServerProof proof) {
     if (!connection_->newcomer) return {};
     auto& [known, server, certificate, hasMoved] = *connection_->newcomer;
     // Whoever holds any certificate that was met could say that he is a server that has moved.
-    if (hasMoved && proof == ServerProof::none)
-        if (const Rc rc = introduce(connection_->newcomer->meeting()); rc.failed()) return rc;
+    if (proof == ServerProof::none) return hasMoved ? introduce(connection_->newcomer->meeting()) : Rc();
     const Rc rc = known.meet(server, certificate.get());
     if (rc.ok()) connection_->newcomer.reset();
     return rc;

@@ -33,6 +33,10 @@ bool isSalted(const Secret& keys) {
     return keys.size() == cryptoKeySize(cipher::aes128);
 }
 
+bool isOwnKey(const Secret& keys) {
+    return !OwnKey::fromRecord(keys).key.empty();
+}
+
 Rc saltedNodeKey(const KeyVault& vault, std::string_view node, const Secret& keys, Secret& key) {
     if (isSalted(keys)) {
         key = keys;

@@ -12,6 +12,7 @@
 #include "options/node_name.h"
 #include "platform/text/text.h"
 #include "session/codes.h"
+#include "session/sign_on/salted_key.h"
 #include "storage/catalogue/groups_in_use.h"
 #include "storage/catalogue/node_keys.h"
 #include "storage/containers/part_reader.h"
@@ -200,7 +201,9 @@ void ClientSession::identify(verb::IdentifyResp& identity) {
     identity.serverLev = 4;
     identity.funcMap = settings->functions;
     identity.funcMap.set(datesInUtc);
-    identity.funcMap.set(verb::saltedKeys, !line.inProcess() && saltOf(store.vault, identity.salt).ok());
+    const bool salted = !line.inProcess() && saltOf(store.vault, identity.salt).ok();
+    identity.funcMap.set(verb::saltedKeys, salted);
+    identity.funcMap.set(verb::ownKeys, salted);
 }
 
 bool ClientSession::configure(verb::QueryConfigResp& configuration) {
@@ -257,6 +260,9 @@ void ClientSession::admit(const ClientFacts& client, verb::SignOnResp& answer, v
     answer.disasterBackDel = no;
     answer.authentication = client.administrator ? !line.inProcess() : settings->authentication;
     answer.txnGroupLimit = settings->txnGroupLimit;
+    if ((node != 0 || administrator_ != 0) && store.vault.unseal(record_.keys, keys_).ok())
+        ownSalt_ = OwnKey::fromRecord(keys_).salt;
+    answer.ownSalt = ownSalt_.revealBytes();
 
     enhanced.version = 2;
     enhanced.resultCode = answer.resultCode;
@@ -291,18 +297,17 @@ bool ClientSession::mayAdminister() const {
 }
 
 Secret ClientSession::passwordKey(const ClientFacts& client, std::uint8_t cipherType) {
-    Secret keys;
-    if ((node == 0 && administrator_ == 0) || store.vault.unseal(record_.keys, keys).failed()) return {};
-    const bool salted = client.functions.has(verb::usesSaltedKeys);
-    if (isSalted(keys) && !salted)
+    const bool isOwn = !ownSalt_.empty(), needsNewer = isOwn || isSalted(keys_);
+    const bool salted = client.functions.has(isOwn ? verb::usesOwnKeys : verb::usesSaltedKeys);
+    if (needsNewer && !salted)
         log(formatText(
             u"Node '%s' is refused: its program is older than the one that it has signed on with. "
             u"Install the newer one there, or give the node its password again ('zaradmc update node "
             u"%s password=').\n",
             client.node, client.node));
-    if (isSalted(keys)) return salted ? keys : Secret();
-    if (!salted) return nodeKey(keys, cipherType);
-    return saltedNodeKey(store.vault, record_.name, keys, newKey_).ok() ? newKey_ : Secret();
+    if (needsNewer) return !salted ? Secret() : isOwn ? OwnKey::fromRecord(keys_).key : keys_;
+    if (!salted) return nodeKey(keys_, cipherType);
+    return saltedNodeKey(store.vault, record_.name, keys_, newKey_).ok() ? newKey_ : Secret();
 }
 
 Secret ClientSession::ticket(const ClientFacts&) {

@@ -99,7 +99,9 @@ private:
     Administration administration_;
     std::int64_t administrator_ = 0;  // the node that gives commands
     StoredNode record_;
-    Secret newKey_;  // salted, in place of what the node has proven itself by so far
+    Secret keys_;     // of it
+    Secret ownSalt_;  // where the node has one
+    Secret newKey_;   // salted, in place of what the node has proven itself by so far
     std::u16string platform_, agentOfPort_, mark_;
 };
 

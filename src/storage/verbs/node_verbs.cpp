@@ -11,55 +11,60 @@
 namespace zar {
 namespace {
 
+// What the node gives to be known by: a password, or a key of its own. An abort reason, or 0.
+std::uint16_t sealKeys(const ChangeRun& run, ByteView given, StoredNode& node) {
+    Secret keys(given);
+    if (run.context.session.client.functions.has(verb::usesOwnKeys)) {
+        if (!isOwnKey(keys)) return abortReason::passwordRefused;
+    } else {
+        const Secret password = passwordFromClient(given, CS_ASCII);
+        if (password.empty() || password.size() > 64) return abortReason::passwordRefused;
+        if (const Rc rc = makeNodeKeys(password, keys); rc.failed()) return abortReason::of(rc);
+    }
+    node.keysSet = run.now;
+    const Rc rc = run.context.store.vault.seal(keys, node.keys);
+    return rc.ok() ? 0 : abortReason::of(rc);
+}
+
 // Only a session that was let in to register gets this far without a node.
 std::uint16_t openReg(ChangeRun& run, const verb::OpenReg& verb) {
     const ClientFacts& client = run.context.session.client;
     if (!run.context.settings.openRegistration || client.sessionType != sessionType::openRegistration)
         return abortReason::notServed;
-    const Secret password = passwordFromClient(verb.verifier.wire(), CS_ASCII);
-    if (password.empty() || password.size() > 64) return abortReason::passwordRefused;
     StoredNode node;
     node.name = toUtf8(client.node);
     if (const Rc rc = run.catalogue.findNode(node.name, node); rc != rc::notFound)
         return rc.ok() ? abortReason::duplicateObject : abortReason::of(rc);
-    Secret keys;
-    Rc rc = makeNodeKeys(password, keys);
-    if (rc.ok()) rc = run.context.store.vault.seal(keys, node.keys);
+    if (const std::uint16_t refused = sealKeys(run, verb.verifier.wire(), node)) return refused;
     node.contact = toUtf8(verb.contact.text(TextRules()));
     node.platform = toUtf8(client.platform);
-    node.registered = node.keysSet = run.now;
-    if (rc.ok()) rc = run.catalogue.saveNode(node);
+    node.registered = run.now;
+    const Rc rc = run.catalogue.saveNode(node);
     run.objects.description.rows(Told::nodes, node.id);
     return rc.ok() ? 0 : abortReason::of(rc);
 }
 
 std::uint16_t verUpd(ChangeRun& run, const verb::VerUpd& verb) {
     const ServerSession& session = run.context.session;
-    const auto clear = [&](const SecretBytes& verifier, Secret& password) {
-        Secret text = verifier.secret();
-        if (!session.key.empty() &&
-            sessionCipher(CipherMode::decrypt, session.cipherType, session.key, verifier.bytes, text)
-                .failed())
-            return false;
-        password = passwordFromClient(text.revealBytes(), CS_ASCII);
-        return true;
+    const auto clear = [&](const SecretBytes& verifier, Secret& text) {
+        text = verifier.secret();
+        return session.key.empty() ||
+               sessionCipher(CipherMode::decrypt, session.cipherType, session.key, verifier.bytes, text).ok();
     };
     StoredNode node;
     if (const Rc rc = run.catalogue.findNode(run.context.agent, node); rc.failed())
         return abortReason::of(rc);
-    Secret before, after, known, keys;
+    Secret before, after, known;
     if (!verb.oldVerifier.bytes.empty()) {
         if (!clear(verb.oldVerifier, before)) return abortReason::passwordRefused;
         const KeyVault& vault = run.context.store.vault;
+        before = passwordFromClient(before.revealBytes(), CS_ASCII);
         if (vault.unseal(node.keys, known).failed() || !isPasswordOf(vault, node.name, known, before))
             return abortReason::passwordRefused;
     }
-    if (!clear(verb.newVerifier, after) || after.empty() || after.size() > 64)
-        return abortReason::passwordRefused;
-    Rc rc = makeNodeKeys(after, keys);
-    if (rc.ok()) rc = run.context.store.vault.seal(keys, node.keys);
-    node.keysSet = run.now;
-    if (rc.ok()) rc = run.catalogue.saveNode(node);
+    if (!clear(verb.newVerifier, after)) return abortReason::passwordRefused;
+    if (const std::uint16_t refused = sealKeys(run, after.revealBytes(), node)) return refused;
+    const Rc rc = run.catalogue.saveNode(node);
     run.objects.description.rows(Told::nodes, node.id);
     return rc.ok() ? 0 : abortReason::of(rc);
 }

@@ -475,7 +475,8 @@ void QzcVsLanFreeProtocol::takeSessionKey(const ReceivedVerb& verb) {
     if (!crypto ||
         passwordKey(*crypto, password_, server_.text.serverCharSet, KeyType::authentication, key).failed())
         return;
-    if (SaltedKey salted; salt_ && makeSaltedKey(key, *salt_, node_, salted).ok()) key = salted.key;
+    const std::u16string name = saltIsOwn_ ? nameOfOwnKey(node_) : node_;
+    if (SaltedKey salted; salt_ && makeSaltedKey(key, *salt_, name, salted).ok()) key = salted.key;
     AuthServer exchange;
     std::vector<std::uint8_t> answer;  // is the server's to give
     if (exchange.answer(clientCipher_, key, proof, answer).ok()) clientKey_ = exchange.sessionKey();
@@ -511,6 +512,7 @@ Rc QzcVsLanFreeProtocol::listen(CommObject& from, Destination who) {
         traffic.received += verb.view().size();
         if (isOneOf(verb, data)) traffic.dataReceived += verb.view().body().size();
         isAgent ? noteEnd(verb) : takePolicy(verb);
+        if (verb::SignOnResp answer; !isAgent && verb.read(answer).ok()) takeOwnSalt(answer);
         if (isAgent) passObjectKey(verb, false);
         clientSpeaks = isOneOf(verb, verdicts);
         if (rc = toClient(verb); rc.failed()) break;
@@ -539,6 +541,11 @@ Rc QzcVsLanFreeProtocol::toClient(ReceivedVerb& verb) {
     const std::lock_guard lock(toClient_);
     const Rc rc = client_.line().sendVerb(verb.take());
     return rc.ok() && flushes ? client_.line().flushVerbs() : rc;
+}
+
+void QzcVsLanFreeProtocol::takeOwnSalt(const verb::SignOnResp& answer) {
+    saltIsOwn_ = salt_ && answer.ownSalt.size() == salt_->size();
+    if (saltIsOwn_) std::ranges::copy(answer.ownSalt, salt_->begin());
 }
 
 // A large one comes in several answers.

@@ -75,6 +75,7 @@ private:
     void noteEnd(const ReceivedVerb& verb);
     Rc toClient(ReceivedVerb& verb);
     void takePolicy(const ReceivedVerb& verb);
+    void takeOwnSalt(const verb::SignOnResp& answer);
     bool policyComes_ = false;  // of the thread that hears the server
 
     QzcAnchorVS& shared_;  // with other sessions of the process, which may not ask for the policy
@@ -86,7 +87,8 @@ private:
     std::u16string node_, actsFor_, agentName_;
     Secret clientKey_;  // of the client's session with the server
     std::uint8_t clientCipher_ = 0;
-    std::optional<verb::KeySalt> salt_;  // of the server, when the client uses it
+    std::optional<verb::KeySalt> salt_;  // of the server, when the client uses it, or the client's own
+    bool saltIsOwn_ = false;
 
     CommObject server_;
     ServerFunctions serverFunctions_;
