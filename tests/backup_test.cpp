@@ -484,6 +484,32 @@ TEST_F(Backup, noticesFoldersThatSwapNames) {
     EXPECT_EQ(backUp(u"C:\\data\\").sent, 1U);
 }
 
+// The server has what was read, whenever it was told to keep it.
+TEST_F(Backup, noticesFilesThatSwapNamesWhileItRuns) {
+    for (const char* name : {"data/one", "data/two"}) {
+        machine().write(name, name);
+        fs::last_write_time(machine().linuxPath(name), fs::file_time_type());
+    }
+    const auto path = [&](const char* name) { return machine().linuxPath("data/") + name; };
+    int inserts = 0;
+    server.server().setWatch([&](const ReceivedVerb& verb, std::uint16_t&) {
+        inserts += verb.is<verb::BackInsNormEnhanced>() || verb.is<verb::BackInsEnhanced>();
+        if (verb.is<verb::EndTxnEnhanced>() && inserts == 3) {
+            ++inserts;  // once
+            fs::rename(path("one"), path("other"));
+            fs::rename(path("two"), path("one"));
+            fs::rename(path("other"), path("two"));
+        }
+        return StorageServer::Intervention::none;
+    });
+    session = newSession();
+    ASSERT_EQ(backUp(u"C:\\data\\").sent, 3U);
+    const dsDate backedUp = dateGetCurrent();
+    while (dateGetCurrent() == backedUp) std::this_thread::yield();  // versions are dated by seconds
+    EXPECT_EQ(backUp(u"C:\\data\\").sent, 2U + 1U);
+    EXPECT_EQ(backUp(u"C:\\data\\").sent, 0U);
+}
+
 class BackupOfSecrets : public Backup {
 protected:
     BackupOfSecrets()
@@ -863,8 +889,10 @@ TEST_F(Backup, copesWithAGrowingFile) {
 
 // Who archives files to get rid of them loses nothing that is not in the archive.
 TEST_F(Backup, removesArchivedFilesThatHaveNotChanged) {
-    for (const char* name : {"data/done", "data/sub/done too", "data/changed", "data/refused"})
+    for (const char* name : {"data/done", "data/sub/done too", "data/changed", "data/anew", "data/refused"})
         machine().write(name, "archived");
+    for (const char* name : {"data/its second name", "data/sub/its third"})
+        fs::create_hard_link(machine().linuxPath("data/done"), machine().linuxPath(name));
     const auto archive = [&](std::u16string_view operand) {
         return backUp(operand, RequestType::archive, [](baSpec& spec) {
             spec.extras.get<ArchiveRequest>().description = u"away";
@@ -878,12 +906,20 @@ TEST_F(Backup, removesArchivedFilesThatHaveNotChanged) {
     server.voteAbort(0, 0);
     server.server().setWatch(
         [path = machine().linuxPath("data/changed")](const ReceivedVerb& verb, std::uint16_t&) {
-            if (verb.is<verb::EndTxnEnhanced>()) std::ofstream(path, std::ios::app) << " and written to";
+            if (!verb.is<verb::EndTxnEnhanced>()) return StorageServer::Intervention::none;
+            std::ofstream(path, std::ios::app) << " and written to";
+            const std::string other = fs::path(path).replace_filename("anew");
+            const fs::file_time_type date = fs::last_write_time(other);
+            std::ofstream(other + "er") << "new data";  // of the same size
+            fs::last_write_time(other + "er", date);
+            fs::rename(other + "er", other);
             return StorageServer::Intervention::none;
         });
     session = newSession();
     EXPECT_EQ(archive(u"C:\\data\\").rc, Rc());
-    EXPECT_FALSE(machine().exists("data/done") || machine().exists("data/sub/done too"));
+    for (const char* name : {"data/done", "data/sub/done too", "data/its second name", "data/sub/its third"})
+        EXPECT_FALSE(machine().exists(name)) << name;
+    EXPECT_EQ(machine().read("data/anew"), "new data");
     EXPECT_TRUE(machine().read("data/changed").starts_with("archived and written to"));
     EXPECT_NE(errorLog().find("data/changed"), std::string::npos) << errorLog();
 }

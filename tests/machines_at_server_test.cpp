@@ -34,6 +34,7 @@
 #include "vm/restore/extent_lists.h"
 #include "vm/tables/control_files.h"
 #include "wire/query_verbs.h"
+#include "wire/restore_verbs.h"
 
 namespace zar {
 namespace {

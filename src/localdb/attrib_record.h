@@ -59,7 +59,7 @@ private:
         field("ftLastWriteTime", dep.ftLastWriteTime);
         field("DOW_wr_time", dep.DOW_wr_time);
         field("DOW_wr_date", dep.DOW_wr_date);
-        field("qwDataForkSize", dep.AltStreamSizes.qwDataForkSize);
+        field("changeMark", dep.changeMark);
         field("dwAfpResourceSize", dep.AltStreamSizes.dwAfpResourceSize);
         field("dwAfpAfpInfoSize", dep.AltStreamSizes.dwAfpAfpInfoSize);
         field("dwAfpInfoSize", dep.AltStreamSizes.dwAfpInfoSize);

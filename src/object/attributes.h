@@ -84,6 +84,8 @@ constexpr bool isLink(std::uint32_t type) {
 enum class EncrAlg : std::uint32_t { none = 0, des56 = 1, aes128 = 2, aes256 = 4 };
 
 inline constexpr std::uint64_t markOfNames = std::uint64_t{1} << 63;  // in depAttrib_t::hardLinksHash
+inline constexpr std::uint64_t justChanged =
+    1;  // in depAttrib_t::changeMark: the next change may look the same
 
 // The Windows-dependent part. Members are named as the attribute dump prints them.
 struct depAttrib_t {
@@ -100,8 +102,10 @@ struct depAttrib_t {
     std::uint16_t DOW_wr_time = 0, DOW_wr_date = 0;  // last write, DOS form, local time
     std::uint64_t ftCreationTime = 0, ftLastAccessTime = 0, ftLastWriteTime = 0;  // FILETIME values, UTC
 
+    // Stands for the file as its last change has left it, whatever its size and dates say: while it is the
+    // same, so is the file. 0: not known. Records of Macintosh files have the size of a fork in its place.
+    std::uint64_t changeMark = 0;
     struct {
-        std::uint64_t qwDataForkSize = 0;
         std::uint32_t dwAfpResourceSize = 0, dwAfpAfpInfoSize = 0, dwAfpInfoSize = 0;
         std::uint32_t dwAfpIndIndexSize = 0, dwAfpDesktopSize = 0;
     } AltStreamSizes;  // Macintosh streams

@@ -24,7 +24,7 @@ void forEachField(Attrib& attrib, Field field) {
         dep.bNTBackupFormat, dep.bContainsSecurity, dep.parvexReparceCRC, dep.totalBackupStreamSize,
         dep.totalNamedStreamSize, dep.objFileType, dep.objDrive, dep.vorrelChangeTime, dep.hardLinksHash);
     auto& streams = dep.AltStreamSizes;
-    all(streams.qwDataForkSize, streams.dwAfpResourceSize, streams.dwAfpAfpInfoSize, streams.dwAfpInfoSize,
+    all(dep.changeMark, streams.dwAfpResourceSize, streams.dwAfpAfpInfoSize, streams.dwAfpInfoSize,
         streams.dwAfpIndIndexSize, streams.dwAfpDesktopSize);
 
     // The short name as two numbers.

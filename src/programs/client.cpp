@@ -121,11 +121,13 @@ void tellOfOtherMachine(Console& console, const std::string& folder, const clien
     }
     if (isShared) {
         KnownFolders::doubtAll();
-        console.say("Another computer, or another user of this one, has written backups of " +
-                    toUtf8(options.nodeName) + " to " + folder +
-                    ". If it goes on, each takes the other's files for deleted: give this one a name of its "
-                    "own then, with the line 'NODENAME NAME' in " +
-                    typedPathOf(options.optionsFilePath) + ".");
+        if (!options.clusterNode)  // which are meant to share one
+            console.say(
+                "Another computer, or another user of this one, has written backups of " +
+                toUtf8(options.nodeName) + " to " + folder +
+                ". If it goes on, each takes the other's files for deleted: give this one a name of its "
+                "own then, with the line 'NODENAME NAME' in " +
+                typedPathOf(options.optionsFilePath) + ".");
     }
     (void)replaceFile(windowsPathOf(file), others + own + '\n');
 }

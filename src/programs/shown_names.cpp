@@ -190,6 +190,8 @@ std::string adviceFor(Rc rc) {
                    ? "TCPSERVERADDRESS is a name alone, and not '" + server + "'. TCPPORT 1500 has the port."
                    : "This computer knows no '" + server + "'. Is TCPSERVERADDRESS spelt right?";
     }
+    if (rc == rc::authenticationFailure && optGetCurrentOptions()->clusterNode)
+        return "All nodes of a cluster have one. Who runs the server can replace a forgotten one.";
     if (rc == rc::dbCorrupt)
         return "The catalogue of the backups is damaged or missing; 'zarc check " +
                typedPathOf(optGetCurrentOptions()->storage) + " -repair' makes it anew.";

@@ -12,6 +12,7 @@
 #include "backup/sending/send_decisions.h"
 #include "backup/walk/open_databases.h"
 #include "base/codes.h"
+#include "filedata/attributes/attribute_comparison.h"
 #include "filedata/object_access.h"
 #include "object/stubs.h"
 
@@ -113,7 +114,7 @@ Rc ReadyData::sendBy(DataVerbs& verbs) {
 // --- A large file ---
 
 BegunFile::BegunFile(const TxnItem& item, ToolBox::Lease tools)
-    : size_(item.attrib.fileSize), written_(item.attrib.dep.ftLastWriteTime), tools_(std::move(tools)) {}
+    : read_(item.attrib), tools_(std::move(tools)) {}
 
 std::unique_ptr<BegunFile> BegunFile::of(const TxnItem& item, const PackingRules& rules, ToolBox::Lease tools,
                                          Crew& crew) {
@@ -124,7 +125,7 @@ std::unique_ptr<BegunFile> BegunFile::of(const TxnItem& item, const PackingRules
 }
 
 bool BegunFile::isStill(const TxnItem& item) const {
-    return item.attrib.fileSize == size_ && item.attrib.dep.ftLastWriteTime == written_;
+    return fioIsStill(read_, item.attrib);
 }
 
 Rc BegunFile::sendBy(DataVerbs& verbs, TxnItem& item) {

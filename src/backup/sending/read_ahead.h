@@ -92,7 +92,7 @@ public:
 private:
     BegunFile(const TxnItem& item, ToolBox::Lease tools);
 
-    const std::uint64_t size_, written_;
+    const attrib_t read_;
     const ToolBox::Lease tools_;
     FileSource source_;
     std::optional<ChunkReader> reader_;

@@ -1,17 +1,22 @@
 #include "backup/transactions/followers.h"
 
 #include "backup/transactions/consumer_context.h"
+#include "base/files/files.h"
 #include "base/files/log_file.h"
+#include "base/files/long_path.h"
 #include "base/messages/global_rc.h"
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
 #include "filedata/attributes/attribute_comparison.h"
 #include "filedata/attributes/attribute_reading.h"
+#include "filedata/attributes/attribute_record.h"
 #include "filedata/codes.h"
 #include "filedata/object_access.h"
 #include "localdb/node_replication_table.h"
 #include "object/file_names.h"
+#include "platform/files/files.h"
 #include "platform/names/path_map.h"
+#include "platform/time.h"
 #include "session/session.h"
 #include "session/session_functions.h"
 #include "settings/client_options.h"
@@ -27,24 +32,59 @@ struct StoreDate {
     dsDate date;
 };
 
+// Whether it had just changed is of no interest.
+std::uint64_t markOf(const attrib_t& attrib) {
+    return attrib.dep.changeMark | justChanged;
+}
+
 DataType dataTypeOf(const txnSpec& spec) {
     return spec.listKind == ListKind::archive ? DataType::archive : DataType::backup;
 }
 
 }  // namespace
 
+Rc ArchivedFileRemover::remove(const fileSpec_t& live, const TxnItem& item) {
+    if (item.changedWhileRead) return rc::fileChanging;
+    attrib_t read = item.attrib, now;
+    std::unique_lock lock(mutex_, std::defer_lock);
+    const bool hasNames = read.dep.hardLinksHash != 0;
+    if (hasNames) lock.lock();
+    if (const Rc rc = fioGetAttrib(live, now); rc.failed()) return rc;
+    // A link that was archived as its file: the file is what may have changed, and the link goes.
+    const bool isLink = now.dep.bVolMountPoint && !read.dep.bVolMountPoint;
+    if (isLink)
+        if (const Rc rc = fioGetAttrib(item.fileSpec, now); rc.failed()) return rc;
+    if (hasNames)
+        for (auto next = marks_.end(); (next = marks_.find(markOf(read))) != marks_.end();)
+            read.dep.changeMark = next->second;
+    if (!fioIsStill(read, now)) return rc::fileChanging;
+    return hasNames && !isLink ? removeName(live, markOf(now)) : fioDelete(live);
+}
+
+// Its other names have another mark from now on.
+Rc ArchivedFileRemover::removeName(const fileSpec_t& file, std::uint64_t mark) {
+    const std::u16string name = w32AddLongPathPrefix(fmGetFullName(file));
+    DirectoryEntry entry;
+    DWORD error = readEntry(name, entry);
+    const FileHandle open(uc_CreateFile(name, FILE_READ_ATTRIBUTES,
+                                        FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, OPEN_EXISTING,
+                                        FILE_FLAG_BACKUP_SEMANTICS | FILE_FLAG_OPEN_REPARSE_POINT, error));
+    const Rc rc = fioDelete(file);
+    FILE_BASIC_INFO after;
+    if (rc.failed() || !GetFileInformationByHandleEx(open.get(), FileBasicInfo, &after, sizeof after))
+        return rc;
+    entry.changeTime = fileTime(static_cast<std::uint64_t>(after.ChangeTime.QuadPart));
+    const std::uint64_t next = RecordMaker().markOfChange(name, entry) | justChanged;
+    marks_[mark] = next;
+    marks_.erase(next);  // the last one leads nowhere
+    return rc;
+}
+
 void ArchivedFileRemover::committed(txnConCtx&, const funcSpecInfo&, const TxnItem& item, BackupEvent& news) {
     if (!rowOf(item.kind).deletesLocal) return;
     fileSpec_t live = item.fileSpec;  // also when its snapshot was read
     fmSetSpecUseVolAlias(live, false);
-    attrib_t now;
-    Rc rc = item.changedWhileRead ? rc::fileChanging : fioGetAttrib(live, now);
-    // A link that was archived as its file: the file is what may have changed, and the link goes.
-    if (rc.ok() && now.dep.bVolMountPoint && !item.attrib.dep.bVolMountPoint)
-        rc = fioGetAttrib(item.fileSpec, now);
-    now.dep.hardLinksHash = item.attrib.dep.hardLinksHash;  // its other names may be removed already
-    if (rc.ok() && fioCmpAttribs(item.attrib, now) != AttribChange::equal) rc = rc::fileChanging;
-    if (rc.ok()) rc = fioDelete(live);
+    const Rc rc = remove(live, item);
     if (rc.failed()) {
         constexpr MessageNumber leftOut = 1413;
         const std::u16string text =

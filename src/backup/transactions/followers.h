@@ -1,6 +1,10 @@
 // What follows from a commit whatever the kind of backup was.
 #pragma once
 
+#include <cstdint>
+#include <mutex>
+#include <unordered_map>
+
 #include "backup/backup_kind.h"
 
 namespace zar {
@@ -9,6 +13,14 @@ namespace zar {
 struct ArchivedFileRemover final : ObjectFollower {
     void committed(txnConCtx& ctx, const funcSpecInfo& funcSpec, const TxnItem& item,
                    BackupEvent& news) override;
+
+private:
+    Rc remove(const fileSpec_t& live, const TxnItem& item);
+    Rc removeName(const fileSpec_t& file, std::uint64_t mark);
+
+    // With each of its names that goes, the mark of a file changes: what it was, and what it became.
+    std::mutex mutex_;
+    std::unordered_map<std::uint64_t, std::uint64_t> marks_;
 };
 
 // The server's replica remembers when something was stored last, and so does this machine: a

@@ -420,10 +420,17 @@ void IncrementalWalk::readWhenAlone(const fileSpec_t& object, DirEntry& entry) {
 // It was changed after the server got it, and neither its size nor its date says how.
 bool IncrementalWalk::isInDoubt(const fileSpec_t& object, DirEntry& entry, const ServerObject& server) {
     if (!compared_ || entry.isDirectory()) return false;
-    readWhenAlone(object, entry);
-    const std::uint64_t came = folders_.cameAt(object);
-    const bool mayDiffer = compared_->isInDoubt(std::max(entry.changeTime, came), server.insDate);
-    entry.changeTime ^= came;  // both tell whether it is still what was compared
+    bool mayDiffer = true;
+    if (server.attrib->dep.changeMark != 0) {
+        if (fioIsStill(*server.attrib, entry.attrib) && !(server.attrib->dep.changeMark & justChanged))
+            return false;
+        entry.changeTime = entry.attrib.dep.changeMark;
+    } else {  // of an older version only its date is known
+        readWhenAlone(object, entry);
+        const std::uint64_t came = folders_.cameAt(object);
+        mayDiffer = compared_->isInDoubt(std::max(entry.changeTime, came), server.insDate);
+        entry.changeTime ^= came;  // both tell whether it is still what was compared
+    }
     return mayDiffer && !compared_->isSettled(fmGetRealFullName(object), entry.changeTime, server.insDate);
 }
 

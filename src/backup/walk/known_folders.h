@@ -1,7 +1,8 @@
 // Which folder lay under each name when backups looked last. A folder that is moved over another one's name
 // changes none of the files in it: by size, date and time of change they may look like those that were there.
 // Noted is what lies here, whichever server got it, and before it gets anything: a killed run has noted all
-// that it sent from. The book may be lost: then only a folder's dates tell that it was moved.
+// that it sent from. The book may be lost: then only a folder's dates tell that it was moved. Asked about
+// versions alone that have no mark of their file (depAttrib_t::changeMark).
 #pragma once
 
 #include <cstddef>

@@ -1,6 +1,6 @@
 // When backups ran from here. What the server took at other times came from somebody else with the same name:
 // another user, or another computer of a cluster. Then nobody here has noted what it was sent from. The book
-// may be lost: what is older than it counts as our own.
+// may be lost: what is older than it counts as our own. For versions without a mark of their file, too.
 #pragma once
 
 #include <cstdint>

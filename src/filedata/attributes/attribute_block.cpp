@@ -43,7 +43,7 @@ void fields(Visitor&& field, Part& dep, std::uint8_t version) {
     field("DOW_wr_time", dep.DOW_wr_time);
     field("DOW_wr_date", dep.DOW_wr_date);
     if (version >= 2) {
-        field("qwDataForkSize", dep.AltStreamSizes.qwDataForkSize);
+        field("changeMark", dep.changeMark);
         field("dwAfpResourceSize", dep.AltStreamSizes.dwAfpResourceSize);
         field("dwAfpAfpInfoSize", dep.AltStreamSizes.dwAfpAfpInfoSize);
         field("dwAfpInfoSize", dep.AltStreamSizes.dwAfpInfoSize);

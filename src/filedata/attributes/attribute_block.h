@@ -9,7 +9,8 @@
 //    29  creation, last access,      108  repasrseSDBSize: 2           135  cAlternateFileName: 14
 //        last write: 3 x 8           110  MSDfsSDBSize: 2              149  vorrelChangeTime: 8
 //    53  DOW_wr_time, _date: 2 x 2   112  bMSDfsJunction: 1            157  hardLinksHash: 8
-//    57  AltStreamSizes: 8, 5 x 4    113  bNTBackupFormat: 1           165  parvexReparceCRC
+//    57  changeMark: 8               113  bNTBackupFormat: 1           165  parvexReparceCRC
+//    65  AltStreamSizes: 5 x 4
 //
 // Numbers are big-endian, 4 bytes where nothing else is said. Earlier versions lack fields;
 // below 7 they are little-endian and their flags have 4 bytes. All of them are read.

@@ -29,7 +29,8 @@ depAttrib_t fullPart() {
     dep.ftLastWriteTime = 3;
     dep.DOW_wr_time = 0x1234;
     dep.DOW_wr_date = 0x5678;
-    dep.AltStreamSizes = {1ull << 40, 5, 6, 7, 8, 9};
+    dep.changeMark = 1ull << 40;
+    dep.AltStreamSizes = {5, 6, 7, 8, 9};
     dep.bInUTF8 = 7;
     dep.shareCRC = 10;
     dep.ShrSizes = {11, 12, 13};

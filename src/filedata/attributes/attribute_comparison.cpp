@@ -160,6 +160,11 @@ AttribChange fioCmpAttribs(const attrib_t& stored, attrib_t& found, bool* conten
     return change;
 }
 
+bool fioIsStill(const attrib_t& read, const attrib_t& now) {
+    return read.dep.changeMark != 0 &&
+           (read.dep.changeMark | justChanged) == (now.dep.changeMark | justChanged);
+}
+
 bool fioIsNewerOrChanged(const attrib_t& stored, attrib_t found) {
     return stored.mcNum != found.mcNum || fioCmpAttribs(stored, found) != AttribChange::equal;
 }

@@ -19,6 +19,10 @@ enum class AttribChange : std::int8_t {
 // `contentChanged` is set for AttribChange::backup: false when the data stayed the same.
 AttribChange fioCmpAttribs(const attrib_t& stored, attrib_t& found, bool* contentChanged = nullptr);
 
+// Whether a file is still the one that was read, with everything in it. Size and date don't tell: files of
+// one archive that swap their names have the same.
+bool fioIsStill(const attrib_t& read, const attrib_t& now);
+
 // Another management class, or any difference.
 bool fioIsNewerOrChanged(const attrib_t& stored, attrib_t found);
 // Written after the date, in the two-second steps of DOS times.

@@ -1,5 +1,6 @@
 #include "filedata/attributes/attribute_record.h"
 
+#include <algorithm>
 #include <vector>
 
 #include "base/current.h"
@@ -37,11 +38,10 @@ std::uint8_t driveOf(const fileSpec_t& spec) {
     return at < name.size() ? static_cast<std::uint8_t>(name[at]) : 0;
 }
 
-// What local time is ahead of UTC, today.
-std::uint64_t distanceToLocalTime() {
-    FILETIME now, local;
-    GetSystemTimeAsFileTime(&now);
-    return FileTimeToLocalFileTime(&now, &local) ? steps(local) - steps(now) : 0;
+std::uint64_t mix(std::uint64_t value) {
+    value = (value ^ value >> 32) * 0xD6E8FEB86659FD93;
+    value = (value ^ value >> 32) * 0xD6E8FEB86659FD93;
+    return value ^ value >> 32;
 }
 
 }  // namespace
@@ -65,7 +65,10 @@ Rc RecordMaker::begin(const fileSpec_t& spec) {
     wantsDfs_ = options->dfsBackupMntPnt && !spec.volAliasInUse && !streamFormat_;
     hsmTag_ = options->hsmReparseTag;
     drive_ = driveOf(spec);
-    toLocalTime_ = distanceToLocalTime();
+    FILETIME now, local;
+    GetSystemTimeAsFileTime(&now);
+    begun_ = steps(now);
+    toLocalTime_ = FileTimeToLocalFileTime(&now, &local) ? steps(local) - begun_ : 0;  // ahead of UTC, today
     lastSecurity_ = {};
     return {};
 }
@@ -87,6 +90,7 @@ Rc RecordMaker::make(std::u16string_view name, const DirectoryEntry& entry, attr
         return {};
     }
     if (!directory && entry.links > 1) dep.hardLinksHash = markOfLinkedFile(name, entry);
+    if (!directory) dep.changeMark = markOfChange(name, entry);
 
     FirstFailure result;
     if (wantsSecurity_ && !streamFormat_) result.note(readSecurity(name, entry, attrib));
@@ -125,6 +129,21 @@ std::uint64_t RecordMaker::markOfLinkedFile(std::u16string_view name, const Dire
 
 std::uint64_t fioMarkOfNames(std::uint64_t fileSystem, std::uint64_t fileIndex) {
     return markOfNames | (fileSystem ^ fileIndex);
+}
+
+// The time of a file's last change comes from a clock that ticks: until its next tick, changes leave no mark.
+std::uint64_t RecordMaker::markOfChange(std::u16string_view name, const DirectoryEntry& entry) {
+    if (entry.volume != markedVolume_) {
+        markedVolume_ = entry.volume;
+        keepsNumbers_ = keepsFileNumbers(w32AddLongPathPrefix(name.substr(0, name.rfind(u'\\') + 1)));
+    }
+    constexpr std::uint64_t hour = 3600 * stepsPerSecond, tick = stepsPerSecond / 50;
+    const std::uint64_t changed = steps(entry.changeTime);
+    const std::uint64_t ticks = changed % stepsPerSecond == 0 ? 2 * stepsPerSecond : tick;
+    const bool isNew = changed + ticks > begun_ && changed < begun_ + hour;
+    const std::uint64_t mark =
+        mix(changed ^ mix(keepsNumbers_ ? entry.fileIndex : 0)) >> 16;  // each version has one
+    return std::max(mark & ~justChanged, 2 * justChanged) | (isNew ? justChanged : 0);
 }
 
 void RecordMaker::setSizeAndTimes(const DirectoryEntry& entry, attrib_t& attrib) const {

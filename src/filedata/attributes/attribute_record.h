@@ -31,6 +31,9 @@ public:
     // has everything else then.
     Rc make(std::u16string_view name, const DirectoryEntry& entry, attrib_t& attrib);
 
+    // For depAttrib_t::changeMark.
+    std::uint64_t markOfChange(std::u16string_view name, const DirectoryEntry& entry);
+
 private:
     void setSizeAndTimes(const DirectoryEntry& entry, attrib_t& attrib) const;
     Rc readSecurity(std::u16string_view name, const DirectoryEntry& entry, attrib_t& attrib);
@@ -46,11 +49,14 @@ private:
     bool wantsDfs_ = false;
     std::uint32_t hsmTag_ = 0;
     std::uint8_t drive_ = 0;
-    std::uint64_t toLocalTime_ = 0;
+    std::uint64_t begun_ = 0, toLocalTime_ = 0;
 
     // Most objects of a directory have the same owner, group and mode.
     PosixFacts lastPosix_;
     SecurityFacts lastSecurity_;
+
+    std::uint64_t markedVolume_ = 0;
+    bool keepsNumbers_ = false;
 
     // Of the last file with several names.
     std::uint64_t lastVolume_ = 0, lastFileSystem_ = 0;

@@ -133,7 +133,9 @@ bool fioResetBackupDate(const fileSpec_t& spec, const attrib_t& attrib) {
         uc_CreateFile(name, FILE_WRITE_ATTRIBUTES, shareWrites, OPEN_EXISTING, onObject, error));
     if (error) return dateNotReset(name, u"CreateFile", error);
     const FILETIME lastAccess = fileTime(attrib.dep.ftLastAccessTime);
-    return SetFileTime(file.get(), nullptr, &lastAccess, nullptr) ||
+    FILETIME now;  // putting back what is there would be a change of the file
+    return (GetFileTime(file.get(), nullptr, &now, nullptr) && now == lastAccess) ||
+           SetFileTime(file.get(), nullptr, &lastAccess, nullptr) ||
            dateNotReset(name, u"SetFileTime", GetLastError());
 }
 

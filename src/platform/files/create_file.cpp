@@ -53,16 +53,11 @@ struct Wish {
     bool onLink() const { return flags & FILE_FLAG_OPEN_REPARSE_POINT; }
 };
 
-// Reading for a backup is no use of the file, so it leaves the access time alone
-// where the kernel allows that.
+// Reading for a backup is no use of the file, so it leaves the access time alone, where the file is ours.
 template <class Open>
 int openQuietly(Open&& open, int flags) {
-    static const bool root = geteuid() == 0;
-    if (root) {
-        const int file = open(flags | O_NOATIME);
-        if (file >= 0 || errno != EPERM) return file;
-    }
-    return open(flags);
+    const int file = open(flags | O_NOATIME);
+    return file >= 0 || errno != EPERM ? file : open(flags);
 }
 
 struct Opened {

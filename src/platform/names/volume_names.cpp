@@ -117,6 +117,12 @@ std::uint64_t directoryNumberOf(std::u16string_view directory) {
     return keepsNumbers ? mix(number ^ facts.stx_ino) : number;
 }
 
+bool keepsFileNumbers(std::u16string_view directory) {
+    const LinuxPath path(directory);
+    struct statfs system;
+    return !path.error() && statfs(path.c_str(), &system) == 0 && keepsInodeNumbers(system);
+}
+
 const Volume* volumeByGuidName(const PathMap& map, std::u16string_view path) {
     if (!path.starts_with(guidStart) || path.size() < guidNameLength) return nullptr;
     for (const Volume* volume : map.drives())

@@ -23,6 +23,9 @@ std::uint64_t fileSystemNumberOf(std::u16string_view directory);
 // be told.
 std::uint64_t directoryNumberOf(std::u16string_view directory);
 
+// Whether the files in a directory have the same numbers after a restart.
+bool keepsFileNumbers(std::u16string_view directory);
+
 // The drive whose GUID name the path begins with, or null.
 const Volume* volumeByGuidName(const PathMap& map, std::u16string_view path);
 

@@ -14,6 +14,7 @@
 #include "platform/files/files.h"
 #include "platform/registry/product_keys.h"
 #include "platform/registry/registry.h"
+#include "platform/text/text.h"
 #include "reduction/codes.h"
 #include "session/codes.h"
 #include "session/prompts.h"
@@ -31,6 +32,12 @@ constexpr std::u16string_view oldNodes = ZAR_PRODUCT_KEY u"\\BackupClient\\Nodes
 constexpr std::u16string_view password = u"Password", pending = u"PasswordPending", encrypt = u"Encrypt",
                               encryptOld = u"EncryptOld", keyRecord = u"PasswordKey", userIdValue = u"UserID";
 constexpr std::size_t longestUserId = 64;
+
+// The keys before the one for new data, the first of all with 1.
+std::u16string earlierKey(std::size_t number) {
+    std::u16string name(encryptOld);
+    return number == 1 ? name : name + toUtf16(std::to_string(number));
+}
 
 std::u16string_view entityName(StoredKind kind) {
     switch (kind) {
@@ -247,7 +254,8 @@ void PasswordFile::readKeys(std::u16string_view node, std::u16string_view server
         read(place, encrypt, node, key).ok() || read(placeOf(nodes, node), encrypt, node, key).ok();
     if (found) {
         keys.push_back(key);
-        if (read(place, encryptOld, node, key).ok()) keys.push_back(key);
+        for (std::size_t number = 1; read(place, earlierKey(number), node, key).ok(); ++number)
+            keys.push_back(key);
         return;
     }
     std::u16string oldPlace;
@@ -282,8 +290,9 @@ Rc PasswordFile::changeEncryptKey(const KeyOwner& owner, const Secret& key) {
     const std::u16string place = placeOf(nodes, owner.node, owner.server);
     std::vector<Secret> before;
     readKeys(owner.node, owner.server, false, before);
-    if (!before.empty())
-        if (const Rc rc = write(place, encryptOld, before.front()); rc.failed()) return rc;
+    if (!before.empty() && std::find(before.begin() + 1, before.end(), before.front()) == before.end() &&
+        before.front() != key)
+        if (const Rc rc = write(place, earlierKey(before.size()), before.front()); rc.failed()) return rc;
     return write(place, encrypt, key);
 }
 

@@ -65,7 +65,7 @@ public:
     // Keys of the node under every server, those of the named one first.
     Rc readEncryptKeys(const KeyOwner& owner, bool migrate, std::vector<Secret>& keys) override;
     Rc writeEncryptKey(const KeyOwner& owner, const Secret& key) override;
-    // For what is encrypted from now on. The one before it stays known, for what there is.
+    // For what is encrypted from now on. Those before it stay known, for what there is.
     Rc changeEncryptKey(const KeyOwner& owner, const Secret& key);
 
     // Kinds from filer on; rc::storedKindUnknown for others.

@@ -141,6 +141,16 @@ TEST_F(Passwords, keysOfEveryServerAreFound) {
     EXPECT_TRUE(process_.messages.shows("KMQ2218"));
 }
 
+TEST_F(Passwords, noKeyIsForgottenWhenAnotherTakesItsPlace) {
+    const KeyOwner owner{u"FRIDA", u"S1"};
+    for (const char* key : {"first", "second", "second", "third", "first", "third"})
+        ASSERT_EQ(store_.changeEncryptKey(owner, Secret(key)), Rc());
+    std::vector<Secret> keys;
+    ASSERT_EQ(store_.readEncryptKeys(owner, false, keys), Rc());
+    EXPECT_EQ(keys.front(), Secret("third"));
+    for (const char* key : {"first", "second"}) EXPECT_EQ(std::ranges::count(keys, Secret(key)), 1) << key;
+}
+
 TEST_F(Passwords, loginsOfOtherSystemsHaveAUser) {
     StoredLogin login;
     EXPECT_EQ(pswdFGetOtherPswd(StoredKind::vmManager, u"VCENTER", login), rc::noPassword);
