@@ -14,6 +14,7 @@
 #include "programs/shown_names.h"
 #include "status/return_code_messages.h"
 #include "vm/backup/machine_backup.h"
+#include "vm/described/codes.h"
 #include "vm/described/machine_record.h"
 #include "vm/instant/instant_restore.h"
 #include "vm/machine/capture.h"
@@ -49,7 +50,8 @@ void showFolderDetails(Console& console, const WMIVM& machine, Rc unfit) {
         for (const HyperVDiskChain& file : disk.subDisks) console.say("    " + typedPathOf(file.path));
     }
     if (unfit.failed()) {
-        std::string why = nlMsgText(QzcRCMap::ccMap(unfit), machine.vssCaption, machine.guidName);
+        std::string why = nlMsgText(QzcRCMap::ccMap(unfit), machine.vssCaption,
+                                    unfit == rc::isReplica ? machine.guidName : std::u16string());
         while (why.ends_with('\n')) why.pop_back();
         console.say("  It can't be backed up: " +
                     why.substr(why.find(' ') + 1));  // without the message's number

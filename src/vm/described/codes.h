@@ -38,5 +38,6 @@ inline constexpr Rc diskAbove2TB{7138};
 inline constexpr Rc nameNotAllowed{7139};
 inline constexpr Rc neverBackedUp{7141};
 inline constexpr Rc hostNotReached{7143};
+inline constexpr Rc behindLink{7145};           // its folder, or the one with its disks
 }  // namespace zar::rc
 // clang-format on

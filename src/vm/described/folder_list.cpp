@@ -1,5 +1,7 @@
 #include "vm/described/folder_list.h"
 
+#include <algorithm>
+
 #include "base/messages/messages.h"
 #include "platform/names/path_map.h"
 #include "platform/system_info.h"
@@ -45,6 +47,22 @@ std::unique_ptr<vmEntry> entryOf(WMIVM record) {
     return entry;
 }
 
+// Who asks for it hears why it can't be backed up; nobody else does. It may have disks that can be read.
+void addUnread(const UnreadMachine& unread, VmList& machines) {
+    const auto listed = std::ranges::find_if(machines, [&](const std::unique_ptr<vmEntry>& entry) {
+        return entry->extras.get<WMIVM>().ConfigDir == unread.folder;
+    });
+    if (listed != machines.end()) {
+        (*listed)->vmFinalRCInternal = unread.why;
+        return;
+    }
+    WMIVM record;
+    record.vssCaption = nameOfMachineIn(unread.folder);
+    record.ConfigDir = unread.folder;
+    record.FatalErrors = unread.why;
+    if (std::unique_ptr<vmEntry> entry = entryOf(std::move(record))) machines.push_back(std::move(entry));
+}
+
 }  // namespace
 
 FolderHosts::FolderHosts() {
@@ -70,6 +88,7 @@ Rc FolderHosts::list(const clientOptions&, VmList& machines) {
     for (const auto& record : records)
         if (std::unique_ptr<vmEntry> entry = entryOf(std::move(*record)))
             machines.push_back(std::move(entry));
+    for (const UnreadMachine& unread : unreadMachines()) addUnread(unread, machines);
     return {};
 }
 

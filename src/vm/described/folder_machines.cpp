@@ -19,6 +19,7 @@
 #include "platform/text/text.h"
 #include "platform/text/xml.h"
 #include "reduction/digest.h"
+#include "vm/described/codes.h"
 
 namespace zar {
 namespace {
@@ -42,16 +43,21 @@ std::u16string joined(std::u16string_view folder, std::u16string_view name) {
 }
 
 // Names of the folder, in their order; a folder that is missing has none.
-std::vector<std::u16string> namesIn(const std::u16string& folder, bool folders, DWORD* error = nullptr) {
+std::vector<std::u16string> namesIn(const std::u16string& folder, bool folders) {
     std::vector<std::u16string> names;
     DirectoryReader reader;
-    DWORD code = reader.open(folder);
-    for (DirectoryEntry entry; code == 0 && reader.next(entry);)
+    if (reader.open(folder)) return names;
+    for (DirectoryEntry entry; reader.next(entry);)
         if (((entry.attributes & FILE_ATTRIBUTE_DIRECTORY) != 0) == folders) names.push_back(entry.name);
-    if (code == 0) code = reader.error();
-    if (error) *error = code;
     std::ranges::sort(names);
     return names;
+}
+
+DWORD tryToRead(const std::u16string& folder) {
+    DirectoryReader reader;
+    DWORD error = reader.open(folder);
+    for (DirectoryEntry entry; error == 0 && reader.next(entry);) continue;
+    return error ? error : reader.error();
 }
 
 std::u16string subfolder(const std::vector<std::u16string>& names, const std::u16string& folder,
@@ -112,6 +118,11 @@ void findConfiguration(const std::u16string& folder, FolderMachine& machine) {
 
 }  // namespace
 
+std::u16string nameOfMachineIn(std::u16string_view folder) {
+    const std::string typed = typedPathOf(folder);
+    return toUtf16(typed.substr(typed.rfind('/') + 1));
+}
+
 bool readFolderMachine(const std::u16string& folder, FolderMachine& machine) {
     const std::vector<std::u16string> folders = namesIn(folder, true);
     std::vector<std::u16string> disks, older;
@@ -125,8 +136,7 @@ bool readFolderMachine(const std::u16string& folder, FolderMachine& machine) {
     }
     if (disks.empty()) return false;
     machine.folder = folder;
-    const std::string typed = typedPathOf(folder);  // has the letters that people see
-    machine.name = toUtf16(typed.substr(typed.rfind('/') + 1));
+    machine.name = nameOfMachineIn(folder);
     if (const std::u16string place = subfolder(folders, folder, configurationFolder); !place.empty())
         findConfiguration(place, machine);
     if (machine.id.empty()) machine.id = identifierOf(folder);
@@ -163,22 +173,26 @@ std::vector<FolderMachine> readFolderMachines() {
 
 std::vector<UnreadFolder> unreadMachineFolders() {
     std::vector<UnreadFolder> unread;
-    const auto look = [&unread](const std::u16string& folder) {
-        DWORD error = 0;
-        std::vector<std::u16string> names = namesIn(folder, true, &error);
-        if (error) unread.push_back({folder, psGetErrorText(error)});
-        return names;
-    };
+    for (const std::u16string& folder : machineFolders())
+        if (const DWORD error = tryToRead(folder)) unread.push_back({folder, psGetErrorText(error)});
+    return unread;
+}
+
+std::vector<UnreadMachine> unreadMachines() {
+    std::vector<UnreadMachine> unread;
     for (const std::u16string& folder : machineFolders()) {
-        for (const std::u16string& name : look(folder)) {
+        for (const std::u16string& name : namesIn(folder, true)) {
             if (name.starts_with(unfinishedMachine)) continue;
             const std::u16string machine = joined(folder, name);
-            if (const std::u16string disks = subfolder(look(machine), machine, diskFolder); !disks.empty())
-                static_cast<void>(look(disks));
+            const std::u16string disks = subfolder(namesIn(machine, true), machine, diskFolder);
+            if (const DWORD error = tryToRead(disks.empty() ? machine : disks))
+                unread.push_back({machine, TransWin32RC(error, u"unreadMachines()")});
+            else if (disks.empty() && !subfolder(namesIn(machine, false), machine, diskFolder).empty())
+                unread.push_back({machine, rc::behindLink});
         }
         for (const std::u16string& name : namesIn(folder, false))
             if (FolderMachine machine; readFolderMachine(joined(folder, name), machine))
-                unread.push_back({machine.folder, u"It is a link. Name the folder that it leads to."});
+                unread.push_back({machine.folder, rc::behindLink});
     }
     return unread;
 }

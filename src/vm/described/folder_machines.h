@@ -34,11 +34,18 @@ std::vector<std::u16string> machineFolders();
 std::vector<FolderMachine> readFolderMachines();  // by name
 // Any folder; false when it holds no disks.
 bool readFolderMachine(const std::u16string& folder, FolderMachine& machine);
-// Those that are missing or can't be read, and machines there that nobody can look into, with the reason.
+std::u16string nameOfMachineIn(std::u16string_view folder);  // as people see it
+// Those that are missing or can't be read, with the reason.
 struct UnreadFolder {
     std::u16string folder, why;
 };
 std::vector<UnreadFolder> unreadMachineFolders();
+// What lies in the others and may be a machine, but can't be looked into.
+struct UnreadMachine {
+    std::u16string folder;
+    Rc why;
+};
+std::vector<UnreadMachine> unreadMachines();
 
 // The configuration that our host writes for a machine which has none, or other numbers than it had. Its
 // disks are named from the file's place. The machine's name is that of its folder, whatever stands there.
