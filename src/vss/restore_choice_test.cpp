@@ -12,6 +12,7 @@ VssCandidate backup(std::u16string path, int month, int day, std::u16string plac
     one.backup.component.componentFullPath = path;
     one.backup.component.componentName = path.substr(path.rfind(u'\\') + 1);
     one.backup.component.backupTime = dsDate(2026, month, day);
+    one.backup.id = month * 100u + day;  // as the server numbers them
     one.places = {std::move(place)};
     one.isThere = isThere;
     return one;
