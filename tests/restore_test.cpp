@@ -369,7 +369,7 @@ TEST_F(Restore, bringsFilesToALaterMoment) {
     restoreObj restObj(session, RestoreMode::restore, {});
     EXPECT_EQ(rpPitReconcileAfterImage(
                   restObj, {},
-                  {.source = source, .destination = destination, .taken = ofImage, .to = dateGetCurrent()}),
+                  {.source = source, .destination = destination, .image = {ofImage}, .to = dateGetCurrent()}),
               Rc())
         << engine.shown();
     EXPECT_EQ(names("image/data"), "changed kept mine new new/h ");
