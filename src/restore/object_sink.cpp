@@ -35,7 +35,7 @@ void ObjectSink::begin(const restListEntry& entry, Secret ownKey, Keep keep) {
     keeps_ = keep == Keep::inMemory && !place_;
     transformer_.begin(std::move(ownKey), keeps_ ? Expansion::later : Expansion::now);
     hasDigest_ = false;
-    sha1_.reset();
+    expected_.reset();
     serverMd5_ = {};
 }
 
@@ -74,8 +74,8 @@ Rc ObjectSink::partBegins() {
 Rc ObjectSink::write(ByteView bytes) {
     if (bytes.empty()) return {};
     if (keeps_) return keep(bytes);
-    if (sha1_ && inChunk_)
-        if (const Rc rc = sha1_->DigestData(bytes); rc.failed()) return rc;
+    if (expected_ && inChunk_)
+        if (const Rc rc = hash_.add(bytes); rc.failed()) return rc;
     if (inChunk_) md5_.add(bytes);
     if (!open_)
         if (const Rc rc = open(); rc.failed()) return rc;
@@ -128,20 +128,20 @@ Rc ObjectSink::chunkBegins(const verb::DistDedupChunk& chunk) {
         if (const Rc rc = md5_.begin(); rc.failed()) return rc;
     if (!testFlag(TEST_VERIFYSHAONRESTORE)) return {};
     if (const Rc rc = endChunk(); rc.failed()) return rc;
-    Sha1Value& expected = sha1Expected_.emplace();
+    ChunkDigest& expected = expected_.emplace();
     if (chunk.SHAvalue.size() != expected.size()) return rc::outOfSequence;
     std::ranges::copy(chunk.SHAvalue, expected.begin());
-    return sha1_.emplace(DigestType::sha1).DigestInit();
+    return hash_.begin(chunk.version >= verb::withSha256 ? DigestType::sha256 : DigestType::sha1);
 }
 
 // The digest of a single chunk is for finding faults: it only goes to the trace.
 Rc ObjectSink::endChunk() {
-    if (!sha1_) return {};
-    Sha1Value value;
-    const Rc rc = sha1_->DigestFinal(value);
-    sha1_.reset();
-    if (rc.ok() && value != *sha1Expected_)
+    if (!expected_) return {};
+    ChunkDigest value;
+    const Rc rc = hash_.end(value);
+    if (rc.ok() && value != *expected_)
         ZAR_TRACE(TR_DEDUP, "SHA1: Failed to compare SHA1 digest on current chunk\n");
+    expected_.reset();
     return rc;
 }
 

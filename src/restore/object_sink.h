@@ -20,6 +20,7 @@
 #include "base/rc.h"
 #include "base/secret.h"
 #include "base/text/bytes.h"
+#include "reduction/dedup/chunking.h"
 #include "reduction/digest.h"
 #include "restore/data_transformer.h"
 #include "restore/digest_behind.h"
@@ -83,9 +84,9 @@ private:
 
     bool inChunk_ = false;
     bool hasDigest_ = false;
-    DigestBehind md5_;                       // of all chunks
-    std::optional<Sha1Value> sha1Expected_;  // for the trace: of the chunk at hand
-    std::optional<Digest> sha1_;
+    DigestBehind md5_;                     // of all chunks
+    std::optional<ChunkDigest> expected_;  // for the trace: of the chunk at hand
+    ChunkHash hash_;
     Md5Value serverMd5_{};
 };
 

@@ -37,10 +37,13 @@ struct FoundObject {
     bool leader = false;
 };
 
-inline ChunkId chunkOf(std::string_view content) {
-    ChunkId chunk{{}, static_cast<std::uint32_t>(content.size())};
+inline ChunkId chunkOf(std::string_view content, DigestType type = DigestType::sha256) {
+    ChunkId chunk{{}, static_cast<std::uint32_t>(content.size()), type};
     const ByteView bytes(reinterpret_cast<const std::uint8_t*>(content.data()), content.size());
-    EXPECT_EQ(digestOf(DigestType::sha1, bytes, chunk.digest), Rc());
+    ChunkHash hash;
+    EXPECT_EQ(hash.begin(type), Rc());
+    EXPECT_EQ(hash.add(bytes), Rc());
+    EXPECT_EQ(hash.end(chunk.digest), Rc());
     return chunk;
 }
 
@@ -151,6 +154,7 @@ public:
     // Of the object that was inserted last. Without data only its name travels.
     Rc chunk(const ChunkId& name, std::optional<std::string_view> data = {}, bool compressed = false) {
         verb::DistDedupChunk mark;
+        if (name.type == DigestType::sha256) mark.version = verb::withSha256;
         mark.chunkLength = name.size;
         mark.SHAvalue = name.digest;
         mark.sendData = data.has_value();

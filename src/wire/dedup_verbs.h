@@ -27,6 +27,9 @@ struct DedupParmsQryResp {
     static constexpr std::uint32_t code = 0x4500;
     static constexpr std::size_t fixedPart = 45;
 
+    // Bits of HashAlgorithms.
+    static constexpr std::uint8_t sha1 = 1, sha256 = 0x80;
+
     std::uint8_t version = 2, distDedup = 0, HashAlgorithms = 0;
     std::uint64_t rabinMask = 0;
     std::uint32_t minFileSize = 0, minChunkSize = 0, maxChunkSize = 0;
@@ -60,6 +63,10 @@ struct DedupParmsQryResp {
         }
     }
 };
+
+// The version of a verb that names a chunk by a digest cut from a SHA-256, where both ends know that; else it
+// is a SHA-1.
+inline constexpr std::uint8_t withSha256 = 2;
 
 struct DedupChunkQry {
     static constexpr std::uint32_t code = 0x4600;

@@ -23,6 +23,7 @@ ChunkReader::ChunkReader(const PackingRules& rules, PackingTools& tools, const T
     : source_(source),
       tools_(tools),
       sizes_(rules.chunks->of(item.attrib.fileSize)),
+      digestType_(rules.chunks->digest),
       crew_(crew),
       marker_(rules.marker),
       rc_(md5_.DigestInit()) {
@@ -156,9 +157,10 @@ Rc ChunkReader::digest(Block& block) {
     const InstrInterval timed(InstrCategory::dedupDigest);
     ByteView left = block.bytes;
     for (ChunkId& chunk : block.chunks) {
-        Rc rc = sha1_.DigestInit();
-        if (rc.ok()) rc = sha1_.DigestData(left.first(chunk.size));
-        if (rc.ok()) rc = sha1_.DigestFinal(chunk.digest);
+        chunk.type = digestType_;
+        Rc rc = hash_.begin(chunk.type);
+        if (rc.ok()) rc = hash_.add(left.first(chunk.size));
+        if (rc.ok()) rc = hash_.end(chunk.digest);
         if (rc.failed()) return rc;
         left = left.subspan(chunk.size);
     }

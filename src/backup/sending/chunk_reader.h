@@ -72,6 +72,7 @@ private:
     ObjectSource& source_;
     PackingTools& tools_;
     const ChunkSizes& sizes_;
+    const DigestType digestType_;
     Crew* const crew_;
     std::size_t areaSize_;
     std::vector<Block> blocks_;  // in turn
@@ -81,8 +82,8 @@ private:
     ByteView carried_;  // was read for the block before
     bool begun_ = false, partBegins_ = false, inData_ = false, sourceEnded_ = false;
 
-    Digest sha1_{DigestType::sha1};  // of each chunk
-    Digest md5_{DigestType::md5};    // of all
+    ChunkHash hash_;               // of each chunk
+    Digest md5_{DigestType::md5};  // of all
 
     std::mutex mutex_;
     std::condition_variable changed_;

@@ -8,6 +8,7 @@
 #include "session/transport/comm_object.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
+#include "wire/dedup_verbs.h"
 
 namespace zar {
 namespace {
@@ -21,8 +22,13 @@ ChunkTiers tiersOf(const SessionAttributes& attr) {
     ChunkTiers tiers{sizesOf(attr.dedupTier1), sizesOf(attr.dedupTier2), sizesOf(attr.dedupTier3)};
     if (attr.dedupTier2FileSize != 0) tiers.tier2From = std::uint64_t{attr.dedupTier2FileSize} << megabyte;
     if (attr.dedupTier3FileSize != 0) tiers.tier3From = std::uint64_t{attr.dedupTier3FileSize} << megabyte;
+    if (!(attr.dedupParameter & verb::DedupParmsQryResp::sha256)) tiers.digest = DigestType::sha1;
     if (attr.dedupTier2FileSize == 0) tiers.tier2 = tiers.tier3 = tiers.tier1;
     return tiers;
+}
+
+ChunkName nameOf(const ChunkId& chunk) {
+    return {chunk.digest, chunk.size, chunk.type == DigestType::sha256};
 }
 
 // All questions are on their way before the first answer is read.
@@ -33,14 +39,11 @@ Rc askServer(SessionObject& session, std::u16string_view storagePool, std::span<
     for (std::size_t begin = 0; begin < chunks.size(); begin += atOnce) {
         const std::size_t end = std::min(begin + atOnce, chunks.size());
         for (std::size_t i = begin; i < end; ++i)
-            if (const Rc rc = cuDedupChunkQry(session, {chunks[i].digest, chunks[i].size}, storagePool);
-                rc.failed())
+            if (const Rc rc = cuDedupChunkQry(session, nameOf(chunks[i]), storagePool); rc.failed())
                 return rc;
         for (std::size_t i = begin; i < end; ++i) {
             bool has = false;
-            if (const Rc rc = cuGetDedupChunkQryResp(session, {chunks[i].digest, chunks[i].size}, has);
-                rc.failed())
-                return rc;
+            if (const Rc rc = cuGetDedupChunkQryResp(session, nameOf(chunks[i]), has); rc.failed()) return rc;
             found[i] = has;
         }
     }

@@ -104,7 +104,8 @@ Rc SentVerbs::sendChunk(std::size_t index, const ChunkId& chunk, bool compressed
     chunkBytes_ += chunk.size;
     if (wanted) newBytes_ += chunk.size;
     way_.dedup->sent(storagePool_, chunk);
-    return cuDistDedupChunk(*way_.session, {chunk.digest, chunk.size}, compressed && wanted, wanted, !wanted);
+    return cuDistDedupChunk(*way_.session, {chunk.digest, chunk.size, chunk.type == DigestType::sha256},
+                            compressed && wanted, wanted, !wanted);
 }
 
 Rc SentVerbs::endChunks(const Md5Value& digest) {

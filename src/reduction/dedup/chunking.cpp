@@ -54,6 +54,18 @@ bool passLanes(ByteView data, std::size_t at, std::uint64_t mask, std::uint64_t&
 
 }  // namespace
 
+Rc ChunkHash::begin(DigestType type) {
+    if (type != type_) hash_ = Digest(type_ = type);
+    return hash_.DigestInit();
+}
+
+Rc ChunkHash::end(ChunkDigest& digest) {
+    Sha256Value whole;
+    const Rc rc = hash_.DigestFinal(whole);
+    if (rc.ok()) std::copy_n(whole.begin(), digest.size(), digest.begin());
+    return rc;
+}
+
 bool ChunkSizes::sound() const {
     constexpr std::uint32_t largest = 64 << 20;
     return minimum < maximum && maximum > windowSize && maximum <= largest && std::has_single_bit(mask + 1);

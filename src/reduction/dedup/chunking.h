@@ -22,10 +22,27 @@ struct ChunkSizes {
     bool sound() const;
 };
 
+// As many bytes as verbs and records have room for, of a SHA-1 or cut from a SHA-256.
+using ChunkDigest = Sha1Value;
+
+// Makes the digests of chunks. Two files can be made to have the same SHA-1: only older programs get it, and
+// what they have sent is proven by it.
+class ChunkHash {
+public:
+    Rc begin(DigestType type);
+    Rc add(ByteView data) { return hash_.DigestData(data); }
+    Rc end(ChunkDigest& digest);
+
+private:
+    DigestType type_ = DigestType::sha256;
+    Digest hash_{type_};
+};
+
 // By the size of the file. Larger ones may have larger chunks.
 struct ChunkTiers {
     ChunkSizes tier1, tier2, tier3;
     std::uint64_t tier2From = ~std::uint64_t{0}, tier3From = ~std::uint64_t{0};  // bytes
+    DigestType digest = DigestType::sha256;  // of the chunks, as the server knows them
 
     const ChunkSizes& of(std::uint64_t fileSize) const;
     bool sound() const { return tier1.sound() && tier2.sound() && tier3.sound(); }
@@ -33,8 +50,9 @@ struct ChunkTiers {
 
 // Chunks of the same name are the same.
 struct ChunkId {
-    Sha1Value digest{};
+    ChunkDigest digest{};
     std::uint32_t size = 0;
+    DigestType type = DigestType::sha256;  // of the digest
     friend auto operator<=>(const ChunkId&, const ChunkId&) = default;
 };
 

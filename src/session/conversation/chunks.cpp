@@ -12,6 +12,7 @@ namespace zar {
 
 Rc cuDedupChunkQry(SessionObject& session, const ChunkName& chunk, std::u16string_view storagePool) {
     verb::DedupChunkQry query;
+    if (chunk.isSha256) query.version = verb::withSha256;
     query.chunkLength = chunk.length;
     query.SHAvalue = chunk.digest;
     query.storagePoolName = storagePool;
@@ -33,6 +34,7 @@ Rc cuDistDedupChunk(SessionObject& session, const ChunkName& chunk, bool compres
                     bool found) {
     if (!sessTestFuncMap(session, ServerFunction::version6_2)) return rc::commEnded;
     verb::DistDedupChunk mark;
+    if (chunk.isSha256) mark.version = verb::withSha256;
     mark.chunkLength = chunk.length;
     mark.SHAvalue = chunk.digest;
     mark.compressed = compressed;

@@ -15,6 +15,7 @@ class SessionObject;
 struct ChunkName {
     ByteView digest;
     std::uint32_t length = 0;
+    bool isSha256 = false;
 };
 
 Rc cuDedupChunkQry(SessionObject& session, const ChunkName& chunk, std::u16string_view storagePool);

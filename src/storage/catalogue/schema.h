@@ -353,6 +353,13 @@ CREATE VIEW removedObjects AS
         0 AS plain, r.endNumber AS endNumber
     FROM removedLater r CROSS JOIN directories d ON d.id = r.directory;
 )",
+
+    // 26. How the digests of pieces were made: a DigestType. Large ones with SHA-1 are found by their
+    // size, too.
+    R"(
+ALTER TABLE pieces ADD COLUMN digestType INTEGER NOT NULL DEFAULT 2;
+CREATE INDEX olderPieces ON pieces(size) WHERE digestType = 2 AND size >= 65536;
+)",
 };
 constexpr std::int64_t top = std::size(ladder);
 

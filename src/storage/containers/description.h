@@ -106,7 +106,10 @@ void pieceFacts(Facts& facts, Piece& piece, Digest& digest) {
     facts(piece.node);
     facts(digest);
     facts(piece.chunk.size);
-    facts(piece.compressed);
+    unsigned form = (piece.compressed ? 1 : 0) + (piece.chunk.type == DigestType::sha256 ? 2 : 0);
+    facts(form);
+    piece.compressed = (form & 1) != 0;
+    piece.chunk.type = (form & 2) != 0 ? DigestType::sha256 : DigestType::sha1;
     facts(piece.stream.container);
     facts(piece.stream.start);
     facts(piece.stream.length);

@@ -165,7 +165,8 @@ protected:
               "deletion > 0 FROM fileSpaces WHERE node IS "
               "NOT NULL ORDER BY id",
               "SELECT leader, member, type FROM members ORDER BY leader, member",
-              "SELECT id, node, hex(digest), size, compressed, uses, damaged FROM pieces ORDER BY id",
+              "SELECT id, node, hex(digest), size, compressed, uses, damaged, digestType FROM pieces ORDER "
+              "BY id",
               "SELECT number, name FROM classes ORDER BY number", "SELECT * FROM accessRules ORDER BY number",
               "SELECT version, hex(description), lastDay, held FROM archives ORDER BY version"}) {
             SqlRows rows = sql.query(question);

@@ -272,8 +272,8 @@ Rc PartReader::readPiece(Piece& piece, std::uint64_t at, std::span<std::uint8_t>
             one.bytes.assign(all.begin(), all.end());
         else if (const Rc rc = expandChunk(all, stored.chunk.size, one.bytes); rc.failed())
             return rc;
-        Sha1Value digest;
-        if (digestOf(DigestType::sha1, one.bytes, digest).failed() || digest != stored.chunk.digest) {
+        ChunkProof proof;
+        if (!(proof.begin(stored.chunk, false).ok() && proof.add(one.bytes).ok() && proof.end().ok())) {
             badPiece_ = stored.id;
             return rc::crcMismatch;
         }

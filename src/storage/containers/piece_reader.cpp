@@ -94,4 +94,33 @@ bool PieceReader::read(Piece& piece, std::uint64_t bytesBehind) {
            (proof_.begin(piece.stored.chunk, false).ok() && proof_.add(room).ok() && proof_.end().ok());
 }
 
+Rc knowsChunk(const ContainerStore& store, SqlDatabase& sql, std::int64_t node, const ChunkId& chunk,
+              bool& knows) {
+    if (const Rc rc = hasPiece(sql, node, chunk, knows);
+        rc.failed() || knows || chunk.type == DigestType::sha1)
+        return rc;
+    std::vector<std::uint64_t> older;  // few chunks have the same size
+    SqlRows rows = sql.query(
+        "SELECT id FROM pieces WHERE digestType = 2 AND size >= 65536 AND size = ? AND node = ? "
+        "AND damaged = 0 LIMIT 4",
+        chunk.size, node);
+    while (rows.next()) older.push_back(rows.number<std::uint64_t>(0));
+    if (rows.result().failed() || older.empty()) return rows.result();
+    PieceReader reader(store);
+    const std::size_t count = older.size();
+    reader.expect(std::move(older));
+    ChunkProof proof;
+    for (std::size_t i = 0; i < count && !knows; ++i) {
+        const PieceReader::Piece* const piece = reader.take(sql, i);
+        if (!piece || !piece->sound || proof.begin(chunk, piece->stored.compressed).failed() ||
+            proof.add(reader.bytesOf(*piece)).failed() || proof.end().failed())
+            continue;
+        const Rc rc = sql.run("UPDATE pieces SET digest = ?, digestType = ? WHERE id = ? AND damaged = 0",
+                              ByteView(chunk.digest), chunk.type, piece->stored.id);
+        if (rc.failed()) return rc;
+        knows = sql.changes() != 0;
+    }
+    return {};
+}
+
 }  // namespace zar

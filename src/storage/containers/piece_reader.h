@@ -45,4 +45,9 @@ private:
     bool isRefused_ = false;
 };
 
+// Whether a chunk need not be sent. A large one that an older program has sent is known by its data: it gets
+// the digest by which it is asked for.
+Rc knowsChunk(const ContainerStore& store, SqlDatabase& sql, std::int64_t node, const ChunkId& chunk,
+              bool& knows);
+
 }  // namespace zar

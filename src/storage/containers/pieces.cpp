@@ -46,7 +46,9 @@ Rc piecesOf(SqlDatabase& sql, std::uint64_t version, std::vector<std::uint64_t>&
 
 Rc findPiece(SqlDatabase& sql, std::uint64_t id, StoredPiece& piece) {
     SqlRows row = sql.query(
-        "SELECT node, digest, size, compressed, container, start, taken, crc FROM pieces WHERE id = ?", id);
+        "SELECT node, digest, size, compressed, container, start, taken, crc, digestType FROM pieces WHERE "
+        "id = ?",
+        id);
     if (!row.next()) return row.result().failed() ? row.result() : rc::notFound;
     const ByteView digest = row.bytes(1);
     if (digest.size() != piece.chunk.digest.size()) return rc::dbCorrupt;
@@ -54,6 +56,7 @@ Rc findPiece(SqlDatabase& sql, std::uint64_t id, StoredPiece& piece) {
     piece.node = row.number(0);
     std::ranges::copy(digest, piece.chunk.digest.begin());
     piece.chunk.size = row.number<std::uint32_t>(2);
+    piece.chunk.type = row.number<DigestType>(8);
     const auto form = row.number<PieceForm>(3);
     piece.compressed = form == PieceForm::compressed;
     piece.stream = {row.number<std::uint32_t>(4), row.number<std::uint64_t>(5),
@@ -65,13 +68,13 @@ Rc findPiece(SqlDatabase& sql, std::uint64_t id, StoredPiece& piece) {
 // See step 15 of the ladder.
 Rc keepPiece(SqlDatabase& sql, const StoredPiece& piece, std::int64_t uses, bool damaged) {
     const StoredStream& stream = piece.stream;
-    return sql.run("INSERT OR REPLACE INTO pieces VALUES(?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)", piece.id,
+    return sql.run("INSERT OR REPLACE INTO pieces VALUES(?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)", piece.id,
                    piece.node, ByteView(piece.chunk.digest), piece.chunk.size,
                    piece.compressed    ? PieceForm::compressed
                    : stream.plain != 0 ? PieceForm::packed
                                        : PieceForm::asItIs,
                    stream.container, stream.start, piece.hasChecksum() ? stream.length : 0,
-                   piece.hasChecksum() ? stream.crc : 0, uses, damaged);
+                   piece.hasChecksum() ? stream.crc : 0, uses, damaged, piece.chunk.type);
 }
 
 Rc hasPiece(SqlDatabase& sql, std::int64_t node, const ChunkId& chunk, bool& has) {
@@ -123,12 +126,12 @@ Rc ChunkProof::begin(const ChunkId& chunk, bool compressed) {
     expanding_ = compressed;
     if (compressed && !expander_) expander_.emplace();
     if (compressed) expander_->init();
-    return digest_.DigestInit();
+    return hash_.begin(chunk.type);
 }
 
 Rc ChunkProof::take(ByteView plain) {
     size_ += plain.size();
-    return size_ <= chunk_.size ? digest_.DigestData(plain) : rc::crcMismatch;
+    return size_ <= chunk_.size ? hash_.add(plain) : rc::crcMismatch;
 }
 
 Rc ChunkProof::add(ByteView bytes) {
@@ -146,15 +149,15 @@ Rc ChunkProof::expand(ByteView bytes, CmStatus until) {
 }
 
 Rc ChunkProof::end() {
-    Sha1Value digest;
+    ChunkDigest digest;
     const Rc rc = end(digest);
     return rc.ok() && digest != chunk_.digest ? rc::crcMismatch : rc;
 }
 
-Rc ChunkProof::end(Sha1Value& digest) {
+Rc ChunkProof::end(ChunkDigest& digest) {
     if (expanding_)
         if (const Rc rc = expand({}, CmStatus::finished); rc.failed()) return rc;
-    if (const Rc rc = digest_.DigestFinal(digest); rc.failed()) return rc;
+    if (const Rc rc = hash_.end(digest); rc.failed()) return rc;
     return size_ == chunk_.size ? rc::success : rc::crcMismatch;
 }
 

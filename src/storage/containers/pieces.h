@@ -15,7 +15,6 @@
 #include "base/rc.h"
 #include "base/threads/blocks_behind.h"
 #include "reduction/dedup/chunking.h"
-#include "reduction/digest.h"
 #include "reduction/lzw.h"
 #include "storage/catalogue/catalogue.h"
 
@@ -79,7 +78,7 @@ public:
     // rc::crcMismatch for others, and for a compressed stream that is none.
     Rc end();
     // The same for a chunk whose digest is to be found.
-    Rc end(Sha1Value& digest);
+    Rc end(ChunkDigest& digest);
 
 private:
     Rc take(ByteView plain);
@@ -87,7 +86,7 @@ private:
 
     ChunkId chunk_;
     std::uint64_t size_ = 0;
-    Digest digest_{DigestType::sha1};
+    ChunkHash hash_;
     std::optional<cmExpandObj> expander_;
     bool expanding_ = false;
     std::vector<std::uint8_t> room_;

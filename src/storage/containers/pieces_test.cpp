@@ -35,9 +35,10 @@ protected:
         for (const std::string& content : chunks) EXPECT_EQ(chunk(chunkOf(content), content, how), Rc());
         return client.end();
     }
-    bool isKnown(StorageTestClient& asker, std::string_view content) {
-        const ChunkId name = chunkOf(content);
+    bool isKnown(StorageTestClient& asker, std::string_view content, DigestType type = DigestType::sha256) {
+        const ChunkId name = chunkOf(content, type);
         verb::DedupChunkQry question;
+        if (type == DigestType::sha256) question.version = verb::withSha256;
         question.chunkLength = name.size;
         question.SHAvalue = name.digest;
         Received<verb::DedupChunkQryResp> answer;
@@ -156,6 +157,52 @@ TEST_F(Pieces, belongToOneNode) {
     ASSERT_EQ(other.insert(theirs, u"\\", u"f", "head"), Rc());
     ASSERT_EQ(other.chunk(chunkOf("secret")), Rc());
     EXPECT_EQ(other.end(), 254);
+}
+
+// A file of an older client, whose digest at the end is that of `content`.
+TEST_F(Pieces, ofOlderClientsStayKnownToAll) {
+    const auto storeOld = [&](std::u16string_view name, std::string_view sent, Travels how,
+                              std::string_view content) {
+        EXPECT_EQ(client.begin(), Rc());
+        EXPECT_EQ(client.insert(fs, u"\\", name, "head"), Rc());
+        EXPECT_EQ(chunk(chunkOf(sent, DigestType::sha1), sent, how), Rc());
+        Md5Value digest;
+        EXPECT_EQ(digestOf(DigestType::md5,
+                           {reinterpret_cast<const std::uint8_t*>(content.data()), content.size()}, digest),
+                  Rc());
+        verb::EndDataStream end;
+        end.MD5Value = digest;
+        EXPECT_EQ(send(client.line, end), Rc());
+        return client.end();
+    };
+    const std::string a(100'000, 'a'), b(100'000, 'b');
+    EXPECT_EQ(storeOld(u"one", a, Travels::whole, a), 0);
+    EXPECT_EQ(storeOld(u"two", a, Travels::byName, a), 0);
+    EXPECT_EQ(contentOf(u"two"), "head" + a);
+
+    // As large, but not the same.
+    EXPECT_FALSE(isKnown(client, b));
+    EXPECT_TRUE(isKnown(client, a, DigestType::sha1));
+    EXPECT_TRUE(isKnown(client, a));
+    EXPECT_EQ(store(u"new", {a}, Travels::byName), 0);
+    EXPECT_EQ(count("SELECT count(*) FROM pieces"), 1);
+    EXPECT_EQ(contentOf(u"new"), "head" + a);
+    EXPECT_EQ(contentOf(u"one"), "head" + a);
+
+    // One whose chunk had the same SHA-1 as another is found as long as it is there.
+    StoreCheck sound;
+    EXPECT_EQ(server.server().check(sound), Rc());
+    EXPECT_EQ(sound.damages, 0u);
+    EXPECT_EQ(storeOld(u"other", b, Travels::whole, b), 0);
+    EXPECT_EQ(storeOld(u"lost", b, Travels::byName, a), 0);
+    for (int i = 0; i < 2; ++i) {
+        StoreCheck check;
+        std::u16string damaged;
+        check.damaged = [&](const DamagedObject& object) { damaged += object.name; };
+        EXPECT_EQ(server.server().check(check), Rc());
+        EXPECT_EQ(damaged, u"\\lost");
+    }
+    EXPECT_EQ(store(u"lost", {a}), 0);
 }
 
 // Restores come in parts of some size, over several sessions.

@@ -12,9 +12,13 @@
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "restore/codes.h"
+#include "storage/catalogue/packed_bytes.h"
 #include "storage/containers/container_file.h"
+#include "storage/containers/piece_reader.h"
 #include "storage/containers/stored_places.h"
 #include "storage/object_store.h"
+#include "wire/data_verbs.h"
+#include "wire/verb_reader.h"
 
 namespace zar {
 namespace {
@@ -44,6 +48,7 @@ public:
         if (rc.ok()) rc = rows.result();
         for (std::size_t i = 0; i < containers.size() && rc.ok(); ++i) rc = checkContainer(containers[i]);
         if (rc.ok()) rc = reportUsers();
+        if (rc.ok() && !check_.quick) rc = compareDigests();
         if (rc.ok()) rc = checkDeltas();
         for (auto id = soundAgain_.begin(); rc.ok() && id != soundAgain_.end(); ++id)
             rc = catalogue_.forgetDamage(*id);
@@ -141,6 +146,89 @@ private:
         return rc;
     }
 
+    // --- Files in pieces have a digest that their client has made of the whole ---
+
+    // Each is compared once, and the damaged ones again: later its pieces tell that they are what they were.
+    Rc compareDigests() {
+        Rc rc;
+        const auto fact = [&](const char* name) {
+            return sql_.value(rc, "SELECT value FROM facts WHERE name = ?", std::string_view(name))
+                .value_or(0);
+        };
+        const std::int64_t first = fact("firstToCompare"), end = fact("nextVersion");
+        std::vector<PlacedStream> versions;
+        for (std::uint64_t last = 0; rc.ok(); last = versions.back().id) {
+            versions.clear();
+            SqlRows rows = sql_.query(
+                "SELECT id, container, start, length, crc FROM versions WHERE id > ? AND id < ? "
+                "AND flags & ? AND (id >= ? OR flags & ?) ORDER BY id LIMIT 256",
+                last, end, StoredVersion::hasPieces, first, StoredVersion::isDamaged);
+            while (rows.next())
+                versions.push_back({rows.number<std::uint64_t>(0),
+                                    {rows.number<std::uint32_t>(1), rows.number<std::uint64_t>(2),
+                                     rows.number<std::uint64_t>(3), rows.number<std::uint32_t>(4)}});
+            rc = rows.result();
+            if (versions.empty()) break;
+            for (std::size_t i = 0; i < versions.size() && rc.ok(); ++i) rc = compareDigest(versions[i]);
+        }
+        return rc.ok() && sql_.canWrite()
+                   ? sql_.run("INSERT OR REPLACE INTO facts VALUES('firstToCompare', ?)", end)
+                   : rc;
+    }
+
+    // What can't be read was reported before.
+    Rc compareDigest(const PlacedStream& version) {
+        Md5Value expected;
+        std::vector<std::uint64_t> pieces;
+        if (damaged_.contains(version.id) || !findDigest(version.stream, expected) ||
+            piecesOf(sql_, version.id, pieces).failed())
+            return {};
+        const std::size_t count = pieces.size();
+        pieces_.begin();
+        pieces_.expect(std::move(pieces));
+        Digest md5(DigestType::md5);
+        Rc rc = md5.DigestInit();
+        std::vector<std::uint8_t> plain;
+        for (std::size_t i = 0; i < count && rc.ok(); ++i) {
+            if (threadStopRequested() ||
+                (check_.progress && !check_.progress(check_.bytes, std::max(all_, check_.bytes))))
+                return rc::abortedByUser;
+            const PieceReader::Piece* const piece = pieces_.take(sql_, i);
+            if (pieces_.isRefused()) return rc::tooManyOpen;
+            if (!piece || !piece->sound) return {};
+            ByteView bytes = pieces_.bytesOf(*piece);
+            if (piece->stored.compressed) {
+                if (expandChunk(bytes, piece->stored.chunk.size, plain).failed()) return {};
+                bytes = plain;
+            }
+            rc = md5.DigestData(bytes);
+        }
+        Md5Value found;
+        if (rc.ok()) rc = md5.DigestFinal(found);
+        if (rc.failed() || found == expected) return rc;
+        soundAgain_.erase(version.id);
+        return report(version);
+    }
+
+    // That of a small file is not stored: it is made of its piece.
+    bool findDigest(const StoredStream& stream, Md5Value& digest) {
+        if (stream.length > mostBesideChunks) return false;
+        std::vector<std::uint8_t> packed(static_cast<std::size_t>(stream.length)), verbs;
+        if (reader_.open(store_.containers, stream).failed() || reader_.read(packed).failed() ||
+            !reader_.sound() || !unpackBytes(packed, verbs))
+            return false;
+        ByteView left = verbs;
+        while (const auto verb = VerbView::of(left)) {
+            const auto end = readVerb<verb::EndDataStream>(*verb);
+            if (end && end->MD5Value.size() == digest.size()) {
+                std::ranges::copy(end->MD5Value, digest.begin());
+                return true;
+            }
+            left = left.subspan(verb->size());
+        }
+        return false;
+    }
+
     // Differences are lost with the version that they were made to.
     Rc checkDeltas() {
         std::vector<PlacedStream> lost;
@@ -220,6 +308,7 @@ private:
     ContainerStore::Reader reader_;
     std::vector<std::uint8_t> room_;
     ChunkProof proof_;
+    PieceReader pieces_{store_.containers};
     std::set<std::uint64_t> damagedPieces_, soundAgain_;
 };
 

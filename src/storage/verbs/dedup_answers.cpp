@@ -3,6 +3,7 @@
 
 #include "options/codes.h"
 #include "session/session.h"
+#include "storage/containers/piece_reader.h"
 #include "storage/verbs/client_session.h"
 #include "storage/verbs/verb_families.h"
 #include "wire/all_verbs.h"
@@ -20,8 +21,8 @@ Rc parameters(ClientSession& session, const ReceivedVerb& verb) {
     verb::DedupParmsQryResp answer;
     answer.version = question.version == 1 ? 1 : 2;
     answer.distDedup = 1;
-    answer.HashAlgorithms = 1;  // SHA-1
-    answer.minFileSize = 256;   // of its stream
+    answer.HashAlgorithms = verb::DedupParmsQryResp::sha1 | verb::DedupParmsQryResp::sha256;
+    answer.minFileSize = 256;  // of its stream
     answer.maxDedupTxnSize = std::uint64_t{1} << 42;
     answer.rabinMask = 128 * kilobyte - 1;
     answer.minChunkSize = 64 * kilobyte;
@@ -43,12 +44,14 @@ Rc chunk(ClientSession& session, const ReceivedVerb& verb) {
     verb::DedupChunkQry question;
     if (const Rc rc = verb.read(question); rc.failed()) return rc;
     ChunkId chunk{{}, question.chunkLength};
+    if (question.version < verb::withSha256) chunk.type = DigestType::sha1;
     if (question.SHAvalue.size() != chunk.digest.size()) return rc::outOfSequence;
     std::ranges::copy(question.SHAvalue, chunk.digest.begin());
     CataloguePool::Lease catalogue;
     bool has = false;
     if (session.store.catalogues.borrow(catalogue).ok())
-        (void)hasPiece(catalogue->sql(), session.node, chunk, has);  // else it is sent once more
+        // If that fails, it is sent once more.
+        (void)knowsChunk(session.store.containers, catalogue->sql(), session.node, chunk, has);
     verb::DedupChunkQryResp answer;
     answer.chunkLength = chunk.size;
     answer.SHAvalue = question.SHAvalue;

@@ -259,8 +259,9 @@ Rc PendingChanges::beginPiece(const verb::DistDedupChunk& chunk) {
         return rc::crcMismatch;
     std::ranges::copy(chunk.SHAvalue, piece.chunk.digest.begin());
     piece.chunk.size = chunk.chunkLength;
+    if (chunk.version < verb::withSha256) piece.chunk.type = DigestType::sha1;
     piece.compressed = chunk.compressed != 0;
-    isSmall_ = !inChunks_ && chunk.sendData != 0 && !piece.compressed;
+    isSmall_ = !inChunks_ && chunk.sendData != 0 && !piece.compressed && piece.chunk.type != DigestType::sha1;
     smallPiece_.clear();
     if (!std::exchange(inChunks_, true))
         if (const Rc rc = packer_.takeBack(besideChunks_); rc.failed()) return rc;

@@ -222,6 +222,7 @@ private:
             (void)notePieceDamage(catalogue_->sql(), piece->stored.id, true);
         if (!sound) return {};
         verb::DistDedupChunk mark;
+        if (piece->stored.chunk.type == DigestType::sha256) mark.version = verb::withSha256;
         mark.chunkLength = piece->stored.chunk.size;
         mark.SHAvalue = piece->stored.chunk.digest;
         mark.compressed = piece->stored.compressed;
