@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <spawn.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -127,6 +128,18 @@ TEST_F(RootsFilesGoBack, joinFoldersOfOthers) {
     EXPECT_EQ(machine_.read("home/letters/old/april"), "from the backup");
     EXPECT_EQ(machine_.read("home/letters/old/march"), "hers");
     EXPECT_EQ(std::distance(fs::directory_iterator(machine_.linuxPath("home")), {}), 1);
+}
+
+TEST_F(RootsFilesGoBack, takeNoMoreRoomThanTheirData) {
+    constexpr std::size_t megabyte = 1 << 20;
+    std::string content(40 * megabyte, '\0');  // not every file system tells of holes
+    content.replace(30 * megabyte, 4, "four");
+    machine_.write("backup/letters/zeros", content);
+    ASSERT_TRUE(bring().ok());
+    EXPECT_TRUE(machine_.read("home/letters/zeros") == content);
+    struct stat there {};
+    ASSERT_EQ(stat(machine_.linuxPath("home/letters/zeros").c_str(), &there), 0);
+    EXPECT_LT(there.st_blocks * 512, static_cast<off_t>(megabyte));
 }
 
 TEST_F(RootsFilesGoBack, doNotWaitInAFolderThatSomebodyPutThere) {

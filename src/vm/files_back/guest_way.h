@@ -52,7 +52,7 @@ public:
     std::function<bool(std::uint64_t bytes)> goesOn = [](std::uint64_t) { return true; };
 
 protected:
-    // The bytes of a file without its holes, in pieces of about this size.
+    // The bytes of a file without its holes and long runs of zeros, in pieces of about this size.
     Rc eachPiece(archive* source, std::size_t enough,
                  const std::function<Rc(std::uint64_t at, const std::string& piece)>& send) const;
 };
