@@ -90,6 +90,12 @@ std::string utf8Of(char32_t character) {
                                  static_cast<char16_t>(0xDC00 + (above & 0x3FF))});
 }
 
+void showQuestion(std::string_view question) {
+    const std::string shown = withoutControls(question, "\n\t") + ' ';
+    std::fwrite(shown.data(), 1, shown.size(), stdout);
+    std::fflush(stdout);
+}
+
 }  // namespace
 
 Detail wantedDetail() {
@@ -224,16 +230,14 @@ std::optional<std::string> Console::readLine(bool echo) {
 
 std::optional<std::string> Console::ask(std::string_view question) {
     endProgress();
-    std::fprintf(stdout, "%.*s ", static_cast<int>(question.size()), question.data());
-    std::fflush(stdout);
+    showQuestion(question);
     return readLine(true);
 }
 
 std::optional<Secret> Console::askSecret(std::string_view question) {
     if (!isAttended()) return std::nullopt;
     endProgress();
-    std::fprintf(stdout, "%.*s ", static_cast<int>(question.size()), question.data());
-    std::fflush(stdout);
+    showQuestion(question);
     std::optional<std::string> line = readLine(false);
     if (!line) return std::nullopt;
     Secret secret{std::string_view(*line)};

@@ -11,6 +11,7 @@
 #include "base/messages/message_repository.h"
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
+#include "base/text/display_names.h"
 #include "base/threads/threads.h"
 #include "base/trace/event_log.h"
 #include "base/trace/trace.h"
@@ -184,8 +185,9 @@ Rc errorLogWrite(std::string_view text) {
     Logs* logs = current<Logs>();
     if (!logs || insideLog) return {};
     const KeepErrors keep;
-    if (LogListener* const listener = current<LogListener>()) listener->wrote(text);
-    return logs->error.write(text, logFileObj::LineEnd::ensure).ok() ? rc::success : rc::logWriteFailed;
+    const std::string shown = withoutControls(text, "\n\t");
+    if (LogListener* const listener = current<LogListener>()) listener->wrote(shown);
+    return logs->error.write(shown, logFileObj::LineEnd::ensure).ok() ? rc::success : rc::logWriteFailed;
 }
 Rc errorLogWrite(std::u16string_view text) {
     return errorLogWrite(toUtf8(text));

@@ -4,12 +4,14 @@
 
 #include "base/codes.h"
 #include "base/files/files.h"
+#include "base/text/display_names.h"
 #include "base/text/strings.h"
 #include "base/trace/trace_console.h"
 #include "base/win32_rc.h"
 #include "platform/errors.h"
 #include "platform/files/files.h"
 #include "platform/files/run_time_files.h"
+#include "platform/processes/console.h"
 #include "platform/text/text.h"
 #include "platform/text/unicode.h"
 
@@ -29,7 +31,10 @@ bool psFputs(std::string_view text, std::FILE* stream) {
 }
 
 bool psFputws(std::u16string_view text, std::FILE* stream) {
-    return stream && write(toUtf8(text), stream);
+    if (!stream) return false;
+    const std::string bytes = toUtf8(text);
+    const bool isSeen = stream == stdout && outputIsTerminal();
+    return write(isSeen ? withoutControls(bytes, "\n\t\r") : bytes, stream);
 }
 
 std::optional<std::string> psFgets(std::FILE* stream) {

@@ -1,8 +1,26 @@
 #include "base/text/display_names.h"
 
 #include "base/text/strings.h"
+#include "platform/text/text.h"
 
 namespace zar {
+namespace {
+
+constexpr bool isHigh(char16_t unit) {
+    return (unit & 0xFC00) == 0xD800;
+}
+constexpr bool isLow(char16_t unit) {
+    return (unit & 0xFC00) == 0xDC00;
+}
+
+// Controls, ends of lines, what turns the direction of writing, and half letters.
+constexpr bool steers(char16_t unit) {
+    const auto isIn = [unit](char16_t first, char16_t last) { return unit >= first && unit <= last; };
+    return unit < u' ' || isIn(0x7F, 0x9F) || unit == 0x061C || isIn(0x200E, 0x200F) ||
+           isIn(0x2028, 0x202E) || isIn(0x2066, 0x2069) || isIn(0xD800, 0xDFFF);
+}
+
+}  // namespace
 
 int strStrCmpFS(std::u16string_view a, std::u16string_view b) {
     return StriCmp(a, b);
@@ -51,18 +69,16 @@ std::u16string utQuoteIfBlank(std::u16string_view text) {
 }
 
 std::string withoutControls(std::string_view text, std::string_view keep) {
-    const auto byteAt = [&](std::size_t at) {
-        return at < text.size() ? static_cast<unsigned char>(text[at]) : 0u;
-    };
-    std::string shown;
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        const unsigned byte = byteAt(i), next = byteAt(i + 1);
-        const bool isWide = byte == 0xC2 && next >= 0x80 && next < 0xA0;  // from U+0080 to U+009F
-        const bool isControl = isWide || byte < ' ' || byte == 0x7F;
-        shown += isControl && keep.find(text[i]) == keep.npos ? '?' : text[i];
-        i += isWide;
+    std::u16string shown = toUtf16(text);
+    for (std::size_t i = 0; i < shown.size(); ++i) {
+        const char16_t unit = shown[i];
+        const bool isPair = isHigh(unit) && i + 1 < shown.size() && isLow(shown[i + 1]);
+        if (isPair)
+            ++i;
+        else if (steers(unit) && (unit > 0x7F || keep.find(static_cast<char>(unit)) == keep.npos))
+            shown[i] = u'?';
     }
-    return shown;
+    return toUtf8(shown);
 }
 
 }  // namespace zar

@@ -29,8 +29,8 @@ std::u16string utShortenPath(std::u16string_view path, std::size_t limit, char16
 // Puts a text with blanks or tabs in double quotes, once.
 std::u16string utQuoteIfBlank(std::u16string_view text);
 
-// Texts of others may hold control characters, which a terminal would obey: each is a "?" then, but for
-// those to keep.
+// Makes a text of others fit to be shown: each character that a terminal would obey, that turns the direction
+// of writing or that is no UTF-8 is a "?" then, but for those to keep.
 std::string withoutControls(std::string_view text, std::string_view keep = {});
 
 }  // namespace zar

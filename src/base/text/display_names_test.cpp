@@ -42,8 +42,10 @@ TEST(DisplayNames, terminalsGetNoOrders) {
                               "c\x7F"),
               "?[2Ja?b?c?");
     EXPECT_EQ(withoutControls("a\n\tb\r", "\n\t"), "a\n\tb?");
-    EXPECT_EQ(withoutControls("\xC2\" is half a letter"), "\xC2\" is half a letter");
-    EXPECT_EQ(withoutControls("\xC3\xA4\xC2\xA0\xE6\x97\xA5\xC2"), "\xC3\xA4\xC2\xA0\xE6\x97\xA5\xC2");
+    EXPECT_EQ(withoutControls("\xC2\" is half a letter, and \x9B none"), "?\" is half a letter, and ? none");
+    EXPECT_EQ(withoutControls("\xC3\xA4\xC2\xA0\xE6\x97\xA5\xF0\x9F\x98\x80\xC2"),
+              "\xC3\xA4\xC2\xA0\xE6\x97\xA5\xF0\x9F\x98\x80?");
+    EXPECT_EQ(withoutControls("txt.\u202Eexe\u2069\u200F\u2028"), "txt.?exe???");
 }
 
 }  // namespace

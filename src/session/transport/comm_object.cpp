@@ -18,6 +18,7 @@
 #include "options/codes.h"
 #include "platform/network/sockets.h"
 #include "session/codes.h"
+#include "session/conversation/refusals.h"
 #include "session/transport/tcp_connect.h"
 #include "system/codes.h"
 #include "wire/catalogue.h"
@@ -53,9 +54,11 @@ void traceVerb(ByteView verb, const char* direction) {
 }
 
 Rc refuseHeader(const char* reason, ByteView verb) {
+    const std::string kind = formatNarrow("sessRecvVerb(): %s\n", reason);
+    if (!isNewRefusal(kind)) return rc::outOfSequence;
     std::array<std::uint8_t, shortHeader> start{};
     std::ranges::copy(verb.first(std::min(verb.size(), start.size())), start.begin());
-    (void)errorLogWrite(formatNarrow("sessRecvVerb(): %s\n", reason));
+    (void)errorLogWrite(kind);
     (void)errorLogWrite(formatNarrow("sessRecvVerb(): length=%04x, verb=%02x,magic=%02x\n",
                                      start[0] << 8 | start[1], start[2], start[3]));
     return rc::outOfSequence;
@@ -287,13 +290,15 @@ Rc CommObject::receiveVerb(ReceivedVerb& verb) {
 
 Rc CommObject::checkCrc(const verb::CRC& announced, const VerbView& verb) const {
     if (announced.vbFollowing != verb.code()) {
-        nlPrintf(1867, trVerbName(verb.code()), trVerbName(announced.vbFollowing));
+        if (isNewRefusal("A verb is not the one that was announced.\n"))
+            nlPrintf(1867, trVerbName(verb.code()), trVerbName(announced.vbFollowing));
         return rc::unexpected;
     }
     const std::uint32_t found = utCrc32Update(verb.bytes(), 0);
     if (found == announced.crcValue) return {};
-    (void)errorLogWrite(formatNarrow("Server CRC: %x, Client CRC: %x, Verb type: %s\n", announced.crcValue,
-                                     found, trVerbName(verb.code())));
+    if (isNewRefusal("A verb does not fit its CRC.\n"))
+        (void)errorLogWrite(formatNarrow("Server CRC: %x, Client CRC: %x, Verb type: %s\n",
+                                         announced.crcValue, found, trVerbName(verb.code())));
     return rc::crcMismatch;
 }
 

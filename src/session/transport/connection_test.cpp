@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <chrono>
 #include <latch>
@@ -8,11 +9,13 @@
 #include <vector>
 
 #include "base/codes.h"
+#include "base/files/log_file.h"
 #include "base/text/hex_text.h"
 #include "base/trace/trace.h"
 #include "options/codes.h"
 #include "platform/network/sockets.h"
 #include "platform/test_speed.h"
+#include "platform/time.h"
 #include "session/codes.h"
 #include "session/test_server.h"
 #include "session/transport/pipe_transport.h"
@@ -364,6 +367,35 @@ TEST_F(Damaged, verbsAreRefused) {
         {"a CRC verb without its fields", {0, 0, 8, 0xA5, 0, 3, 0, 0, 0, 0, 0, 12}, rc::outOfSequence},
     };
     for (const auto& c : cases) EXPECT_EQ(receive(c.bytes), c.rc) << c.what;
+}
+
+TEST_F(Damaged, verbsOfManyStrangersLeaveRoomInTheLog) {
+    class StoppedClock : public Clock {
+        std::chrono::steady_clock::time_point steady() override { return now_; }
+        const std::chrono::steady_clock::time_point now_ = std::chrono::steady_clock::now() + 24h;
+        const Present<Clock> present_{*this};
+    } clock;
+    Logs logs;
+    const Present<Logs> present(logs);
+    ASSERT_EQ(utOpenLog(logs.error, u"C:\\e.log", {.countsRepeated = true}), Rc());
+    constexpr int strangers = 100;
+    for (int i = 0; i < strangers; ++i) {
+        TransportPair pair = connectInProcess();
+        BufferLease buffer = pair.server->pool()->borrow();
+        std::ranges::copy(std::array<std::uint8_t, 4>{0, 4, static_cast<std::uint8_t>(i), 0},
+                          buffer.room().begin());
+        ASSERT_EQ(pair.server->give(std::move(buffer), 4), Rc());
+        ASSERT_EQ(pair.server->flush(), Rc());
+        CommObject client(CommMethod::tsMem, std::move(pair.client));
+        ReceivedVerb verb;
+        EXPECT_EQ(client.receiveVerb(verb), rc::outOfSequence);
+    }
+    ASSERT_EQ(logs.error.close(), Rc());
+    const std::string log = process_.machine.read("e.log");
+    EXPECT_NE(log.find("length=0004, verb=00,magic=00"), log.npos) << log;
+    EXPECT_EQ(log.find("verb=01"), log.npos) << log;
+    EXPECT_LT(std::ranges::count(log, '\n'), strangers / 2) << log;
+    EXPECT_NE(log.find(" times more)"), log.npos) << log;
 }
 
 TEST_F(Damaged, longVerbsNeedBothEndsToAgree) {

@@ -107,6 +107,14 @@ TEST_F(AdministrationTest, isForAdministratorsAlone) {
     EXPECT_EQ(owner.end(), -1);
 }
 
+TEST_F(AdministrationTest, seesNamesOfClientsWithoutOrdersForItsTerminal) {
+    StorageTestClient node;
+    ASSERT_EQ(node.open(server.commInfo()), Rc());
+    EXPECT_NE(node.addFileSpace(u"f\u009B2J\u202Es~"), 0U);
+    EXPECT_EQ(command(owner, "query filespace"), 0);
+    EXPECT_TRUE(says("f?2J?s\\~")) << said;
+}
+
 TEST_F(AdministrationTest, locksNodesAndForgetsThem) {
     EXPECT_EQ(command(owner, "update node testnode lock=yes"), 0);
     EXPECT_EQ(StorageTestClient().open(overNetwork()), 61);

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "base/text/dates.h"
+#include "base/text/display_names.h"
 #include "wire/server_verbs.h"
 
 namespace zar {
@@ -41,9 +42,9 @@ void CommandAnswer::u16(std::size_t value) {
 // Clients chose some of the names: nothing in them steers a terminal, or is read as a line's end.
 void CommandAnswer::shownText(std::string_view text, std::string_view end) {
     std::string shown;
-    for (const char c : text.substr(0, longestText)) {
+    for (const char c : withoutControls(text.substr(0, longestText))) {
         if (c == '~') shown += '\\';
-        shown += (c >= 0 && c < ' ') || c == 127 ? '?' : c;
+        shown += c;
     }
     shown += end;
     u16(shown.size());

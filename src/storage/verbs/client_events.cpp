@@ -1,8 +1,10 @@
 #include "storage/verbs/client_events.h"
 
-#include <algorithm>
+#include <string>
 
+#include "base/text/display_names.h"
 #include "base/text/format.h"
+#include "platform/text/text.h"
 #include "session/session.h"
 #include "storage/verbs/wanted_events.h"
 #include "wire/server_verbs.h"
@@ -13,9 +15,7 @@ Rc noteEvent(ClientSession& session, const ReceivedVerb& verb) {
     verb::EventLog event;
     if (verb.read(event).failed() || !isWantedEvent(event.eventNum)) return {};
     constexpr std::size_t longest = 500;
-    std::u16string text = event.msgText.text({}).substr(0, longest);
-    std::ranges::replace_if(
-        text, [](char16_t c) { return c < u' '; }, u' ');
+    const std::string text = withoutControls(toUtf8(event.msgText.text({}).substr(0, longest)));
     session.log(formatText(u"Node '%s': %s\n", session.nodeName, text));
     return {};
 }
