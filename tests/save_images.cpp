@@ -1,12 +1,14 @@
 // Backs disk images up as the disks of a virtual machine, for scripts that need no host of machines:
 //     save_images MACHINE IMAGE... [DOCUMENT.xml] [-OPTION=VALUE...]
 // The document is what the machine has written down of its databases.
+// GUEST_SYSTEM in the environment is what its host calls its system.
 // The next backup of the machine sends where its images differ from these, so they have to stay.
 #include <fcntl.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cstdio>
+#include <cstdlib>
 #include <vector>
 
 #include "platform/files/descriptor.h"
@@ -17,6 +19,7 @@
 #include "settings/client_options.h"
 #include "vm/backup/disk_sending.h"
 #include "vm/backup/side_objects.h"
+#include "vm/machine/descriptor.h"
 #include "vm/machine/work_folders.h"
 #include "vm/model/machine_folder.h"
 #include "vm/mover/job_services.h"
@@ -74,8 +77,12 @@ struct Host final : VmBackupHost {
         return {};
     }
     Rc ovfPutConfiguration(std::vector<std::uint8_t>& document) override {
-        document = {'o', 'v', 'f'};
-        return {};
+        visdkVmDeviceOptions machine;
+        if (const char* const system = std::getenv("GUEST_SYSTEM")) machine.guestId = system;
+        std::string text;
+        const Rc rc = zar::ovfPutConfiguration(machine, text);
+        document.assign(text.begin(), text.end());
+        return rc;
     }
 };
 

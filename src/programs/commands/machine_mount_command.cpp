@@ -9,6 +9,7 @@
 #include "base/text/display_names.h"
 #include "base/text/strings.h"
 #include "base/threads/shutdown.h"
+#include "c2c/codes.h"
 #include "options/node_name.h"
 #include "platform/files/links.h"
 #include "platform/names/path_map.h"
@@ -115,6 +116,10 @@ Rc endExposed(Client& client, Console& console, const vmFileLevelRestoreDataSet&
     if (rc == rc::mountedVolumeInUse)
         console.fail("Somebody uses " + run.errorText() + ". 'zarc unexpose " + forShell(dataSet.MountPoint) +
                      "' goes on when that has ended.");
+    else if (rc == rc::noGuestShare)
+        console.fail(dataSet.MountPoint +
+                     " is still seen: its share can't be taken back. 'net usershare delete " +
+                     dataSet.ExportDir + "' says why.");
     else if (rc.failed())
         console.fail(rc, toUtf16(dataSet.MountPoint));
     return rc;
@@ -282,6 +287,10 @@ Rc exposeMachine(Client& client, Console& console, const CommandLine& line) {
     if (const Rc rc = vmVddkQueryVMInit(session, api, false, {.fromNode = owner}); rc.failed()) return rc;
     BackupContents backup;
     Rc rc = findBackup(*api, toUtf16(machine), line.options.pitDate, backup);
+    const std::u16string own = session->attr.names.authorizingNode();
+    const bool hasPartner = node.empty() && hasLinuxMountPartner(own);
+    bool isWindows = false;
+    if (rc.ok() && hasPartner) rc = isOfWindows(*api, backup, isWindows);
     const Rc ended = vmVddkQueryVMTerm(std::move(api));
     if (rc == rc::nothingFound) {
         console.failMissing("There is no such backup of '" + machine +
@@ -289,8 +298,7 @@ Rc exposeMachine(Client& client, Console& console, const CommandLine& line) {
         return rc;
     }
     if (rc.failed() || ended.failed()) return rc.failed() ? rc : ended;
-    const std::u16string own = session->attr.names.authorizingNode();
-    if (node.empty() && hasLinuxMountPartner(own)) return exposeAtPartner(console, session, backup, line);
+    if (hasPartner && !isWindows) return exposeAtPartner(console, session, backup, line);
     if (!node.empty() && StriCmp(toUtf16(node), own) != 0)
         return exposeElsewhere(console, *session, backup, node, line.operands[1]);
     const vmFileLevelRestoreParameter wanted = parametersOf(*options, line, backup);

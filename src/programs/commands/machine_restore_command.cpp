@@ -1,6 +1,7 @@
 #include "base/codes.h"
 #include "base/messages/global_rc.h"
 #include "base/text/strings.h"
+#include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "programs/client.h"
 #include "programs/commands/commands.h"
@@ -105,8 +106,13 @@ Rc restoreMachine(Client& client, Console& console, const CommandLine& line) {
                             "'; 'zarc query vmbackup' lists them.");
     }
     if (rc == rc::datastoreUnusable || rc == rc::needsSecret) console.noteTold(rc);
-    if (rc == rc::diskFull || rc == rc::vmNameInUse)  // these messages have a name in them
-        console.fail(rc, rc == rc::diskFull || other.empty() ? name : other);
+    const std::u16string& made = other.empty() ? name : other;
+    const std::u16string folder = optGetCurrentOptions()->targetPath;
+    // These messages have a name in them.
+    if (rc == rc::diskFull) console.fail(rc, name);
+    if (rc == rc::vmNameInUse || rc == rc::fileInUse) console.fail(rc, made);
+    if (rc == rc::accessDenied || rc == rc::directoryExpected)
+        console.fail(rc, folder.empty() ? made : windowsPathOf(toUtf8(folder)));
     return rc;
 }
 

@@ -8,6 +8,7 @@
 #include "platform/text/text.h"
 #include "settings/client_options.h"
 #include "vm/described/folder_machines.h"
+#include "vm/described/new_folder.h"
 #include "vm/model/host_functions.h"
 
 namespace zar {
@@ -78,6 +79,7 @@ Rc FolderHosts::begin(const clientOptions&, MachineTask) {
 }
 
 Rc FolderHosts::list(const clientOptions&, VmList& machines) {
+    for (const std::u16string& folder : machineFolders()) NewFolder::settleLeft(folder);
     for (const UnreadFolder& unread : unreadMachineFolders())
         nlPrintf(24470, typedPathOf(unread.folder), unread.why);
     std::unique_ptr<HyperVApi> host;

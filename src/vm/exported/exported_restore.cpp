@@ -16,10 +16,10 @@
 #include "settings/client_options.h"
 #include "vm/described/folder_machines.h"
 #include "vm/described/hyperv_api.h"
+#include "vm/described/new_folder.h"
 #include "vm/exported/codes.h"
 #include "vm/exported/configuration_files.h"
 #include "vm/exported/description.h"
-#include "vm/exported/new_folder.h"
 #include "vm/exported/replaced_files.h"
 #include "vm/model/machine_folder.h"
 #include "vm/mover/server_groups.h"
@@ -96,6 +96,7 @@ private:
         return rc;
     }
     Rc restoreConfiguration(std::u16string_view folder) const;
+    Rc reportConfiguration();
     Rc restoreDisks(const NewFolder& folder);
     Rc makeConfiguration(const std::u16string& folder) const;
     void fitToHost(const std::u16string& place) const;
@@ -150,7 +151,7 @@ Rc Run::run() {
         Rc rc = restoreConfiguration(folder.place());
         if (rc.ok()) rc = makeConfiguration(folder.place());
         if (rc.ok()) fitToHost(folder.place());
-        return rc;
+        return rc.ok() ? reportConfiguration() : rc;
     }
     if (!options_->cfgOnly)
         if (const Rc rc = planDisks(); rc.failed()) return rc;
@@ -163,7 +164,7 @@ Rc Run::run() {
     for (const std::u16string& name : kept) nlPrintf(24480, typedPathOf(folder.place() + u'\\' + name));
     nlPrintf(24472, name_, typedPathOf(folder.place()));
     fitToHost(folder.place());
-    return {};
+    return options_->cfgOnly ? reportConfiguration() : rc::success;
 }
 
 Rc Run::readDescription() {
@@ -223,6 +224,14 @@ Rc Run::restoreConfiguration(std::u16string_view folder) const {
         if (const Rc rc = replaceFile(path, file.bytes); rc.failed()) return rc;
     }
     return {};
+}
+
+// Where it comes back alone, it is what was restored.
+Rc Run::reportConfiguration() {
+    restNotifyInfo& news = restObj_.notifyInfo;
+    news.source = {backup_.fs, u'\\' + backup_.vmName, u'\\' + backup_.vmName};
+    const Rc rc = restObj_.report(RestoreNews::restoring);
+    return rc.ok() ? restObj_.report(RestoreNews::restored) : rc;
 }
 
 Rc Run::restoreDisks(const NewFolder& folder) {

@@ -5,7 +5,7 @@
 #include "disks/vhdx/test_disks.h"
 #include "vm/exported/chain_reader.h"
 #include "vm/exported/description.h"
-#include "vm/exported/new_folder.h"
+#include "vm/described/new_folder.h"
 
 namespace zar {
 namespace {

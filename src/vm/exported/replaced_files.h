@@ -7,7 +7,7 @@
 #include "base/rc.h"
 #include "vm/described/folder_machines.h"
 #include "vm/exported/description.h"
-#include "vm/exported/new_folder.h"
+#include "vm/described/new_folder.h"
 
 namespace zar {
 

@@ -9,12 +9,26 @@
 #include "system/codes.h"
 #include "vm/files_back/codes.h"
 #include "vm/files_back/guest_shell.h"
+#include "vm/machine/descriptor.h"
+#include "vm/machine/guest_systems.h"
 #include "vm/mover/backup_queries.h"
 
 namespace zar {
 
 bool hasLinuxMountPartner(std::u16string_view node) {
     return node.ends_with(u"_MP_WIN");
+}
+
+Rc isOfWindows(vmAPISendData& api, const BackupContents& backup, bool& isWindows) {
+    std::vector<std::uint8_t> text;
+    if (const Rc rc = readObject(api, backup.configuration, text); rc.failed()) return rc;
+    visdkVmDeviceOptions machine;  // what can't be read of it tells nothing
+    static_cast<void>(
+        ovfGetConfiguration({reinterpret_cast<const char*>(text.data()), text.size()}, machine));
+    isWindows = guestFamilyOf(machine.guestId, machine.guestFullName) == GuestFamily::windows;
+    ZAR_TRACE(TR_VMRESTFILE, "%s: Guest with Id: \"%s\", \"%s\": Windows %d\n", __func__, machine.guestId,
+              machine.guestFullName, isWindows);
+    return {};
 }
 
 Rc getLinuxMountPartner(const std::shared_ptr<SessionObject>& session, vmAPISendData::MountProxy& partner) {

@@ -1,5 +1,5 @@
 // A computer whose node is called "SALES_MP_WIN" leaves file systems to its partner "SALES_MP_LNX", which may
-// act for the same nodes and whose agent mounts them.
+// act for the same nodes and whose agent mounts them. Those of Windows machines it shows itself.
 #pragma once
 
 #include <memory>
@@ -8,12 +8,15 @@
 
 #include "base/secret.h"
 #include "vm/mover/data_mover.h"
+#include "vm/restore/backup_contents.h"
 
 namespace zar {
 
 class SessionObject;
 
 bool hasLinuxMountPartner(std::u16string_view node);
+// Whether a backup is of a Windows machine, as its description says.
+Rc isOfWindows(vmAPISendData& api, const BackupContents& backup, bool& isWindows);
 
 // As the server knows it; 6578 when there is none.
 Rc getLinuxMountPartner(const std::shared_ptr<SessionObject>& session, vmAPISendData::MountProxy& partner);

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "vm/machine/device_properties.h"
+#include "vm/machine/guest_systems.h"
 #include "vm/machine/settings_list.h"
 
 namespace zar {
@@ -209,6 +210,23 @@ TEST(Descriptor, leavesOutWhatAPersonDoesNotWant) {
     for (const visdkVirtualDevice& disk : options.devices) statuses.push_back(disk.diskStatus);
     EXPECT_EQ(statuses, (std::vector<std::int32_t>{0, 1, 2}));
     EXPECT_EQ(choices.size(), 3u);
+}
+
+TEST(GuestSystems, areKnownByTheirIdsOrNames) {
+    struct {
+        const char *id, *name;
+        GuestFamily family;
+    } const cases[] = {
+        {"rhel7_64Guest", "", GuestFamily::linuxOnes},
+        {"RHEL7_64GUEST", "", GuestFamily::unknown},
+        {"darwin13_64Guest", "", GuestFamily::linuxOnes},
+        {"windows8Server64Guest", "", GuestFamily::windows},
+        {"debian", "", GuestFamily::linuxOnes},
+        {"windows", "of no Linux", GuestFamily::windows},
+        {"windows2025Guest", "Windows Server 2025", GuestFamily::windows},
+        {"", "Linux for Windows", GuestFamily::linuxOnes},
+    };
+    for (const auto& c : cases) EXPECT_EQ(guestFamilyOf(c.id, c.name), c.family) << c.id << c.name;
 }
 
 }  // namespace

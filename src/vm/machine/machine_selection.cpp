@@ -88,8 +88,17 @@ private:
     }
     template <class Take>
     void eachWord(std::u16string_view text, const std::u16string& between, Take&& take) const {
-        while (const auto word = StrTok(text, between))
-            if (const std::u16string_view name = trimmed(*word); !name.empty()) take(name);
+        for (std::size_t i = 0, begin = 0; i <= text.size(); ++i) {
+            if (i < text.size() && (between.find(text[i]) == npos || isApostrophe(text, i))) continue;
+            if (const std::u16string_view name = trimmed(text.substr(begin, i - begin)); !name.empty())
+                take(name);
+            begin = i + 1;
+        }
+    }
+    // "Anna's PC" is one name.
+    static bool isApostrophe(std::u16string_view text, std::size_t at) {
+        return text[at] == u'\'' && at > 0 && at + 1 < text.size() && CharIsAlnum(text[at - 1]) &&
+               CharIsAlnum(text[at + 1]);
     }
     static std::u16string_view trimmed(std::u16string_view text) {
         while (!text.empty() && CharIsSpace(text.front())) text.remove_prefix(1);

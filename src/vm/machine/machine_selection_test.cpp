@@ -75,6 +75,7 @@ TEST_F(Selecting, takesTheWordsOfTheOptions) {
         {u"'WEB1', \"mail\"", "web1 mail "},
         {u"mail.example.org", "mail "},
         {u"web1;nobody", "web1 nobody! "},
+        {u"Anna's PC;web1", "web1 Anna's PC! "},
         {u"none*", ""},
         {u"-vm=nobody", ""},
     };

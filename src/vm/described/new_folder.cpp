@@ -1,4 +1,4 @@
-#include "vm/exported/new_folder.h"
+#include "vm/described/new_folder.h"
 
 #include <algorithm>
 #include <set>
