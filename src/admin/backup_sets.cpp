@@ -5,6 +5,7 @@
 
 #include "admin/command_end.h"
 #include "admin/command_input.h"
+#include "admin/console.h"
 #include "admin/output.h"
 #include "admin/words.h"
 #include "base/codes.h"
@@ -45,17 +46,28 @@ void want(std::string_view typed, std::vector<fileSpec_t>& wanted) {
 
 }  // namespace
 
+bool admNamesSetAtServer(std::string_view command) {
+    for (int n = 3; !wordOf(command, n).empty(); ++n)
+        if (isKeyword(wordOf(command, n).substr(0, 5), "NAME=", 5)) return true;
+    return false;
+}
+
 Rc admMakeBackupSet(admState& state, std::string_view command) {
     const auto say = [&](const std::string& text) { admWrite(state, text + '\n', Output::command); };
     const std::string node = wordOf(command, 3), file = wordOf(command, 4);
     if (!isKeyword(admGetWord(command, 2, longestName), "BACKUPSET", 1) || file.empty()) {
-        say("make backupset NODE FILE [FOLDER...]");
+        say("make backupset NODE FILE [FOLDER...], or at the server: make backupset NODE name=NAME [days=N]");
         return CommandEnd::refused;
     }
     const std::u16string path = windowsPathOf(file);
     if (const std::string why = BackupSetFile::refusal(path); !why.empty()) {
         say(why);
         return CommandEnd::refused;
+    }
+    const bool asks = state.mode == AdminMode::interactive && state.macros.empty() && !state.noConfirm;
+    if (asks && isBackupSet(path)) {
+        say("There is a backup set " + file + ", which will be replaced.");
+        if (!clcConfirm()) return {};
     }
     std::vector<fileSpec_t> wanted;
     for (int n = 5; !wordOf(command, n).empty(); ++n) want(wordOf(command, n), wanted);

@@ -9,6 +9,8 @@
 
 namespace zar {
 
+// "make backupset NODE name=NAME" is the server's to do.
+bool admNamesSetAtServer(std::string_view command);
 Rc admMakeBackupSet(admState& state, std::string_view command);
 
 }  // namespace zar

@@ -190,7 +190,8 @@ private:
             return loopRc::substitution;
         }
         if (word == "MACRO") return admStartMacro(text.text);
-        if (isKeyword(word, "MAKE", 3)) return admMakeBackupSet(state_, text.text);
+        if (isKeyword(word, "MAKE", 3) && !admNamesSetAtServer(text.text))
+            return admMakeBackupSet(state_, text.text);
         if (!askPassword(text.text)) return loopRc::input;
         const bool confirm =
             state_.mode == AdminMode::interactive && state_.macros.empty() && !state_.noConfirm;

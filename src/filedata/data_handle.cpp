@@ -87,6 +87,10 @@ Rc checkFileInTheWay(const DataHandle& object, DWORD attributes) {
     return error ? TransWin32RC(error, u"HlOpen(): CreateFile") : Rc();
 }
 
+Rc makeFolders(const DataHandle& object) {
+    return object.run ? object.run->makeFoldersOf(object.spec) : fioMkDirPath(object.spec);
+}
+
 Rc makeReadyToWrite(DataHandle& object) {
     const fileSpec_t& spec = object.spec;
     std::u16string below = spec.hl.str();
@@ -122,13 +126,16 @@ Rc makeReadyToWrite(DataHandle& object) {
     if (error == ERROR_SUCCESS) {
         const bool directory = there.dwFileAttributes & FILE_ATTRIBUTE_DIRECTORY;
         object.stoodBefore = true;
-        if (object.isDirectory()) return directory ? rc::success : rc::notDirectory;
+        if (object.isDirectory()) {
+            run.entryCame(object.name);
+            return directory ? rc::success : rc::notDirectory;
+        }
         return directory ? rc::accessDenied : checkFileInTheWay(object, there.dwFileAttributes);
     }
     if (error != ERROR_FILE_NOT_FOUND && error != ERROR_PATH_NOT_FOUND)
         return TransWin32RC(error, u"HlOpen(): GetFileAttributes");
-    if (object.isDirectory()) return fioMakeObjectPath(spec, object.attrib);
-    return error == ERROR_PATH_NOT_FOUND ? fioMkDirPath(spec) : Rc();
+    const Rc made = error == ERROR_PATH_NOT_FOUND ? makeFolders(object) : Rc();
+    return made.ok() && object.isDirectory() ? fioMakeObjectPath(spec, object.attrib) : made;
 }
 
 void setCompression(const DataHandle& object) {
@@ -189,7 +196,7 @@ Rc DataHandle::make() {
     if (!directory) {
         Rc rc = createHidden(access);
         if (rc == rc::notFound) {
-            rc = fioMkDirPath(spec);
+            rc = makeFolders(*this);
             if (rc.ok()) rc = createHidden(access);
         }
         if (rc != rc::accessDenied) return rc;

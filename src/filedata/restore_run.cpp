@@ -7,6 +7,8 @@
 #include "base/files/long_path.h"
 #include "base/trace/trace.h"
 #include "filedata/blocks/security_access.h"
+#include "filedata/directory_creation.h"
+#include "platform/files/directory_reader.h"
 #include "platform/files/links.h"
 #include "platform/files/object_ref.h"
 #include "platform/files/unfinished_files.h"
@@ -27,14 +29,33 @@ std::u16string_view directoryOf(std::u16string_view name) {
     return name.substr(0, name.rfind(u'\\'));
 }
 
+FileHandle openToProtect(const std::u16string& directory, DWORD& error) {
+    return FileHandle(uc_CreateFile(directory, READ_CONTROL | WRITE_DAC | WRITE_OWNER,
+                                    FILE_SHARE_READ | FILE_SHARE_WRITE, OPEN_EXISTING,
+                                    FILE_FLAG_BACKUP_SEMANTICS | FILE_FLAG_OPEN_REPARSE_POINT, error));
+}
+
+DWORD giveToOwner(const std::u16string& folder) {
+    constexpr std::uint32_t ownerAlone = 040700;
+    DirectoryReader reader;
+    DirectoryEntry inside;
+    if (const DWORD error = reader.open(w32AddLongPathPrefix(folder))) return error;
+    if (!reader.next(inside)) return reader.error();
+    const PosixFacts facts{inside.posix.owner, inside.posix.group, ownerAlone};
+    DWORD error = 0;
+    const FileHandle opened = openToProtect(folder, error);
+    return error ? error : SetFileSecurityInfo(opened.get(), securityOf(facts));
+}
+
 }  // namespace
 
 RestoreRun::~RestoreRun() {
+    for (const std::u16string& folder : unknown_)
+        if (const DWORD error = giveToOwner(folder))
+            ZAR_TRACE(TR_FILEOPS, "'%s' stays with who restored it: error %u\n", folder, error);
     for (const auto& [name, security] : unprotected_) {
         DWORD error = 0;
-        const FileHandle directory(
-            uc_CreateFile(name, READ_CONTROL | WRITE_DAC | WRITE_OWNER, FILE_SHARE_READ | FILE_SHARE_WRITE,
-                          OPEN_EXISTING, FILE_FLAG_BACKUP_SEMANTICS | FILE_FLAG_OPEN_REPARSE_POINT, error));
+        const FileHandle directory = openToProtect(name, error);
         if (!error) error = SetFileSecurityInfo(directory.get(), security);
         if (error) ZAR_TRACE(TR_FILEOPS, "'%s' stays its owner's alone: error %u\n", name, error);
     }
@@ -43,6 +64,24 @@ RestoreRun::~RestoreRun() {
 void RestoreRun::protectAtEnd(std::u16string directory, std::vector<std::uint8_t> security) {
     const std::lock_guard guard(mutex_);
     unprotected_.emplace_back(std::move(directory), std::move(security));
+}
+
+Rc RestoreRun::makeFoldersOf(const fileSpec_t& spec) {
+    PrivateFolders folders{destination_};
+    const Rc rc = fioMkDirPath(spec, nullptr, &folders);
+    const std::lock_guard guard(mutex_);
+    unknown_.insert(folders.made.begin(), folders.made.end());
+    return rc;
+}
+
+void RestoreRun::entryCame(std::u16string_view folder) {
+    const std::lock_guard guard(mutex_);
+    if (const auto found = unknown_.find(folder); found != unknown_.end()) unknown_.erase(found);
+}
+
+bool RestoreRun::lacksEntry(std::u16string_view folder) {
+    const std::lock_guard guard(mutex_);
+    return unknown_.contains(folder);
 }
 
 bool RestoreRun::mayWrite(std::u16string_view name) {

@@ -6,9 +6,11 @@
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <span>
 #include <string>
 #include <string_view>
@@ -18,7 +20,9 @@
 #include <utility>
 #include <vector>
 
+#include "base/rc.h"
 #include "object/attributes.h"
+#include "object/file_spec.h"
 
 namespace zar {
 
@@ -64,6 +68,12 @@ public:
     // True the first time: who may not give files away hears it once, not for each file.
     bool notGivenAway() { return !notGivenAway_.exchange(true); }
 
+    // Makes the folders that an object needs. Of those in the destination nobody knows yet who may enter
+    // them: each is for the owner of what came into it alone, unless its own entry comes as well.
+    Rc makeFoldersOf(const fileSpec_t& spec);
+    void entryCame(std::u16string_view folder);
+    bool lacksEntry(std::u16string_view folder);
+
     // A directory whose own protection would keep this restore from writing into it.
     void protectAtEnd(std::u16string directory, std::vector<std::uint8_t> security);
 
@@ -77,6 +87,7 @@ private:
     using Content = std::tuple<std::uint64_t, std::uint64_t, std::uint64_t>;  // mark, size, time
     std::map<Content, std::u16string> firstOfContent_;
     std::vector<std::pair<std::u16string, std::vector<std::uint8_t>>> unprotected_;
+    std::set<std::u16string, std::greater<>> unknown_;  // folders without an entry, those inside first
 
     std::mutex clearing_;                      // nobody writes before it is done
     std::unordered_set<std::size_t> cleared_;  // hashes of directories

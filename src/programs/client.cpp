@@ -434,7 +434,21 @@ Rc Client::openSession(std::shared_ptr<SessionObject>& session) {
     return onlyReads_ ? goByMachine(fileSpaces, *session, console_, machine_, whose_) : rc::success;
 }
 
+// One that the server keeps, for a node that has signed on.
+Rc Client::findKeptSet(const SetVolumes& set, std::shared_ptr<SessionObject>& session) {
+    if (const Rc rc = openSession(session); rc.failed()) return rc;
+    const SessionLock lock(*session);
+    std::vector<ObjectSet> found;
+    SetVolumes none;
+    if (const Rc rc = hlQryBackupSet(*session, {.name = set.name}, none, found); rc.failed()) return rc;
+    if (!found.empty()) return {};
+    console_.failMissing("There is no backup set " + toUtf8(set.name) + ", neither as a file here nor " +
+                         store() + ". 'zarc query backupset' lists those that are kept there.");
+    return rc::notFound;
+}
+
 Rc Client::openBackupSet(const SetVolumes& set, std::shared_ptr<SessionObject>& session) {
+    if (isKeptByServer(set)) return findKeptSet(set, session);
     const std::shared_ptr<SessionObject> beside = newSession();
     if (!beside) return rc::noMemory;
     std::shared_ptr<SessionObject> opened = scNewObjectSetSession(*beside);

@@ -24,6 +24,11 @@ namespace zar {
 
 class SessionObject;
 
+// Such a set has a name, and no path.
+inline bool isKeptByServer(const SetVolumes& set) {
+    return set.name.find(u'\\') == std::u16string::npos;
+}
+
 class Client {
 public:
     explicit Client(Console& console) : console_(console), prompts_(console) {}
@@ -50,6 +55,7 @@ public:
 
 private:
     Rc readOptions(const CommandLine& line, OptionInput& input);
+    Rc findKeptSet(const SetVolumes& set, std::shared_ptr<SessionObject>& session);
     Rc checkStore(const std::u16string& storage);
     Rc startOwnServer(SessionObject& session);
     Rc findBackups(SessionObject& session);

@@ -12,7 +12,6 @@
 #include "restore/next_batch.h"
 #include "restore/object_questions.h"
 #include "restore/restored_directories.h"
-#include "restore/unknown_folders.h"
 #include "session/codes.h"
 #include "session/conversation/object_requests.h"
 #include "session/conversation/server_questions.h"
@@ -69,7 +68,6 @@ Rc ListRun::run() {
     FirstFailure result;
     result.note(restObj_.report(RestoreNews::listed, {}, bytes));
     if (result.result().ok()) result.note(restoreAll());
-    giveToOwners(restObj_);
     setDirectoryTimes();
     if (!next_.triedAny()) return rc::nothingTried;
     if (!isCommFailure(result.result())) result.note(tellStatistics());

@@ -16,7 +16,6 @@
 #include "restore/destination_names.h"
 #include "restore/object_choice.h"
 #include "restore/restore_kind.h"
-#include "restore/unknown_folders.h"
 #include "verbs/backup_queries.h"
 #include "verbs/directory_tree.h"
 
@@ -187,8 +186,9 @@ Rc ListBuilder::addDirectory(std::u16string_view hl, std::u16string_view ll, Exi
     if (rpBuildOneFile(spec_, hl, ll, place).failed()) return rc::finished;
     const bool isReplaced = choice_.isReplacedSource(hl, ll);
     if (!isReplaced && !rcCheckDirScope(spec_, hl, ll, place)) return rc::finished;
-    if (existing == Existing::skip && !isReplaced &&
-        fioCheckFileAccess(destinationSpec(spec_, place.hl, place.ll)) != rc::notFound)
+    const fileSpec_t here = destinationSpec(spec_, place.hl, place.ll);
+    const bool isMade = spec_.fileRun && spec_.fileRun->lacksEntry(fmGetFullName(here));
+    if (existing == Existing::skip && !isReplaced && !isMade && fioCheckFileAccess(here) != rc::notFound)
         return {};
     ZAR_TRACE(TR_RESTORE, "GetTopLevelDir2Restore(): issuing backup query for %s%s\n", hl, ll);
     choice_.passDirectories(true);
@@ -232,7 +232,9 @@ Rc ListBuilder::addNearestVersion(std::u16string_view hl, std::u16string_view ll
     if (fioCheckFileAccess(here) != rc::notFound || !spec_.fileRun ||
         !spec_.fileRun->mayWrite(fmGetFullName(here)))
         return {};
-    if (const Rc made = makeUnknownFolder(restObj_, here); made.failed()) return {};  // files in it tell why
+    fileSpec_t inside = here;
+    inside.hl = here.hl.str().append(here.ll);
+    if (spec_.fileRun->makeFoldersOf(inside).failed()) return {};  // files in it tell why
     BackupObject unknown;
     unknown.hl = hl;
     unknown.ll = ll;

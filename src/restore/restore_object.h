@@ -59,7 +59,6 @@ public:
     std::shared_ptr<ServerCorrTable> fileSpaces;  // of the node, once they were asked for
 
     RestoreList list;
-    std::vector<std::u16string> unknownFolders;  // that were made for it, see unknown_folders.h
     DeltaBases bases;
 
     // The current object

@@ -64,9 +64,11 @@ Rc sendRequest(restoreObj& restObj, restoreSpec& spec, std::uint8_t phase) {
         const ObjType wanted = spec.filesOnly  ? ObjType::file
                                : spec.dirsOnly ? ObjType::directory
                                                : ObjType::filesAndDirs;
-        return cuObjNoQryRestore(
-            *restObj.sessP,
-            {.spec = source, .objType = wanted, .includeTopDir = static_cast<std::uint8_t>(!spec.filesOnly)});
+        return cuObjNoQryRestore(*restObj.sessP,
+                                 {.spec = source,
+                                  .setType = backupSetType,
+                                  .objType = wanted,
+                                  .includeTopDir = static_cast<std::uint8_t>(!spec.filesOnly)});
     }
     const bool mayStay = forAll.replaceMode == Replace::no || spec.restoreIfNewer || request.run->repeats;
     return cuNoQryRestore(

@@ -14,6 +14,7 @@
 #include "storage/containers/retelling.h"
 #include "storage/containers/store_repair.h"
 #include "storage/containers/stored_places.h"
+#include "storage/kept_sets.h"
 #include "storage/settings/sound_time.h"
 
 namespace zar {
@@ -197,6 +198,7 @@ Rc removeOld(ObjectStore& store, const PolicySet& policy, ServerProcesses::Runni
     }
     if (rc.ok()) rc = RestoreMoments::forget(catalogue->sql());
     if (rc.ok()) rc = removeOldArchives(store, policy);
+    if (rc.ok()) removeOldSets(store, time);
     if (rc.ok()) rc = ThinnedVersions(catalogue->sql()).removeOldest();
     if (rc.ok()) rc = removeEmptyDirectories(*catalogue);
     if (rc.ok())

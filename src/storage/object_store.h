@@ -3,7 +3,7 @@
 //     catalogue.db     what there is, see catalogue.h
 //     catalogue.copy   the same of a day ago or less, see store_repair.h
 //     data\            the containers, see containers.h
-//     key              see key_vault.h
+//     key, sets\       see key_vault.h, kept_sets.h
 //     marks\           see server_mark.h
 //     turns            see write_turns.h
 #pragma once

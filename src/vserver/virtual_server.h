@@ -80,6 +80,7 @@ private:
 // --- The engine's modes ---
 
 void vsObjectSetSessionHandler(QzcVirtualServerSession& session);                     // "VS_ObjectSetMode"
+Rc vsAnswerFromSet(QzcVirtualServerSession& session, const ReceivedVerb& verb);       // one question
 void vsLanFreeSessionHandler(QzcAnchorVS& anchor, QzcVirtualServerSession& session);  // "VS_LANFreeMode"
 class vsLqContext;
 void vsLqSessionHandler(vsLqContext& context, QzcVirtualServerSession& session);  // "VS_LQMode"

@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/secret.h"
@@ -32,6 +33,17 @@ inline constexpr ServerFunctions virtualServerFunctions = {
     ServerFunction::proxy,
 };
 
+// For a server that keeps backup sets by itself: clients only know their names.
+class KeptSets {
+public:
+    virtual std::u16string fileOf(std::u16string_view name) const = 0;
+    // The key of an object, as this client takes it.
+    virtual Rc openKey(ByteView kept, Secret& key) const = 0;
+
+protected:
+    ~KeptSets() = default;
+};
+
 class QzcVirtualServerSession final : public QzfcSession {
 public:
     explicit QzcVirtualServerSession(CommObject& line) : QzfcSession(line) {
@@ -53,6 +65,7 @@ public:
     ServerFunctions peerFunctions;
 
     PolicySetPtr policy;
+    const KeptSets* keptSets = nullptr;  // null: a client names files that both can read
 
     // The rest of what a client says when it signs on.
     std::uint8_t matchMethod = 0;

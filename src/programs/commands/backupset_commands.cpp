@@ -21,17 +21,19 @@
 #include "programs/stored_run.h"
 #include "restore/codes.h"
 #include "session/session.h"
+#include "settings/client_options.h"
 #include "system/paths/operands.h"
 #include "system/paths/unc_names.h"
 #include "verbs/tables_of_contents.h"
 #include "vm/mover/server_groups.h"
 #include "vserver/sets/set_file.h"
 #include "vserver/sets/volume_devices.h"
+#include "wire/names.h"
 
 namespace zar {
 namespace {
 
-// What its first operand says.
+// What its first operand says: a file, or the name of a set that the server keeps.
 Rc openFile(Console& console, const CommandLine& line, SetVolumes& set) {
     if (line.operands.empty()) {
         console.fail("Which file? 'zarc help " + std::string(line.command->words) + "' tells more.");
@@ -49,6 +51,11 @@ Rc openFile(Console& console, const CommandLine& line, SetVolumes& set) {
         return rc::accessDenied;
     }
     const bool isThere = psFileExists(set.name);
+    if (!isThere && line.operands.front().find('/') == std::string::npos) {
+        set.name = toUtf16(line.operands.front());
+        cuUpperNameW(set.name);
+        return {};
+    }
     console.failMissing(line.operands.front() + (isThere ? " is no backup set." : " is not there."));
     return rc::notFound;
 }
@@ -56,6 +63,7 @@ Rc openFile(Console& console, const CommandLine& line, SetVolumes& set) {
 // A set may go on in files of the same name with a number behind it.
 void goOnBeside(Client& client, Console& console, SetVolumes& set) {
     const auto told = std::make_shared<bool>();
+    if (isKeptByServer(set)) return;
     set.next = [&client, &console, told, first = set.name](VolumeOrder, SetVolumes& volume) -> Rc {
         volume.name = volumeOfSet(first, volume.number);
         client.doubt(typedPathOf(volume.name));
@@ -65,6 +73,16 @@ void goOnBeside(Client& client, Console& console, SetVolumes& set) {
                          typedPathOf(volume.name) + " is missing.");
         return rc::abortedByUser;
     };
+}
+
+// Somebody else may need the one that is there.
+bool mayReplace(Console& console, const std::string& file) {
+    if (!isBackupSet(enginePath(file)) || optGetCurrentOptions()->replace == Replace::all) return true;
+    const std::optional<std::string> answer =
+        console.ask("There is a backup set " + file + ". Replace it? (yes, no)");
+    if (answer && answer->starts_with('y')) return true;
+    console.fail("There is a backup set " + file + " already, and it stays. -replace=all replaces it.");
+    return false;
 }
 
 // "4G" leaves room for what file systems with a limit of 4 GB can't hold any more.
@@ -130,6 +148,7 @@ Rc makeBackupSet(Client& client, Console& console, const CommandLine& line) {
         console.fail(why);
         return rc::alreadyExists;
     }
+    if (!mayReplace(console, line.operands.front())) return rc::alreadyExists;
     std::uint64_t volumeSize = 0;
     if (line.options.has(u"SIZE") && !readSize(line.options.value(u"SIZE"), volumeSize)) {
         console.fail("-size is a size: 700M or 4G.");
@@ -175,7 +194,34 @@ Rc restoreBackupSet(Client& client, Console& console, const CommandLine& line) {
     return runStored(client, console, rest, {.set = set});
 }
 
+namespace {
+
+Rc listSetsOfServer(Client& client, Console& console) {
+    std::shared_ptr<SessionObject> session;
+    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    const SessionLock lock(*session);
+    std::vector<ObjectSet> sets;
+    SetVolumes none;
+    if (const Rc rc = hlQryBackupSet(*session, {.name = u"*"}, none, sets); rc.failed()) return rc;
+    if (sets.empty()) {
+        console.failMissing("No backup set is kept " + client.store() +
+                            ". What is in a file tells: zarc query backupset FILE");
+        return Rc(abortReason::noMatch);
+    }
+    console.say(formatNarrow("%-19s  %-10s  %s", "Made", "Kept until", "Name"));
+    for (const ObjectSet& set : sets) {
+        constexpr std::int64_t day = 24 * 60 * 60;
+        const dsDate end = dateFromTime(dateToTime(set.generationDate) + set.retention * day);
+        const std::string until = set.retention == 0xFFFF'FFFF ? "always" : dateToString(end).substr(0, 10);
+        console.say(formatNarrow("%-19s  %-10s  %s", dateToString(set.generationDate), until, set.name));
+    }
+    return {};
+}
+
+}  // namespace
+
 Rc queryBackupSet(Client& client, Console& console, const CommandLine& line) {
+    if (line.operands.empty()) return listSetsOfServer(client, console);
     SetVolumes set;
     if (const Rc rc = openFile(console, line, set); rc.failed()) return rc;
     goOnBeside(client, console, set);
@@ -184,7 +230,8 @@ Rc queryBackupSet(Client& client, Console& console, const CommandLine& line) {
     const SessionLock lock(*session);
     std::vector<ObjectSet> sets;
     SetVolumes volume = set;
-    if (const Rc rc = hlQryBackupSet(*session, {}, volume, sets); rc.failed()) return rc;
+    const SetQuery question{.name = isKeptByServer(set) ? set.name : std::u16string_view()};
+    if (const Rc rc = hlQryBackupSet(*session, question, volume, sets); rc.failed()) return rc;
     for (const ObjectSet& found : sets)
         console.say(formatNarrow("What %s had in its backups on %s:", found.nodeName,
                                  dateToString(found.generationDate)));

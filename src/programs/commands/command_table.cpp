@@ -120,13 +120,14 @@ constexpr Command table[] = {
      "Writes what is in the backups now into one plain file, to be kept elsewhere: it needs no\n"
      "server, no catalogue and no password to be read, so keep it where nobody else reads it.\n"
      "Without a folder: everything that this machine has backed up.\n"
+     "  -replace=all           in place of an older set, without asking\n"
      "  -size=4G               in several files of this size, for disks that take no larger ones\n"
      "  zarc make backupset /mnt/disk/may.set\n"
      "  zarc restore backupset /mnt/disk/may.set          # on any machine\n",
      makeBackupSet},
-    {"restore backupset", "FILE [SOURCE...] [DESTINATION]", "IFNEWER FILESONLY DIRSONLY PRESERVEPATH",
+    {"restore backupset", "FILE|NAME [SOURCE...] [DESTINATION]", "IFNEWER FILESONLY DIRSONLY PRESERVEPATH",
      "Brings back what is in a backup set, all or only files and folders that are named, to the\n"
-     "old places or below DESTINATION.\n"
+     "old places or below DESTINATION. A NAME is that of a set which the server keeps.\n"
      "  zarc restore backupset /mnt/disk/may.set /tmp/all/\n"
      "  zarc restore backupset /mnt/disk/may.set /home/anna/letters /tmp/old/\n",
      restoreBackupSet, true},
@@ -244,8 +245,9 @@ constexpr Command table[] = {
      "Beside a space manager (m) stands before files whose data it had moved away, (r) before others.\n"
      "  zarc query backup /home/anna/letters -inactive\n",
      queryBackup, true},
-    {"query backupset", "FILE", "", "Lists what is in a backup set, and whose it is.\n", queryBackupSet,
-     true},
+    {"query backupset", "[FILE|NAME]", "",
+     "Lists what is in a backup set, and whose it is; without one, the sets that the server keeps.\n",
+     queryBackupSet, true},
     {"query image", "[VOLUME...]", "INACTIVE PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME",
      "Lists images of volumes.\n"
      "  -inactive              older ones, too\n",

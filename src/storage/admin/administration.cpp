@@ -55,6 +55,10 @@ std::uint16_t Administration::run(const Secret& text, Commit commit, Confirm con
         return commandResult::failed;
     }
     const CommandRow& row = *command.row;
+    if (row.answer && row.confirms && confirm == Confirm::yes) {
+        answer.say("It can't be had back.");
+        return confirmationWanted;
+    }
     if (row.answer) return ask(command, answer);
     if (!row.change) {  // commit and rollback
         if (row.words == "rollback") pending_.clear();
@@ -81,7 +85,7 @@ std::uint16_t Administration::ask(const AdminCommand& command, CommandAnswer& an
     std::uint16_t result = commandResult::done;
     Rc rc = store_.catalogues.borrow(catalogue);
     const auto askWith = [&](const PolicySet& policy) {
-        AdminQuestion question{store_, *catalogue, policy, answer};
+        AdminQuestion question{store_, *catalogue, policy, answer, settings_};
         return command.row->answer(question, command);
     };
     const bool queries = command.row->words.starts_with("query");

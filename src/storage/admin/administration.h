@@ -25,6 +25,7 @@ public:
     ObjectCatalogue& catalogue;  // with what the session has changed and not committed yet
     const PolicySet& policy;
     CommandAnswer& answer;
+    SettingsInForce& settings;
 
     std::uint16_t fail(std::string_view why) const;
     std::uint16_t fail(Rc rc) const;  // of the server itself

@@ -11,6 +11,7 @@
 #include "platform/text/text.h"
 #include "storage/admin/questions.h"
 #include "storage/catalogue/deleted_file_spaces.h"
+#include "storage/kept_sets.h"
 
 namespace zar::change {
 namespace {
@@ -100,6 +101,9 @@ std::uint16_t removeNode(AdminChanges& changes, const AdminCommand& command) {
     if (rc.ok() && !fileSpaces.empty())
         return changes.fail(formatNarrow(
             "Node %s still has backups; 'delete filespace %s *' deletes them first.", node.name, node.name));
+    if (rc.ok() && !keptSets(changes.store, toUtf16(node.name)).empty())
+        return changes.fail(formatNarrow("Node %s still has backup sets; 'query backupset %s' lists them.",
+                                         node.name, node.name));
     if (rc.ok()) rc = changes.catalogue.removeNode(node.id);
     if (rc.failed()) return changes.fail(rc);
     changes.objects.description.rows(Told::nodes, node.id);

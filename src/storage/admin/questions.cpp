@@ -311,11 +311,6 @@ std::uint16_t check(AdminQuestion& question, const AdminCommand& command) {
                               : commandResult::incomplete;
 }
 
-// A set is written where the administrator is: his program does it.
-std::uint16_t makeBackupSet(AdminQuestion& question, const AdminCommand&) {
-    return question.fail("This program can't make backup sets; a newer zaradmc does.");
-}
-
 std::uint16_t help(AdminQuestion& question, const AdminCommand& command) {
     bool found = false;
     for (const CommandRow& row : adminCommands()) {

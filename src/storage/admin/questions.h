@@ -19,6 +19,8 @@ std::uint16_t classes(AdminQuestion& question, const AdminCommand& command);
 std::uint16_t processes(AdminQuestion& question, const AdminCommand& command);
 std::uint16_t check(AdminQuestion& question, const AdminCommand& command);
 std::uint16_t makeBackupSet(AdminQuestion& question, const AdminCommand& command);
+std::uint16_t backupSets(AdminQuestion& question, const AdminCommand& command);
+std::uint16_t deleteBackupSet(AdminQuestion& question, const AdminCommand& command);
 std::uint16_t help(AdminQuestion& question, const AdminCommand& command);
 
 }  // namespace question

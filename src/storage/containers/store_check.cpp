@@ -16,6 +16,7 @@
 #include "storage/containers/container_file.h"
 #include "storage/containers/piece_reader.h"
 #include "storage/containers/stored_places.h"
+#include "storage/kept_sets.h"
 #include "storage/object_store.h"
 #include "wire/data_verbs.h"
 #include "wire/verb_reader.h"
@@ -50,6 +51,7 @@ public:
         if (rc.ok()) rc = reportUsers();
         if (rc.ok() && !check_.quick) rc = compareDigests();
         if (rc.ok()) rc = checkDeltas();
+        if (rc.ok()) rc = checkSets();
         for (auto id = soundAgain_.begin(); rc.ok() && id != soundAgain_.end(); ++id)
             rc = catalogue_.forgetDamage(*id);
         return rc;
@@ -257,6 +259,30 @@ private:
         return rc;
     }
 
+    Rc checkSets() {
+        for (const KeptSet& set : keptSets(store_)) {
+            ++check_.versions;
+            if (check_.quick) continue;
+            const Rc rc = readKeptSet(set, [this](std::uint64_t bytes) -> Rc {
+                check_.bytes += bytes;
+                const bool goesOn =
+                    !check_.progress || check_.progress(check_.bytes, std::max(all_, check_.bytes));
+                return goesOn && !threadStopRequested() ? rc::success : rc::abortedByUser;
+            });
+            if (rc == rc::abortedByUser || rc == rc::tooManyOpen) return rc;
+            if (rc.ok()) continue;
+            ++check_.damages;
+            DamagedObject object;
+            object.node = set.node;
+            object.name = u"backup set " + set.name;
+            object.container = set.file;
+            object.active = false;
+            object.stored = dateFromTime(set.made);
+            if (check_.damaged) check_.damaged(object);
+        }
+        return {};
+    }
+
     Rc report(const PlacedStream& version) {
         DamagedObject object;
         std::uint32_t fileSpaceId = 0;
@@ -315,10 +341,11 @@ private:
 }  // namespace
 
 std::string describe(const DamagedObject& object, bool withNode) {
-    const std::string node = withNode ? toUtf8(object.node) + ": " : "";
-    const std::string path = typedPathOf(object.fileSpace + object.name);
+    const std::string node = withNode && !object.node.empty() ? toUtf8(object.node) + ": " : "";
+    const bool isSet = object.id == 0;
+    const std::string path = isSet ? toUtf8(object.name) : typedPathOf(object.fileSpace + object.name);
     return formatNarrow("Damaged: %s%s, stored %s%s", node, path, dateToString(object.stored),
-                        object.active ? "" : ", an older version");
+                        object.active || isSet ? "" : ", an older version");
 }
 
 std::string describe(const StoreCheck& result) {

@@ -16,7 +16,7 @@ class ObjectStore;
 
 // An object whose stored data is not what the client sent.
 struct DamagedObject {
-    std::uint64_t id = 0;
+    std::uint64_t id = 0;  // none for a backup set
     std::u16string node, fileSpace, name;
     std::u16string container;
     bool active = true;  // the newest version of an object that exists

@@ -10,7 +10,9 @@
 #include "storage/verbs/client_session.h"
 #include "storage/verbs/restore_questions.h"
 #include "storage/verbs/retrieval.h"
+#include "storage/verbs/set_keeping.h"
 #include "storage/verbs/verb_families.h"
+#include "verbs/object_sets.h"
 #include "wire/all_verbs.h"
 #include "wire/name_pattern.h"
 
@@ -19,8 +21,13 @@ namespace {
 
 class SetStream {
 public:
-    SetStream(ClientSession& session, ObjectCatalogue& catalogue, const verb::ObjectNoQueryRestore& request)
-        : session_(session), catalogue_(catalogue), request_(request), moment_(secondsOf(request.pitDate)) {}
+    SetStream(ClientSession& session, ObjectCatalogue& catalogue, const verb::ObjectNoQueryRestore& request,
+              std::uint32_t days = 0)
+        : session_(session),
+          catalogue_(catalogue),
+          request_(request),
+          days_(days),
+          moment_(secondsOf(request.pitDate)) {}
 
     // A failure is one of the connection.
     Rc run(std::uint16_t& reason) {
@@ -60,6 +67,8 @@ private:
         header.platform = std::u16string_view(session_.signedOnAs.client.platform);
         header.objectSetName.setWire(request_.objectSetName.wire());
         header.objectSetType = static_cast<std::uint8_t>(ObjType::backupSet);
+        header.retention = days_;
+        if (days_ != 0) header.objId = session_.setBegan.firstLater;  // what the date is worth
         header.generationDate = verbDate(moment_);
         header.serverName = std::u16string_view(session_.settings->serverName);
         header.protocol = 7;
@@ -194,6 +203,7 @@ private:
     ClientSession& session_;
     ObjectCatalogue& catalogue_;
     const verb::ObjectNoQueryRestore& request_;
+    const std::uint32_t days_;
     Seconds moment_;
     std::vector<Membership> memberships_;
 };
@@ -233,6 +243,7 @@ private:
 Rc makeSet(ClientSession& session, const ReceivedVerb& verb) {
     verb::ObjectNoQueryRestore request;
     if (const Rc rc = verb.read(request); rc.failed()) return rc;
+    if (request.objectSetType == backupSetType) return answerFromKeptSet(session, verb);
     std::uint16_t reason = 0;
     CataloguePool::Lease catalogue;
     AskedNode node(session);
@@ -257,6 +268,11 @@ constexpr AnswerRow answers[] = {
 };
 
 }  // namespace
+
+Rc sendSet(ClientSession& session, ObjectCatalogue& catalogue, const verb::ObjectNoQueryRestore& request,
+           std::uint32_t days, std::uint16_t& reason) {
+    return SetStream(session, catalogue, request, days).run(reason);
+}
 
 extern const VerbFamily setVerbs{answers};
 

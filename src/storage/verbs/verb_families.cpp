@@ -6,7 +6,7 @@ namespace zar {
 
 extern const VerbFamily transactionVerbs, serverVerbs, nodeVerbs, fileSpaceVerbs, queryVerbs, retrievalVerbs,
     restoreVerbs, backupVerbs, archiveVerbs, accessVerbs, adminVerbs, dedupVerbs, setVerbs, partVerbs,
-    platformVerbs;
+    platformVerbs, keptSetVerbs;
 
 ServedVerb findServedVerb(std::uint32_t code) {
     static const auto served = [] {
@@ -14,7 +14,7 @@ ServedVerb findServedVerb(std::uint32_t code) {
         for (const VerbFamily* const family :
              {&transactionVerbs, &serverVerbs, &nodeVerbs, &fileSpaceVerbs, &queryVerbs, &retrievalVerbs,
               &restoreVerbs, &backupVerbs, &archiveVerbs, &accessVerbs, &adminVerbs, &dedupVerbs, &setVerbs,
-              &partVerbs, &platformVerbs}) {
+              &partVerbs, &platformVerbs, &keptSetVerbs}) {
             for (const AnswerRow& row : family->answers) all[row.code].answer = &row;
             for (const ChangeRow& row : family->changes) all[row.code].change = &row;
         }

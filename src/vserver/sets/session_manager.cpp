@@ -118,6 +118,28 @@ public:
         }
     }
 
+    Rc answer(const ReceivedVerb& verb) {
+        switch (verb.code()) {
+            case verb::Ping::code:
+                return flushed(vscuSendPingResp(client_));
+            case verb::BeginTxn::code:
+                inTransaction_ = true;
+                return {};
+            case verb::ObjectSetQuery::code:
+                return endTransaction(tellSet());
+            case verb::FSObjectSetQry::code:
+                return endTransaction(tellFileSpaces(verb));
+            case verb::ObjectDescQry::code:
+                return endTransaction(tellDescription());
+            case verb::ObjectSetContentsQuery::code:
+                return endTransaction(tellContents());
+            case verb::ObjectNoQueryRestore::code:
+                return restore(verb);
+            default:
+                return inTransaction_ ? endTransaction({}) : rc::unexpected;
+        }
+    }
+
 private:
     Rc signOn() {
         ReceivedVerb verb;
@@ -145,28 +167,6 @@ private:
             rc.failed())
             return rc;
         return client_.flushVerbs();
-    }
-
-    Rc answer(const ReceivedVerb& verb) {
-        switch (verb.code()) {
-            case verb::Ping::code:
-                return flushed(vscuSendPingResp(client_));
-            case verb::BeginTxn::code:
-                inTransaction_ = true;
-                return {};
-            case verb::ObjectSetQuery::code:
-                return endTransaction(tellSet());
-            case verb::FSObjectSetQry::code:
-                return endTransaction(tellFileSpaces(verb));
-            case verb::ObjectDescQry::code:
-                return endTransaction(tellDescription());
-            case verb::ObjectSetContentsQuery::code:
-                return endTransaction(tellContents());
-            case verb::ObjectNoQueryRestore::code:
-                return restore(verb);
-            default:
-                return inTransaction_ ? endTransaction({}) : rc::unexpected;
-        }
     }
 
     Rc flushed(Rc rc) { return rc.ok() ? client_.flushVerbs() : rc; }
@@ -342,9 +342,22 @@ private:
                 continue;
             }
             const bool fits = isAllowedSize(stored.code(), stored.view().size(), client_.line().largeVerbs);
-            const Rc rc = fits ? client_.sendVerb(stored.take()) : sendInPieces(stored.view().body());
+            const Rc rc = begins ? sendEntry(stored)
+                          : fits ? client_.sendVerb(stored.take())
+                                 : sendInPieces(stored.view().body());
             if (rc.failed()) return rc;
         }
+    }
+
+    // With the key that a server has kept for it.
+    Rc sendEntry(ReceivedVerb& stored) {
+        verb::ObjectInsNorm object;
+        if (!client_.keptSets || stored.read(object).failed() || object.clientEncrKey.bytes.empty())
+            return client_.sendVerb(stored.take());
+        Secret key;
+        if (const Rc rc = client_.keptSets->openKey(object.clientEncrKey.bytes, key); rc.failed()) return rc;
+        object.clientEncrKey = key;
+        return send(client_, object);
     }
 
     Rc endSpoiled(std::uint64_t id) {
@@ -382,6 +395,10 @@ private:
 };
 
 }  // namespace
+
+Rc vsAnswerFromSet(QzcVirtualServerSession& session, const ReceivedVerb& verb) {
+    return ObjectSets(session).answer(verb);
+}
 
 void vsObjectSetSessionHandler(QzcVirtualServerSession& session) {
     const Rc rc = ObjectSets(session).run();

@@ -195,13 +195,14 @@ Rc BackupSetFile::put(const VerbView& verb) {
         moment_ = header->generationDate;
     } else if (const auto object = readVerb<verb::ObjectInsNorm>(verb)) {
         // Whoever finds the set would find the key beside what it has enciphered.
-        staysOut_ = !object->clientEncrKey.bytes.empty();
-        leftOut_ += staysOut_;
+        const bool hasKey = !object->clientEncrKey.bytes.empty();
+        staysOut_ = hasKey && !keepKey;
+        leftOut_ += staysOut_ && object->objType != ObjType::directory;
         const bool isFile = !staysOut_ && object->objType != ObjType::directory &&
                             object->objType != ObjType::filespace && object->isGroupLeader == 0;
         files_ += isFile;
         ObjectInfo info;
-        enciphered_ += isFile && info.read(object->objInfo).ok() &&
+        enciphered_ += isFile && !hasKey && info.read(object->objInfo).ok() &&
                        (std::uint32_t{info.flags} << 8 & attribFlag::encrypted) != 0;
     } else if (const auto end = readVerb<verb::EndObjData>(verb)) {
         damaged_ += !staysOut_ && end->abortReasonCode != 0 && end->abortReasonCode != abortReason::noData;
@@ -212,6 +213,11 @@ Rc BackupSetFile::put(const VerbView& verb) {
         return write(verb.bytes());  // a reader looks for it at the beginning
     if (auto object = readVerb<verb::ObjectInsNorm>(verb)) {
         object->seqNo = ++entries_;  // so that a reader can tell how many he misses
+        std::vector<std::uint8_t> key;
+        if (!object->clientEncrKey.bytes.empty()) {
+            if (const Rc rc = keepKey(object->clientEncrKey.secret(), key); rc.failed()) return rc;
+            object->clientEncrKey = ByteView(key);
+        }
         std::vector<std::uint8_t> numbered(verb.size() + verb::ObjectInsNorm::fixedPart);
         if (const Rc rc = writeVerb(*object, numbered); rc.failed()) return rc;
         return writeProtected(VerbView::of(numbered)->bytes(), verb.code());

@@ -18,6 +18,7 @@
 
 #include "base/codes.h"
 #include "base/files/file_replacement.h"
+#include "base/secret.h"
 #include "base/text/ds_date.h"
 #include "object/file_spec.h"
 #include "verbs/restore_queries.h"
@@ -47,11 +48,15 @@ public:
     Rc takeAll(SessionObject& session, std::span<const fileSpec_t> wanted, std::u16string_view node = {});
     // What the server sends for one request. A set begins with file spaces, then directories.
     Rc add(SessionObject& session, ObjectSetRestoreRequest request);
+    // One verb of that.
+    Rc put(const VerbView& verb);
     Rc commit();
     // The file behind its last one; rc::alreadyExists is about it.
     std::u16string nextVolume() const { return volumeOfSet(path_, volumes_.size() + 1); }
 
     std::function<Rc()> written = {};  // now and then; a failure ends the work
+    // How a server keeps keys of its own in the set. Without it what has such a key stays out.
+    std::function<Rc(const Secret& key, std::vector<std::uint8_t>& kept)> keepKey = {};
 
     std::uint64_t files() const { return files_; }
     std::uint64_t bytes() const { return bytes_; }
@@ -60,7 +65,6 @@ public:
     std::vector<std::string> describe() const;
 
 private:
-    Rc put(const VerbView& verb);
     Rc writeProtected(ByteView bytes, std::uint32_t code);
     Rc write(ByteView bytes);
     Rc flush();

@@ -57,6 +57,8 @@ Rc QzcPvrSession::goToStart() {
 Rc QzcPvrSession::mountVolume(std::uint8_t number) {
     constexpr std::uint8_t first = 1, next = 2;
     mounted_ = 0;
+    const KeptSets* const kept = client_.keptSets;
+    if (number > 1 && kept) return rc::volumeUnreadable;  // such a set lies in one file
     if (number > 1) {
         bool confirmed = false;
         if (const Rc rc = vscuSendConfirmRequest(client_); rc.failed()) return rc;
@@ -69,11 +71,15 @@ Rc QzcPvrSession::mountVolume(std::uint8_t number) {
         return rc;
     if (const Rc rc = vscuGetGetVolumeInfoResp(client_, answer, type); rc.failed()) return rc;
     pvrOpenRequest request{.name = answer.text(answer->volumeName), .isTape = type == VolumeType::tape};
-    // Sizes of a tape's and a file's blocks, then how many of each; as this machine orders bytes.
-    std::array<std::int32_t, 4> specs{};
-    std::memcpy(specs.data(), answer->recSpecs.data(), std::min(answer->recSpecs.size(), sizeof specs));
-    request.tapeBlockSize = static_cast<std::size_t>(std::max(specs[0], 0));
-    request.buffers = static_cast<std::size_t>(std::max(specs[request.isTape ? 2 : 3], 0));
+    if (kept) {
+        request = {.name = kept->fileOf(request.name)};
+    } else {
+        // Sizes of a tape's and a file's blocks, then how many of each; as this machine orders bytes.
+        std::array<std::int32_t, 4> specs{};
+        std::memcpy(specs.data(), answer->recSpecs.data(), std::min(answer->recSpecs.size(), sizeof specs));
+        request.tapeBlockSize = static_cast<std::size_t>(std::max(specs[0], 0));
+        request.buffers = static_cast<std::size_t>(std::max(specs[request.isTape ? 2 : 3], 0));
+    }
     if (const Rc rc = volume_.pvrMountVolume(request); rc.failed()) return rc;
     mounted_ = number;
     position_ = 0;
