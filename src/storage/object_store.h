@@ -20,6 +20,7 @@
 #include "storage/catalogue/key_vault.h"
 #include "storage/containers/containers.h"
 #include "storage/open_sessions.h"
+#include "storage/registrations.h"
 #include "storage/server_mark.h"
 #include "storage/server_messages.h"
 #include "storage/server_processes.h"
@@ -54,6 +55,7 @@ public:
     CataloguePool catalogues;
     ContainerStore containers;
     OpenSessions sessions;
+    Registrations registrations;
     ServerMessages messages;
     ServerProcesses processes{messages};
     ServerMarks marks;

@@ -1,8 +1,11 @@
 #include "storage/open_sessions.h"
 
 #include <algorithm>
+#include <functional>
+#include <utility>
 
 #include "session/transport/comm_object.h"
+#include "storage/catalogue/write_turns.h"
 
 namespace zar {
 namespace {
@@ -12,13 +15,27 @@ constexpr unsigned linesInAnHour = 200;
 
 }  // namespace
 
-OpenSessions::Place::Place(OpenSessions& all, CommObject& line, std::int64_t node)
-    : all_(all), line_(line), node_(node), since_(Clock::now()) {
+OpenSessions::Place::Place(OpenSessions& all, CommObject& line, Guest guest)
+    : all_(all), line_(line), guest_(std::move(guest)), since_(Clock::now()) {
+    const std::size_t room = all_.room_, some = std::max<std::size_t>(room / 3, 1);
+    const auto isAdministrator = [](const Guest& one) { return one.node == WriteTurns::administrator; };
+    const auto isAlike = [&](const Guest& one) {
+        return one.isNew == guest_.isNew && (one.isNew || one.network == guest_.network) &&
+               !isAdministrator(one);
+    };
     const std::lock_guard lock(all_.mutex_);
-    if (all_.places_.size() >= all_.room_ && !all_.makeRoom()) return;
-    Share& share = all_.shares_[node];
-    if (share.sessions >= std::max<std::size_t>(all_.room_ / nodesAtLeast, 1)) return;
+    Share& share = all_.shares_[guest_.node];
+    const bool registers = guest_.node == WriteTurns::newNodes;  // many do at once
+    if (!registers && share.sessions >= std::max<std::size_t>(room / nodesAtLeast, 1)) return;
+    if (!isAdministrator(guest_)) {
+        const bool isLimited = guest_.isNew || !guest_.network.empty();
+        if (isLimited && !all_.hasRoom(some, isAlike)) return;
+        if (!all_.hasRoom(room - room / 16, std::not_fn(isAdministrator))) return;
+    }
+    if (!all_.hasRoom(room, [](const Guest&) { return true; })) return;
+    share.isNew = guest_.isNew;
     ++share.sessions;
+    all_.newSessions_ += guest_.isNew;
     all_.places_.push_back(this);
     isThere_ = true;
 }
@@ -27,22 +44,32 @@ OpenSessions::Place::~Place() {
     if (!isThere_) return;
     const std::lock_guard lock(all_.mutex_);
     all_.places_.remove(this);
-    --all_.shares_[node_].sessions;
+    all_.newSessions_ -= guest_.isNew;
+    --all_.shares_[guest_.node].sessions;
 }
 
-std::size_t OpenSessions::Place::sessionsOfNode() const {
+std::size_t OpenSessions::Place::sessionsOfShare() const {
     const std::lock_guard lock(all_.mutex_);
-    return all_.shares_[node_].sessions;
+    return all_.sessionsBeside(guest_);
 }
 
-// Of the node with most sessions the one that has been silent for longest.
-bool OpenSessions::makeRoom() {
+std::size_t OpenSessions::sessionsBeside(const Guest& guest) const {
+    return guest.isNew ? newSessions_ : shares_.at(guest.node).sessions;
+}
+
+bool OpenSessions::hasRoom(std::size_t most, const Among& among) {
+    const auto counts = [&](const Place* place) { return !place->ends_ && among(place->guest_); };
+    return static_cast<std::size_t>(std::ranges::count_if(places_, counts)) < most || makeRoom(among);
+}
+
+// Of the share with most sessions the one that has been silent for longest.
+bool OpenSessions::makeRoom(const Among& among) {
     const auto before = Clock::now() - silence_;
     Place* chosen = nullptr;
     for (Place* const place : places_) {
-        if (place->ends_ || place->since_.load() > before) continue;
-        const std::size_t its = shares_[place->node_].sessions;
-        const std::size_t most = chosen ? shares_[chosen->node_].sessions : 0;
+        if (place->ends_ || place->since_.load() > before || !among(place->guest_)) continue;
+        const std::size_t its = sessionsBeside(place->guest_);
+        const std::size_t most = chosen ? sessionsBeside(chosen->guest_) : 0;
         if (its > most || (its == most && place->since_.load() < chosen->since_.load())) chosen = place;
     }
     if (!chosen) return false;
@@ -54,7 +81,7 @@ bool OpenSessions::makeRoom() {
 void OpenSessions::end(const std::function<bool(std::int64_t node)>& isMeant) {
     const std::lock_guard lock(mutex_);
     for (Place* const place : places_) {
-        if (place->ends_ || !isMeant(place->node_)) continue;
+        if (place->ends_ || !isMeant(place->guest_.node)) continue;
         place->ends_ = true;
         place->line_.abort();
     }
@@ -63,7 +90,14 @@ void OpenSessions::end(const std::function<bool(std::int64_t node)>& isMeant) {
 bool OpenSessions::takeMemory(std::int64_t node, std::ptrdiff_t bytes) {
     const std::lock_guard lock(mutex_);
     Share& share = shares_[node];
-    if (bytes > 0 && share.memory + bytes > static_cast<std::ptrdiff_t>(memoryOfNode)) return false;
+    if (bytes > 0) {
+        std::ptrdiff_t together = bytes;
+        for (const auto& [other, its] : shares_)
+            if (its.isNew == share.isNew) together += its.memory;
+        if (share.memory + bytes > memoryOfNode ||
+            together > (share.isNew ? memoryOfNewNodes : memoryOfKnownNodes))
+            return false;
+    }
     share.memory += bytes;
     return true;
 }

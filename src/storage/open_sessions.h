@@ -2,6 +2,9 @@
 //
 // Whoever has signed on may stay as long as he likes: a person may sit at a question. Only when there is no
 // room for others a session ends that says and reads nothing, of the node that has most of them.
+//
+// Names cost nothing: new nodes (catalogue/new_nodes.h) have a share together, and none of the rest. Known
+// ones share by the network from which they come, too, and some places are for administrators alone.
 #pragma once
 
 #include <atomic>
@@ -12,6 +15,7 @@
 #include <list>
 #include <map>
 #include <mutex>
+#include <string>
 
 namespace zar {
 
@@ -21,7 +25,15 @@ class OpenSessions {
     using Clock = std::chrono::steady_clock;
 
 public:
-    static constexpr std::size_t memoryOfNode = 256 << 20;
+    static constexpr std::ptrdiff_t memoryOfNode = 256 << 20;
+    static constexpr std::ptrdiff_t memoryOfNewNodes = 3 * memoryOfNode,
+                                    memoryOfKnownNodes = 9 * memoryOfNode;
+
+    struct Guest {
+        std::int64_t node = 0;  // WriteTurns::administrator for all of these
+        bool isNew = false;
+        std::string network = {};  // none for programs of the server's own machine
+    };
 
     // So many in all, by what the system allows.
     // Silent is who has neither said nor taken anything for some time.
@@ -31,20 +43,20 @@ public:
     // One of them, until it is destroyed. It has no place when the node has its share already.
     class Place {
     public:
-        Place(OpenSessions& all, CommObject& line, std::int64_t node);
+        Place(OpenSessions& all, CommObject& line, Guest guest);
         ~Place();
         Place(const Place&) = delete;
         Place& operator=(const Place&) = delete;
 
         bool isThere() const { return isThere_; }
         void moved() { since_ = Clock::now(); }  // something was said, or taken
-        std::size_t sessionsOfNode() const;
+        std::size_t sessionsOfShare() const;     // its node's, or those of all new nodes
 
     private:
         friend class OpenSessions;
         OpenSessions& all_;
         CommObject& line_;
-        const std::int64_t node_;
+        const Guest guest_;
         std::atomic<Clock::time_point> since_;
         bool isThere_ = false, ends_ = false;
     };
@@ -52,25 +64,31 @@ public:
     // Ends those of the nodes for which it answers true.
     void end(const std::function<bool(std::int64_t node)>& isMeant);
 
-    // False when the node would have more than its share. What it took is given back as a negative number.
+    // False when the node would have more than its share, or all together too much. What it took is given
+    // back as a negative number.
     bool takeMemory(std::int64_t node, std::ptrdiff_t bytes);
     // Whether there may be another line in the log because of this node: some in an hour.
     bool mayLog(std::int64_t node);
 
 private:
     struct Share {
+        bool isNew = false;
         std::size_t sessions = 0;
         std::ptrdiff_t memory = 0;
         Clock::time_point hour;
         unsigned lines = 0;
     };
-    bool makeRoom();
+    using Among = std::function<bool(const Guest& guest)>;
+    bool hasRoom(std::size_t most, const Among& among);
+    bool makeRoom(const Among& among);
+    std::size_t sessionsBeside(const Guest& guest) const;
 
     const std::size_t room_;
     const std::chrono::seconds silence_;
     std::mutex mutex_;
     std::list<Place*> places_;
     std::map<std::int64_t, Share> shares_;
+    std::size_t newSessions_ = 0;
 };
 
 }  // namespace zar

@@ -27,21 +27,21 @@ TEST(OpenSessions, leaveRoomForOthers) {
     CommObject line;
     std::deque<Place> places;
     for (const std::int64_t node : {1, 1, 2, 2, 3, 3})
-        EXPECT_TRUE(places.emplace_back(sessions, line, node).isThere());
-    EXPECT_FALSE(Place(sessions, line, 1).isThere()) << "it has its share";
+        EXPECT_TRUE(places.emplace_back(sessions, line, OpenSessions::Guest{node}).isThere());
+    EXPECT_FALSE(Place(sessions, line, {1}).isThere()) << "it has its share";
     for (const std::int64_t node : {4, 4, 5})
-        EXPECT_TRUE(places.emplace_back(sessions, line, node).isThere());
+        EXPECT_TRUE(places.emplace_back(sessions, line, OpenSessions::Guest{node}).isThere());
 
     OpenSessions busy(4, std::chrono::hours(1));
     std::deque<Place> talking;
     for (const std::int64_t node : {1, 2, 3, 4})
-        EXPECT_TRUE(talking.emplace_back(busy, line, node).isThere());
-    EXPECT_FALSE(Place(busy, line, 5).isThere()) << "nobody is silent";
+        EXPECT_TRUE(talking.emplace_back(busy, line, OpenSessions::Guest{node}).isThere());
+    EXPECT_FALSE(Place(busy, line, {5}).isThere()) << "nobody is silent";
 }
 
 TEST(OpenSessions, countMemoryAndLinesOfANode) {
     OpenSessions sessions(8);
-    constexpr auto most = static_cast<std::ptrdiff_t>(OpenSessions::memoryOfNode);
+    constexpr auto most = OpenSessions::memoryOfNode;
     EXPECT_TRUE(sessions.takeMemory(1, most));
     EXPECT_FALSE(sessions.takeMemory(1, 1));
     EXPECT_TRUE(sessions.takeMemory(2, 1));

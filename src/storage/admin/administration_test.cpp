@@ -1,5 +1,10 @@
 // Who may give commands, and what becomes of them.
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+
+#include <deque>
+#include <string>
+#include <vector>
 
 #include "session/codes.h"
 #include "session/conversation/admin_commands.h"
@@ -9,6 +14,7 @@
 #include "storage/containers/store_repair.h"
 #include "storage/settings/settings_in_force.h"
 #include "storage/test_client.h"
+#include "storage/test_clock.h"
 #include "storage/test_server.h"
 #include "storage/verbs/pending_changes.h"
 #include "system/codes.h"
@@ -113,6 +119,66 @@ TEST_F(AdministrationTest, seesNamesOfClientsWithoutOrdersForItsTerminal) {
     EXPECT_NE(node.addFileSpace(u"f\u009B2J\u202Es~"), 0U);
     EXPECT_EQ(command(owner, "query filespace"), 0);
     EXPECT_TRUE(says("f?2J?s\\~")) << said;
+}
+
+// A server has room for as many sessions as it may open files for.
+class SmallProcess {
+protected:
+    SmallProcess() {
+        EXPECT_EQ(getrlimit(RLIMIT_NOFILE, &before_), 0);
+        rlimit small = before_;
+        small.rlim_cur = 256;
+        EXPECT_EQ(setrlimit(RLIMIT_NOFILE, &small), 0);
+    }
+    ~SmallProcess() { (void)setrlimit(RLIMIT_NOFILE, &before_); }
+
+private:
+    rlimit before_{};
+};
+class CrowdedServer : private SmallProcess, public AdministrationTest {};
+
+TEST_F(CrowdedServer, hasPlacesForKnownNodesAndAdministrators) {
+    WrongClock clock;
+    clock.ahead = -2 * 24 * 60 * 60;
+    std::uint32_t fs = 0;
+    {
+        StorageTestClient known;
+        ASSERT_EQ(known.open(overNetwork()), Rc());
+        fs = known.addFileSpace(u"fs");
+        ASSERT_EQ(known.store(fs, u"\\", u"old", "of that day"), 0);
+    }
+    clock.ahead = 0;
+    EXPECT_EQ(command(owner, "query node"), 0);
+    EXPECT_FALSE(says("Yes")) << "nobody is new";
+
+    std::deque<StorageTestClient> crowd;
+    for (int i = 0; i < 40; ++i) {
+        const std::u16string name = u"NEW" + toUtf16(std::to_string(i));
+        ASSERT_EQ(server.server().registerNode(name, Secret("x")), Rc());
+        StorageTestClient& one = crowd.emplace_back();
+        ASSERT_EQ(one.open(overNetwork(), {.node = name, .password = "x"}), Rc());
+        Received<verb::Ping> pong;
+        if (ask(one.line, verb::Ping(), pong).failed()) continue;  // no place for it
+        (void)one.begin();
+        (void)one.line.flushVerbs();
+    }
+    EXPECT_EQ(command(owner, "query node"), 0);
+    EXPECT_TRUE(says("Yes"));
+
+    StorageTestClient known;
+    ASSERT_EQ(known.open(overNetwork()), Rc());
+    EXPECT_EQ(known.store(fs, u"\\", u"today", "of today"), 0);
+    std::vector<std::uint64_t> ids;
+    for (const char16_t* const name : {u"old", u"today"})
+        for (const FoundObject& found : known.find(fs, u"\\", name)) ids.push_back(found.id);
+    EXPECT_EQ(known.retrieve(ids), (std::vector<std::string>{"of that day", "of today"}));
+
+    ASSERT_EQ(command(owner, "update node testnode administrator=yes"), 0);
+    StorageTestClient administrator;
+    ASSERT_EQ(
+        administrator.open(overNetwork(), {.sessionType = sessionType::adminGeneral, .administrator = true}),
+        Rc());
+    EXPECT_EQ(command(administrator, "query node"), 0);
 }
 
 TEST_F(AdministrationTest, locksNodesAndForgetsThem) {

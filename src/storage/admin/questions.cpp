@@ -12,6 +12,7 @@
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "platform/volumes/volumes.h"
+#include "storage/catalogue/new_nodes.h"
 #include "storage/containers/store_check.h"
 
 namespace zar {
@@ -142,7 +143,7 @@ std::uint16_t nodes(AdminQuestion& question, const AdminCommand& command) {
     CommandAnswer& answer = question.answer;
     bool found = false;
     SqlRows rows = catalogue.sql().query(
-        "SELECT name, platform, lastAccess, keysSet, locked, administrator, "
+        "SELECT name, platform, lastAccess, keysSet, locked, administrator, id, "
         "(SELECT max(max(backStart, backComplete, lastBackup)) FROM fileSpaces WHERE node = nodes.id) "
         "FROM nodes ORDER BY name");
     while (rows.next()) {
@@ -154,14 +155,16 @@ std::uint16_t nodes(AdminQuestion& question, const AdminCommand& command) {
                               {"Last contact", 19},
                               {"Password of", 11},
                               {"Locked", 6},
-                              {"Administrator", 13}});
+                              {"Administrator", 13},
+                              {"New", 3}});
         answer.text(rows.text(0));
         answer.text(inLinuxWords(rows.text(1)));
-        answer.dateAndTime(rows.number(6));
+        answer.dateAndTime(rows.number(7));
         answer.dateAndTime(rows.number(2));
         answer.date(rows.number(3));
         answer.text(yesOr(rows.number(4) != 0));
         answer.text(yesOr(rows.number(5) != 0));
+        answer.text(yesOr(isNewNode(catalogue, rows.number(6), secondsNow())));
     }
     if (found) answer.endTable();
     if (rows.result().failed()) return question.fail(rows.result());

@@ -4,7 +4,7 @@
 // Other processes come between two turns here: an administrator's program need not hit upon a moment in which
 // nobody writes.
 //
-// A thread works for one node, and says for which once it knows.
+// A thread works for one node, and says for which once it knows. All new nodes (new_nodes.h) are one here.
 #pragma once
 
 #include <chrono>
@@ -20,7 +20,7 @@ namespace zar {
 
 class WriteTurns {
 public:
-    static constexpr std::int64_t administrator = -1;
+    static constexpr std::int64_t administrator = -1, newNodes = 0;
     static void workFor(std::int64_t node);
 
     // A file that all of them have open to write, for its locks.

@@ -7,13 +7,17 @@
 #include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/text/format.h"
+#include "base/threads/threads.h"
 #include "base/trace/trace.h"
 #include "options/codes.h"
 #include "options/node_name.h"
 #include "platform/text/text.h"
+#include "platform/time.h"
 #include "session/codes.h"
+#include "session/sign_on/guessing.h"
 #include "session/sign_on/salted_key.h"
 #include "storage/catalogue/groups_in_use.h"
+#include "storage/catalogue/new_nodes.h"
 #include "storage/catalogue/node_keys.h"
 #include "storage/containers/part_reader.h"
 #include "storage/processor_share.h"
@@ -46,8 +50,12 @@ void ClientSession::serve() {
     line.partnerIsKnown = true;
     const ClientFacts& client = signedOnAs.client;
     const std::int64_t who = client.administrator ? WriteTurns::administrator : node;
-    if (!line.inProcess() && !place_.emplace(store.sessions, line, who).isThere())
-        return log(formatText(u"Node '%s' has too many sessions; another one is refused.\n", client.node));
+    const OpenSessions::Guest guest{who, isNew_, networkOf(line.partnerAddress())};
+    if (!line.inProcess() && !place_.emplace(store.sessions, line, guest).isThere())
+        return log(
+            isNew_ ? std::u16string(u"New nodes have too many sessions; another one is refused.\n")
+                   : formatText(u"Node '%s' has too many sessions; another one is refused.\n", client.node));
+    if (client.sessionType == sessionType::openRegistration && !mayRegister()) return;
     if (client.administrator && client.sessionType == sessionType::adminConsole) return tellAll();
     agent = node;
     nodeName = signedOnAs.client.node;
@@ -58,12 +66,30 @@ void ClientSession::serve() {
     store.messages.tell(name + " has signed off.");
 }
 
+// When its turn has come.
+bool ClientSession::mayRegister() {
+    if (line.inProcess()) return true;
+    const auto wait = store.registrations.next(networkOf(line.partnerAddress()));
+    if (!wait) {
+        log(formatText(u"Too many new nodes at once come from %s; another one is refused.\n",
+                       line.partnerAddress()));
+        return false;
+    }
+    const auto until = theClock().steady() + *wait;
+    for (auto now = theClock().steady(); now < until; now = theClock().steady()) {
+        const auto left = std::chrono::ceil<std::chrono::milliseconds>(until - now);
+        if (line.partnerIsGone() || psThreadDelay(std::min(left, std::chrono::milliseconds(1000))).failed())
+            return false;
+    }
+    return true;
+}
+
 void ClientSession::answerAll() {
     ReceivedVerb verb;
     while (line.receiveVerb(verb).ok()) {
         moved();
         // A node with many sessions takes no more than others.
-        if (place_ && verb.is<verb::BeginTxn>()) shareProcessorWith(place_->sessionsOfNode());
+        if (place_ && verb.is<verb::BeginTxn>()) shareProcessorWith(place_->sessionsOfShare());
         if (signsOff(verb)) {
             releaseGroups();
             return changes_->allIsHeard();
@@ -147,7 +173,8 @@ Rc ClientSession::endQuestion(std::uint16_t reason) {
 }
 
 void ClientSession::log(const std::u16string& line) {
-    if (store.sessions.mayLog(administrator_ != 0 ? administrator_ : agent)) (void)errorLogWrite(line);
+    if (store.sessions.mayLog(administrator_ != 0 ? administrator_ : isNew_ ? WriteTurns::newNodes : agent))
+        (void)errorLogWrite(line);
 }
 
 Asker ClientSession::asker() const {
@@ -245,7 +272,11 @@ void ClientSession::admit(const ClientFacts& client, verb::SignOnResp& answer, v
     const bool registers = rc == rc::notFound && client.sessionType == sessionType::openRegistration &&
                            settings->openRegistration && settings->agentOf.empty() &&
                            optIsNodeName(client.node);
-    WriteTurns::workFor(client.administrator ? WriteTurns::administrator : node);
+    isNew_ = !line.inProcess() && !client.administrator &&
+             (node == 0 || isNewNode(*catalogue, node, secondsNow()));
+    WriteTurns::workFor(client.administrator ? WriteTurns::administrator
+                        : isNew_             ? WriteTurns::newNodes
+                                             : node);
     answer.resultCode = !mayServe()                     ? signOnResult::notServed
                         : client.administrator          ? admitAdministrator(rc)
                         : node != 0 && record_.locked   ? signOnResult::locked

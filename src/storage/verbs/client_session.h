@@ -88,6 +88,7 @@ private:
     bool isAllowed(const ReceivedVerb& verb, When when) const;
     bool mayServe() const;
     void releaseGroups();
+    bool mayRegister();
     void keepSaltedKey();
     std::uint8_t admitAdministrator(Rc found);
 
@@ -98,6 +99,7 @@ private:
     std::uint64_t reader_ = 0;           // once it uses a group
     Administration administration_;
     std::int64_t administrator_ = 0;  // the node that gives commands
+    bool isNew_ = false;              // see new_nodes.h
     StoredNode record_;
     Secret keys_;     // of it
     Secret ownSalt_;  // where the node has one
