@@ -377,7 +377,8 @@ Rc Client::findBackups(SessionObject& session) {
         return rc::notFound;
     }
     std::u16string node;
-    if (const Rc rc = chooseNode(*server_, console_, machine_, options->nodeName, node); rc.failed()) {
+    if (const Rc rc = chooseNode(*server_, console_, machine_, options->nodeName, node, others_);
+        rc.failed()) {
         if (rc == rc::accessDenied) console_.fail(unreadableText(typedPathOf(options->storage)));
         return rc;
     }
@@ -431,7 +432,12 @@ Rc Client::openSession(std::shared_ptr<SessionObject>& session) {
     if (const Rc rc = signOn(*opened); rc.failed()) return rc;
     session = std::move(opened);
     ServerCorrTable fileSpaces;
-    return onlyReads_ ? goByMachine(fileSpaces, *session, console_, machine_, whose_) : rc::success;
+    return onlyReads_ ? goByMachine(fileSpaces, *session, console_, machine_, whose_, others_) : rc::success;
+}
+
+Rc Client::openSessionOf(const std::u16string& machine, std::shared_ptr<SessionObject>& session) {
+    machine_ = machine;
+    return openSession(session);
 }
 
 // One that the server keeps, for a node that has signed on.
@@ -460,7 +466,7 @@ Rc Client::openBackupSet(const SetVolumes& set, std::shared_ptr<SessionObject>& 
     doubt(set_);
     ServerCorrTable fileSpaces;
     fileSpaces.ctSetVolumes(set);
-    return goByMachine(fileSpaces, *session, console_, machine_, whose_);
+    return goByMachine(fileSpaces, *session, console_, machine_, whose_, others_);
 }
 
 }  // namespace zar

@@ -9,6 +9,8 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <string>
+#include <vector>
 
 #include "admin/crash_report.h"
 #include "base/current.h"
@@ -52,6 +54,10 @@ public:
     std::string store() const;
     // The other machine that they are of; empty for this one.
     const std::u16string& whose() const { return whose_; }
+    // Machines that have backups in the same place, beside the one whose these are. After openSession().
+    const std::vector<std::u16string>& others() const { return others_; }
+    // From here on the backups of one of them are meant. No other session is open.
+    Rc openSessionOf(const std::u16string& machine, std::shared_ptr<SessionObject>& session);
 
 private:
     Rc readOptions(const CommandLine& line, OptionInput& input);
@@ -75,6 +81,7 @@ private:
     bool onlyReads_ = false;
     std::u16string machine_;  // was typed
     std::u16string whose_;
+    std::vector<std::u16string> others_;
     std::string set_;
     Engine engine_;
     std::optional<CrashReports> crashReports_;

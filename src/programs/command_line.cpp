@@ -6,6 +6,7 @@
 #include "base/text/dates.h"
 #include "base/text/format.h"
 #include "base/text/nearest_word.h"
+#include "base/text/strings.h"
 #include "options/files/option_lines.h"
 #include "options/table/option_messages.h"
 #include "options/table/option_names.h"
@@ -46,6 +47,7 @@ std::u16string inQuotes(const std::u16string& value) {
 std::u16string valueOf(const OptionName* option, const std::string& typed) {
     const OptionRow* const row = option ? optGetOptionRow(option->id) : nullptr;
     if (row && typed.empty() && row->reading.form == OptionForm::yesNo) return u"YES";
+    if (row && row->reading.form == OptionForm::optionalYesNo && StriCmp(typed, "yes") == 0) return {};
     if (row && row->reading.form == OptionForm::word && !row->reading.path) return inQuotes(toUtf16(typed));
     if (!row || typed.empty() || !row->reading.path) return toUtf16(typed);
     const std::u16string wide = toUtf16(typed);

@@ -622,7 +622,9 @@ bool SignOnPrompts::takesOption(Secret& password) {
 Rc SignOnPrompts::askPassword(SessionObject&, const SignOnName& who, Secret& password) {
     if (takesOption(password)) return {};
     const std::string name = toUtf8(who.name);
-    const std::optional<Secret> typed = console_.askSecret("Password of " + name + ":");
+    const std::optional<Secret> typed = console_.askSecret(
+        "Password of " + name +
+        (registers == Registers::never ? ":" : ". A new one, if the server does not know this machine yet:"));
     if (!typed)
         return nobodyAnswers("No valid password of " + name +
                              " is stored here. Type it once: run 'zarc query filespace' in a terminal.");

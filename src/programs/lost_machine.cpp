@@ -1,6 +1,7 @@
 #include "programs/lost_machine.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "base/codes.h"
 #include "base/current.h"
@@ -35,13 +36,14 @@ const std::u16string* findName(const std::vector<std::u16string>& names, std::u1
     return found;
 }
 
-// 1: the name that was wanted, or our own, or the only one. A failure tells which there are.
+// The name that was wanted, or our own, or the only one. A failure tells which there are.
 Rc choose(Console& console, const std::vector<std::u16string>& names, std::u16string_view wanted,
-          std::u16string_view own, std::u16string& chosen) {
+          std::u16string_view own, std::u16string& chosen, std::vector<std::u16string>& others) {
     const std::u16string* found = findName(names, wanted.empty() ? own : wanted);
     if (!found && wanted.empty() && names.size() == 1) found = &names.front();
     if (found) {
         chosen = *found;
+        if (others.empty()) std::ranges::remove_copy(names, std::back_inserter(others), chosen);
         return {};
     }
     std::string list;
@@ -76,19 +78,19 @@ std::u16string takeMachine(std::vector<std::string>& operands) {
 }
 
 Rc chooseNode(StorageServer& server, Console& console, std::u16string_view machine, std::u16string_view own,
-              std::u16string& node) {
+              std::u16string& node, std::vector<std::u16string>& others) {
     std::vector<StorageServer::NodeHere> nodes;
     if (const Rc rc = server.nodes(nodes); rc.failed()) return rc;
     std::vector<std::u16string> names;
     for (StorageServer::NodeHere& here : nodes) names.push_back(std::move(here.name));
     // The only node may have the files of several machines.
-    if (!names.empty()) return choose(console, names, names.size() > 1 ? machine : u"", own, node);
+    if (!names.empty()) return choose(console, names, names.size() > 1 ? machine : u"", own, node, others);
     console.fail("Nothing has been backed up there yet.");
     return rc::notFound;
 }
 
 Rc goByMachine(ServerCorrTable& fileSpaces, SessionObject& session, Console& console,
-               std::u16string_view machine, std::u16string& whose) {
+               std::u16string_view machine, std::u16string& whose, std::vector<std::u16string>& others) {
     if (const Rc rc = fileSpaces.ctGetTable(session); rc.failed()) return rc;
     std::vector<std::u16string> machines;
     for (const ServerCorrEntryPtr& entry : fileSpaces.ctGetSortedItems()) {
@@ -100,7 +102,8 @@ Rc goByMachine(ServerCorrTable& fileSpaces, SessionObject& session, Console& con
     std::u16string chosen;
     if (machines.empty()) return {};
     if (StriCmp(machine, session.attr.names.node()) == 0) machine = {};  // a node may have a name of its own
-    if (const Rc rc = choose(console, machines, machine, computerName(), chosen); rc.failed()) return rc;
+    if (const Rc rc = choose(console, machines, machine, computerName(), chosen, others); rc.failed())
+        return rc;
     if (chosen == computerName()) return {};
     current<Machine>()->goBy(chosen);
     whose = std::move(chosen);

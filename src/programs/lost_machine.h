@@ -19,13 +19,13 @@ class SessionObject;
 std::u16string takeMachine(std::vector<std::string>& operands);
 
 // Whose backups in a folder are meant: the machine's that was named, else this one's own (`own`),
-// else the only one there. A failure has been explained.
+// else the only one there. `others` are those that were not meant. A failure has been explained.
 Rc chooseNode(StorageServer& server, Console& console, std::u16string_view machine, std::u16string_view own,
-              std::u16string& node);
+              std::u16string& node, std::vector<std::u16string>& others);
 
 // From here on the paths of this process are those of the machine whose files the node has.
 // `whose` is its name when it is another one. A failure has been explained.
 Rc goByMachine(ServerCorrTable& fileSpaces, SessionObject& session, Console& console,
-               std::u16string_view machine, std::u16string& whose);
+               std::u16string_view machine, std::u16string& whose, std::vector<std::u16string>& others);
 
 }  // namespace zar

@@ -186,9 +186,13 @@ std::string adviceFor(Rc rc) {
     if (rc == rc::serverNotResolved) {
         const std::string server = toUtf8(optGetCurrentOptions()->tcpServerAddress);
         const bool saysMore = server.find_first_of(":/@") != server.npos;
-        return saysMore
-                   ? "TCPSERVERADDRESS is a name alone, and not '" + server + "'. TCPPORT 1500 has the port."
-                   : "This computer knows no '" + server + "'. Is TCPSERVERADDRESS spelt right?";
+        const std::size_t colon = server.rfind(':');
+        const bool hasPort = colon != server.npos && colon + 1 < server.size() &&
+                             server.find_first_not_of("0123456789", colon + 1) == server.npos;
+        return saysMore ? "TCPSERVERADDRESS is a name alone, and not '" + server +
+                              "'. The port has a line of its own: TCPPORT " +
+                              (hasPort ? server.substr(colon + 1) : "1500")
+                        : "This computer knows no '" + server + "'. Is TCPSERVERADDRESS spelt right?";
     }
     if (rc == rc::authenticationFailure && optGetCurrentOptions()->clusterNode)
         return "All nodes of a cluster have one. Who runs the server can replace a forgotten one.";

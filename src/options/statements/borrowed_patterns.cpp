@@ -1,7 +1,6 @@
 #include "options/statements/borrowed_patterns.h"
 
 #include <algorithm>
-#include <vector>
 
 #include "base/text/display_names.h"
 #include "base/text/strings.h"
@@ -71,6 +70,47 @@ std::u16string mxMeantStatement(std::u16string_view option, IeMode mode, IeKind 
     // Without a wildcard it may be either.
     const bool mayBeFolder = levels.back().find_first_of(u"*?[") == npos;
     return mayBeFolder ? statement + u" (a file), " + ofFolder + u" (a folder)" : statement;
+}
+
+BorrowedMark mxBorrowedMark(std::u16string_view option, IeMode mode, IeKind kind,
+                            std::u16string_view pattern) {
+    const auto statement = [&](std::u16string_view name, IeMode itsMode, const std::u16string& its) {
+        const std::u16string meant = mxMeantStatement(name, itsMode, kind, its);
+        return meant.empty() ? std::u16string(name) + u' ' + utQuoteIfBlank(its) : meant;
+    };
+    // What a later line takes back. A folder that is left out as a whole holds nothing to take back.
+    const bool excludes = mode == IeMode::exclude;
+    const auto takingBack = [&](const std::u16string& its) {
+        const std::u16string other = (excludes ? u"INCLUDE" : u"EXCLUDE") + std::u16string(option.substr(7));
+        return statement(other, excludes ? IeMode::include : IeMode::exclude, its);
+    };
+    const std::u16string whole(pattern);
+
+    if (pattern.size() > 1 && pattern.front() == u'!') {
+        if (kind == IeKind::dir) return {u"!", {}};
+        return {u"!", {takingBack(whole.substr(1))}};
+    }
+    const std::size_t open = std::min(pattern.find(u"[!"), pattern.find(u"[^"));
+    const std::size_t close = open == npos ? npos : pattern.find(u']', open + 3);
+    if (close != npos) {
+        const std::u16string mark = whole.substr(open + 1, 1);
+        if (kind == IeKind::dir) return {mark, {}};
+        std::u16string all = whole, others = whole;
+        all.replace(open, close + 1 - open, u"?");
+        others.erase(open + 1, 1);
+        return {mark, {statement(option, mode, all), takingBack(others)}};
+    }
+    const std::size_t first = pattern.find(u'{');
+    const std::size_t last = first == npos ? npos : pattern.find(u'}', first);
+    if (last == npos || pattern.substr(first, last - first).find(u',') == npos) return {};
+    BorrowedMark found{u"{", {}};
+    for (std::size_t at = first + 1; at <= last;) {
+        const std::size_t end = std::min(pattern.find(u',', at), last);
+        found.lines.push_back(statement(
+            option, mode, whole.substr(0, first) + whole.substr(at, end - at) + whole.substr(last + 1)));
+        at = end + 1;
+    }
+    return found;
 }
 
 }  // namespace zar

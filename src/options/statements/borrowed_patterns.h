@@ -4,6 +4,7 @@
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "options/statements/statement_kinds.h"
 
@@ -13,5 +14,14 @@ namespace zar {
 // the statement's own word, "EXCLUDE.DIR".
 std::u16string mxMeantStatement(std::u16string_view option, IeMode mode, IeKind kind,
                                 std::u16string_view pattern);
+
+// "[!x]", "{a,b}" and a "!" in front, which mean themselves here.
+struct BorrowedMark {
+    std::u16string mark;  // "!"; empty when the pattern has none
+    // The statements that do what is meant, in their order. For some marks there are none.
+    std::vector<std::u16string> lines;
+};
+BorrowedMark mxBorrowedMark(std::u16string_view option, IeMode mode, IeKind kind,
+                            std::u16string_view pattern);
 
 }  // namespace zar

@@ -130,6 +130,13 @@ std::u16string lineAtHome(std::u16string_view option, std::u16string_view typed)
 void Statement::tellOfBorrowed() const {
     if (!isPath() || isVolume() || entry_.kind == IeKind::fs) return;
     const std::u16string_view option = optNameOfId(value_.row.id);
+    if (const auto [mark, lines] = mxBorrowedMark(option, entry_.mode, entry_.kind, typed_); !mark.empty()) {
+        nlPrintf(15653, option, typed_, mark);
+        std::u16string all;
+        for (const std::u16string& line : lines) all += u"\n  " + line;
+        if (!all.empty()) nlPrintf(15654, all);
+        return;
+    }
     std::u16string meant = mxMeantStatement(option, entry_.mode, entry_.kind, typed_);
     const bool isOwnPattern = meant.empty();
     if (isOwnPattern) meant = lineAtHome(option, typed_);

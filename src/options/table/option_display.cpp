@@ -359,8 +359,7 @@ void optTraceDomains(const clientOptions& options) {
 void optShowDomains(const clientOptions& options) {
     clientOptions shown;  // the options in force keep their own lists
     shown.domain = options.domain;
-    optExpandLocalDomains(shown, DomainKind::incremental);
-    optRemoveExcludedDomains(shown);
+    shown.domain.names = optBackupDomain(options);
     const auto& domain = shown.domain;
 
     const auto print = [](std::string_view label, std::u16string_view value) {

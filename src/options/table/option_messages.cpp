@@ -1,6 +1,7 @@
 #include "options/table/option_messages.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "base/messages/messages.h"
@@ -39,6 +40,13 @@ const MessageOfCode* find(const MessageOfCode (&rows)[size], Rc rc) {
     return row == std::end(rows) ? nullptr : row;
 }
 
+// As other programs call them.
+constexpr std::pair<std::u16string_view, std::u16string_view> otherNames[] = {
+    {u"EXCLUDE.FOLDER", u"EXCLUDE.DIR"}, {u"EXCLUDE.DIRECTORY", u"EXCLUDE.DIR"},
+    {u"ENCRYPTION", u"INCLUDE.ENCRYPT"}, {u"ENCRYPT", u"INCLUDE.ENCRYPT"},
+    {u"SERVER", u"TCPSERVERADDRESS"},    {u"PORT", u"TCPPORT"},
+};
+
 // False when that can't be told.
 bool tellWhatFits(const OptionError& error) {
     if (const OptionName* const known = optGetOptionName(error.option)) {
@@ -46,7 +54,9 @@ bool tellWhatFits(const OptionError& error) {
         if (values.starts_with("is ")) nlPrintf(15649, known->name, values);
         return values.starts_with("is ");
     }
-    const auto [meant, value] = optGuessLine(error.line);
+    auto [meant, value] = optGuessLine(error.line);
+    // Which files: who says "ENCRYPTION YES" means all.
+    if (meant && meant->id == OptionId::includeEncryption && !optIsLinuxPath(value)) value = u"/.../*";
     if (meant) nlPrintf(15648, std::u16string(meant->name).append(value.empty() ? u"" : u" ").append(value));
     return meant;
 }
@@ -69,6 +79,8 @@ void clcOptionErrorMessage(const OptionError& error) {
 }
 
 std::u16string_view optNearestName(std::u16string_view typed) {
+    for (const auto& [other, name] : otherNames)
+        if (StriCmp(typed, other) == 0) return name;
     std::vector<std::string> names;
     for (const OptionName& name : optAllNames()) names.push_back(toUtf8(name.name));
     const std::vector<std::string_view> known(names.begin(), names.end());
@@ -100,7 +112,8 @@ std::string optAllowedValues(const OptionName& option) {
         StrLwrAscii(words);
         return "is " + words;
     }
-    if (reading.form == OptionForm::yesNo || reading.form == OptionForm::optionalYesNo) return "is yes or no";
+    if (reading.form == OptionForm::yesNo) return "is yes or no";
+    if (reading.form == OptionForm::optionalYesNo) return "is given without a value";
     if (reading.form == OptionForm::number)
         return formatNarrow("is a number from %lld to %lld", reading.minimum, reading.maximum);
     if (reading.form == OptionForm::size)

@@ -334,7 +334,10 @@ rebuild   no() { echo "$*"; exit 1; }
           # Told once, with the disk that comes first.
           grep -q ' /$' "$SAID/places" || exit 0
           for other in $(ls | sed -n 's/^\([A-Za-z0-9][A-Za-z0-9_-]*\)[.]volumes$/\1/p'); do
-              [ "$other" = "$DISK" ] || ! awk 'NR == FNR { on[$1] = 1; next } $1 in on { found = 1 } END { exit !found }' \
+              # One that is here is not lost, such as the one with the backups.
+              sed 1d "$other.volumes" | cut -d ' ' -f 4 | grep -vx -e - >"$SAID/ids"
+              [ "$other" = "$DISK" ] || lsblk -nro UUID | grep -qxFf "$SAID/ids" ||
+                  ! awk 'NR == FNR { on[$1] = 1; next } $1 in on { found = 1 } END { exit !found }' \
                   mounted "$other.volumes" ||
                   echo "The machine had another disk. If it is lost, too, the same command lays it out with asr/$other and the new DEVICE."
           done
@@ -347,7 +350,11 @@ current=$(sed -n 's/^BootCurrent: \([0-9A-Fa-f]*\)$/\1/p' "$FILE" | head -n 1)  
 line=$(sed -n "s/^Boot$current[* ] *//p" "$FILE")
 disk=$(echo "$line" | sed -n 's/.*HD([0-9]*,GPT,\([0-9A-Fa-f-]*\),.*/\1/p')
 loader=$(echo "$line" | sed -n 's/.*)\/\(File(\)\{0,1\}\(\\.*[.][eE][fF][iI]\).*/\2/p')
-[ -n "$disk" ] && [ -n "$loader" ] || exit 0  # it was started by BIOS, or by the loader that needs no entry
+if [ -z "$disk" ] || [ -z "$loader" ]; then
+    [ -z "$current" ] || echo "The lost machine had no entry of its own in the firmware. Where the disk is not started by itself," \
+        "choose it in the firmware's menu."
+    exit 0
+fi
 part=$(lsblk -nrpo KNAME,PARTUUID | awk -v id="$disk" 'tolower($2) == tolower(id) { print $1; exit }')
 number=$(cat "/sys/class/block/${part##*/}/partition")
 whole=/dev/$(basename "$(readlink -f "/sys/class/block/${part##*/}/..")")

@@ -1,3 +1,6 @@
+#include <algorithm>
+#include <functional>
+
 #include "backup/backup_controller.h"
 #include "backup/walk/listed_objects.h"
 #include "base/codes.h"
@@ -13,6 +16,7 @@
 #include "platform/errors.h"
 #include "platform/files/files.h"
 #include "platform/names/path_map.h"
+#include "platform/security/accounts.h"
 #include "platform/snapshots/restored_places.h"
 #include "platform/snapshots/sqlite_writer.h"
 #include "platform/text/text.h"
@@ -95,6 +99,8 @@ bool isExcludedFromDomain(const clientOptions& options, const std::u16string& op
            mxIsFsExcluded(*options.inclExcl, fmGetRealFsName(spec));
 }
 
+constexpr std::u16string_view systemState = u"SYSTEMSTATE";
+
 std::vector<std::u16string> operandsOf(const CommandLine& line) {
     std::vector<std::u16string> operands;
     const bool deletes = line.options.has(u"DELETEFILES");
@@ -103,6 +109,7 @@ std::vector<std::u16string> operandsOf(const CommandLine& line) {
     if (!operands.empty()) return operands;
     const Options options = optGetCurrentOptions();
     for (std::u16string name : optBackupDomain(*options)) {
+        if (name == systemState) continue;
         if (!name.ends_with(u'\\')) name += u'\\';
         if (!isExcludedFromDomain(*options, name)) operands.push_back(std::move(name));
     }
@@ -267,6 +274,23 @@ private:
     bool isGood_ = true;
 };
 
+// A domain may name the state of the machine beside folders: that is a backup of its own.
+Rc withSystemState(Client& client, Console& console, const CommandLine& line,
+                   const std::function<Rc()>& backUpFiles) {
+    const NameList domain = optBackupDomain(*optGetCurrentOptions());
+    const bool isNamed = !line.operands.empty() || line.options.has(u"FILELIST");
+    if (isNamed || std::ranges::find(domain, systemState) == domain.end()) return backUpFiles();
+    FirstFailure failure;
+    if (domain.size() > 1) failure.note(backUpFiles());
+    if (RunningAsAdministrator() || domain.size() == 1) {
+        failure.note(backUpSystemState(client, console, line));
+    } else {
+        console.say("The state of the machine is left out: only root can back it up.");
+        console.noteLeftOut();
+    }
+    return failure.result();
+}
+
 Rc backUp(Client& client, Console& console, const CommandLine& line) {
     const RequestType type =
         line.options.has(u"INCRBYDATE") ? RequestType::incrByDate : RequestType::incremental;
@@ -287,7 +311,9 @@ Rc backUp(Client& client, Console& console, const CommandLine& line) {
         return rc;
     };
     const BackupCommand command{type, RunKind::incremental, choose, prepare};
-    if (!line.options.has(u"BACKUPDESTINATION")) return runBackup(client, console, line, command);
+    if (!line.options.has(u"BACKUPDESTINATION"))
+        return withSystemState(client, console, line,
+                               [&] { return runBackup(client, console, line, command); });
     if (StriCmp(line.options.value(u"BACKUPDESTINATION"), "both") != 0) {
         console.fail(
             "-backupdestination=both keeps what is backed up on this machine, too. "
@@ -298,7 +324,9 @@ Rc backUp(Client& client, Console& console, const CommandLine& line) {
 }
 
 Rc backUpSelected(Client& client, Console& console, const CommandLine& line) {
-    return runBackup(client, console, line, {RequestType::selective, RunKind::selective});
+    return withSystemState(client, console, line, [&] {
+        return runBackup(client, console, line, {RequestType::selective, RunKind::selective});
+    });
 }
 
 }  // namespace zar

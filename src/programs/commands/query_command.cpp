@@ -18,6 +18,7 @@
 #include "programs/client.h"
 #include "programs/commands/backup_list.h"
 #include "programs/commands/commands.h"
+#include "programs/other_machines.h"
 #include "session/conversation/server_clock.h"
 #include "session/session.h"
 #include "session/sign_on/sign_on.h"
@@ -73,15 +74,20 @@ private:
 }  // namespace
 
 Rc queryBackup(Client& client, Console& console, const CommandLine& line) {
-    if (line.operands.empty() && !line.options.has(u"FILELIST"))
-        return tellWhatThereIs(client, console, line);
-    const Questions questions(client);
-    if (questions.opened().failed()) return questions.opened();
-    BackupLines lines(console);
-    return listBackups(questions.session(), console, line, [&](const FoundBackup& backup) {
-        lines.show(backup);
-        return Rc();
-    });
+    const bool namesNothing = line.operands.empty() && !line.options.has(u"FILELIST");
+    const auto list = [&]() -> Rc {
+        if (namesNothing) return tellWhatThereIs(client, console, line);
+        const Questions questions(client);
+        if (questions.opened().failed()) return questions.opened();
+        BackupLines lines(console);
+        return listBackups(questions.session(), console, line, [&](const FoundBackup& backup) {
+            lines.show(backup);
+            return Rc();
+        });
+    };
+    const Rc rc = list();
+    if (namesNothing || rc == Rc(abortReason::noMatch)) tellOfOtherMachines(client, console, line);
+    return rc;
 }
 
 Rc queryFileSpaces(Client& client, Console& console, const CommandLine&) {
@@ -160,7 +166,7 @@ Rc queryOptions(Client&, Console& console, const CommandLine& line) {
         if (!showOption(console, *options, *name)) console.say(toUtf8(name->name) + " is not set.");
         if (name->id == OptionId::domain) optShowDomains(*options);
         if (const std::string values = optAllowedValues(*name); values.starts_with("is "))
-            console.say("Its value " + values + ".");
+            console.say(toUtf8(name->name) + " " + values + ".");
     }
     if (!line.operands.empty()) return {};
     const bool all = line.options.has(u"DETAIL");

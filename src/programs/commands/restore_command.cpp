@@ -16,6 +16,7 @@
 #include "programs/client.h"
 #include "programs/commands/commands.h"
 #include "programs/file_lists.h"
+#include "programs/other_machines.h"
 #include "programs/saved_databases.h"
 #include "programs/shown_names.h"
 #include "programs/stored_objects.h"
@@ -431,7 +432,11 @@ Rc restore(Client& client, Console& console, const CommandLine& line) {
         return rc::invalidParameter;
     }
     const bool namesNothing = line.operands.empty() && !line.options.has(u"FILELIST");
-    return namesNothing ? tellWhatThereIs(client, console, line) : runStored(client, console, line, {});
+    const Rc rc =
+        namesNothing ? tellWhatThereIs(client, console, line) : runStored(client, console, line, {});
+    const bool isMissing = rc == Rc(abortReason::noMatch) && !line.options.has(u"FROMNODE");
+    if (namesNothing || isMissing) tellOfOtherMachines(client, console, line);
+    return rc;
 }
 
 }  // namespace zar
