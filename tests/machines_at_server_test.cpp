@@ -378,6 +378,16 @@ TEST_F(MachinesAtServer, aLostCatalogueComesBackWithItsGroups) {
 }
 
 TEST_F(MachinesAtServer, anotherMachineOfTheSameNameIsRefused) {
+    EXPECT_EQ(VmRollbackBackup(*begin()), Rc());
+    for (const char16_t* const machine : {u"next", u"4d0e1d9e-0000-0000-0000-000000000001"}) {
+        vmBackupData_t next(session, host);
+        next.vmName = u"web";
+        next.fsName = vmFileSpaceOf(u"web");
+        next.machine.uuid = machine;
+        ASSERT_EQ(VmStartAPISession(session, next.api, next.libraryReady), Rc());
+        VmFilespaceNews news;
+        EXPECT_EQ(VmAddOrUpdateVmFilespace(next, u"API:Wardel", news), Rc()) << "there is no backup";
+    }
     commit(*begin());
     vmBackupData_t other(session, host);
     other.vmName = u"web";

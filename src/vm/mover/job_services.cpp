@@ -43,11 +43,23 @@ Rc update(vmBackupData_t& backup, const VmFsInfo& info, bool withChangeVersion) 
     return backup.api.updateFilespace(backup.fsName, change);
 }
 
+// Also one that is being made. A first one that failed leaves none, and its machine no right to the name.
+Rc findBackups(vmBackupData_t& backup, bool& hasSome) {
+    std::vector<vmQueryEntry> found;
+    const Rc rc =
+        backup.api.queryAll({.name = vmLeaderName(backup.fsName, fullLeaderHl, backup.vmName)}, found);
+    hasSome = !found.empty();
+    return rc;
+}
+
 // Made anew under its old name, a machine has nothing to do with the backups that are there.
 Rc takeOver(vmBackupData_t& backup, VmFsInfo stored) {
     const std::u16string before = std::exchange(stored.uuid, backup.machine.uuid);
     const bool wanted = testFlag(TEST_VMBACKUP_UPDATE_UUID) || backup.takesOverName;
-    if (!before.empty() && !wanted) {
+    bool isTaken = !before.empty() && !wanted;
+    if (isTaken)
+        if (const Rc rc = findBackups(backup, isTaken); rc.failed()) return rc;
+    if (isTaken) {
         if (const Rc rc = vmPostStatusMessage(backup, VmMessageKind::error, 1715, backup.vmName, before,
                                               backup.machine.uuid);
             rc.failed())
