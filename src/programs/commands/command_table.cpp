@@ -95,6 +95,8 @@ constexpr Command table[] = {
      "event logs, the registry. Only what has changed is sent. 'zarc query systemstate' shows it.\n"
      "'zarc incremental' keeps /etc and the like as well: there single files come back from.\n"
      "With names of objects only those are read; the others stay as they were backed up last.\n"
+     "Beside backups on a disk it puts a folder 'rescue', from which any rescue system brings this\n"
+     "machine back with nothing installed.\n"
      "  zarc backup systemstate accounts\n",
      backUpSystemState},
     {"archive", "PATH...", "DESCRIPTION DELETEFILES FILESONLY DIRSONLY V2ARCHIVE FILELIST",

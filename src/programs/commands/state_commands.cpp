@@ -14,12 +14,14 @@
 #include "programs/client.h"
 #include "programs/commands/commands.h"
 #include "programs/earlier_key.h"
+#include "programs/shown_names.h"
 #include "programs/state_run.h"
 #include "programs/stored_run.h"
 #include "restore/restore_controller.h"
 #include "session/session.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
+#include "sysstate/recovery_client.h"
 #include "sysstate/state_backup.h"
 #include "sysstate/state_restore.h"
 #include "vss/setup_checks.h"
@@ -154,6 +156,22 @@ Rc waitForTurn(Console& console, SystemStateTurn& turn) {
     return rc;
 }
 
+// For the day on which there is nothing but the disk with the backups. They count without it, too.
+void updateRecoveryClient(Console& console) {
+    const Options options = optGetCurrentOptions();
+    if (options->commMethod != CommMethod::tsMem) return;  // a server has them
+    std::u16string folder;
+    const Rc rc = writeRecoveryClient(options->storage, options->nodeName, folder);
+    if (rc.failed()) {
+        console.noteLeftOut();
+        console.say(
+            "What a rescue system needs to bring this machine back could not be brought up to date: " +
+            failureText(rc, typedPathOf(folder), Issue::shown));
+    } else if (wantedDetail() != Detail::quiet)
+        console.say("Any rescue system can bring this machine back: sh " +
+                    forShell(typedPathOf(folder) + "/rebuild") + " DEVICE");
+}
+
 Rc backUpSystemState(Client& client, Console& console, const CommandLine& line) {
     if (!isRoot(console, "backup systemstate")) return rc::accessDenied;
     SystemStateTurn turn;
@@ -195,6 +213,7 @@ Rc backUpSystemState(Client& client, Console& console, const CommandLine& line) 
                                      part->object.keyword, part->object.title, part->figures.objects,
                                      part->figures.sent));
     }
+    if (failure.result() != rc::abortedByUser) updateRecoveryClient(console);
     return failure.result();
 }
 

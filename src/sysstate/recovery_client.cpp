@@ -1,0 +1,156 @@
+#include "sysstate/recovery_client.h"
+
+#include <algorithm>
+#include <system_error>
+#include <vector>
+
+#include "base/codes.h"
+#include "base/files/file_replacement.h"
+#include "base/files/files.h"
+#include "base/messages/message_repository.h"
+#include "base/text/format.h"
+#include "base/win32_rc.h"
+#include "platform/files/files.h"
+#include "platform/files/names_in.h"
+#include "platform/names/path_map.h"
+#include "platform/processes/loaded_libraries.h"
+#include "platform/text/text.h"
+#include "reduction/digest.h"
+#include "system/machine/installation.h"
+#include "system/paths/file_removal.h"
+
+namespace zar {
+namespace {
+
+constexpr std::string_view scriptName = "rebuild";
+
+// Only the shell's own commands: there may be no others. The first "%s" is the programs' folder, the second
+// the loader. That looks for libraries where it lies itself, whatever characters the path has.
+constexpr std::string_view script = R"(#!/bin/sh
+# An empty disk becomes what this machine's was. In any rescue system with sfdisk and the mkfs of the file
+# systems, as root:
+#     sh rebuild /dev/sda
+#     sh rebuild /dev/sda sdb /dev/sdc     # and /dev/sdc what its disk sdb was
+# Everything else is a command of zarc with these backups:
+#     sh rebuild query backup
+case $0 in */*) here=${0%%/*} ;; *) here=. ;; esac
+here=$(CDPATH= cd "$here" && pwd) || exit
+machine=${here##*/}
+zarc() {
+    exec "$here/%s/%s" --library-path '$ORIGIN' "$here/%s/zarc" "-storage=${here%%/*/*}" "$@"
+}
+case ${1:-} in
+'') echo "sh rebuild DEVICE: it becomes the disk of $machine" ;;
+/dev/*)
+    (zarc restore systemstate "$machine:" asr "$1" /mnt/new/ -asrmode=yes) || exit
+    shift
+    while [ $# -gt 1 ]; do
+        (zarc restore systemstate "$machine:" "asr/$1" "$2" /mnt/new/ -asrmode=yes) || exit
+        shift 2
+    done
+    zarc restore "$machine:/" /mnt/new/ -subdir=yes -replace=all
+    ;;
+*) zarc "$@" ;;
+esac
+)";
+
+struct Piece {
+    std::u16string name, from;
+    bool isLoader = false;
+    std::uint64_t size = 0;
+};
+
+Rc findPieces(std::vector<Piece>& pieces, std::string& loader) {
+    pieces = {{.name = u"zarc", .from = psGetProgramDir() + u"\\zarc"},
+              {.name = u"qveenu.txt", .from = messagesDirectory() + u"\\qveenu.txt"}};
+    for (const LoadedLibrary& library : loadedLibraries()) {
+        pieces.push_back({.name = toUtf16(library.name),
+                          .from = windowsPathOf(library.file),
+                          .isLoader = library.isLoader});
+        if (library.isLoader) loader = library.name;
+    }
+    for (Piece& piece : pieces)
+        if (const Rc rc = psFileGetFileSize(piece.from, piece.size); rc.failed()) return rc;
+    return loader.empty() ? rc::notFound : rc::success;
+}
+
+// Changes with each of them.
+Rc versionOf(const std::vector<Piece>& pieces, std::string& version) {
+    std::string all;
+    for (const Piece& piece : pieces) {
+        FileHandle file;
+        FileTimes times;
+        Rc rc = psFileOpen(file, piece.from, GENERIC_READ, FILE_SHARE_READ, OPEN_EXISTING);
+        if (rc.ok()) rc = psFileGetTime(file, times);
+        if (rc.failed()) return rc;
+        all += formatNarrow("%s %llu %u %u\n", piece.name, piece.size, times.lastWrite.dwHighDateTime,
+                            times.lastWrite.dwLowDateTime);
+    }
+    version = formatNarrow("%016llx", shortDigestOf(all));
+    return {};
+}
+
+bool isWhole(const std::u16string& folder, const std::vector<Piece>& pieces) {
+    return std::ranges::all_of(pieces, [&](const Piece& piece) {
+        std::uint64_t size = 0;
+        return psFileGetFileSize(folder + u'\\' + piece.name, size).ok() && size == piece.size;
+    });
+}
+
+Rc copyPiece(const Piece& piece, const std::u16string& to) {
+    if (!piece.isLoader) {
+        FileView view;
+        const Rc rc = psFileMap(view, piece.from);
+        return rc.ok() ? replaceFile(to, view.bytes()) : rc;
+    }
+    // This one is started, so it needs the rights of a program.
+    if (!CopyFileW(piece.from.c_str(), to.c_str(), TRUE)) return TransWin32RC(GetLastError(), u"CopyFile");
+    FileHandle copy;
+    const Rc rc = psFileOpen(copy, to, GENERIC_WRITE, FILE_SHARE_READ, OPEN_EXISTING);
+    return rc.ok() ? psFileSync(copy) : rc;
+}
+
+Rc writePieces(const std::u16string& folder, const std::vector<Piece>& pieces) {
+    const std::u16string beside = folder + u".new";
+    Rc rc = psFileRemoveDirEx(beside);
+    if (rc.ok()) rc = psFileCreateDir(beside);
+    for (const Piece& piece : pieces)
+        if (rc.ok()) rc = copyPiece(piece, beside + u'\\' + piece.name);
+    if (rc.ok()) rc = psFileRemoveDirEx(folder);  // when something was missing in it
+    if (rc.ok()) rc = psFileRename(beside, folder);
+    if (rc.failed()) (void)psFileRemoveDirEx(beside);
+    return rc;
+}
+
+// Former programs, and what a run that was killed has left.
+void removeOthers(const std::u16string& folder, const std::string& version) {
+    std::error_code ignored;
+    for (const std::string& name : namesIn(typedPathOf(folder), ignored)) {
+        if (name == scriptName || name == version) continue;
+        std::u16string path = folder + u'\\';
+        appendWindowsName(path, name);
+        if (psFileRemove(path).failed()) (void)psFileRemoveDirEx(path);
+    }
+}
+
+}  // namespace
+
+Rc writeRecoveryClient(std::u16string_view store, std::u16string_view node, std::u16string& folder) {
+    folder = std::u16string(store) + u"\\rescue\\";
+    appendWindowsName(folder, toUtf8(node));
+    std::vector<Piece> pieces;
+    std::string loader, version;
+    Rc rc = findPieces(pieces, loader);
+    if (rc.ok()) rc = versionOf(pieces, version);
+    if (rc.ok()) rc = psFileCreateDir(folder);
+    if (rc.failed()) return rc;
+    const std::u16string programs = folder + u'\\' + toUtf16(version);
+    if (!isWhole(programs, pieces)) rc = writePieces(programs, pieces);
+    if (rc.ok())
+        rc =
+            replaceFile(folder + u'\\' + toUtf16(scriptName), formatNarrow(script, version, loader, version));
+    if (rc.ok()) removeOthers(folder, version);
+    return rc;
+}
+
+}  // namespace zar

@@ -1,0 +1,20 @@
+// The client on the recovery medium: a folder beside the backups from which a rescue system that has nothing
+// installed brings this machine back.
+//
+//     rescue/GREEN-HILL/rebuild     the script that people start; its folder has the machine's name
+//     rescue/GREEN-HILL/0f3a.../    the client, its libraries with their loader, its messages
+//
+// The second is there as a whole or not at all, and the first always names one that is.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "base/rc.h"
+
+namespace zar {
+
+// Brings it up to date. `folder` receives where it is. After a failure the former one is as it was.
+Rc writeRecoveryClient(std::u16string_view store, std::u16string_view node, std::u16string& folder);
+
+}  // namespace zar
