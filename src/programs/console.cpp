@@ -627,7 +627,7 @@ Rc SignOnPrompts::askPassword(SessionObject&, const SignOnName& who, Secret& pas
         (registers == Registers::never ? ":" : ". A new one, if the server does not know this machine yet:"));
     if (!typed)
         return nobodyAnswers("No valid password of " + name +
-                             " is stored here. Type it once: run 'zarc query filespace' in a terminal.");
+                             " is stored here. Type it once: run this command in a terminal.");
     password = *typed;
     return {};
 }

@@ -129,6 +129,10 @@ int serve(const ServerCommand& command) {
     if (!command.settings.empty() && !psFileExists(settingsFile))
         return fail(command.settings + " is missing.");
     if (readSettingsOfStore(settingsFile, storage, problem).failed()) return fail(problem);
+    if (!storage.authentication)
+        std::printf(
+            "AUTHENTICATION OFF lets older programs sign on as any node, without its password. Those of "
+            "this version refuse to sign on, since somebody in the server's place would ask for that.\n");
     const std::string certificate =
         command.certificate.empty() ? command.directory + "/server.pem" : command.certificate;
     const std::string key = command.key.empty() ? command.directory + "/server.key" : command.key;
