@@ -33,7 +33,6 @@
 #include "localdb/codes.h"
 #include "object/file_names.h"
 #include "options/files/option_lines.h"
-#include "platform/errors.h"
 #include "platform/files/files.h"
 #include "platform/names/volume_names.h"
 #include "platform/time.h"
@@ -41,7 +40,6 @@
 #include "settings/client_options.h"
 #include "verbs/codes.h"
 #include "verbs/high_level_queries.h"
-#include "verbs/network_attributes.h"
 #include "wire/codes.h"
 
 namespace zar {
@@ -110,16 +108,12 @@ private:
 
     // --- What is known to have changed ---
     Rc visitChanged(const fileSpec_t& object, bool withAllBelow);
-    Rc find(const fileSpec_t& object, ObjType type, FoundVersion& version);
-    Rc expireFile(const fileSpec_t& file);
     Rc expireDirectory(const fileSpec_t& directory);
 
     // --- What is gone from the client ---
     Rc gone(const fileSpec_t& object, const DirFile& file);
     Rc gone(const fileSpec_t& object, const DirNode& directory);
     Rc baExpireServerDir(const fileSpec_t& directory);
-    Rc expire(const fileSpec_t& object, const attrib_t& attrib);
-    static bool isHere(const fileSpec_t& object, const attrib_t& attrib);
 
     const GroupRequest* const group_;
     const KnownObjects* const image_;
@@ -201,18 +195,6 @@ Rc IncrementalWalk::visitChanged(const fileSpec_t& object, bool withAllBelow) {
     DirNode* known = nullptr;
     if (rc = inventory_.loadTree(object, known); rc.failed()) return rc;
     return walkInto(object, entry);
-}
-
-Rc IncrementalWalk::find(const fileSpec_t& object, ObjType type, FoundVersion& version) {
-    const VersionQuery query{.spec = object, .objType = type};
-    const Rc rc = keeper_.run([&] { return hlQryObjList(*ctx_.session, query, {}, version); });
-    return rc == Rc(abortReason::noMatch) ? Rc() : rc;
-}
-
-Rc IncrementalWalk::expireFile(const fileSpec_t& file) {
-    FoundVersion version;
-    const Rc rc = find(file, ObjType::file, version);
-    return rc.ok() && version.found() ? expire(file, version.attrib) : rc;
 }
 
 Rc IncrementalWalk::expireDirectory(const fileSpec_t& directory) {
@@ -519,30 +501,6 @@ Rc IncrementalWalk::baExpireServerDir(const fileSpec_t& directory) {
         }
     }
     return rc;
-}
-
-Rc IncrementalWalk::expire(const fileSpec_t& object, const attrib_t& attrib) {
-    if (ctx_.controller.bacIsAborted()) return rc::abortedByUser;
-    if (objectType::isDirectory(attrib.type)) folders_.forget(object);
-    constexpr std::uint32_t inexact = attribFlag::legacyDependent | attribFlag::unknownFormat;
-    if (attrib.client != 1 || attrib.flags & inexact)  // the record would not go back as it came
-        return ctx_.list.tlBackObj(AddCode::expire, spec_, attrib, object);
-    // Who brings an image to a later day deletes what was deleted, not what backups leave out by now.
-    attrib_t last = attrib;
-    last.flags2 |= isHere(object, attrib) ? attribFlag2::wasLeftOut : attribFlag2::wasMissing;
-    return ctx_.list.tlBackObj(AddCode::expire, spec_, last, object);
-}
-
-// Something else of this name is no such object.
-bool IncrementalWalk::isHere(const fileSpec_t& object, const attrib_t& attrib) {
-    DirectoryEntry entry;
-    const DWORD error = fioReadEntry(object, entry);
-    if (error)
-        return error != ERROR_FILE_NOT_FOUND && error != ERROR_PATH_NOT_FOUND && error != ERROR_DIRECTORY;
-    const auto kindOf = [](std::uint32_t attributes) {
-        return attributes & (FILE_ATTRIBUTE_DIRECTORY | FILE_ATTRIBUTE_REPARSE_POINT);
-    };
-    return kindOf(entry.attributes) == kindOf(attrib.dep.dwFileAttributes);
 }
 
 }  // namespace

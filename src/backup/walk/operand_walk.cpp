@@ -24,14 +24,18 @@
 #include "filespace/codes.h"
 #include "localdb/codes.h"
 #include "object/file_names.h"
+#include "platform/errors.h"
 #include "platform/files/files.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
+#include "platform/snapshots/sqlite_writer.h"
 #include "platform/volumes/mounts.h"
 #include "session/conversation/server_events.h"
 #include "session/session.h"
 #include "settings/client_options.h"
 #include "system/paths/operands.h"
+#include "verbs/network_attributes.h"
+#include "wire/codes.h"
 
 namespace zar {
 namespace {
@@ -497,6 +501,58 @@ Rc OperandWalk::baQueueObject(const fileSpec_t& object, const attrib_t& attrib) 
     (void)folders_.cameAt(object);  // later backups must know which folder this version is from
     if (const Rc rc = ctx_.list.tlBackObj(code, spec_, attrib, object); rc.failed()) return rc;
     if (code == AddCode::backupDirectory) noteKnownDirectory(object);
+    return code == AddCode::backupFile ? expireLostLogs(object, attrib) : Rc();
+}
+
+Rc OperandWalk::find(const fileSpec_t& object, ObjType type, FoundVersion& version) {
+    const VersionQuery query{.spec = object, .objType = type};
+    const Rc rc = keeper_.run([&] { return hlQryObjList(*ctx_.session, query, {}, version); });
+    return rc == Rc(abortReason::noMatch) ? Rc() : rc;
+}
+
+Rc OperandWalk::expireFile(const fileSpec_t& file) {
+    FoundVersion version;
+    const Rc rc = find(file, ObjType::file, version);
+    return rc.ok() && version.found() ? expire(file, version.attrib) : rc;
+}
+
+Rc OperandWalk::expire(const fileSpec_t& object, const attrib_t& attrib) {
+    if (ctx_.controller.bacIsAborted()) return rc::abortedByUser;
+    if (objectType::isDirectory(attrib.type)) folders_.forget(object);
+    constexpr std::uint32_t inexact = attribFlag::legacyDependent | attribFlag::unknownFormat;
+    if (attrib.client != 1 || attrib.flags & inexact)  // the record would not go back as it came
+        return ctx_.list.tlBackObj(AddCode::expire, spec_, attrib, object);
+    // Who brings an image to a later day deletes what was deleted, not what backups leave out by now.
+    attrib_t last = attrib;
+    last.flags2 |= isHere(object, attrib) ? attribFlag2::wasLeftOut : attribFlag2::wasMissing;
+    return ctx_.list.tlBackObj(AddCode::expire, spec_, last, object);
+}
+
+// Something else of this name is no such object.
+bool OperandWalk::isHere(const fileSpec_t& object, const attrib_t& attrib) {
+    DirectoryEntry entry;
+    const DWORD error = fioReadEntry(object, entry);
+    if (error)
+        return error != ERROR_FILE_NOT_FOUND && error != ERROR_PATH_NOT_FOUND && error != ERROR_DIRECTORY;
+    const auto kindOf = [](std::uint32_t attributes) {
+        return attributes & (FILE_ATTRIBUTE_DIRECTORY | FILE_ATTRIBUTE_REPARSE_POINT);
+    };
+    return kindOf(entry.attributes) == kindOf(attrib.dep.dwFileAttributes);
+}
+
+// An old one would destroy the state of the database that comes now.
+Rc OperandWalk::expireLostLogs(const fileSpec_t& database, const attrib_t& attrib) {
+    constexpr std::uint64_t smallestPage = 512;
+    const bool isBackup = kind_ == OperationKind::incremental || kind_ == OperationKind::selective;
+    const bool comparesAll = takesAllNames() && !isListed() && spec_.opType == RequestType::incremental;
+    if (!isBackup || comparesAll || attrib.fileSize == 0 || attrib.fileSize % smallestPage != 0) return {};
+    const LinuxPath path(fmGetFullName(database));
+    if (path.error() || sqliteFileAt(path.c_str()) != SqliteFile::database) return {};
+    for (const char16_t* const end : {u"-wal", u"-journal"}) {
+        const fileSpec_t log = objectIn(database, database.ll.str() + end);
+        if (isHere(log, attrib)) continue;
+        if (const Rc rc = expireFile(log); rc.failed()) return rc;
+    }
     return {};
 }
 

@@ -21,6 +21,7 @@
 #include "filedata/directory_lists.h"
 #include "options/policy/policy_binding.h"
 #include "session/session_check.h"
+#include "verbs/high_level_queries.h"
 
 namespace zar {
 
@@ -92,6 +93,12 @@ protected:
     // Queues an object as what it is.
     Rc baQueueObject(const fileSpec_t& object, const attrib_t& attrib);
 
+    // The server's newest version of a file or directory, if it has one.
+    Rc find(const fileSpec_t& object, ObjType type, FoundVersion& version);
+    // The server is told that it is gone from the client.
+    Rc expireFile(const fileSpec_t& file);
+    Rc expire(const fileSpec_t& object, const attrib_t& attrib);
+
     // Directories above an object that the server lacks go first. For comparisons that don't
     // look at every directory on their way; they tell of those that the server has.
     void sendMissingParents(bool on);
@@ -128,6 +135,9 @@ private:
     ReadingPtr beginReading(const fileSpec_t& directory);
     DirRequest requestFor(const fileSpec_t& directory, bool isTop) const;
     Rc unreadable(const fileSpec_t& directory, Rc why, bool isTop);
+    static bool isHere(const fileSpec_t& object, const attrib_t& attrib);
+    // Of a database that is sent, when the walk does not look for what has gone.
+    Rc expireLostLogs(const fileSpec_t& database, const attrib_t& attrib);
 
     const fileSpec_t top_;          // the directory that the operand names
     const std::u16string pattern_;  // of the operand, empty for every name

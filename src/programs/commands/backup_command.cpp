@@ -64,12 +64,14 @@ Rc requestFor(std::u16string operand, bool typed, RequestType type, baSpec& requ
     return {};
 }
 
-// A database that is named alone is worth little without its logs. One that is gone is gone in the backups,
-// too: it would destroy the database that has come since.
+// A database that is named, or meant by a pattern, is worth little without its logs. What is gone is gone in
+// the backups, too: it would destroy the database that has come since.
 std::vector<baSpec> logsOf(const baSpec& database) {
     std::vector<baSpec> logs;
+    if (database.allNames) return logs;
+    const bool isPattern = database.fileSpec.ll.view().find_first_of(u"*?") != std::u16string_view::npos;
     const LinuxPath path(fmGetFullName(database.fileSpec));
-    if (database.allNames || path.error() || sqliteFileAt(path.c_str()) != SqliteFile::database) return logs;
+    if (!isPattern && (path.error() || sqliteFileAt(path.c_str()) != SqliteFile::database)) return logs;
     for (const char16_t* const end : {u"-wal", u"-journal"}) {
         baSpec log = database;
         log.fileSpec.ll = log.fileSpec.ll.str() + end;
