@@ -16,7 +16,7 @@
 #include "vm/backup/machine_backup.h"
 #include "vm/described/codes.h"
 #include "vm/described/machine_record.h"
-#include "vm/instant/instant_restore.h"
+#include "vm/instant/instant_records.h"
 #include "vm/machine/capture.h"
 #include "vm/machine/codes.h"
 #include "vm/machine/machine_hosts.h"

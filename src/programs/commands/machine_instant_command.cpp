@@ -47,7 +47,7 @@ void explain(Console& console, Rc rc, const std::string& backup, const std::stri
                      ": nothing was made. -datastore=NAME chooses another one.");
     else if (rc == rc::listUnusable)
         console.fail(
-            "'" + typedPathOf(instantRestoreList()) +
+            "'" + typedPathOf(InstantRestoreList::path()) +
             "' lists the machines that run from backups, and can't be read or changed. Once it can, " +
             command(machine, "vmcleanup") + " does what is left.");
     else if (rc == rc::machineBusy || rc == rc::startedByOtherNode || rc == rc::vmNameInUse ||

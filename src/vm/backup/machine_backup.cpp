@@ -18,6 +18,7 @@
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/paths/file_removal.h"
+#include "vm/backup/backup_chain.h"
 #include "vm/backup/backup_summary.h"
 #include "vm/backup/codes.h"
 #include "vm/backup/disk_sending.h"
@@ -171,7 +172,7 @@ private:
         isUnchanged = isIncremental && !request_.outcome && !filespace_.isNew &&
                       !options.changeVersion.empty() &&
                       filespace_.changeVersion == backup_.machine.changeVersion;
-        becomeFull();
+        vmBecomeFull(backup_);
         if (!isUnchanged) return rc::success;
         const Rc rc = markComplete();
         return rc.ok() ? tell(VmMessageKind::information, 2043, rc, backup_.vmName) : rc;
@@ -339,26 +340,6 @@ private:
 
     Rc beginGroup() {
         backup_.snapshot.time = VmFormatTimeStamp(snapshot_.time());
-        VmObjInfo last;
-        std::uint16_t sinceFull = 0;
-        if (Rc rc = VmGetPreviousBackupInfo(backup_, last, sinceFull); rc.failed()) return rc;
-        const bool isPeriodic =
-            backup_.operation == VmOperation::full || backup_.operation == VmOperation::incr;
-        const bool wasForever =
-            last.backupType == VmInfoBackupType::ifFull || last.backupType == VmInfoBackupType::ifIncr;
-        if (backup_.previous.full != 0 && isPeriodic && wasForever) return rc::chainGoesOnForever;
-        if (backup_.previous.full == 0) {
-            becomeFull();
-            if (backup_.poweredOn && !backup_.toolsRunning)  // said once
-                if (Rc rc = tell(VmMessageKind::information, 2712, rc::success, backup_.vmName); rc.failed())
-                    return rc;
-        }
-        constexpr std::uint8_t extentLists = 0;  // of the oldest backups: nothing can go on from them
-        if (!backup_.previous.objInfo.empty() && last.dataFormat == extentLists) becomeFull();
-        if (!backup_.previous.objInfo.empty()) backup_.mblkNameLength = last.mblkNameLength;
-        if (Rc rc = vmCheckLastBackup(backup_); rc.failed()) return rc;
-        if (Rc rc = leavePeriodicBackups(last); rc.failed()) return rc;
-        if (Rc rc = VmRebindBackups(backup_); rc.failed()) return rc;
         std::uint64_t capacity = 0;
         for (const SnapshotDisk& disk : snapshot_.disks()) capacity += disk.reader->size();
         info_ = {};
@@ -368,27 +349,7 @@ private:
         if (info_.appProtection & domainControllerBit)
             info_.domainControllerGuest = domainControllerGuestOf(machine_);
         info_.size = formatText(u"%llu", capacity / 1024);
-        info_.backupsSinceFull = sinceFull;
-        return VmCreateGroup(backup_, info_);
-    }
-
-    Rc leavePeriodicBackups(VmObjInfo& last) {
-        LastBackupCheck* const chains = current<LastBackupCheck>();
-        if (backup_.operation != VmOperation::ifIncr || backup_.previous.incr == 0 || !chains)
-            return rc::success;
-        bool isNew = false;
-        const Rc rc = chains->vmGenerateSyntheticFull(backup_, isNew);
-        if (rc == rc::partsMissing)
-            return tell(VmMessageKind::error, 9919, rc::vmBackupFailed, backup_.vmName);
-        if (rc.failed() || !isNew) return rc;
-        std::uint16_t sinceFull = 0;
-        if (Rc read = VmGetPreviousBackupInfo(backup_, last, sinceFull); read.failed()) return read;
-        return tell(VmMessageKind::information, 24476, rc::success, backup_.vmName);
-    }
-
-    void becomeFull() {
-        if (backup_.operation == VmOperation::incr) backup_.operation = VmOperation::full;
-        if (backup_.operation == VmOperation::ifIncr) backup_.operation = VmOperation::ifFull;
+        return vmBeginGroup(backup_, info_);
     }
 
     Rc sendDisks() {
@@ -444,27 +405,6 @@ private:
 };
 
 }  // namespace
-
-Rc vmOnlyLook(vmBackupData_t& backup) {
-    LastBackupCheck* const check = current<LastBackupCheck>();
-    const Rc rc = check ? check->VmVerifyStartAllDisks(backup) : rc::success;
-    if (rc.ok()) return vmPostStatusMessage(backup, VmMessageKind::information, 9915, backup.vmName);
-    return rc == rc::partsMissing ? rc::success : rc;
-}
-
-Rc vmCheckLastBackup(vmBackupData_t& backup) {
-    LastBackupCheck* const check = current<LastBackupCheck>();
-    const Options options = backup.session->options();
-    if (backup.operation != VmOperation::ifIncr || !options->vmVerifyIfLatest || !check) return rc::success;
-    const Rc rc = check->VmVerifyStartAllDisks(backup);
-    if (rc != rc::partsMissing) return rc;
-    if (options->vmVerifyIfAction == VmVerifyIfAction::forceFull) {
-        backup.operation = VmOperation::ifFull;
-        return rc::success;
-    }
-    const Rc told = vmPostStatusMessage(backup, VmMessageKind::error, 9919, backup.vmName);
-    return told.failed() ? told : rc::vmBackupFailed;
-}
 
 Rc vmVddkBackupVM(const MachineToSave& request) {
     const Rc rc = MachineBackup(request).run();

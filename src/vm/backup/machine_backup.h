@@ -46,26 +46,8 @@ struct MachineToSave {
     MachineOutcome* outcome = nullptr;
 };
 
-// Looks at the last backup before another one rests on it. Without one in place nobody looks.
-struct LastBackupCheck {
-    virtual ~LastBackupCheck() = default;
-    // rc::partsMissing when the server lacks a part of it, which is told to who watches.
-    virtual Rc VmVerifyStartAllDisks(vmBackupData_t& backup) = 0;
-    // Before the present way goes on from periodic backups: those that need each other become a full one.
-    virtual Rc vmGenerateSyntheticFull(vmBackupData_t&, bool& isNew) {
-        isNew = false;
-        return {};
-    }
-};
-
-// Before a backup goes on from the last one: whether that is whole. If not, VMVERIFYIFACTION says whether it
-// becomes a full one or fails.
-Rc vmCheckLastBackup(vmBackupData_t& backup);
-// With VMVERIFYIFACTION PREVIEW that is all that happens.
-Rc vmOnlyLook(vmBackupData_t& backup);
-
-// Without an earlier backup an incremental one becomes a full one. 6584: somebody else works with the
-// machine, the run tries it again later.
+// Without an earlier backup an incremental one becomes a full one. rc::snapshotLater: somebody else works
+// with the machine, the run tries it again.
 Rc vmVddkBackupVM(const MachineToSave& request);
 
 }  // namespace zar

@@ -1,7 +1,7 @@
 // Backups of machines ask here whether the last one is whole, before the next rests on it.
 #pragma once
 
-#include "vm/backup/machine_backup.h"
+#include "vm/backup/backup_chain.h"
 #include "vm/chains/synthetic_full.h"
 
 namespace zar {

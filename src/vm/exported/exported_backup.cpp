@@ -16,6 +16,7 @@
 #include "settings/client_options.h"
 #include "status/return_code_messages.h"
 #include "system/codes.h"
+#include "vm/backup/backup_chain.h"
 #include "vm/backup/backup_summary.h"
 #include "vm/backup/codes.h"
 #include "vm/backup/disk_sending.h"

@@ -1,10 +1,13 @@
 // The machines of this computer that run from their backups, or did until now.
 #pragma once
 
+#include <map>
 #include <string>
 #include <vector>
 
+#include "base/rc.h"
 #include "vm/mount/mount_records.h"
+#include "vm/mount/record_file.h"
 
 namespace zar {
 
@@ -18,7 +21,9 @@ struct InstantRestoreText {
 };
 
 struct InstantRestoreDataSet {
-    std::uint32_t RestoreType = 0;  // 2: it moves to its datastore; 3: it is there to be looked at
+    static constexpr std::uint32_t moving = 2, lookedAt = 3;
+
+    std::uint32_t RestoreType = 0;  // whether it moves to its datastore or is there to be looked at
     std::string OriginalMachineName, ESXiHost, DataMoverNodeName;
     std::string NewVMName;  // one record for each
     std::string VMUUID;
@@ -53,5 +58,26 @@ struct InstantRestoreDataSet {
         field("Replaced", "File", Replaced);
     }
 };
+
+std::vector<std::string> textsOf(const std::vector<InstantRestoreText>& records);
+
+// Who can't read or change it gets rc::listUnusable.
+class InstantRestoreList {
+public:
+    InstantRestoreList();
+
+    static std::u16string path();
+    const std::vector<InstantRestoreDataSet>& records() const { return file_.records(); }
+
+    Rc read();
+    Rc save(const InstantRestoreDataSet& record);  // in place of the one with its name
+    Rc forget(const InstantRestoreDataSet& record);
+
+private:
+    RecordFile<InstantRestoreDataSet> file_;
+};
+
+// Those that still need a backup, by their UUIDs, with its date.
+std::map<std::string, std::string> machinesOnBackups();
 
 }  // namespace zar

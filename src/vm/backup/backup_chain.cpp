@@ -1,0 +1,84 @@
+#include "vm/backup/backup_chain.h"
+
+#include "base/messages/messages.h"
+#include "platform/current.h"
+#include "session/session.h"
+#include "settings/client_options.h"
+#include "settings/current_options.h"
+#include "vm/model/codes.h"
+#include "vm/mover/job_services.h"
+
+namespace zar {
+namespace {
+
+Rc tellIncomplete(vmBackupData_t& backup) {
+    const Rc told = vmPostStatusMessage(backup, VmMessageKind::error, 9919, backup.vmName);
+    return told.failed() ? told : rc::vmBackupFailed;
+}
+
+Rc leavePeriodicBackups(vmBackupData_t& backup) {
+    LastBackupCheck* const chains = current<LastBackupCheck>();
+    if (backup.operation != VmOperation::ifIncr || backup.previous.incr == 0 || !chains) return rc::success;
+    bool isNew = false;
+    const Rc rc = chains->vmGenerateSyntheticFull(backup, isNew);
+    if (rc == rc::partsMissing) return tellIncomplete(backup);
+    if (rc.failed() || !isNew) return rc;
+    VmObjInfo last;
+    std::uint16_t sinceFull = 0;
+    if (Rc read = VmGetPreviousBackupInfo(backup, last, sinceFull); read.failed()) return read;
+    return vmPostStatusMessage(backup, VmMessageKind::information, 24476, backup.vmName);
+}
+
+}  // namespace
+
+Rc vmOnlyLook(vmBackupData_t& backup) {
+    LastBackupCheck* const check = current<LastBackupCheck>();
+    const Rc rc = check ? check->VmVerifyStartAllDisks(backup) : rc::success;
+    if (rc.ok()) return vmPostStatusMessage(backup, VmMessageKind::information, 9915, backup.vmName);
+    return rc == rc::partsMissing ? rc::success : rc;
+}
+
+Rc vmCheckLastBackup(vmBackupData_t& backup) {
+    LastBackupCheck* const check = current<LastBackupCheck>();
+    const Options options = backup.session->options();
+    if (backup.operation != VmOperation::ifIncr || !options->vmVerifyIfLatest || !check) return rc::success;
+    const Rc rc = check->VmVerifyStartAllDisks(backup);
+    if (rc != rc::partsMissing) return rc;
+    if (options->vmVerifyIfAction == VmVerifyIfAction::forceFull) {
+        backup.operation = VmOperation::ifFull;
+        return rc::success;
+    }
+    return tellIncomplete(backup);
+}
+
+void vmBecomeFull(vmBackupData_t& backup) {
+    if (backup.operation == VmOperation::incr) backup.operation = VmOperation::full;
+    if (backup.operation == VmOperation::ifIncr) backup.operation = VmOperation::ifFull;
+}
+
+Rc vmBeginGroup(vmBackupData_t& backup, VmObjInfo& info) {
+    VmObjInfo last;
+    std::uint16_t sinceFull = 0;
+    if (Rc rc = VmGetPreviousBackupInfo(backup, last, sinceFull); rc.failed()) return rc;
+    const bool isPeriodic = backup.operation == VmOperation::full || backup.operation == VmOperation::incr;
+    const bool wasForever =
+        last.backupType == VmInfoBackupType::ifFull || last.backupType == VmInfoBackupType::ifIncr;
+    if (backup.previous.full != 0 && isPeriodic && wasForever) return rc::chainGoesOnForever;
+    if (backup.previous.full == 0) {
+        vmBecomeFull(backup);
+        if (backup.poweredOn && !backup.toolsRunning)  // said once
+            if (Rc rc = vmPostStatusMessage(backup, VmMessageKind::information, 2712, backup.vmName);
+                rc.failed())
+                return rc;
+    }
+    constexpr std::uint8_t extentLists = 0;  // of the oldest backups: nothing can go on from them
+    if (!backup.previous.objInfo.empty() && last.dataFormat == extentLists) vmBecomeFull(backup);
+    if (!backup.previous.objInfo.empty()) backup.mblkNameLength = last.mblkNameLength;
+    if (Rc rc = vmCheckLastBackup(backup); rc.failed()) return rc;
+    if (Rc rc = leavePeriodicBackups(backup); rc.failed()) return rc;
+    if (Rc rc = VmRebindBackups(backup); rc.failed()) return rc;
+    info.backupsSinceFull = sinceFull;
+    return VmCreateGroup(backup, info);
+}
+
+}  // namespace zar

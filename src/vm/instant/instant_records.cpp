@@ -1,0 +1,50 @@
+#include "vm/instant/instant_records.h"
+
+#include <algorithm>
+
+#include "vm/instant/codes.h"
+#include "vm/mount/mount_list.h"
+
+namespace zar {
+
+std::vector<std::string> textsOf(const std::vector<InstantRestoreText>& records) {
+    std::vector<std::string> texts;
+    for (const InstantRestoreText& record : records) texts.push_back(record.Text);
+    return texts;
+}
+
+InstantRestoreList::InstantRestoreList() : file_(path(), "InstantRestoreData") {}
+
+std::u16string InstantRestoreList::path() {
+    return mountListPath("InstantRestoreDataSet.xml");
+}
+
+Rc InstantRestoreList::read() {
+    return file_.read().ok() ? rc::success : rc::listUnusable;
+}
+
+Rc InstantRestoreList::save(const InstantRestoreDataSet& record) {
+    const Rc rc = file_.change([&](std::vector<InstantRestoreDataSet>& all) {
+        const auto old = std::ranges::find(all, record.NewVMName, &InstantRestoreDataSet::NewVMName);
+        old == all.end() ? all.push_back(record) : void(*old = record);
+    });
+    return rc.ok() ? rc : rc::listUnusable;
+}
+
+Rc InstantRestoreList::forget(const InstantRestoreDataSet& record) {
+    const Rc rc = file_.change([&](std::vector<InstantRestoreDataSet>& all) {
+        std::erase_if(all, [&](const auto& one) { return one.NewVMName == record.NewVMName; });
+    });
+    return rc.ok() ? rc : rc::listUnusable;
+}
+
+std::map<std::string, std::string> machinesOnBackups() {
+    InstantRestoreList list;
+    std::map<std::string, std::string> machines;
+    if (list.read().ok())
+        for (const InstantRestoreDataSet& record : list.records())
+            machines[record.VMUUID] = record.BackupDate;
+    return machines;
+}
+
+}  // namespace zar

@@ -1,0 +1,168 @@
+#include "vm/instant/machine_move.h"
+
+#include <algorithm>
+#include <chrono>
+#include <utility>
+#include <vector>
+
+#include "base/codes.h"
+#include "base/text/format.h"
+#include "base/threads/threads.h"
+#include "base/trace/trace_flags.h"
+#include "settings/current_options.h"
+#include "vm/instant/codes.h"
+#include "vm/instant/machine_status.h"
+#include "vm/machine/codes.h"
+#include "vm/machine/disk_removal.h"
+#include "vm/machine/lookups.h"
+#include "vm/model/codes.h"
+#include "vm/model/host_functions.h"
+#include "vm/mount/target_mounter.h"
+#include "vm/restore/codes.h"
+#include "vm/restore/new_machine.h"
+
+namespace zar {
+
+bool takesRoomAtOnce(const clientOptions& options) {
+    return options.vmDiskProvision == VmDiskProvision::thick &&
+           options.setBy[static_cast<std::size_t>(OptionId::vmDiskProvision)] != 0;
+}
+
+Rc MachineMove::run(Cleanup cleanup) {
+    if (const Rc rc = find(); rc.failed()) return rc;
+    if (needsBackup_) {
+        // Its UUID is in the list, and its disks hang on our target.
+        if (cleanup == Cleanup::full) {
+            if (const Rc rc = remove(); rc.failed()) return rc;
+        } else if (record_.RestoreType != InstantRestoreDataSet::moving) {
+            return rc::stillNeedsBackup;
+        } else if (!runs_) {
+            (void)move();  // is refused, but what was there of new disks goes
+            return rc::stillNeedsBackup;
+        } else {
+            Rc rc = waitForGuest();
+            if (rc.ok()) rc = move();
+            if (rc == rc::machineEnded) (void)end();
+            if (rc == rc::abortedByUser)
+                news_.say(record_.NewVMName + " goes on from its backup; -vmrestoretype=vmcleanup moves it.");
+            if (rc.failed()) return rc;
+            news_.say(record_.NewVMName + " has its own disks now.");
+        }
+    } else if (vm_ && cleanup == Cleanup::full) {
+        news_.say(record_.NewVMName + " has disks of its own by now, so it stays.");
+    }
+    return end();
+}
+
+// Nothing when it is gone. It is known by its UUID: another one may have its name now.
+Rc MachineMove::find() {
+    if (record_.VMUUID.empty()) return {};  // it was never started
+    const VirtualMachineStatus status(vimP(), record_.VMUUID);
+    if (status.result().failed() || !status.found()) return status.result();
+    vm_ = status.vm();
+    runs_ = status.powerState() != host::powerState::off;
+    std::vector<VmDiskDevice> disks;
+    if (const Rc asked = visdk()->visdkGetVMDKHardwareDeviceInfo(vimP(), vm_, disks, nullptr); asked.failed())
+        return asked;
+    for (const VmDiskDevice& disk : disks) {
+        if (!disk.liesUpon) return rc::readFailed;
+        for (const vmFileLevelRestoreDiskData& target : record_.Disks)
+            needsBackup_ |= std::ranges::any_of(*disk.liesUpon, [&](const std::string& file) {
+                return file.starts_with(target.WindowsPath + '/');
+            });
+    }
+    return {};
+}
+
+// A system that is just starting needs its disks for itself.
+Rc MachineMove::waitForGuest() {
+    constexpr int usual = 300, fewest = 60;
+    const int most =
+        testFlag(TEST_VMINSTREST_INSTANT_WAIT) ? testFlagNumber(TEST_VMINSTREST_INSTANT_WAIT) : usual;
+    int needed = std::max(most / 10, fewest);
+    bool hasStarted = false;
+    for (int left = most; left > 0 && needed > 0; --left) {
+        host::Answer<host::HostObject> answer;
+        (void)visdk()->visdkGetAnyTypeMoRefProp(vimP(), vm_, "guest", answer);
+        const auto* const guest = host::as<host::GuestInfo>(answer.get());
+        if (!guest || guest->toolsVersionStatus == "guestToolsNotInstalled") return {};
+        std::int32_t state = host::powerState::unknown;
+        if (visdk()->visdkGetVmPowerStateProp(vimP(), vm_, state).ok() && state == host::powerState::off)
+            return {};
+        const bool answers = guest->toolsRunningStatus == "guestToolsRunning";
+        if (answers && !std::exchange(hasStarted, true)) left = most;
+        if (answers && guest->guestState == "running" && !guest->ipAddress.empty()) --needed;
+        news_.progress(answers ? "Its system settles" : "Its system starts");
+        if (const StopWish wish = news_.stops(); wish != StopWish::none) return obey(wish);
+        if (const Rc rc = psThreadDelay(std::chrono::seconds(1)); rc.failed()) return rc;
+    }
+    return {};
+}
+
+Rc MachineMove::move() {
+    FoundDatastore place;
+    if (!record_.TargetDatastore.empty()) {
+        Reference datacenter = nullptr;
+        Rc rc = visdkFindVmDatacenter(vimP(), {}, datacenter);
+        if (rc.ok()) rc = visdkFindVMDatastore(vimP(), datacenter, record_.TargetDatastore, place);
+        if (rc.failed() || !place.isAccessible) {
+            tellMissingDatastore(record_.TargetDatastore);
+            return rc::datastoreUnusable;
+        }
+    }
+    Reference task = nullptr;
+    const bool thin = !takesRoomAtOnce(*optGetCurrentOptions());
+    if (const Rc rc = visdk()->visdkRelocateVM(vimP(), vm_, place.datastore, task, thin); rc.failed())
+        return rc;
+    for (;;) {
+        host::Answer<host::TaskInfo> info;
+        const std::int32_t state = visdk()->visdkGetTaskStatus(vimP(), task, info, false);
+        if (state == host::taskState::success) return {};
+        if (state == host::taskState::error) return rc::moveFailed;
+        news_.progress(formatNarrow("%d %% moved", info && info->progress ? *info->progress : 0));
+        if (const StopWish wish = news_.stops(); wish != StopWish::none) {
+            const Rc rc = visdk()->visdkCancelTask(vimP(), task);
+            return rc.failed() ? rc : obey(wish);
+        }
+        if (const Rc rc = psThreadDelay(std::chrono::milliseconds(500)); rc.failed()) return rc;
+    }
+}
+
+Rc MachineMove::obey(StopWish wish) {
+    if (wish == StopWish::move) return rc::abortedByUser;
+    const Rc rc = remove();
+    return rc.failed() ? rc : rc::machineEnded;
+}
+
+// With its own disks, not with those that somebody has given it meanwhile.
+Rc MachineMove::remove() {
+    std::vector<std::string> disks;
+    Rc rc = disksThatGo(vm_, textsOf(record_.Changes), disks);
+    if (rc.ok()) rc = destroyWith(vm_, disks);
+    if (rc.ok()) vm_ = nullptr;
+    return rc;
+}
+
+// Its own disks stay; the files with what it wrote until it had them go, and what showed the backup.
+Rc MachineMove::end() {
+    std::vector<VmDiskDevice> disks;
+    if (vm_)
+        if (const Rc rc = visdk()->visdkGetVMDKHardwareDeviceInfo(vimP(), vm_, disks, nullptr); rc.failed())
+            return rc;
+    if (vm_)
+        if (const Rc rc = forgetReplaced(vm_, textsOf(record_.Replaced)); rc.failed()) return rc;
+    for (const InstantRestoreText& file : record_.Changes)
+        if (std::ranges::find(disks, file.Text, &VmDiskDevice::path) == disks.end() &&
+            visdk()->visdkDeleteDatastoreFile(vimP(), nullptr, file.Text, nullptr) == rc::machineBusy) {
+            news_.say(visdk()->visdkGetLastSOAPError() + " So the backup that it reads from stays, too.");
+            return rc::machineBusy;
+        }
+    vmFileLevelRestoreMounter agent;
+    if (const Rc rc = agent.init(); rc.failed()) return rc;
+    for (const vmFileLevelRestoreDiskData& target : record_.Disks)
+        if (const Rc rc = agent.hideDisks(record_.OriginalMachineName, target, InUse::stays); rc.failed())
+            return rc;
+    return list_.forget(record_);
+}
+
+}  // namespace zar

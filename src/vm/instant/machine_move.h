@@ -1,0 +1,53 @@
+// A machine that runs from its backup moves to disks of its own meanwhile, or goes again. Then nothing shows
+// its backup any more.
+//
+//     Rc rc = MachineMove(list, news, record).run(Cleanup::tidy);
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "settings/client_options.h"
+#include "vm/instant/instant_records.h"
+#include "vm/model/machine_records.h"
+
+namespace zar {
+
+// Tidy: what a move has left behind goes, and one that was interrupted goes on. Full: the machine goes, with
+// all that it has written, unless its disks are its own by now.
+enum class Cleanup : bool { tidy, full };
+// What somebody who interrupts a move wants: nothing after all, that it does not go on, or the machine away.
+enum class StopWish { none, move, machine };
+
+struct InstantNews {
+    std::function<void(const std::string&)> say, progress;
+    std::function<bool()> isInterrupted;  // before the machine runs: then nothing stays
+    std::function<StopWish()> stops;      // afterwards
+};
+
+// Disks grow with what is written to them, unless people want their room taken at once.
+bool takesRoomAtOnce(const clientOptions& options);
+
+class MachineMove {
+public:
+    MachineMove(InstantRestoreList& list, const InstantNews& news, const InstantRestoreDataSet& record)
+        : list_(list), news_(news), record_(record) {}
+
+    Rc run(Cleanup cleanup);
+
+private:
+    Rc find();
+    Rc waitForGuest();
+    Rc move();
+    Rc obey(StopWish wish);
+    Rc remove();
+    Rc end();
+
+    InstantRestoreList& list_;
+    const InstantNews& news_;
+    const InstantRestoreDataSet record_;
+    Reference vm_ = nullptr;  // none: it is gone
+    bool runs_ = false, needsBackup_ = false;
+};
+
+}  // namespace zar
