@@ -93,7 +93,7 @@ Rc backUpGroup(Client& client, Console& console, const std::shared_ptr<SessionOb
     });
     GroupBackup backup(session, group);
     Rc rc = backup.BackupVAppInfo();
-    if (rc == Rc(1))
+    if (rc == rc::groupNotStill)
         console.fail("The group '" + shown +
                      "' was not backed up: its command \"hold\" did not keep it still.");
     else if (rc.failed())

@@ -38,8 +38,8 @@ public:
     GroupBackup(const GroupBackup&) = delete;
     GroupBackup& operator=(const GroupBackup&) = delete;
 
-    // rc::enciphered where objects are to be enciphered, rc::classUnusable for a class that can't be used, 1
-    // when the group can't be kept still.
+    // rc::enciphered where objects are to be enciphered, rc::classUnusable for a class that can't be used,
+    // rc::groupNotStill.
     Rc BackupVAppInfo();
     const std::deque<VappMachine>& members() const { return members_; }
     std::size_t completed() const { return completed_; }

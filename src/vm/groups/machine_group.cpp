@@ -12,6 +12,7 @@
 #include "platform/system_info.h"
 #include "platform/text/text.h"
 #include "platform/text/xml.h"
+#include "vm/groups/codes.h"
 #include "vm/model/machine_folder.h"
 #include "vm/mover/server_groups.h"
 
@@ -78,7 +79,7 @@ Rc MachineGroup::EnableMaintenance() {
     Component all;
     all.text = text_;
     auto program = writer.hold(all, std::chrono::steady_clock::now() + longestHold);
-    if (!program) return Rc(1);
+    if (!program) return rc::groupNotStill;
     hold_ = std::make_shared<Hold>(std::move(program));
     return {};
 }
@@ -86,7 +87,7 @@ Rc MachineGroup::EnableMaintenance() {
 Rc MachineGroup::DisableMaintenance() {
     const bool wasStill = !hold_ || hold_->program->isStill();
     hold_.reset();
-    return wasStill ? rc::success : Rc(1);
+    return wasStill ? rc::success : rc::groupNotStill;
 }
 
 std::string MachineGroup::CreateXML() const {

@@ -36,9 +36,9 @@ public:
     std::u16string fileSpace() const;
     std::u16string fileSpaceOf(std::u16string_view machine) const;  // as a member
 
-    // All of the group stand still together, also when this process dies. 1 when they can't.
+    // All of the group stand still together, also when this process dies. rc::groupNotStill when they can't.
     Rc EnableMaintenance();
-    // 1 when they were not still until now.
+    // rc::groupNotStill when they were not still until now.
     Rc DisableMaintenance();
 
     // All that is known of it, to be made anew on another computer.
