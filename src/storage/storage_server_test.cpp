@@ -206,13 +206,8 @@ TEST_F(StorageServerTest, versionsAreThinnedAndTheirSpaceComesBack) {
     EXPECT_EQ(client->retrieve({found[1].id, found[0].id}),
               (std::vector<std::string>{"version 5", "version 4"}));
 
-    verb::BackDel del;
-    del.fsID = fs;
-    del.objType = ObjType::file;
-    del.hl = std::u16string_view(u"\\");
-    del.ll = std::u16string_view(u"f");
-    EXPECT_EQ(client->change(del), 0);
-    EXPECT_EQ(client->change(del), 4);  // there is none any more
+    EXPECT_EQ(client->expire(fs, u"\\", u"f"), 0);
+    EXPECT_EQ(client->expire(fs, u"\\", u"f"), 4);  // there is none any more
     found = client->find(fs, u"\\", u"f", ObjState::any);
     ASSERT_EQ(found.size(), 1u);
     EXPECT_EQ(client->retrieve({found[0].id}), std::vector<std::string>{"version 5"});
@@ -270,13 +265,8 @@ TEST_F(StorageServerTest, aTransactionThatComesAgainAfterItsAnswerWasLostIsKnown
     EXPECT_EQ(client()->store(fs, u"\\", u"f", "4"), 0);
     EXPECT_EQ(versions(), (std::vector<std::string>{"5", "4"}));
     // So may it be deleted twice.
-    verb::BackDel del;
-    del.fsID = fs;
-    del.objType = ObjType::file;
-    del.hl = std::u16string_view(u"\\");
-    del.ll = std::u16string_view(u"f");
     for (int i = 0; i < 2; ++i) {
-        EXPECT_EQ(client()->change(del), 0);
+        EXPECT_EQ(client()->expire(fs, u"\\", u"f"), 0);
         EXPECT_TRUE(client()->find(fs, u"\\", u"f").empty());
         EXPECT_EQ(again->store(fs, u"\\", u"f", "3"), 0);
     }
@@ -334,12 +324,7 @@ TEST_F(StorageServerTest, daysEndVersionsToo) {
     const std::uint32_t fs = client->addFileSpace(u"fs");
     for (const char* const content : {"1", "2"}) EXPECT_EQ(client->store(fs, u"\\", u"lives", content), 0);
     EXPECT_EQ(client->store(fs, u"\\", u"gone", "3"), 0);
-    verb::BackDel del;
-    del.fsID = fs;
-    del.objType = ObjType::file;
-    del.hl = std::u16string_view(u"\\");
-    del.ll = std::u16string_view(u"gone");
-    EXPECT_EQ(client->change(del), 0);
+    EXPECT_EQ(client->expire(fs, u"\\", u"gone"), 0);
 
     const struct {
         int days;

@@ -183,6 +183,14 @@ public:
         large.data = small.data = {reinterpret_cast<const std::uint8_t*>(content.data()), content.size()};
         return line.largeVerbs ? send(line, large) : send(line, small);
     }
+    int expire(std::uint32_t fs, std::u16string_view hl, std::u16string_view ll) {
+        verb::BackDel gone;
+        gone.fsID = fs;
+        gone.objType = ObjType::file;
+        gone.hl = hl;
+        gone.ll = ll;
+        return change(gone);
+    }
     // One object in a transaction of its own.
     int store(std::uint32_t fs, std::u16string_view hl, std::u16string_view ll, std::string_view content,
               ObjType type = ObjType::file) {

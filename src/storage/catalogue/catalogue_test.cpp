@@ -184,12 +184,7 @@ TEST(Catalogue, daysPassWhateverTheClockDoes) {
         clock.ahead = one.stored;
         for (const std::u16string_view name : {u"changed", u"deleted", u"changed"})
             ASSERT_EQ(client.store(fs, u"\\", name, "x"), 0);
-        verb::BackDel expire;
-        expire.fsID = fs;
-        expire.objType = ObjType::file;
-        expire.hl = std::u16string_view(u"\\");
-        expire.ll = std::u16string_view(u"deleted");
-        ASSERT_EQ(client.change(expire), 0);
+        ASSERT_EQ(client.expire(fs, u"\\", u"deleted"), 0);
         verb::ArchIns archive;
         archive.fsID = fs;
         archive.objType = ObjType::file;

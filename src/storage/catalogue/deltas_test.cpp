@@ -96,12 +96,7 @@ TEST_F(StoredDeltas, areThinnedLikeOtherVersions) {
     for (int i = 0; i < 5; ++i) EXPECT_EQ(store("changes", ObjType::delta, 1), 0);
     EXPECT_EQ(rows("versions"), static_cast<std::int64_t>(versions().size()) + 1);
     EXPECT_EQ(store("whole again", ObjType::file, 2), 0);
-    verb::BackDel gone;
-    gone.fsID = fs_;
-    gone.objType = ObjType::file;
-    gone.hl = std::u16string_view(u"\\");
-    gone.ll = std::u16string_view(u"file");
-    EXPECT_EQ(client_->change(gone), 0);
+    EXPECT_EQ(client_->expire(fs_, u"\\", u"file"), 0);
     EXPECT_EQ(rows("versions"), 0);
 }
 

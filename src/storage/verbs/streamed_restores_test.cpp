@@ -112,12 +112,7 @@ TEST_F(Moments, areKeptWhateverIsStoredAndDeletedMeanwhile) {
     const dsDate first = interrupted();
     ASSERT_EQ(client.store(fs, u"\\", u"changed", "new"), 0);
     ASSERT_EQ(client.store(fs, u"\\", u"later", "new"), 0);
-    verb::BackDel expire;
-    expire.fsID = fs;
-    expire.objType = ObjType::file;
-    expire.hl = std::u16string_view(u"\\");
-    expire.ll = std::u16string_view(u"expired");
-    ASSERT_EQ(client.change(expire), 0);
+    ASSERT_EQ(client.expire(fs, u"\\", u"expired"), 0);
     verb::ObjectDel remove;
     remove.versId = client.find(fs, u"\\", u"deleted").at(0).id;
     ASSERT_EQ(client.change(remove), 0);
@@ -169,12 +164,7 @@ TEST_F(Moments, bringTheNewestAlsoWithTheClockBehind) {
     ASSERT_EQ(client.store(fs, u"\\", u"a", "old"), 0);
     ASSERT_EQ(client.store(fs, u"\\", u"gone", "old"), 0);
     ASSERT_EQ(client.store(fs, u"\\", u"a", "new"), 0);
-    verb::BackDel expire;
-    expire.fsID = fs;
-    expire.objType = ObjType::file;
-    expire.hl = std::u16string_view(u"\\");
-    expire.ll = std::u16string_view(u"gone");
-    ASSERT_EQ(client.change(expire), 0);
+    ASSERT_EQ(client.expire(fs, u"\\", u"gone"), 0);
     changeCatalogue("UPDATE versions SET inserted = inserted + 9000000, ended = ended + 9000000");
     EXPECT_EQ(restored(), Contents({{"a", "new"}}));
 }
@@ -195,12 +185,7 @@ TEST_F(Moments, tellWhatCameAfterAnImageWithAnyClock) {
         confirm.hl = std::u16string_view(u"\\");
         confirm.ll = std::u16string_view(u"back");
         ASSERT_EQ(client.change(confirm), 0);
-        verb::BackDel expire;
-        expire.fsID = fs;
-        expire.objType = ObjType::file;
-        expire.hl = std::u16string_view(u"\\");
-        expire.ll = std::u16string_view(u"gone");
-        ASSERT_EQ(client.change(expire), 0);
+        ASSERT_EQ(client.expire(fs, u"\\", u"gone"), 0);
         const std::uint64_t now = nextNumber();
         using Names = std::vector<std::string>;
         EXPECT_EQ(since(image, now, reconcileAction::restore), (Names{"back", "changed"}));
