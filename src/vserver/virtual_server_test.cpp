@@ -22,7 +22,7 @@
 #include "vserver/sign_on_codec.h"
 #include "wire/all_verbs.h"
 #include "wire/catalogue.h"
-#include "wire/random_verb.h"
+#include "wire/test_verbs.h"
 
 namespace zar {
 namespace {

@@ -7,7 +7,7 @@
 #include "base/text/dates.h"
 #include "wire/all_verbs.h"
 #include "wire/catalogue.h"
-#include "wire/random_verb.h"
+#include "wire/test_verbs.h"
 #include "wire/verb_reader.h"
 
 namespace zar {

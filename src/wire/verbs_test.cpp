@@ -6,7 +6,7 @@
 #include "base/codes.h"
 #include "wire/all_verbs.h"
 #include "wire/catalogue.h"
-#include "wire/random_verb.h"
+#include "wire/test_verbs.h"
 #include "wire/verb_dump.h"
 #include "wire/verb_reader.h"
 #include "wire/verb_writer.h"

@@ -26,7 +26,7 @@
 #include "storage/test_server.h"
 #include "storage/test_store.h"
 #include "storage/verbs/pending_changes.h"
-#include "wire/random_verb.h"
+#include "wire/test_verbs.h"
 
 namespace {
 
