@@ -208,6 +208,37 @@ TEST(Catalogue, daysPassWhateverTheClockDoes) {
     }
 }
 
+// Also right after a jump, when nothing was stored since.
+TEST(Catalogue, aDateMeansWhatTheClockShowedLast) {
+    constexpr Seconds hour = 60 * 60, year = 365 * 24 * hour;
+    TestProcess process;
+    WrongClock clock;
+    TestStorageServer server;
+    StorageTestClient client;
+    ASSERT_EQ(client.open(server.commInfo()), Rc());
+    const std::uint32_t fs = client.addFileSpace(u"fs");
+    Seconds third = 0;
+    for (const auto& [ahead, content] : {std::pair(Seconds(), "1"), {-year, "2"}, {hour, "3"}}) {
+        clock.ahead = ahead;
+        ASSERT_EQ(client.store(fs, u"\\", u"f", content), 0);
+        third = secondsNow();
+    }
+    for (const Seconds ahead : {hour, -10 * year, 10 * year}) {
+        SCOPED_TRACE(ahead);
+        clock.ahead = ahead;
+        verb::BackQryEnhanced3 question;
+        question.fsID = fs;
+        question.objType = ObjType::file;
+        question.objState = ObjState::any;
+        question.hl = std::u16string_view(u"\\");
+        question.ll = std::u16string_view(u"f");
+        question.pitRestDate = verbDate(third);
+        const std::vector<FoundObject> found = client.find(question);
+        ASSERT_EQ(found.size(), 1u);
+        EXPECT_EQ(client.retrieve({found[0].id}), std::vector<std::string>{"3"});
+    }
+}
+
 // --- Management classes ---
 
 TEST(Catalogue, editedSettingsThinNothing) {

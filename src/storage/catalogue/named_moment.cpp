@@ -8,15 +8,16 @@
 namespace zar {
 
 Rc NamedMoment::find(SqlDatabase& sql) {
-    std::vector<ClockPeriod> clocks;
-    if (const Rc rc = readClocks(sql, clocks); rc.failed() || clocks.size() == 1) return rc;
+    SoundTime time;  // knows of a jump also when nothing was stored since
+    if (const Rc rc = time.read(sql, secondsNow()); rc.failed() || time.clocks().size() == 1) return rc;
+    const std::vector<ClockPeriod>& clocks = time.clocks();
     std::uint64_t end = later_;  // of a period
-    // What the clock showed in the end. Questions up to now may come a little later.
+    // What the clock showed in the end, or when somebody looked last: people name a moment a little later.
     constexpr Seconds minute = 60;
-    Seconds last = secondsNow() + minute, nearest = 0;
+    Seconds last = secondsNow(), nearest = 0;
     next_ = later_ = 1;  // nothing was there yet
     for (auto clock = clocks.rbegin(); clock != clocks.rend(); ++clock) {
-        if (clock->since <= date_ && date_ <= last) return findBetween(sql, clock->number, end);
+        if (clock->since <= date_ && date_ <= last + minute) return findBetween(sql, clock->number, end);
         if (last < date_ && last > nearest) {
             nearest = last;
             next_ = later_ = end;
