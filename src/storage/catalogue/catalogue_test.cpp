@@ -276,5 +276,35 @@ TEST(Catalogue, editedSettingsThinNothing) {
     EXPECT_EQ(numberOfMany(), number);
 }
 
+// What is left of an object without its active version is that of a deleted one.
+TEST(Catalogue, keepsNoMoreThanOfADeletedFileBehindADeletedVersion) {
+    TestProcess process;
+    TestStorageServer server(settingsWith(process.machine, "CLASS FEW 4 1 NOLIMIT NOLIMIT\n"));
+    StorageTestClient client;
+    ASSERT_EQ(client.open(server.commInfo()), Rc());
+    const StorageSettings settings = server.server().settings();
+    client.mgmtClass = psqGetMCByName(&settings.policy, u"FEW")->number;
+    const std::uint32_t fs = client.addFileSpace(u"fs");
+    for (const char* content : {"1", "2", "3", "4"}) ASSERT_EQ(client.store(fs, u"\\", u"f", content), 0);
+    const auto versions = [&] {
+        EXPECT_EQ(server.server().cleanUp(std::chrono::minutes(10)), Rc());
+        return client.find(fs, u"\\", u"f", ObjState::any);
+    };
+    const auto remove = [&](std::uint64_t id) {
+        verb::ObjectDel del;
+        del.repository = Repository::backup;
+        del.versId = id;
+        return client.change(del);
+    };
+    const std::vector<FoundObject> all = versions();
+    ASSERT_EQ(all.size(), 4u);
+    ASSERT_EQ(remove(all[1].id), 0);  // an older one
+    EXPECT_EQ(versions().size(), 3u);
+    ASSERT_EQ(remove(all[3].id), 0);
+    const std::vector<FoundObject> left = versions();
+    ASSERT_EQ(left.size(), 1u);
+    EXPECT_EQ(client.retrieve({left[0].id}), std::vector<std::string>{"3"});
+}
+
 }  // namespace
 }  // namespace zar

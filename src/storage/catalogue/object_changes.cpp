@@ -594,8 +594,14 @@ Rc ObjectChanges::remove(std::uint64_t id, std::int64_t node) {
     if (const Rc rc = restores_.keepName(sql_, fileSpace, id); rc.failed()) return rc;
     if (const Rc rc = ThinnedVersions(sql_).forgetFileOf(id); rc.failed()) return rc;
     tellRemovals();
+    // Without their active one the others are those of a deleted object. The client may be about to name some
+    // of them, so they are thinned by the next clean-up.
+    Rc rc = sql_.run(
+        "INSERT OR IGNORE INTO unsettled SELECT directory, wholeName, type FROM versions WHERE id = ? AND "
+        "ended IS NULL AND flags & ? = 0",
+        id, StoredVersion::isMember);
     std::optional<Kept> version;
-    const Rc rc = findVersion(id, version);
+    if (rc.ok()) rc = findVersion(id, version);
     return rc.ok() && version ? letGo(*version) : rc;
 }
 
