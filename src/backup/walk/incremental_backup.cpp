@@ -334,12 +334,16 @@ Rc IncrementalWalk::compareBoth(const fileSpec_t& object, DirEntry& entry, const
     if (change == AttribChange::aclIncompat && fioGetLegacyAcl(object, attrib).ok())
         change = fioCmpAttribs(*server.attrib, attrib);
 
-    const bool changed = change == AttribChange::backup || change == AttribChange::aclIncompat ||
+    // One of several names that has become a file of its own: earlier days join it with the others.
+    const bool hasLeft = (server.attrib->dep.hardLinksHash & markOfNames) && attrib.dep.hardLinksHash == 0;
+    const bool changed = change == AttribChange::backup || change == AttribChange::aclIncompat || hasLeft ||
                          (change == AttribChange::update && (group_ || testFlag(TEST_DISABLEATTRIBUPDATE))) ||
                          object.ll != server.name;  // in another spelling
     const bool absolute = spec_.absolute || copiesAlways(group);
-    const bool isDue = group.frequency == 0 ||
-                       dateDiffDays(ctx_.session->attr.serverDate, server.insDate) >= group.frequency;
+    const dsDate& today = ctx_.session->attr.serverDate;
+    const bool isFromAhead = dateDiffDays(server.insDate, today) > 0;  // a clock was wrong
+    const bool isDue =
+        group.frequency == 0 || isFromAhead || dateDiffDays(today, server.insDate) >= group.frequency;
     bool isWanted = changed || absolute || testFlag(TEST_FULLINCR);
     if (isStub && isDue &&
         (isWanted || (psIsParvexStubFile(*server.attrib) && options_->checkReparseContent))) {
@@ -406,7 +410,8 @@ bool IncrementalWalk::isInDoubt(const fileSpec_t& object, DirEntry& entry, const
     if (server.attrib->dep.changeMark != 0) {
         if (fioIsStill(*server.attrib, entry.attrib) && !(server.attrib->dep.changeMark & justChanged))
             return false;
-        entry.changeTime = entry.attrib.dep.changeMark;
+        // Two versions may have one date: noted is which of them was compared with what.
+        entry.changeTime = entry.attrib.dep.changeMark + 3 * server.attrib->dep.changeMark;
     } else {  // of an older version only its date is known
         readWhenAlone(object, entry);
         const std::uint64_t came = folders_.cameAt(object);
