@@ -10,7 +10,7 @@ public:
     // Whether somebody can be asked: not in batch mode.
     explicit ConsolePrompts(const bool& asks) : asks_(asks) {}
 
-    Rc askNode(SessionObject&, NodeQuestion&) override;                   // 940 without an answer
+    Rc askNode(SessionObject&, NodeQuestion&) override;  // rc::signOnCancelled without an answer
     Rc askPassword(SessionObject&, const SignOnName&, Secret&) override;  // the option PASSWORD comes first
     Rc askNewPassword(SessionObject&, PasswordChange&) override;
     Rc askMissingPasswords(SessionObject&, PasswordChange&) override;

@@ -22,8 +22,8 @@ Rc icFileDataPut(CommObject& line, std::u16string_view localFile, std::string_vi
 // The agent's side. The answer's transaction is ended here, too.
 Rc answerFileAction(CommObject& line, const verb::IcPerformAction& action, const OpenFolders& folders);
 
-// Where a file that another client names really lies; 106 when that is in no open folder. Somebody may
-// change that a moment later: what is done with the file is done behind Fences around the open folders.
+// Where a file that another client names really lies; rc::accessDenied for one in no open folder. It may be
+// changed a moment later: what is done with the file is done behind Fences around the open folders.
 Rc fileForOthers(std::string_view typed, const OpenFolders& folders, std::u16string& file);
 std::vector<std::string> fencedFolders(const OpenFolders& folders);
 

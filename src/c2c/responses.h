@@ -30,7 +30,7 @@ struct IcSubject {
 using TakeResponse = std::function<Rc(std::size_t who, const ReceivedVerb& answer)>;
 
 // rc::unexpected for a question without known answers, or when an agent gives others; then its own result is
-// 113, too. How each agent has ended stands in its response.
+// rc::unexpected, too. How each agent has ended stands in its response.
 Rc icGetResp(C2C& agents, std::uint32_t request, IcSubject about, std::span<IcResponse> responses,
              const std::function<Rc(CommObject& line)>& ask, const TakeResponse& take);
 

@@ -15,8 +15,8 @@ bool canBackUpClusterDatabase();
 // cluster has none to tell.
 std::u16string clusterBackupPath();
 
-// The service writes through a share that exists for this time alone. 3029 when there can be no such
-// directory, 276 for what the cluster refuses, 906 where it can't be asked.
+// The service writes through a share that exists for this time alone. rc::clusterPlaceMissing without one,
+// rc::clusterRefuses for what the cluster refuses, rc::notOffered where it can't be asked.
 Rc processClusterDB(const std::u16string& directory);
 
 std::u16string clusGetClusterDir();                                 // "C:\Windows\cluster"

@@ -16,13 +16,13 @@ enum class MaintenanceMode : std::uint8_t {
     extended = 2,  // it is taken offline, too
 };
 
-// Into the mode, or out of it. 0 also where no cluster is; 276 for every failure, which is logged.
+// Into the mode, or out of it. 0 also where no cluster is; else rc::clusterRefuses, which is logged.
 Rc psSetClusterMaintMode(const std::u16string& resource, MaintenanceMode mode, bool into);
 
 // Waits at most 5 s.
 bool dsWaitForResourceToGoOffline(const OpenedResource& resource, std::chrono::milliseconds longest);
 
-// Both resources of the virtual machine. 4608 when one stays online, -1 when the cluster has neither.
+// Both resources of the machine. rc::clusterDiskStays when one stays online, -1 when there is neither.
 Rc psTakeVMResourcesOffline(const std::u16string& machine);
 
 }  // namespace zar

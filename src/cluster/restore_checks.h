@@ -16,7 +16,7 @@ struct ClusterDatabaseRestore {
 };
 
 // `components`: how many parts of the machine's state return together. Where the cluster does not run, its
-// database returns among others as a plain copy; alone, the service is started for it: 4337 when it can't.
+// database returns among others as a plain copy; alone, the service is started, or rc::clusterNotStarted.
 Rc psVerifyClusterForRestore(std::size_t components, ClusterDatabaseRestore& restore);
 // After the data has come: the service starts anew on all nodes.
 void restartCluster(const ClusterDatabaseRestore& restore);

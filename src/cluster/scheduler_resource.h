@@ -16,7 +16,7 @@ struct SchedulerResource {
 };
 
 // Creates and starts it. Disks that nobody used so far get a group of their own, named after the service.
-// 0 or the code of the first step that fails: 109 without a node. What was made until then stays.
+// 0 or the first failure: rc::invalidParameter without a node. What was made until then stays.
 DWORD dsCreateGenericService(const SchedulerResource& wanted);
 
 // Disks of a group that was made for it are free again.

@@ -24,8 +24,8 @@ bool dsWalkVmResourceProperties(const OpenedResource& resource, std::u16string_v
                                 std::u16string_view wanted);
 
 // Takes the machine's group offline, if it is the machine with this identifier, and destroys it when
-// asked. 4609 when it was found, 0 when not; 4606 without a cluster, 4612, 4613 and 4611 when the group can't
-// be opened, taken offline, destroyed.
+// asked. rc::clusterMachineFound, or 0 when it was not found; rc::clusterNameUnreadable without a cluster;
+// rc::clusterGroupMissing, rc::clusterMachineStays or rc::clusterMachineNotDeleted for the step that failed.
 Rc OfflineAndDestroyClusterHyperVVM(const std::u16string& machine, std::u16string_view id, bool destroy);
 DWORD DeleteClusterHyperVVM(const std::u16string& group);
 

@@ -23,10 +23,10 @@ public:
     // All of it: packs that are damaged, packs from elsewhere, and then each disk.
     Rc bringOnline();
 
-    // 6805 for a disk that looks like one that was there before.
+    // rc::duplicateDisk for a disk that looks like one that was there before.
     Rc FindCorruptedPacksAndSetDisksOnline();
-    // Into a pack of this machine, or a new one. 6808 for mirrors and the like, where a test flag forbids
-    // them.
+    // Into a pack of this machine, or a new one. rc::raidVolume for mirrors and the like, where a test flag
+    // forbids them.
     Rc FindForeignPacksAndMigrateDisks();
     Rc RemoveMissingDisks();
 

@@ -23,7 +23,7 @@ class WinMDCtlFile {
 public:
     std::vector<volMapEntry> map;
 
-    // Replaces the map. 104 when the file can't be opened, 115 when it is damaged: then there is no map.
+    // Replaces the map. rc::notFound without the file, rc::notUsable for a damaged one: then there is no map.
     Rc ctlReadConfigFromFile(std::u16string_view file);
     // Adds the map to what the file has. rc::invalidParameter for a name that would not come back as it is.
     Rc ctlWriteConfigToFile(std::u16string_view file) const;

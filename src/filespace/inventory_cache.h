@@ -32,8 +32,8 @@ public:
 
     explicit baCache(std::uint16_t keySize) : RunCache(recordSize, keySize, u"KrvCache") {}
 
-    // The results of all operations: 102, 104, and 700 disk full, 702 key too
-    // long, 701 any other failure of the database.
+    // The results of all operations: rc::noMemory, rc::notFound, rc::cacheDiskFull, rc::cacheKeyTooLong, and
+    // rc::cacheFailed for any other failure of the database.
     Rc baCacheInit(std::u16string_view fsName, std::u16string_view cacheDirLoc = {}) {
         return begin(fsName, cacheDirLoc);
     }

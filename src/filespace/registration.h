@@ -16,8 +16,8 @@ namespace zar {
 // Finds or registers the file space of the specification. `fsName`, when wanted, gets the name that it was
 // registered by. Refusals: rc::duplicateLabel and rc::noVolumeLabel for removable volumes whose label is not
 // theirs alone or missing, rc::fileSystemUnreadable for what can't be examined, rc::otherDrive for an alias
-// of another drive, 3018 to 3025 for disks that a cluster's other name backs up, rc::fileSpaceReadOnly when
-// the server that took over is read-only.
+// of another drive, rc::notClusterDrive and the like for disks that a cluster's other name backs up,
+// rc::fileSpaceReadOnly when the server that took over is read-only.
 Rc fsPrepareFilespace(SessionObject& session, ClientCorrTable& clientTable, ServerCorrTable& serverTable,
                       fileSpec_t& spec, std::u16string* fsName = nullptr);
 

@@ -93,11 +93,11 @@ private:
 
 // Questions can be asked of any server; to store and bring images it must know them.
 enum class ImageUse : bool { query, all };
-// Null with 58 for a server that knows no images, rc::pluginMissing without a plug-in, or the plug-in's code.
+// Null with rc::serverTooOld when the server knows no images, rc::pluginMissing, or the plug-in's code.
 std::unique_ptr<ImageObject> new_ImageObject(SessionObject& session, ImageUse use, std::uint32_t objectSet,
                                              Rc& rc);
 
-// Asks for the images of its source, and closes it: rc::finished when there are any, 2 for none.
+// Asks for the images of its source, and closes it: rc::finished, or rc::nothingFound for none.
 Rc baRunImageQuery(ImageObject& image);
 
 // What the plug-in calls with its news. The answer goes to the image object of the message.

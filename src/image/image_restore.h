@@ -1,5 +1,5 @@
 // Brings images of volumes back: onto the volume, another device, or into a file. The image plug-in
-// writes them. It refuses a volume that is in use (4190) or too small (4184) before anything is written.
+// writes them. Before that it refuses a volume: rc::imageVolumeLocked or rc::destinationTooSmall.
 #pragma once
 
 #include <memory>

@@ -51,7 +51,7 @@ private:
     std::u16string text_;
 };
 
-// The first plug-in of the type, or none: 4004, or its own code.
+// The first plug-in of the type, or none: rc::pluginMissing, or its own code.
 std::unique_ptr<PiObj> beginWith(PluginType type, const void* in, void* out, Rc& rc);
 
 template <class Start, class Answer>

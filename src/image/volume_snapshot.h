@@ -18,7 +18,7 @@ public:
     virtual Rc lend(std::string& text) const = 0;
 
     // Null, without a failure, when nobody uses the device, or nobody can take its snapshot. People's
-    // commands before and after it are run: 651 and 652 when they fail.
+    // commands before and after it are run, or fail: rc::commandBeforeFailed, rc::commandAfterFailed.
     static Rc take(const std::string& device, const clientOptions& options,
                    std::shared_ptr<VolumeSnapshot>& snapshot);
 

@@ -40,7 +40,7 @@ public:
         // Waits until the service has called back.
         Rc accept();
         // One whole response that is what it says. While nothing comes the service is asked whether it
-        // is still there: -1 when it is not, or has been silent for too long; 113 for what no service says.
+        // is still there: -1 when it is not, or silent for too long; rc::unexpected for what no service says.
         Rc jnlRead(std::vector<std::uint8_t>& verb);
 
     private:
@@ -51,8 +51,8 @@ public:
         bool open_ = false;
     };
 
-    // A connection that broke is made again up to three times: -191 when that fails, -192 when it
-    // breaks once more. -191 as well for a verb with a name that is too long.
+    // A connection that broke is made again up to three times: rc::pipeTransferFailed when that fails, and
+    // for a verb with too long a name; rc::pipeBroken when it breaks once more.
     enum class Retry : bool { no, yes };
     Rc jnlWrite(const std::vector<std::uint8_t>& verb, Retry retry = Retry::yes);
     // The answer also says that everything written before has been dealt with.

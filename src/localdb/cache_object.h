@@ -5,8 +5,8 @@
 // One object may be shared by threads: each operation holds the object's own
 // mutex for its whole run. Keys are ordered by their 16-bit code units.
 //
-// Results are 0, or rc:: names of what went wrong: notFound (104), nameTooLong
-// (119, the key), and the db... names; a full disk is dbDiskFull. Whatever is
+// Results are 0, or rc:: names of what went wrong: notFound, nameTooLong
+// (the key), and the db... names; a full disk is dbDiskFull. Whatever is
 // not ok() failed, and then the content is what it was before the call.
 #pragma once
 
@@ -172,7 +172,7 @@ private:
 };
 
 // The return code that the caches of a backup give for a result of their
-// database: 700 disk full, 102 no memory, 702 key too long, 701 anything else.
+// database: rc::cacheDiskFull, rc::noMemory, rc::cacheKeyTooLong, or rc::cacheFailed for anything else.
 Rc mapDBResult(Rc result);
 
 }  // namespace zar

@@ -34,8 +34,8 @@ public:
 
     explicit baCacheMigr(std::uint16_t keySize) : RunCache(recordSize, keySize, u"KrvCacheMigr") {}
 
-    // The results of all operations: 102, 104, and 700 disk full, 702 key too
-    // long, 701 any other failure of the database.
+    // The results of all operations: rc::noMemory, rc::notFound, rc::cacheDiskFull, rc::cacheKeyTooLong, and
+    // rc::cacheFailed for any other failure of the database.
     Rc baCacheMigrInit(std::u16string_view fsName, std::u16string_view cacheDirLoc = {});
     Rc baCacheMigrClose(bool remove) { return end(remove); }
 

@@ -40,7 +40,7 @@ void optApplyServerOptions(clientOptions& options, std::span<const ServerOption>
                            ServerCommands commands = ServerCommands::taken);
 
 // rc::serverOptionRefused for what a server may not set, rc::localValueWins where a local value has
-// precedence, 400, or what the option itself answers.
+// precedence, rc::optionInvalid, or what the option itself answers.
 Rc optApplyServerOption(OptionInput& input, const ServerOption& item,
                         ServerCommands commands = ServerCommands::taken);
 

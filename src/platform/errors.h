@@ -119,7 +119,7 @@ namespace zar {
 
 // The code for an errno. Only codes that the engine's own error map knows come
 // out, whatever the kernel says. A call for which a code differs (80 for a new
-// file, 3 for a missing parent, 267 for a search) sets that code itself.
+// file, ERROR_PATH_NOT_FOUND for a missing parent, ERROR_DIRECTORY for a search) sets that code itself.
 DWORD errorFromErrno(int number);
 
 // Sets the last error from errno and answers false, so a call can end with it.

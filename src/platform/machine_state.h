@@ -53,7 +53,7 @@ public:
         std::u16string exported, map;  // what was saved; the list of what is mounted, which comes into being
     };
     enum class RebuildStep : bool { check, make };
-    // Checks answer 170 for a disk in use, and write nothing. `said` is what would be lost then.
+    // Checks answer ERROR_BUSY for a disk in use, and write nothing. `said` is what would be lost then.
     DWORD rebuild(const Rebuild& what, RebuildStep step, std::string& said) const;
 
 private:

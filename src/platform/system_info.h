@@ -10,7 +10,7 @@
 
 // The name of the machine directory: at most 15 characters, and never changed by
 // itself, for it names every file space on the server. `size` counts characters:
-// room in, length out; 111 and the room needed when there is too little.
+// room in, length out; ERROR_BUFFER_OVERFLOW and the room needed when there is too little.
 BOOL GetComputerNameW(WCHAR* buffer, DWORD* size);
 
 enum COMPUTER_NAME_FORMAT : UINT {
@@ -66,14 +66,14 @@ DWORD GetTempPathW(DWORD size, WCHAR* buffer);  // ends in a backslash
 
 // Looks beside the program, in the system directory, in the current one and on the
 // search path; a built-in library is found in the system directory. 0 with last
-// error 2 when it is nowhere.
+// error ERROR_FILE_NOT_FOUND when it is nowhere.
 DWORD SearchPathW(const WCHAR* path, const WCHAR* file, const WCHAR* extension, DWORD size, WCHAR* buffer,
                   WCHAR** filePart);
 
 // Names are told apart without case where no exact one exists. The names that only
 // Windows has (TEMP, SYSTEMDRIVE, SYSTEMROOT, COMSPEC, ALLUSERSPROFILE, USERNAME,
 // COMPUTERNAME) have their answers unless the environment sets them. PATH is a list
-// with semicolons. 0 with last error 203 when there is none.
+// with semicolons. 0 with last error ERROR_ENVVAR_NOT_FOUND when there is none.
 DWORD GetEnvironmentVariableW(const WCHAR* name, WCHAR* buffer, DWORD size);
 BOOL SetEnvironmentVariableW(const WCHAR* name, const WCHAR* value);  // null removes it
 

@@ -55,7 +55,7 @@ struct SYSTEMTIME {
 void GetSystemTimeAsFileTime(FILETIME* time);
 void GetLocalTime(SYSTEMTIME* time);
 
-// False with last error 87 for a date that does not exist.
+// False with last error ERROR_INVALID_PARAMETER for a date that does not exist.
 BOOL FileTimeToSystemTime(const FILETIME* time, SYSTEMTIME* parts);
 BOOL SystemTimeToFileTime(const SYSTEMTIME* parts, FILETIME* time);
 

@@ -38,7 +38,7 @@ public:
     // Bytes of a value.
     std::size_t size() const;
 
-    // 5802 without the cryptographic library, -1 for an unknown type, 5805 for any other failure.
+    // rc::cryptoMissing, -1 for an unknown type, rc::digestFailed for any other failure.
     Rc DigestInit();
     Rc DigestData(ByteView data);
     // rc::invalidParameter when the value does not fit.

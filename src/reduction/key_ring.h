@@ -94,7 +94,7 @@ public:
     Secret keyGetKeyFromRing();
 
     // Puts a key that was entered on the ring, where the walk then stands, and saves one for new
-    // data when keys are saved. rc::encryptionKeyMissing for an empty one, 109 for one that is too long.
+    // data when keys are saved. rc::encryptionKeyMissing for an empty one, rc::invalidParameter if too long.
     Rc keyAddKeyToRing(const Secret& key);
 
     // Asks for a key and adds it. Without a prompt, without leave to use it, and for an empty

@@ -9,7 +9,7 @@
 
 namespace zar {
 
-// 2 when the server has none. `objectsAdded` tells whether something was decided on.
+// rc::nothingFound when the server has none. `objectsAdded` tells whether something was decided on.
 Rc rpBuildQueryList(restoreObj& restObj, restoreSpec& spec);
 
 // One object that is known already, with the directories above it that are missing here.

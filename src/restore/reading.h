@@ -41,7 +41,7 @@ protected:
     fioHandlePtr stream_;
 };
 
-// The newest version, or that of the request's moment, of a file that `pattern` names. 2 when there is none.
+// The newest version, or that of the request's moment, of a file that `pattern` names; or rc::nothingFound.
 Rc rpReadFile(restoreObj& restObj, const restoreSpec& request, const fileSpec_t& pattern,
               std::string& content);
 

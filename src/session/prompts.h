@@ -100,18 +100,18 @@ public:
 
     // Questions answer 0 when the fields are filled, else what the session then ends with.
     virtual Rc askNode(SessionObject&, NodeQuestion&);                   // 0 without a name: none is offered
-    virtual Rc askPassword(SessionObject&, const SignOnName&, Secret&);  // 137
-    virtual Rc askNewPassword(SessionObject&, PasswordChange&);          // 52
-    virtual Rc askMissingPasswords(SessionObject&, PasswordChange&);     // 137, unless both are there
-    virtual Rc askRegistration(SessionObject&, Registration&);           // 0, or 53 elsewhere
+    virtual Rc askPassword(SessionObject&, const SignOnName&, Secret&);  // rc::authenticationFailure
+    virtual Rc askNewPassword(SessionObject&, PasswordChange&);          // rc::passwordExpired
+    virtual Rc askMissingPasswords(SessionObject&, PasswordChange&);     // the same, unless both are there
+    virtual Rc askRegistration(SessionObject&, Registration&);           // 0, or rc::nodeUnknown elsewhere
     // The server is older, or says so, and would learn the password.
-    virtual Rc allowOlderServer(SessionObject&);            // -372
+    virtual Rc allowOlderServer(SessionObject&);            // rc::serverUnproven
     virtual Rc askUserId(SessionObject&, UserIdQuestion&);  // 0
     // The session acts for a node now, or could not begin to. A failure ends it.
     virtual Rc actsFor(SessionObject&, std::u16string_view node, Rc result);  // 0
 
-    // 0 to know it from now on; nobody vouches for it otherwise.
-    virtual Rc meetServer(const ServerMeeting&);  // -363, or -370 for one that has changed
+    // 0 to know it from now on. Else rc::keyDatabaseMissing, or rc::certificateRefused for a changed one.
+    virtual Rc meetServer(const ServerMeeting&);
 
     virtual void notice(SessionObject&, SessionNotice) {}
     virtual void signedOn(SessionObject&, const SignedOnNotice&) {}

@@ -4,8 +4,8 @@
 //     initializeSnapshotSet → preStartSnapshot → startSnapshot → postStartSnapshot    with the lock held
 //     shutdownSnapshot                                                                when a request is done
 //
-// Results are return codes of the engine: rc::notUsable out of turn or unknown, 113 nothing to work on, 650
-// to 699 as the plug-in has it.
+// Results are return codes of the engine: rc::notUsable out of turn or unknown, rc::unexpected with nothing
+// to work on, 650 to 699 as the plug-in has it.
 #pragma once
 
 #include <atomic>

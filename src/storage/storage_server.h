@@ -83,7 +83,7 @@ public:
     // Reads everything that is stored and names what is damaged.
     Rc check(StoreCheck& check);
     // Makes a catalogue anew that is damaged or missing. Nobody else may use the directory
-    // meanwhile, nor this server: 933.
+    // meanwhile, nor this server: rc::fileInUse.
     Rc repair(StoreRepair& repair);
     // For a program that is about to end: after changes does at once what the server does by
     // itself now and then, as far as the time reaches.

@@ -64,7 +64,7 @@ public:
     std::uint8_t cipherType = 0;
     TextRules unicode = TextRules().with(Unicode::yes);
 
-    // 0, or what the server says of the client: 53, 137 ...
+    // 0, or what the server says of the client: rc::nodeUnknown, rc::authenticationFailure ...
     Rc open(const CommInfo& info, const StorageTestUser& who = {}) {
         if (const Rc rc = line.open(info); rc.failed()) return rc;
         Received<verb::IdentifyResp> identity;

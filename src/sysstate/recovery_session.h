@@ -19,7 +19,7 @@ struct VolumeMapping {
     friend bool operator==(const VolumeMapping&, const VolumeMapping&) = default;
 };
 
-// 942 when the file can't be opened, 109 at a line that is no such mapping: the list is empty then.
+// rc::dbCannotOpen, or rc::invalidParameter at a line that is no such mapping: the list is empty then.
 Rc LoadVolumeMapping(std::u16string_view file, std::vector<VolumeMapping>& list);
 
 // A registry that can't be written has been told, and stops nobody.

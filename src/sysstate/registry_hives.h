@@ -22,10 +22,10 @@ struct RegistryHive {
     std::u16string key;  // "SYSTEM"
 };
 
-// By the path below the folder: "\REGISTRY\MACHINE\SYSTEM\config\system". 109 for another one.
+// By the path below the folder: "\REGISTRY\MACHINE\SYSTEM\config\system". Else rc::invalidParameter.
 Rc regKeyFromStagingPath(std::u16string_view path, RegistryHive& hive);
 
-// All loaded hives. 4323 at the first that can't be saved. Only the owner of the files can read them.
+// All loaded hives; rc::hivesNotSaved at the first failure. Only the owner of the files can read them.
 Rc regBackupWin2kReg(std::u16string_view directory);
 
 // rc::hivesNotActivated when a key was not replaced; the others are all the same. One that this machine does
@@ -36,7 +36,7 @@ Rc regActivateWin2kReg(std::u16string_view directory, std::u16string_view saveDi
 // name with ".sav". -1 for a file that is no hive.
 Rc RegActivateRegistryFile(std::u16string_view file, std::u16string saveFile = {});
 
-// Single ones of what was backed up: "SYSTEM", "DEFAULT" for that of the users. 2 when one is not there.
+// Single ones of what was backed up: "SYSTEM", "DEFAULT" for that of the users. Else rc::nothingFound.
 Rc activateHives(std::u16string_view directory, std::u16string_view saveDirectory,
                  const std::vector<std::u16string>& keys);
 

@@ -29,7 +29,7 @@ public:
     SystemStateRestore& operator=(const SystemStateRestore&) = delete;
 
     // The newest backup, or that of a moment. Without keywords all of its objects are meant;
-    // "registry/SYSTEM" is a part of one. 2 when there is no backup, or `unknown` is none of its objects.
+    // "registry/SYSTEM" is a part of one. rc::nothingFound without a backup, or `unknown` is no object of it.
     Rc find(const std::vector<std::u16string>& keywords, const std::optional<dsDate>& pitDate,
             std::u16string& unknown);
     const SystemStateVersion& version() const { return version_; }
@@ -38,7 +38,7 @@ public:
     Rc request(const std::optional<std::u16string>& folder, restoreSpec& spec);
 
     // Tells of each object what became of it. All are tried; the first failure is the result.
-    // 907 when one could not be prepared: nothing has changed then.
+    // rc::waitForVolume when one could not be prepared: nothing has changed then.
     using Told = std::function<void(const SystemObjectJob& job, Rc rc)>;
     Rc activate(const Told& told);
     // After a request for the machine, of its disks: an empty one is laid out, see StateObject::rebuild.

@@ -46,7 +46,7 @@ struct ApiObject {
 };
 
 // One object for each call, after cuArchQry or a query for backup objects; rc::finished at the
-// end. 122 ends the call for an object whose block can't be read, not the conversation.
+// end. rc::attributesUnreadable ends the call for an object whose block can't be read, not the conversation.
 Rc apicuGetArchQryResp(AnswerLoop& answers, SessionObject& session, ApiObject& object);
 Rc apicuGetBackQryResp(AnswerLoop& answers, SessionObject& session, ApiObject& object,
                        BackupAnswers::Members members = BackupAnswers::Members::no);

@@ -25,8 +25,8 @@ struct ArchiveInsert {
 };
 
 // Chooses among three forms of the verb by what the server can do. Nothing was sent after
-//     119  a name is too long, 109 the server's character set lacks a letter of it
-//     -371 the object's encryption key would travel in clear (see the option SSL)
+//     rc::nameTooLong, rc::invalidParameter when the server's character set lacks a letter of it
+//     rc::tlsRequired when the object's encryption key would travel in clear (see the option SSL)
 Rc cuArchIns(SessionObject& session, const ArchiveInsert& insert);
 
 }  // namespace zar

@@ -1,6 +1,6 @@
 // Questions for archived objects; cuGetArchQryResp in backup_answers.h reads the answers of
 // the first. Each begins a transaction of its own, and the server ends it with the answers.
-// After 119 or 109 a name could not travel, and nothing was sent.
+// After rc::nameTooLong or rc::invalidParameter a name could not travel, and nothing was sent.
 #pragma once
 
 #include <cstdint>

@@ -26,7 +26,7 @@ struct ArchiveUpdate {
     ByteView objInfo = {};
     Unicode unicode = Unicode::yes;  // of the file space
 };
-// 58 for a server before version 3.1.2.1.
+// rc::serverTooOld for a server before version 3.1.2.1.
 Rc cuArchUpd(SessionObject& session, const ArchiveUpdate& update);
 // In a transaction of its own.
 Rc hlArchUpdate(SessionObject& session, const ArchiveUpdate& update);
@@ -39,12 +39,12 @@ struct ArchiveRename {
     Unicode unicode = Unicode::yes;
     char16_t delimiter = u'\\';
 };
-// 58 for an old server.
+// rc::serverTooOld for an old server.
 Rc cuArchRename(SessionObject& session, const ArchiveRename& rename);
 
 // One verb holds as many ids as a transaction may have objects, and never more than mostSignalled:
-// callers split longer lists. rc::invalidParameter for more and for an unknown signal, 58 for an old
-// server.
+// callers split longer lists. rc::invalidParameter for more and for an unknown signal, rc::serverTooOld for
+// an old server.
 Rc cuSignalObj(SessionObject& session, RetentionSignal signal, std::span<const std::uint64_t> versionIds);
 inline constexpr std::size_t mostSignalled = 8187;
 

@@ -30,15 +30,15 @@ struct BackupInsert {
 };
 
 // Chooses among four forms of the verb by what the server can do. Nothing was sent after
-//     119  a name is too long, 109 the server's character set lacks a letter of it
-//     -371 the object's encryption key would travel in clear (see the option SSL)
+//     rc::nameTooLong, rc::invalidParameter when the server's character set lacks a letter of it
+//     rc::tlsRequired when the object's encryption key would travel in clear (see the option SSL)
 Rc cuBackIns(SessionObject& session, const BackupInsert& insert);
 
 // Sends the marker that is due before the bytes that fioRead has just brought, if one is. A
 // data verb that is being filled stays as it is.
 Rc cuSendMarker(SessionObject& session, sendMarkerState& markers);
 
-// 58 for a server that knows no such verb.
+// rc::serverTooOld for a server that knows no such verb.
 Rc cuSendEndDataStream(SessionObject& session, ByteView digest);
 
 }  // namespace zar

@@ -1,6 +1,6 @@
 // Questions for backup objects; backup_answers.h reads the answers. Each begins a transaction
 // of its own (the caller does not call cuBeginTxn), and the server ends it with the answers.
-// After 119 or 109 a name could not travel, and nothing was sent.
+// After rc::nameTooLong or rc::invalidParameter a name could not travel, and nothing was sent.
 #pragma once
 
 #include <cstdint>

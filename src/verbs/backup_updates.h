@@ -1,5 +1,5 @@
 // Changes to objects that the server has: they stand in a transaction, one or many.
-// After 119 or 109 a name could not travel and nothing was sent.
+// After rc::nameTooLong or rc::invalidParameter a name could not travel and nothing was sent.
 #pragma once
 
 #include <cstdint>
@@ -49,12 +49,12 @@ struct BackupRename {
     char16_t delimiter = u'\\';
     std::uint8_t merge = 0;  // with what already has the new name
 };
-// 58 for an old server.
+// rc::serverTooOld for an old server.
 Rc cuBackRenameEnhanced(SessionObject& session, const BackupRename& rename);
 
 // Groups: open, close, begin with a leader, add, assign or remove members. Members count only for actions
-// that take them; a verb holds 8190, so callers split longer lists. 58 when the server has no groups,
-// rc::invalidParameter for an unknown action or type and for too many members.
+// that take them; a verb holds 8190, so callers split longer lists. rc::serverTooOld when the server has no
+// groups, rc::invalidParameter for an unknown action or type and for too many members.
 Rc cuGroupHandler(SessionObject& session, GroupAction action, std::uint8_t groupType,
                   std::uint64_t leader = 0, std::span<const std::uint64_t> members = {});
 

@@ -47,7 +47,7 @@ struct FileSpaceRecord {
 };
 
 // --- Changes: each is a transaction of its own, and a server's refusal is the result.
-//     935 without a name where one is needed. ---
+//     rc::nameInvalid without a name where one is needed. ---
 
 struct NewFileSpace {
     std::u16string_view fsName;

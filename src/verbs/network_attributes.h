@@ -22,10 +22,10 @@ inline constexpr std::uint32_t wasMissing = 0x10, wasLeftOut = 0x20;
 // the case maps.
 void AttribToNet(const attrib_t& attrib, std::vector<std::uint8_t>& block);
 
-// Fills the record; its binding and the lower flags stay. 122 for a block that is damaged or
-// of an unknown version. One that is newer than this engine gives 122 as well, and a record
-// with the attribute type `newerFormat` and what such blocks have in common. 287 when only
-// the Windows part is unreadable: the object can be had without it (fioIsDepAttribUnusable).
+// Fills the record; its binding and the lower flags stay. rc::attributesUnreadable for a damaged block or an
+// unknown version; for one that is newer than this engine, too, and then the record has the attribute type
+// `newerFormat` and what such blocks have in common. rc::attributesUndecodable when only the Windows part is
+// unreadable: the object can be had without it (fioIsDepAttribUnusable).
 Rc NetToAttrib(ByteView block, attrib_t& attrib);
 inline constexpr std::uint16_t newerFormat = 65535;
 

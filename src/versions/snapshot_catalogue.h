@@ -21,7 +21,7 @@ public:
     }
     // From now on they are removed only when their version goes.
     virtual Rc registerSnapshots(const std::u16string& setId, bool& stillMade) = 0;
-    // Of a version that another machine has taken: their disk is here now. 104 when it has none such.
+    // Of a version that another machine has taken: their disk is here now. Else rc::notFound.
     virtual Rc importSnapshots(const std::u16string& setId) = 0;
     virtual Rc deleteSnapshots(const std::u16string& setId) = 0;
 };

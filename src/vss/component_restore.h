@@ -44,9 +44,9 @@ public:
     VssRestore(const VssRestore&) = delete;
     VssRestore& operator=(const VssRestore&) = delete;
 
-    // rc::writersFailed when its documents can't be had, 4355 to 4357 for a relocation list that does not say
-    // where each of its files goes. A drive comes back onto a volume or into a file, which `folder` names
-    // then; rc::systemVolume for the system's own.
+    // rc::writersFailed when its documents can't be had, rc::placesUnusable and the like for a relocation
+    // list that does not say where each of its files goes. A drive comes back onto a volume or into a file,
+    // which `folder` names then; rc::systemVolume for the system's own.
     Rc vssInitRestSpec(std::u16string_view token, const VssTarget& target, VssRestoreRequests& requests);
     // The same up to where its files were; changes nothing.
     Rc vssReadPlaces(std::u16string_view token);

@@ -117,7 +117,7 @@ public:
     // --- Making it ready: requestor_initialisation.cpp. rc::vssRefuses when the service refuses. ---
 
     Rc initializeForBackup(const VssBackupSetUp& setUp);
-    // Once the volumes of all requests are known. 6055 when some can leave the machine and some can't.
+    // Once the volumes of all requests are known. rc::mixedVolumes: some can leave the machine, some can't.
     enum class Volumes : std::uint8_t { stay, transportable, mixed };
     Rc setContextAfterInitForBackup(Volumes volumes, bool useSystemProvider);
     Rc initializeForQuery();
@@ -152,7 +152,7 @@ public:
     // Who can't be asked, and why.
     Rc writersInTrouble(std::vector<VssWriterStatus>& found);
     // Whether a writer that takes part is in trouble or still waits: rc::writersBusy when that may be over
-    // soon, else 4353.
+    // soon, else rc::writersFailed.
     Rc checkWriterStatus();
     // Of one writer, by its name; 0 when there is none.
     Rc GatherWriterStatus(std::string_view when, std::u16string_view writerName, VSS_WRITER_STATE& state);
@@ -174,10 +174,10 @@ public:
     Rc resetStagingDir(std::u16string_view actualLocation);
     Rc resetStagingDir(std::u16string_view krvNode, std::u16string_view krvServer,
                        std::u16string_view altStagingLocation);
-    Rc SetTimestampFromString(std::u16string_view text);  // 14 digits, else 109
+    Rc SetTimestampFromString(std::u16string_view text);  // 14 digits, else rc::invalidParameter
     // Those of a backup that the session's node has at its server.
     Rc useDocumentsOf(const SessionObject& session, const dsDate& backupTime);
-    // What the writer said of a component when it was backed up: type and files. 2 when it said nothing.
+    // What the writer said of a component when it was backed up: type and files; or rc::nothingFound.
     Rc readComponent(vssCompInfo& component);
     Rc readWriter(std::u16string_view name, WriterMetadataPtr& writer);  // from its saved document
     Rc SetStagingDirImport(std::u16string_view docPath);

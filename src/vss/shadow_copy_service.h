@@ -1,6 +1,6 @@
 // Short questions to the service for shadow copies, for whoever needs no requestor: each makes an
 // object of the service, does one thing with it and lets it go. Results of the service come back as
-// 4353, unless a function says otherwise; what went wrong is logged.
+// rc::writersFailed, unless a function says otherwise; what went wrong is logged.
 #pragma once
 
 #include <memory>
@@ -33,7 +33,7 @@ Rc vssQuerySnapshot(std::vector<winSnapEntry>& found);
 // "C$" for the volume's first path; empty when it has none, -1 when that can't be told.
 Rc vssVolumeToDriveShare(std::u16string_view volume, std::u16string& share);
 
-// Shows a snapshot at a letter ("X:") or an empty folder, for everybody. 4363 and 4364 for any failure.
+// Shows a snapshot at a letter ("X:") or an empty folder, for everybody. Else rc::snapshotNotExposed.
 Rc vssExposeSnapshot(std::u16string_view snapshotId, std::u16string_view mountPoint);
 Rc vssUnexposeSnapshot(std::u16string_view snapshotId);
 

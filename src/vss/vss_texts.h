@@ -18,7 +18,7 @@ Rc vssFailed(std::string_view operation, std::u16string_view text, Rc rc,
 
 std::u16string vssHrName(HRESULT hr);     // "VSS_E_BAD_STATE"; 0 is "no error"
 std::u16string vssComHrName(HRESULT hr);  // knows a few more
-// Logs a call that did not answer S_OK. 0, rc::writersBusy when it may be tried again, else 4343.
+// Logs a call that did not answer S_OK. 0, rc::writersBusy, or else rc::writersFailedForGood.
 Rc vssLogFailedHR(HRESULT hr, std::string_view caller, std::string_view operation);
 void vssLogTraceHR(std::string_view callName, HRESULT hr);
 

@@ -248,8 +248,8 @@ struct AppFileSystems {
 
 }  // namespace verb
 
-// Writes all of it and sets `length`; nothing is cut. 119 a text or name that is
-// too long, 109 too little room.
+// Writes all of it and sets `length`; nothing is cut. rc::nameTooLong for a text or name,
+// rc::invalidParameter for too little room.
 //
 // With `next` it writes the entries from there on that fit as a whole; `next` is then the first one for
 // another buffer, or their number. rc::invalidParameter when not even one fits.

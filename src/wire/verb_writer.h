@@ -210,7 +210,7 @@ private:
 };
 
 // Writes the whole verb to the start of the room; its header then tells its
-// length. After a failure there is no verb: 119 a name too long, 109 a text
+// length. After a failure there is no verb: rc::nameTooLong, or rc::invalidParameter for a text
 // that the server's character set lacks or a field or verb beyond its limits.
 template <class Verb>
 Rc writeVerb(const Verb& verb, std::span<std::uint8_t> room, const TextRules& rules = {}) {

@@ -8,8 +8,8 @@ namespace zar {
 
 // For the codes whose row names a verb. Fills the item's byte counts,
 // verbSent once the server knows of the object, and changedWhileRead. The result:
-// 153 it changed while it was read, 155 it grew when compressed, 101 the run ends.
-// `ahead`: its data, where that was read before its turn.
+// rc::fileChanging when it changed while it was read, rc::grewCompressed, rc::abortedByUser when the run
+// ends. `ahead`: its data, where that was read before its turn.
 Rc sdSendObj(const SendContext& context, TxnItem& item, DataAhead ahead = {});
 
 }  // namespace zar

@@ -10,9 +10,9 @@ namespace zar {
 
 // With the session's lock held. A lost session is opened again and what was not committed is
 // sent anew. The result stands in the specification too:
-//     0    every object is done
-//     41, 254, 255, 257, 972, 973, 976  the transaction is to be sent over another session
-//     others  it can't be sent; its open objects were not reported
+//     success           every object is done
+//     noMountPoint, dedup..., newSession..., sendUncompressed  it is to be sent over another session
+//     others            it can't be sent; its open objects were not reported
 Rc tlFlushTxnSpec(txnConCtx& ctx, txnSpec& spec);
 
 }  // namespace zar

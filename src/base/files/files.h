@@ -111,7 +111,7 @@ inline bool psFileCreateDirOK(std::u16string_view path) {
 // The local, absolute form of such a path; nothing when it has none.
 std::optional<std::u16string> psFileLocalName(std::u16string_view path);
 
-// Writes the path below the base as the file system spells it. -250 when a
+// Writes the path below the base as the file system spells it. rc::spelledOtherwise when a
 // component is found under another name only.
 Rc psFileCheckPathCase(std::u16string_view base, std::u16string_view path, std::u16string& spelled);
 

@@ -20,7 +20,7 @@
 namespace zar {
 
 // Writers. A log that is not open takes nothing and answers success.
-Rc errorLogWrite(std::string_view text);  // 621 when it could not be written
+Rc errorLogWrite(std::string_view text);  // rc::logWriteFailed when it could not be written
 Rc errorLogWrite(std::u16string_view text);
 void schedLogWrite(std::string_view text);  // a text without line end is continued by the next
 void schedLogWrite(std::u16string_view text);

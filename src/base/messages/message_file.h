@@ -81,7 +81,7 @@ class MessageFile {
 public:
     enum class Fault { noIndex, noMessage, noHeader, noAnswers, noText };
 
-    // 610 when it cannot be opened, 611 without a control record, 612 when it is no repository.
+    // rc::repositoryMissing, rc::repositoryUnreadable without a control record, or rc::repositoryInvalid.
     // The file stays open, and each message is read when it is needed: a run needs few.
     Rc open(std::u16string_view path);
     Rc parse(std::vector<std::uint8_t> bytes);

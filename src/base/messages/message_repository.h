@@ -91,8 +91,8 @@ struct RepositoryReport {
     std::uint32_t numberFormat = 0;
 };
 
-// 610 English missing or a name too long, 611 no control record, 612 not a
-// repository. A missing language is no error: English stands in, with KMQ0102W.
+// rc::repositoryMissing without English or with too long a name, rc::repositoryUnreadable, or
+// rc::repositoryInvalid. A missing language is no error: English stands in, with KMQ0102W.
 Rc nlOpenRepository(const RepositorySettings& settings, RepositoryReport* report = nullptr);
 
 // The same for the user's language, and applies the date, time and number formats.

@@ -69,13 +69,13 @@ public:
         return rc::noMemory;
     }
 
-    // Until all that was added is done: 964 after the time, and at once when nobody is left to do it.
+    // Until all that was added is done: rc::timedOut after the time; at once when nobody is left to do it.
     Rc waitForIdleQueue(std::chrono::milliseconds limit) {
         std::unique_lock lock(mutex_);
         return waitForIdle(lock, std::chrono::steady_clock::now() + limit);
     }
 
-    // Ends the workers once the queue is done. 964 when they still work after the time, or work was left.
+    // Ends the workers once the queue is done. rc::timedOut when they still work then, or work was left.
     Rc stopRunningThreads(std::chrono::milliseconds limit) {
         const auto until = std::chrono::steady_clock::now() + limit;
         std::unique_lock lock(mutex_);

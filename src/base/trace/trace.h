@@ -107,7 +107,7 @@ private:
     std::unique_ptr<State> state_;
 };
 
-// A file name, STDOUT, STDERR or CONSOLE. 426 when the file cannot be opened,
+// A file name, STDOUT, STDERR or CONSOLE. rc::traceNotOpened when the file cannot be opened,
 // -1 for an invalid name. A trace that is open stays as it is. "announce"
 // writes the first lines about the trace itself.
 Rc traceOpen(std::string_view name, bool announce = true);

@@ -37,7 +37,7 @@ Rc traceOpenFromOutside(std::string_view name);
 
 class TraceOutput {
 public:
-    // The name is one that traceOpen takes, files in their absolute form. 426 when it cannot be opened.
+    // The name is one that traceOpen takes, files in their absolute form. Else rc::traceNotOpened.
     enum class Links { follow, refuse };
     Rc open(const std::u16string& name, const TraceSizes& sizes, const TraceConsoleCallback& console,
             Links links = Links::follow);

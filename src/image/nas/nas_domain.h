@@ -35,7 +35,7 @@ public:
 
     // rc::nameInvalid for an operand without braces, -1 when nothing is named.
     Rc StartNasDomainIterator();
-    Rc GetNextnasDomain();  // 121 at the end; an operand without braces is the name itself, with 935
+    Rc GetNextnasDomain();  // rc::finished at the end; rc::nameInvalid and the name itself without braces
     const std::u16string& fsName() const { return fsName_; }
 
 private:

@@ -118,7 +118,7 @@ private:
     bool open_ = false;
 };
 
-// Null with 58 for a server that knows no file servers, 4004 without a plug-in, or the plug-in's code.
+// Null with rc::serverTooOld when the server knows no file servers, rc::pluginMissing, or the plug-in's code.
 std::unique_ptr<NasObject> new_NasObject(SessionObject& session, Rc& rc);
 
 // The file systems of the session's file server, or those that an option names.

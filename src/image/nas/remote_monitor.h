@@ -75,7 +75,7 @@ private:
     bool toldWait_ = false;
 };
 
-// All operations that the server carries out now: 2 for none.
+// All operations that the server carries out now: rc::nothingFound for none.
 Rc queryRemoteOps(SessionObject& session, std::vector<ServerOperation>& operations);
 
 }  // namespace zar

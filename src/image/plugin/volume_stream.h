@@ -66,7 +66,7 @@ class VolumeWriter {
 public:
     explicit VolumeWriter(RawVolume& volume) : volume_(volume) {}
 
-    // Answer 0 or a Win32 code; 13 for a damaged stream, 112 for a volume that is too small.
+    // Answer 0 or a Win32 code; 13 for a damaged stream, ERROR_DISK_FULL for a volume that is too small.
     DWORD begin();
     DWORD write(std::span<const BYTE> bytes);
     DWORD end();

@@ -22,7 +22,7 @@ struct QjRequest {
     std::vector<std::u16string> policies, clients, volumes;
 };
 
-// 109 for options that are missing or do not go together, which is told; 6321 without Quenby.
+// rc::invalidParameter for options that are missing or do not go together, which is told; rc::quenbyMissing.
 Rc qjBackupInit(QjRequest& request);
 // Names that nobody knows are told of and left out. `allClientsPolicies`: of so many policies all machines.
 Rc qjGetQJClientList(QjRequest& request, std::vector<QuenbyMachine>& machines,

@@ -55,7 +55,7 @@ public:
     Rc getHubLocations(std::vector<std::u16string>& locations) const;
     Rc getHubRepositories(std::u16string_view hubLocation, std::vector<std::u16string>& names) const;
 
-    // Each value once. -1 when nothing matches, 104 without an answer, 109 without a login.
+    // Each value once. -1 for no match, rc::notFound without an answer, rc::invalidParameter without a login.
     Rc getQuenbyInformation(QuenbyInfo what, const QuenbyNames& of,
                             std::vector<std::u16string>& values) const;
 

@@ -70,7 +70,7 @@ public:
     Rc setActive(PolicySetPtr set, const PolicyNode& node);
     // The set of another node, or one that came by another way.
     void setAlternate(PolicySetPtr set);
-    // 136 or another code of PolicySetReader; `extend` adds to the alternate set.
+    // rc::outOfSequence or another code of PolicySetReader; `extend` adds to the alternate set.
     Rc psqSetObjectFromVerbPsDataBuf(std::uint8_t charSet, ByteView psData, bool extend);
 
     // The class for the full files of VM groups, by name, until the next setActive.

@@ -93,7 +93,7 @@ public:
     // Goes on with a set that was read before.
     PolicySetReader(std::uint8_t charSet, const PolicySet& before);
 
-    // 136 for malformed or unknown data, 181 or 182 for a class with two copy groups of a kind.
+    // rc::outOfSequence for malformed or unknown data, rc::twoBackupGroups, rc::twoArchiveGroups.
     Rc add(ByteView psData);
     // rc::noDefaultClass when the default class is missing; `set` is null then.
     Rc finish(PolicySetPtr& set);

@@ -70,8 +70,8 @@ struct mxCompiledPattern {
 // What a pattern may take, in bytes of compiled words.
 inline constexpr std::size_t longestPattern = 12000;
 
-// 135 or 149 for a bad drive, 146 when it does not fit, 147 when it ends in a class or
-// behind "...", 148 and 149 for a "..." that does not stand between two delimiters.
+// rc::patternDrive or rc::patternDelimiter for a bad drive, rc::patternTooLong, rc::patternUnclosed when it
+// ends in a class or behind "...", rc::patternDirsOpen and rc::patternDelimiter for a misplaced "...".
 Rc mxCompile(std::u16string_view pattern, mxCompiledPattern& compiled,
              PatternMode mode = PatternMode::windows);
 

@@ -4,7 +4,7 @@
 //
 // Handles are closed by the function of their kind. Functions that answer a handle answer null with the
 // last error set; a DWORD is 0 or a Win32 code, where nothing else is said. Lengths count characters: room
-// in, length without the terminator out; 234 and the length needed when there is too little room.
+// in, length without the terminator out; ERROR_MORE_DATA and the length needed when there is too little room.
 #pragma once
 
 #include "platform/types.h"
@@ -109,8 +109,8 @@ DWORD GetClusterQuorumResource(HCLUSTER cluster, WCHAR* resource, DWORD* resourc
 DWORD BackupClusterDatabase(HCLUSTER cluster, const WCHAR* networkPath);
 DWORD RestoreClusterDatabase(const WCHAR* path, BOOL force, const WCHAR* quorumDrive);
 
-HCLUSENUM ClusterOpenEnum(HCLUSTER cluster, DWORD kinds);
-DWORD ClusterEnum(HCLUSENUM list, DWORD index, DWORD* kind, WCHAR* name, DWORD* length);  // 259 at the end
+HCLUSENUM ClusterOpenEnum(HCLUSTER cluster, DWORD kinds);  // ends with ERROR_NO_MORE_ITEMS
+DWORD ClusterEnum(HCLUSENUM list, DWORD index, DWORD* kind, WCHAR* name, DWORD* length);
 DWORD ClusterCloseEnum(HCLUSENUM list);
 
 HNODE OpenClusterNode(HCLUSTER cluster, const WCHAR* name);
@@ -125,7 +125,7 @@ BOOL CloseClusterGroup(HGROUP group);
 DWORD DestroyClusterGroup(HGROUP group);  // with its resources
 DWORD SetClusterGroupNodeList(HGROUP group, DWORD count, const HNODE* nodes);
 DWORD OnlineClusterGroup(HGROUP group, HNODE node);
-DWORD OfflineClusterGroup(HGROUP group);  // 997 while it is on its way
+DWORD OfflineClusterGroup(HGROUP group);  // ERROR_IO_PENDING while it is on its way
 DWORD MoveClusterGroup(HGROUP group, HNODE node);
 DWORD GetClusterGroupState(HGROUP group, WCHAR* node, DWORD* length);
 HGROUPENUM ClusterGroupOpenEnum(HGROUP group, DWORD kinds);
@@ -140,7 +140,7 @@ DWORD DeleteClusterResource(HRESOURCE resource);
 HCLUSTER GetClusterFromResource(HRESOURCE resource);
 DWORD GetClusterResourceState(HRESOURCE resource, WCHAR* node, DWORD* nodeLength, WCHAR* group,
                               DWORD* groupLength);
-DWORD OnlineClusterResource(HRESOURCE resource);   // 997 while it is on its way
+DWORD OnlineClusterResource(HRESOURCE resource);   // ERROR_IO_PENDING while it is on its way
 DWORD OfflineClusterResource(HRESOURCE resource);  // the same
 DWORD ChangeClusterResourceGroup(HRESOURCE resource, HGROUP group);
 DWORD AddClusterResourceDependency(HRESOURCE resource, HRESOURCE on);

@@ -70,7 +70,7 @@ public:
     std::vector<ClusterItem*> resourcesOf(const ClusterItem& group) const;
     ClusterItem& add(DWORD kind, std::u16string_view name);
     DWORD stateOf(ClusterItem& item);
-    // Runs the command `word`, if there is one; 997 when the state comes later.
+    // Runs the command `word`, if there is one; ERROR_IO_PENDING when the state comes later.
     DWORD change(ClusterItem& item, std::string_view word, DWORD state);
 
 private:
@@ -92,7 +92,7 @@ DescribedCluster* describedCluster();
 std::span<const LibraryFunction> clusterLibrary();          // "clusapi.dll"
 std::span<const LibraryFunction> resourceUtilityLibrary();  // "resutils.dll"
 
-// The cluster's service on a node: SERVICE_RUNNING or SERVICE_STOPPED; 1060 where there is none.
+// The cluster's service on a node: SERVICE_RUNNING or SERVICE_STOPPED, or ERROR_SERVICE_DOES_NOT_EXIST.
 DWORD clusterServiceState(const WCHAR* node, DWORD& state);
 DWORD switchClusterService(const WCHAR* node, bool on);
 

@@ -6,7 +6,7 @@
 //     sysvol     yes                     the one with a domain's policies
 //     back       touch /srv/restored     after it came back; HOW is "primary", or "from others"
 //
-// All answer a Win32 error: 2 when the service does not run, 259 after the last set.
+// All answer a Win32 error: ERROR_FILE_NOT_FOUND without the service, ERROR_NO_MORE_ITEMS after the last set.
 #pragma once
 
 #include <span>

@@ -21,9 +21,9 @@ public:
     DirectoryReader(const DirectoryReader&) = delete;
     DirectoryReader& operator=(const DirectoryReader&) = delete;
 
-    // Answers 0 or a Win32 code: 3 for a directory that is missing, 267 for another
-    // kind of object, 21 for a file system that was here once and is not mounted now.
-    // A link to a directory is either read as that directory or another kind of object.
+    // Answers 0 or a Win32 code: ERROR_PATH_NOT_FOUND for a directory that is missing, ERROR_DIRECTORY for
+    // another kind of object, ERROR_NOT_READY for a file system that was here once and is not mounted now. A
+    // link to a directory is either read as that directory or another kind of object.
     enum class Links { follow, refuse };
     // What a backup does with a network file system that is mounted on the directory. A walk that
     // only comes along finds it empty, unless a walk has begun on it before: then it belongs to the

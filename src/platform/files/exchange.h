@@ -7,7 +7,7 @@
 
 namespace zar {
 
-// 0, or a Win32 code: 50 where the file system can't do it.
+// 0, or a Win32 code: ERROR_NOT_SUPPORTED where the file system can't do it.
 DWORD exchangeNames(std::u16string_view one, std::u16string_view other);
 
 // For a folder that will take the place of another one: whom that lets in, this does, and its owner.

@@ -4,7 +4,7 @@
 
 #include "platform/types.h"
 
-DWORD GetFileVersionInfoSizeW(const WCHAR* file, DWORD* handle);  // 0 with last error 1813
+DWORD GetFileVersionInfoSizeW(const WCHAR* file, DWORD* handle);  // 0 for a file without one
 DWORD GetFileVersionInfoSizeExW(DWORD flags, const WCHAR* file, DWORD* handle);
 BOOL GetFileVersionInfoW(const WCHAR* file, DWORD handle, DWORD size, void* data);
 BOOL GetFileVersionInfoExW(DWORD flags, const WCHAR* file, DWORD handle, DWORD size, void* data);

@@ -129,7 +129,7 @@ BOOL SetFileTime(HANDLE file, const FILETIME* creation, const FILETIME* lastAcce
                  const FILETIME* lastWrite);
 
 // Byte ranges belong to the handle and vanish with it, in this process as among
-// others. A range that any handle holds, this one included, gives 33.
+// others. A range that any handle holds, this one included, gives ERROR_LOCK_VIOLATION.
 BOOL LockFile(HANDLE file, DWORD offset, DWORD offsetHigh, DWORD count, DWORD countHigh);
 BOOL UnlockFile(HANDLE file, DWORD offset, DWORD offsetHigh, DWORD count, DWORD countHigh);
 BOOL LockFileEx(HANDLE file, DWORD flags, DWORD reserved, DWORD count, DWORD countHigh, OVERLAPPED* at);
@@ -175,8 +175,8 @@ struct FILE_ATTRIBUTE_TAG_INFO {
 };
 BOOL GetFileInformationByHandleEx(HANDLE file, FILE_INFO_BY_HANDLE_CLASS what, void* information, DWORD size);
 
-// FileAllocationInfo only: takes disk space for the file to grow to that size,
-// which it does not yet. 112 when there is none, 50 where that can't be had ahead.
+// FileAllocationInfo only: takes disk space for the file to grow to that size, which it does not yet.
+// ERROR_DISK_FULL when there is none, ERROR_NOT_SUPPORTED where that can't be had ahead.
 struct FILE_ALLOCATION_INFO {
     LARGE_INTEGER AllocationSize;
 };
@@ -223,8 +223,8 @@ BOOL FindClose(HANDLE search);
 BOOL CreateDirectoryW(const WCHAR* name, const SECURITY_ATTRIBUTES* security);
 BOOL RemoveDirectoryW(const WCHAR* name);
 BOOL DeleteFileW(const WCHAR* name);
-BOOL MoveFileW(const WCHAR* from,
-               const WCHAR* to);  // to another drive by copying; an existing target gives 183
+// To another drive by copying; an existing target gives ERROR_ALREADY_EXISTS.
+BOOL MoveFileW(const WCHAR* from, const WCHAR* to);
 BOOL MoveFileExW(const WCHAR* from, const WCHAR* to, DWORD flags);
 BOOL CopyFileW(const WCHAR* from, const WCHAR* to, BOOL failIfExists);  // data, streams, times, attributes
 

@@ -12,7 +12,7 @@
 inline constexpr DWORD IO_REPARSE_TAG_MOUNT_POINT = 0xA0000003;
 inline constexpr DWORD IO_REPARSE_TAG_SYMLINK = 0xA000000C;
 
-// 183 when the name exists.
+// ERROR_ALREADY_EXISTS when the name exists.
 BOOL CreateHardLinkW(const WCHAR* newName, const WCHAR* existing, const SECURITY_ATTRIBUTES* security);
 
 namespace zar {

@@ -14,9 +14,9 @@ inline constexpr DWORD FILE_MAP_WRITE = 2;
 inline constexpr DWORD FILE_MAP_READ = 4;
 inline constexpr DWORD FILE_MAP_ALL_ACCESS = 0xF001F;
 
-// Answers null on failure. Size 0 is the file's size; an empty file gives 1006. With
+// Answers null on failure. Size 0 is the file's size; an empty file gives ERROR_FILE_INVALID. With
 // INVALID_HANDLE_VALUE the memory has no file: a name then lets other processes open
-// it, and last error 183 tells that it existed. It vanishes with its last handle.
+// it, and last error ERROR_ALREADY_EXISTS tells that it existed. It vanishes with its last handle.
 HANDLE CreateFileMappingW(HANDLE file, const SECURITY_ATTRIBUTES* security, DWORD protection, DWORD sizeHigh,
                           DWORD sizeLow, const WCHAR* name);
 HANDLE OpenFileMappingW(DWORD access, BOOL inherit, const WCHAR* name);

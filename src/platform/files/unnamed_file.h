@@ -8,12 +8,12 @@
 
 namespace zar {
 
-// An empty file on the file system of the directory, to be read and written. With WRITE_DAC in
-// `access` it is its owner's alone until its protection is set. INVALID_HANDLE_VALUE with the last
-// error: 3 when the directory is missing, 50 where such files are not known.
+// An empty file on the file system of the directory, to be read and written. With WRITE_DAC in `access` it
+// is its owner's alone until its protection is set. INVALID_HANDLE_VALUE with the last error:
+// ERROR_PATH_NOT_FOUND when the directory is missing, ERROR_NOT_SUPPORTED where such files are not known.
 HANDLE createUnnamedFile(std::u16string_view directory, DWORD access);
 
-// 0, or why it has no name now: 183 when there is an object called so.
+// 0, or why it has no name now: ERROR_ALREADY_EXISTS when there is an object called so.
 DWORD giveName(HANDLE file, std::u16string_view name);
 
 }  // namespace zar

@@ -6,8 +6,8 @@
 
 namespace zar {
 
-// 2 for a missing object, 3 when its directory is missing, 21 when the file system
-// that held it is not mounted.
+// ERROR_FILE_NOT_FOUND for a missing object, ERROR_PATH_NOT_FOUND when its directory is missing,
+// ERROR_NOT_READY when the file system that held it is not mounted.
 DWORD nameError(const LinuxPath& path, int number);
 
 // Why the object may not be removed, renamed or replaced, or 0: a handle of this

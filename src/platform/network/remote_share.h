@@ -29,7 +29,7 @@ public:
         Kind kind = Kind::missing;
     };
 
-    // The functions answer 0 or an error. 183 when something is there already.
+    // The functions answer 0 or an error. ERROR_ALREADY_EXISTS when something is there already.
     virtual Kind kindOf(const std::string& name) = 0;
     virtual DWORD list(const std::string& folder, std::vector<Entry>& entries) = 0;
     virtual DWORD makeFolder(const std::string& name) = 0;
@@ -44,7 +44,7 @@ public:
 
 }  // namespace zar
 
-// "\\host\share". 1326 for a login that is refused, 5 for one that may not use the share, 50 without the
-// library for it. It ends with the object.
+// "\\host\share". ERROR_LOGON_FAILURE for a login that is refused, ERROR_ACCESS_DENIED for one that may not
+// use the share, ERROR_NOT_SUPPORTED without the library for it. It ends with the object.
 DWORD WNetUseConnectionW(std::u16string_view remoteName, std::u16string_view user, std::string_view password,
                          std::unique_ptr<zar::RemoteShare>& share);

@@ -32,7 +32,7 @@ public:
     virtual ~KernelObject();
 
     // Waits until the object is signalled, and takes the signal where it is for one
-    // waiter only. Answers a WAIT_ value; WAIT_FAILED with last error 995 when the
+    // waiter only. Answers a WAIT_ value; WAIT_FAILED with last error ERROR_OPERATION_ABORTED when the
     // thread is asked to stop. Files and the like are always signalled.
     virtual DWORD wait(Deadline until, const std::stop_token& stop);
 
@@ -49,23 +49,23 @@ public:
     virtual bool write(std::span<const BYTE> bytes, DWORD& count) = 0;
 };
 
-// A new handle: small, never null nor INVALID_HANDLE_VALUE. Null with last error 4
+// A new handle: small, never null nor INVALID_HANDLE_VALUE. Null with last error ERROR_TOO_MANY_OPEN_FILES
 // when the process has a million of them open.
 HANDLE openHandle(std::shared_ptr<KernelObject> object);
 
-// The object of an open handle; null with last error 6 when the handle is closed or
+// The object of an open handle; null with last error ERROR_INVALID_HANDLE when the handle is closed or
 // never was one. Costs no lock. Good while nobody closes the handle.
 KernelObject* objectOf(HANDLE handle);
 std::shared_ptr<KernelObject> shareObject(HANDLE handle);
 
-// The same, and null with last error 6 when the object is of another kind.
+// The same, and null with last error ERROR_INVALID_HANDLE when the object is of another kind.
 template <class Kind>
 Kind* objectOf(HANDLE handle);
 
 // Waits as WaitForSingleObject does, and ends when the caller is asked to stop.
 DWORD waitFor(HANDLE handle, DWORD milliseconds, const std::stop_token& stop);
 
-void refuseHandle();  // sets last error 6
+void refuseHandle();  // sets last error ERROR_INVALID_HANDLE
 
 template <class Kind>
 Kind* objectOf(HANDLE handle) {
@@ -78,7 +78,7 @@ Kind* objectOf(HANDLE handle) {
 
 }  // namespace zar
 
-// False with last error 6 for a handle that is not open, a second close included. A
+// False with last error ERROR_INVALID_HANDLE for a handle that is not open, a second close included. A
 // file that could not be stored whole tells it here; the handle is closed all the same.
 BOOL CloseHandle(HANDLE handle);
 

@@ -12,10 +12,10 @@ using HMODULE = HANDLE;
 using FARPROC = void (*)();
 
 // The name is taken without case, with or without a directory. Null with last error
-// 126 when there is none, and ERROR_DLL_NOT_FOUND when it lacks what it needs itself.
+// ERROR_MOD_NOT_FOUND when there is none, and ERROR_DLL_NOT_FOUND when it lacks what it needs itself.
 HMODULE LoadLibraryW(const WCHAR* name);
 inline constexpr DWORD ERROR_DLL_NOT_FOUND = 1157;
-FARPROC GetProcAddress(HMODULE module, const char* function);  // null with 127
+FARPROC GetProcAddress(HMODULE module, const char* function);  // null with ERROR_PROC_NOT_FOUND
 BOOL FreeLibrary(HMODULE module);
 
 namespace zar {

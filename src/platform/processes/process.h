@@ -64,7 +64,7 @@ DWORD GetCurrentProcessId();
 
 inline constexpr DWORD STILL_ACTIVE = 259;
 
-// Any process of the machine; null with last error 87 when there is none.
+// Any process of the machine; null with last error ERROR_INVALID_PARAMETER when there is none.
 HANDLE OpenProcess(DWORD access, BOOL inherit, DWORD id);
 BOOL GetExitCodeProcess(HANDLE process, DWORD* code);  // 259 while it runs
 BOOL TerminateProcess(HANDLE process, DWORD code);
@@ -74,6 +74,6 @@ BOOL EnumProcesses(DWORD* ids, DWORD size, DWORD* used);  // sizes in bytes
 BOOL EnumProcessModules(HANDLE process, HANDLE* modules, DWORD size, DWORD* needed);
 DWORD GetModuleBaseNameW(HANDLE process, HANDLE module, WCHAR* buffer, DWORD size);
 
-// A restart is recorded in the machine directory and left to people. 1314 without
+// A restart is recorded in the machine directory and left to people. ERROR_PRIVILEGE_NOT_HELD without
 // the right to it.
 BOOL ExitWindowsEx(UINT flags, DWORD reason);

@@ -29,7 +29,7 @@ struct SERVICE_STATUS {
 };
 
 SC_HANDLE OpenSCManagerW(const WCHAR* machine, const WCHAR* database, DWORD access);
-SC_HANDLE OpenServiceW(SC_HANDLE manager, const WCHAR* name, DWORD access);  // null with 1060
+SC_HANDLE OpenServiceW(SC_HANDLE manager, const WCHAR* name, DWORD access);  // null when there is none
 BOOL QueryServiceStatus(SC_HANDLE service, SERVICE_STATUS* status);
 BOOL CloseServiceHandle(SC_HANDLE handle);
 
@@ -38,7 +38,7 @@ BOOL IsServiceStarted(const WCHAR* computer, const WCHAR* service);
 // Succeeds with `installed` set; false with last error set when it cannot be told.
 BOOL IsServiceInstalled(const WCHAR* computer, const WCHAR* service, BOOL& installed);
 
-// Nothing is done to a service that is not there: 1060 in `error`.
+// Nothing is done to a service that is not there: ERROR_SERVICE_DOES_NOT_EXIST in `error`.
 BOOL StartSvc(const WCHAR* computer, const WCHAR* service, DWORD& error);
 BOOL StopSvc(const WCHAR* computer, const WCHAR* service, DWORD& error);
 // Those that run and need the service, to be stopped before it.

@@ -11,7 +11,7 @@
 
 // Names are told apart by exact spelling. Those that begin with "Global\" are known to all processes of
 // this user, whatever their machine directories. With a name that exists already the handle
-// is good and the last error is 183; with a new one it is 0. A name that another
+// is good and the last error is ERROR_ALREADY_EXISTS; with a new one it is 0. A name that another
 // kind of object has fails with 6. The security attributes have no effect: objects
 // belong to the owner of the machine directory.
 
@@ -19,8 +19,8 @@
 // releases. When its holder ended without a release, the next wait answers
 // WAIT_ABANDONED and has the mutex.
 HANDLE CreateMutexW(const void* security, BOOL initialOwner, const WCHAR* name);
-HANDLE OpenMutexW(DWORD access, BOOL inherit, const WCHAR* name);  // null with 2 when there is none
-BOOL ReleaseMutex(HANDLE mutex);                                   // 288 when the caller does not hold it
+HANDLE OpenMutexW(DWORD access, BOOL inherit, const WCHAR* name);  // null with ERROR_FILE_NOT_FOUND
+BOOL ReleaseMutex(HANDLE mutex);  // ERROR_NOT_OWNER when the caller does not hold it
 
 // An automatic event wakes one waiter and is unset again; set while nobody waits it
 // stays set for the next wait. A manual one wakes all until it is reset.
@@ -34,7 +34,7 @@ namespace zar {
 // Memory behind a name, zeroed when it is new. An existing one that is smaller is
 // refused with 5. CreateFileMappingW without a file is this.
 HANDLE createSection(const WCHAR* name, std::size_t size);
-HANDLE openSection(const WCHAR* name);          // null with 2 when there is none
+HANDLE openSection(const WCHAR* name);          // null with ERROR_FILE_NOT_FOUND when there is none
 std::span<BYTE> sectionMemory(HANDLE section);  // good while the handle is open
 
 // Who has the object open keeps it; nobody else finds it any more, and nothing is left of it when all

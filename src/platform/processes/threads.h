@@ -20,7 +20,7 @@ inline constexpr DWORD BELOW_NORMAL_PRIORITY_CLASS = 0x4000;
 inline constexpr DWORD ABOVE_NORMAL_PRIORITY_CLASS = 0x8000;
 
 // Thread priorities run from -15 (idle) over 0 (normal) to 15. Both calls fail with
-// last error 5 when the process may not raise a priority.
+// last error ERROR_ACCESS_DENIED when the process may not raise a priority.
 BOOL SetPriorityClass(HANDLE process, DWORD priorityClass);  // the calling process
 BOOL SetThreadPriority(HANDLE thread, int priority);         // the calling thread
 int GetThreadPriority(HANDLE thread);                        // the same

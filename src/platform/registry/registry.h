@@ -37,10 +37,10 @@ BOOL RegOpenPathEx(HKEY root, std::u16string_view path, HKEY& key, DWORD& error,
 BOOL RegCreatePathEx(HKEY root, std::u16string_view path, HKEY& key, DWORD& error,
                      DWORD access = KEY_ALL_ACCESS);
 
-// Only this computer has a registry here: any other name gives error 53.
+// Only this computer has a registry here: any other name gives error ERROR_BAD_NETPATH.
 BOOL connectRegistry(const WCHAR* computer, HKEY root, HKEY& connected, DWORD& error);
 
-// With a null buffer only type and size are set; 234 when the buffer is too small.
+// With a null buffer only type and size are set; ERROR_MORE_DATA when the buffer is too small.
 BOOL getRegValue(HKEY key, std::u16string_view name, void* buffer, DWORD& type, DWORD& size, DWORD& error);
 BOOL setRegValue(HKEY key, std::u16string_view name, const void* data, DWORD type, DWORD size, DWORD& error);
 BOOL deleteRegValue(HKEY key, std::u16string_view name, DWORD& error);

@@ -8,12 +8,12 @@
 #include "platform/registry/registry_file.h"
 
 // The system's own functions answer the Win32 error, 0 for success. Only its owner can read a saved hive;
-// 183 when the file is there already.
+// ERROR_ALREADY_EXISTS when the file is there already.
 LONG RegSaveKeyW(HKEY key, const WCHAR* file, const void* security = nullptr);
 // Until it is unloaded the hive is a key below the root. Its changes go back into the file then.
 LONG RegLoadKeyW(HKEY root, const WCHAR* name, const WCHAR* file);
 LONG RegUnLoadKeyW(HKEY root, const WCHAR* name);
-// The new file is no longer needed afterwards. 2 for a key that is not there: none comes into being.
+// The new file is no longer needed afterwards. ERROR_FILE_NOT_FOUND for a missing key: none comes into being.
 LONG RegReplaceKeyW(HKEY root, const WCHAR* name, const WCHAR* newFile, const WCHAR* oldFile);
 
 namespace zar {

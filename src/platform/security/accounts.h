@@ -58,7 +58,7 @@ struct Account {
     std::u16string name;
     DWORD use = 0;  // SID_NAME_USE: 1 user, 2 group, 5 well-known group, 8 unknown
 };
-std::optional<Account> accountByName(std::u16string_view name);  // last error 1332 when unknown
+std::optional<Account> accountByName(std::u16string_view name);  // last error ERROR_NONE_MAPPED when unknown
 std::optional<Account> accountBySid(const Sid& sid);
 
 // The user of a token or, without one, of the calling thread; and its groups. An
@@ -66,9 +66,9 @@ std::optional<Account> accountBySid(const Sid& sid);
 Sid tokenUser(HANDLE token = nullptr);
 std::vector<Sid> tokenGroups(HANDLE token = nullptr);
 
-// Checks a name and password and answers 0 or a Win32 error: 1326 is a bad password.
+// Checks a name and password and answers 0 or a Win32 error: ERROR_LOGON_FAILURE is a bad password.
 // Without one in place (Present<LogonCheck>) the machine's own password file decides,
-// which only an administrator's process can read; others get 1314.
+// which only an administrator's process can read; others get ERROR_PRIVILEGE_NOT_HELD.
 class LogonCheck {
 public:
     virtual ~LogonCheck() = default;
@@ -84,12 +84,12 @@ BOOL LogonUserW(const WCHAR* user, const WCHAR* domain, const WCHAR* password, D
                 HANDLE* token);
 
 // The calling thread reaches files as that user until it reverts; threads that run already
-// notice nothing, and one that it starts meanwhile reverts by itself first. Fails with 1314
-// when the process may not change its identity.
+// notice nothing, and one that it starts meanwhile reverts by itself first. Fails with
+// ERROR_PRIVILEGE_NOT_HELD when the process may not change its identity.
 BOOL ImpersonateLoggedOnUser(HANDLE token);
 BOOL RevertToSelf();
 
-// `size` counts characters with the terminator: room in, use out; 122 when too small.
+// `size` counts characters with the terminator: room in, use out; ERROR_INSUFFICIENT_BUFFER when too small.
 BOOL GetUserNameW(WCHAR* buffer, DWORD* size);  // of the calling thread
 inline constexpr int NameSamCompatible = 2;     // "computer\name"
 BOOL GetUserNameExW(int format, WCHAR* buffer, DWORD* size);
@@ -99,7 +99,7 @@ BOOL LookupAccountNameW(const WCHAR* system, const WCHAR* name, BYTE* sid, DWORD
 
 // Privileges by name: "SeBackupPrivilege". Backup and restore are always there, for
 // Linux checks each file itself; what only an administrator may do is refused with
-// last error 1300 to others.
+// last error ERROR_NOT_ALL_ASSIGNED to others.
 BOOL OpenProcessToken(HANDLE process, DWORD access, HANDLE* token);
 
 struct LUID {
@@ -115,7 +115,7 @@ struct TOKEN_PRIVILEGES {
     } Privileges[1];
 };
 BOOL LookupPrivilegeValueW(const WCHAR* system, const WCHAR* name, LUID* value);  // 1313: no such
-// Succeeds even when the privilege is refused; the last error, 0 or 1300, tells.
+// Succeeds even when the privilege is refused; the last error, 0 or ERROR_NOT_ALL_ASSIGNED, tells.
 BOOL AdjustTokenPrivileges(HANDLE token, BOOL disableAll, const TOKEN_PRIVILEGES* wanted);
 
 // The utility library's: 0 when the privilege is enabled now, else a Win32 error.

@@ -34,7 +34,7 @@ namespace zar {
 using SecurityBytes = std::span<const BYTE>;
 }
 
-// A buffer that is too small gives 122 and the needed length.
+// A buffer that is too small gives ERROR_INSUFFICIENT_BUFFER and the needed length.
 BOOL GetKernelObjectSecurity(HANDLE file, SECURITY_INFORMATION parts, std::span<BYTE> buffer, DWORD* needed);
 BOOL SetKernelObjectSecurity(HANDLE file, SECURITY_INFORMATION parts, zar::SecurityBytes descriptor);
 BOOL GetFileSecurityW(const WCHAR* name, SECURITY_INFORMATION parts, std::span<BYTE> buffer, DWORD* needed);
@@ -48,7 +48,7 @@ DWORD SetNamedSecurityInfoW(const WCHAR* name, SE_OBJECT_TYPE type, SECURITY_INF
                             const zar::Sid& owner, const zar::Sid& group, zar::SecurityBytes dacl,
                             zar::SecurityBytes sacl);
 
-// Taking a descriptor apart. False with 1338 when it is damaged; a part that it
+// Taking a descriptor apart. False with ERROR_INVALID_SECURITY_DESCR when it is damaged; a part that it
 // does not hold comes back empty.
 BOOL IsValidSecurityDescriptor(zar::SecurityBytes descriptor);
 DWORD GetSecurityDescriptorLength(zar::SecurityBytes descriptor);

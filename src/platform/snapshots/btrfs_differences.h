@@ -12,7 +12,7 @@ namespace zar {
 
 // Between two read-only snapshots, in a folder of them ("" for all, without symbolic links). `ofTop`:
 // both are of what lies at the top of the file system, where our own snapshots lie, too; these are left
-// out. 50 when they are not snapshots of one subvolume. Only root may ask.
+// out. ERROR_NOT_SUPPORTED when they are not snapshots of one subvolume. Only root may ask.
 DWORD subvolumeDifferences(const Descriptor& before, const Descriptor& after, const std::string& folder,
                            bool ofTop, std::vector<Difference>& found);
 

@@ -10,9 +10,9 @@
 namespace zar {
 
 // Paths begin at the top of the file system, of which `top` is the directory. `spare` is a name for the
-// time between. Where the subvolume is mounted, it is unmounted and mounted again; 170 when somebody
-// works in it. One that is missing is made anew. Subvolumes in it stay as they are; 50 when the snapshot has
-// no place for one. After a failure all is as it was.
+// time between. Where the subvolume is mounted, it is unmounted and mounted again; ERROR_BUSY when somebody
+// works in it. One that is missing is made anew. Subvolumes in it stay as they are; ERROR_NOT_SUPPORTED when
+// the snapshot has no place for one. After a failure all is as it was.
 DWORD revertSubvolume(const Descriptor& top, const std::string& subvolume, const std::string& snapshot,
                       const std::string& spare);
 

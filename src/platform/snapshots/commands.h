@@ -25,8 +25,8 @@ struct TextCommand {
     bool isList = false;                // only its standard output counts, unless it fails
 };
 
-// Answers 0, 121 when it took too long, or 31 when it failed: what it printed is in `output` then.
-// Whoever asks it to stop ends it, with all that it started.
+// Answers 0, ERROR_SEM_TIMEOUT when it took too long, or ERROR_GEN_FAILURE when it failed: what it printed is
+// in `output` then. Whoever asks it to stop ends it, with all that it started.
 DWORD runCommand(const TextCommand& command, std::string& output, const std::stop_token& stop = {});
 
 // The same as a program to start.

@@ -33,7 +33,7 @@ public:
     ComponentRestore(const ComponentRestore&) = delete;
     ComponentRestore& operator=(const ComponentRestore&) = delete;
 
-    // 170 when programs work with the files that nobody can stop, 33 when somebody else restores them now.
+    // ERROR_BUSY when nobody can stop who works with the files, ERROR_LOCK_VIOLATION during another restore.
     DWORD begin(const std::stop_token& stop = {});
     DWORD end(bool succeeded);
 

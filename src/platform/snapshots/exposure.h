@@ -9,8 +9,8 @@
 namespace zar {
 
 // A folder of the set, at a directory that is new or empty, until it is unexposed or the machine
-// starts again. Answers 0 or a Win32 code: 145 when something is in the directory. All of it is seen or
-// nothing: `missing` is the live directory of the part that can't be.
+// starts again. Answers 0 or a Win32 code: ERROR_DIR_NOT_EMPTY when something is in the directory. All of it
+// is seen or nothing: `missing` is the live directory of the part that can't be.
 DWORD exposeSnapshots(const SetRecord& record, std::u16string_view folder, std::u16string_view at,
                       std::u16string* missing = nullptr);
 // The directory goes, too.

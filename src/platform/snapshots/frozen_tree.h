@@ -20,7 +20,7 @@ class FrozenTree {
 public:
     // `build` mounts what belongs into the tree on the directory `spot` and below it. It runs on a
     // thread that has the new mount table, and so do the programs that it starts. Answers 0, its
-    // code, or a Win32 code: 1314 where mounts need a right that is not there.
+    // code, or a Win32 code: ERROR_PRIVILEGE_NOT_HELD where mounts need a right that is not there.
     DWORD make(const std::string& spot, const std::function<DWORD()>& build);
 
     bool open() const { return root_.open(); }
@@ -48,7 +48,7 @@ DWORD mountNew(const NewMount& mount, const std::string& at);
 Descriptor openNewMount(const NewMount& mount);
 
 DWORD unmount(const std::string& at);
-// What makers have placed there: some need one mount below the other. 87 when there was none.
+// What makers have placed there: some need one mount below the other. ERROR_INVALID_PARAMETER for none.
 DWORD unmountAll(const std::string& at);
 
 // Whether a folder, "/srv/data", lies below a directory, with no link on the way that could lead out.

@@ -18,7 +18,7 @@
 
 namespace zar {
 
-// 50 when some of the folder is not in the snapshot itself.
+// ERROR_NOT_SUPPORTED when some of the folder is not in the snapshot itself.
 DWORD lendSnapshot(const std::string& setId, const std::string& folder, std::string& text);
 // The copy of a whole device, "/dev/sda1", for who reads that itself.
 DWORD lendDevice(const std::string& setId, const std::string& device, std::string& text);
@@ -36,7 +36,7 @@ public:
     // The block device, or file, that holds a lent device as it was; empty when this machine has none.
     std::string copyOfDevice() const;
 
-    // 50 for a text that no set could have given, or whose maker is not known here.
+    // ERROR_NOT_SUPPORTED for a text that no set could have given, or whose maker is not known here.
     DWORD open();
     // A volume of the path map while this object lives. Of what lies above the folder it has the
     // directories alone.

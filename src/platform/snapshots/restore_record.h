@@ -59,7 +59,7 @@ private:
 // Nobody else restores to these places while it lives, whatever machine directory they have.
 class PlaceLocks {
 public:
-    // 33 when somebody does. Folders that are missing are made.
+    // ERROR_LOCK_VIOLATION when somebody does. Folders that are missing are made.
     DWORD add(std::vector<RestoreRecord::Place>& places);
 
 private:

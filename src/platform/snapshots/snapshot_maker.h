@@ -65,8 +65,8 @@ public:
     // An ordinary directory or file that holds it; empty when there is none.
     virtual std::string pathOf(const Piece& /*piece*/) { return {}; }
 
-    // What it was made of becomes what it holds. Nobody else may be at work there: 170. 50 when only a copy
-    // of the files can do that; then nothing has changed.
+    // What it was made of becomes what it holds. Nobody else may be at work there: ERROR_BUSY.
+    // ERROR_NOT_SUPPORTED when only a copy of the files can do that; then nothing has changed.
     virtual DWORD bringBack(const Piece& /*piece*/) { return ERROR_NOT_SUPPORTED; }
 
     virtual bool tellsDifferences() const { return false; }
@@ -83,7 +83,7 @@ public:
     virtual std::vector<SetRecord> storedOn(const MountedFileSystem& mount);
 
     // What differs in a folder of what was copied, whose path begins at the top of the copy, and so do
-    // those that are found. More may be named, never less. 50 when only a walk can tell.
+    // those that are found. More may be named, never less. ERROR_NOT_SUPPORTED when only a walk can tell.
     virtual DWORD differences(const Piece& /*before*/, const Piece& /*after*/, const std::string& /*folder*/,
                               std::vector<Difference>& /*found*/) {
         return ERROR_NOT_SUPPORTED;

@@ -48,7 +48,7 @@ public:
     SnapshotSet& operator=(const SnapshotSet&) = delete;
 
     // Takes a drive into the set, with the Linux folders that will be read; none: all of it. Answers 0
-    // or a Win32 code; 50 when the snapshot would be no different from the drive.
+    // or a Win32 code; ERROR_NOT_SUPPORTED when the snapshot would be no different from the drive.
     // `Of::devices`: only those count that are copies of whole devices.
     enum class Of : bool { anything, devices };
     DWORD add(std::u16string_view volume, std::vector<std::string> folders, Of what = Of::anything);
@@ -81,7 +81,7 @@ public:
     static bool hasRoomFor(const std::string& folder, const std::string& withoutSet = {});
 
     // Why a file or folder of a component is read as it is, in a set of this process that is not gone yet:
-    // 170 when it was in use all the time, or what went wrong. 0: it is not.
+    // ERROR_BUSY when it was in use all the time, or what went wrong. 0: it is not.
     static DWORD whyRestless(const std::string& file);
 
     // Whether a taken snapshot is still there: a disk may have run out of room for it.
@@ -100,17 +100,17 @@ public:
     // Shows a volume of a kept set to everybody, below an empty folder; an empty name ends that.
     static DWORD expose(SetRecord record, std::size_t volume, const std::string& directory);
 
-    // Gives a live volume, by its directory, the state that a kept set holds; all that came since is
-    // lost. 170 when somebody works there, 50 when only a copy of the files can do it.
+    // Gives a live volume, by its directory, the state that a kept set holds; all that came since is lost.
+    // ERROR_BUSY when somebody works there, ERROR_NOT_SUPPORTED when only a copy of the files can do it.
     static DWORD bringBack(const SetRecord& record, const std::string& directory);
 
-    // The machine forgets a set that its disk knows by itself, 50 for another one; and finds those that
-    // have come with a disk, or one of them.
+    // The machine forgets a set that its disk knows by itself, ERROR_NOT_SUPPORTED for another one; and finds
+    // those that have come with a disk, or one of them.
     static DWORD forget(const SetRecord& record);
     static DWORD discover(std::size_t& found, std::string_view only = {});
 
-    // What differs in a live folder between two sets, by its live path. What lies in other file systems
-    // below it, which only a walk can compare, counts as replaced. 50 when only a walk can tell.
+    // What differs in a live folder between two sets, by its live path. Other file systems below it count as
+    // replaced: only a walk can compare them. ERROR_NOT_SUPPORTED when only a walk can tell.
     static DWORD differences(const SetRecord& before, const SetRecord& after, const std::string& folder,
                              std::vector<Difference>& found);
 

@@ -16,7 +16,7 @@ public:
     bool empty() const { return disks_.empty(); }
     // Whether lock() would find one; those of the copies of a set count as free.
     bool haveFree(const std::string& original, const std::string& set) const;
-    // The first free one that is large enough for the original. 170 when there is none.
+    // The first free one that is large enough for the original. ERROR_BUSY when there is none.
     DWORD lock(const std::string& copy, const std::string& original) const;
     std::string diskOf(const std::string& copy) const;  // empty when it has none
     void giveBack(const std::string& copy) const;

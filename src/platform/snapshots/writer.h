@@ -60,7 +60,7 @@ public:
     virtual std::unique_ptr<Hold> hold(const Component& component, Deadline until) = 0;
 
     // Copies it into a directory, whole and sound, and says what stands for what. Answers 0 or a Win32
-    // code: 170 when it could not be had in time.
+    // code: ERROR_BUSY when it could not be had in time.
     virtual DWORD copy(const Component& component, const std::string& directory, Deadline until,
                        std::vector<Copied>& copies) = 0;
 
@@ -73,7 +73,7 @@ public:
     virtual std::vector<std::string> endsOfCompanions() const { return {}; }
     // A backup is over that these components were saved by.
     virtual DWORD saved(const std::vector<std::string>& /*components*/) { return 0; }
-    // Around a restore of its files. 170 when nobody but its own programs can end the work with them.
+    // Around a restore of its files. ERROR_BUSY when nobody but its own programs can end the work with them.
     virtual DWORD stop(const Component&, const std::stop_token& = {}) { return ERROR_BUSY; }
     virtual DWORD start(const Component&) { return 0; }
     // Its files have come to other places: what leads from one to the other is to be set right.

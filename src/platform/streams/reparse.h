@@ -13,11 +13,11 @@ namespace zar {
 
 std::vector<BYTE> reparseBlockOf(std::string_view linkText);
 
-// Answers 0 or a Win32 code: 50 for a tag that is no symbolic link's, 4392 for a
-// damaged block.
+// Answers 0 or a Win32 code: ERROR_NOT_SUPPORTED for a tag that is no symbolic link's,
+// ERROR_INVALID_REPARSE_DATA for a damaged block.
 DWORD linkTextOf(std::span<const BYTE> block, std::string& text);
 
-// On an open object. All answer 0 or a Win32 code; 4390 when it is no link.
+// On an open object. All answer 0 or a Win32 code; ERROR_NOT_A_REPARSE_POINT when it is no link.
 DWORD readReparseBlock(const OpenFile& file, std::vector<BYTE>& block);
 DWORD makeLink(DiskFile& file, std::span<const BYTE> block);  // in place of an empty file or directory
 DWORD unmakeLink(DiskFile& file);                             // an empty file takes its place

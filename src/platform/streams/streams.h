@@ -41,7 +41,7 @@ BOOL BackupSeek(HANDLE file, DWORD low, DWORD high, DWORD* doneLow, DWORD* doneH
 BOOL BackupWrite(HANDLE file, const BYTE* buffer, DWORD count, DWORD* done, BOOL abort, BOOL processSecurity,
                  void** context);
 
-// "::$DATA" for the file's own data, ":name:$DATA" for the others; 38 when there is none.
+// "::$DATA" for the file's own data, ":name:$DATA" for the others; ERROR_HANDLE_EOF when there is none.
 struct WIN32_FIND_STREAM_DATA {
     LARGE_INTEGER StreamSize;
     WCHAR cStreamName[MAX_PATH + 36] = {};

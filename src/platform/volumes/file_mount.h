@@ -25,8 +25,8 @@ struct FolderReader {
     std::uint32_t user = 0, group = 0;
 };
 
-// Calls answer 0 or a Win32 code: 1314 where mounts need a right that is not there, 50 for a kind of file
-// system that this computer does not know.
+// Calls answer 0 or a Win32 code: ERROR_PRIVILEGE_NOT_HELD where mounts need a right that is not there,
+// ERROR_NOT_SUPPORTED for a kind of file system that this computer does not know.
 class FileMount {
 public:
     // What lies in it. Links lead to nothing outside.
@@ -41,7 +41,7 @@ public:
     DWORD coverTop(const std::vector<std::string>& names, const std::string& spot,
                    const FolderReader& reader);
 
-    // At a folder, or at one below it that is there: 3 when it is not, or is a link.
+    // At a folder, or at one below it that is there: ERROR_PATH_NOT_FOUND when it is not, or is a link.
     DWORD attach(const std::string& place, const std::string& inside = {}) const;
 
 private:
@@ -98,14 +98,14 @@ bool maySystemMount();
 DWORD mountNewFolder(const std::string& name, const std::string& place, const FolderReader& reader);
 
 // What a program mounts at a folder that it is given appears at `place`, whatever the names on the way there
-// lead to meanwhile. 31 when the program has failed.
+// lead to meanwhile. ERROR_GEN_FAILURE when the program has failed.
 DWORD mountByProgram(const std::string& place, const std::function<bool(const std::string& folder)>& mount);
 
 // Where volumes of files in this folder are mounted, those first that lie on others. Also when the files
 // can't be read any more.
 std::vector<std::string> placesOfFilesIn(const std::string& folder);
 
-// 170 while somebody uses what is there.
+// ERROR_BUSY while somebody uses what is there.
 DWORD endMount(const std::string& place);
 // As soon as nobody uses it.
 DWORD endMountLater(const std::string& place);

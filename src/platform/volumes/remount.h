@@ -15,7 +15,7 @@ bool isInUse(const std::string& device);
 
 class UnmountedFileSystem {
 public:
-    // 170 while somebody works there: it stays mounted then.
+    // ERROR_BUSY while somebody works there: it stays mounted then.
     DWORD unmount(const MountedFileSystem& mount);
     // What has its place on the device now. 0 also when nothing was unmounted.
     DWORD mountAgain();
@@ -27,8 +27,8 @@ private:
     bool gone_ = false;
 };
 
-// Runs what changes a device below its file system, which is mounted nowhere meanwhile. 170 while somebody
-// works there: then nothing runs.
+// Runs what changes a device below its file system, which is mounted nowhere meanwhile. ERROR_BUSY while
+// somebody works there: then nothing runs.
 DWORD whileUnmounted(const std::string& device, const std::function<DWORD()>& change);
 
 }  // namespace zar

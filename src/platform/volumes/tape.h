@@ -13,8 +13,8 @@ inline constexpr DWORD ERROR_NO_MEDIA_IN_DRIVE = 1112;
 
 namespace zar {
 
-// For ReadFile, which fails with 1101 at a mark, 232 behind the last one and 234 for a block longer than
-// the buffer. INVALID_HANDLE_VALUE for what holds no tape.
+// For ReadFile, which fails with ERROR_FILEMARK_DETECTED at a mark, ERROR_NO_DATA behind the last one and
+// ERROR_MORE_DATA for a block longer than the buffer. INVALID_HANDLE_VALUE for what holds no tape.
 HANDLE openTape(const char16_t* name);
 // 0, or why it failed.
 DWORD rewindTape(HANDLE tape);

@@ -29,7 +29,7 @@ UINT GetDriveTypeW(const WCHAR* root);  // 3 for a mapped drive, 1 for an unused
 DWORD GetLogicalDrives();               // bit 0 is A:
 
 // Lengths count characters. Any out may be null. A path that is not the root of a
-// volume gives 144.
+// volume gives ERROR_DIR_NOT_ROOT.
 BOOL GetVolumeInformationW(const WCHAR* root, WCHAR* label, DWORD labelLength, DWORD* serialNumber,
                            DWORD* maximumComponentLength, DWORD* flags, WCHAR* typeName,
                            DWORD typeNameLength);
@@ -42,7 +42,7 @@ BOOL GetVolumePathNameW(const WCHAR* path, WCHAR* volumePath, DWORD length);  //
 BOOL GetVolumeNameForVolumeMountPointW(const WCHAR* root, WCHAR* name, DWORD length);
 BOOL GetVolumePathNamesForVolumeNameW(const WCHAR* volumeName, WCHAR* names, DWORD length, DWORD* needed);
 
-HANDLE FindFirstVolumeMountPointW(const WCHAR* root, WCHAR* name, DWORD length);  // none: 18
+HANDLE FindFirstVolumeMountPointW(const WCHAR* root, WCHAR* name, DWORD length);  // none: ERROR_NO_MORE_FILES
 BOOL FindNextVolumeMountPointW(HANDLE search, WCHAR* name, DWORD length);
 BOOL FindVolumeMountPointClose(HANDLE search);
 

@@ -20,8 +20,8 @@ namespace zar {
 class DedupDB {
 public:
     // One for all runs of this process: their sessions share what they find out. The names become part of a
-    // file name: what could lead elsewhere is refused with 109. 7903 tells that another process has it.
-    // `maxSize` in bytes; 0 for any.
+    // file name: what could lead elsewhere is refused with rc::invalidParameter. 7903 tells that another
+    // process has it. `maxSize` in bytes; 0 for any.
     static Rc open(std::u16string_view directory, std::u16string_view server, std::u16string_view node,
                    std::uint64_t maxSize, std::shared_ptr<DedupDB>& database);
 

@@ -63,7 +63,7 @@ public:
     // The base stays open as long as this reads.
     Rc useBase(const FileHandle& base);
 
-    // 4508 for what is no delta, 4531 for a COPY that reaches beyond the base or is empty.
+    // rc::deltaHeaderBad for what is no delta, rc::deltaCopyBad for a COPY beyond the base or an empty one.
     Rc write(ByteView delta, const Put& put);
     // rc::deltaCutShort when the delta is not whole.
     Rc end(const Put& put);

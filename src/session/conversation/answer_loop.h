@@ -48,7 +48,7 @@ public:
         if (Rc rc = next(); rc.failed()) return rc;
         return verb_.read(answer).ok() ? rc::success : refuse(Verb::code);
     }
-    // The answer at hand is none that belongs here. Answers 136.
+    // The answer at hand is none that belongs here. Answers rc::outOfSequence.
     Rc refuse(std::uint32_t wanted);
 
     bool ended() const { return ended_; }

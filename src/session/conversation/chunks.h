@@ -1,5 +1,5 @@
 // Chunks of deduplicated data: whether the server has one, and the mark of one that is
-// sent. -72 for servers without deduplication.
+// sent. rc::commEnded for servers without deduplication.
 #pragma once
 
 #include <cstdint>

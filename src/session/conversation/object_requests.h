@@ -25,12 +25,12 @@ Rc cuObjRtrv(SessionObject& session, const RetrieveRequest& request);
 Rc cuObjRtrvEnhanced(SessionObject& session, const RetrieveRequest& request, std::uint32_t tocSetToken);
 
 // Parts of one object, as many as a verb holds: at most 1300. The server sends each as PartialObjData and
-// ends it with EndObjData; then comes the end of the transaction that this begins. 58 for a server that
-// can't.
+// ends it with EndObjData; then comes the end of the transaction that this begins. rc::serverTooOld for a
+// server that can't.
 inline constexpr std::size_t mostObjectParts = 1300;
 Rc cuObjectRtrvPartial(SessionObject& session, std::uint64_t id, std::span<const ObjectPart> parts);
 
-// 58 for a server that can't. Stands in a transaction.
+// rc::serverTooOld for a server that can't. Stands in a transaction.
 Rc cuObjectDel(SessionObject& session, Repository repository, std::uint64_t id);
 
 }  // namespace zar

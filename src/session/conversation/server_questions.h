@@ -26,8 +26,8 @@ struct AgentTraffic {
 };
 Rc cuGetStats(VerbParty& party, AgentTraffic& traffic);
 
-// How the server wants files to be cut into chunks; goes into the attributes. -72 for a server without
-// deduplication, rc::outOfSequence for parameters that nobody could work with.
+// How the server wants files to be cut into chunks; goes into the attributes. rc::commEnded for a server
+// without deduplication, rc::outOfSequence for parameters that nobody could work with.
 Rc cuGetDedupParms(SessionObject& session);
 
 // Nodes of the server.
@@ -48,7 +48,7 @@ Rc cuSendVsTxnMcSetting(VerbParty& party, std::uint32_t mgmtClass, std::uint32_t
 Rc cuProcessSchedPing(const SessionObject& session, ByteView ping);
 
 // Answers a storage agent inside this process that asks for password and options. Any
-// other that asks is refused with 136, and the session closed.
+// other that asks is refused with rc::outOfSequence, and the session closed.
 Rc cuProcessGetClientInfo(SessionObject& session);
 
 }  // namespace zar

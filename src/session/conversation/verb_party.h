@@ -43,8 +43,8 @@ protected:
     ~VerbParty() = default;
 };
 
-// rc::nameTooLong and rc::invalidParameter when a text of the verb cannot travel, -72 without a buffer;
-// nothing was sent then.
+// rc::nameTooLong and rc::invalidParameter when a text of the verb cannot travel, rc::commEnded without a
+// buffer; nothing was sent then.
 template <class Verb>
 Rc send(VerbParty& party, const Verb& verb, Unicode unicode = Unicode::no) {
     BufferLease buffer = party.getBuffer();
@@ -68,7 +68,7 @@ private:
     Verb fields_;
 };
 
-// Writes the line about a verb that does not belong here, and breaks off. Answers 136.
+// Writes the line about a verb that does not belong here, and breaks off. Answers rc::outOfSequence.
 Rc refuseVerb(VerbParty& party, const ReceivedVerb& verb, std::uint32_t wanted);
 
 // Any other verb, or a damaged one, gives rc::outOfSequence and ends the conversation.

@@ -19,7 +19,7 @@ class SessionObject;
 // Whether nobody else can read what goes to the server.
 bool isPrivate(const SessionObject& session);
 
-// Proves what the server asks for and reads its verdict. 0 and 443 (the password
+// Proves what the server asks for and reads its verdict. 0 and rc::passwordExpires (the password
 // expires soon) are successes; after any other result the session is closed.
 Rc scAuthenticateTheSession(SessionObject& session);
 
@@ -45,7 +45,7 @@ Rc scSignOnAsAdmin(SessionObject& session, std::u16string_view name, const Secre
 
 // --- The server's verdict ---
 
-// What a code of AuthResult says: 0, 52, 61 or 137.
+// What a code of AuthResult says: 0, rc::passwordExpired, rc::userIdFailure or rc::authenticationFailure.
 Rc authResult(std::uint8_t code);
 
 struct AuthVerdict {

@@ -13,8 +13,8 @@ void fillStartUpFromOptions(SessionObject& session);
 // Only connects.
 Rc OpenSessComm(SessionObject& session);
 
-// One try: connects, signs on by the session's routine and takes over what follows from it. 0, 443 or a
-// failure.
+// One try: connects, signs on by the session's routine and takes over what follows from it. 0,
+// rc::passwordExpires or a failure.
 enum class LockStore : bool { no, yes };
 Rc scOpenAndSignOn(SessionObject& session, LockStore lock = LockStore::yes);
 

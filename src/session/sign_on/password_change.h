@@ -10,7 +10,7 @@ namespace zar {
 
 class SessionObject;
 
-// After a sign-on that ended with 52 or 443. The session is signed on again, or closed.
+// After rc::passwordExpired or rc::passwordExpires. The session is signed on again, or closed.
 Rc PasswordExpired(SessionObject& session);
 Rc PasswordExpiring(SessionObject& session);
 // The session's routine for it under PASSWORDACCESS GENERATE.
@@ -20,8 +20,8 @@ Rc PasswordExpiredPrompt(SessionObject& session);
 // After a sign-on with a user id: the node gets a new password of its own.
 Rc scSetPassword(SessionObject& session);
 
-// What is empty is asked for. 6 for a password that is too long, rc::authenticationFailure when the server or
-// the user refuses. The session is closed afterwards.
+// What is empty is asked for. rc::passwordAgainstRules for a password that is too long,
+// rc::authenticationFailure when the server or the user refuses. The session is closed afterwards.
 Rc changePassword(SessionObject& session, const Secret& oldPassword, const Secret& newPassword);
 
 // After a sign-on that ended with 53, at a server with open registration.

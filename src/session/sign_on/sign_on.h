@@ -20,9 +20,9 @@ namespace zar {
 
 class SessionObject;
 
-// After a failure the session is closed and may be opened again. Among them: 137 wrong
-// password, 168 no stored password, 52 expired, 53 unknown node, 61 and 71 about the
-// user id, rc::tlsRequired, and communication failures.
+// After a failure the session is closed and may be opened again. Among them: rc::authenticationFailure for a
+// wrong password, rc::noPassword without a stored one, rc::passwordExpired, rc::nodeUnknown,
+// rc::userIdFailure and rc::userIdRejected for the user id, rc::tlsRequired, and communication failures.
 Rc OpenSess(SessionObject& session);
 void CloseSess(SessionObject& session);
 Rc TerminateSess(SessionObject& session);
@@ -30,8 +30,8 @@ Rc TerminateSess(SessionObject& session);
 // The session's own routine.
 Rc scDefaultSignOn(SessionObject& session);
 
-// What is empty is asked for. 6 for a password that is too long, rc::authenticationFailure when the server or
-// the user refuses.
+// What is empty is asked for. rc::passwordAgainstRules for a password that is too long,
+// rc::authenticationFailure when the server or the user refuses.
 Rc scChangePassword(SessionObject& session, const Secret& oldPassword, const Secret& newPassword);
 
 // Signs on with another node name, user id and password that the user gives.

@@ -67,7 +67,7 @@ struct ListenInfo {
 class Listener {
 public:
     virtual ~Listener() = default;
-    // Waits for the next one, for ever or for a time. rc::finished once stopped, -51 when nobody came.
+    // Waits for the next one, for ever or for a time. rc::finished once stopped, or rc::nobodyConnected.
     using Limit = std::optional<std::chrono::milliseconds>;
     virtual Rc accept(std::unique_ptr<Transport>& connection, Limit limit = {}) = 0;
     // From any thread. Who waits to be accepted learns that nobody will.

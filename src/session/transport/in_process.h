@@ -22,7 +22,7 @@ struct WaitingClients;
 // there is nobody to connect to.
 class InProcessListeners {
 public:
-    // -1 when nobody listens under the name, -72 when the virtual server can't be started.
+    // -1 when nobody listens under the name, rc::commEnded when the virtual server can't be started.
     Rc open(std::u16string_view name, std::size_t buffers, std::unique_ptr<Transport>& client);
     // rc::alreadyExists when the name is taken. The listener's end frees it.
     Rc listen(std::u16string_view name, std::unique_ptr<Listener>& listener);

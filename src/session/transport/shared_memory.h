@@ -17,7 +17,7 @@ namespace zar {
 
 class SharedMemoryTransport final : public StreamTransport {
 public:
-    // The client's end. -451 when no server of this user has the port, or none that answers in time.
+    // The client's end. rc::sharedMemoryRefused when no server of this user has the port, or answers in time.
     Rc connect(std::uint32_t port);
     static bool isServed(std::uint32_t port);
     // The server's end of an announced session.

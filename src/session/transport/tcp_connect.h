@@ -16,7 +16,7 @@ inline constexpr std::chrono::seconds connectLimit{30};
 // For a server that says nothing, once the process was asked to end.
 inline constexpr std::chrono::seconds endingLimit{3};
 
-// Every address of the server in the resolver's order, with the port; -53 when
+// Every address of the server in the resolver's order, with the port; rc::serverNotResolved when
 // the name has none. Method 1 takes the IPv4 ones where there are any.
 Rc GetHostnameOrNumber(std::string_view server, std::uint16_t port, CommMethod method,
                        std::vector<winsock::Address>& addresses, const std::stop_token& stop = {});

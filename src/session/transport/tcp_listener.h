@@ -8,7 +8,7 @@
 
 namespace zar {
 
-// -50 when the port can't be had; the error log says why.
+// rc::connectionClosed when the port can't be had; the error log says why.
 Rc listenTcp(const ListenInfo& info, std::unique_ptr<Listener>& listener);
 
 }  // namespace zar

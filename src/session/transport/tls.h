@@ -58,7 +58,7 @@ public:
     SSLsock(const SSLsock&) = delete;
     SSLsock& operator=(const SSLsock&) = delete;
 
-    // The handshake. -361 to -370 tell what is wrong with the library, the key
+    // The handshake. rc::tlsFailed and the codes beside it tell what is wrong with the library, the key
     // database, the certificate or the name in it.
     Rc connect(const TlsSettings& settings, std::string_view serverAddress);
     Rc accept(const TlsServer& server);

@@ -4,7 +4,7 @@
 //
 // One thread at a time uses a transport, or one sends and one receives (goBothWays); only abort may
 // come from any other.
-// Every wait also ends, with 101, when the calling thread is asked to stop.
+// Every wait also ends, with rc::abortedByUser, when the calling thread is asked to stop.
 #pragma once
 
 #include <chrono>
@@ -72,7 +72,7 @@ class StreamTransport : public Transport {
 public:
     StreamTransport* stream() final { return this; }
 
-    // Fills the room; what was written before goes out first. -50 when the partner has closed.
+    // Fills the room; what was written before goes out first. rc::connectionClosed by the partner.
     virtual Rc read(std::span<std::uint8_t> room) = 0;
     // Small pieces are gathered until the next flush or read.
     virtual Rc write(ByteView bytes) = 0;
@@ -90,7 +90,7 @@ class BufferTransport : public Transport {
 public:
     BufferTransport* buffers() final { return this; }
 
-    // Hands over the verb of this size; waits while too much is on its way. -72 when
+    // Hands over the verb of this size; waits while too much is on its way. rc::commEnded when
     // the other end is gone. Small verbs are gathered until the next flush or take. A
     // last verb never waits, and takes those with it.
     enum class Urgency { waits, last };

@@ -74,7 +74,7 @@ public:
     Rc findBase(const ObjectKey& name, ByteView token, std::uint64_t& id);
 
     // These answer rc::notFound when the node has no version of that id. An archive is none for removals and
-    // groups: somebody may hold it. 50 for the removal of what somebody reads from.
+    // groups: somebody may hold it. rc::backupInUse for the removal of what somebody reads from.
     Rc checkOwned(std::uint64_t id, std::int64_t node, Repository repository = Repository::backup);
     Rc remove(std::uint64_t id, std::int64_t node);
     // Of a group that is still built: nobody restores from it.

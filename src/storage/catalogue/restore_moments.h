@@ -33,7 +33,7 @@ public:
     Rc keepName(SqlDatabase& sql, std::uint32_t fileSpace, std::uint64_t version) const;
     // Somebody deletes all that the file space holds.
     Rc noteEmptied(SqlDatabase& sql, std::uint32_t fileSpace) const;
-    static Rc checkNotEmptied(SqlDatabase& sql, const RestoreMoment& moment);  // 104
+    static Rc checkNotEmptied(SqlDatabase& sql, const RestoreMoment& moment);  // rc::notFound
 
     // Owner and attributes of a version are about to change: those who have seen it get them as they were.
     Rc keepAttributes(SqlDatabase& sql, std::uint32_t fileSpace, std::uint64_t version) const;

@@ -20,7 +20,7 @@ public:
         bool has(std::uint16_t flag) const { return (flags & flag) != 0; }
         bool isPacked() const { return has(StoredVersion::hasPieces | StoredVersion::isPacked); }
     };
-    // 104 for one that is gone, 106 for one of another node that does not let this one read it.
+    // rc::notFound for one that is gone, rc::accessDenied for another node's that this one may not read.
     Rc find(ObjectCatalogue& catalogue, std::uint64_t id, Place& place);
 
 private:

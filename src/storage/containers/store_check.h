@@ -26,7 +26,7 @@ struct DamagedObject {
 struct StoreCheck {
     // Looks only at the catalogue and at sizes.
     bool quick = false;
-    // Hears of bytes read and to be read; false ends the check with 101.
+    // Hears of bytes read and to be read; false ends the check with rc::abortedByUser.
     std::function<bool(std::uint64_t done, std::uint64_t all)> progress;
     std::function<void(const DamagedObject&)> damaged;
 

@@ -32,8 +32,8 @@ public:
     void lookAtFile();
 
     // Writes the lines of these classes, as the policy has them. They come into force with
-    // takeUpWritten; undoWritten puts back what was there. 104 when no file is followed, 400 when
-    // it has a mistake: then it stays as it is.
+    // takeUpWritten; undoWritten puts back what was there. rc::notFound when no file is followed,
+    // rc::optionInvalid when it has a mistake: then it stays as it is.
     // Who does so within a change of the catalogue holds the file from before that change begins:
     // who takes the file up changes the catalogue, too.
     Rc writeClasses(const PolicySet& policy, const std::set<std::u16string>& classes);

@@ -22,7 +22,7 @@ public:
     ReplicaBackup(const ReplicaBackup&) = delete;
     ReplicaBackup& operator=(const ReplicaBackup&) = delete;
 
-    // Win32 errors; 2 when the service does not run.
+    // Win32 errors; ERROR_FILE_NOT_FOUND when the service does not run.
     DWORD begin(DWORD flags);
     DWORD folders(std::vector<ReplicaFolder>& found) const;
     DWORD end(DWORD flags);

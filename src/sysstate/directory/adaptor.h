@@ -2,7 +2,7 @@
 // brings them back.
 //
 //     ADAdaptor domain;
-//     Rc rc = domain.connect();                                    5821 when there is none
+//     Rc rc = domain.connect();  // rc::directoryUnreachable when there is none
 //     std::vector<ADSObject> deleted;
 //     rc = domain.EnumerateDeletedObjects(u"OU=Sales,DC=example,DC=org", deleted);
 //     rc = domain.ReanimateTombstone(deleted[0].distinguishedName, deleted[0].objectName);
@@ -55,10 +55,10 @@ public:
     // rc::directoryObjectMissing for none.
     Rc EnumerateAD(std::u16string_view search, std::vector<ADSObject>& found);
     // Deleted ones: all, those of a name with all below it, one by "{its number}", or those that fit
-    // "cn=anna". Parents first, of several with one name the newest first. 5822 for none.
+    // "cn=anna". Parents first, of several with one name the newest first. Or rc::directoryObjectMissing.
     Rc EnumerateDeletedObjects(std::u16string_view search, std::vector<ADSObject>& found);
 
-    // All that the directory tells of an object, also of a deleted one, as text. 5822 for none.
+    // All that the directory tells of an object, also of a deleted one, or rc::directoryObjectMissing.
     struct Attribute {
         std::string name;
         std::vector<std::string> values;
@@ -67,7 +67,7 @@ public:
 
     Rc ObjectExists(std::u16string_view dn, bool& exists);
 
-    // It is back under its former name, with what was kept of it. 5823 when the name is taken.
+    // It is back under its former name, with what was kept of it; or rc::directoryObjectExists.
     Rc ReanimateTombstone(std::u16string_view tombstone, std::u16string_view newDN);
     // The same for the deleted objects that held it, which are told, highest first.
     using Told = std::function<void(std::u16string_view dn)>;

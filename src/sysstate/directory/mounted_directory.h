@@ -21,7 +21,7 @@ public:
     MountedDirectory(const MountedDirectory&) = delete;
     MountedDirectory& operator=(const MountedDirectory&) = delete;
 
-    // 5831 when the program can't be started, or ends; 5821 when it serves nothing within ten minutes.
+    // rc::directoryNotMounted when the program fails, rc::directoryUnreachable after ten minutes.
     Rc mount(std::u16string_view database);
     ADAdaptor& directory() { return directory_; }
 

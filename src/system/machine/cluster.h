@@ -73,12 +73,12 @@ private:
 };
 
 // Finds out whether this machine is an active node. Never fails a start by itself:
-// psGetClusterInitMsg tells why there is no cluster (4601 to 4606).
+// psGetClusterInitMsg tells why there is no cluster.
 Rc psInitClusterInfo();
 Rc psInitClusterInfoOnce();
 
 Rc psGetClusterInitMsg();
-DWORD psGetClusterInitRc();  // the error behind message 4606
+DWORD psGetClusterInitRc();  // the error behind rc::clusterNameUnreadable
 bool psIsClusterNodeActive();
 bool psIsClusterLibraryLoaded();
 std::u16string psGetClusterName();

@@ -22,7 +22,7 @@ public:
     struct Entry {
         std::u16string text;  // as it stands in the list
         std::u16string path;
-        Rc rc;  // 177 unmatched quote, 128 longer than any path, 104 a pattern: lists name objects
+        Rc rc;  // rc::unmatchedQuote, rc::pathTooLong, or rc::notFound for a pattern: lists name objects
     };
 
     // How people of this program write a path, which knows about WILDCARDSARELITERAL.

@@ -16,8 +16,8 @@
 namespace zar {
 
 // "C:\data\" names every object of the directory. rc::pathTooLong and rc::nameTooLong for paths and names
-// that are too long, rc::patternDrive for a wildcard in the file space; with 124, for a file system that
-// can't be backed up, the record is complete.
+// that are too long, rc::patternDrive for a wildcard in the file space; with rc::invalidFileSystem, for a
+// file system that can't be backed up, the record is complete.
 enum class OperandParsing : bool {
     full,
     lite,  // the file system is not asked

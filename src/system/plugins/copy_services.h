@@ -42,7 +42,7 @@ public:
     Rc hdwOpen();
     Rc hdwClose();
     Rc hdwStatus(const std::u16string& volume, std::uint64_t& changedObjects);
-    // 6116, 6117 and 6132 are warnings: there are results.
+    // These are warnings, with results: rc::copiesListedWithWarning, ...WithNotice, rc::copyDoneWithWarning.
     Rc hdwPerformAction();
 
 private:

@@ -6,8 +6,8 @@
 
 namespace zar {
 
-// Only where the last backup needs others. With a part missing nothing is changed, and the answer is 6715;
-// what a failure leaves open is removed with the rest of the caller's backup.
+// Only where the last backup needs others. With a part missing nothing is changed, and the answer is
+// rc::partsMissing; what a failure leaves open is removed with the rest of the caller's backup.
 Rc vmGenerateSyntheticFull(vmBackupData_t& backup, bool& isNew);
 
 }  // namespace zar

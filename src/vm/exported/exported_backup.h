@@ -1,7 +1,7 @@
 // The backup of one machine in a folder. What has come on top of its disks since the last backup is sent; the
 // tables of that one tell where the rest lies.
 //
-// A machine whose files change while they are read is put back for later (6584).
+// A machine whose files change while they are read is put back for later (rc::snapshotLater).
 #pragma once
 
 #include "vm/backup/machine_kind.h"

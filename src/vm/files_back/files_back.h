@@ -53,7 +53,7 @@ struct ScannedFile {
     std::int64_t changed = 0;  // seconds since 1970
     bool isFolder = false;
 };
-// All below a folder whose names match, or the file itself. Links are not followed. 104 when there is none.
+// All below a folder whose names match, or the file itself, or rc::notFound. Links are not followed.
 Rc scanFiles(const std::string& root, std::string_view pattern,
              const std::function<bool(const ScannedFile&)>& found);
 

@@ -22,7 +22,7 @@ public:
     vmNetworkShareUtils(const vmNetworkShareUtils&) = delete;
     vmNetworkShareUtils& operator=(const vmNetworkShareUtils&) = delete;
 
-    // One that is there already is not made again. 6597 without a login for it.
+    // One that is there already is not made again. rc::noDomainLogin without a login for it.
     Rc createShare(const std::string& name, const std::string& path, std::u16string_view account);
 
 private:

@@ -18,14 +18,14 @@ bool hasLinuxMountPartner(std::u16string_view node);
 // Whether a backup is of a Windows machine, as its description says.
 Rc isOfWindows(vmAPISendData& api, const BackupContents& backup, bool& isWindows);
 
-// As the server knows it; 6578 when there is none.
+// As the server knows it; rc::noMountPartner when there is none.
 Rc getLinuxMountPartner(const std::shared_ptr<SessionObject>& session, vmAPISendData::MountProxy& partner);
 
 // Where its agent is: the address that the server has, else its name.
 std::string addressOfPartner(const vmAPISendData::MountProxy& partner);
 
-// Whether a machine at this address lets a login in, as the partner finds: 137 when it does not. Nothing is
-// told of the partner then.
+// Whether a machine at this address lets a login in, as the partner finds: rc::authenticationFailure when it
+// does not. Nothing is told of the partner then.
 Rc vmAuthenticateLinux(std::string_view guestAddress, std::string_view user, const Secret& password,
                        const std::shared_ptr<SessionObject>& session, vmAPISendData::MountProxy& partner);
 

@@ -32,8 +32,8 @@ private:
     RemoteShare& drive_;
 };
 
-// A drive of a machine, by its administrative share: 137 for a login that is refused, or may not use it;
-// 6858 when nothing answers there. 50 as the error means that Samba's library is missing here.
+// A drive of a machine, by its administrative share: rc::authenticationFailure for a login that may not,
+// rc::guestNotConnected without an answer. ERROR_NOT_SUPPORTED means that Samba's library is missing here.
 // With `shares` also who is no administrator there comes in, by a share that lasts as long as these.
 Rc connectVmGuestWindows(const std::string& host, char drive, const StoredLogin& login,
                          std::unique_ptr<RemoteShare>& share, DWORD& error,

@@ -58,7 +58,7 @@ class WsGuestOperations : public GuestOperations {
 public:
     WsGuestOperations(Reference vm, std::string user, const Secret& password)
         : GuestOperations(std::move(user), password), vm_(vm) {}
-    // The machine of this name, in whatever case. 6500 when there is none: nothing can be done then.
+    // The machine of this name, in whatever case; or rc::machineMissing: nothing can be done then.
     WsGuestOperations(const std::shared_ptr<OptionSet>& options, std::u16string_view vmName, std::string user,
                       const Secret& password, Rc& rc);
 

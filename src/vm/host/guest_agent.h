@@ -29,9 +29,9 @@ public:
     explicit GuestAgent(Domain domain) : domain_(std::move(domain)) {}
 
     Rc start(const Words& words, std::string_view input, std::int64_t& process);
-    // 6505 while it runs, 6504 for one that the agent does not know. It tells of an end once.
+    // rc::guestProcessRuns, or rc::guestProcessMissing for an unknown one. It tells of an end once.
     Rc ended(std::int64_t process, Ended& ended);
-    // 964 after so long: the program is ended then.
+    // rc::timedOut after so long: the program is ended then.
     Rc wait(std::int64_t process, Ended& ended, std::chrono::seconds limit);
     Rc run(const Words& words, std::string_view input, Ended& ended,
            std::chrono::seconds limit = std::chrono::seconds(60));
@@ -53,7 +53,7 @@ class GuestLogin {
 public:
     GuestLogin(GuestAgent& agent, std::string user) : agent_(agent), user_(std::move(user)) {}
 
-    // 3015 for a wrong one, and where the guest can't check any.
+    // rc::guestLoginRefused for a wrong one, and where the guest can't check any.
     Rc check(const Secret& password);
     // The words that run a program with this login's rights; with an empty folder in "/".
     GuestAgent::Words asUser(const std::string& folder, const GuestAgent::Words& words) const;

@@ -28,7 +28,7 @@ private:
     bool includes_ = false;
 };
 
-// A disk that is to be included and is not there makes the machine fail with 4375.
+// A disk that is to be included and is not there makes the machine fail with rc::vmDiskNotFound.
 void setVirtualDiskInclExcl(const clientOptions& options, SessionObject* session, vmEntry& entry,
                             const DiskWords& words);
 // The statements alone.

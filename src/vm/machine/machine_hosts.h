@@ -72,7 +72,7 @@ public:
     Rc vmBackupInit(std::shared_ptr<OptionSet> options, MachineTask operation);
     void vmBackupEnd();
 
-    // 102, 109, or what the host says.
+    // rc::noMemory, rc::invalidParameter, or what the host says.
     Rc vmGetVMList(const VmSelection& selection, VmList& machines);
 
 private:

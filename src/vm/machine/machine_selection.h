@@ -24,7 +24,7 @@ struct VmSelection {
     SessionObject* session = nullptr;  // its server hears of disks that are not there
 };
 
-// Leaves those on the list that are meant. A name that nobody has comes as an entry with code 4390.
+// Leaves those on the list that are meant. A name that nobody has comes as an entry with code rc::vmNotFound.
 // rc::invalidParameter for what is too long.
 Rc selectMachines(const clientOptions& options, const VmSelection& selection, VmList& list);
 

@@ -24,7 +24,7 @@ enum class AgentStatus {
 
 class WardelforVEMounter {
 public:
-    // 6525, 6526: the agent is not there.
+    // rc::agentMissing, rc::shellMissing: the agent is not there.
     Rc init();
 
     // Its exit status. `said` is all that it wrote.

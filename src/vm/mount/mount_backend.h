@@ -17,24 +17,24 @@ public:
 
     // The name that the other computer goes by; empty for this one.
     virtual std::string hostName() const = 0;
-    // "Running". 6525, 6526 without the mount agent there.
+    // "Running". rc::agentMissing, rc::shellMissing without the mount agent there.
     virtual Rc CheckISCSIServiceStatus(std::string& state) = 0;
     virtual Rc GetiSCSIInitiatorName(std::string& name) = 0;
 
-    // 108 for one that is not empty, as far as that can be told now.
+    // rc::alreadyExists for one that is not empty, as far as that can be told now.
     virtual Rc checkFolder(const std::string& folder) = 0;
-    // 6541 when the disks can't be shown. What is on them stands in the parameters then.
+    // rc::targetFailed when the disks can't be shown. What is on them stands in the parameters then.
     virtual Rc ConnectiSCSITargets(vmFileLevelRestoreDataSet& dataSet,
                                    vmFileLevelRestoreParameter& parameter) = 0;
-    // 6833 when there is nothing to be mounted; 108 as above, and then the record has no folder any more.
-    // Single volumes that can't be are told of by their status.
+    // rc::noVolumes when there is nothing to be mounted; rc::alreadyExists as above, and then the record has
+    // no folder any more. Single volumes that can't be are told of by their status.
     virtual Rc MountAllDisks(vmFileLevelRestoreDataSet& dataSet,
                              const vmFileLevelRestoreParameter& parameter) = 0;
     // 6837: there is no such account.
     virtual Rc CreateShares(vmFileLevelRestoreDataSet& dataSet,
                             const vmFileLevelRestoreParameter& parameter) = 0;
 
-    // What is gone already is no failure. 6825 while somebody uses a file.
+    // What is gone already is no failure. rc::mountedVolumeInUse while somebody uses a file.
     virtual Rc RemoveShares(const vmFileLevelRestoreDataSet& dataSet) = 0;
     virtual Rc UnmountDisks(const vmFileLevelRestoreDataSet& dataSet) = 0;
     virtual Rc DisconnectiSCSITargets(const vmFileLevelRestoreDataSet& dataSet) = 0;

@@ -27,7 +27,7 @@ public:
     const std::vector<vmFileLevelRestoreDataSet>& dataSets() const { return file_.records(); }
     const vmFileLevelRestoreDataSet* FindDataSetByMountID(std::uint32_t id) const;
 
-    // None is an empty list. 131 for one that is damaged: then nothing is changed, and nothing lost.
+    // None is an empty list. rc::systemError for a damaged one: then nothing is changed, and nothing lost.
     Rc ReadData() { return file_.read(); }
     // A new one gets its number; one that has a number takes the place of the old.
     Rc SaveData(vmFileLevelRestoreDataSet& dataSet);

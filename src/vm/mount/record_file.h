@@ -1,7 +1,7 @@
 // Records as XML, by the fields that each lists: a list of them in a file that several processes change.
 //
 //     RecordFile<InstantRestoreDataSet> list(path, "InstantRestoreData");
-//     if (Rc rc = list.read(); rc.failed()) return rc;                    // 131 for one that is damaged
+//     if (Rc rc = list.read(); rc.failed()) return rc;  // rc::systemError for one that is damaged
 //     rc = list.change([&](auto& records) { records.push_back(record); });   // under its lock
 #pragma once
 

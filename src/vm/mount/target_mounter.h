@@ -43,7 +43,7 @@ enum class IsMounted { no, yes, unknown };
 
 class vmFileLevelRestoreMounter : public WardelforVEMounter {
 public:
-    // 6541 when it can't be shown; `why` is what the agent has said. The error log has it, too.
+    // rc::targetFailed when it can't be shown; `why` is what the agent has said. The error log has it, too.
     Rc showDisks(const MountTarget& wanted, std::string& why) const;
     IsMounted isDiskMounted(std::string_view target) const;
     // Also when the agent was killed. A target that is not there is none to remove; one that stays because

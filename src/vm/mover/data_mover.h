@@ -9,8 +9,8 @@
 //     rc = api.endTxn();
 //
 // or, in short, api.inTransaction(work). A session begins with VmStartAPISession (session_start.h). After a
-// failure that the server has decided about (157) the transaction has ended: endTxn then answers the first
-// reason again.
+// failure that the server has decided about (rc::notConfirmed) the transaction has ended: endTxn then answers
+// the first reason again.
 #pragma once
 
 #include <array>
@@ -82,7 +82,7 @@ public:
     vmAPISendData(const vmAPISendData&) = delete;
     vmAPISendData& operator=(const vmAPISendData&) = delete;
 
-    // --- The library: each success needs its own end. -303, 2064, or why it can't be set up ---
+    // --- The library: each success needs its own end. rc::libraryMissing, rc::apiTooOld, or another one ---
     static Rc initDataMoverAPI(std::u16string_view apiDir, std::u16string_view logDir,
                                std::u16string_view optionsFile, std::u16string_view logName);
     static Rc termDataMoverAPI();
@@ -194,8 +194,8 @@ public:
         std::uint8_t flag1 = 1, flag2 = 1;
     };
     Rc beginQuery(const Query& query);
-    // 140 with an object; 0 at the end; 2 when nothing matches. Everything else is a failure, also behind
-    // some objects: what came so far is not the whole answer then.
+    // 140 with an object; 0 at the end; rc::nothingFound when nothing matches. Everything else is a failure,
+    // also behind some objects: what came so far is not the whole answer then.
     Rc getNextQueryResp(vmQueryResp& found);
     Rc endQuery();
     // All of it. Nothing that matches is success; after a failure the list is empty.

@@ -15,7 +15,7 @@ class LoadedClientApi {
 public:
     ~LoadedClientApi();
 
-    // -303 without the library, 2064 for one that is too old, or why it can't be set up.
+    // rc::libraryMissing, rc::apiTooOld, or why it can't be set up.
     Rc use(const ApiSetUp& setUp);
     void endUse();
     // Null while nobody uses it. Good for who does.

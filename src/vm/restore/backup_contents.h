@@ -32,8 +32,8 @@ struct BackupContents {
     const DiskRestoreData* disk(std::uint32_t number) const;
 };
 
-// The last backup of a machine, or the last one that is not later than a date. 2 when there is none. `fs`: of
-// a machine that was backed up together with others.
+// The last backup of a machine, or the last one that is not later than a date. rc::nothingFound when there is
+// none. `fs`: of a machine that was backed up together with others.
 Rc vmGetRestoreDetails(vmAPISendData& api, std::u16string_view vmName, std::optional<dsDate> notLater,
                        BackupContents& contents, std::u16string_view fs = {});
 

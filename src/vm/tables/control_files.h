@@ -34,7 +34,7 @@ struct EarlierJob {
     JobObjects objects;  // all that make up the disk
 };
 // Brings the bitmap, and the tables of the megablocks that are about to change, and begins `tables` with
-// them. 6560 when the server lacks a table that the bitmap names: the next backup has to be a full one.
+// them. rc::tablesDamaged when the server lacks a table of the bitmap: the next backup has to be a full one.
 Rc VmRetrieveCTLFiles(vmBackupData_t& backup, std::uint32_t disk, const std::set<Megablock>& wanted,
                       VolumeControl& tables, EarlierJob& earlier);
 

@@ -36,7 +36,7 @@ public:
         lqDbObjectDatabase objects;
         bool isThinned = false;  // everything was, since the start
     };
-    // 109 for a name that no node can have, rc::timedOut while another process has the files.
+    // rc::invalidParameter for a name that no node can have, rc::timedOut while another process is there.
     Rc withNode(std::u16string_view node, const std::function<Rc(Node& node)>& work);
     // Only while it works: other processes wait for it.
     Rc withPolicy(const std::function<Rc(lqDbNodeProxyDatabase& policy)>& work);

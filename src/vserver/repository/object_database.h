@@ -116,7 +116,7 @@ public:
 
     // It becomes the active one. With another class than before the others of its copy group follow.
     Rc insert(const LqObjectName& name, LqObject object, std::uint64_t& id);
-    // Of the versions of this type and copy group; an empty group is any. 104 when there is no such object.
+    // Of the versions of this type and copy group; an empty group is any. rc::notFound for none.
     Rc update(const LqObjectName& name, ObjType type, std::u16string_view copyGroup,
               const std::function<void(LqObject&)>& change);
     // Those that lead a group take it with them.

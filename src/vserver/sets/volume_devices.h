@@ -71,7 +71,7 @@ private:
 // Whether a file holds a labelled tape.
 bool isLabelledTape(const std::u16string& name);
 
-// What an error of a tape drive means: 121 at a mark, 4203 and more.
+// What an error of a tape drive means: rc::finished at a mark, rc::noTape and more.
 Rc DecodeDwRc(std::uint32_t windowsError);
 
 }  // namespace zar

@@ -45,8 +45,8 @@ struct Hive {
     std::array<BYTE, 64> file{};  // the end of the path from which its machine loads it
 };
 
-// 1017 for what is no hive, 1015 for a damaged one, and for one whose last changes still lie in its log:
-// written anew it would lose them.
+// ERROR_NOT_REGISTRY_FILE for what is no hive, ERROR_REGISTRY_CORRUPT for a damaged one, and for one whose
+// last changes still lie in its log: written anew it would lose them.
 DWORD readHive(std::span<const BYTE> file, Hive& hive);
 
 // For systems from 5.1 on values over 16 KB lie in pieces; before they did not.

@@ -13,14 +13,14 @@ void ORGetVersion(DWORD* major, DWORD* minor);
 DWORD OROpenHive(const WCHAR* file, ORHKEY* hive);
 DWORD ORCreateHive(ORHKEY* hive);
 DWORD ORCloseHive(ORHKEY hive);
-// In the format that this version of the system reads. 183 when the file is there.
+// In the format that this version of the system reads. ERROR_ALREADY_EXISTS when the file is there.
 DWORD ORSaveHive(ORHKEY hive, const WCHAR* file, DWORD major, DWORD minor);
 
 DWORD OROpenKey(ORHKEY above, const WCHAR* path, ORHKEY* key);
 DWORD ORCloseKey(ORHKEY key);
 DWORD ORCreateKey(ORHKEY above, const WCHAR* path, const WCHAR* className, DWORD options,
                   zar::SecurityBytes protection, ORHKEY* key, DWORD* disposition);
-DWORD ORDeleteKey(ORHKEY above, const WCHAR* path);  // 1020 while there are keys in it
+DWORD ORDeleteKey(ORHKEY above, const WCHAR* path);  // ERROR_KEY_HAS_CHILDREN while there are keys in it
 
 struct ORKeyInfo {
     DWORD keys = 0, longestKey = 0, longestClass = 0;
@@ -29,7 +29,7 @@ struct ORKeyInfo {
     FILETIME written;
 };
 DWORD ORQueryInfoKey(ORHKEY key, WCHAR* className, DWORD* classSize, ORKeyInfo* info);
-// 259 after the last one.
+// ERROR_NO_MORE_ITEMS after the last one.
 DWORD OREnumKey(ORHKEY key, DWORD index, WCHAR* name, DWORD* size, WCHAR* className, DWORD* classSize,
                 FILETIME* written);
 

@@ -48,11 +48,11 @@ class DiskTable {
 public:
     virtual ~DiskTable() = default;
 
-    // --- Disks; 2 for a number without one ---
+    // --- Disks; ERROR_FILE_NOT_FOUND for a number without one ---
     virtual DWORD sectorSize(std::uint32_t disk, std::uint32_t& bytes);
     virtual DWORD layout(std::uint32_t disk, DiskLayout& layout);
     virtual DWORD setLayout(std::uint32_t disk, const DiskLayout& layout);  // signature or GUID
-    virtual DWORD readPartitions(std::uint32_t disk);  // anew, by the system; 170 while one is in use
+    virtual DWORD readPartitions(std::uint32_t disk);  // anew, by the system; ERROR_BUSY while one is in use
     virtual DWORD logicalUnit(std::uint32_t disk, std::uint32_t& number);
     // The standard data, or a page of vital product data; 1 when the disk has no such page.
     virtual DWORD inquiry(std::uint32_t disk, std::optional<BYTE> page, InquiryData& data);

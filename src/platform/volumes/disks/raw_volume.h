@@ -24,7 +24,7 @@ public:
 
     // Alone: nobody has it mounted or otherwise in use, and nobody can while this object lives.
     enum class Access : std::uint8_t { read, readAlone, writeAlone };
-    // 32 when somebody uses it, 267 for a directory, 50 for what is neither device nor file.
+    // ERROR_SHARING_VIOLATION, ERROR_DIRECTORY, or ERROR_NOT_SUPPORTED for what is neither device nor file.
     DWORD open(const std::string& path, Access access);
     // A file that is not there yet, of this length. It has its name when `finish` is called.
     DWORD create(const std::string& path, std::uint64_t size);
@@ -41,7 +41,7 @@ public:
 
     // The next bytes that will be read.
     void announce(const ByteRange& range) const;
-    DWORD read(std::uint64_t at, std::span<BYTE> room) const;  // all of the room, or 38
+    DWORD read(std::uint64_t at, std::span<BYTE> room) const;  // all of the room, or ERROR_HANDLE_EOF
     DWORD write(std::uint64_t at, std::span<const BYTE> bytes) const;
     DWORD zero(const ByteRange& range) const;
     DWORD sync() const;  // what was written is on the disk

@@ -19,8 +19,8 @@ struct ByteRange {
 // In order, and those that touch become one, or have no more than `gap` between them.
 void joinRanges(std::vector<ByteRange>& ranges, std::uint64_t gap = 0);
 
-// All that the file system does not call free, in order. 0, or a Win32 code: 50 for one that does not
-// tell or that lies on several devices.
+// All that the file system does not call free, in order. 0, or a Win32 code: ERROR_NOT_SUPPORTED for one that
+// does not tell or that lies on several devices.
 DWORD usedSpace(const std::string& directory, std::vector<ByteRange>& used);
 
 struct FilePiece {
