@@ -208,6 +208,28 @@ TEST(Catalogue, daysPassWhateverTheClockDoes) {
     }
 }
 
+// A computer that was off for a week wakes with an empty battery, and is put right later.
+TEST(Catalogue, aPauseBeforeAJumpMakesNothingOlder) {
+    constexpr Seconds day = 24 * 60 * 60;
+    TestProcess process;
+    WrongClock clock;
+    TestStorageServer server(settingsWith(process.machine, "CLASS TEN 9 9 10 10\n"));
+    StorageTestClient client;
+    ASSERT_EQ(client.open(server.commInfo()), Rc());
+    const StorageSettings settings = server.server().settings();
+    client.mgmtClass = psqGetMCByName(&settings.policy, u"TEN")->number;
+    const std::uint32_t fs = client.addFileSpace(u"fs");
+    ASSERT_EQ(client.store(fs, u"\\", u"f", "old"), 0);
+    clock.ahead = -3650 * day;
+    ASSERT_EQ(client.store(fs, u"\\", u"f", "new"), 0);
+    for (const auto& [days, versions] : {std::pair(8, 2u), {17, 2u}, {19, 1u}}) {
+        clock.ahead = days * day;
+        ASSERT_EQ(client.store(fs, u"\\", u"other", "x"), 0);
+        EXPECT_EQ(server.server().cleanUp(std::chrono::minutes(10)), Rc());
+        EXPECT_EQ(client.find(fs, u"\\", u"f", ObjState::any).size(), versions) << days << " days later";
+    }
+}
+
 // Also right after a jump, when nothing was stored since.
 TEST(Catalogue, aDateMeansWhatTheClockShowedLast) {
     constexpr Seconds hour = 60 * 60, year = 365 * 24 * hour;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 #include <optional>
+#include <span>
 
 #include "base/text/passed_time.h"
 
@@ -16,6 +17,28 @@ Rc readClocks(SqlDatabase& sql, std::vector<ClockPeriod>& clocks) {
     return rows.result();
 }
 
+namespace {
+
+// How far each clock was ahead while it was in force: dateLate has changed that since. A clock that nobody
+// knew began when the one before it had ended.
+std::vector<Seconds> aheadsInForce(const std::vector<ClockPeriod>& clocks) {
+    std::vector<Seconds> aheads{clocks.front().ahead};
+    for (std::size_t i = 1; i < clocks.size(); ++i) {
+        const ClockPeriod& clock = clocks[i];
+        const bool isKnown = i + 1 == clocks.size() || std::ranges::find(aheads, clock.ahead) != aheads.end();
+        aheads.push_back(isKnown ? clock.ahead : clock.since - clock.before + aheads.back());
+    }
+    return aheads;
+}
+
+// A clock that is back tells how much time has passed. Nobody knows when, if no other clock has shown it:
+// what came while those were in force counts as late as it can be, so that it does not go too early.
+void dateLate(std::span<ClockPeriod> others, Seconds unseen) {
+    for (ClockPeriod& clock : others) clock.ahead -= unseen;
+}
+
+}  // namespace
+
 Rc SoundTime::read(SqlDatabase& sql, Seconds now) {
     constexpr Seconds hour = 60 * 60;
     Rc rc = readClocks(sql, clocks_);
@@ -25,18 +48,23 @@ Rc SoundTime::read(SqlDatabase& sql, Seconds now) {
     kept_ = last.value_or(0);
 
     // It goes as it went before, or as it did at some time: back where it had been right.
+    const std::vector<Seconds> aheads = aheadsInForce(clocks_);
     std::optional<Seconds> ahead;
-    for (const ClockPeriod& clock : clocks_) {
-        const Seconds time = now - clock.ahead;
+    for (const Seconds one : aheads) {
+        const Seconds time = now - one;
         const bool isLikely = !last || (time >= *last - hour && time <= *last + longestPause);
-        if (isLikely && (!ahead || clock.ahead > *ahead)) ahead = clock.ahead;
+        if (isLikely && (!ahead || one > *ahead)) ahead = one;
     }
     if (!ahead) ahead = now - *last;
     now_ = now - *ahead;
     isNew_ = clocks_.back().ahead != *ahead;
-    if (isNew_)
-        clocks_.push_back(
-            {std::numeric_limits<std::int64_t>::max(), kept_ + clocks_.back().ahead, now, *ahead});
+    if (!isNew_) return {};
+    const ClockPeriod next{std::numeric_limits<std::int64_t>::max(), kept_ + clocks_.back().ahead, now,
+                           *ahead};
+    const auto known = std::ranges::find(aheads.rbegin(), aheads.rend(), *ahead);
+    if (known != aheads.rend() && now_ > kept_)
+        dateLate(std::span(clocks_).last(static_cast<std::size_t>(known - aheads.rbegin())), now_ - kept_);
+    clocks_.push_back(next);
     return {};
 }
 
@@ -44,10 +72,12 @@ Rc SoundTime::keep(SqlDatabase& sql, std::uint64_t next) {
     if (!isNew_ && now_ <= kept_) return {};
     if (isNew_) {
         clocks_.back().number = next;
-        if (const Rc rc = sql.run("INSERT OR REPLACE INTO clocks VALUES(?, ?, ?, ?)", next,
-                                  clocks_.back().before, clocks_.back().since, clocks_.back().ahead);
-            rc.failed())
-            return rc;
+        for (const ClockPeriod& clock : clocks_) {
+            if (clock.number == 0) continue;  // the first one needs no note
+            const Rc rc = sql.run("INSERT OR REPLACE INTO clocks VALUES(?, ?, ?, ?)", clock.number,
+                                  clock.before, clock.since, clock.ahead);
+            if (rc.failed()) return rc;
+        }
     }
     isNew_ = false;
     kept_ = now_;
