@@ -25,6 +25,11 @@ namespace {
 
 constexpr std::size_t longestName = 6000;
 
+// People read logs in terminals, and others chose the names in them.
+std::string fitForLogs(std::string_view text) {
+    return withoutControls(text, "\n\t");
+}
+
 // Writing an entry may fail in a way that wants to be logged; that is dropped.
 thread_local bool insideLog = false;
 class InsideLog {
@@ -185,7 +190,7 @@ Rc errorLogWrite(std::string_view text) {
     Logs* logs = current<Logs>();
     if (!logs || insideLog) return {};
     const KeepErrors keep;
-    const std::string shown = withoutControls(text, "\n\t");
+    const std::string shown = fitForLogs(text);
     if (LogListener* const listener = current<LogListener>()) listener->wrote(shown);
     return logs->error.write(shown, logFileObj::LineEnd::ensure).ok() ? rc::success : rc::logWriteFailed;
 }
@@ -199,7 +204,7 @@ void schedLogWrite(std::string_view text) {
     const nlsObj* messages = nlsGetObj();
     if (!logs || insideLog || (messages && messages->lastFound() == notForTheLog)) return;
     const KeepErrors keep;
-    if (const Rc rc = logs->schedule.write(text, logFileObj::LineEnd::asGiven); rc.failed())
+    if (const Rc rc = logs->schedule.write(fitForLogs(text), logFileObj::LineEnd::asGiven); rc.failed())
         ZAR_TRACE(TR_ERROR, "schedLogWrite: rc = %d", rc);
 }
 void schedLogWrite(std::u16string_view text) {
@@ -214,7 +219,7 @@ void auditLogWrite(std::string_view text) {
         while (others.lock(psLockFile::Wait::tenSeconds) == rc::fileInUse && !threadStopRequested()) {
         }
     SetLastError(0);
-    const Rc rc = logs->audit.write(text, logFileObj::LineEnd::ensure);
+    const Rc rc = logs->audit.write(fitForLogs(text), logFileObj::LineEnd::ensure);
     if (rc.ok()) return;
     logs->audit.enable(false);
     const DWORD error = GetLastError();

@@ -288,5 +288,16 @@ TEST_F(LogTest, auditLogInUnicode) {
     EXPECT_TRUE(bytes.ends_with(std::string("\xE4\0\r\0\n\0", 6)));
 }
 
+TEST_F(LogTest, givesNoOrdersToTerminals) {
+    ASSERT_TRUE(utOpenLog(logs_.error, u"C:\\e.log", {}).ok());
+    ASSERT_TRUE(utOpenLog(logs_.schedule, u"C:\\s.log", {}).ok());
+    ASSERT_TRUE(utOpenLog(logs_.audit, u"C:\\a.log", {}).ok());
+    (void)errorLogWrite(u"file \u009B2J\n");
+    schedLogWrite(u"file \u009B2J\n");
+    auditLogWrite(u"file \u009B2J\n");
+    for (const char* const log : {"e.log", "s.log", "a.log"})
+        EXPECT_TRUE(machine_.read(log).ends_with("file ?2J\n")) << log;
+}
+
 }  // namespace
 }  // namespace zar

@@ -1,5 +1,6 @@
 #include "base/codes.h"
 #include "base/text/dates.h"
+#include "base/text/display_names.h"
 #include "base/text/display_numbers.h"
 #include "filespace/known_names.h"
 #include "platform/text/text.h"
@@ -64,8 +65,8 @@ private:
         hasFolders_ |= directory;
         console_.say(formatNarrow(
             "%14s  %-19s  %-10s  %-24s  %s%s", utFormatByteCount(object.attrib.fileSize),
-            dateToString(clock_.toOurs(object.record.insDate)), lastDay(object.record), object.description,
-            shownPath({spec.fs.str(), object.hl, object.ll}), directory ? "/" : ""));
+            dateToString(clock_.toOurs(object.record.insDate)), lastDay(object.record),
+            withoutControls(toUtf8(object.description)), shownPath({spec.fs.str(), object.hl, object.ll}), directory ? "/" : ""));
     }
 
     SessionObject& session_;
@@ -82,8 +83,8 @@ Rc showDescriptions(SessionObject& session, Console& console, std::u16string_vie
     if (descriptions.empty()) console.say("The server has no archives.");
     const ServerClock clock(session);
     for (const ArchiveDescription& archive : descriptions)
-        console.say(
-            formatNarrow("%-19s  %s", dateToString(clock.toOurs(archive.insDate)), archive.description));
+        console.say(formatNarrow("%-19s  %s", dateToString(clock.toOurs(archive.insDate)),
+                                 withoutControls(toUtf8(archive.description))));
     return {};
 }
 

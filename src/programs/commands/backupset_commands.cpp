@@ -6,6 +6,7 @@
 #include "base/codes.h"
 #include "base/files/files.h"
 #include "base/text/dates.h"
+#include "base/text/display_names.h"
 #include "base/text/display_numbers.h"
 #include "base/text/format.h"
 #include "base/threads/shutdown.h"
@@ -213,7 +214,8 @@ Rc listSetsOfServer(Client& client, Console& console) {
         constexpr std::int64_t day = 24 * 60 * 60;
         const dsDate end = dateFromTime(dateToTime(set.generationDate) + set.retention * day);
         const std::string until = set.retention == 0xFFFF'FFFF ? "always" : dateToString(end).substr(0, 10);
-        console.say(formatNarrow("%-19s  %-10s  %s", dateToString(set.generationDate), until, set.name));
+        console.say(formatNarrow("%-19s  %-10s  %s", dateToString(set.generationDate), until,
+                                 withoutControls(toUtf8(set.name))));
     }
     return {};
 }
@@ -233,7 +235,7 @@ Rc queryBackupSet(Client& client, Console& console, const CommandLine& line) {
     const SetQuery question{.name = isKeptByServer(set) ? set.name : std::u16string_view()};
     if (const Rc rc = hlQryBackupSet(*session, question, volume, sets); rc.failed()) return rc;
     for (const ObjectSet& found : sets)
-        console.say(formatNarrow("What %s had in its backups on %s:", found.nodeName,
+        console.say(formatNarrow("What %s had in its backups on %s:", withoutControls(toUtf8(found.nodeName)),
                                  dateToString(found.generationDate)));
     fileSpec_t everything;
     volume = set;

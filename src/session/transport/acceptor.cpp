@@ -39,8 +39,9 @@ struct AcceptorObj::Sessions {
         for (const Session& session : strangers) ++networks[session.network];
         const std::size_t all = static_cast<std::size_t>(std::ranges::distance(strangers));
         if (all <= mostStrangers) return;
-        const auto most = std::ranges::max_element(networks, {}, [](const auto& one) { return one.second; });
-        breakOff(*std::ranges::find(strangers, most->first, &Session::network));
+        const std::size_t most = std::ranges::max(networks | std::views::values);
+        breakOff(*std::ranges::find_if(
+            strangers, [&](const Session& session) { return networks.at(session.network) == most; }));
     }
     void end(CommObject& client) {
         {

@@ -317,6 +317,27 @@ TEST(Network, aCrowdOfStrangersPushesOutItsEldest) {
     EXPECT_FALSE(isServed(late));
 }
 
+TEST(Network, aCrowdWithAnAddressForEachKeepsNobodyOut) {
+    TestProcess process;
+    TestServer server(Way::tcp, [](CommObject& client) {
+        ReceivedVerb verb;
+        while (client.receiveVerb(verb).ok()) (void)client.sendVerb(verb.take());
+    });
+    const Address address = Address::loopback(Family::ipv4, server.acceptor.port());
+    std::vector<SOCKET> crowd;
+    for (std::size_t i = 1; i <= AcceptorObj::mostStrangers; ++i) {
+        crowd.push_back(winsock::socket(Family::ipv4));
+        ASSERT_EQ(winsock::bind(crowd.back(), *Address::parse("127.0.1." + std::to_string(i))), 0);
+        ASSERT_EQ(winsock::connect(crowd.back(), address), 0);
+    }
+    while (server.acceptor.sessions() < AcceptorObj::mostStrangers) std::this_thread::yield();
+    CommObject client;
+    ASSERT_EQ(client.open(server.info()), Rc());
+    Received<verb::Ping> answer;
+    EXPECT_EQ(ask(client, verb::Ping(), answer), Rc());
+    for (const SOCKET socket : crowd) (void)winsock::closesocket(socket);
+}
+
 class Tls : public testing::Test {
 protected:
     // What a client that trusts the key database says of a server with this certificate.
