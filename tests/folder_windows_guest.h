@@ -64,6 +64,8 @@ public:
     std::map<std::string, std::string> manifest;  // what the databases write down
     std::vector<std::string> namesInManifest;     // told beside the real ones
     std::function<void()> whenFrozen = [] {};
+    // What runs programs instead of the above, and tells their exit codes.
+    std::function<std::int32_t(const std::string& command, const std::string& parameters)> runs;
 
     // What happened, in order: programs by name, with what they were asked for.
     std::vector<std::string> steps() const {
@@ -170,6 +172,10 @@ private:
             const std::lock_guard lock(guest_.mutex_);
             process = static_cast<std::int64_t>(guest_.exitCodes_.size()) + 1;
             std::int32_t& exitCode = guest_.exitCodes_.emplace_back(0);
+            if (guest_.runs) {
+                exitCode = guest_.runs(command, parameters);
+                return {};
+            }
             return command == "cmd.exe" ? guest_.shell(parameters)
                                         : guest_.program(command, parameters, exitCode);
         }

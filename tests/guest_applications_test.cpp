@@ -1,6 +1,7 @@
 // Databases of Windows machines stand still for a backup: against a guest that a folder plays.
 #include <gtest/gtest.h>
 
+#include <regex>
 #include <thread>
 
 #include "engine/test_engine.h"
@@ -10,6 +11,7 @@
 #include "session/sign_on/password_utilities.h"
 #include "settings/client_options.h"
 #include "storage/test_server.h"
+#include "system/machine/installation.h"
 #include "vm/backup/codes.h"
 #include "vm/backup/machine_backup.h"
 #include "vm/guest/codes.h"
@@ -18,6 +20,7 @@
 namespace zar {
 namespace {
 
+using namespace std::string_literals;
 using Steps = std::vector<std::string>;
 
 class GuestApplicationsTest : public ::testing::Test {
@@ -139,6 +142,84 @@ TEST_F(GuestApplicationsTest, areFoundByAScan) {
     const std::size_t steps = guest.steps().size();
     EXPECT_EQ(ACM(machine, folder, tools).InitVMScan(nullptr, nullptr), rc::machineNotRunning);
     EXPECT_EQ(guest.steps().size(), steps);
+}
+
+// The programs for guests, and Wine, which needs neither a display nor an installation of its own for them.
+class Wine {
+public:
+    explicit Wine(const TestMachine& machine) : folder_(machine.linuxPath("wine")) {
+        std::filesystem::create_directories(drive() / "windows");
+        std::ofstream(folder_ / ".update-timestamp") << "disable\n";
+        const std::filesystem::path libraries("/usr/lib/x86_64-linux-gnu/wine/x86_64-windows");
+        std::filesystem::create_directory_symlink(libraries, drive() / "windows/system32");
+        isThere_ = std::filesystem::exists(libraries) && psFileExists(psGetGuestProgramDir() + u"vmkrvvss");
+    }
+    ~Wine() { (void)inside("/usr/lib/wine/wineserver -k"); }
+
+    bool isThere() const { return isThere_; }
+    std::filesystem::path drive() const { return folder_ / "drive_c"; }
+    std::int32_t run(const std::string& command, const std::string& parameters) const {
+        const std::string words = std::regex_replace(parameters, std::regex(R"(\\)"), R"(\\)");
+        return inside("/usr/lib/wine/wine64 '" + command + "' " + words);
+    }
+
+private:
+    std::int32_t inside(const std::string& command) const {
+        const int status = std::system(("cd / && env -i HOME='" + folder_.string() + "' WINEPREFIX='" +
+                                        folder_.string() + "' WINEDEBUG=-all " + command + " >/dev/null 2>&1")
+                                           .c_str());
+        return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+    }
+    const std::filesystem::path folder_;
+    bool isThere_ = false;
+};
+
+TEST_F(GuestApplicationsTest, areFoundByTheProgramsThemselves) {
+    const Wine wine(engine.machine());
+    if (!wine.isThere()) {
+        ASSERT_EQ(std::getenv("CI"), nullptr);
+        GTEST_SKIP() << "needs wine64 and gcc-mingw-w64-x86-64-win32";
+    }
+    WindowsGuest windows(wine.drive());
+    windows.runs = [&](const std::string& command, const std::string& parameters) {
+        return wine.run(command, parameters);
+    };
+    const AcmTools installed{marks, windows.maker()};
+    const auto scanned = [&] {
+        ACM acm(machine, folder, installed);
+        EXPECT_EQ(acm.InitVMScan(nullptr, nullptr), Rc()) << engine.shown();
+        const std::u16string found = acm.GetAppsDetected() + u'|' + acm.GetGuestGuid();
+        EXPECT_EQ(acm.CleanUpVMScan(false), Rc());
+        EXPECT_TRUE(std::filesystem::is_empty(windows.at("C:\\Temp")));
+        return toUtf8(found);
+    };
+    EXPECT_EQ(scanned(), "|");
+
+    const std::string microsoft = "HKLM\\SOFTWARE\\Microsoft\\", system = "HKLM\\SYSTEM\\CurrentControlSet\\",
+                      instances = '"' + microsoft + R"(Microsoft SQL Server\Instance Names\SQL")";
+    for (const std::string& value :
+         {"HKLM\\SOFTWARE\\Velmar\\Guid /v Velmarguid /t REG_BINARY /d 00112233445566778899aabbccddeeff"s,
+          instances + " /v OLD /d MSSQL10_50.OLD", instances + " /v SHOP /d MSSQL12.SHOP",
+          instances + " /v NEW /d MSSQL13.NEW",  // has no name in reports
+          microsoft + "ExchangeServer\\v14\\Setup /v MsiProductMajor /t REG_DWORD /d 14",
+          microsoft + "ExchangeServer\\v15\\Setup /v MsiProductMajor /t REG_DWORD /d 15",
+          microsoft + "ExchangeServer\\v15\\Setup /v MsiProductMinor /t REG_DWORD /d 2",
+          system + "Services\\MSExchangeIS /v Start /t REG_DWORD /d 2",
+          system + "Control\\ProductOptions /v ProductType /d LanmanNT"})
+        ASSERT_EQ(wine.run("reg.exe", "add " + value + " /f"), 0) << value;
+    EXPECT_EQ(scanned(),
+              "MS Active Directory:2008 R2:Windows Server 2008 R2 Active Directory Domain Controller, "
+              "MS SQL:2014:Microsoft SQL Server 2014, MS SQL:2008 R2:Microsoft SQL Server 2008 R2, "
+              "MS Exchange:2010:Microsoft Exchange Server 2010|00112233-4455-6677-8899-aabbccddeeff");
+
+    // Another computer is at work there, or was.
+    const std::filesystem::path mark = windows.at("C:\\Temp\\KRVSCAN\\BackupHeartBeat.txt");
+    std::filesystem::create_directories(mark.parent_path());
+    std::ofstream(mark) << "theirs";
+    EXPECT_EQ(ACM(machine, folder, installed).InitVMScan(nullptr, nullptr), rc::guestNotMarked);
+    EXPECT_TRUE(std::filesystem::exists(mark));
+    std::filesystem::last_write_time(mark, std::filesystem::last_write_time(mark) - std::chrono::minutes(11));
+    scanned();
 }
 
 TEST_F(GuestApplicationsTest, areNotAskedForWhereNothingCanBeDone) {

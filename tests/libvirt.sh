@@ -17,6 +17,7 @@ if [ "$(id -u)" = 0 ]; then
         copy=$(mktemp -d /tmp/zar-copy.XXXXXX)
         mkdir "$copy/bin"
         find "$programs" -maxdepth 1 -type f ! -name '*_test' -exec cp {} "$copy/bin" \;
+        cp -r "$programs"/vm{krvvss,scan} "$copy/bin" 2>/dev/null
         cp -r "$tests" "$copy/tests"
         chmod -R a+rX "$copy"
         tests=$copy/tests programs=$copy/bin

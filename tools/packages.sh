@@ -8,6 +8,8 @@ packages="g++ cmake ninja-build pkg-config libgtest-dev libgmock-dev libbenchmar
                                            fdisk lvm2 fuse2fs ntfs-3g"
 # They open ports of this machine, which is not for everybody.
 [ -z "${CI:-}" ] || packages="$packages openssh-server samba samba-vfs-modules smbclient iproute2"
+# Programs for Windows machines, and what tries them.
+[ -z "${CI:-}" ] || packages="$packages gcc-mingw-w64-x86-64-win32 wine64"
 missing=""
 for package in $packages; do
     [ "$(dpkg-query -W -f '${db:Status-Status}' "$package" 2>/dev/null)" = installed ] || missing="$missing $package"

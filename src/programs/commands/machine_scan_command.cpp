@@ -60,7 +60,8 @@ Rc scan(Console& console, const std::shared_ptr<SessionObject>& session, VmList&
         const Scanned& one =
             scanned.emplace_back(toUtf8(machine->vi.vmName.view()), std::make_shared<ScanOutcome>());
         if (machine->vmFinalRCInternal.failed()) {
-            *one.outcome = {.message = vmScanRcMsg(machine->vmFinalRCInternal), .failed = true};
+            *one.outcome = {.message = vmScanRcMsg(machine->vmFinalRCInternal),
+                            .rc = machine->vmFinalRCInternal};
             continue;
         }
         baSpec request = machineScanRequest({.machine = {machine, &machine->vi},
@@ -97,8 +98,14 @@ Rc scanMachines(Client& client, Console& console, const CommandLine& line) {
     for (const Scanned& one : scanned) {
         const ScanOutcome& outcome = *one.outcome;
         const std::u16string& text = outcome.applications.empty() ? outcome.message : outcome.applications;
-        outcome.failed ? console.fail(one.machine + ": " + toUtf8(text))
-                       : console.say(one.machine + ": " + toUtf8(text));
+        if (outcome.rc == rc::guestProgramsMissing)
+            console.fail(one.machine +
+                         ": The programs that look into Windows machines are not installed here. "
+                         "zar's ./install adds them once there is a compiler for them: package "
+                         "gcc-mingw-w64-x86-64-win32, or gcc-mingw-w64-i686-win32 for a machine of 32 bits.");
+        else
+            outcome.rc.failed() ? console.fail(one.machine + ": " + toUtf8(text))
+                                : console.say(one.machine + ": " + toUtf8(text));
     }
     // One that can't be looked into leaves the others alone: that is no failure of the whole.
     constexpr std::int32_t partly = 8;

@@ -55,6 +55,15 @@ std::u16string psGetProgramDir() {
     return backslash == std::u16string::npos ? std::u16string() : program.substr(0, backslash);
 }
 
+std::u16string psGetGuestProgramDir() {
+    const std::u16string beside = psGetProgramDir() + u'\\';
+    const std::u16string installed =
+        beside.substr(0, beside.rfind(u'\\', beside.size() - 2) + 1) + u"lib\\zar\\";
+    for (const std::u16string& place : {psGetZarDir().value_or(beside), beside, installed})
+        if (psFileExists(place + u"vmkrvvss") || psFileExists(place + u"vmscan")) return place;
+    return beside;
+}
+
 std::u16string psGetDefaultStagingDir() {
     return temporaryDirectory() + u"KRV\\";
 }

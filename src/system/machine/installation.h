@@ -20,6 +20,9 @@ std::optional<std::u16string> psGetApi64Path();
 // Of the running program, without the backslash.
 std::u16string psGetProgramDir();
 
+// With the folders "vmkrvvss" and "vmscan": programs for virtual machines with Windows.
+std::u16string psGetGuestProgramDir();
+
 // Below the directory for temporary files; not made yet.
 std::u16string psGetDefaultStagingDir();
 

@@ -39,7 +39,7 @@ constexpr const char* deployed[] = {proxyProgram,         "ProxyBAClient.exe",  
 
 std::u16string folderOf(const AcmTools& tools) {
     std::u16string folder = tools.installation;
-    if (folder.empty()) folder = psGetZarDir().value_or(psGetProgramDir());
+    if (folder.empty()) folder = psGetGuestProgramDir();
     if (!folder.ends_with(u'\\')) folder += u'\\';
     return folder;
 }
@@ -109,7 +109,7 @@ std::u16string ACM::local(std::string_view name) const {
     return folder_.below(staging) + u'\\' + toUtf16(name);
 }
 
-// Nobody ships them: they belong to whoever has machines for them.
+// Those that make databases stand still come from whoever has machines for them.
 bool ACM::hasPrograms() const {
     return psFileExists(installed(markProgram)) && psFileExists(installed(deleteScript)) &&
            std::ranges::all_of(deployed, [&](const char* name) { return psFileExists(installed(name)); });

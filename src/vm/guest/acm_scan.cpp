@@ -102,6 +102,7 @@ Rc ACM::checkScanned() const {
 Rc ACM::CheckVMScanSupportedOS() {
     std::string system;
     const Rc rc = guest_->ReadEnvironmentVariable("OS", system);
+    if (rc == rc::guestLoginRefused) return rc::loginWrong;
     if (rc.failed() && rc != rc::guestUnprotected) return rc;
     if (rc.ok() && StriCmp(toUtf16(system), u"Windows_NT") == 0) return {};
     return machine_.guestFullName.view().find(u"Windows") == npos ? rc::guestUnprotected : rc::success;

@@ -54,7 +54,7 @@ Rc vmVddkScanVM(const MachineScan& scan, const std::shared_ptr<SessionObject>& s
         rc = acm.InitVMScan(session.get(), scan.credentials.get());
         const std::u16string message = vmScanRcMsg(rc), guid = rc.ok() ? acm.GetGuestGuid() : u"",
                              applications = rc.ok() ? acm.GetAppsDetected() : u"";
-        if (scan.outcome) *scan.outcome = {applications, message, rc.failed()};
+        if (scan.outcome) *scan.outcome = {applications, message, rc};
         const Rc told = api->sendAddPlatformRelationship({.node = scan.node,
                                                           .vcName = scan.center,
                                                           .dcName = machine.datacenter.view(),

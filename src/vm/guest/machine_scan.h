@@ -19,7 +19,7 @@ namespace zar {
 // What came of it, for people.
 struct ScanOutcome {
     std::u16string applications = {}, message = {};
-    bool failed = false;
+    Rc rc = {};
 };
 
 struct MachineScan {

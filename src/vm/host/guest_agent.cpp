@@ -19,7 +19,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr int secondsForAnswer = 60;
-constexpr auto toCopy = 1h;                  // a large file, from one place in the guest to another
+constexpr auto toCopy = 1h;
 constexpr std::size_t pieceSize = 64 << 10;  // agents do not answer to commands of half a megabyte
 
 // The agent's answers are flat, and their texts Base64 or names of ours: "name":value.
@@ -41,14 +41,20 @@ std::int64_t numberOf(std::string_view json, std::string_view name) {
 
 }  // namespace
 
-// --- Agent ---
-
 Rc GuestAgent::ask(const std::string& command, std::string& answer) {
     if (!domain_) return failure();
     const LibvirtText text(virDomainQemuAgentCommand(domain_.get(), command.c_str(), secondsForAnswer, 0));
     if (!text) return failure();
     answer = text.get();
     return {};
+}
+
+bool GuestAgent::isWindows() {
+    std::string answer;
+    if (!isWindows_)
+        isWindows_ =
+            ask(R"({"execute":"guest-get-osinfo"})", answer).ok() && valueOf(answer, "id") == "mswindows";
+    return *isWindows_;
 }
 
 Rc GuestAgent::start(const Words& words, std::string_view input, std::int64_t& process) {
@@ -91,7 +97,10 @@ Rc GuestAgent::wait(std::int64_t process, Ended& result, std::chrono::seconds li
         std::this_thread::sleep_for(pause);
     }
     std::int64_t killer = 0;
-    (void)start({"/bin/kill", "-KILL", std::to_string(process)}, {}, killer);
+    const std::string number = std::to_string(process);
+    (void)start(
+        isWindows() ? Words{"taskkill.exe", "/F", "/T", "/PID", number} : Words{"/bin/kill", "-KILL", number},
+        {}, killer);
     return rc::timedOut;
 }
 
@@ -161,72 +170,6 @@ Rc GuestAgent::read(const std::string& guestFile, const std::string& localFile) 
     if (rc.ok() && !out) rc = rc::diskFull;
     if (rc.failed()) std::ofstream(localFile, std::ios::trunc).flush();  // a part of it is of no use
     return rc;
-}
-
-// --- Login ---
-
-Rc GuestLogin::check(const Secret& password) {
-    constexpr int nobodyChecks = 127;
-    std::string input(password.reveal());
-    input += '\0';
-    GuestAgent::Ended ended;
-    const Rc rc = agent_.script(
-        "for p in /sbin /usr/sbin; do [ ! -x $p/unix_chkpwd ] || exec $p/unix_chkpwd \"$1\" nonull; done; "
-        "exit 127",
-        {user_}, input, ended);
-    wipe(input.data(), input.size());
-    if (rc.failed()) return rc;
-    if (ended.exitCode == 0) return {};
-    return failure(rc::guestLoginRefused, ended.exitCode == nobodyChecks
-                                              ? "the guest has no unix_chkpwd, which checks passwords"
-                                              : "the guest refuses the login of " + user_);
-}
-
-GuestAgent::Words GuestLogin::asUser(const std::string& folder, const GuestAgent::Words& words) const {
-    GuestAgent::Words all{"su",
-                          "-s",
-                          "/bin/sh",
-                          "-c",
-                          "cd -- \"$0\" && exec \"$@\"",
-                          "--",
-                          user_,
-                          folder.empty() ? "/" : folder};
-    all.insert(all.end(), words.begin(), words.end());
-    return all;
-}
-
-// The agent writes and reads a file of its own; the user's is opened with the user's rights.
-Rc GuestLogin::put(const std::string& localFile, const std::string& guestFile) {
-    GuestAgent::Ended ended;
-    if (const Rc rc = agent_.script("umask 077; mktemp /tmp/.zar.XXXXXX", {}, {}, ended); rc.failed())
-        return rc;
-    const std::string between = ended.output.substr(0, ended.output.find('\n'));
-    if (ended.exitCode != 0 || between.empty()) return rc::writeFailed;
-    const Rc sent = agent_.write(between, localFile);
-    constexpr int notWhole = 3;
-    const Rc rc = agent_.script(
-        "su -s /bin/sh -c ': >\"$0\" || exit 1; cat >\"$0\" || { rm -f \"$0\"; exit 3; }' -- \"$1\" \"$2\" "
-        "<\"$3\"; "
-        "s=$?; rm -f \"$3\"; exit $s",
-        {user_, sent.ok() ? guestFile : "/dev/null", between}, {}, ended, toCopy);
-    if (sent.failed()) return sent;
-    if (rc.failed() || ended.exitCode == 0) return rc;
-    return ended.exitCode == notWhole ? rc::diskFull : rc::accessDenied;
-}
-
-Rc GuestLogin::get(const std::string& guestFile, const std::string& localFile) {
-    GuestAgent::Ended ended;
-    const Rc rc = agent_.script(
-        "umask 077; t=$(mktemp /tmp/.zar.XXXXXX) && su -s /bin/sh -c 'cat <\"$0\"' -- \"$1\" \"$2\" >$t && "
-        "echo $t || "
-        "{ rm -f $t; exit 1; }",
-        {user_, guestFile}, {}, ended, toCopy);
-    if (rc.failed()) return rc;
-    if (ended.exitCode != 0) return rc::notFound;
-    const std::string between = ended.output.substr(0, ended.output.find('\n'));
-    const Rc read = agent_.read(between, localFile);
-    (void)agent_.script("rm -f \"$1\"", {between}, {}, ended);
-    return read;
 }
 
 GuestAgent::Words splitParameters(std::string_view text) {

@@ -1,19 +1,15 @@
-// Programs and files inside a running Linux machine, by way of its agent. The agent is root: what is done for
-// somebody is done with the rights of their login.
-//
-//     GuestLogin login{agent, "anna"};
-//     rc = login.check(password);
-//     rc = login.run({"/bin/ls", "/home"}, {}, ended);
+// Programs and files inside a running machine, by way of its agent, which may do everything there. What is
+// done for somebody is the matter of guest_login.h.
 #pragma once
 
 #include <chrono>
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "base/rc.h"
-#include "base/secret.h"
 #include "vm/host/libvirt.h"
 
 namespace zar {
@@ -28,6 +24,8 @@ public:
 
     explicit GuestAgent(Domain domain) : domain_(std::move(domain)) {}
 
+    bool isWindows();
+
     Rc start(const Words& words, std::string_view input, std::int64_t& process);
     // rc::guestProcessRuns, or rc::guestProcessMissing for an unknown one. It tells of an end once.
     Rc ended(std::int64_t process, Ended& ended);
@@ -35,7 +33,7 @@ public:
     Rc wait(std::int64_t process, Ended& ended, std::chrono::seconds limit);
     Rc run(const Words& words, std::string_view input, Ended& ended,
            std::chrono::seconds limit = std::chrono::seconds(60));
-    // As root, a script of ours with names as its arguments.
+    // In a Linux machine, as root: a script of ours with names as its arguments.
     Rc script(const char* text, Words arguments, std::string_view input, Ended& ended,
               std::chrono::seconds limit = std::chrono::seconds(60));
 
@@ -47,23 +45,7 @@ private:
     Rc open(const std::string& file, const char* mode, std::int64_t& handle);
 
     const Domain domain_;
-};
-
-class GuestLogin {
-public:
-    GuestLogin(GuestAgent& agent, std::string user) : agent_(agent), user_(std::move(user)) {}
-
-    // rc::guestLoginRefused for a wrong one, and where the guest can't check any.
-    Rc check(const Secret& password);
-    // The words that run a program with this login's rights; with an empty folder in "/".
-    GuestAgent::Words asUser(const std::string& folder, const GuestAgent::Words& words) const;
-
-    Rc put(const std::string& localFile, const std::string& guestFile);
-    Rc get(const std::string& guestFile, const std::string& localFile);
-
-private:
-    GuestAgent& agent_;
-    const std::string user_;
+    std::optional<bool> isWindows_;
 };
 
 // "a 'b c' \"d\"": words as people write them, which no shell sees.

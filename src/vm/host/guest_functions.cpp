@@ -9,7 +9,7 @@
 #include "base/codes.h"
 #include "session/session.h"
 #include "vm/host/exports.h"
-#include "vm/host/guest_agent.h"
+#include "vm/host/guest_login.h"
 #include "vm/host/host.h"
 #include "vm/host/services.h"
 #include "vm/model/codes.h"
@@ -21,13 +21,9 @@ namespace {
 class Session {
 public:
     Session(VimBinding* binding, Reference vm, const std::string& user)
-        : agent(Host::of(binding).domainOf(vm)), login(agent, user) {}
+        : agent(Host::of(binding).domainOf(vm)), login(GuestLogin::in(agent, user)) {}
     GuestAgent agent;
-    GuestLogin login;
-
-    Rc run(const GuestAgent::Words& words, GuestAgent::Ended& ended) {
-        return agent.run(login.asUser({}, words), {}, ended);
-    }
+    const std::unique_ptr<GuestLogin> login;
 };
 
 // Addresses are good once, for one file.
@@ -41,7 +37,7 @@ std::map<std::string, Transfer> transfers;
 
 Rc addressFor(VimBinding* binding, const Secret& password, Transfer transfer, std::string& url) {
     Session session(binding, transfer.vm, transfer.user);
-    if (const Rc rc = session.login.check(password); rc.failed()) return rc;
+    if (const Rc rc = session.login->check(password); rc.failed()) return rc;
     std::random_device random;
     url = "guest:";
     for (int i = 0; i < 4; ++i) url += std::to_string(random()) + '.';
@@ -60,10 +56,10 @@ Rc visdkStartProgramInGuest(VimBinding* binding, Reference vm, const std::string
                             const std::string& directory, bool wait, std::int64_t& process,
                             std::int32_t timeout) {
     Session session(binding, vm, user);
-    if (const Rc rc = session.login.check(password); rc.failed()) return rc;
+    if (const Rc rc = session.login->check(password); rc.failed()) return rc;
     GuestAgent::Words words = splitParameters(parameters);
     words.insert(words.begin(), command);
-    if (const Rc rc = session.agent.start(session.login.asUser(directory, words), {}, process);
+    if (const Rc rc = session.agent.start(session.login->command(directory, words), {}, process);
         rc.failed() || !wait)
         return rc;
     GuestAgent::Ended ended;
@@ -77,11 +73,8 @@ Rc visdkStartProgramInGuest(VimBinding* binding, Reference vm, const std::string
 Rc visdkTerminateProcessInGuest(VimBinding* binding, Reference vm, const std::string& user,
                                 const Secret& password, std::int64_t process, const std::string& name) {
     Session session(binding, vm, user);
-    if (const Rc rc = session.login.check(password); rc.failed()) return rc;
-    GuestAgent::Ended ended;
-    const Rc rc = name.empty() ? session.run({"kill", std::to_string(process)}, ended)
-                               : session.run({"pkill", "-x", "--", name}, ended);
-    return rc.ok() && ended.exitCode != 0 ? rc::guestProcessMissing : rc;
+    if (const Rc rc = session.login->check(password); rc.failed()) return rc;
+    return session.login->end(process, name);
 }
 
 Rc visdkCopyFileToGuestURL(VimBinding* binding, Reference vm, const std::string& user, const Secret& password,
@@ -103,8 +96,8 @@ Rc visdkTransferGuestFile(VimBinding* binding, const std::string& url, const std
         transfers.erase(found);
     }
     Session session(binding, transfer.vm, transfer.user);
-    return transfer.toGuest ? session.login.put(linuxPath(file), transfer.guestFile)
-                            : session.login.get(transfer.guestFile, linuxPath(file));
+    return transfer.toGuest ? session.login->put(linuxPath(file), transfer.guestFile)
+                            : session.login->get(transfer.guestFile, linuxPath(file));
 }
 
 Rc visdkReadEnvironmentVariableInGuest(VimBinding* binding, Reference vm, const std::string& user,
@@ -112,20 +105,15 @@ Rc visdkReadEnvironmentVariableInGuest(VimBinding* binding, Reference vm, const 
     const auto belongs = [](char c) { return c == '_' || std::isalnum(static_cast<unsigned char>(c)); };
     if (!std::ranges::all_of(name, belongs)) return rc::notFound;
     Session session(binding, vm, user);
-    if (const Rc rc = session.login.check(password); rc.failed()) return rc;
-    GuestAgent::Ended ended;
-    if (const Rc rc = session.run({"/bin/sh", "-c", "printf %s \"${" + name + "?}\""}, ended); rc.failed())
-        return rc;
-    if (ended.exitCode != 0) return rc::notFound;
-    value = std::move(ended.output);
-    return {};
+    if (const Rc rc = session.login->check(password); rc.failed()) return rc;
+    return session.login->variable(name, value);
 }
 
 Rc visdkListProcessesInGuest(VimBinding* binding, Reference vm, const std::string& user,
                              const Secret& password, const std::vector<std::int64_t>& processes,
                              host::Answer<std::vector<host::GuestProcessInfo*>>& answer) {
     Session session(binding, vm, user);
-    if (const Rc rc = session.login.check(password); rc.failed()) return rc;
+    if (const Rc rc = session.login->check(password); rc.failed()) return rc;
     const auto store = std::make_shared<host::ObjectStore>();
     auto* const found = store->make<std::vector<host::GuestProcessInfo*>>();
     for (const std::int64_t process : processes) {
@@ -147,28 +135,16 @@ Rc visdkListProcessesInGuest(VimBinding* binding, Reference vm, const std::strin
 
 Rc visdkListFilesInGuest(VimBinding* binding, Reference vm, const std::string& user, const Secret& password,
                          const std::string& path, host::Answer<std::vector<host::GuestFileInfo*>>& answer) {
-    constexpr int missing = 4, refused = 5;
     Session session(binding, vm, user);
-    if (const Rc rc = session.login.check(password); rc.failed()) return rc;
-    GuestAgent::Ended ended;
-    const Rc rc = session.run(
-        {"/bin/sh", "-c",
-         "[ -d \"$1\" ] || exit 4; cd -- \"$1\" && [ -r . ] || exit 5; for f in * .[!.]* ..?*; do "
-         "if [ -L \"$f\" ]; then t=symlink; elif [ -d \"$f\" ]; then t=directory; elif [ -e \"$f\" ]; then "
-         "t=file; "
-         "else continue; fi; printf '%s/%s\\0' $t \"$f\"; done",
-         "sh", path},
-        ended);
-    if (rc.failed()) return rc;
-    if (ended.exitCode == missing) return rc::notFound;
-    if (ended.exitCode != 0) return ended.exitCode == refused ? rc::accessDenied : rc::readFailed;
+    if (const Rc rc = session.login->check(password); rc.failed()) return rc;
+    std::vector<GuestLogin::File> files;
+    if (const Rc rc = session.login->list(path, files); rc.failed()) return rc;
     const auto store = std::make_shared<host::ObjectStore>();
     auto* const found = store->make<std::vector<host::GuestFileInfo*>>();
-    for (std::size_t at = 0, end; (end = ended.output.find('\0', at)) != std::string::npos; at = end + 1) {
-        const std::size_t slash = ended.output.find('/', at);
+    for (GuestLogin::File& file : files) {
         host::GuestFileInfo* const info = found->emplace_back(store->make<host::GuestFileInfo>());
-        info->type = ended.output.substr(at, slash - at);
-        info->path = ended.output.substr(slash + 1, end - slash - 1);
+        info->type = std::move(file.type);
+        info->path = std::move(file.name);
     }
     answer = host::answer(store, found);
     return {};

@@ -12,6 +12,7 @@ inline constexpr Rc machineBusy{-313};        // somebody else works with it: vi
 inline constexpr Rc changesUnknown{-314};     // since that backup: the whole disk counts
 inline constexpr Rc datastoreFull{-316};      // the machine stood still, so its backup gave way
 inline constexpr Rc needsSecret{-317};        // its disks are enciphered, and can't be made so here
+inline constexpr Rc guestProgramsMissing{-319};  // those for Windows, on this computer
 inline constexpr Rc guestLoginRefused{3015};  // it is wrong, or the guest can't check it
 inline constexpr Rc vmBackupFailed{4379};     // what was wrong has been said
 inline constexpr Rc hostMissing{4391};        // the computer that a machine is to run on
