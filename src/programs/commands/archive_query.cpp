@@ -63,10 +63,11 @@ private:
                                       "Description", "Name"));
         const bool directory = objectType::isDirectory(object.attrib.type);
         hasFolders_ |= directory;
-        console_.say(formatNarrow(
-            "%14s  %-19s  %-10s  %-24s  %s%s", utFormatByteCount(object.attrib.fileSize),
-            dateToString(clock_.toOurs(object.record.insDate)), lastDay(object.record),
-            withoutControls(toUtf8(object.description)), shownPath({spec.fs.str(), object.hl, object.ll}), directory ? "/" : ""));
+        console_.say(formatNarrow("%14s  %-19s  %-10s  %-24s  %s%s",
+                                  utFormatByteCount(object.attrib.fileSize),
+                                  dateToString(clock_.toOurs(object.record.insDate)), lastDay(object.record),
+                                  withoutControls(toUtf8(object.description)),
+                                  shownPath({spec.fs.str(), object.hl, object.ll}), directory ? "/" : ""));
     }
 
     SessionObject& session_;
