@@ -11,6 +11,7 @@
 #include "base/files/files.h"
 #include "base/machine_guid.h"
 #include "base/text/format.h"
+#include "base/text/strings.h"
 #include "options/files/chosen_store.h"
 #include "options/files/option_lines.h"
 #include "options/node_name.h"
@@ -325,11 +326,25 @@ Rc Client::startOwnServer(SessionObject& session) {
     tellOfOtherMachine(console_, folder, *options);
     const Rc rc = server_->registerNode(options->nodeName, password);
     if (rc != rc::alreadyExists) return rc;
-    // The node keeps the password that it has at a zarserver with this folder.
+    believeAll();  // the node keeps the password that it has at a zarserver with this folder
+    return {};
+}
+
+void Client::believeAll() {
     StorageSettings believing = server_->settings();
     believing.authentication = false;
     server_->setSettings(std::move(believing));
-    return {};
+}
+
+std::vector<std::u16string> Client::nodesBeside() {
+    std::vector<std::u16string> names;
+    std::vector<StorageServer::NodeHere> nodes;
+    if (!server_ || server_->nodes(nodes).failed()) return names;
+    believeAll();
+    const Options options = optGetCurrentOptions();
+    for (StorageServer::NodeHere& node : nodes)
+        if (StriCmp(node.name, options->nodeName) != 0) names.push_back(std::move(node.name));
+    return names;
 }
 
 // Its owner could read what root adds, and change it.

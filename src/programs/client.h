@@ -56,6 +56,9 @@ public:
     const std::u16string& whose() const { return whose_; }
     // Machines that have backups in the same place, beside the one whose these are. After openSession().
     const std::vector<std::u16string>& others() const { return others_; }
+    // Nodes whose backups lie in the same folder. Its owner signs on as each of them from now on. After
+    // openSession(); none where a server keeps them.
+    std::vector<std::u16string> nodesBeside();
     // From here on the backups of one of them are meant. No other session is open.
     Rc openSessionOf(const std::u16string& machine, std::shared_ptr<SessionObject>& session);
 
@@ -64,6 +67,7 @@ private:
     Rc findKeptSet(const SetVolumes& set, std::shared_ptr<SessionObject>& session);
     Rc checkStore(const std::u16string& storage);
     Rc startOwnServer(SessionObject& session);
+    void believeAll();
     Rc findBackups(SessionObject& session);
     std::shared_ptr<SessionObject> kept(std::shared_ptr<SessionObject> session);
     void leaveStore();

@@ -9,11 +9,14 @@
 #include "filespace/server_corr_table.h"
 #include "object/file_names.h"
 #include "options/statements/include_exclude.h"
+#include "platform/text/text.h"
+#include "programs/client.h"
 #include "programs/command_line.h"
 #include "programs/stored_run.h"
 #include "reduction/key_ring.h"
 #include "session/session.h"
 #include "settings/client_options.h"
+#include "settings/current_options.h"
 #include "system/paths/file_removal.h"
 #include "system/paths/operands.h"
 #include "system/volumes/vss_staging.h"
@@ -103,12 +106,39 @@ Rc read(const std::shared_ptr<SessionObject>& session, Console& console, const f
     return rc;
 }
 
-bool hasKey(const SessionObject& session, const clientOptions& options) {
+keyRingObj keysOf(const SessionObject& session, const clientOptions& options) {
     const bool saved =
         options.encryptKey == EncryptKey::save && options.passwordAccess == PasswordAccess::generate;
-    keyRingObj ring({session.attr.names.authorizingNode(), session.attr.serverName},
-                    saved ? KeysSaved::yes : KeysSaved::no, MayPrompt::no);
-    return !ring.keyGetKeyFromRing().empty();
+    return {{session.attr.names.authorizingNode(), session.attr.serverName},
+            saved ? KeysSaved::yes : KeysSaved::no,
+            MayPrompt::no};
+}
+
+bool hasKey(const SessionObject& session, const clientOptions& options) {
+    return !keysOf(session, options).keyGetKeyFromRing().empty();
+}
+
+constexpr char goodForNew[] = "Their key is good for new ones, too.";
+
+// This computer may be one of them that has a new name. True when one has encrypted files.
+bool askForKeyOfOthers(Client& client, const SessionObject& session, Console& console) {
+    const Options options = session.options();
+    for (const std::u16string& node : client.nodesBeside()) {
+        clientOptions theirs = *options;
+        theirs.nodeName = node;
+        theirs.encryptKey = EncryptKey::prompt;  // nothing is kept in its name
+        const OwnOptions meanwhile(std::make_shared<OptionSet>(std::move(theirs)));
+        std::shared_ptr<SessionObject> its;
+        if (client.openSession(its).failed()) continue;
+        const std::optional<Encrypted> earlier = findEncrypted(*its);
+        if (!earlier) continue;
+        console.say("There are encrypted backups of " + toUtf8(node) + " already. " + goodForNew);
+        (void)read(its, console, earlier->spec);
+        keyRingObj own = keysOf(session, *options);
+        if (const Secret key = own.keyGetKeyFromRing(); !key.empty()) (void)own.keyAddKeyToRing(key);
+        return true;
+    }
+    return false;
 }
 
 }  // namespace
@@ -124,7 +154,7 @@ Rc KeyOutput::ccOutputMsg(const QzcStatusBlock& block, QzcTaskletMsg& message) {
     return {};
 }
 
-Rc useEarlierKey(const std::shared_ptr<SessionObject>& session, Console& console) {
+Rc useEarlierKey(Client& client, const std::shared_ptr<SessionObject>& session, Console& console) {
     const Options options = session->options();
     const auto encrypts = [](const ieEntry& entry) {
         return entry.kind == IeKind::encryption && entry.mode == IeMode::include;
@@ -134,13 +164,16 @@ Rc useEarlierKey(const std::shared_ptr<SessionObject>& session, Console& console
         return {};
     const std::optional<Encrypted> earlier = findEncrypted(*session);
     const std::u16string database = earlier ? std::u16string() : findEncryptedDatabase(*session);
-    if (!earlier && database.empty()) return {};
-    console.say("There are encrypted backups already. Their key is good for new ones, too.");
-    if (earlier)
-        (void)read(session, console, earlier->spec);
-    else if (KeyOutput output(console, "the databases");
-             VssRestore(session, &output).vssReadPlaces(database).ok())
-        return {};
+    if (!earlier && database.empty()) {
+        if (!askForKeyOfOthers(client, *session, console)) return {};
+    } else {
+        console.say(std::string("There are encrypted backups already. ") + goodForNew);
+        if (earlier)
+            (void)read(session, console, earlier->spec);
+        else if (KeyOutput output(console, "the databases");
+                 VssRestore(session, &output).vssReadPlaces(database).ok())
+            return {};
+    }
     if (hasKey(*session, *options)) return {};
     const std::optional<std::string> answer = console.ask(
         "Take another key for new backups? Who restores needs both then, each for its own. (yes, no)");

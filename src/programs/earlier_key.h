@@ -9,6 +9,8 @@
 
 namespace zar {
 
+class Client;
+
 // While something comes that nobody has asked for, people hear of no more than its key. `of`: what they know
 // it as, where its files' names say nothing.
 class KeyOutput : public RunOutput {
@@ -25,8 +27,9 @@ private:
     bool hasNone_ = false;  // and is not asked again
 };
 
-// Before a backup that would ask for a new key: where the node has encrypted files their key is asked for,
-// tried on one of them, and good for new ones. Another key takes somebody who says so. Keys in use go on.
-Rc useEarlierKey(const std::shared_ptr<SessionObject>& session, Console& console);
+// Before a backup that would ask for a new key: where the node has encrypted files, or another one in the
+// same folder, their key is asked for, tried on one of them, and good for new ones. Another key takes
+// somebody who says so. Keys in use go on.
+Rc useEarlierKey(Client& client, const std::shared_ptr<SessionObject>& session, Console& console);
 
 }  // namespace zar

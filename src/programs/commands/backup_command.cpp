@@ -193,7 +193,7 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     if (wantedDetail() != Detail::quiet) tellOfInterruptedRestores(*session, console);
     if (command.prepare)
         if (const Rc rc = command.prepare(session); rc.failed()) return rc;
-    if (const Rc rc = useEarlierKey(session, console); rc.failed()) return rc;
+    if (const Rc rc = useEarlierKey(client, session, console); rc.failed()) return rc;
     RunOutput output(console, client.store());
     for (const std::u16string& operand : operands) output.expect(operand);
     const StopAtInterrupt interrupt([&] { output.stop(); });

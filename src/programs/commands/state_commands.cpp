@@ -178,7 +178,7 @@ Rc backUpSystemState(Client& client, Console& console, const CommandLine& line) 
     if (const Rc rc = waitForTurn(console, turn); rc.failed()) return rc;
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
-    if (const Rc rc = useEarlierKey(session, console); rc.failed()) return rc;
+    if (const Rc rc = useEarlierKey(client, session, console); rc.failed()) return rc;
     RunOutput output(console, client.store());
     const StopAtInterrupt interrupt([&] { output.stop(); });
     if (const Rc rc = vssCheckSystemWriters(); rc.failed()) return rc;

@@ -529,7 +529,7 @@ Rc backUpWriter(Client& client, Console& console, const CommandLine& line) {
         if (rc.ok()) rc = backup.offloadTo(agent);
         if (rc.failed()) return rc;
     }
-    if (const Rc rc = useEarlierKey(session, console); rc.failed()) return rc;
+    if (const Rc rc = useEarlierKey(client, session, console); rc.failed()) return rc;
     std::vector<vssCompInfo> wanted;
     const std::u16string component =
         line.operands.size() > 1 ? toUtf16(withDriveNamed(line.operands)[1]) : u"";
