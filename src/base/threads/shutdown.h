@@ -25,6 +25,8 @@ public:
     bool askWork();
     // Work was asked to end: it waits for nobody who has nothing to say.
     bool isWished() const { return isWished_; }
+    // Since then somebody was waited for in vain: nobody waits for him again.
+    std::atomic<bool> waitedInVain{false};
 
 private:
     friend class StopAtInterrupt;

@@ -144,10 +144,11 @@ void CommObject::whenSilent(std::chrono::milliseconds limit, StillThere stillThe
         givenUp_ = std::chrono::floor<std::chrono::minutes>(now - since) >= patience ||
                    (ends && now - since >= limit);
         if (givenUp_) return false;
-        if (now - asked < (ends ? std::min<Clock::duration>(limit, endingLimit) : limit)) return true;
+        if (now - asked < (ends ? std::min<Clock::duration>(limit, endingLimit()) : limit)) return true;
         asked = now;
         const bool greets = ask(aborted);
         givenUp_ = ends && !greets;
+        if (givenUp_) noteSilenceAtEnd();
         return greets;
     };
     stream->whenSilent(step, goesOn);

@@ -10,6 +10,7 @@
 
 #include "base/codes.h"
 #include "base/files/file_replacement.h"
+#include "base/threads/shutdown.h"
 #include "base/win32_rc.h"
 #include "session/codes.h"
 #include "session/prompts.h"
@@ -418,6 +419,27 @@ TEST_F(Tls, aCertificateInTheKeyDatabaseIsGoodForAnyAddress) {
     own.writeTo(trust_);
     EXPECT_EQ(connect(own), Rc());
     EXPECT_EQ(connect(sameName), rc::certificateUnknown);
+}
+
+TEST_F(Tls, whoeverHasToEndWaitsOnceForASilentServer) {
+    Shutdown shutdown;
+    const Present<Shutdown> present(shutdown);
+    (void)shutdown.askWork();
+    const SOCKET silent = winsock::socket(Family::ipv4);
+    ASSERT_EQ(winsock::bind(silent, Address::loopback(Family::ipv4, 0)), 0);
+    ASSERT_EQ(winsock::listen(silent, 5), 0);
+    Address address;
+    ASSERT_EQ(winsock::getsockname(silent, address), 0);
+    CommInfo info;
+    info.tcp.serverAddress = "127.0.0.1";
+    info.tcp.port = address.port;
+    info.ssl = true;
+    info.keyDatabase = trust_;
+    EXPECT_GT(endingLimit(), 0s);
+    EXPECT_TRUE(CommObject().open(info).failed());
+    EXPECT_EQ(endingLimit(), 0s);
+    EXPECT_TRUE(CommObject().open(info).failed());
+    (void)winsock::closesocket(silent);
 }
 
 // It may be back in a moment, and is worth waiting for.

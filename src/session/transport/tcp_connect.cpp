@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "base/current.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
+#include "base/threads/shutdown.h"
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
 #include "platform/text/text.h"
@@ -167,6 +169,16 @@ std::u16string hostAddress(std::u16string_view host, CommMethod method) {
     if (GetHostnameOrNumber(name, 0, method, addresses).ok()) return toUtf16(addresses.front().text());
     (void)errorLogWrite("TcpCSPmtGetClientAddress: Unable to resolve client address.\n");
     return {};
+}
+
+std::chrono::seconds endingLimit() {
+    const Shutdown* const shutdown = current<Shutdown>();
+    return std::chrono::seconds(shutdown && shutdown->waitedInVain ? 0 : 3);
+}
+
+void noteSilenceAtEnd() {
+    if (Shutdown* const shutdown = current<Shutdown>(); shutdown && shutdown->isWished())
+        shutdown->waitedInVain = true;
 }
 
 }  // namespace zar

@@ -13,8 +13,9 @@
 namespace zar {
 
 inline constexpr std::chrono::seconds connectLimit{30};
-// For a server that says nothing, once the process was asked to end.
-inline constexpr std::chrono::seconds endingLimit{3};
+// For a server that says nothing, once the process was asked to end: none when one was waited for already.
+std::chrono::seconds endingLimit();
+void noteSilenceAtEnd();
 
 // Every address of the server in the resolver's order, with the port; rc::serverNotResolved when
 // the name has none. Method 1 takes the IPv4 ones where there are any.

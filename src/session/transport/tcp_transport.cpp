@@ -145,11 +145,12 @@ bool TcpTransport::mustSpeakTls() const {
 bool TcpTransport::ready(Ready what) {
     while (deadline_) {
         const auto now = steady_clock::now();
-        if (shutdownIsWished()) deadline_ = std::min(*deadline_, now + endingLimit);
+        if (shutdownIsWished()) deadline_ = std::min(*deadline_, now + endingLimit());
         const auto left = std::chrono::duration_cast<std::chrono::microseconds>(*deadline_ - now);
         const int state = left > 0us ? winsock::waitReady(socket_, what, std::min(left, 1'000'000us)) : -1;
         if (state == 1) return true;
         if (state == 0) continue;
+        noteSilenceAtEnd();
         winsock::WSASetLastError(WSAETIMEDOUT);
         return false;
     }
