@@ -55,6 +55,7 @@ void ClientSession::serve() {
         return log(
             isNew_ ? std::u16string(u"New nodes have too many sessions; another one is refused.\n")
                    : formatText(u"Node '%s' has too many sessions; another one is refused.\n", client.node));
+    if (place_) shareProcessorWith(place_->sessionsOfShare());
     if (client.sessionType == sessionType::openRegistration && !mayRegister()) return;
     if (client.administrator && client.sessionType == sessionType::adminConsole) return tellAll();
     agent = node;
