@@ -78,13 +78,15 @@ Rc visdkAllVmProperties(VimBinding* binding, std::vector<viEntry>& machines, std
     virDomainPtr* domains = nullptr;
     const int count = virConnectListAllDomains(host.connection.get(), &domains, 0);
     if (count < 0) return failure();
-    const Datastores datastores(host.connection.get());
-    for (int i = 0; i < count; ++i) {
-        const Domain domain(domains[i]);
-        describe(host, domain.get(), datastores, largestDisk, machines.emplace_back());
-    }
+    std::vector<Domain> sorted(domains, domains + count);  // by name, before each gets its large entry
     std::free(domains);
-    std::ranges::sort(machines, {}, [](const viEntry& machine) { return machine.vmName.view(); });
+    std::ranges::sort(sorted, {}, [](const Domain& domain) -> std::string_view {
+        return virDomainGetName(domain.get());
+    });
+    const Datastores datastores(host.connection.get());
+    machines.reserve(machines.size() + sorted.size());
+    for (const Domain& domain : sorted)
+        describe(host, domain.get(), datastores, largestDisk, machines.emplace_back());
     return {};
 }
 
