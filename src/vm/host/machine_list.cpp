@@ -80,9 +80,8 @@ Rc visdkAllVmProperties(VimBinding* binding, std::vector<viEntry>& machines, std
     if (count < 0) return failure();
     std::vector<Domain> sorted(domains, domains + count);  // by name, before each gets its large entry
     std::free(domains);
-    std::ranges::sort(sorted, {}, [](const Domain& domain) -> std::string_view {
-        return virDomainGetName(domain.get());
-    });
+    std::ranges::sort(
+        sorted, {}, [](const Domain& domain) -> std::string_view { return virDomainGetName(domain.get()); });
     const Datastores datastores(host.connection.get());
     machines.reserve(machines.size() + sorted.size());
     for (const Domain& domain : sorted)
