@@ -16,6 +16,7 @@ holds() {
     echo "FAILED: $what"
     sed 's/^/    /' said
     failures=$((failures + 1))
+    return 1
 }
 # ends STATUS ARGUMENTS...: zarc ends so; what it says stands in the file "said"
 ends() {

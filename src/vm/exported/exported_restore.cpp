@@ -10,8 +10,10 @@
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "disks/vhdx/hyperv_disk.h"
+#include "platform/files/links.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
+#include "platform/volumes/mount_table.h"
 #include "session/session.h"
 #include "settings/client_options.h"
 #include "vm/described/folder_machines.h"
@@ -204,8 +206,15 @@ Rc Run::checkPlace(const std::u16string& place) {
         nlPrintf(24475, typedPathOf(place));
         return rc::alreadyExists;
     }
-    return options_->cfgOnly ? rc::success
-                             : findReplacedFiles(there, readFolderMachines(), machine_, replaced_);
+    if (options_->cfgOnly) return {};
+    // A mounted file system can't change its folder.
+    const std::string folder = typedPathOf(followLinks(place));
+    for (const MountedFileSystem& mount : mountsOf(folder))
+        if (isBelow(mount.directory, folder)) {
+            nlPrintf(24499, typedPathOf(place), mount.directory);
+            return rc::anotherMachine;
+        }
+    return findReplacedFiles(there, readFolderMachines(), machine_, replaced_);
 }
 
 Rc Run::planDisks() {

@@ -122,8 +122,7 @@ void DisksInUse::add(const XmlNode& machine, virConnect* connection, Owner owner
             own_.add(disk["source"].get(place), user);
             growing_.add(disk["mirror"]["source"].get(place), user);
         }
-    const XmlNode variables = machine["os"]["nvram"];
-    own_.add(variables["source"] ? variables["source"].get("file") : variables.text(), user);
+    own_.add(variablesIn(machine), user);
     for (const MachineDisk& disk : disksOf(machine, connection)) {
         const std::optional<std::vector<std::string>> below = disk.liesUpon();
         own_.add(disk.file, user);

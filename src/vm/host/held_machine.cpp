@@ -27,14 +27,15 @@ Rc holdMachine(virConnect* connection, const XmlNode& definition) {
     for (XmlNode element : os.all())
         if (element.name() != "type") element.remove();
     for (XmlNode device : machine["devices"].all()) {
-        const std::string kind = device.get("device");
+        const std::string kind = device.get("device"), type = device.get("type");
         if (device.name() == "emulator") continue;
         if (device.name() != "disk" || kind == "cdrom" || kind == "floppy" ||
-            device.get("type") == "network") {
+            (type != "file" && type != "block" && type != "volume")) {
             device.remove();
             continue;
         }
         for (const char* const element : {"address", "boot", "alias"}) device[element].remove();
+        device["source"]["reservations"].remove();  // for its own commands
         XmlNode driver = device["driver"];
         driver.remove("iothread");  // it has no such threads
         driver["iothreads"].remove();

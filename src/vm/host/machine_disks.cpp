@@ -143,6 +143,11 @@ XmlNode encryptionOf(const XmlNode& disk) {
     return own ? own : disk["encryption"];
 }
 
+std::string variablesIn(const XmlNode& machine) {
+    const XmlNode variables = machine["os"]["nvram"];
+    return variables["source"] ? variables["source"].get("file") : variables.text();
+}
+
 std::vector<MachineDisk> disksOf(const XmlNode& domain, virConnect* connection) {
     std::vector<MachineDisk> disks;
     for (const XmlNode& node : domain["devices"].all("disk")) {

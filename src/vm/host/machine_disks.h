@@ -47,6 +47,8 @@ std::vector<MachineDisk> disksOf(const XmlNode& domain, virConnect* connection);
 
 // What libvirt enciphers a disk with; it has two places for that.
 XmlNode encryptionOf(const XmlNode& disk);
+// The file with the variables of a machine's firmware, where its description names one.
+std::string variablesIn(const XmlNode& machine);
 
 // How large the guest sees a disk; nothing when that can't be told.
 std::optional<std::uint64_t> sizeOf(virDomain* domain, const MachineDisk& disk);

@@ -1,5 +1,6 @@
 // Machines are made, changed, started, ended and deleted.
 #include <algorithm>
+#include <array>
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
@@ -104,12 +105,18 @@ private:
         return text.empty() ? "<domain type='qemu'/>" : text;
     }
 
+    // It may be there, and closed to this libvirt.
+    bool hasKvm() const {
+        return bool(LibvirtText(
+            virConnectGetDomainCapabilities(host_.connection.get(), nullptr, nullptr, nullptr, "kvm", 0)));
+    }
+
     void fromLists(XmlNode machine) const {
         XmlNode type = machine.add("os").add("type");
         type.setText("hvm");
         if (wanted_.version) type.set("machine", *wanted_.version);
         machine.made("features").add("acpi");
-        if (std::filesystem::exists("/dev/kvm")) machine.set("type", "kvm");
+        if (hasKvm()) machine.set("type", "kvm");
         machine.made("devices");
     }
 
@@ -155,7 +162,10 @@ private:
         node["backingStore"].remove();
         XmlNode before = node["source"], source = node.add("source");
         source.set(datastore->keepsFiles() ? "file" : "dev", file);
-        source.add(before["encryption"]);
+        if (const std::string policy = before.get("startupPolicy"); !policy.empty())
+            source.set("startupPolicy", policy);
+        for (const char* const element : {"seclabel", "reservations", "encryption"})
+            source.add(before[element]);
         before.remove();
         disks_.push_back({*datastore, file, format, size, encryptionOf(node)});
         return {};
@@ -192,6 +202,14 @@ private:
         }
     }
 
+    // What a card has besides itself goes with its network: another kind refuses a VLAN, say, and the machine.
+    static void removeAllOfNetwork(XmlNode card) {
+        constexpr std::array own = {"mac", "model", "link", "boot", "rom", "alias", "address"};
+        for (XmlNode element : card.all())
+            if (std::ranges::find(own, element.name()) == own.end()) element.remove();
+        card.remove("trustGuestRxFilters");
+    }
+
     void connect(XmlNode node, const host::VirtualEthernetCard& card) const {
         const auto* const backing = host::as<host::VirtualDeviceDeviceBackingInfo>(card.backing);
         const std::string name = backing ? backing->deviceName : "", type = node.get("type");
@@ -199,10 +217,12 @@ private:
         const auto kind = kindOfNetwork(host_.connection.get(), name);
         if (!kind && (!name.empty() || type.empty())) {
             source.remove();
+            removeAllOfNetwork(node);
             node.set("type", "user");
             if (!name.empty()) node.made("link").set("state", "down");
         } else if (kind && (type.empty() || source.get(kind->source) != name)) {
             source.remove();
+            if (type != kind->type) removeAllOfNetwork(node);
             node.set("type", kind->type).add("source").set(kind->source, name);
         }
         if (const std::string mac = node["mac"].get("address"); !mac.empty() && others_.macs.contains(mac))
@@ -229,18 +249,26 @@ private:
         // it.
         if (machine["genid"]) machine["genid"].setText("");
         XmlNode nvram = machine["os"]["nvram"];
-        const std::filesystem::path variables = nvram.text();
+        const std::filesystem::path variables = variablesIn(machine);
+        const bool isElsewhere = nvram["source"] && variables.empty();  // on a network
         std::error_code error;
-        if (nvram && (!is_directory(variables.parent_path(), error) ||
-                      DisksInUse(host_.connection.get()).of(variables).answer != FileUse::onlyOurs))
-            nvram.setText(newVariables());
-        if (machine.get("type") == "kvm" && !std::filesystem::exists("/dev/kvm")) {
+        if (nvram && !isElsewhere &&
+            (!is_directory(variables.parent_path(), error) ||
+             DisksInUse(host_.connection.get()).of(variables).answer != FileUse::onlyOurs)) {
+            if (nvram["source"])
+                nvram["source"].set("file", newVariables());
+            else
+                nvram.setText(newVariables());
+        }
+        if (machine.get("type") == "kvm" && !hasKvm()) {
             machine.set("type", "qemu");
-            machine["cpu"].remove();
+            if (machine["cpu"].get("mode") == "host-passthrough")
+                machine["cpu"].set("mode", "maximum").remove("check");
         }
         for (const XmlNode& port : portsOf(machine["devices"]))
             for (const auto& [element, attribute] : filesOfPorts)
-                if (XmlNode file = port[element]; file.get(attribute).starts_with('/'))
+                if (XmlNode file = port[element];
+                    file.get(attribute).starts_with('/') && (!isFound(port) || file.name() == "log"))
                     file.set(attribute, placeOfPort(file.get(attribute)));
         for (XmlNode screen : machine["devices"].all("graphics"))
             if (others_.screens.contains(screen.get("port"))) screen.set("port", "-1").set("autoport", "yes");
@@ -267,6 +295,12 @@ private:
         const std::optional<Datastore> datastore = datastores_.find(path.datastore);
         if (!datastore || !datastore->keepsFiles()) return "";
         return freeName(datastore->path, nameOfFiles(), ".nvram");
+    }
+
+    // What such a port leads to is there already; libvirt makes none.
+    static bool isFound(const XmlNode& port) {
+        const std::string type = port.get("type");
+        return type == "dev" || type == "pipe";
     }
 
     static std::vector<XmlNode> portsOf(XmlNode devices) {
@@ -328,7 +362,7 @@ Rc done(int result) {
 
 // Where libvirt keeps the variables of a machine's firmware; it names a place only where somebody chose one.
 std::string variablesOf(Host& host, XmlNode machine, const std::string& name) {
-    const std::string chosen = machine["os"]["nvram"].text();
+    const std::string chosen = variablesIn(machine);
     if (!chosen.empty() || machine["os"].get("firmware") != "efi") return chosen;
     const LibvirtText uri(virConnectGetURI(host.connection.get()));
     std::string folder = "/var/lib";
@@ -350,7 +384,7 @@ Rc chooseVariables(Host& host, const std::string& datastorePath) {
                : nullptr);
     if (!text || !datastore || !datastore->keepsFiles()) return {};
     XmlTree tree(text.get());
-    if (!tree.root()["os"]["nvram"].text().empty()) return {};
+    if (tree.root()["os"]["nvram"]["source"] || !variablesIn(tree.root()).empty()) return {};
     tree.root()["os"].made("nvram").setText(datastore->path + '/' + tree.root()["uuid"].text() + ".nvram");
     return Domain(virDomainDefineXML(host.connection.get(), tree.text().c_str())) ? Rc() : failure();
 }

@@ -74,8 +74,7 @@ private:
 
 // Of its firmware; empty when it has none.
 std::string variablesOf(const XmlNode& machine) {
-    const XmlNode variables = machine["os"]["nvram"];
-    const std::string file = variables["source"] ? variables["source"].get("file") : variables.text();
+    const std::string file = variablesIn(machine);
     std::error_code error;
     return std::filesystem::exists(file, error) ? file : "";
 }
@@ -119,7 +118,10 @@ Rc removeMachine(Host& host, virDomain* domain, const std::vector<std::string>* 
     const unsigned all = VIR_DOMAIN_UNDEFINE_MANAGED_SAVE | VIR_DOMAIN_UNDEFINE_SNAPSHOTS_METADATA |
                          VIR_DOMAIN_UNDEFINE_CHECKPOINTS_METADATA |
                          (keepsVariables ? VIR_DOMAIN_UNDEFINE_KEEP_NVRAM : VIR_DOMAIN_UNDEFINE_NVRAM);
-    const bool isGone = virDomainUndefineFlags(domain, all) == 0 || virDomainUndefine(domain) == 0;
+    // Whoever takes its place goes on with the keys in its TPM, which are in no backup. Older ones of libvirt
+    // know no such flag.
+    const bool isGone = (disks && virDomainUndefineFlags(domain, all | VIR_DOMAIN_UNDEFINE_KEEP_TPM) == 0) ||
+                        virDomainUndefineFlags(domain, all) == 0 || virDomainUndefine(domain) == 0;
     return isGone ? Rc() : failure();
 }
 

@@ -76,7 +76,9 @@ Rc makeVolume(virStoragePool* pool, const std::string& file, const std::string& 
     // Older qcow2 files keep no bitmaps: it could not be told later what has changed.
     if (format == "qcow2") target.add("compat").setText("1.1");
     target.add(encryption);
-    return StorageVolume(virStorageVolCreateXML(pool, tree.text().c_str(), 0)) ? Rc() : failure();
+    const auto make = [&] { return bool(StorageVolume(virStorageVolCreateXML(pool, tree.text().c_str(), 0))); };
+    // The pool may still know a file that somebody has deleted.
+    return make() || (virStoragePoolRefresh(pool, 0) == 0 && make()) ? Rc() : failure();
 }
 
 Rc makeDisk(virConnect* connection, const Datastore& datastore, const std::string& file,

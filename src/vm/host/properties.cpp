@@ -5,6 +5,7 @@
 #include "vm/host/guest_facts.h"
 #include "vm/host/host.h"
 #include "vm/host/machine_text.h"
+#include "vm/model/machine_marks.h"
 
 namespace zar {
 namespace {
@@ -51,6 +52,11 @@ private:
     host::HostObject* configuration() {
         host::VirtualMachineConfigInfo* const info = configurationOf(machine_->source(), store_);
         info->extraConfig = packed(machine_->text(), store_);
+        if (machine_->source().xml["devices"]["tpm"]["backend"].get("type") == "emulator") {
+            auto* const setting = info->extraConfig.emplace_back(store_.make<host::OptionValue>());
+            setting->key = host::ownTpm;
+            setting->value = store_.text("yes");
+        }
         return info;
     }
 

@@ -213,6 +213,14 @@ TEST_F(Hosts, makeAMachineAnew) {
     EXPECT_EQ(ordered.find("firmware"), ordered.npos);
     EXPECT_NE(ordered.find("Hard Disk 10"), ordered.npos);
 
+    refusals = 1;  // one that takes the place of another is whole, or not made
+    CreationWishes whole;
+    whole.onlyWhole = true;
+    EXPECT_TRUE(
+        visdkCreateOrUpdateVmWithDeviceOptions(&binding_, options_, vm, MachineOrderKind::create, whole)
+            .failed());
+    EXPECT_EQ(refusals, 0);
+
     options_.name = "TAKEN";
     EXPECT_EQ(create(), rc::vmNameInUse);
     options_.name = "web";

@@ -82,7 +82,7 @@ std::string datastoreFor(visdkVmDeviceOptions& options) {
 }
 
 Rc tryToCreate(VimBinding* binding, visdkVmDeviceOptions& options, const Home& home, MachineOrder& order,
-               Reference& vm) {
+               const CreationWishes& wishes, Reference& vm) {
     const bool onlyLeast = testFlag(TEST_VMRESTORE_MIN_CONFIG);
     Rc rc;
     for (const bool most : {true, false}) {
@@ -94,6 +94,7 @@ Rc tryToCreate(VimBinding* binding, visdkVmDeviceOptions& options, const Home& h
         if (rc.ok() || onlyLeast || rc == rc::needsSecret) break;
         Reference other = nullptr;  // which somebody has made since we looked
         if (visdkFindVmByName(binding, home.datacenter, options, other).ok() && other) return rc::vmNameInUse;
+        if (wishes.onlyWhole) break;
         nlPrintf(2523, options.name, visdk()->visdkGetLastSOAPError());
     }
     return rc;
@@ -125,7 +126,7 @@ Rc createOrUpdate(VimBinding* binding, visdkVmDeviceOptions& options, Reference&
         rc = visdk()->visdkReconfigVM(binding, vm, order.spec());
     } else {
         rc = order.addDisks(home.datacenter, home.computer);
-        if (rc.ok()) rc = tryToCreate(binding, options, home, order, vm);
+        if (rc.ok()) rc = tryToCreate(binding, options, home, order, wishes, vm);
     }
     if (rc.ok() && binding->serviceContent->about->apiType == "VirtualCenter" && options.customAttributes)
         if (const Rc attributes = visdkSetCustomAttributes(binding, vm, *options.customAttributes);

@@ -7,6 +7,7 @@
 namespace zar {
 
 struct CreationWishes {
+    bool onlyWhole = false;  // nothing is made when the host refuses any of it
     // Disks on whole disks of the host become files.
     bool noPhysicalMappings = false, noVirtualMappings = false;
     // For cards whose place in the network is missing here.

@@ -20,6 +20,7 @@
 #include "vm/machine/machine_hosts.h"
 #include "vm/model/host_functions.h"
 #include "vm/model/machine_folder.h"
+#include "vm/model/machine_marks.h"
 #include "vm/model/task_status.h"
 #include "vm/mover/codes.h"
 #include "vm/mover/server_groups.h"
@@ -223,6 +224,11 @@ void Run::finish(NewMachine& machine) {
         if (rc.failed()) nlPrintf(24462, description_.name, what);
     };
     warn(machine.complete(), "the old one could not be replaced: it stands beside it.");
+    if (!machine.isReplacing() && std::ranges::any_of(description_.extraConfig, [](const auto& setting) {
+            return setting.first == host::ownTpm;
+        }))
+        nlPrintf(24462, description_.name,
+                 "its TPM is new: what its system kept there is in no backup. Have its recovery keys at hand.");
     warn(renewUuid(machine), "the server could not be told of it.");
     if (options_->vmAutoStartVm && mayStart_)
         warn(visdk()->visdkPowerOnVm(vimP(), machine.vm()), "it does not start.");

@@ -107,8 +107,11 @@ Rc NewMachine::vmCreateNewVmMachine() {
     wishes.defaultSwitch = toUtf8(options_.vmDefaultDvSwitch);
     wishes.defaultPortGroup = toUtf8(options_.vmDefaultDvPortGroup);
     wishes.defaultNetwork = toUtf8(options_.vmDefaultNetwork);
-    return explain(
-        visdkCreateOrUpdateVmWithDeviceOptions(vimP(), description_, vm_, MachineOrderKind::create, wishes));
+    wishes.onlyWhole = old_;
+    const Rc rc =
+        visdkCreateOrUpdateVmWithDeviceOptions(vimP(), description_, vm_, MachineOrderKind::create, wishes);
+    if (rc.failed() && old_) nlPrintf(24498, name_);
+    return explain(rc);
 }
 
 Rc NewMachine::explain(Rc rc) const {

@@ -36,6 +36,7 @@ public:
 
     Reference vm() const { return vm_; }
     const std::string& uuid() const { return uuid_; }  // that it has in the end
+    bool isReplacing() const { return old_; }
     // The old one is kept until the new one has started. Its disks that go then; none without an old one.
     bool keepsOld() const { return old_ && isInstant_; }
     const std::vector<std::string>& oldDisks() const { return oldDisks_; }
