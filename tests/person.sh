@@ -42,10 +42,10 @@ next_second() {
     now=$(date +%s)
     while [ "$(date +%s)" = "$now" ]; do sleep 0.02; done
 }
-# into_ntfs IMAGE COMMAND...: what the command does at "spot" is in the image. The program that writes there
+# into_ntfs IMAGE COMMAND...: what the command does at "spot" is in the image; $ntfs has options of the mount. What writes there
 # outlives its mount, so it is waited for.
 into_ntfs() {
-    ntfs-3g -o no_detach "$1" spot &
+    ntfs-3g -o "no_detach${ntfs:+,$ntfs}" "$1" spot >/dev/null 2>&1 &
     local writer=$! status
     until mountpoint -q spot || ! kill -0 $writer 2>/dev/null; do sleep 0.02; done
     mountpoint -q spot && "${@:2}"

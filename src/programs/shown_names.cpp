@@ -18,6 +18,7 @@
 #include "options/statements/statement_matching.h"
 #include "options/table/option_text.h"
 #include "platform/files/home.h"
+#include "platform/files/ntfs_facts.h"
 #include "platform/names/path_map.h"
 #include "platform/security/accounts.h"
 #include "platform/text/text.h"
@@ -81,6 +82,9 @@ std::string unlockText(const std::string& path) {
 // Why access to it was denied, and what helps.
 std::string deniedText(const std::string& path) {
     if (isOwnFolder(path)) return "A folder of this name is in the way.";
+    if (isEncipheredByWindows(windowsPathOf(path)))
+        return "Windows has enciphered it. With its key it is backed up from a disk that is mounted by "
+               "'ntfs-3g -o efs_raw'.";
     const std::string locked = ownButLocked(path);
     return locked.empty() ? "It belongs to " + ownerOf(path) + "." : unlockText(locked);
 }

@@ -21,6 +21,7 @@
 #include "filedata/codes.h"
 #include "filedata/data_handle.h"
 #include "platform/files/files.h"
+#include "platform/files/ntfs_facts.h"
 #include "platform/text/text.h"
 #include "platform/volumes/volumes.h"
 
@@ -227,6 +228,8 @@ Rc NamedStreams::endStream() {
     expect_ = ++finished_ == count_ ? Expect::nothing : Expect::streamHeader;
     pieceSize_ = streamHeaderSize;
     if (stream_.isOpen() && stream_.close().failed()) leaveOut();
+    if (streamName_ == windowsKeyStream && !isEncipheredByWindows(object_.nameNow()))
+        nlPrintf(15663, object_.name);
     if (expect_ == Expect::nothing && leftOut_) nlPrintf(2629, object_.name, leftOut_, firstLeftOut_);
     return {};
 }

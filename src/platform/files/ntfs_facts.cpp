@@ -5,6 +5,9 @@
 #include <cstring>
 #include <string_view>
 
+#include "platform/files/files.h"
+#include "platform/names/path_map.h"
+
 namespace zar {
 namespace {
 
@@ -43,6 +46,13 @@ std::optional<NtfsFacts> readNtfsFacts(const std::string& path) {
         if (!readAll(path, name.c_str(), content)) facts.isWhole = false;
     }
     return facts;
+}
+
+bool isEncipheredByWindows(std::u16string_view name) {
+    const LinuxPath path(name);
+    DWORD attributes = 0;
+    return !path.error() && read(path.c_str(), "system.ntfs_attrib", attributes) &&
+           attributes & FILE_ATTRIBUTE_ENCRYPTED;
 }
 
 }  // namespace zar

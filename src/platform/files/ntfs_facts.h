@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -21,5 +22,10 @@ struct NtfsFacts {
 
 // Nothing for a file of another file system.
 std::optional<NtfsFacts> readNtfsFacts(const std::string& path);
+
+// Only Windows can read such a file. What ntfs-3g gives of it, and takes, when its disk is mounted with
+// efs_raw, are the enciphered data and their key, a named stream of this name.
+inline constexpr std::u16string_view windowsKeyStream = u"ntfs.efsinfo";
+bool isEncipheredByWindows(std::u16string_view name);
 
 }  // namespace zar

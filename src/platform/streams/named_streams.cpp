@@ -12,6 +12,7 @@
 
 #include "platform/files/extras.h"
 #include "platform/files/files.h"
+#include "platform/files/ntfs_facts.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/text/error_texts.h"
@@ -58,9 +59,13 @@ DWORD attributeError(int number) {
     return errorFromErrno(number);
 }
 
-// The kernel takes a label whole or not at all.
 bool isLabel(std::string_view attribute) {
     return attribute.starts_with("security.");
+}
+
+// Written at once or not at all. The key of a file belongs to the data that it has by then.
+bool isTakenWhole(std::string_view attribute) {
+    return isLabel(attribute) || streamOfAttribute(attribute) == windowsKeyStream;
 }
 
 bool isTooLarge(int number) {
@@ -145,7 +150,7 @@ private:
     std::vector<BYTE> bytes_;
     std::uint64_t position_ = 0;
     Descriptor large_;           // open when the bytes are in the store
-    bool savesOnClose_ = false;  // a label that was written
+    bool savesOnClose_ = false;  // it is taken whole
 };
 
 DWORD NamedStreamFile::load(bool writes) {
@@ -189,7 +194,7 @@ bool NamedStreamFile::reset() {
 }
 
 bool NamedStreamFile::save() {
-    if (isLabel(attribute_)) return savesOnClose_ = true;
+    if (isTakenWhole(attribute_)) return savesOnClose_ = true;
     if (bytes_.size() <= largestAttribute) {
         if (object().setAttribute(attribute_.c_str(), bytes_.data(), bytes_.size()) == 0) return true;
         if (errno == ENOTSUP) noticeNoAttributes();
@@ -293,8 +298,9 @@ DWORD NamedStreamFile::lastClose() {
     if (!std::exchange(savesOnClose_, false)) return 0;
     if (object().setAttribute(attribute_.c_str(), bytes_.data(), bytes_.size()) == 0) return 0;
     if (errno == ENOTSUP) noticeNoAttributes();
-    // Other labels belong to the place where a file lies; only this one is the program's own.
-    return attribute_ == "security.capability" && errno != ENOTSUP ? attributeError(errno) : 0;
+    // Labels belong to the place where a file lies; only this one is the program's own.
+    const bool isMissed = !isLabel(attribute_) || attribute_ == "security.capability";
+    return isMissed && errno != ENOTSUP ? attributeError(errno) : 0;
 }
 
 }  // namespace
@@ -362,7 +368,11 @@ DWORD listNamedStreams(const ObjectRef& object, std::vector<NamedStream>& stream
                 noticeUnreadable(object, name, errorFromErrno(errno));
         }
     }
-    std::sort(streams.begin(), streams.end(), [](const auto& a, const auto& b) { return a.name < b.name; });
+    // The key comes last: it closes all that the file has.
+    const auto place = [](const NamedStream& stream) {
+        return std::pair(stream.name == windowsKeyStream, std::u16string_view(stream.name));
+    };
+    std::ranges::sort(streams, {}, place);
     return 0;
 }
 

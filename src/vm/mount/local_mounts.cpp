@@ -124,8 +124,13 @@ Rc vmFileLevelRestoreLocalFunctions::prepareFolder(vmFileLevelRestoreDataSet& da
 Rc vmFileLevelRestoreLocalFunctions::MountAllDisks(vmFileLevelRestoreDataSet& dataSet,
                                                    const vmFileLevelRestoreParameter& parameter) {
     if (const Rc rc = prepareFolder(dataSet); rc.failed()) return rc;
-    dataSet.Volumes = mountVolumes(dataSet.Disks.front().WindowsPath, std::move(volumes_), dataSet.MountPoint,
-                                   readerOf(parameter.m_strExportParameter), otherVolumesOf(dataSet));
+    const bool isBackup = std::ranges::any_of(parameter.settings, [](const std::u16string& setting) {
+        return setting.starts_with(toUtf16(asItIsNow));
+    });
+    dataSet.Volumes =
+        mountVolumes(dataSet.Disks.front().WindowsPath, std::move(volumes_), dataSet.MountPoint,
+                     readerOf(parameter.m_strExportParameter),
+                     isBackup ? MountedFor::backup : MountedFor::people, otherVolumesOf(dataSet));
     const bool any = std::ranges::count(dataSet.Volumes, volumeStatus::mounted,
                                         &vmFileLevelRestoreVolumeData::VolumeMountStatus);
     return any ? Rc() : rc::noVolumes;

@@ -13,6 +13,9 @@ struct vmFileLevelRestoreBlockDevice {
     std::string name, type;  // "disk1p2", "ext4"
 };
 
+// With the machine's identifier behind it, the mount agent shows no backup, but the machine as it is now.
+inline constexpr std::string_view asItIsNow = "-asitisnow=";
+
 struct vmFileLevelRestoreParameter {
     std::string m_strMountPoint = {};  // an absolute Linux path: new, or empty
     std::string m_strMountTag = {};

@@ -20,9 +20,6 @@
 
 namespace zar {
 
-// With the machine's identifier behind it, the mount agent shows no backup, but the machine as it is now.
-inline constexpr std::string_view asItIsNow = "-asitisnow=";
-
 class OffloadedVolumes {
 public:
     OffloadedVolumes() = default;

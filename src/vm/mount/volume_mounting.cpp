@@ -57,10 +57,11 @@ bool runs(std::vector<std::u16string> arguments, std::string& said) {
 class Mounting {
 public:
     Mounting(const std::string& target, std::vector<MountableVolume> volumes, const std::string& folder,
-             const FolderReader& reader, std::vector<vmFileLevelRestoreVolumeData> earlier)
+             const FolderReader& reader, MountedFor whom, std::vector<vmFileLevelRestoreVolumeData> earlier)
         : target_(target),
           folder_(folder),
           reader_(reader),
+          whom_(whom),
           earlier_(std::move(earlier)),
           volumes_(std::move(volumes)),
           files_(volumes_.size()) {
@@ -187,8 +188,9 @@ private:
     }
 
     bool mountNtfs(const std::string& file, const std::string& folder, std::string& why) const {
-        const std::string options = formatNarrow("ro,nosuid,nodev,uid=%u,gid=%u,umask=%s", reader_.user,
-                                                 reader_.group, reader_.group ? "027" : "077");
+        const std::string options =
+            formatNarrow("ro,nosuid,nodev,uid=%u,gid=%u,umask=%s%s", reader_.user, reader_.group,
+                         reader_.group ? "027" : "077", whom_ == MountedFor::backup ? ",efs_raw" : "");
         const DWORD error = mountByProgram(folder, [&](const std::string& spot) {
             return runs({u"ntfs-3g", u"-o", toUtf16(options), toUtf16(file), toUtf16(spot)}, why);
         });
@@ -310,6 +312,7 @@ private:
 
     const std::string &target_, &folder_;
     const FolderReader reader_;
+    const MountedFor whom_;
     const std::vector<vmFileLevelRestoreVolumeData> earlier_;
     const std::vector<MountableVolume> volumes_;
     std::size_t shown_ = 0;
@@ -345,8 +348,9 @@ std::vector<MountableVolume> readVolumes(const std::string& target) {
 std::vector<vmFileLevelRestoreVolumeData> mountVolumes(const std::string& target,
                                                        std::vector<MountableVolume> volumes,
                                                        const std::string& folder, const FolderReader& reader,
+                                                       MountedFor whom,
                                                        std::vector<vmFileLevelRestoreVolumeData> earlier) {
-    return Mounting(target, std::move(volumes), folder, reader, std::move(earlier)).run();
+    return Mounting(target, std::move(volumes), folder, reader, whom, std::move(earlier)).run();
 }
 
 }  // namespace zar

@@ -15,10 +15,13 @@ namespace zar {
 // As the agent tells of them.
 std::vector<MountableVolume> readVolumes(const std::string& target);
 
+// Whoever looks around is told that he can't read what Windows has enciphered; a backup takes it as it is.
+enum class MountedFor : bool { people, backup };
+
 // `earlier`: volumes of the same machine that are seen elsewhere. They tell a Windows machine's letters where
 // its own registry can't.
 std::vector<vmFileLevelRestoreVolumeData> mountVolumes(
     const std::string& target, std::vector<MountableVolume> volumes, const std::string& folder,
-    const FolderReader& reader, std::vector<vmFileLevelRestoreVolumeData> earlier = {});
+    const FolderReader& reader, MountedFor whom, std::vector<vmFileLevelRestoreVolumeData> earlier = {});
 
 }  // namespace zar
