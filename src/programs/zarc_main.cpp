@@ -1,4 +1,6 @@
 // The backup client on the command line.
+#include <malloc.h>
+
 #include <algorithm>
 #include <cstdio>
 
@@ -19,10 +21,19 @@ int endWith(int status) {
     return std::max(status, 12);
 }
 
+// Dozens of threads pass each other what they have read. With a heap for each of them, as is usual, most
+// memory would be what others have left; and large blocks go back to the system at once.
+void shareHeaps() {
+    mallopt(M_ARENA_MAX, 4);
+    mallopt(M_MMAP_THRESHOLD, 1'000'000);
+    mallopt(M_TRIM_THRESHOLD, 4'000'000);
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
     using namespace zar;
+    shareHeaps();
     openStandardStreams();
     std::vector<std::string> arguments(argv, argv + argc);
     hidePasswords(argc, argv);

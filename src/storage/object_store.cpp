@@ -1,6 +1,7 @@
 #include "storage/object_store.h"
 
 #include <algorithm>
+#include <bit>
 #include <set>
 
 #include "base/codes.h"
@@ -89,11 +90,14 @@ Rc ObjectStore::openCatalogue() {
     return catalogue->sql().canWrite() ? catchUp(*catalogue) : rc::success;
 }
 
-// Less is better than nothing where others leave little.
+// What a deletion writes before it gives room back grows with the catalogue. Less is better than nothing
+// where others leave little.
 void ObjectStore::keepReserve() const {
-    constexpr std::uint64_t whole = 1 << 20, least = 64 << 10;
+    constexpr std::uint64_t most = 1 << 20, usual = 128 << 10, least = 64 << 10;
     const std::u16string file = path(u"reserve");
-    std::uint64_t has = 0;
+    std::uint64_t has = 0, catalogue = 0;
+    (void)psFileGetFileSize(path(u"catalogue.db"), catalogue);
+    const std::uint64_t whole = std::clamp(std::bit_floor(catalogue / 8), usual, most);
     if (psFileExists(file) && (psFileGetFileSize(file, has).failed() || has >= whole)) return;
     const std::uint64_t size = std::min(whole, containers.room().left);
     if (size >= least && size > has) (void)replaceFile(file, std::string(size, ' '));

@@ -56,7 +56,7 @@ u16string names(const std::vector<FoundObject>& objects) {
 
 TEST_F(StorageServerTest, objectsAreFoundAndComeBack) {
     const auto client = this->client();
-    EXPECT_EQ(client->limit, 4096);
+    EXPECT_EQ(client->limit, 2048);
     const std::uint32_t fs = client->addFileSpace(u"\\\\pc\\c$");
     ASSERT_NE(fs, 0u);
     const std::string big(3'000'000, 'x');

@@ -151,6 +151,7 @@ ReadAhead::~ReadAhead() {
 DataAhead ReadAhead::take(const TxnItem& item) {
     const auto index = static_cast<std::size_t>(&item - items_.data());
     DataAhead ahead{takeReady(item, index)};
+    ahead.waitsForOther = ahead.ready && ahead.ready->waitsForOther();
     if (nextLarge_ == index) ahead.begun = std::move(begun_);
     beginLarge(index + 1);
     return ahead;
@@ -175,7 +176,7 @@ std::unique_ptr<ReadyData> ReadAhead::takeReady(const TxnItem& item, std::size_t
     readOn(index + 1);
     if (underWay_.empty() || underWay_.front().index != index) return nullptr;
     std::unique_ptr<ReadyData> data = takeFirst();
-    if (dedup_ && data && !data->isFound()) findChunks(item, *data);
+    if (dedup_ && data && (!data->isFound() || data->waitsForOther())) findChunks(item, *data);
     return data;
 }
 

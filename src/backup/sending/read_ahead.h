@@ -6,6 +6,7 @@
 // is read again by the consumer at its turn, and that is when somebody hears of it.
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
@@ -39,6 +40,7 @@ public:
     std::span<const ChunkId> chunks() const { return chunks_; }
     void setFound(std::vector<Dedup::Found> found) override { found_ = std::move(found); }
     bool isFound() const { return found_.size() == chunks_.size(); }
+    bool waitsForOther() const { return std::ranges::find(found_, Dedup::Found::underWay) != found_.end(); }
 
     std::uint64_t bytesRead() const { return bytesRead_; }
     std::uint64_t bytesSent() const { return bytesSent_; }
@@ -102,6 +104,7 @@ private:
 struct DataAhead {
     std::unique_ptr<ReadyData> ready{};
     std::unique_ptr<BegunFile> begun{};
+    bool waitsForOther = false;  // another consumer sends some of its chunks
 };
 
 class ReadAhead {

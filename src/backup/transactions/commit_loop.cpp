@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <new>
+#include <utility>
 
 #include "backup/backup_controller.h"
 #include "backup/backup_kind.h"
@@ -97,8 +98,8 @@ private:
                                      round.bytes + fioCalcStreamSize(next.attrib) > spec_.byteLimit);
     }
     Rc begin(Round& round);
-    Rc sendIt(Round& round, TxnItem& item);
-    Rc settleSent(Round& round, TxnItem& item, bool& stopHere);
+    Rc sendIt(Round& round, TxnItem& item, DataAhead ahead);
+    Rc settleSent(Round& round, TxnItem& item, DataAhead ahead, bool& stopHere);
     Rc giveUp(TxnItem& item);
     Rc end(Round& round);
     void committed(const Round& round);
@@ -195,12 +196,16 @@ Rc CommitLoop::PFtxnListLoop(Round& round) {
         }
         bool stopHere = false;
         if (item.state.isOpen()) {
+            DataAhead ahead = round.readAhead.take(item);
+            // Who waits for another one's commit ends his own transaction first: otherwise that one sends
+            // anew whatever he meets of it.
+            if (ahead.waitsForOther && round.objects > 0 && spec_.groupLeaderId == 0) break;
             if (!round.transaction.isOpen())
                 if (const Rc rc = begin(round); rc.failed()) return rc;
             const Rc answer = tell(BackupNews::started, item);
             if (answer == rc::abortedByUser) return answer;
             if (answer.ok()) {
-                if (const Rc rc = settleSent(round, item, stopHere); rc.failed()) return rc;
+                if (const Rc rc = settleSent(round, item, std::move(ahead), stopHere); rc.failed()) return rc;
             } else {
                 item.status = answer;
                 item.state.fail();
@@ -231,10 +236,10 @@ Rc CommitLoop::begin(Round& round) {
 }
 
 // Sends the object and finds out where it stands then.
-Rc CommitLoop::settleSent(Round& round, TxnItem& item, bool& stopHere) {
+Rc CommitLoop::settleSent(Round& round, TxnItem& item, DataAhead ahead, bool& stopHere) {
     item.verbSent = item.changedWhileRead = false;
     item.bytesSent = item.bytesRead = 0;
-    item.status = sendIt(round, item);
+    item.status = sendIt(round, item, std::move(ahead));
     ZAR_TRACE(TR_TXN, "sendIt(): %s%s%s, rc = %d", item.fileSpec.fs, item.fileSpec.hl, item.fileSpec.ll,
               item.status);
     if (item.status == rc::abortedByUser) return item.status;
@@ -277,12 +282,12 @@ Rc CommitLoop::settleSent(Round& round, TxnItem& item, bool& stopHere) {
     return findSendFailState(item);
 }
 
-Rc CommitLoop::sendIt(Round& round, TxnItem& item) {
+Rc CommitLoop::sendIt(Round& round, TxnItem& item, DataAhead ahead) {
     if (rowOf(item.kind).verb == AddCodeRow::Verb::none) {
         ZAR_TRACE(TR_TXN, "PrivFlush - Invalid kind %d", static_cast<int>(item.kind));
         return rc::systemError;
     }
-    return sdSendObj(sendContext(round), item, round.readAhead.take(item));
+    return sdSendObj(sendContext(round), item, std::move(ahead));
 }
 
 // Reports an object that failed. The object is done with that.

@@ -414,7 +414,7 @@ TEST(StorageSafety, theLargestTransactionGivesWayOnAFullDisk) {
 
 TEST(StorageSafety, oneOfTwoThatAreAlikeFitsOnAFullDisk) {
     TestProcess process;
-    const SmallDisk disk(process, "size=10m");
+    const SmallDisk disk(process, "size=9m");
     if (!disk.isThere()) GTEST_SKIP() << "no right to mount";
     TestStorageServer server;
     StorageTestClient clients[2];
@@ -467,6 +467,41 @@ TEST(StorageSafety, aFullDiskGetsTheRoomOfRemovedVersionsBack) {
     for (int i = 0; i < 5; ++i) EXPECT_EQ(client.store(fs, u"\\", formatText(u"new %d", i), megabyte), 0);
     for (std::size_t i = 1; i < found.size(); i += 2)
         EXPECT_EQ(client.retrieve({found[i].id}), std::vector<std::string>{megabyte});
+}
+
+// The reserve is small where the catalogue is: it must do for what people delete to get room.
+TEST(StorageSafety, aFolderCanBeDeletedWhereOthersHaveTakenTheLastByte) {
+    TestProcess process;
+    const SmallDisk disk(process, "size=20m");
+    if (!disk.isThere()) GTEST_SKIP() << "no right to mount";
+    TestStorageServer server;
+    StorageTestClient client;
+    ASSERT_EQ(client.open(server.commInfo()), Rc());
+    const std::uint32_t fs = client.addFileSpace(u"fs");
+    for (int folder = 0; folder < 20; ++folder) {
+        ASSERT_EQ(client.begin(), Rc());
+        for (int i = 0; i < 200; ++i)
+            ASSERT_EQ(client.insert(fs, formatText(u"\\%d\\", folder), formatText(u"a file %d", i), "x"),
+                      Rc());
+        ASSERT_EQ(client.end(), 0);
+    }
+    {
+        std::ofstream filler(disk.folder + "/filler");
+        while (filler << std::string(4096, 'f') << std::flush) {
+        }
+    }
+    for (const char16_t* const folder : {u"\\3\\", u"\\11\\"}) {
+        const std::vector<FoundObject> found = client.find(fs, folder, u"*");
+        ASSERT_EQ(found.size(), 200u);
+        ASSERT_EQ(client.begin(), Rc());
+        verb::ObjectDel del;
+        for (const FoundObject& object : found) {
+            del.versId = object.id;
+            ASSERT_EQ(send(client.line, del), Rc());
+        }
+        EXPECT_EQ(client.end(), 0);
+        EXPECT_TRUE(client.find(fs, folder, u"*").empty());
+    }
 }
 
 // What counts has to move first: into the room that clients have left, or that of the catalogue's copy.

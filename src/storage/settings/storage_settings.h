@@ -50,11 +50,12 @@ struct StorageSettings {
     std::u16string agentOf;
     std::uint16_t agentOfPort = 1500;
 
-    bool openRegistration = true;        // strangers may register a node of their own
-    bool backupDelete = true;            // nodes may delete versions and file spaces of their own
-    bool archiveDelete = true;           // and archives before their last day
-    bool authentication = true;          // off: whoever names a node is believed
-    std::uint16_t txnGroupLimit = 4096;  // objects in one transaction
+    bool openRegistration = true;  // strangers may register a node of their own
+    bool backupDelete = true;      // nodes may delete versions and file spaces of their own
+    bool archiveDelete = true;     // and archives before their last day
+    bool authentication = true;    // off: whoever names a node is believed
+    // Objects in one transaction. Both ends keep all of them in memory, of several at a time.
+    std::uint16_t txnGroupLimit = 2048;
     std::uint32_t commTimeout = 60;      // seconds; clients confirm more often than that
     std::uint32_t reclaimInterval = 60;  // seconds between two looks for space to reclaim; 0 never
     std::uint64_t containerSize = std::uint64_t{1} << 30;

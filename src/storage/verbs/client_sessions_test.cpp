@@ -40,7 +40,7 @@ TEST(ClientSessions, learnTheOptionsAndThePolicyOfTheServer) {
     const auto session = newSession();
     ASSERT_EQ(OpenSess(*session), Rc());
     ASSERT_EQ(checkSession(*session, CheckFor::options), Rc());
-    EXPECT_EQ(session->attr.txnGroupLimit, 4096);
+    EXPECT_EQ(session->attr.txnGroupLimit, 2048);
     EXPECT_TRUE(session->attr.sessionKeyEstablished);
     const PolicySetPtr policy = session->policy->psqGetPolicySet();
     ASSERT_TRUE(policy);

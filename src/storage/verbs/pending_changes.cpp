@@ -312,7 +312,7 @@ std::uint16_t PendingChanges::commit(std::uint64_t& leader) {
     } while (reason == abortReason::noSpace && findsRoom());
     if (std::exchange(settles_, false)) (void)settleVersions(context_.store, context_.settings.policy);
     forget();
-    if (tookReserve) context_.store.keepReserve();  // for the next ones
+    if (tookReserve || reason == 0) context_.store.keepReserve();  // for the next ones
     return reason;
 }
 
