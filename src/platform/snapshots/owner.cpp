@@ -48,9 +48,10 @@ std::optional<Owner> Owner::ofProcess(const std::string& number) {
     return user && group ? whoCanBeAsked({*user, *group}) : std::nullopt;
 }
 
-std::optional<Owner> Owner::ofFolder(const std::string& path) {
+std::optional<Owner> Owner::ofFolder(const Descriptor& folder) {
     struct stat facts;
-    return findItself(path, facts) ? whoCanBeAsked({facts.st_uid, facts.st_gid}) : std::nullopt;
+    const bool isFolder = fstat(folder.number(), &facts) == 0 && S_ISDIR(facts.st_mode);
+    return isFolder ? whoCanBeAsked({facts.st_uid, facts.st_gid}) : std::nullopt;
 }
 
 bool Owner::has(const std::string& path) const {

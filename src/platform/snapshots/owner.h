@@ -7,6 +7,8 @@
 #include <string>
 #include <string_view>
 
+#include "platform/files/descriptor.h"
+
 namespace zar {
 
 struct Owner {
@@ -15,7 +17,7 @@ struct Owner {
 
     // Nothing for programs that act for somebody else, for root's, and where we can't act as their owner.
     static std::optional<Owner> ofProcess(const std::string& number);
-    static std::optional<Owner> ofFolder(const std::string& path);
+    static std::optional<Owner> ofFolder(const Descriptor& folder);
 
     // Whether it is theirs and lies there itself: no link of anybody else leads to it.
     bool has(const std::string& path) const;

@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <limits.h>
 #include <sys/random.h>
+#include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <unistd.h>
 
@@ -30,7 +31,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto timeToHold = 1s;   // for all components of a set: a snapshot is good without, too
-constexpr auto timeToCopy = 30s;  // is lost at most over what does not become still
+constexpr auto timeToCopy = 30s;  // is lost at most over what one person's programs don't keep still
 constexpr char16_t devicePrefix[] = u"\\\\?\\GLOBALROOT\\Device\\";
 constexpr std::string_view deviceName = "HarddiskVolumeShadowCopy";
 
@@ -126,7 +127,7 @@ bool holdsAny(const MountedFileSystem& mount, const std::vector<MountedFileSyste
 }
 
 bool hasRoom(const Component& component, const std::string& directory) {
-    const std::uintmax_t size = sizeOfFiles(component);
+    const std::uintmax_t size = sizeOfFiles(component, Size::copied);
     struct statvfs facts;
     return statvfs(directory.c_str(), &facts) == 0 && facts.f_bavail * facts.f_frsize > size + size / 8;
 }
@@ -328,7 +329,7 @@ void SnapshotSet::copyComponents(std::size_t index) {
     // What is worth nothing in a backup, like the number of the process that runs, is not there.
     for (const InUse& one : drives_[index]->components)
         for (std::string& file : one.component.text.all("without")) copies.push_back({std::move(file), {}});
-    std::chrono::steady_clock::duration left = timeToCopy;
+    std::map<uid_t, std::chrono::steady_clock::duration> lost;  // nobody's programs cost others their time
     const std::string folder = store().folder(record_.id);
     std::size_t number = 0;
     for (const auto& [writer, component, held] : drives_[index]->components) {
@@ -340,14 +341,18 @@ void SnapshotSet::copyComponents(std::size_t index) {
         std::error_code error;
         std::vector<Copied> made;
         DWORD failed = ERROR_DISK_FULL;
+        struct stat facts {};
+        static_cast<void>(lstat(component.files.front().c_str(), &facts));
+        auto& its = lost[facts.st_uid];
         const auto begun = std::chrono::steady_clock::now();
         if (hasRoom(component, folder) && std::filesystem::create_directory(directory, error))
-            failed = writer->copy(component, directory, begun + left, made);
+            failed = writer->copy(component, directory, begun + timeToCopy - its, made);
         if (failed == 0) {
             std::ranges::move(made, std::back_inserter(copies));
             ++snapshots_[index].copied;
         } else {
-            left = std::max(left - (std::chrono::steady_clock::now() - begun), left.zero());
+            its = std::min<std::chrono::steady_clock::duration>(
+                its + (std::chrono::steady_clock::now() - begun), timeToCopy);
             std::filesystem::remove_all(directory, error);
             noteRestless(index, component, failed);
         }

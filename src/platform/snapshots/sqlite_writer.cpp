@@ -1,7 +1,6 @@
 #include "platform/snapshots/sqlite_writer.h"
 
 #include <fcntl.h>
-#include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -175,21 +174,17 @@ public:
         if (!from.open() || !to.open() || fstat(from.number(), &facts) != 0 ||
             ftruncate(to.number(), facts.st_size) != 0)
             return errorFromErrno(errno);
-        const auto size = static_cast<std::size_t>(facts.st_size);
-        void* const now = mmap(nullptr, size, PROT_READ, MAP_SHARED, from.number(), 0);
-        void* const then = mmap(nullptr, size, PROT_READ, MAP_SHARED, to.number(), 0);
-        DWORD error = now == MAP_FAILED || then == MAP_FAILED ? ERROR_NOT_ENOUGH_MEMORY : 0;
-        constexpr std::size_t step = 65536;
-        for (std::size_t at = 0; !error && at < size; at += step) {
-            const std::size_t part = std::min(step, size - at);
-            const BYTE* const wanted = static_cast<const BYTE*>(now) + at;
-            if (std::memcmp(wanted, static_cast<const BYTE*>(then) + at, part) == 0) continue;
-            DWORD written = 0;
-            const std::uint64_t place = at;
-            if (!to.write({wanted, part}, written, &place)) error = GetLastError();
+        // Read, not mapped: its owner may cut it short meanwhile, which would end this process.
+        std::vector<BYTE> now(1 << 20), then(now.size());
+        const auto size = static_cast<std::uint64_t>(facts.st_size);
+        DWORD error = 0, count = 1, old = 0, written = 0;
+        for (std::uint64_t at = 0; !error && at < size && count > 0; at += count) {
+            const bool good =
+                from.read(now, count, &at) && to.read(std::span(then).first(count), old, &at) &&
+                (std::equal(now.begin(), now.begin() + count, then.begin(), then.begin() + old) ||
+                 to.write(std::span(now).first(count), written, &at));
+            if (!good) error = GetLastError();
         }
-        if (now != MAP_FAILED) munmap(now, size);
-        if (then != MAP_FAILED) munmap(then, size);
         const timespec times[2] = {facts.st_atim, facts.st_mtim};
         if (!error && futimens(to.number(), times) != 0) error = errorFromErrno(errno);
         return error;

@@ -1,7 +1,9 @@
 #include "platform/snapshots/sqlite_writer.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sqlite3.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -9,7 +11,9 @@
 #include <filesystem>
 #include <functional>
 #include <map>
+#include <thread>
 
+#include "platform/files/descriptor.h"
 #include "platform/test_files.h"
 #include "platform/test_machine.h"
 
@@ -127,6 +131,36 @@ TEST_F(ReadingDatabases, copiesTheJournalOfAKilledProgramAndPlaysNothingBack) {
         0U);
     EXPECT_EQ(content(), before);
     EXPECT_EQ(rowsOf(machine_.linuxPath("copy/database")), "1");
+}
+
+// A large one is copied while it changes, and then made like it. Its owner can do that with all who read it.
+TEST_F(ReadingDatabases, outlivesAFileThatIsCutShortMeanwhile) {
+    constexpr off_t length = 300 << 20;
+    OtherProgram(file_, "PRAGMA page_size=4096; CREATE TABLE t(a)", sqlite3_close).finish();
+    const std::jthread owner([&](const std::stop_token& stop) {
+        const Descriptor file(::open(file_.c_str(), O_RDWR | O_CLOEXEC));
+        while (!stop.stop_requested()) {
+            struct flock readers {};
+            readers.l_type = F_WRLCK;
+            readers.l_start = 0x40000002;  // SQLite's
+            readers.l_len = 510;
+            fcntl(file.number(), F_OFD_GETLK, &readers);
+            const bool isRead = readers.l_type != F_UNLCK;
+            EXPECT_EQ(ftruncate(file.number(), isRead ? length / 4 : length), 0);
+            std::this_thread::sleep_for(1ms);
+            EXPECT_EQ(ftruncate(file.number(), length), 0);  // sets the time, too
+            std::this_thread::sleep_for(1ms);
+        }
+    });
+    struct stat facts {};
+    while (facts.st_size < length) ASSERT_EQ(stat(file_.c_str(), &facts), 0);
+    for (int round = 0; round < 30; ++round) {
+        const std::string at = "copy/" + std::to_string(round);
+        std::vector<Copied> copies;
+        std::filesystem::create_directory(machine_.linuxPath(at));
+        static_cast<void>(
+            writer_.copy(component_, machine_.linuxPath(at), std::chrono::steady_clock::now() + 1s, copies));
+    }
 }
 
 }  // namespace

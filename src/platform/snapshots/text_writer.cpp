@@ -15,6 +15,7 @@
 #include "platform/files/descriptor.h"
 #include "platform/files/names_in.h"
 #include "platform/machine.h"
+#include "platform/names/fences.h"
 #include "platform/processes/each_program.h"
 #include "platform/processes/handles.h"
 #include "platform/processes/process.h"
@@ -341,7 +342,7 @@ DWORD TextWriter::copy(const Component& component, const std::string& directory,
         return errorFromErrno(errno);
     const auto left =
         std::chrono::duration_cast<std::chrono::seconds>(until - std::chrono::steady_clock::now());
-    const auto size = static_cast<std::int64_t>(sizeOfFiles(component) / slowDisk);
+    const auto size = static_cast<std::int64_t>(sizeOfFiles(component, Size::taken) / slowDisk);
     std::string output;
     if (const DWORD error = run("copy", component.text.get("component"),
                                 {.line = line,
@@ -442,10 +443,12 @@ DWORD TextWriter::runHead(std::string_view word, std::vector<NamedText> variable
 
 DWORD TextWriter::moved(const std::vector<std::string>& from, const std::vector<std::string>& to) {
     if (isOfOwners()) {
-        const std::optional<Owner> owner = to.empty() ? std::nullopt : Owner::ofFolder(to.front());
+        // Its owner may put a link in its place, and would have a program in a folder that is closed to him.
+        const Descriptor folder = directoryToChange(to.empty() ? "" : to.front(), LastName::asItIs);
+        const std::optional<Owner> owner = Owner::ofFolder(folder);
         if (!owner) return ERROR_ACCESS_DENIED;
         return runHead("moved", {{"FILES", linesOf(from)}, {"PLACES", linesOf(to)}}, owner->text(),
-                       to.front());
+                       "/proc/" + std::to_string(getpid()) + "/fd/" + std::to_string(folder.number()));
     }
     return runHead("moved", {{"FILES", linesOf(from)}, {"PLACES", linesOf(to)}});
 }

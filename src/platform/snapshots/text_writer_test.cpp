@@ -89,6 +89,19 @@ TEST(TextWriter, runsNoCommandThatAListNames) {
     EXPECT_TRUE(found[0].text.get("ld_preload").empty());
 }
 
+TEST(TextWriter, waitsNoLongerForFilesThatOnlySeemLarge) {
+    const TestMachine box;
+    box.write("stock", "text");
+    std::filesystem::create_directory(box.linuxPath("to"));
+    std::filesystem::resize_file(box.linuxPath("stock"), std::uintmax_t{1} << 40);
+    TextWriter writer("writer Shop\ncomponent stock\nfiles " + box.linuxPath("stock") + "\ncopy sleep 600\n");
+    const std::vector<Component> found = writer.components({});
+    ASSERT_EQ(found.size(), 1u);
+    std::vector<Copied> copies;
+    EXPECT_EQ(writer.copy(found[0], box.linuxPath("to"), std::chrono::steady_clock::now(), copies),
+              ERROR_SEM_TIMEOUT);
+}
+
 TEST(TextWriter, asksOwnersOfProgramsWithTheirRightsAboutTheirFiles) {
     if (geteuid() != 0) GTEST_SKIP() << "needs root";
     const TestMachine box;

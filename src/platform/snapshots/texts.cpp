@@ -78,6 +78,7 @@ copy      IFS=$(printf '\n_'); IFS=${IFS%_}; set -f --
               [ $number = 0 ] || set -- "$@" -T "$place=$here/$number"
               number=$((number + 1))
           done
+          export PGCONNECT_TIMEOUT=30
           pg_basebackup -w -h "$SOCKET" -p "$PORT" -D "$TO" --checkpoint=fast --no-sync "$@" || exit
           number=0
           for place in $FILES; do

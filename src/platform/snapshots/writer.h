@@ -82,8 +82,10 @@ public:
     }
 };
 
-// What the disk has to have room for when a component is copied.
-std::uintmax_t sizeOfFiles(const Component& component);
+// What the disk has to have room for when a component is copied, or what its files take there themselves:
+// anybody can make a file that is as long as he likes.
+enum class Size { copied, taken };
+std::uintmax_t sizeOfFiles(const Component& component, Size which);
 
 inline constexpr std::string_view fileSystemWriterName = "OKV Velmar Storage File System Writer";
 

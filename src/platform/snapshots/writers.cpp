@@ -1,3 +1,6 @@
+#include <sys/stat.h>
+
+#include <algorithm>
 #include <filesystem>
 
 #include "platform/errors.h"
@@ -31,15 +34,15 @@ public:
 
 }  // namespace
 
-std::uintmax_t sizeOfFiles(const Component& component) {
+std::uintmax_t sizeOfFiles(const Component& component, Size which) {
+    constexpr std::uintmax_t unit = 512;  // of st_blocks, whatever the file system
     std::uintmax_t size = 0;
     const auto add = [&](const std::filesystem::path& file) {
-        std::error_code error;
-        const std::uintmax_t one =
-            std::filesystem::is_regular_file(std::filesystem::symlink_status(file, error))
-                ? std::filesystem::file_size(file, error)
-                : 0;
-        if (!error) size += one;
+        struct stat facts;
+        if (lstat(file.c_str(), &facts) != 0 || !S_ISREG(facts.st_mode)) return;
+        const auto length = static_cast<std::uintmax_t>(facts.st_size);
+        const auto taken = static_cast<std::uintmax_t>(facts.st_blocks) * unit;
+        size += which == Size::copied ? length : std::min(length, taken);
     };
     for (const std::string& file : component.files) {
         add(file);
