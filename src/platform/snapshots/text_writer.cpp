@@ -250,6 +250,7 @@ bool TextWriter::takeListed(const TextPart& listed, const Asked& asked, TextPart
         const std::string name = asciiUpper(one.word);
         const bool isNamed = text_.find('$' + name) != text_.npos || text_.find("${" + name) != text_.npos;
         if (std::ranges::count(known, one.word) == 0 && !isNamed) continue;
+        if (owner && one.word == "component") continue;
         if (owner && one.word == "files") {
             if (owner->has(one.value))
                 files.push_back(one.value);
@@ -262,7 +263,12 @@ bool TextWriter::takeListed(const TextPart& listed, const Asked& asked, TextPart
         if (owner && one.word == "without" && std::ranges::none_of(files, holds)) continue;
         part.set(one.word, one.value);
     }
-    return !listed.get("component").empty();
+    const std::string_view name = listed.get("component");
+    if (!owner) return !name.empty();
+    // With the folder that it has, so that nobody's database is saved under the name of somebody else's.
+    if (files.empty()) return false;
+    part.set("component", std::string(name.substr(0, name.find('/'))) + files.front());
+    return true;
 }
 
 DWORD TextWriter::list(const Asked& asked, std::vector<TextPart>& found) const {

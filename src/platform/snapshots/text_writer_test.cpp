@@ -125,7 +125,8 @@ TEST(TextWriter, asksOwnersOfProgramsWithTheirRightsAboutTheirFiles) {
         "\n done\n" + "hold id -u; cat\nstop id -u >" + box.linuxPath("tables/by") + "\n");
     const std::vector<Component> found = writer.components({});
     ASSERT_EQ(found.size(), 1u) << "root's own program can't be hers";
-    EXPECT_EQ(found[0].name, std::to_string(anna));
+    EXPECT_EQ(found[0].path + '/' + found[0].name, std::to_string(anna) + box.linuxPath("hers"))
+        << "as its own, whatever she says";
     EXPECT_EQ(found[0].files, (std::vector<std::string>{box.linuxPath("hers"), box.linuxPath("tables")}));
     EXPECT_EQ(found[0].text.all("without"), std::vector<std::string>{box.linuxPath("hers/pid")});
     const auto soon = std::chrono::steady_clock::now() + std::chrono::minutes(10);
