@@ -343,10 +343,10 @@ void SnapshotSet::copyComponents(std::size_t index) {
         DWORD failed = ERROR_DISK_FULL;
         struct stat facts {};
         static_cast<void>(lstat(component.files.front().c_str(), &facts));
-        auto& its = lost[facts.st_uid];
+        auto& its = lost[facts.st_uid];  // each may take half of what is left: none is left without
         const auto begun = std::chrono::steady_clock::now();
         if (hasRoom(component, folder) && std::filesystem::create_directory(directory, error))
-            failed = writer->copy(component, directory, begun + timeToCopy - its, made);
+            failed = writer->copy(component, directory, begun + (timeToCopy - its) / 2, made);
         if (failed == 0) {
             std::ranges::move(made, std::back_inserter(copies));
             ++snapshots_[index].copied;
