@@ -78,7 +78,7 @@ Rc addSystemExcludes(OptionInput& input, FirstFailure& failure) {
 
 // The client's own files are nothing to back up: what it writes during a backup would
 // change under it, and backups of its own backups would double them each time.
-void addOwnExcludes(OptionInput& input, FirstFailure& failure) {
+void addOwnStatements(OptionInput& input, bool someAreEnciphered, FirstFailure& failure) {
     const clientOptions& options = input.options;
     if (options.appType == ProgramType::api) return;
     std::vector<std::u16string> statements;
@@ -102,7 +102,15 @@ void addOwnExcludes(OptionInput& input, FirstFailure& failure) {
     const std::u16string& cache = options.snapshotCacheLocation;  // of snapshots that a plug-in takes
     std::ranges::move(psBuildSnapshotCacheExclList(cache.empty() ? u"*:" : mxQuotePath(followLinks(cache))),
                       std::back_inserter(statements));
+    // What opens the enciphered files never lies readable beside them.
+    if (someAreEnciphered) statements.push_back(u"INCLUDE.ENCRYPTION *\\...\\krvpswd.key");
     addStatements(input, StatementOrigin::generated, statements, failure);
+}
+
+bool encipherSome(const ieListAnchor& statements) {
+    return std::ranges::any_of(statements.fileList, [](const ieEntry& entry) {
+        return entry.kind == IeKind::encryption && entry.mode == IeMode::include;
+    });
 }
 
 bool isAdded(const auto& statement) {
@@ -202,7 +210,7 @@ Rc settle(OptionInput& input) {
     optCheckLogDir(options.passwordDir, PathNames::directory);
     if (const Rc rc = optCheckLogs(options); rc.failed()) return rc;
     optSetLogsBesideErrorLog(options);
-    addOwnExcludes(input, statements);
+    addOwnStatements(input, encipherSome(*statementsOf(options)), statements);
     if (const Rc rc = settleCluster(options); rc.failed()) return rc;
     settleDeduplication(options);
     if (options.dedupCachePath.empty()) options.dedupCachePath = optGetConfigDir(options);
@@ -272,7 +280,7 @@ Rc optRefreshStatements(clientOptions& options) {
     OptionInput machine(added);
     FirstFailure failure;
     if (const Rc rc = addSystemExcludes(machine, failure); rc.failed()) return rc;
-    addOwnExcludes(machine, failure);
+    addOwnStatements(machine, encipherSome(editStatements(files)) || encipherSome(*before), failure);
     if (failure.result().failed()) return failure.result();
 
     OptionInput input(options);
