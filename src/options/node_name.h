@@ -6,9 +6,13 @@
 
 namespace zar {
 
+struct clientOptions;
+
 // The one that the machine gives to a node that no option names, in capitals.
 std::u16string optComputerName();
 // 1 to 64 printable characters, neither '*' nor '#' among them.
 bool optIsNodeName(std::u16string_view name);
+// From now on the client is another machine's node, whose password is never kept here.
+void optBeOtherNode(clientOptions& options, std::u16string_view name);
 
 }  // namespace zar

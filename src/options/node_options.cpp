@@ -39,6 +39,13 @@ std::u16string optComputerName() {
     return upper;
 }
 
+void optBeOtherNode(clientOptions& options, std::u16string_view name) {
+    options.virtualNodeName = options.nodeNameGiven = true;
+    options.nodeName = name;
+    options.passwordAccess = PasswordAccess::prompt;
+    if (options.encryptKey == EncryptKey::save) options.encryptKey = EncryptKey::prompt;
+}
+
 Rc optNodeNameCallback(OptionValue& value) {
     std::u16string name;
     if (const Rc rc = readNodeName(value, name); rc.failed() || !value.store()) return rc;
@@ -63,12 +70,7 @@ Rc optVirtualNodeNameCallback(OptionValue& value) {
     clientOptions& options = value.options();
     const bool otherNodeGiven = options.nodeNameGiven && !options.virtualNodeName && name != options.nodeName;
     if (otherNodeGiven || name == optComputerName()) return rc::nodeNameConflict;
-
-    // Another node's password is never kept on this machine.
-    options.virtualNodeName = options.nodeNameGiven = true;
-    options.nodeName = name;
-    options.passwordAccess = PasswordAccess::prompt;
-    if (options.encryptKey == EncryptKey::save) options.encryptKey = EncryptKey::prompt;
+    optBeOtherNode(options, name);
     return rc::success;
 }
 

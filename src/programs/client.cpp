@@ -446,8 +446,18 @@ Rc Client::openSession(std::shared_ptr<SessionObject>& session) {
     opened = kept(std::move(opened));
     if (const Rc rc = signOn(*opened); rc.failed()) return rc;
     session = std::move(opened);
+    if (!onlyReads_) return {};
+    const Options options = optGetCurrentOptions();
+    const bool mayBeOther = options->commMethod != CommMethod::tsMem && !options->virtualNodeName;
+    if (mayBeOther && isOtherNode(*session, machine_)) {
+        (void)session->optionSet->change([&](clientOptions& changed) {
+            optBeOtherNode(changed, machine_);
+            return rc::success;
+        });
+        return openSession(session);
+    }
     ServerCorrTable fileSpaces;
-    return onlyReads_ ? goByMachine(fileSpaces, *session, console_, machine_, whose_, others_) : rc::success;
+    return goByMachine(fileSpaces, *session, console_, machine_, whose_, others_);
 }
 
 Rc Client::openSessionOf(const std::u16string& machine, std::shared_ptr<SessionObject>& session) {

@@ -61,6 +61,17 @@ std::u16string machineOf(const ServerCorrEntry& fileSpace) {
     return parts && driveOfShare(parts->share) ? std::u16string(parts->server) : std::u16string();
 }
 
+std::vector<std::u16string> machinesOf(ServerCorrTable& fileSpaces) {
+    std::vector<std::u16string> machines;
+    for (const ServerCorrEntryPtr& entry : fileSpaces.ctGetSortedItems()) {
+        std::u16string name = machineOf(*entry);
+        upperCase(name);
+        if (!name.empty() && std::ranges::find(machines, name) == machines.end())
+            machines.push_back(std::move(name));
+    }
+    return machines;
+}
+
 }  // namespace
 
 std::u16string takeMachine(std::vector<std::string>& operands) {
@@ -89,16 +100,16 @@ Rc chooseNode(StorageServer& server, Console& console, std::u16string_view machi
     return rc::notFound;
 }
 
+bool isOtherNode(SessionObject& session, std::u16string_view machine) {
+    if (machine.empty() || StriCmp(machine, session.attr.names.node()) == 0) return false;
+    ServerCorrTable fileSpaces;
+    return fileSpaces.ctGetTable(session).ok() && !findName(machinesOf(fileSpaces), machine);
+}
+
 Rc goByMachine(ServerCorrTable& fileSpaces, SessionObject& session, Console& console,
                std::u16string_view machine, std::u16string& whose, std::vector<std::u16string>& others) {
     if (const Rc rc = fileSpaces.ctGetTable(session); rc.failed()) return rc;
-    std::vector<std::u16string> machines;
-    for (const ServerCorrEntryPtr& entry : fileSpaces.ctGetSortedItems()) {
-        std::u16string name = machineOf(*entry);
-        upperCase(name);
-        if (!name.empty() && std::ranges::find(machines, name) == machines.end())
-            machines.push_back(std::move(name));
-    }
+    const std::vector<std::u16string> machines = machinesOf(fileSpaces);
     std::u16string chosen;
     if (machines.empty()) return {};
     if (StriCmp(machine, session.attr.names.node()) == 0) machine = {};  // a node may have a name of its own

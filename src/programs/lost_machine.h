@@ -23,6 +23,9 @@ std::u16string takeMachine(std::vector<std::string>& operands);
 Rc chooseNode(StorageServer& server, Console& console, std::u16string_view machine, std::u16string_view own,
               std::u16string& node, std::vector<std::u16string>& others);
 
+// Whether the machine that was named is not among those whose files the node has: it has a node of its own.
+bool isOtherNode(SessionObject& session, std::u16string_view machine);
+
 // From here on the paths of this process are those of the machine whose files the node has.
 // `whose` is its name when it is another one. A failure has been explained.
 Rc goByMachine(ServerCorrTable& fileSpaces, SessionObject& session, Console& console,
