@@ -13,6 +13,7 @@
 #include "options/table/option_names.h"
 #include "options/table/option_row.h"
 #include "platform/names/path_map.h"
+#include "platform/processes/console.h"
 #include "platform/text/text.h"
 #include "settings/client_options.h"
 
@@ -83,7 +84,8 @@ private:
         clientOptions& options = input_.options;
         optChooseStore(options);
         const bool isLocal = options.tcpServerAddress.empty();  // its owner needs neither
-        if (!isLocal && (options.nodeName.empty() || options.password.empty())) no(8019);
+        if (!isLocal && !inputIsTerminal() && (options.nodeName.empty() || options.password.empty()))
+            no(8019);
     }
 
     bool takeOwn(const std::string& word) {

@@ -16,6 +16,7 @@
 #include "options/files/chosen_store.h"
 #include "platform/files/home.h"
 #include "platform/names/path_map.h"
+#include "platform/processes/console.h"
 #include "programs/commands/server_command.h"
 #include "programs/shown_names.h"
 #include "programs/version.h"
@@ -121,7 +122,7 @@ int main(int argc, char** argv) {
     const CrashReports crashReports(windowsPathOf(home));
     int status = failed;
     {
-        const bool asks = state.mode != AdminMode::batch;
+        const bool asks = state.mode != AdminMode::batch || inputIsTerminal();
         ConsolePrompts prompts(asks);
         const Present<SessionPrompts> promptsPresent(prompts);
         std::optional<OwnServer> server;
