@@ -183,7 +183,11 @@ static std::string_view nearestCommand(std::span<const std::string> typed) {
 
 std::string unknownCommand(std::span<const std::string> typed) {
     const std::string_view nearest = nearestCommand(typed);
-    return "There is no command \"" + typed[0] + "\"" +
+    const bool begins = std::ranges::any_of(allCommands(), [&](const Command& command) {
+        return std::string_view(command.words).starts_with(typed[0] + " ");
+    });
+    const std::string words = begins && typed.size() > 1 ? typed[0] + " " + typed[1] : typed[0];
+    return "There is no command \"" + words + "\"" +
            (nearest.empty() ? "; 'zarc help' lists them."
                             : ". Did you mean 'zarc " + std::string(nearest) + "'?");
 }

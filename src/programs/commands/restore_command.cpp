@@ -328,7 +328,9 @@ private:
             return result;
         else if (result == Rc(abortReason::noMatch) && !command_.set && node_.empty()) {
             if (paths_.size() == 1 && !console_.hasTold(result)) console_.fail(result, paths_.front());
-            if (const std::string others = whatElseThereIs(*session_); !others.empty())
+            if (wasDeleted())
+                console_.say("It was deleted here, and its last version is still in the backups.");
+            else if (const std::string others = whatElseThereIs(*session_); !others.empty())
                 console_.say(others.substr(1));
         }
         if (streamed && result == rc::abortedByUser)
@@ -369,6 +371,15 @@ private:
             told |= !first.empty();
         }
         return told;
+    }
+
+    bool wasDeleted() {
+        Source source;
+        return paths_.size() == 1 && command_.bringsObjects && !options_.has(u"LATEST") &&
+               !options_.pitDate &&
+               find(*session_, *server_, withoutEnd(paths_.front()), question_, source).ok() &&
+               source.itself.ll.str().find_first_of(u"*?") == std::u16string::npos &&
+               source.stored != Stored::nothing;
     }
 
     Rc addRequests(QzcRestoreController& controller) {

@@ -168,7 +168,7 @@ void updateRecoveryClient(Console& console) {
             "What a rescue system needs to bring this machine back could not be brought up to date: " +
             failureText(rc, typedPathOf(folder), Issue::shown));
     } else if (wantedDetail() != Detail::quiet)
-        console.say("Any rescue system can bring this machine back: sh " +
+        console.say("With this and a backup of / any rescue system can bring the machine back: sh " +
                     forShell(typedPathOf(folder) + "/rebuild") + " DEVICE");
 }
 
