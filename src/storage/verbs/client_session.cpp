@@ -9,6 +9,7 @@
 #include "base/text/format.h"
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
+#include "localdb/codes.h"
 #include "options/codes.h"
 #include "options/node_name.h"
 #include "platform/text/text.h"
@@ -29,6 +30,10 @@
 
 namespace zar {
 namespace {
+
+// The result of a sign-on that clients show as rc::dbDownlevel: the older ones, too, tell people then that
+// they have to be updated.
+constexpr std::uint8_t clientTooOld = rc::dbDownlevel.number() - 50;
 
 bool signsOff(const ReceivedVerb& verb) {
     return verb.is<verb::SignOff>() || verb.is<verb::SignOffEnhanced>();
@@ -295,6 +300,8 @@ void ClientSession::admit(const ClientFacts& client, verb::SignOnResp& answer, v
     if ((node != 0 || administrator_ != 0) && store.vault.unseal(record_.keys, keys_).ok())
         ownSalt_ = OwnKey::fromRecord(keys_).salt;
     answer.ownSalt = ownSalt_.revealBytes();
+    if (answer.resultCode == signOnResult::accepted && answer.authentication != 0 && isTooOld(client))
+        answer.resultCode = clientTooOld;
 
     enhanced.version = 2;
     enhanced.resultCode = answer.resultCode;
@@ -328,17 +335,23 @@ bool ClientSession::mayAdminister() const {
            now.administrator && !now.locked;
 }
 
+// It can't prove what the node has proven itself by since.
+bool ClientSession::isTooOld(const ClientFacts& client) {
+    const bool isOwn = !ownSalt_.empty();
+    if (!isOwn && !isSalted(keys_)) return false;
+    if (client.functions.has(isOwn ? verb::usesOwnKeys : verb::usesSaltedKeys)) return false;
+    log(formatText(
+        u"Node '%s' is refused: its program is older than the one that it has signed on with. "
+        u"Install the newer one there, or give the node its password again ('zaradmc update node "
+        u"%s password=').\n",
+        client.node, client.node));
+    return true;
+}
+
 Secret ClientSession::passwordKey(const ClientFacts& client, std::uint8_t cipherType) {
-    const bool isOwn = !ownSalt_.empty(), needsNewer = isOwn || isSalted(keys_);
-    const bool salted = client.functions.has(isOwn ? verb::usesOwnKeys : verb::usesSaltedKeys);
-    if (needsNewer && !salted)
-        log(formatText(
-            u"Node '%s' is refused: its program is older than the one that it has signed on with. "
-            u"Install the newer one there, or give the node its password again ('zaradmc update node "
-            u"%s password=').\n",
-            client.node, client.node));
-    if (needsNewer) return !salted ? Secret() : isOwn ? OwnKey::fromRecord(keys_).key : keys_;
-    if (!salted) return nodeKey(keys_, cipherType);
+    if (!ownSalt_.empty()) return OwnKey::fromRecord(keys_).key;
+    if (isSalted(keys_)) return keys_;
+    if (!client.functions.has(verb::usesSaltedKeys)) return nodeKey(keys_, cipherType);
     return saltedNodeKey(store.vault, record_.name, keys_, newKey_).ok() ? newKey_ : Secret();
 }
 

@@ -90,6 +90,7 @@ private:
     void releaseGroups();
     bool mayRegister();
     void keepSaltedKey();
+    bool isTooOld(const ClientFacts& client);
     std::uint8_t admitAdministrator(Rc found);
 
     const VerbWatch watch_;

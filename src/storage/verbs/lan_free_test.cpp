@@ -5,6 +5,7 @@
 #include <fstream>
 
 #include "base/current.h"
+#include "localdb/codes.h"
 #include "options/policy/policy_set.h"
 #include "platform/names/path_map.h"
 #include "session/conversation/server_settings.h"
@@ -146,8 +147,7 @@ TEST_F(LanFree, theClassSaysWhichWayATransactionTakes) {
     CommInfo info;
     info.tcp.serverAddress = "127.0.0.1";
     info.tcp.port = server_->server.port();
-    EXPECT_EQ(client.open(info),
-              rc::authenticationFailure);  // the node does not go back to what it did before
+    EXPECT_EQ(client.open(info), rc::dbDownlevel);  // the node does not go back to what it did before
     ASSERT_EQ(client.open(info, {.salted = true}), Rc());
     EXPECT_EQ(client.find(fileSpace_, u"\\", u"\x18").size(), 3u);
 }
