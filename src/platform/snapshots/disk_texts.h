@@ -174,7 +174,7 @@ rebuild   no() { echo "$*"; exit 1; }
               while read -r name place type id rest; do
                   case $type in btrfs | LVM2_member) ;; *) continue ;; esac
                   lsblk -nrpo KNAME | while read -r other; do
-                      [ "$(blkid -p -o value -s UUID "$other")" != "$id" ] || echo "$own" | grep -qxF "$other" ||
+                      [ "$(blkid -p -o value -s UUID "$other" 2>/dev/null)" != "$id" ] || echo "$own" | grep -qxF "$other" ||
                           echo "$other is of the old disk, and its $type would be taken for the new one. Unplug it first."
                   done
               done <"$SAID/made" | sort -u | grep . && exit 1
@@ -359,7 +359,7 @@ part=$(lsblk -nrpo KNAME,PARTUUID | awk -v id="$disk" 'tolower($2) == tolower(id
 number=$(cat "/sys/class/block/${part##*/}/partition")
 whole=/dev/$(basename "$(readlink -f "/sys/class/block/${part##*/}/..")")
 set -- -c -d "$whole" -p "$number" -L "${line%%$tab*}" -l "$loader"
-[ -d /sys/firmware/efi/efivars ] && efibootmgr -q "$@" && exit
+[ -d /sys/firmware/efi/efivars ] && command -v efibootmgr >/dev/null && efibootmgr -q "$@" && exit
 echo "The firmware has no entry for this disk. Where it does not find the disk by itself, start a rescue system by EFI and type:"
 printf "efibootmgr -c -d %s -p %s -L '%s' -l '%s'\n" "$whole" "$number" "$(echo "${line%%$tab*}" | tr -d "'")" "$(printf %s "$loader" | tr -d "'")"
 exit 1
