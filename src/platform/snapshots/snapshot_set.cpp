@@ -21,6 +21,7 @@
 
 #include "platform/errors.h"
 #include "platform/machine.h"
+#include "platform/snapshots/open_files.h"
 #include "platform/snapshots/snapshot_view.h"
 #include "platform/text/text.h"
 #include "platform/volumes/mounts.h"
@@ -447,7 +448,12 @@ Snapshot SnapshotSet::describe(std::size_t index) const {
     Snapshot snapshot;
     snapshot.volume = toUtf16(volume.volume);
     snapshot.device = devicePrefix + toUtf16(volume.device);
-    snapshot.live = drives_[index]->live;
+    const Drive& drive = *drives_[index];
+    const std::vector<std::string> inUse =
+        drive.live.empty() ? std::vector<std::string>() : openFiles(drive.wanted);
+    std::ranges::copy_if(drive.live, std::back_inserter(snapshot.live), [&](const MountedFileSystem& mount) {
+        return std::ranges::any_of(inUse, [&](const auto& file) { return isBelow(file, mount.directory); });
+    });
     for (const Piece& piece : volume.pieces)
         if (snapshot.provider.empty()) snapshot.provider = piece.maker;
     return snapshot;

@@ -30,7 +30,7 @@ struct Snapshot {
     std::u16string volume;                // "C:"
     std::u16string device;                // "\\?\GLOBALROOT\Device\HarddiskVolumeShadowCopy3"
     std::string provider;                 // who keeps it; empty when only copies were made
-    std::vector<MountedFileSystem> live;  // local ones that are read as they are now
+    std::vector<MountedFileSystem> live;  // local ones that are read as they are now, with files in use
     std::size_t copied = 0;               // components that were copied
     std::vector<std::string> restless;    // files of those that could not be kept still
 };

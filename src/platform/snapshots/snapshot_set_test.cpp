@@ -432,6 +432,23 @@ remove    exit 0
     EXPECT_EQ(set.missing(0)[0].why, "no room on it");
 }
 
+// Next to every root lies a small file system that the computer starts from.
+TEST(Snapshots, aFileSystemWithoutThemIsNamedOnlyWhileFilesThereAreInUse) {
+    TestDisk outer("btrfs"), inner("ext4");
+    if (!outer.good() || !inner.good()) GTEST_SKIP() << outer.needs();
+    DiskMachine box(outer);
+    run("mkdir " + box.path("boot") + " && mount " + inner.device() + " " + box.path("boot"));
+    const auto named = [] {
+        SnapshotSet set;
+        EXPECT_EQ(set.add(u"D:", {}), 0u);
+        EXPECT_EQ(set.take(), 0u);
+        return set.snapshots().empty() ? 99 : set.snapshots()[0].live.size();
+    };
+    EXPECT_EQ(named(), 0u);
+    const BusyWriter writer(box.path("boot/d.db"), "WAL", "OFF");
+    EXPECT_EQ(named(), 1u);
+}
+
 TEST(RecordStore, takesASetWhileAnotherProgramRemovesTheLastOne) {
     const TestMachine machine;
     const std::string directory = machine.folder() + "/sets";
