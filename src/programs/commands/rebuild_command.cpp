@@ -2,14 +2,19 @@
 #include <algorithm>
 
 #include "base/codes.h"
+#include "base/files/file_replacement.h"
 #include "base/files/files.h"
 #include "base/text/strings.h"
+#include "platform/files/home.h"
+#include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "programs/client.h"
 #include "programs/commands/commands.h"
+#include "programs/known_stores.h"
 #include "programs/shown_names.h"
 #include "programs/state_run.h"
 #include "session/session.h"
+#include "system/paths/file_removal.h"
 #include "vss/requestor.h"
 #include "vss/restore_places.h"
 
@@ -65,7 +70,23 @@ Rc showVolumes(Console& console, const SessionObject& session, const std::u16str
     return {};
 }
 
+// The folder, and what is left to people when it has its files.
+std::string leftFile() {
+    return homeDirectory() + "/machine/left-to-do";
+}
+void keepWhatIsLeft(const std::u16string& place, const std::string& left) {
+    const std::u16string file = windowsPathOf(leftFile());
+    (void)(left.empty() ? psFileRemove(file) : replaceFile(file, toUtf8(place) + '\n' + left));
+}
+
 }  // namespace
+
+void tellWhatIsLeft(Console& console, const std::u16string& place, Rc restored) {
+    const std::string text = textOf(leftFile()), start = toUtf8(place) + '\n';
+    if (!text.starts_with(start)) return;
+    console.say(text.substr(start.size()));
+    if (restored.ok()) keepWhatIsLeft(place, {});
+}
 
 Rc rebuildDisk(Client& client, Console& console, const CommandLine& line) {
     const std::string& disk = line.operands[0];
@@ -109,11 +130,10 @@ Rc rebuildDisk(Client& client, Console& console, const CommandLine& line) {
     if (rc = showVolumes(console, *session, restore.staging()); rc.failed()) return rc;
     if (!said.empty()) console.say(said);
     const std::u16string firmware = restore.staging() + u"\\velk.sys\\ASR\\Layout\\firmware";
-    if (psFileExists(firmware)) {
-        std::string left;
-        (void)BCDImportExport(firmware, BootConfiguration::restore, left);
-        if (!left.empty()) console.say(left);
-    }
+    std::string left;
+    if (psFileExists(firmware)) (void)BCDImportExport(firmware, BootConfiguration::restore, left);
+    if (!left.empty()) console.say(left);
+    keepWhatIsLeft(what.place, left);
     console.say(
         "The disk is laid out. This brings its files; then unmount, take out the rescue medium, and start:");
     console.say(nextCommand(line, place));

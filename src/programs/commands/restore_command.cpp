@@ -341,6 +341,7 @@ private:
             node_.empty() && result.ok())
             tellSavedDatabasesIn(paths_, session_, console_);
         if (!caller.empty() && command_.bringsObjects) tellOfOwner(folder, isNew, caller);
+        if (command_.bringsObjects && !destination_.empty()) tellWhatIsLeft(console_, destination_, result);
         return result;
     }
 
