@@ -87,7 +87,8 @@ void BackupLines::show(const FoundBackup& backup) {
             formatNarrow("%14s  %-19s  %-12s  %s  %s", "Size", "Backup date", "Class", "A/I", "Name"));
     console_.say(formatNarrow("%14s  %-19s  %-12s  %s    %s%s", utFormatByteCount(backup.size),
                               dateToString(backup.date), backup.className.empty() ? "-" : backup.className,
-                              backup.active ? "A" : "I", backup.path, backup.folder ? "/" : ""));
+                              backup.active ? "A" : "I", backup.path,
+                              backup.folder && !backup.path.ends_with('/') ? "/" : ""));
 }
 
 }  // namespace zar

@@ -247,9 +247,10 @@ Rc queryBackupSet(Client& client, Console& console, const CommandLine& line) {
     while ((rc = cuGetObjectSetTocResp(answers, *session, entry)).ok()) {
         const BackupObject& object = entry.object;
         const bool isFolder = objectType::isDirectory(object.attrib.type);
+        const std::string path = shownPath({entry.fsName, object.hl, object.ll});
         console.say(formatNarrow("%14s  %-19s  %s%s", utFormatByteCount(object.attrib.fileSize),
-                                 dateToString(object.record.insDate),
-                                 shownPath({entry.fsName, object.hl, object.ll}), isFolder ? "/" : ""));
+                                 dateToString(object.record.insDate), path,
+                                 isFolder && !path.ends_with('/') ? "/" : ""));
     }
     return rc == rc::finished ? rc::success : rc;
 }
