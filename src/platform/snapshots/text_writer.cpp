@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <filesystem>
 #include <thread>
@@ -231,6 +232,8 @@ std::vector<TextWriter::Asked> TextWriter::whoToAsk(const Wanted& wanted) const 
         if (its == owners.end()) its = owners.insert(its, {owner->text(), {}});
         its->processes.push_back(std::move(process));
     }
+    // People come before what they run as users of their own, of which each may have thousands.
+    std::ranges::sort(owners, {}, [](const Asked& one) { return Owner::fromText(one.user)->user; });
     return owners;
 }
 
@@ -271,14 +274,18 @@ bool TextWriter::takeListed(const TextPart& listed, const Asked& asked, TextPart
     return true;
 }
 
+std::chrono::seconds TextWriter::timeToList() const {
+    const long within = std::strtol(std::string(head().get("within")).c_str(), nullptr, 10);
+    return within > 0 ? std::chrono::seconds(within) : longestList;
+}
+
 DWORD TextWriter::list(const Asked& asked, std::vector<TextPart>& found) const {
     std::string processes, output;
     for (const std::string& process : asked.processes) processes += process + ' ';
-    const long within = std::strtol(std::string(head().get("within")).c_str(), nullptr, 10);
     const TextCommand command{.line = head().get("list"),
                               .variables = {{"PROCESSES", processes}},
                               .user = asked.user,
-                              .longest = within > 0 ? std::chrono::seconds(within) : longestList,
+                              .longest = timeToList(),
                               .isList = true};
     const std::string whose = isOfOwners() ? "of user " + asked.user.substr(0, asked.user.find(':')) : "";
     if (const DWORD error = run("list", whose, command, output)) return error;
@@ -305,7 +312,16 @@ std::vector<Component> TextWriter::components(const Wanted& wanted) {
     if (!head().get("list").empty()) {
         std::vector<std::vector<TextPart>> lists(asked.size());
         std::vector<DWORD> errors(asked.size());
-        forEachIndex(asked.size(), askedAtOnce, [&](std::size_t i) { errors[i] = list(asked[i], lists[i]); });
+        std::atomic<std::size_t> left = 0;
+        const auto until = std::chrono::steady_clock::now() + timeToList();
+        forEachIndex(asked.size(), askedAtOnce, [&](std::size_t i) {
+            const bool isLate = std::chrono::steady_clock::now() >= until;
+            errors[i] = isLate ? ERROR_BUSY : list(asked[i], lists[i]);
+            if (isLate) ++left;
+        });
+        if (left > 0)
+            tell(std::string(name()) + " of " + std::to_string(left) +
+                 " users was not asked: too many others took too long to answer.");
         for (std::vector<TextPart>& list : lists) std::ranges::move(list, std::back_inserter(parts));
         // Whose program does not answer spoils nothing for others.
         if (std::ranges::count(errors, 0u) == 0) error_ = errors.front();

@@ -77,6 +77,7 @@ private:
     const TextPart& head() const { return parts_.front(); }
     bool isOfOwners() const;
     std::vector<Asked> whoToAsk(const Wanted& wanted) const;
+    std::chrono::seconds timeToList() const;
     DWORD list(const Asked& asked, std::vector<TextPart>& found) const;
     bool takeListed(const TextPart& listed, const Asked& asked, TextPart& part) const;
     Component componentOf(const TextPart& part) const;

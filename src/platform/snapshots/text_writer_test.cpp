@@ -9,6 +9,8 @@
 #include <algorithm>
 #include <csignal>
 #include <filesystem>
+#include <iterator>
+#include <memory>
 
 #include "platform/test_machine.h"
 
@@ -133,6 +135,24 @@ TEST(TextWriter, asksOwnersOfProgramsWithTheirRightsAboutTheirFiles) {
     EXPECT_NE(writer.hold(found[0], soon), nullptr);
     EXPECT_EQ(writer.stop(found[0]), 0u);
     EXPECT_EQ(box.read("tables/by"), std::to_string(anna) + "\n");
+}
+
+TEST(TextWriter, isNotHeldUpByAPersonWithManyUsers) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs root";
+    const TestMachine box;
+    const std::string name = "zar" + std::to_string(getpid());
+    std::vector<std::unique_ptr<ProgramOf>> programs;
+    for (uid_t user = 200000; user < 200040; ++user)
+        programs.push_back(std::make_unique<ProgramOf>(user, name, "/"));
+    std::filesystem::create_directory(box.linuxPath("asked"));
+    for (std::filesystem::path up = box.linuxPath("asked"); up != "/tmp" && up != "/"; up = up.parent_path())
+        ASSERT_EQ(chmod(up.c_str(), 0777), 0);
+    TextWriter writer("writer Shop\nruns " + name + "\nas its owner\nwithin 1\nlist >" +
+                      box.linuxPath("asked") + "/$(id -u); sleep 600\n");
+    EXPECT_TRUE(writer.components({}).empty());
+    EXPECT_FALSE(std::filesystem::exists(box.linuxPath("asked/200039"))) << "people come first";
+    const std::filesystem::directory_iterator asked(box.linuxPath("asked")), end;
+    EXPECT_LT(std::distance(asked, end), 20);
 }
 
 }  // namespace
