@@ -120,7 +120,7 @@ Rc DatabaseLogs::closeDatabase(const std::u16string& name, bool isOne, fioHandle
         for (const Moved& one : moved) uc_MoveFileEx(one.to, one.from, 0, error);
         return rc;
     }
-    for (const Moved& one : moved) nlPrintf(15660, one.from, name, one.to);
+    for (const Moved& one : moved) tell(nlMsgTextLogW(15660, one.from, name, one.to));
     if (!isOne) return rc;
     std::vector<Waiting> logs;
     {
@@ -132,7 +132,7 @@ Rc DatabaseLogs::closeDatabase(const std::u16string& name, bool isOne, fioHandle
     failure.note(rc);
     for (Waiting& log : logs) {
         failure.note(fioClose(log.file));
-        if (log.comesAlong) nlPrintf(15661, log.name, name);
+        if (log.comesAlong) tell(nlMsgTextLogW(15661, log.name, name));
     }
     return failure.result();
 }
@@ -150,9 +150,19 @@ Rc DatabaseLogs::closeLog(const RestoredFile& restored, const std::u16string& na
         if (const Rc rc = putAside(name, moved); rc.failed()) return rc;
         come_.insert(keyOf(name));
     }
-    for (const Moved& one : moved) nlPrintf(15660, one.from, database, one.to);
-    if (restored.comesAlong) nlPrintf(15661, name, database);
+    for (const Moved& one : moved) tell(nlMsgTextLogW(15660, one.from, database, one.to));
+    if (restored.comesAlong) tell(nlMsgTextLogW(15661, name, database));
     return fioClose(file, &stands);
+}
+
+void DatabaseLogs::tell(std::u16string text) {
+    const std::lock_guard lock(mutex_);
+    news_.push_back(std::move(text));
+}
+
+std::vector<std::u16string> DatabaseLogs::takeNews() {
+    const std::lock_guard lock(mutex_);
+    return std::exchange(news_, {});
 }
 
 DatabaseLogs::Work::Work(DatabaseLogs& logs) : logs_(logs) {

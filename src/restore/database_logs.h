@@ -42,6 +42,9 @@ public:
 
     Rc close(const RestoredFile& restored, fioHandlePtr& file, bool& stands);
 
+    // What people are to be told, once: the crew that closes files tells nobody.
+    std::vector<std::u16string> takeNews();
+
     // While one works, databases may still come. Logs that are left then are left out.
     class Work {
     public:
@@ -69,11 +72,13 @@ private:
     Rc closeLog(const RestoredFile& restored, const std::u16string& name, const std::u16string& database,
                 fioHandlePtr& file, bool& stands);
     Rc putAside(const std::u16string& log, std::vector<Moved>& moved);
+    void tell(std::u16string text);
 
     std::mutex mutex_;
     std::unordered_set<std::size_t> come_, staying_;          // hashes of names
     std::map<std::u16string, std::vector<Waiting>> waiting_;  // by their databases
     int workers_ = 0;
+    std::vector<std::u16string> news_;
 };
 
 // "-wal", "-journal" or "-shm"; empty for a name that is none of a log.

@@ -137,9 +137,15 @@ Rc rpPreRestoreProcessing(restoreObj& restObj, restoreSpec& spec) {
 
 Rc ProcessRequest(restoreObj& restObj, std::span<restoreSpec* const> unit) {
     if (unit.empty()) return {};
-    const DatabaseLogs::Work work(*restObj.shared.databaseLogs);
+    DatabaseLogs& logs = *restObj.shared.databaseLogs;
+    const DatabaseLogs::Work work(logs);
     RestoreKind* const kind = kindOf(*unit.back());
-    return kind ? kind->process(restObj, unit) : rc::systemError;
+    const Rc rc = kind ? kind->process(restObj, unit) : rc::systemError;
+    for (std::u16string& text : logs.takeNews()) {
+        restObj.notifyInfo.messageText = std::move(text);
+        (void)restObj.report(RestoreNews::statusMessage);
+    }
+    return rc;
 }
 
 }  // namespace zar
