@@ -333,6 +333,10 @@ private:
             else if (const std::string others = whatElseThereIs(*session_); !others.empty())
                 console_.say(others.substr(1));
         }
+        if (result == Rc(abortReason::noMatch) && !node_.empty())
+            console_.say("Does " + toUtf8(node_) +
+                         " let this machine read it? There: zarc grant FOLDER -node=" +
+                         forShell(toUtf8(session_->attr.names.node())));
         if (streamed && result == rc::abortedByUser)
             tellOfInterruptedRestores(*session_, console_);
         else if (streamed && isCommFailure(result))
