@@ -444,18 +444,21 @@ Rc Client::openSession(std::shared_ptr<SessionObject>& session) {
     std::shared_ptr<SessionObject> opened = new_SessionObject();
     if (!opened) return rc::noMemory;
     opened = kept(std::move(opened));
-    if (const Rc rc = signOn(*opened); rc.failed()) return rc;
-    session = std::move(opened);
-    if (!onlyReads_) return {};
     const Options options = optGetCurrentOptions();
-    const bool mayBeOther = options->commMethod != CommMethod::tsMem && !options->virtualNodeName;
-    if (mayBeOther && isOtherNode(*session, machine_)) {
-        (void)session->optionSet->change([&](clientOptions& changed) {
+    prompts_.mayBeOther = onlyReads_ && !machine_.empty() && machine_ != options->nodeName &&
+                          options->commMethod != CommMethod::tsMem && !options->virtualNodeName;
+    const Rc rc = signOn(*opened);
+    const bool isUnknown = prompts_.mayBeOther && prompts_.isUnknown;
+    if (rc.failed() && !isUnknown) return rc;
+    if (prompts_.mayBeOther && (isUnknown || isOtherNode(*opened, machine_))) {
+        (void)opened->optionSet->change([&](clientOptions& changed) {
             optBeOtherNode(changed, machine_);
             return rc::success;
         });
         return openSession(session);
     }
+    session = std::move(opened);
+    if (!onlyReads_) return {};
     ServerCorrTable fileSpaces;
     return goByMachine(fileSpaces, *session, console_, machine_, whose_, others_);
 }

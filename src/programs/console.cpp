@@ -646,9 +646,11 @@ Rc SignOnPrompts::askRegistration(SessionObject&, Registration& registration) {
         "The server does not know " + node +
         (registration.isElsewhere ? "; if it should, somebody else answers in its place. " : " yet. ");
     if (registers == Registers::never) {
-        console_.fail(unknown +
-                      "A backup registers it, and so does -register. Backups of another machine are "
-                      "found by its name in front of the path: ANNA-PC:/home");
+        isUnknown = true;
+        if (!mayBeOther)
+            console_.fail(unknown +
+                          "A backup registers it, and so does -register. Backups of another machine are "
+                          "found by its name in front of the path: ANNA-PC:/home");
         return rc::signOnCancelled;
     }
     const bool byOption = registration.password.empty()

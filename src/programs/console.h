@@ -133,6 +133,9 @@ public:
     // Whoever only looks for backups that there must be registers nobody.
     enum class Registers : std::uint8_t { never, whenConfirmed, always };
     Registers registers = Registers::whenConfirmed;
+    // Somebody named another machine: when the server does not know this one, that one is meant.
+    bool mayBeOther = false;
+    bool isUnknown = false;  // so it was
 
 private:
     bool takesOption(Secret& password);
