@@ -28,6 +28,7 @@
 #include "vm/mover/session_start.h"
 #include "vm/restore/backup_contents.h"
 #include "vm/restore/codes.h"
+#include "vm/restore/disk_plan.h"
 #include "vm/restore/disk_transfer.h"
 
 namespace zar {
@@ -260,7 +261,7 @@ Rc Run::restoreDisks(const NewFolder& folder) {
         const auto progress = [this](std::uint64_t bytes, double time) {
             return restObj_.report(RestoreNews::progress, {}, bytes, time, 1);
         };
-        if (const Rc rc = restoreDisk(api_, plan, file, progress); rc.failed()) return rc;
+        if (const Rc rc = restoreDisk(api_, restObj_.sessP, plan.objects(), file, progress); rc.failed()) return rc;
         if (const Rc rc = restObj_.report(RestoreNews::restored, {}, plan.bytes()); rc.failed()) return rc;
     }
     return {};

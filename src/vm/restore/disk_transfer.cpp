@@ -2,13 +2,18 @@
 
 #include <algorithm>
 #include <chrono>
+#include <deque>
 #include <mutex>
+#include <vector>
 
 #include "base/codes.h"
 #include "base/threads/blocks_behind.h"
+#include "base/threads/thread_manager.h"
 #include "base/trace/trace_flags.h"
+#include "session/session.h"
 #include "vm/model/disk_reader.h"
 #include "vm/mover/codes.h"
+#include "vm/mover/session_start.h"
 #include "vm/restore/codes.h"
 
 namespace zar {
@@ -21,10 +26,46 @@ struct Piece {
     void clear() { bytes.clear(); }
 };
 
-class Transfer {
+// Writes pieces one after the other, whoever brings them. Its first failure is one for all.
+class Writer {
 public:
-    Transfer(vmAPISendData& api, DiskPlace& place, const DiskProgress& progress)
-        : api_(api), place_(place), progress_(progress) {}
+    Writer(DiskPlace& place, const DiskProgress& progress) : place_(place), progress_(progress) {}
+
+    void put(Piece& piece) { behind_.put(piece); }
+    Rc failure() {
+        const std::lock_guard lock(mutex_);
+        return failure_.result();
+    }
+    Rc end() {
+        behind_.wait();
+        return failure();
+    }
+
+private:
+    void write(const Piece& piece) {
+        if (failure().failed()) return;
+        const auto start = std::chrono::steady_clock::now();
+        Rc rc = place_.write(piece.sector, piece.bytes);
+        if (rc.ok())
+            rc = progress_(
+                piece.bytes.size(),
+                std::chrono::duration<double, std::micro>(std::chrono::steady_clock::now() - start).count());
+        const std::lock_guard lock(mutex_);
+        failure_.note(rc);
+    }
+
+    DiskPlace& place_;
+    const DiskProgress& progress_;
+    std::mutex mutex_;
+    FirstFailure failure_;
+    Crew crew_{u"Disk Writer", 1};
+    BlocksBehind<Piece> behind_{crew_, [this](const Piece& piece) { write(piece); }};
+};
+
+// Brings objects by one session.
+class Bringer {
+public:
+    Bringer(vmAPISendData& api, Writer& writer) : api_(api), writer_(writer) {}
 
     Rc bring(const DataObject& object) {
         std::uint16_t most = 0;
@@ -38,11 +79,6 @@ public:
             left = left.subspan(now.size());
         }
         return {};
-    }
-
-    Rc end() {
-        behind_.wait();
-        return failure();
     }
 
 private:
@@ -72,7 +108,7 @@ private:
         std::uint64_t left = extent.numSectors * diskSectorSize;
         Rc more = moreFollows;
         while (left) {
-            if (const Rc rc = failure(); rc.failed()) return rc;
+            if (const Rc rc = writer_.failure(); rc.failed()) return rc;
             piece_.sector = extent.startSector + extent.numSectors - left / diskSectorSize;
             const std::size_t wanted = std::min<std::uint64_t>(left, size_);
             piece_.bytes.resize(wanted);
@@ -87,37 +123,79 @@ private:
             }
             if (filled < wanted) return rc::backupIncomplete;
             left -= wanted;
-            behind_.put(piece_);
+            writer_.put(piece_);
         }
         return {};
     }
 
-    void write(const Piece& piece) {
-        if (failure().failed()) return;
-        const auto start = std::chrono::steady_clock::now();
-        Rc rc = place_.write(piece.sector, piece.bytes);
-        if (rc.ok())
-            rc = progress_(
-                piece.bytes.size(),
-                std::chrono::duration<double, std::micro>(std::chrono::steady_clock::now() - start).count());
-        const std::lock_guard lock(mutex_);
-        failure_.note(rc);
-    }
-    Rc failure() {
-        const std::lock_guard lock(mutex_);
-        return failure_.result();
-    }
-
     vmAPISendData& api_;
-    DiskPlace& place_;
-    const DiskProgress& progress_;
+    Writer& writer_;
     const std::size_t size_ = vmGetWriteBufferSize();
     Piece piece_;
     unsigned empty_ = 0;  // answers without a byte, one after the other
+};
+
+// Several sessions share the objects of a disk. No sector is in two of them, so any may come first.
+class Transfer {
+public:
+    Transfer(const std::shared_ptr<SessionObject>& session, std::span<const DataObject> objects,
+             Writer& writer)
+        : session_(session), writer_(writer) {
+        for (const DataObject& object : objects) left_.push_back(&object);
+    }
+
+    Rc run(vmAPISendData& api) {
+        std::vector<ManagedThread> helpers(std::max<std::size_t>(wanted(), 1) - 1);
+        for (ManagedThread& helper : helpers)
+            if (BeginNamedThread(
+                    helper, u"disk bringer", [this] { help(); }, ThreadLimit::helps)
+                    .failed())
+                break;
+        const Rc rc = bringAll(api);
+        for (ManagedThread& helper : helpers) {
+            if (rc.failed()) helper.requestStop();
+            helper.join();
+        }
+        return rc.ok() ? bringAll(api) : rc;  // what they gave back at last
+    }
+
+private:
+    // A server with tapes has no more drives than that for us.
+    std::size_t wanted() const {
+        constexpr std::size_t usual = 3;
+        return std::min<std::size_t>({usual, left_.size(), session_->attr.maxMountPoints});
+    }
+
+    // A helper that gets no session, or fails, is no failure: the first session does its part, waits for a
+    // server that is away, and says what is wrong.
+    void help() {
+        vmAPISendData api;
+        bool libraryReady = true;
+        if (VmStartAPISession(session_, api, libraryReady).ok()) (void)bringAll(api);
+    }
+
+    Rc bringAll(vmAPISendData& api) {
+        Bringer bringer(api, writer_);
+        while (const DataObject* const object = take())
+            if (const Rc rc = bringer.bring(*object); rc.failed()) {
+                const std::lock_guard lock(mutex_);
+                left_.push_front(object);
+                return rc;
+            }
+        return {};
+    }
+    const DataObject* take() {
+        const std::lock_guard lock(mutex_);
+        if (left_.empty()) return nullptr;
+        const DataObject* const object = left_.front();
+        left_.pop_front();
+        return object;
+    }
+
+    const std::shared_ptr<SessionObject>& session_;
+    Writer& writer_;
     std::mutex mutex_;
-    FirstFailure failure_;
-    Crew writer_{u"Disk Writer", 1};
-    BlocksBehind<Piece> behind_{writer_, [this](const Piece& piece) { write(piece); }};
+    std::deque<const DataObject*> left_;
 };
 
 }  // namespace
@@ -129,12 +207,11 @@ std::size_t vmGetWriteBufferSize() {
     return static_cast<std::size_t>(std::clamp<std::int64_t>(wanted, usual, most));
 }
 
-Rc restoreDisk(vmAPISendData& api, const DiskPlan& plan, DiskPlace& place, const DiskProgress& progress) {
-    Transfer transfer(api, place, progress);
-    Rc rc;
-    for (const DataObject& object : plan.objects())
-        if (rc = transfer.bring(object); rc.failed()) break;
-    const Rc written = transfer.end();  // why reading ended, if it did not end by itself
+Rc restoreDisk(vmAPISendData& api, const std::shared_ptr<SessionObject>& session,
+               std::span<const DataObject> objects, DiskPlace& place, const DiskProgress& progress) {
+    Writer writer(place, progress);
+    Rc rc = Transfer(session, objects, writer).run(api);
+    const Rc written = writer.end();  // why reading ended, if it did not end by itself
     if (rc.ok()) rc = written;
     const Rc closed = place.close();
     return rc.failed() ? rc : closed;

@@ -27,6 +27,7 @@
 #include "vm/mover/session_start.h"
 #include "vm/restore/codes.h"
 #include "vm/restore/directory_repair.h"
+#include "vm/restore/disk_plan.h"
 #include "vm/restore/disk_transfer.h"
 #include "vm/restore/host_disk.h"
 #include "vm/restore/machine_description.h"
@@ -194,7 +195,7 @@ Rc Run::restoreDisks(Reference vm) {
         if (const Rc rc = disk.open(connection.get(), device->path, dataSize, blockSizeMB); rc.failed())
             return rc;
         const auto progress = [this](std::uint64_t bytes, double time) { return tellProgress(bytes, time); };
-        if (const Rc rc = restoreDisk(api_, plan, disk, progress); rc.failed()) return rc;
+        if (const Rc rc = restoreDisk(api_, restObj_.sessP, plan.objects(), disk, progress); rc.failed()) return rc;
         if (const Rc rc = restObj_.report(RestoreNews::restored, {}, plan.bytes()); rc.failed()) return rc;
     }
     return {};
