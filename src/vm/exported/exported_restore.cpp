@@ -261,7 +261,8 @@ Rc Run::restoreDisks(const NewFolder& folder) {
         const auto progress = [this](std::uint64_t bytes, double time) {
             return restObj_.report(RestoreNews::progress, {}, bytes, time, 1);
         };
-        if (const Rc rc = restoreDisk(api_, restObj_.sessP, plan.objects(), file, progress); rc.failed()) return rc;
+        if (const Rc rc = restoreDisk(api_, restObj_.sessP, plan.objects(), file, progress); rc.failed())
+            return rc;
         if (const Rc rc = restObj_.report(RestoreNews::restored, {}, plan.bytes()); rc.failed()) return rc;
     }
     return {};

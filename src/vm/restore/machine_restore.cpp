@@ -195,7 +195,8 @@ Rc Run::restoreDisks(Reference vm) {
         if (const Rc rc = disk.open(connection.get(), device->path, dataSize, blockSizeMB); rc.failed())
             return rc;
         const auto progress = [this](std::uint64_t bytes, double time) { return tellProgress(bytes, time); };
-        if (const Rc rc = restoreDisk(api_, restObj_.sessP, plan.objects(), disk, progress); rc.failed()) return rc;
+        if (const Rc rc = restoreDisk(api_, restObj_.sessP, plan.objects(), disk, progress); rc.failed())
+            return rc;
         if (const Rc rc = restObj_.report(RestoreNews::restored, {}, plan.bytes()); rc.failed()) return rc;
     }
     return {};
@@ -228,8 +229,9 @@ void Run::finish(NewMachine& machine) {
     if (!machine.isReplacing() && std::ranges::any_of(description_.extraConfig, [](const auto& setting) {
             return setting.first == host::ownTpm;
         }))
-        nlPrintf(24462, description_.name,
-                 "its TPM is new: what its system kept there is in no backup. Have its recovery keys at hand.");
+        nlPrintf(
+            24462, description_.name,
+            "its TPM is new: what its system kept there is in no backup. Have its recovery keys at hand.");
     warn(renewUuid(machine), "the server could not be told of it.");
     if (options_->vmAutoStartVm && mayStart_)
         warn(visdk()->visdkPowerOnVm(vimP(), machine.vm()), "it does not start.");
