@@ -7,8 +7,6 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <fstream>
-#include <iterator>
 #include <mutex>
 #include <vector>
 
@@ -43,6 +41,20 @@ bool othersMayRead(const std::string& file) {
     return stat(file.c_str(), &about) == 0 && (about.st_mode & (S_IRGRP | S_IROTH));
 }
 
+// Empty for what is none: people may have put a pipe or a device there, for root to wait for.
+std::string definitionIn(const std::string& file) {
+    constexpr off_t longest = 16 << 20;
+    const Descriptor open(::open(file.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+    struct stat about {};
+    if (!open.open() || fstat(open.number(), &about) < 0 || !S_ISREG(about.st_mode) ||
+        about.st_size > longest)
+        return "";
+    std::vector<BYTE> text(static_cast<std::size_t>(about.st_size));
+    DWORD count = 0;
+    (void)open.read(text, count);
+    return {text.begin(), text.begin() + count};
+}
+
 // What the libvirts of this computer know of their machines, as far as it can be read.
 std::vector<std::string> allDefinitions() {
     static std::mutex mutex;  // the list of accounts is one for the whole process
@@ -55,11 +67,8 @@ std::vector<std::string> allDefinitions() {
     std::vector<std::string> definitions;
     std::error_code error;
     for (const std::string& folder : folders)
-        for (const auto& entry : fs::directory_iterator(folder, error)) {
-            if (entry.path().extension() != ".xml") continue;
-            std::ifstream file(entry.path(), std::ios::binary);
-            definitions.emplace_back(std::istreambuf_iterator<char>(file), std::istreambuf_iterator<char>());
-        }
+        for (const auto& entry : fs::directory_iterator(folder, error))
+            if (entry.path().extension() == ".xml") definitions.push_back(definitionIn(entry.path()));
     return definitions;
 }
 
