@@ -282,6 +282,13 @@ protected:
             snapshot = referenceTo("VirtualMachineSnapshot");
             return Rc();
         };
+        // It copies the disks first.
+        functions.visdkGetVMDKHardwareDeviceInfo = [](VimBinding*, Reference of, std::vector<VmDiskDevice>&,
+                                                      const VmDisks*) {
+            if (copiesLeft == 0 || of->type != "VirtualMachineSnapshot") return Rc();
+            playedGuest->happens("copy");
+            return --copiesLeft == 0 ? Rc() : Rc(rc::timedOut);
+        };
         functions.visdkGetVmSnapshotMoRef = [](VimBinding*, const std::string&, Reference) {
             return isLost ? nullptr : referenceTo("VirtualMachineSnapshot");
         };
@@ -338,13 +345,15 @@ protected:
     Steps stepsOfMoment() const {
         Steps steps = guest.steps();
         std::erase_if(steps, [](const std::string& step) {
-            return step != "snapshot" && step != "thaw" && !step.starts_with("ProxyBAClient") &&
-                   step != "KrvMSSqlLogTruncation.bat" && step != "rmdir";
+            return step != "snapshot" && step != "copy" && step != "thaw" &&
+                   !step.starts_with("ProxyBAClient") && step != "KrvMSSqlLogTruncation.bat" &&
+                   step != "rmdir";
         });
         return steps;
     }
 
     static inline bool isLost = false;
+    static inline int copiesLeft = 0;
     static inline std::string changeVersion;
     host::ObjectStore store_;
     host::AboutInfo about;
@@ -365,6 +374,15 @@ TEST_F(WholeBackup, holdsTheDatabasesForItsSnapshot) {
               (Steps{"ProxyBAClient.exe PreConsistency", "snapshot", "thaw", "ProxyBAClient.exe PostSnapshot",
                      "KrvMSSqlLogTruncation.bat", "rmdir"}));
     EXPECT_NE(said.find("stood still"), said.npos) << said;
+}
+
+TEST_F(WholeBackup, letsThemGoBeforeTheDisksAreCopied) {
+    isLost = false;
+    copiesLeft = 2;
+    EXPECT_EQ(backUp(), Rc()) << said << engine.shown();
+    EXPECT_EQ(stepsOfMoment(),
+              (Steps{"ProxyBAClient.exe PreConsistency", "snapshot", "thaw", "copy", "copy",
+                     "ProxyBAClient.exe PostSnapshot", "KrvMSSqlLogTruncation.bat", "rmdir"}));
 }
 
 TEST_F(WholeBackup, ofATemplateIsMadeOnceForEachStateOfIt) {

@@ -148,8 +148,12 @@ Rc MachineSnapshot::takeHeld(GuestApplications& applications) {
 
 Rc MachineSnapshot::listDisks() {
     std::vector<VmDiskDevice> devices;
-    if (Rc rc = visdk()->visdkGetVMDKHardwareDeviceInfo(vimP(), snapshot_, devices, nullptr); rc.failed())
-        return rc;
+    Rc rc;
+    // A host may have to copy them first.
+    while ((rc = visdk()->visdkGetVMDKHardwareDeviceInfo(vimP(), snapshot_, devices, nullptr)) ==
+           rc::timedOut)
+        if (const Rc stopped = psThreadDelay(std::chrono::milliseconds(50)); stopped.failed()) return stopped;
+    if (rc.failed()) return rc;
     for (VmDiskDevice& device : devices) {
         std::u16string label;
         if (Rc rc = visdk()->visdkNormalizeVMDKDiskLabel(device.label, label); rc.failed()) return rc;

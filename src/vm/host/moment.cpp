@@ -194,10 +194,18 @@ std::unique_ptr<Moment> Moment::take(Host& host, virDomain* machine, std::chrono
     moment->toFreeze_ = toFreeze;
     rc = moment->prepare();
     if (rc.ok()) rc = moment->begin();
-    if (rc.ok() && moment->isCopied_) rc = moment->awaitCopies();
-    if (rc.ok()) rc = moment->open();
-    if (rc.ok()) rc = moment->noteChanges();
+    if (rc.ok() && !moment->isCopied_) rc = moment->complete();
     return rc.ok() ? std::move(moment) : nullptr;
+}
+
+Rc Moment::complete() {
+    if (isComplete_) return {};
+    if (isCopied_ && hasJob(machine_.get())) return rc::timedOut;
+    Rc rc = isCopied_ ? takeCopies() : Rc();
+    if (rc.ok()) rc = open();
+    if (rc.ok()) rc = noteChanges();
+    isComplete_ = rc.ok();
+    return rc;
 }
 
 Rc Moment::prepare() {
@@ -304,9 +312,8 @@ Rc Moment::begin() {
     return rc.ok() ? thawed : rc;
 }
 
-// By QEMU itself, while nobody is connected to it.
-Rc Moment::awaitCopies() {
-    awaitEndOfJob(machine_.get());
+// QEMU has made them by itself, while nobody was connected to it.
+Rc Moment::takeCopies() {
     int type = VIR_DOMAIN_JOB_NONE, count = 0;
     virTypedParameterPtr facts = nullptr;
     const bool isKnown =
@@ -425,6 +432,8 @@ Moment::~Moment() {
     if (hasJob_ && hasJob(machine_.get())) (void)virDomainAbortJob(machine_.get());
     // Now, not when the program that shows them has noticed: others may wait for the room.
     for (const Descriptor& copy : copies_) (void)copy.resize(0);
+    if (isCopied_ && !isComplete_)
+        for (const MachineDisk& disk : disks_) (void)removeFile(scratchOf(disk, uuid_, folder_));
     watch_.reset();
     if (isHeld_ && !letGo(machine_.get()))
         log("The machine was started during its backup, without its other devices");
@@ -452,13 +461,17 @@ std::string Moment::targetOf(std::int32_t deviceKey) const {
     return found == all_.end() ? "" : found->target;
 }
 
-bool Moment::isCancelled() const {
+bool Moment::hasLostJob() const {
     return hasJob_ && virDomainIsActive(machine_.get()) == 1 && !hasJob(machine_.get());
+}
+// The job of copies ends by itself.
+bool Moment::isCancelled() const {
+    return isComplete_ && hasLostJob();
 }
 Rc Moment::whyGone() const {
     if (gaveWay()) return failure(rc::datastoreFull, "the datastore is full");
     if (!hasJob_) return {};
-    if (isCancelled()) return failure(rc::cancelledAtHost, "the backup was cancelled with libvirt's tools");
+    if (hasLostJob()) return failure(rc::cancelledAtHost, "the backup was cancelled with libvirt's tools");
     return failure(rc::snapshotGone, "the machine has ended");
 }
 

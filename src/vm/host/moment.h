@@ -36,6 +36,9 @@ public:
     static std::unique_ptr<Moment> take(Host& host, virDomain* machine, std::chrono::seconds toFreeze,
                                         Rc& rc);
     ~Moment();
+    // Before its disks are read. rc::timedOut while QEMU still copies them, which may take hours: programs of
+    // the guest that wait for the moment go on meanwhile.
+    Rc complete();
     Moment(const Moment&) = delete;
     Moment& operator=(const Moment&) = delete;
 
@@ -70,9 +73,10 @@ private:
     Rc tryJob();
     Rc open();
     Rc open(const std::string& target, const std::string& socket);
-    Rc awaitCopies();
+    Rc takeCopies();
     Rc noteChanges();
     void closeDisks();
+    bool hasLostJob() const;
     std::string socket() const;
     std::string jobXml() const;
     std::string checkpointXml(const MachineDisk& tracked) const;
@@ -86,6 +90,7 @@ private:
     std::unique_ptr<GuestWatch> watch_;
     bool isHeld_ = false, hasJob_ = false, hasAgent_ = false;
     bool isCopied_ = false;  // QEMU writes the disks as they were into files, which are read instead
+    bool isComplete_ = false;
     std::vector<Descriptor> copies_;
     GuestFreeze freeze_;
     std::chrono::seconds toFreeze_{};

@@ -185,6 +185,8 @@ Rc visdkGetVMDKHardwareDeviceInfo(VimBinding* binding, Reference reference,
     const Datastores datastores(Host::of(binding).connection.get());
     // QEMU may have ended since: what a snapshot has is asked of itself.
     const std::shared_ptr<Moment> moment = momentOf(Inventory::of(reference));
+    if (moment)
+        if (const Rc rc = moment->complete(); rc.failed()) return rc;
     if (moment) disks = moment->disks();
     for (const MachineDisk& disk : disks) {
         if (!isTaken(disk, chosen)) continue;
