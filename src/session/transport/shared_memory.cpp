@@ -6,11 +6,13 @@
 #include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/text/format.h"
+#include "base/threads/shutdown.h"
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
 #include "platform/errors.h"
 #include "platform/processes/sync.h"
 #include "session/codes.h"
+#include "session/transport/tcp_connect.h"
 
 namespace zar {
 namespace {
@@ -171,15 +173,19 @@ Rc SharedMemoryTransport::connect(std::uint32_t port) {
 Rc SharedMemoryTransport::announce(std::uint32_t port, std::uint32_t session) {
     MasterArea area;
     if (!area.open(port)) return rc::sharedMemoryRefused;
-    const auto until = steady_clock::now() + answerLimit();
+    auto until = steady_clock::now() + answerLimit();
     const auto isSignalled = [&](const SharedHandle& object) {
         while (true) {
+            if (shutdownIsWished()) until = std::min(until, steady_clock::now() + endingLimit());
             const auto left = std::chrono::ceil<std::chrono::milliseconds>(until - steady_clock::now());
             const auto step = std::clamp<std::chrono::milliseconds>(left, 0ms, lifeCheck);
             const DWORD outcome =
                 waitFor(object.get(), static_cast<DWORD>(step.count()), aborted_.get_token());
             if (outcome != WAIT_TIMEOUT) return outcome == WAIT_OBJECT_0 || outcome == WAIT_ABANDONED;
-            if (left <= lifeCheck || !SharedMemoryTransport::isServed(port)) return false;
+            if (!SharedMemoryTransport::isServed(port)) return false;
+            if (left > lifeCheck) continue;
+            noteSilenceAtEnd();
+            return false;
         }
     };
     if (!isSignalled(area.mutex)) return rc::sharedMemoryRefused;
