@@ -12,11 +12,13 @@
 #include "base/text/format.h"
 #include "base/threads/thread_manager.h"
 #include "base/threads/threads.h"
+#include "localdb/codes.h"
 #include "options/node_name.h"
 #include "platform/text/text.h"
 #include "reduction/cipher.h"
 #include "session/session.h"
 #include "session/transport/acceptor.h"
+#include "storage/catalogue/schema.h"
 #include "storage/containers/store_repair.h"
 #include "storage/maintenance.h"
 #include "storage/object_store.h"
@@ -101,6 +103,13 @@ StorageServer::~StorageServer() {
 
 Rc StorageServer::open() {
     return state_->open();
+}
+
+bool StorageServer::isOutdated() {
+    CataloguePool::Lease catalogue;
+    if (const Rc rc = state_->store.catalogues.borrow(catalogue); rc.failed()) return rc == rc::dbDownlevel;
+    Rc rc;
+    return catalogue->sql().value(rc, "PRAGMA user_version") > schema::top;
 }
 
 Rc StorageServer::listenInProcess(std::u16string_view name) {

@@ -45,6 +45,8 @@ public:
     // Makes the directory, or opens what is there; the listeners do it as well. rc::dbCorrupt for a damaged
     // catalogue: it is left as it is.
     Rc open();
+    // A newer program has opened the directory since, and this one must not go on with it.
+    bool isOutdated();
 
     // Serves sessions of this process that name the listener; those that name none
     // reach the one without a name.

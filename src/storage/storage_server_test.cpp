@@ -362,6 +362,15 @@ TEST_F(StorageServerTest, severalServersShareOneDirectory) {
     for (std::size_t i = 0; i < 80; ++i) EXPECT_EQ(contents[i], i < 40 ? "one" : "two");
 }
 
+TEST_F(StorageServerTest, noticesThatANewerProgramHasChangedTheCatalogue) {
+    const auto one = client();
+    EXPECT_FALSE(server.server().isOutdated());
+    SqlDatabase sql;
+    ASSERT_EQ(sql.open(u16string(TestStorageServer::directory) + u"\\catalogue.db"), Rc());
+    ASSERT_EQ(sql.execute("PRAGMA user_version = 1000"), Rc());
+    EXPECT_TRUE(server.server().isOutdated());
+}
+
 TEST_F(StorageServerTest, severalServersBeginTogether) {
     for (int round = 0; round < 5; ++round) {
         const u16string directory = formatText(u"C:\\fresh%d", round);

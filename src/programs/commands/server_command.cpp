@@ -1,6 +1,7 @@
 #include "programs/commands/server_command.h"
 
 #include <charconv>
+#include <chrono>
 #include <cstdio>
 #include <filesystem>
 #include <optional>
@@ -13,6 +14,7 @@
 #include "base/threads/mutex.h"
 #include "base/threads/shutdown.h"
 #include "engine/engine.h"
+#include "localdb/codes.h"
 #include "platform/files/home.h"
 #include "platform/files/links.h"
 #include "platform/files/open_file_limit.h"
@@ -163,12 +165,15 @@ int serve(const ServerCommand& command) {
     std::printf("Serving %s at port %u\nCertificate %s\n", command.directory.c_str(), server.port(),
                 tls->fingerprint().c_str());
     std::fflush(stdout);
-    {
+    const auto waits = [&] {
         const pkMutexGuard hold(wished.mutex());
-        (void)wished.wait();
-    }
+        return wished.timedWait(std::chrono::seconds(2)) == rc::timedOut;
+    };
+    bool isOutdated = false;
+    while (!isOutdated && waits()) isOutdated = server.isOutdated();
     server.stop();
-    return 0;
+    // The system's service then starts the newer program, and clients go on with that.
+    return isOutdated ? fail(failureText(rc::dbDownlevel, command.directory, Issue::shown)) : 0;
 }
 
 }  // namespace zar
