@@ -21,7 +21,8 @@ public:
     std::vector<VirtualDevice*> make() {
         for (const XmlNode& node : machine_.xml["devices"].all("controller")) controller(node);
         for (const XmlNode& node : machine_.xml["devices"].all("video")) video(node);
-        for (const MachineDisk& disk : machine_.disks) this->disk(disk);
+        for (const MachineDisk& disk : machine_.disks)
+            if (!disk.isAbsent) this->disk(disk);
         for (const XmlNode& node : machine_.xml["devices"].all()) {
             const std::string_view name = node.name();
             if (name == "disk") drive(node);

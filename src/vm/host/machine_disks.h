@@ -23,6 +23,7 @@ struct MachineDisk {
     bool isShared = false;  // other machines may write to it at the same time
     bool isEnciphered = false;
     bool isReadOnly = false;  // the machine can't write to it
+    bool isAbsent = false;    // the machine starts without it as long as its file is missing
 
     // What a running machine tells of the files below it. Of one that is off libvirt need not know them.
     std::optional<std::vector<std::string>> below = {};

@@ -76,7 +76,7 @@ public:
         if (!machine) return failure(rc::invalidParameter, "the description of the machine is damaged");
         writeSettings(machine, wanted_);
         if (!machine["os"]) fromLists(machine);
-        if (const Rc rc = disks(machine["devices"]); rc.failed()) return rc;
+        if (const Rc rc = disks(machine); rc.failed()) return rc;
         cards(machine["devices"]);
         settle(machine);
         return {};
@@ -120,8 +120,13 @@ private:
         machine.made("devices");
     }
 
-    // Disks whose device is not asked for go; those that are get new files.
-    Rc disks(XmlNode devices) {
+    // Disks whose device is not asked for go, but not what the machine need not have; the others get new
+    // files.
+    Rc disks(XmlNode machine) {
+        XmlNode devices = machine["devices"];
+        std::set<std::string> absent;
+        for (const MachineDisk& disk : disksOf(machine, host_.connection.get()))
+            if (disk.isAbsent) absent.insert(disk.target);
         std::map<std::string, const host::VirtualDisk*> wanted;
         for (const host::VirtualDeviceConfigSpec* const change : wanted_.deviceChange)
             if (const auto* const disk = host::as<host::VirtualDisk>(change->device))
@@ -131,7 +136,7 @@ private:
             if (device == "cdrom" || device == "floppy") continue;
             const auto found = wanted.find(target);
             if (found == wanted.end()) {
-                node.remove();
+                if (!absent.contains(target)) node.remove();
                 continue;
             }
             if (const Rc rc = place(node, target, *found->second); rc.failed()) return rc;
@@ -202,7 +207,8 @@ private:
         }
     }
 
-    // What a card has besides itself goes with its network: another kind refuses a VLAN, say, and the machine.
+    // What a card has besides itself goes with its network: another kind refuses a VLAN, say, and the
+    // machine.
     static void removeAllOfNetwork(XmlNode card) {
         constexpr std::array own = {"mac", "model", "link", "boot", "rom", "alias", "address"};
         for (XmlNode element : card.all())

@@ -63,6 +63,7 @@ void describe(Host& host, virDomain* domain, const Datastores& datastores, std::
         std::ranges::any_of(source.disks, [](const MachineDisk& disk) { return disk.canTellChanges(); });
     entry.vmDiskListP = std::make_unique<VmDisks>();
     for (const MachineDisk& disk : source.disks) {
+        if (disk.isAbsent) continue;
         const std::uint64_t size = sizeOf(domain, disk).value_or(0);
         const std::u16string label = toUtf16(disk.label());
         entry.totalDiskSize += size;

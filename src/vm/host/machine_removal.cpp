@@ -41,6 +41,7 @@ public:
 
     void removeDisks(const XmlNode& machine) {
         for (const MachineDisk& disk : disksOf(machine, connection_)) {
+            if (disk.isAbsent) continue;
             std::vector<std::string> files{disk.file};
             if (wanted_)  // it may have become a snapshot of the one that is listed
                 std::ranges::copy(disk.liesUpon().value_or(std::vector<std::string>()),

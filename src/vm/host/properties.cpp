@@ -3,8 +3,10 @@
 
 #include "vm/host/exports.h"
 #include "vm/host/guest_facts.h"
+#include "vm/host/held_machine.h"
 #include "vm/host/host.h"
 #include "vm/host/machine_text.h"
+#include "vm/host/moment.h"
 #include "vm/model/machine_marks.h"
 
 namespace zar {
@@ -203,9 +205,15 @@ Rc visdkGetMoRefTypeMoRefProp(VimBinding* binding, Reference reference, const st
 }
 
 Rc visdkGetVmPowerStateProp(VimBinding* binding, Reference vm, std::int32_t& state) {
-    const Domain domain = Host::of(binding).domainOf(vm);
+    Host& host = Host::of(binding);
+    const Domain domain = host.domainOf(vm);
     if (!domain) return failure();
     state = powerStateOf(domain.get());
+    if (state != host::powerState::suspended) return {};
+    // Also one that a killed backup still holds is off.
+    const LibvirtText text(virDomainGetXMLDesc(domain.get(), 0));
+    if (text && isHeld(XmlTree(text.get()).root()) && Moment::cleanUp(host, domain.get()).ok())
+        state = powerStateOf(domain.get());
     return {};
 }
 

@@ -23,6 +23,16 @@ Rc InstantRestoreList::read() {
     return file_.read().ok() ? rc::success : rc::listUnusable;
 }
 
+Rc InstantRestoreList::add(const InstantRestoreDataSet& record) {
+    bool isFree = false;
+    const Rc rc = file_.change([&](std::vector<InstantRestoreDataSet>& all) {
+        isFree = std::ranges::find(all, record.NewVMName, &InstantRestoreDataSet::NewVMName) == all.end();
+        if (isFree) all.push_back(record);
+    });
+    if (rc.failed()) return rc::listUnusable;
+    return isFree ? rc::success : rc::stillNeedsBackup;
+}
+
 Rc InstantRestoreList::save(const InstantRestoreDataSet& record) {
     const Rc rc = file_.change([&](std::vector<InstantRestoreDataSet>& all) {
         const auto old = std::ranges::find(all, record.NewVMName, &InstantRestoreDataSet::NewVMName);
@@ -33,7 +43,11 @@ Rc InstantRestoreList::save(const InstantRestoreDataSet& record) {
 
 Rc InstantRestoreList::forget(const InstantRestoreDataSet& record) {
     const Rc rc = file_.change([&](std::vector<InstantRestoreDataSet>& all) {
-        std::erase_if(all, [&](const auto& one) { return one.NewVMName == record.NewVMName; });
+        std::erase_if(all, [&](const auto& one) {
+            return one.NewVMName == record.NewVMName &&
+                   std::ranges::equal(one.Disks, record.Disks, {}, &vmFileLevelRestoreDiskData::WindowsPath,
+                                      &vmFileLevelRestoreDiskData::WindowsPath);
+        });
     });
     return rc.ok() ? rc : rc::listUnusable;
 }

@@ -70,8 +70,9 @@ public:
     const std::vector<InstantRestoreDataSet>& records() const { return file_.records(); }
 
     Rc read();
-    Rc save(const InstantRestoreDataSet& record);  // in place of the one with its name
-    Rc forget(const InstantRestoreDataSet& record);
+    Rc add(const InstantRestoreDataSet& record);     // rc::stillNeedsBackup: there is one with its name
+    Rc save(const InstantRestoreDataSet& record);    // in place of the one with its name
+    Rc forget(const InstantRestoreDataSet& record);  // not one that has got its name since
 
 private:
     RecordFile<InstantRestoreDataSet> file_;

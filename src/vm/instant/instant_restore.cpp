@@ -236,7 +236,7 @@ Rc FullVMInstantRestore::start(const InstantRequest& request, std::uint32_t type
     record_.iSCSIinitiatorName = toUtf8(optComputerName());
     record_.Disks = {describeTarget(newTargetName(record_.NewVMName), record_.iSCSIinitiatorName)};
     record_.BackupDate = dateForAgent(backup.date);
-    if (rc = list_.save(record_); rc.failed()) return rc;
+    if (rc = list_.add(record_); rc.failed()) return rc;
     std::string why;
     rc = agent.showDisks({record_.Disks.front(), backup.vmName, backup.date, request.settings}, why);
     if (rc.failed() && interrupted().ok()) news_.say(why);
