@@ -71,8 +71,12 @@ Rc takePlace(Reference vm, const MachineIdentity& identity) {
     if (const Reference old = find(toUtf16(identity.replaced)); old && old != vm && !identity.keepsReplaced) {
         bool isSame = false;
         if (const Rc rc = shareDisks(old, vm, isSame); rc.failed()) return rc;
-        if (!isSame)
+        if (!isSame) {
+            std::int32_t state = host::powerState::unknown;
+            if (const Rc rc = visdk()->visdkGetVmPowerStateProp(vimP(), old, state); rc.failed()) return rc;
+            if (state != host::powerState::off) return rc::machineBusy;  // somebody has started it meanwhile
             if (const Rc rc = destroyWith(old, identity.disks); rc.failed()) return rc;
+        }
     }
     host::ObjectStore store;
     host::VirtualMachineConfigSpec last;
