@@ -93,7 +93,7 @@ Rc ObjectStore::openCatalogue() {
 // What a deletion writes before it gives room back grows with the catalogue. Less is better than nothing
 // where others leave little.
 void ObjectStore::keepReserve() const {
-    constexpr std::uint64_t most = 1 << 20, usual = 128 << 10, least = 64 << 10;
+    constexpr std::uint64_t most = 1 << 20, usual = 256 << 10, least = 64 << 10;
     const std::u16string file = path(u"reserve");
     std::uint64_t has = 0, catalogue = 0;
     (void)psFileGetFileSize(path(u"catalogue.db"), catalogue);

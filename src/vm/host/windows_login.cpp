@@ -1,5 +1,7 @@
 // Logins of Windows machines. A program of ours checks the password there; the rest does the agent by itself.
+#include <chrono>
 #include <random>
+#include <thread>
 
 #include "base/codes.h"
 #include "base/text/format.h"
@@ -48,7 +50,14 @@ Rc WindowsLogin::check(const Secret& password) {
     GuestAgent::Ended ended, removed;
     if (rc.ok()) rc = agent_.run({there, user_}, input, ended);
     wipe(input.data(), input.size());
-    (void)agent_.run({"cmd.exe", "/c", "del", "/f", "/q", there}, {}, removed);
+    // Windows may keep a program for a moment after its end.
+    const GuestAgent::Words removal{"cmd.exe", "/c", "del",   "/f",  "/q",   there,
+                                    "&",       "if", "exist", there, "exit", "1"};
+    for (int tries = 50; tries > 0; --tries) {
+        const bool isAsked = agent_.run(removal, {}, removed).ok();
+        if (!isAsked || removed.exitCode == 0) break;
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    }
     if (rc.failed() || ended.exitCode == 0) return rc;
     return failure(rc::guestLoginRefused,
                    ended.exitCode == isWrong   ? "the guest refuses the login of " + user_
