@@ -109,10 +109,11 @@ Rc DatabaseLogs::putAside(const std::u16string& log, std::vector<Moved>& moved) 
 Rc DatabaseLogs::closeDatabase(const std::u16string& name, bool isOne, fioHandlePtr& file, bool& stands) {
     std::vector<Moved> moved;
     Rc rc;
-    {
+    for (const std::u16string_view end : ends) {
+        const std::u16string log = std::u16string(name).append(end);
+        if (kindAt(log) != SqliteFile::log) continue;  // nearly always: nobody waits for others then
         const std::lock_guard lock(mutex_);
-        for (const std::u16string_view end : ends)
-            if (rc.ok()) rc = putAside(std::u16string(name).append(end), moved);
+        if (rc.ok()) rc = putAside(log, moved);
     }
     if (rc.ok()) rc = fioClose(file, &stands);
     if (!stands) {
