@@ -43,15 +43,9 @@ Rc addLogsOfDatabases(restoreObj& restObj, restoreSpec& spec) {
                                    (database.ended.isZero() || version.record.insDate < database.ended);
                 if (version.isDefunct || version.attrib.fileSize == 0 || !isOfItsTime) return Rc();
                 log = database;
-                log->versId = version.record.objId;
-                log->baseId = version.record.isDelta() ? version.record.groupObjId : 0;
-                log->restoreOrder = version.record.restoreOrder;
-                log->insDate = version.record.insDate;
+                log->setVersion(version);
                 log->ended = ended;
-                log->attrib = version.attrib;
                 log->attrib.flags |= database.attrib.flags & attribFlag::decision;
-                log->objType = version.record.objType;
-                log->active = version.record.isActive();
                 log->comesAlong = true;
                 return Rc();
             };

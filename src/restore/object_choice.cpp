@@ -46,12 +46,8 @@ restListEntry ObjectChoice::entryOf(const BackupObject& object) const {
     const fileSpec_t& source = spec_.srcFileSpec;
     restListEntry entry;
     entry.spec = &spec_;
-    entry.versId = object.record.objId;
-    if (object.record.isDelta()) entry.baseId = object.record.groupObjId;
-    entry.restoreOrder = object.record.restoreOrder;
-    entry.insDate = object.record.insDate;
+    entry.setVersion(object);
     entry.ended = endOfVersion(spec_, object.record);
-    entry.attrib = object.attrib;
     entry.fsID = object.fsID ? object.fsID : source.fsID;
     entry.fs = source.fs;
     entry.hl = object.hl;
@@ -59,8 +55,6 @@ restListEntry ObjectChoice::entryOf(const BackupObject& object) const {
     entry.destFs = spec_.destFileSpec ? spec_.destFileSpec->fs : source.fs;
     entry.destHl = destination_.hl;
     entry.destLl = destination_.ll;
-    entry.objType = object.record.objType;
-    entry.active = object.record.isActive();
     entry.mountWait = !restObj_.shared.globalData->tapePrompt;
     entry.hasDestination = spec_.destFileSpec.has_value();
     if (entry.baseId && psIsParvexStubFile(entry.attrib) &&

@@ -65,12 +65,8 @@ restListEntry ReadRequest::entryOf(const BackupObject& object) {
     const fileSpec_t& place = *spec.destFileSpec;
     restListEntry entry;
     entry.spec = &spec;
-    entry.versId = object.record.objId;
-    entry.restoreOrder = object.record.restoreOrder;
-    entry.insDate = object.record.insDate;
-    entry.attrib = object.attrib;
-    entry.objType = object.record.objType;
-    entry.active = object.record.isActive();
+    entry.setVersion(object);
+    entry.baseId = 0;  // who reads gets the data as they lie there: a difference is refused
     entry.hasDestination = true;
     entry.fsID = spec.srcFileSpec.fsID;
     entry.fs = spec.srcFileSpec.fs;

@@ -124,6 +124,16 @@ std::int64_t timeBetween(const dsDate& one, const dsDate& other) {
     return std::abs(dateToTime(one) - dateToTime(other));
 }
 
+void restListEntry::setVersion(const BackupObject& version) {
+    versId = version.record.objId;
+    baseId = version.record.isDelta() ? version.record.groupObjId : 0;
+    restoreOrder = version.record.restoreOrder;
+    insDate = version.record.insDate;
+    attrib = version.attrib;
+    objType = version.record.objType;
+    active = version.record.isActive();
+}
+
 fileSpec_t getDestFileSpec(const restListEntry& entry) {
     fileSpec_t spec = destinationSpec(*entry.spec, entry.destHl, entry.destLl);
     if (entry.hasDestination) return spec;

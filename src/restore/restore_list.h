@@ -57,6 +57,9 @@ struct restListEntry {
     bool restored = false;  // it stands at its place now: set by who received it, with `ignore`
 
     bool isDirectory() const { return objectType::isDirectory(attrib.type); }
+
+    // What the server says of the version that is to come. Names and places stay.
+    void setVersion(const BackupObject& version);
 };
 
 // Where the object goes, ready for fioOpen.
