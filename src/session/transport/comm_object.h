@@ -130,6 +130,7 @@ private:
     bool opening_ = false, aborted_ = false;
     std::atomic<std::uint64_t> verbs_{0};  // that have passed
     std::atomic<bool> givenUp_{false};     // the other end, which was silent for too long
+    std::u16string toldFailure_;           // why it could not be opened, as people know
     CrcFaults crcFaults_;
 };
 

@@ -46,7 +46,7 @@ Rc CommObject::open(const CommInfo& info) {
             auto tcp = std::make_unique<TcpTransport>();
             TcpTransport& opened = *tcp;
             attach(std::move(tcp), buffers);
-            result = opened.connect(info);
+            result = opened.connect(info, toldFailure_);
             break;
         }
         case CommMethod::sharedMem: {

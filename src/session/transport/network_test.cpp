@@ -113,7 +113,8 @@ TEST(Network, failedOpensSayWhy) {
     const Usage before = Usage::now();
     for (int i = 0; i < 1000; ++i) ASSERT_EQ(client.open(info), rc::connectionClosed);
     EXPECT_EQ(Usage::now().descriptors, before.descriptors);
-    EXPECT_TRUE(process.messages.shows("KMQ5216I"));
+    const std::string shown = process.messages.shown();
+    EXPECT_EQ(shown.find("KMQ5216I"), shown.rfind("KMQ5216I")) << shown;  // told once, not at each try
     EXPECT_TRUE(process.messages.shows("127.0.0.1, port " + std::to_string(address.port)));
     (void)winsock::closesocket(taken);
     info.tcp.serverAddress = "no-such-host.invalid";

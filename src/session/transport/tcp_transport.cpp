@@ -62,7 +62,7 @@ void TcpTransport::abort() {
     if (socket_ != INVALID_SOCKET) (void)winsock::shutdown(socket_, winsock::Closing::both);
 }
 
-Rc TcpTransport::connect(const CommInfo& info) {
+Rc TcpTransport::connect(const CommInfo& info, std::u16string& told) {
     const std::stop_callback onStop(threadStopToken(), [this] { abort(); });
     const std::stop_token aborted = aborted_.get_token();
     const auto ended = [] { return threadStopRequested() ? rc::abortedByUser : rc::commAborted; };
@@ -88,10 +88,14 @@ Rc TcpTransport::connect(const CommInfo& info) {
         return ended();
     }
     if (socket == INVALID_SOCKET) {
-        nlPrintf(5216, info.tcp.serverAddress, std::to_string(info.tcp.port),
-                 psGetErrorText(static_cast<std::uint32_t>(error)));
+        const std::string port = std::to_string(info.tcp.port);
+        const auto why = psGetErrorText(static_cast<std::uint32_t>(error));
+        std::u16string text = nlMsgTextW(5216, info.tcp.serverAddress, port, why);
+        if (text != told) nlPrintf(5216, info.tcp.serverAddress, port, why);
+        told = std::move(text);
         return rc::connectionClosed;
     }
+    told.clear();
     attach(socket);
     if (!info.ssl) return {};
 

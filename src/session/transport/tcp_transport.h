@@ -30,8 +30,9 @@ public:
     TcpTransport(winsock::SOCKET accepted, const ListenInfo& listening);
     ~TcpTransport() override;
 
-    // Connects, and makes the handshake when the information asks for TLS.
-    Rc connect(const CommInfo& info);
+    // Connects, and makes the handshake when the information asks for TLS. `told` is why the last try failed,
+    // and becomes why this one did: people hear of the same once.
+    Rc connect(const CommInfo& info, std::u16string& told);
     Rc begin() override;
 
     Rc read(std::span<std::uint8_t> room) override;
