@@ -177,6 +177,10 @@ TEST_F(SystemState, isOnlyStoredWhenNothingWasLost) {
             backup.parts(), u"SHOP", [](const auto& part) -> const auto& { return part->object.keyword; });
         ASSERT_NE(shop, backup.parts().end());
         EXPECT_EQ((*shop)->job.isStored, !loses);
+        std::vector<SystemStateVersion> versions;
+        EXPECT_EQ(findSystemState(*session, versions), Rc());
+        ASSERT_FALSE(versions.empty());
+        EXPECT_EQ(versions.front().isComplete, !loses);  // and so it is listed
         machine.write("etc/shop/stock", "13 pears");
     }
 }

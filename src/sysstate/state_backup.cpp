@@ -52,7 +52,8 @@ Rc SystemStateBackup::begin(baSpec& request, const std::vector<std::u16string>& 
             return rc::notFound;
     if (const Rc rc = psCreatePrivateDir(systemStateStaging()); rc.failed()) return rc;
     leader_ = systemStateLeader(psGetSystemStateFsName());
-    setSystemStateDate(attrib_, dateGetCurrent());
+    begun_ = dateGetCurrent();
+    setSystemStateFacts(attrib_, begun_, true);
     for (const SystemObject& object : objects) {
         if (keywords.empty() && isLeftOut(object, *session_->options())) continue;
         Part& part = *parts_.emplace_back(std::make_unique<Part>(object));
@@ -111,6 +112,7 @@ Rc SystemStateBackup::openGroups(ObjEnumRequest& own) {
             if (const Rc rc = baAssignMembersToGroup(*session_, groupType::peer, group_, {&before->id, 1});
                 rc.failed())
                 return rc;
+            takesOverAll_ = takesOverAll_ && former.front().isComplete;
             (void)listGroupFiles(*session_, own.fsID, before->id,
                                  [&](const std::u16string&, const BackupObject& object) {
                                      takenOver_ += object.attrib.fileSize;
@@ -137,6 +139,8 @@ Rc SystemStateBackup::openGroups(ObjEnumRequest& own) {
 }
 
 Rc SystemStateBackup::close() {
+    const bool isRead = std::ranges::all_of(parts_, [](const auto& part) { return part->rc.ok(); });
+    setSystemStateFacts(attrib_, begun_, isRead && takesOverAll_ && *lostNothing_);
     attrib_.fileSize = takenOver_;
     for (std::size_t i = 0; i < std::min(sent_.size(), figures_->size()); ++i) {
         sent_[i]->figures = (*figures_)[i];

@@ -54,8 +54,10 @@ private:
     const std::shared_ptr<bool> lostNothing_ = std::make_shared<bool>(false);  // known at the run's end
     fileSpec_t leader_;
     attrib_t attrib_;
-    std::uint64_t group_ = 0;      // while it is open
+    std::uint64_t group_ = 0;  // while it is open
+    dsDate begun_;
     std::uint64_t takenOver_ = 0;  // bytes of objects that stay as they were
+    bool takesOverAll_ = true;     // nothing was missing in them
 };
 
 }  // namespace zar

@@ -38,8 +38,9 @@ fileSpec_t systemStateLeader(std::u16string_view fsName, std::u16string_view key
     return leader;
 }
 
-void setSystemStateDate(attrib_t& attrib, const dsDate& begun) {
-    vssGroupInitializeAttribs(attrib, {.backupTime = begun, .dest = BackupDest::none, .state = 0});
+void setSystemStateFacts(attrib_t& attrib, const dsDate& begun, bool isComplete) {
+    const std::uint16_t state = isComplete ? std::uint16_t{0} : VssGroupInformation::incomplete;
+    vssGroupInitializeAttribs(attrib, {.backupTime = begun, .dest = BackupDest::none, .state = state});
 }
 
 Rc findSystemState(SessionObject& session, const fileSpec_t& leader, std::vector<SystemStateVersion>& found) {
@@ -52,10 +53,13 @@ Rc findSystemState(SessionObject& session, const fileSpec_t& leader, std::vector
     BackupAnswers answers(session);
     BackupObject object;
     while ((rc = cuGetBackQryResp(answers, object)).ok())
-        if (object.isGroupLeader && !isOpenGroup(object.hl))
-            found.push_back({object.record.objId, object.record.insDate,
-                             vssGroupInformationOf(object.attrib).value_or(VssGroupInformation()).backupTime,
-                             object.attrib.fileSize, object.record.objState == ObjState::active});
+        if (object.isGroupLeader && !isOpenGroup(object.hl)) {
+            const VssGroupInformation its =
+                vssGroupInformationOf(object.attrib).value_or(VssGroupInformation());
+            found.push_back({object.record.objId, object.record.insDate, its.backupTime,
+                             object.attrib.fileSize, object.record.objState == ObjState::active,
+                             (its.state & VssGroupInformation::incomplete) == 0});
+        }
     std::ranges::sort(found, std::greater(), &SystemStateVersion::id);
     return rc == rc::finished || rc == Rc(abortReason::noMatch) ? rc::success : rc;
 }

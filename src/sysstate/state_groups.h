@@ -29,8 +29,9 @@ struct SystemStateVersion {
     dsDate begun;  // by that of the machine, before its first file was read
     std::uint64_t bytes = 0;
     bool isActive = false;
+    bool isComplete = true;  // else something could not be read or sent
 };
-// Complete ones, the newest first.
+// Those that came to their end, the newest first.
 Rc findSystemState(SessionObject& session, const fileSpec_t& leader, std::vector<SystemStateVersion>& found);
 
 // Of this machine; none when it has no such file space.
@@ -45,6 +46,6 @@ Rc findSystemStateObjects(SessionObject& session, const fileSpec_t& leader, std:
                           std::vector<SystemStateObject>& found);
 
 // What a leader's attributes say of its backup.
-void setSystemStateDate(attrib_t& attrib, const dsDate& begun);
+void setSystemStateFacts(attrib_t& attrib, const dsDate& begun, bool isComplete);
 
 }  // namespace zar

@@ -17,7 +17,7 @@ struct VssGroupInformation {
     std::uint16_t state = open;
     std::uint32_t result = 0;  // how its files lie at the server
 
-    static constexpr std::uint16_t open = 1, updated = 2, selectableForRestore = 0x2000;
+    static constexpr std::uint16_t open = 1, updated = 2, selectableForRestore = 0x2000, incomplete = 0x4000;
     static constexpr std::uint32_t compressed = 1, deduplicated = 2, notEnciphered = 8, des56 = 16,
                                    aes128 = 32, aes256 = 64;
 };

@@ -137,8 +137,10 @@ Rc querySystemState(Client& client, Console& console, const CommandLine& line) {
     for (const SystemStateVersion& version : versions) {
         if (!version.isActive && !line.options.has(u"INACTIVE")) continue;
         if (shown++ == 0) console.say("Backups of the system state:");
-        console.say(formatNarrow("  %-19s  %s  %s", dateToString(version.begun), version.isActive ? "A" : "I",
-                                 utFormatByteCount(version.bytes)));
+        console.say(
+            formatNarrow("  %-19s  %s  %s%s", dateToString(version.begun), version.isActive ? "A" : "I",
+                         utFormatByteCount(version.bytes),
+                         version.isComplete ? "" : ", incomplete: some of it could not be read or sent"));
     }
     if (shown == 0)
         console.say("The system state has not been backed up yet: 'zarc backup systemstate' does it.");
@@ -250,6 +252,10 @@ Rc restoreSystemState(Client& client, Console& console, const CommandLine& line)
                                                       ". A folder is typed with a / at its end.");
         return rc;
     }
+    if (!restore.version().isComplete)
+        console.say(
+            "This backup is incomplete. 'zarc query systemstate -inactive' lists earlier ones, and "
+            "-pitdate=DATE takes one.");
     if (!folder && !mayReplace(console, line, restore.version(), client.whose())) return rc::abortedByUser;
     if (const Rc rc = bringSystemState(client, console, session, folder, restore); rc.failed() || folder) {
         if (!folder) console.fail("Not all of it could be had, so nothing on the machine was changed.");
