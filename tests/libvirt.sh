@@ -34,10 +34,15 @@ mkdir "$machines/run" "$machines/disks"
 export HOME=$machines XDG_RUNTIME_DIR=$machines/run LIBVIRT_DEFAULT_URI=qemu:///session
 unset XDG_CONFIG_HOME XDG_CACHE_HOME
 
-end_machines() {
-    local machine
-    for machine in $(virsh list --name 2>/dev/null); do virsh destroy "$machine" >/dev/null 2>&1; done
-    kill "$(cat "$machines/run/libvirt/libvirtd.pid" 2>/dev/null)" 2>/dev/null
+end_machines() {  # of all owners that the test has made
+    local machine pid
+    for pid in "$machines"/run/libvirt/libvirtd.pid "$machines"/*/run/libvirt/libvirtd.pid; do
+        [ -e "$pid" ] || continue
+        export XDG_RUNTIME_DIR=${pid%/libvirt/*}
+        export HOME=${XDG_RUNTIME_DIR%/run}
+        for machine in $(virsh list --name 2>/dev/null); do virsh destroy "$machine" >/dev/null 2>&1; done
+        kill "$(cat "$pid" 2>/dev/null)" 2>/dev/null
+    done
     rm -rf "$machines"
 }
 trap 'end_machines; [ -z "$server" ] || kill $server 2>/dev/null; rm -rf "$top"' EXIT
