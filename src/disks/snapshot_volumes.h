@@ -29,7 +29,8 @@ struct krvSnapVolumeList_t {
     std::u16string snapshotId;     // of its set
     std::u16string vmpVolumeName;  // mounted at the source, when that is a mount point
     std::uint8_t providerType = 0;
-    std::uint16_t value16b = 0, value16c = 0;
+    std::uint16_t obeysExcludes = 0;  // what the options leave out is not read
+    std::uint16_t value16c = 0;
     std::uint64_t snapshotTime = 0;  // goes with snapshotName
 };
 using SnapVolumeList = std::vector<krvSnapVolumeList_t>;

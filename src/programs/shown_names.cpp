@@ -89,17 +89,6 @@ std::string deniedText(const std::string& path) {
     return locked.empty() ? "It belongs to " + ownerOf(path) + "." : unlockText(locked);
 }
 
-// Who leaves out a folder leaves out what is below it.
-std::optional<DecidingStatement> statementExcluding(const BindRules& rules, std::u16string path,
-                                                    OperationKind kind) {
-    if (const auto ofFile = pbGetIEFilePattern(rules, path, kind, 0);
-        ofFile && !ofFile->text.starts_with(u"INCLUDE"))
-        return ofFile;
-    for (; path.size() > 3; path.resize(std::min(path.rfind(u'\\'), path.size() - 1)))
-        if (auto ofFolder = pbGetIEDirPattern(rules, path)) return ofFolder;
-    return std::nullopt;
-}
-
 }  // namespace
 
 std::string shownPath(const ObjectNames& names) {
@@ -153,7 +142,7 @@ std::string excludedText(const std::string& path, RunKind run) {
     const OperationKind kind = run == RunKind::restore   ? OperationKind::restore
                                : run == RunKind::archive ? OperationKind::archive
                                                          : OperationKind::backup;
-    const auto found = statementExcluding(rules, windowsPathOf(path), kind);
+    const auto found = pbStatementExcluding(rules, windowsPathOf(path), kind);
     if (!found) return failureText(rc::excludedFromBackup, path, Issue::shown);
     if (found->sourceId == static_cast<std::uint32_t>(StatementOrigin::generated))
         return nlMsgText(15647, path);

@@ -70,6 +70,7 @@ bool BaIsSnapshotFeatureReady(SnapshotProvider provider, const baSpec& spec, Rc&
     SnapshotSet trial;
     if (optGetCurrentOptions()->vssUseSystemProvider) trial.withoutHardware();
     if (isLocal(spec.extras.find<SnapshotRequest>()->destination)) trial.keep(newVersion);
+    trial.without(obeysExcludes(spec) ? excludedPaths() : nullptr);
     return !places.empty() && trial.add(fmGetRealVolume(spec.fileSpec), places) == 0;
 }
 
@@ -113,6 +114,7 @@ Rc registerVolumes(RunSnapshots& run, baSpec& spec) {
             const std::uint16_t kept = record->volume.value16;
             if (known->volume.value16 == 0 || (kept != 0 && kept != keptForDifferences))
                 known->volume.value16 = kept;
+            known->volume.obeysExcludes &= record->volume.obeysExcludes;
             // No folders: all of it.
             std::u16string& folders = known->volume.auxName;
             if (!folders.empty())
@@ -170,7 +172,8 @@ bool baAllowSnapshot(baSpec& spec, SessionObject& session) {
     own.provider = choice.provider;
     own.mustHave = choice.isWish;
     if (own.provider == SnapshotProvider::none) return false;
-    if (own.provider != filerProvider) (void)spec.extras.get<OpenDatabases>();
+    if (own.provider != filerProvider)
+        spec.extras.get<OpenDatabases>().without(obeysExcludes(spec) ? excludedPaths() : nullptr);
 
     Rc reason;
     if (own.provider != filerProvider && !BaIsSnapshotFeatureReady(own.provider, spec, reason)) {

@@ -74,7 +74,7 @@ struct SnapVolumeRecord {
     const char16_t* snapshotId;
     const char16_t* vmpVolumeName;
     std::uint8_t providerType;
-    std::uint16_t value16b, value16c;
+    std::uint16_t obeysExcludes, value16c;
     std::uint64_t snapshotTime;
 };
 

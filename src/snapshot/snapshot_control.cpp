@@ -1,6 +1,7 @@
 #include "snapshot/snapshot_control.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <iterator>
 
 #include "backup/groups/component_files.h"
@@ -14,6 +15,7 @@
 #include "filedata/attributes/attribute_reading.h"
 #include "filespace/client_corr_table.h"
 #include "object/file_names.h"
+#include "options/policy/policy_binding.h"
 #include "options/statements/image_options.h"
 #include "options/statements/include_exclude.h"
 #include "platform/errors.h"
@@ -188,12 +190,35 @@ Rc BaPrepareSnapshotControl(const baSpec& spec, const snapVolEntry& entry, SnapC
     const auto* const differences = spec.extras.find<DifferenceRequest>();
     record.volume.value16 = isLocal(own.destination) ? keptAsVersion : differences ? keptForDifferences : 0;
     if (differences) record.volume.snapshotName = toUtf16(differences->existing);
+    record.volume.obeysExcludes = obeysExcludes(spec);
     const Options options = optGetCurrentOptions();
     record.options = snapshotOptionsFor(*options, spec);
     record.options.backupRequestor = own.requestor ? own.requestor->backupComponents() : nullptr;
     record.volume.targetName = record.options.cacheLocation;
     record.volume.cacheSize = record.options.cacheSize ? record.options.cacheSize : defaultCacheSize;
     return {};
+}
+
+// A command before the snapshot may change the rules. What stays as a version stays whole.
+bool obeysExcludes(const baSpec& spec) {
+    const SnapshotRequest* const own = spec.extras.find<SnapshotRequest>();
+    using enum RequestType;
+    return isOneOf(spec.opType, incremental, incrByDate, selective) && !own->requestor &&
+           !isLocal(own->destination) &&
+           snapshotOptionsFor(*optGetCurrentOptions(), spec).preSnapshotCmd.empty();
+}
+
+std::function<bool(const std::string&)> excludedPaths() {
+    BindRules rules;
+    rules.statements = statementsOf(*optGetCurrentOptions());
+    return [rules = std::move(rules)](const std::string& path) {
+        const std::u16string name = pathMap().toWindows(path);
+        std::error_code error;
+        const auto statement = std::filesystem::is_directory(path, error)
+                                   ? pbStatementExcludingDir(rules, name)
+                                   : pbStatementExcluding(rules, name, OperationKind::backup);
+        return statement.has_value();
+    };
 }
 
 std::u16string readFolder(const baSpec& spec) {

@@ -1,6 +1,7 @@
 // The plug-in that a run's snapshots are taken with, and how each volume's is to be taken.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -39,6 +40,11 @@ Rc BaPrepareSnapshotVolumeInfo(const snapVolEntry& entry, SnapshotProvider provi
 
 // Names the volume that is mounted at the path, if the path is a mount point.
 Rc psHandleMountPoint(std::u16string_view path, krvSnapVolumeList_t& node);
+
+// Whether the request reads nothing that the options leave out; and which Linux paths those are. Databases
+// there need not be kept still.
+bool obeysExcludes(const baSpec& spec);
+std::function<bool(const std::string& path)> excludedPaths();
 
 // "C:\docs" when that is all that the request reads.
 std::u16string readFolder(const baSpec& spec);

@@ -69,7 +69,7 @@ SnapVolumeRecord recordOf(const krvSnapVolumeList_t& volume) {
     record.snapshotId = text(volume.snapshotId);
     record.vmpVolumeName = text(volume.vmpVolumeName);
     record.providerType = volume.providerType;
-    record.value16b = volume.value16b;
+    record.obeysExcludes = volume.obeysExcludes;
     record.value16c = volume.value16c;
     record.snapshotTime = volume.snapshotTime;
     return record;

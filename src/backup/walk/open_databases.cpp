@@ -62,6 +62,7 @@ bool OpenDatabases::lead(TxnItem& item) const {
     if (!copy) {
         copies_->any = true;
         copy = std::make_shared<SnapshotSet>();
+        copy->without(isLeftOut_);
         if (copy->add(fmGetRealVolume(spec), {database}) != 0 || copy->take() != 0)
             copy = std::make_shared<SnapshotSet>();  // not tried again
     }

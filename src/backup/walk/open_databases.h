@@ -5,10 +5,12 @@
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "backup/transactions/transaction_item.h"
@@ -24,6 +26,11 @@ public:
 
     // Of one that was copied for this request: what was read of it before is of another state.
     bool isCopied(const TxnItem& item) const;
+
+    // Linux paths that the request leaves out: the journal of such a database goes as it is.
+    void without(std::function<bool(const std::string& path)> isLeftOut) {
+        isLeftOut_ = std::move(isLeftOut);
+    }
 
     // Lets the names of such an item lead to the copy. False when there can't be one: it is read as it is.
     bool lead(TxnItem& item) const;
@@ -43,6 +50,7 @@ private:
         std::mutex mutex;
         std::map<std::string, std::shared_ptr<SnapshotSet>> ofDatabase;
     };
+    std::function<bool(const std::string&)> isLeftOut_;
     std::shared_ptr<Copies> copies_ = std::make_shared<Copies>();
 };
 

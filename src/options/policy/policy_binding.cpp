@@ -342,4 +342,17 @@ std::optional<DecidingStatement> pbGetIEDirPattern(const BindRules& rules, std::
     return std::nullopt;
 }
 
+std::optional<DecidingStatement> pbStatementExcluding(const BindRules& rules, std::u16string path,
+                                                      OperationKind kind) {
+    const auto ofFile = pbGetIEFilePattern(rules, path, kind, 0);
+    return ofFile && !ofFile->text.starts_with(u"INCLUDE") ? ofFile
+                                                           : pbStatementExcludingDir(rules, std::move(path));
+}
+
+std::optional<DecidingStatement> pbStatementExcludingDir(const BindRules& rules, std::u16string path) {
+    for (; path.size() > 3; path.resize(std::min(path.rfind(u'\\'), path.size() - 1)))
+        if (auto ofFolder = pbGetIEDirPattern(rules, path)) return ofFolder;
+    return std::nullopt;
+}
+
 }  // namespace zar

@@ -54,5 +54,9 @@ struct DecidingStatement {
 std::optional<DecidingStatement> pbGetIEFilePattern(const BindRules& rules, std::u16string_view name,
                                                     OperationKind kind, std::uint16_t type);
 std::optional<DecidingStatement> pbGetIEDirPattern(const BindRules& rules, std::u16string_view name);
+// Who leaves out a folder leaves out what is below it: the statement that does so to a file, or to a folder.
+std::optional<DecidingStatement> pbStatementExcluding(const BindRules& rules, std::u16string path,
+                                                      OperationKind kind);
+std::optional<DecidingStatement> pbStatementExcludingDir(const BindRules& rules, std::u16string path);
 
 }  // namespace zar

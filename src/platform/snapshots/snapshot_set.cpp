@@ -229,7 +229,8 @@ DWORD SnapshotSet::add(std::u16string_view name, std::vector<std::string> folder
     std::ranges::stable_sort(pieces, {}, [](const Piece& piece) { return piece.at.size(); });
     for (const auto& writer : writers_)
         for (Component& component : writer->components(wanted))
-            if (!component.files.empty()) drive->components.push_back({writer.get(), std::move(component)});
+            if (!component.files.empty() && !(isLeftOut_ && std::ranges::all_of(component.files, isLeftOut_)))
+                drive->components.push_back({writer.get(), std::move(component)});
     if (!frozen && (drive->components.empty() || what == Of::devices)) return ERROR_NOT_SUPPORTED;
     record_.volumes.push_back({toUtf8(volume->name), "", volume->directory, std::move(pieces), {}});
     drives_.push_back(std::move(drive));

@@ -10,10 +10,12 @@
 // file systems that keep snapshots, copies of the databases in use on others, and the rest as it is.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "platform/snapshots/frozen_tree.h"
@@ -62,6 +64,12 @@ public:
 
     // Storage systems take no part. Said before the first drive.
     void withoutHardware();
+
+    // Files and folders that nobody will read: what lies there is neither kept still nor copied. For the
+    // drives that follow.
+    void without(std::function<bool(const std::string& path)> isLeftOut) {
+        isLeftOut_ = std::move(isLeftOut);
+    }
 
     // Answers 0 or a Win32 code. Of a set that outlives it all are made or none; else what can't be kept is
     // read as it is, and missing.
@@ -149,6 +157,7 @@ private:
 
     SnapshotMakers makers_;
     std::vector<std::unique_ptr<Writer>> writers_;
+    std::function<bool(const std::string&)> isLeftOut_;
     SetRecord record_;
     Descriptor owner_;
     std::vector<std::unique_ptr<Drive>> drives_;  // one for each volume of the record

@@ -289,6 +289,9 @@ TEST(Snapshots, aDriveWithoutAnythingToKeepNeedsNone) {
     box.write("data/file", "");
     SnapshotSet set;
     EXPECT_EQ(set.add(u"C:", {box.linuxPath("data")}), ERROR_NOT_SUPPORTED);
+    const BusyWriter busy(box.linuxPath("data/cache.db"), "WAL", "NORMAL", true);
+    set.without([](const std::string& path) { return path.ends_with("/cache.db"); });
+    EXPECT_EQ(set.add(u"C:", {box.linuxPath("data")}), ERROR_NOT_SUPPORTED);
 }
 
 TEST(Snapshots, aTextTellsHowADiskIsKept) {
