@@ -59,6 +59,14 @@ std::string needsValue(const std::string& option) {
     return "-" + option + " needs a value: -" + option + "=VALUE";
 }
 
+// Options of commands that need no value: "-deletefiles", or "=yes". With "=no" they are not given.
+constexpr std::u16string_view switches[] = {
+    u"ABSOLUTE",       u"DELETEFILES", u"DETAIL",          u"DIRSONLY",   u"DYNAMICIMAGE",
+    u"FILESONLY",      u"IFNEWER",     u"INACTIVE",        u"INCRBYDATE", u"INCREMENTAL",
+    u"INSTANTRESTORE", u"LATEST",      u"NOJOURNAL",       u"NOPROMPT",   u"QUICK",
+    u"REPAIR",         u"SNAPDIFF",    u"USEEXISTINGBASE", u"V2ARCHIVE",  u"VMBACKUPUPDATEGUID",
+};
+
 std::vector<std::string_view> wordsOf(std::string_view text) {
     std::vector<std::string_view> words;
     while (!text.empty()) {
@@ -79,9 +87,13 @@ public:
     explicit CommandOptionReader(CommandLine& line) : line_(line), options_(line.options) {}
 
     // False for an option that is none of a command.
-    bool read(const CommandLine::Setting& option) {
+    bool read(const CommandLine::Setting& option, std::string_view argument) {
         const OptionName* name = optGetOptionName(toUtf16(option.name));
         if (!name || name->kind != OptionName::Kind::command) return false;
+        // "-deletefiles=$WISH" that nobody has set is no yes.
+        if (argument.ends_with('=') &&
+            std::ranges::find(switches, optNameOfId(name->id)) != std::end(switches))
+            line_.problem = needsValue(option.name);
         options_.given_[optNameOfId(name->id)] = option.value;
         typed_[optNameOfId(name->id)] = option.name;
         return true;
@@ -91,6 +103,7 @@ public:
         if (!line_.command) return;
         const std::vector<std::string_view> own = wordsOf(line_.command->options);
         takeFromSettings(own);
+        for (const std::u16string_view name : switches) readSwitch(name);
         for (const auto& [name, typed] : typed_)
             if (std::ranges::find(own, toUtf8(name)) == own.end())
                 line_.problem = "-" + typed + " does not belong to this command.";
@@ -103,6 +116,13 @@ public:
     }
 
 private:
+    void readSwitch(std::u16string_view name) {
+        const std::string typed = options_.value(name);
+        if (StriCmp(typed, "no") == 0)
+            options_.given_.erase(name);
+        else if (!typed.empty() && StriCmp(typed, "yes") != 0)
+            line_.problem = "-" + typed_[name] + " is yes or no.";
+    }
     // An option of the engine that this command understands in its own way: "grant -node=ANNA".
     void takeFromSettings(const std::vector<std::string_view>& own) {
         std::erase_if(line_.settings, [&](const CommandLine::Setting& setting) {
@@ -235,8 +255,8 @@ CommandLine readCommandLine(const std::vector<std::string>& arguments) {
             line.agent = option.value;
             if (line.agent.empty()) line.problem = needsValue(option.name);
         } else if (option.name == "register") {
-            line.registers = true;
-        } else if (!reader.read(option)) {
+            line.registers = StriCmp(option.value, "no") != 0;
+        } else if (!reader.read(option, argument)) {
             line.settings.push_back(option);
         }
     }

@@ -146,8 +146,7 @@ Rc backUpImage(Client& client, Console& console, const CommandLine& line) {
         if (const Rc rc = openKeptVolume(console, named, kept); rc.failed()) return rc;
     const auto choose = [&](baSpec& request) {
         ImageRequest& image = request.extras.get<ImageRequest>();
-        image.dynamic =
-            line.options.has(u"DYNAMICIMAGE") && !line.options.value(u"DYNAMICIMAGE").starts_with('n');
+        image.dynamic = line.options.has(u"DYNAMICIMAGE");
         image.snapshotVolume = kept.volume;
     };
     BackupCommand command{RequestType::image, RunKind::selective, choose};

@@ -128,7 +128,7 @@ Rc backUpMachines(Client& client, Console& console, const CommandLine& line) {
         return {};
     }
 
-    const bool takesOver = line.options.value(u"VMBACKUPUPDATEGUID").starts_with('y');
+    const bool takesOver = line.options.has(u"VMBACKUPUPDATEGUID");
     return runMachineBackups(
         client, console, session, machines, type,
         [&](const std::u16string&, MachineRequest& machine) { machine.takesOverName = takesOver; });
