@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <cstring>
 
 namespace zar {
 namespace {
@@ -16,41 +17,46 @@ constexpr std::uint64_t power(std::uint64_t base, unsigned exponent) {
     return result;
 }
 
-// What a byte still adds once the window has left it behind. Only low bits are looked at, so that
-// all arithmetic may run over.
-constexpr auto leaving = [] {
-    std::array<std::uint64_t, 256> table{};
-    for (std::size_t byte = 0; byte < table.size(); ++byte)
-        table[byte] = byte * power(multiplier, windowSize);
-    return table;
-}();
+// The low bits of the prints of many windows, each of which begins a byte behind the other. They are made by
+// doubling: of single bytes, then of two, four, and so on. No print waits for the one before it, so the
+// compiler makes many of them at once.
+using LowBits = std::uint16_t;
+constexpr std::size_t windows = 1024, bytesOfWindows = windows + windowSize;
+using Prints = std::array<LowBits, bytesOfWindows + windowSize / 2>;
 
-std::uint64_t next(std::uint64_t print, const std::uint8_t* byte) {
-    return print * multiplier + *byte - leaving[*(byte - windowSize)];
+template <std::size_t width>
+[[gnu::always_inline]] inline void join(Prints& prints) {
+    constexpr auto factor = static_cast<LowBits>(power(multiplier, width));
+    for (std::size_t i = 0; i < bytesOfWindows; ++i)
+        prints[i] = static_cast<LowBits>(std::uint32_t{prints[i]} * factor + prints[i + width]);
 }
 
-std::uint64_t printBefore(ByteView data, std::size_t at) {
-    return RabinFingerprint(data.subspan(at - windowSize, windowSize));
+// Whether a chunk may end with one of them.
+[[gnu::always_inline]] inline bool print(ByteView data, LowBits mask, Prints& prints) {
+    std::array<std::uint8_t, bytesOfWindows> bytes{};
+    std::memcpy(bytes.data(), data.data(), std::min(data.size(), bytes.size()));
+    for (std::size_t i = 0; i < bytesOfWindows; ++i) prints[i] = bytes[i];
+    join<1>(prints);
+    join<2>(prints);
+    join<4>(prints);
+    join<8>(prints);
+    join<16>(prints);
+    join<32>(prints);
+    LowBits found = 0;
+    for (std::size_t i = 0; i < windows; ++i) found |= LowBits{(prints[i] & mask) == 0};
+    return found != 0;
 }
-
-// A print waits for the one before it. So four stretches of data are looked through side by side, and
-// byte by byte only where a chunk ends in one of them: then this says false, and the print stays.
-constexpr std::size_t lanes = 4, laneSize = 512;
-
-bool passLanes(ByteView data, std::size_t at, std::uint64_t mask, std::uint64_t& print) {
-    std::uint64_t a = print, b = printBefore(data, at + laneSize), c = printBefore(data, at + 2 * laneSize),
-                  d = printBefore(data, at + 3 * laneSize);
-    const std::uint8_t* byte = data.data() + at;
-    for (const std::uint8_t* const end = byte + laneSize; byte < end; ++byte) {
-        a = next(a, byte);
-        b = next(b, byte + laneSize);
-        c = next(c, byte + 2 * laneSize);
-        d = next(d, byte + 3 * laneSize);
-        if (((a & mask) == 0) | ((b & mask) == 0) | ((c & mask) == 0) | ((d & mask) == 0)) return false;
-    }
-    print = d;
-    return true;
+bool printAnywhere(ByteView data, LowBits mask, Prints& prints) {
+    return print(data, mask, prints);
 }
+#ifdef __x86_64__
+__attribute__((target("avx2"))) bool printWide(ByteView data, LowBits mask, Prints& prints) {
+    return print(data, mask, prints);
+}
+const auto printWindows = __builtin_cpu_supports("avx2") ? printWide : printAnywhere;
+#else
+constexpr auto printWindows = printAnywhere;
+#endif
 
 }  // namespace
 
@@ -85,14 +91,17 @@ std::uint64_t RabinFingerprint(ByteView window) {
 }
 
 std::size_t RabinLocateFP(ByteView data, const ChunkSizes& sizes) {
-    // No chunk is shorter than its minimum, nor than the first whole window and one byte.
-    std::size_t at = std::max<std::size_t>(sizes.minimum + std::size_t{1}, windowSize);
+    const auto mask = static_cast<LowBits>(sizes.mask);
     const std::size_t end = std::min<std::size_t>(data.size(), sizes.maximum);
-    if (at < end) {
-        std::uint64_t print = printBefore(data, at);
-        while (at + lanes * laneSize <= end && passLanes(data, at, sizes.mask, print)) at += lanes * laneSize;
-        for (const std::uint8_t* byte = data.data() + at; at < end; ++at, ++byte)
-            if (((print = next(print, byte)) & sizes.mask) == 0) return at + 1;
+    Prints prints{};
+    // No chunk is shorter than its minimum, nor than the first whole window and one byte.
+    for (std::size_t at = std::max<std::size_t>(sizes.minimum + std::size_t{1}, windowSize); at < end;
+         at += windows) {
+        const ByteView bytes = data.subspan(at + 1 - windowSize);
+        if (!printWindows(bytes, mask, prints)) continue;
+        for (std::size_t i = 0; i < std::min(windows, end - at); ++i)
+            if ((prints[i] & mask) == 0 && (RabinFingerprint(bytes.subspan(i, windowSize)) & sizes.mask) == 0)
+                return at + i + 1;
     }
     return data.size() >= sizes.maximum ? sizes.maximum : 0;
 }

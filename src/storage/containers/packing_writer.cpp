@@ -36,7 +36,7 @@ void PackingWriter::begin() {
     checksum_ = 0;
     sums_.clear();
     asItIs_ = inPart_ = false;
-    isHere_ = true;
+    withSums_ = isHere_ = true;
 }
 
 void PackingWriter::leaveAsItIs() {
@@ -44,8 +44,9 @@ void PackingWriter::leaveAsItIs() {
     if (inPart_) next_->parts.back().asItIs = true;
 }
 
-void PackingWriter::sum(ByteView bytes) {
-    while (!bytes.empty()) {
+void PackingWriter::count(ByteView bytes) {
+    if (!withSums_) length_ += bytes.size();
+    while (withSums_ && !bytes.empty()) {
         const std::uint64_t left = checkedBlock - length_ % checkedBlock;
         const ByteView some =
             bytes.first(static_cast<std::size_t>(std::min<std::uint64_t>(left, bytes.size())));
@@ -80,7 +81,7 @@ Rc PackingWriter::append(ByteView bytes) {
         const ByteView some = bytes.first(std::min<std::size_t>(bytes.size(), packedBlock - part.size));
         next_->bytes.insert(next_->bytes.end(), some.begin(), some.end());
         part.size += some.size();
-        sum(some);
+        count(some);
         bytes = bytes.subspan(some.size());
     }
     return {};

@@ -30,6 +30,8 @@ public:
     void begin();
     // Somebody else has packed or enciphered it.
     void leaveAsItIs();
+    // Nobody will ask for its sums.
+    void leaveUnsummed() { withSums_ = false; }
     Rc append(ByteView bytes);
     // 0 for one without bytes.
     std::size_t end();
@@ -64,7 +66,7 @@ private:
         void clear();
     };
 
-    void sum(ByteView bytes);
+    void count(ByteView bytes);
     Part& partWithRoom();
     Rc handOver();
     Rc writeDone(std::size_t mostLeft);
@@ -79,7 +81,7 @@ private:
     std::uint64_t length_ = 0;
     std::uint32_t checksum_ = 0;
     std::vector<std::uint32_t> sums_;
-    bool asItIs_ = false, inPart_ = false, isHere_ = false;  // all of it is in `next_`
+    bool withSums_ = true, asItIs_ = false, inPart_ = false, isHere_ = false;  // all of it is in `next_`
 
     // The stream that is written.
     std::vector<std::uint32_t> sizes_;

@@ -269,6 +269,7 @@ Rc PendingChanges::beginPiece(const verb::DistDedupChunk& chunk) {
     inPiece_ = chunk.sendData != 0;
     if (!inPiece_) return {};
     packer_.begin();
+    packer_.leaveUnsummed();  // its digest is proven
     if (piece.compressed) packer_.leaveAsItIs();
     proofs_.begin(piece.chunk, piece.compressed);
     return {};

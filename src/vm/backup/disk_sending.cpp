@@ -171,7 +171,7 @@ public:
 
 private:
     static std::size_t wanted() {
-        constexpr std::size_t usual = 3;
+        constexpr std::size_t usual = 4;
         if (!testFlag(TEST_VMBACKUP_OVERLAPPED_IO)) return usual;
         return static_cast<std::size_t>(std::max(testFlagNumber(TEST_VMBACKUP_OVERLAPPED_IO), 1));
     }

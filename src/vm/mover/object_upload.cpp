@@ -10,51 +10,33 @@
 #include "session/session.h"
 
 namespace zar {
-namespace {
-
-constexpr std::size_t blockSize = 1 << 20, mostBlocks = 2;
-
-}  // namespace
 
 // --- Pipe ---
 
 void BytePipe::begin() {
     const std::lock_guard lock(mutex_);
-    for (auto& block : blocks_) empty_.push_back(std::move(block));
-    blocks_.clear();
-    taken_ = 0;
+    kept_.clear();
+    left_ = {};
     atEnd_ = headerTaken_ = false;
     rc_ = {};
 }
 
-Rc BytePipe::put(ByteView bytes) {
-    while (!bytes.empty()) {
-        const ByteView some = bytes.first(std::min(bytes.size(), blockSize));
-        std::vector<std::uint8_t> block;
-        {
-            std::unique_lock lock(mutex_);
-            changed_.wait(lock, [this] { return rc_.failed() || blocks_.size() < mostBlocks; });
-            if (rc_.failed()) return rc_;
-            if (!empty_.empty()) {
-                block = std::move(empty_.back());
-                empty_.pop_back();
-            }
-        }
-        block.assign(some.begin(), some.end());
-        {
-            const std::lock_guard lock(mutex_);
-            blocks_.push_back(std::move(block));
-        }
-        changed_.notify_all();
-        bytes = bytes.subspan(some.size());
-    }
-    const std::lock_guard lock(mutex_);
-    return rc_;
+bool BytePipe::keep(ByteView bytes) {
+    constexpr std::size_t most = 1 << 20;
+    if (kept_.size() + bytes.size() > most) return false;
+    kept_.insert(kept_.end(), bytes.begin(), bytes.end());
+    left_ = kept_;
+    return true;
 }
 
-bool BytePipe::hasRoom() {
-    const std::lock_guard lock(mutex_);
-    return blocks_.size() < mostBlocks;
+Rc BytePipe::lend(ByteView bytes) {
+    const auto allIsTaken = [this] { return rc_.failed() || left_.empty(); };
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock, allIsTaken);
+    left_ = bytes;
+    changed_.notify_all();
+    changed_.wait(lock, allIsTaken);
+    return rc_;
 }
 
 void BytePipe::end() {
@@ -78,20 +60,15 @@ std::size_t BytePipe::take(std::span<std::uint8_t> room) {
     std::size_t count = 0;
     std::unique_lock lock(mutex_);
     while (count < room.size()) {
-        changed_.wait(lock, [this] { return atEnd_ || !blocks_.empty(); });
-        if (blocks_.empty()) break;
-        const ByteView block = ByteView(blocks_.front()).subspan(taken_);
-        const std::size_t size = std::min(block.size(), room.size() - count);
-        lock.unlock();  // nobody else touches the first block
-        std::memcpy(room.data() + count, block.data(), size);
+        changed_.wait(lock, [this] { return atEnd_ || !left_.empty(); });
+        if (left_.empty()) break;
+        const ByteView some = left_.first(std::min(left_.size(), room.size() - count));
+        lock.unlock();  // they stay until all are taken
+        std::memcpy(room.data() + count, some.data(), some.size());
         lock.lock();
-        count += size;
-        taken_ += size;
-        if (size < block.size()) break;
-        empty_.push_back(std::move(blocks_.front()));
-        blocks_.pop_front();
-        taken_ = 0;
-        changed_.notify_all();
+        count += some.size();
+        left_ = left_.subspan(some.size());
+        if (left_.empty()) changed_.notify_all();
     }
     return count;
 }
@@ -133,14 +110,12 @@ Rc ObjectUpload::startPacker() {
 }
 
 Rc ObjectUpload::put(ByteView bytes) {
-    for (; !bytes.empty(); bytes = bytes.subspan(std::min(bytes.size(), blockSize))) {
-        if (!packing_ && !pipe_.hasRoom())
-            if (const Rc rc = startPacker(); rc.failed()) return rc;
-        const ByteView some = bytes.first(std::min(bytes.size(), blockSize));
-        sent_.bytes += some.size();
-        if (const Rc rc = pipe_.put(some); rc.failed()) return rc;
+    sent_.bytes += bytes.size();
+    if (!packing_) {
+        if (pipe_.keep(bytes)) return {};
+        if (const Rc rc = startPacker(); rc.failed()) return rc;
     }
-    return {};
+    return pipe_.lend(bytes);
 }
 
 Rc ObjectUpload::end(Sent& sent) {

@@ -9,7 +9,6 @@
 
 #include <condition_variable>
 #include <cstdint>
-#include <deque>
 #include <memory>
 #include <mutex>
 #include <vector>
@@ -27,13 +26,14 @@ namespace zar {
 
 class SessionObject;
 
-// Bytes that one thread puts in and another takes out. It holds a few blocks.
+// Bytes that one thread has and another takes, without a copy between them.
 class BytePipe final : public ObjectSource {
 public:
     void begin();
-    // Waits for room. What the other side ended with, when it has.
-    Rc put(ByteView bytes);
-    bool hasRoom();
+    // For later. False when it is too much for that.
+    bool keep(ByteView bytes);
+    // Waits until all are taken. What the other side ended with, when it has.
+    Rc lend(ByteView bytes);
     void end();          // nothing more comes
     void giveUp(Rc rc);  // nobody takes any more
 
@@ -46,9 +46,8 @@ private:
 
     std::mutex mutex_;
     std::condition_variable changed_;
-    std::deque<std::vector<std::uint8_t>> blocks_;
-    std::vector<std::vector<std::uint8_t>> empty_;  // with their memory
-    std::size_t taken_ = 0;                         // of the first block
+    std::vector<std::uint8_t> kept_;
+    ByteView left_;  // to be taken
     bool atEnd_ = false, headerTaken_ = false;
     Rc rc_;
 };
