@@ -94,7 +94,7 @@ std::string homeDirectory() {
 }
 
 bool canKeepFiles(const std::string& directory) {
-    return access(whatIsThere(directory).c_str(), W_OK | X_OK) == 0;
+    return access((whatIsThere(directory) / ".").c_str(), W_OK | X_OK) == 0;  // a file keeps none
 }
 
 bool diskAnswers(const std::string& file) {

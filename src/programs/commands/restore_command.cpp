@@ -1,10 +1,12 @@
 #include <algorithm>
+#include <ranges>
 
 #include "archive/listed_kinds.h"
 #include "base/codes.h"
 #include "base/files/files.h"
 #include "base/text/strings.h"
 #include "base/threads/shutdown.h"
+#include "filedata/codes.h"
 #include "filespace/known_names.h"
 #include "filespace/server_corr_table.h"
 #include "platform/files/files.h"
@@ -29,6 +31,7 @@
 #include "session/transport/comm_object.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
+#include "status/codes.h"
 #include "system/paths/operands.h"
 #include "system/paths/unc_names.h"
 #include "verbs/archive_queries.h"
@@ -156,6 +159,7 @@ public:
         if (const Rc rc = open(); rc.failed()) return rc;
         if (command_.set || byDescription_)
             if (const Rc rc = findEverything(); rc.failed()) return rc;
+        if (const Rc rc = checkDestination(); rc.failed()) return rc;
         FirstFailure failure;
         if (const Rc rc = makeRequests(failure); rc.failed()) return rc;
         return work(failure);
@@ -236,6 +240,26 @@ private:
         console_.failMissing("There is no archive \"" + options_.value(u"DESCRIPTION") +
                              "\"; 'zarc query archive' lists them.");
         return Rc(abortReason::noMatch);
+    }
+
+    // A folder that can take nothing is told of once, and not for each file. It may hold some that can be
+    // replaced.
+    Rc checkDestination() {
+        if (destination_.empty() || command_.isSingle) return {};
+        const std::u16string folder = withoutEnd(destination_);
+        const auto isThere = [&](const auto& name) {
+            return !name.empty() && psFileExists(destination_ + std::u16string(name.begin(), name.end()));
+        };
+        const auto isPartlyThere = [&](const std::u16string& path) {
+            return std::ranges::any_of(std::views::split(path, u'\\'), isThere);
+        };
+        if (canKeepFiles(typedPathOf(folder)) || std::ranges::any_of(paths_, isPartlyThere)) return {};
+        const DWORD attributes = GetFileAttributesW(folder.c_str());
+        const Rc why = attributes == INVALID_FILE_ATTRIBUTES   ? rc::folderNotMade
+                       : attributes & FILE_ATTRIBUTE_DIRECTORY ? rc::accessDenied
+                                                               : rc::notDirectory;
+        console_.fail(failureText(why, typedPathOf(folder), Issue::shown));
+        return why;
     }
 
     // The folders above one that was deleted are no archive any more.
