@@ -41,22 +41,26 @@ bool othersMayRead(const std::string& file) {
     return stat(file.c_str(), &about) == 0 && (about.st_mode & (S_IRGRP | S_IROTH));
 }
 
-// Empty for what is none: people may have put a pipe or a device there, for root to wait for.
+// Empty for what is none. People may have put a pipe there, for root to wait for, or a link to a device: some
+// do something as soon as they are opened.
 std::string definitionIn(const std::string& file) {
-    constexpr off_t longest = 16 << 20;
-    const Descriptor open(::open(file.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+    constexpr off_t longest = 1 << 20;
+    const Descriptor found(::open(file.c_str(), O_PATH | O_CLOEXEC));
     struct stat about {};
-    if (!open.open() || fstat(open.number(), &about) < 0 || !S_ISREG(about.st_mode) ||
+    if (!found.open() || fstat(found.number(), &about) < 0 || !S_ISREG(about.st_mode) ||
         about.st_size > longest)
         return "";
+    const std::string itself = "/proc/self/fd/" + std::to_string(found.number());
+    const Descriptor open(::open(itself.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+    if (!open.open()) return "";
     std::vector<BYTE> text(static_cast<std::size_t>(about.st_size));
     DWORD count = 0;
     (void)open.read(text, count);
     return {text.begin(), text.begin() + count};
 }
 
-// What the libvirts of this computer know of their machines, as far as it can be read.
-std::vector<std::string> allDefinitions() {
+// Files in which the libvirts of this computer keep what they know of their machines.
+std::vector<std::string> filesOfDefinitions() {
     static std::mutex mutex;  // the list of accounts is one for the whole process
     const std::lock_guard lock(mutex);
     std::set<std::string> folders{"/etc/libvirt/qemu"};
@@ -64,12 +68,12 @@ std::vector<std::string> allDefinitions() {
     while (const passwd* const account = getpwent())
         folders.insert(std::string(account->pw_dir) + "/.config/libvirt/qemu");
     endpwent();
-    std::vector<std::string> definitions;
+    std::vector<std::string> files;
     std::error_code error;
     for (const std::string& folder : folders)
         for (const auto& entry : fs::directory_iterator(folder, error))
-            if (entry.path().extension() == ".xml") definitions.push_back(definitionIn(entry.path()));
-    return definitions;
+            if (entry.path().extension() == ".xml") files.push_back(entry.path());
+    return files;
 }
 
 }  // namespace
@@ -94,8 +98,8 @@ DisksInUse::DisksInUse(virConnect* connection, std::string except, unsigned want
 
 DisksInUse::DisksInUse(virConnect* connection, const std::string& except)
     : DisksInUse(connection, except, 0) {
-    for (const std::string& definition : allDefinitions())
-        add(XmlTree(definition).root(), nullptr, Owner::elsewhere);
+    for (const std::string& file : filesOfDefinitions())
+        add(XmlTree(definitionIn(file)).root(), nullptr, Owner::elsewhere);
     virConnect* const system = geteuid() == 0 ? nullptr : virConnectOpenReadOnly("qemu:///system");
     if (!system) return;
     addMachines(system, 0, Owner::elsewhere);
