@@ -647,7 +647,10 @@ Rc SignOnPrompts::askRegistration(SessionObject&, Registration& registration) {
         (registration.isElsewhere ? "; if it should, somebody else answers in its place. " : " yet. ");
     if (registers == Registers::never) {
         isUnknown = true;
-        if (!mayBeOther)
+        if (optGetCurrentOptions()->virtualNodeName && !registration.isElsewhere)
+            console_.fail("The server has no backups of " + node +
+                          ". A machine whose options have a line NODENAME is known by that name there.");
+        else if (!mayBeOther)
             console_.fail(unknown +
                           "A backup registers it, and so does -register. Backups of another machine are "
                           "found by its name in front of the path: ANNA-PC:/home");
