@@ -7,6 +7,7 @@
 #include "base/files/file_replacement.h"
 #include "base/files/files.h"
 #include "base/files/long_path.h"
+#include "base/messages/messages.h"
 #include "platform/files/files.h"
 #include "platform/text/text.h"
 #include "settings/client_options.h"
@@ -139,7 +140,12 @@ void UnfinishedMachine::removeLeft(const clientOptions& options) {
         if (left.lock_.open(file).failed() || left.lock_.lock(psLockFile::Wait::no).failed()) continue;
         if (const Reference vm = find(name)) {
             const std::optional<MachineIdentity> identity = readIdentity(file + std::u16string(whole));
-            if ((identity ? takePlace(vm, *identity) : visdk()->visdkDestroy(vimP(), vm)).failed()) continue;
+            const Rc rc = identity ? takePlace(vm, *identity) : visdk()->visdkDestroy(vimP(), vm);
+            // Who works with the old one must not lose it later, once it is off.
+            const bool staysBeside = identity && rc == rc::machineBusy;
+            if (rc.failed() && !staysBeside) continue;
+            if (staysBeside)
+                nlPrintf(24462, identity->name, "the old one could not be replaced: it stands beside it.");
         }
         left.file_ = file;  // goes with it
     } while (FindNextFileW(search, &found));

@@ -225,13 +225,15 @@ void Run::finish(NewMachine& machine) {
     const auto warn = [this](Rc rc, const char* what) {
         if (rc.failed()) nlPrintf(24462, description_.name, what);
     };
-    warn(machine.complete(), "the old one could not be replaced: it stands beside it.");
+    const Rc completed = machine.complete();
+    warn(completed, "the old one could not be replaced: it stands beside it.");
     if (!machine.isReplacing() && std::ranges::any_of(description_.extraConfig, [](const auto& setting) {
             return setting.first == host::ownTpm;
         }))
         nlPrintf(
             24462, description_.name,
             "its TPM is new: what its system kept there is in no backup. Have its recovery keys at hand.");
+    if (machine.isReplacing() && completed.failed()) return;  // the old one goes on, also with its backups
     warn(renewUuid(machine), "the server could not be told of it.");
     if (options_->vmAutoStartVm && mayStart_)
         warn(visdk()->visdkPowerOnVm(vimP(), machine.vm()), "it does not start.");

@@ -110,7 +110,7 @@ Rc NewMachine::vmCreateNewVmMachine() {
     wishes.onlyWhole = old_;
     const Rc rc =
         visdkCreateOrUpdateVmWithDeviceOptions(vimP(), description_, vm_, MachineOrderKind::create, wishes);
-    if (rc.failed() && old_) nlPrintf(24498, name_);
+    if (rc.failed() && rc != rc::vmNameInUse && old_) nlPrintf(24498, name_);
     return explain(rc);
 }
 
@@ -122,7 +122,7 @@ Rc NewMachine::explain(Rc rc) const {
     else if (rc == rc::datacenterMissing)
         nlPrintf(14166, description_.datacenterName);
     else if (rc == rc::vmNameInUse)
-        nlPrintf(24464, name_);  // its name until it is whole
+        nlPrintf(24464, description_.name);  // until it is whole
     else if (rc == rc::vmHardwareTooNew)
         nlPrintf(2149);
     else if (rc.failed())
