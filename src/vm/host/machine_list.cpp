@@ -1,11 +1,15 @@
 // The machines of the host, as people see them.
+#include <unistd.h>
+
 #include <algorithm>
+#include <utility>
 
 #include "platform/text/text.h"
 #include "vm/host/exports.h"
 #include "vm/host/guest_facts.h"
 #include "vm/host/held_machine.h"
 #include "vm/host/host.h"
+#include "vm/host/moment.h"
 
 namespace zar {
 namespace {
@@ -24,10 +28,20 @@ std::uint8_t statusOf(const MachineDisk& disk, std::uint64_t size, std::int64_t 
     return status;
 }
 
+// One that a killed backup still holds is off from now on.
+XmlTree descriptionOf(Host& host, virDomain* domain) {
+    const auto read = [&] {
+        const LibvirtText text(virDomainGetXMLDesc(domain, 0));
+        return XmlTree(text ? text.get() : "");
+    };
+    XmlTree tree = read();
+    const bool isLeft = isHeld(tree.root()) && holderOf(tree.root()) != getpid();
+    return isLeft && Moment::cleanUp(host, domain).ok() ? read() : std::move(tree);
+}
+
 void describe(Host& host, virDomain* domain, const Datastores& datastores, std::int64_t largest,
               viEntry& entry) {
-    const LibvirtText text(virDomainGetXMLDesc(domain, 0));
-    const XmlTree tree(text ? text.get() : "");
+    const XmlTree tree = descriptionOf(host, domain);
     const XmlNode xml = tree.root();
     const InventoryObject* const machine = host.machine(domain);
 
