@@ -359,7 +359,8 @@ part=$(lsblk -nrpo KNAME,PARTUUID | awk -v id="$disk" 'tolower($2) == tolower(id
 number=$(cat "/sys/class/block/${part##*/}/partition")
 whole=/dev/$(basename "$(readlink -f "/sys/class/block/${part##*/}/..")")
 set -- -c -d "$whole" -p "$number" -L "${line%%$tab*}" -l "$loader"
-[ -d /sys/firmware/efi/efivars ] && command -v efibootmgr >/dev/null && efibootmgr -q "$@" && exit
+is_there() { efibootmgr -v | grep -iF "GPT,$disk," | grep -qiF -e "$loader"; }  # by the restore of another disk
+[ -d /sys/firmware/efi/efivars ] && command -v efibootmgr >/dev/null && { is_there || efibootmgr -q "$@"; } && exit
 echo "The firmware has no entry for this disk. Where it does not find the disk by itself, start a rescue system by EFI and type:"
 printf "efibootmgr -c -d %s -p %s -L '%s' -l '%s'\n" "$whole" "$number" "$(echo "${line%%$tab*}" | tr -d "'")" "$(printf %s "$loader" | tr -d "'")"
 exit 1
