@@ -1,5 +1,6 @@
 #include "vm/machine/creation.h"
 
+#include <algorithm>
 #include <new>
 
 #include "base/codes.h"
@@ -107,7 +108,10 @@ Rc createOrUpdate(VimBinding* binding, visdkVmDeviceOptions& options, Reference&
     const std::string datastore = datastoreFor(options);
     FoundDatastore found;
     (void)visdkFindVMDatastore(binding, home.datacenter, datastore, found);
-    if (!found.isAccessible) {
+    const bool hasDisks = std::ranges::any_of(options.devices, [](const visdkVirtualDevice& one) {
+        return host::as<host::VirtualDisk>(one.device) != nullptr;
+    });
+    if (!found.isAccessible && (hasDisks || !datastore.empty())) {  // one without disks needs none
         options.inaccessibleDatastore = datastore;
         return rc::datastoreUnusable;
     }
