@@ -11,7 +11,7 @@ for program in libvirtd virsh qemu-img qemu-system-x86_64; do
 done
 
 if [ "$(id -u)" = 0 ]; then
-    nobody=(setpriv --reuid=65534 --regid=65534 --clear-groups)
+    nobody=(setpriv --reuid=65534 --regid=65534 --clear-groups ${may:+--inh-caps="$may" --ambient-caps="$may"})
     tests=$(realpath "$(dirname "$0")") programs=$(realpath "$1") copy=
     if ! "${nobody[@]}" test -r "$programs/qveenu.txt" -a -r "$tests/person.sh"; then
         copy=$(mktemp -d /tmp/zar-copy.XXXXXX)
