@@ -18,10 +18,12 @@
 #include "image/codes.h"
 #include "localdb/codes.h"
 #include "platform/files/home.h"
+#include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/processes/console.h"
 #include "platform/text/text.h"
 #include "platform/volumes/disks/raw_volume.h"
+#include "platform/volumes/mounts.h"
 #include "programs/shown_names.h"
 #include "reduction/codes.h"
 #include "restore/codes.h"
@@ -38,6 +40,7 @@
 #include "status/status_block.h"
 #include "status/tasklet_status.h"
 #include "storage/codes.h"
+#include "system/codes.h"
 #include "vm/model/codes.h"
 
 namespace zar {
@@ -410,6 +413,14 @@ void RunOutput::tellFailure(Rc rc, const ObjectNames& names, RunKind run, std::u
 void RunOutput::tellReason(Rc rc, const std::string& path) {
     const bool concernsAll = rc == rc::objectHeld || rc == rc::backupInUse;  // of an archive, of a machine
     if (concernsAll && !denied_.insert("").second) return;
+    Machine* const machine = current<Machine>();
+    if (rc == rc::fileSystemUnusable && machine) {
+        const std::string disk = machine->mounts().missingOne(path);
+        if (!disk.empty() && !denied_.insert(disk).second) return void(++alsoDenied_);
+        if (!disk.empty())
+            return console_.say("No disk is mounted at " + disk +
+                                ", where one was. Mount one there, or name another folder to restore into.");
+    }
     constexpr Rc ofFolders[] = {rc::accessDenied, rc::readOnlyFileSystem, rc::directoryExpected,
                                 rc::folderNotMade};
     const bool concernsFolder = std::ranges::find(ofFolders, rc) != std::end(ofFolders);
