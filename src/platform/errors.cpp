@@ -56,6 +56,7 @@ DWORD errorFromErrno(int number) {
         case ENOSPC:
         case EDQUOT:        return ERROR_DISK_FULL;
         case EFBIG:         return ERROR_FILE_TOO_LARGE;
+        case EILSEQ:  // bytes that the disk's names can't have
         case EINVAL:        return ERROR_INVALID_NAME;
         case EEXIST:        return ERROR_ALREADY_EXISTS;
         case ENOTEMPTY:     return ERROR_DIR_NOT_EMPTY;

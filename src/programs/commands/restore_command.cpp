@@ -352,7 +352,9 @@ private:
             return result;
         else if (result == Rc(abortReason::noMatch) && !command_.set && node_.empty()) {
             if (paths_.size() == 1 && !console_.hasTold(result)) console_.fail(result, paths_.front());
-            if (wasDeleted())
+            if (isFileTypedAsFolder())
+                console_.say("It is a file there: leave out the / at its end.");
+            else if (wasDeleted())
                 console_.say("It was deleted here, and its last version is still in the backups.");
             else if (const std::string others = whatElseThereIs(*session_); !others.empty())
                 console_.say(others.substr(1));
@@ -400,6 +402,13 @@ private:
             told |= !first.empty();
         }
         return told;
+    }
+
+    bool isFileTypedAsFolder() {
+        Source source;
+        return paths_.size() == 1 && sources_.front().ends_with('/') &&
+               find(*session_, *server_, withoutEnd(paths_.front()), question_, source).ok() &&
+               source.stored == Stored::file;
     }
 
     bool wasDeleted() {
