@@ -138,7 +138,8 @@ __attribute__((target("pclmul,ssse3"))) inline Block blockAt(const std::uint8_t*
 }
 template <int bits>
 __attribute__((target("pclmul,ssse3"))) inline Block movedTo(Block block, Block there) {
-    const Block powers = _mm_set_epi64x(powerOfX(bits + 64), powerOfX(bits));
+    constexpr long long high = powerOfX(bits + 64), low = powerOfX(bits);  // also where nothing is optimised
+    const Block powers = _mm_set_epi64x(high, low);
     return _mm_xor_si128(there, _mm_xor_si128(_mm_clmulepi64_si128(block, powers, 0x11),
                                               _mm_clmulepi64_si128(block, powers, 0x00)));
 }
