@@ -125,6 +125,14 @@ void fioWatchFileData(fioHandle& handle, FileDataWatch watch) {
     handle.object_->watch = std::move(watch);
 }
 
+bool fioPeek(const fioHandle& handle, std::span<std::uint8_t> room) {
+    OVERLAPPED begin;
+    DWORD count = 0;
+    return ReadFile(handle.object_->file.get(), room.data(), static_cast<DWORD>(room.size()), &count,
+                    &begin) &&
+           count == room.size();
+}
+
 void fioMakeFileData(fioHandle& handle, std::unique_ptr<FileDataMaker> maker) {
     handle.object_->maker = std::move(maker);
 }

@@ -81,6 +81,9 @@ bool fioOnlyGrew(const fioHandle& handle);
 
 void fioWatchFileData(fioHandle& handle, FileDataWatch watch);
 
+// Fills the room with its first bytes, wherever its stream stands. False when it has fewer, or none to read.
+bool fioPeek(const fioHandle& handle, std::span<std::uint8_t> room);
+
 // The object is one that is restored.
 void fioMakeFileData(fioHandle& handle, std::unique_ptr<FileDataMaker> maker);
 

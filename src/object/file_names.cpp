@@ -51,6 +51,7 @@ std::u16string compose(const fileSpec_t& spec, std::u16string fs, std::u16string
                        std::u16string_view ll) {
     const char16_t delimiter = spec.space->dirDelimiter;
     if (isLetter(fs, delimiter) && !(hl.empty() && ll.empty())) fs.clear();
+    fs.reserve(fs.size() + hl.size() + ll.size());
     return fs.append(hl).append(ll);
 }
 

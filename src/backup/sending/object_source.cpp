@@ -1,5 +1,7 @@
 #include "backup/sending/object_source.h"
 
+#include <array>
+
 #include "backup/sending/sent_attributes.h"
 #include "backup/sending/subfile_stage.h"
 #include "base/codes.h"
@@ -8,6 +10,7 @@
 #include "filedata/codes.h"
 #include "localdb/codes.h"
 #include "object/file_names.h"
+#include "platform/snapshots/sqlite_writer.h"
 
 namespace zar {
 namespace {
@@ -45,6 +48,11 @@ Rc FileSource::open(const TxnItem& item) {
     const Rc rc = openFile(item.fileSpec, item);
     if (rc.ok()) fioWatchFileData(*file_, [sent = subfile_](ByteView data) { sent->dataSent(data); });
     return rc;
+}
+
+bool FileSource::mayBeDatabase() const {
+    std::array<std::uint8_t, 16> start;
+    return subfile_ || !fioPeek(*file_, start) || sqliteFileOf(start) == SqliteFile::database;
 }
 
 Rc FileSource::close(const TxnItem& item, bool& changed) {

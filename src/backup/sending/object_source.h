@@ -48,6 +48,8 @@ public:
     Rc close(const TxnItem& item, bool& changed) override;
     Rc settleChange(TxnItem& item) override;
 
+    // Once it is open. Told from its first bytes, where those are what is sent.
+    bool mayBeDatabase() const;
     // Once it is open; null: the file is sent as it is.
     const std::shared_ptr<SentSubfile>& subfile() const { return subfile_; }
 

@@ -33,10 +33,9 @@ ReadyData::ReadyData(std::size_t capacity, std::size_t room)
 std::unique_ptr<ReadyData> ReadyData::of(const TxnItem& item, const PackingRules& rules,
                                          PackingTools& tools) {
     constexpr std::size_t description = 2048;  // what most objects have besides their data
-    if (OpenDatabases::isOne(item)) return nullptr;
     const std::size_t read = item.attrib.fileSize + description;
     FileSource source(rules.deltas);
-    if (source.open(item).failed()) return nullptr;
+    if (source.open(item).failed() || OpenDatabases::isOne(item, &source)) return nullptr;
     std::unique_ptr<ReadyData> data(new ReadyData(rules.verbCapacity, read + read / 2));  // it may grow
     StreamPacker packer(rules, tools, item, source, *data);
     if (packer.pack().failed()) return nullptr;

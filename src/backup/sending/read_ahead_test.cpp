@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
 #include <random>
 #include <string>
 #include <vector>
@@ -134,6 +135,22 @@ TEST_F(ReadAheadTest, leavesWhatChangedToTheConsumer) {
     EXPECT_EQ(ReadyData::of(gone, rules_, tools), nullptr);
     EXPECT_EQ(ReadyData::of(grown, rules_, tools), nullptr);
     EXPECT_NE(ReadyData::of(same, rules_, tools), nullptr);
+}
+
+TEST_F(ReadAheadTest, leavesDatabasesInUseToTheConsumer) {
+    std::string page = "SQLite format 3";
+    page.resize(4096);
+    const TxnItem database = fileItem("d", page), journal = fileItem("d-journal", "text"),
+                  other = fileItem("other", std::string(4096, 'x'));
+    PackingTools tools;
+    for (const bool used : {false, true}) {
+        std::ofstream users[2];
+        if (used) users[0].open(machine_.linuxPath("d"), std::ios::app);
+        if (used) users[1].open(machine_.linuxPath("other"), std::ios::app);
+        EXPECT_EQ(ReadyData::of(database, rules_, tools) == nullptr, used);
+        EXPECT_EQ(ReadyData::of(journal, rules_, tools) == nullptr, used);
+        EXPECT_NE(ReadyData::of(other, rules_, tools), nullptr);
+    }
 }
 
 }  // namespace

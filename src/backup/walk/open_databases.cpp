@@ -3,6 +3,7 @@
 #include <string_view>
 #include <utility>
 
+#include "backup/sending/object_source.h"
 #include "backup/sending/sent_attributes.h"
 #include "object/file_names.h"
 #include "platform/names/path_map.h"
@@ -21,13 +22,14 @@ bool isWhole(const SnapshotSet& copy) {
 
 }  // namespace
 
-bool OpenDatabases::isOne(const TxnItem& item) {
+bool OpenDatabases::isOne(const TxnItem& item, const FileSource* open) {
     if (!objectType::isFile(item.attrib.type) && !objectType::isLink(item.attrib.type)) return false;
     // Most other files are told from their size: a database consists of pages.
     constexpr std::uint64_t smallestPage = 512;
     const std::u16string_view name = item.fileSpec.ll;
     const bool fits = item.attrib.fileSize != 0 && item.attrib.fileSize % smallestPage == 0;
-    if (!fits && !name.ends_with(u"-wal") && !name.ends_with(u"-journal")) return false;
+    const bool isJournal = name.ends_with(u"-wal") || name.ends_with(u"-journal");
+    if (!isJournal && (!fits || (open && !open->mayBeDatabase()))) return false;
     const LinuxPath path(fmGetFullName(item.fileSpec));
     return path.error() == 0 && isDatabaseInUse(path.c_str());
 }

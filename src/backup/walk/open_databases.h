@@ -17,12 +17,14 @@
 
 namespace zar {
 
+class FileSource;
 class SnapshotSet;
 
 class OpenDatabases {
 public:
-    // A file of a database, its journals included, that somebody may write to now.
-    static bool isOne(const TxnItem& item);
+    // A file of a database, its journals included, that somebody may write to now. Who has it open already
+    // spares it being opened once more.
+    static bool isOne(const TxnItem& item, const FileSource* open = nullptr);
 
     // Of one that was copied for this request: what was read of it before is of another state.
     bool isCopied(const TxnItem& item) const;

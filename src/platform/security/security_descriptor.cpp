@@ -110,7 +110,10 @@ std::optional<std::vector<AccessEntry>> readAccessList(SecurityBytes bytes) {
 }
 
 std::vector<BYTE> makeAccessList(std::span<const AccessEntry> entries) {
-    std::vector<BYTE> out = {2, 0, 0, 0};
+    constexpr std::size_t usualEntry = entryHeaderSize + 16;
+    std::vector<BYTE> out;
+    out.reserve(listHeaderSize + entries.size() * usualEntry);
+    append(out, 2, 4);
     append(out, static_cast<std::uint32_t>(entries.size()), 2);
     append(out, 0, 2);
     for (const AccessEntry& entry : entries) {
@@ -127,8 +130,10 @@ std::vector<BYTE> makeAccessList(std::span<const AccessEntry> entries) {
 }
 
 std::vector<BYTE> makeSecurityDescriptor(const SecurityParts& parts) {
-    std::vector<BYTE> out = {1, 0, 0, 0};
+    std::vector<BYTE> out;
+    out.reserve(headerSize + parts.owner.size() + parts.group.size() + parts.sacl.size() + parts.dacl.size());
     out.resize(headerSize);
+    out[0] = 1;
     WORD control = parts.control | SE_SELF_RELATIVE;
     const auto add = [&](Part part, SecurityBytes bytes) {
         if (bytes.empty()) return;

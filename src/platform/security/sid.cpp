@@ -44,7 +44,10 @@ std::optional<Sid> Sid::parse(std::span<const BYTE> bytes) {
 }
 
 std::vector<BYTE> Sid::bytes() const {
-    std::vector<BYTE> result = {1, static_cast<BYTE>(parts_.size())};
+    std::vector<BYTE> result;
+    result.reserve(size());
+    result.push_back(1);
+    result.push_back(static_cast<BYTE>(parts_.size()));
     for (int shift = 40; shift >= 0; shift -= 8) result.push_back(static_cast<BYTE>(authority_ >> shift));
     for (const std::uint32_t part : parts_)
         for (int shift = 0; shift < 32; shift += 8) result.push_back(static_cast<BYTE>(part >> shift));

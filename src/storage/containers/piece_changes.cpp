@@ -31,9 +31,9 @@ Rc ObjectChanges::usePiece(std::int64_t node, const SentPiece& sent, std::uint64
     {
         SqlRows row = sql_.query(
             "SELECT id, damaged, uses, container, taken FROM pieces WHERE substr(digest, 1, 5) = "
-            "substr(?1, 1, 5) AND digest = ?1 AND node = ?2 AND size = ?3 ORDER BY damaged LIMIT 1",
+            "substr(?1, 1, 5) AND digest = ?1 AND node = ?2 AND size = ?3",
             ByteView(sent.chunk.digest), node, sent.chunk.size);
-        if (row.next()) {
+        while ((id == 0 || damaged) && row.next()) {
             id = row.number<std::uint64_t>(0);
             damaged = row.number(1) != 0;
             uses = row.number(2);
