@@ -46,10 +46,10 @@ int levelFor(ByteView plain) {
 }
 
 // 0 for what does not fit into the room.
-std::size_t pack(ByteView plain, std::span<std::uint8_t> room) {
+std::size_t pack(ByteView plain, std::span<std::uint8_t> room, int level) {
     ZSTD_CCtx* const context = packer();
     if (!context) return 0;
-    ZSTD_CCtx_setParameter(context, ZSTD_c_compressionLevel, levelFor(plain));
+    ZSTD_CCtx_setParameter(context, ZSTD_c_compressionLevel, level);
     const std::size_t size = ZSTD_compress2(context, room.data(), room.size(), plain.data(), plain.size());
     return ZSTD_isError(size) ? 0 : size;
 }
@@ -61,9 +61,10 @@ constexpr std::size_t roomFor(std::size_t plain) {
 
 // A part of the middle tells: many files begin with a header that packs well.
 bool looksPacked(ByteView plain) {
+    constexpr int fast = 1;
     std::uint8_t room[roomFor(lookSize)];
-    return plain.size() >= worthALook && pack(plain.subspan(plain.size() / 2, lookSize), room) == 0 &&
-           pack(plain.subspan(plain.size() / 4, lookSize), room) == 0;
+    return plain.size() >= worthALook && pack(plain.subspan(plain.size() / 2, lookSize), room, fast) == 0 &&
+           pack(plain.subspan(plain.size() / 4, lookSize), room, fast) == 0;
 }
 
 }  // namespace
@@ -72,7 +73,7 @@ std::size_t packBlock(ByteView plain, std::vector<std::uint8_t>& packed) {
     if (plain.empty() || looksPacked(plain)) return 0;
     const std::size_t start = packed.size();
     packed.resize(start + roomFor(plain.size()));
-    const std::size_t size = pack(plain, std::span(packed).subspan(start));
+    const std::size_t size = pack(plain, std::span(packed).subspan(start), levelFor(plain));
     packed.resize(start + size);
     return size;
 }
