@@ -5,6 +5,7 @@
 #include <map>
 #include <mutex>
 #include <ranges>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -23,18 +24,34 @@ namespace zar {
 
 // What session threads share with the acceptor.
 struct AcceptorObj::Sessions {
+    using Clock = std::chrono::steady_clock;
+    struct Session {
+        CommObject* client;
+        Clock::time_point since;
+        std::string network;
+        bool brokenOff = false, isLearnt = false;
+    };
+
     explicit Sessions(SessionHandler sessionHandler) : handler(std::move(sessionHandler)) {}
 
     bool begin(CommObject& client) {
         const std::lock_guard lock(mutex);
         if (stopped) return false;
+        std::ranges::for_each(open, [&](Session& session) { learnFrom(session); });
         open.push_back({&client, Clock::now(), networkOf(client.partnerAddress())});
-        endOneOfMany();
+        endOneOfMany(familiar.contains(open.back().network));
         return true;
     }
+    void learnFrom(Session& session) {
+        if (session.isLearnt || !session.client->partnerIsKnown || session.client->partnerIsNew) return;
+        familiar.insert(session.network);
+        session.isLearnt = true;
+    }
     // The eldest from where most of them come: one crowd pushes out nobody else.
-    void endOneOfMany() {
-        auto strangers = open | std::views::filter(isStranger);
+    void endOneOfMany(bool ofFamiliar) {
+        auto strangers = open | std::views::filter([&](const Session& session) {
+                             return isStranger(session) && familiar.contains(session.network) == ofFamiliar;
+                         });
         std::map<std::string, std::size_t> networks;
         for (const Session& session : strangers) ++networks[session.network];
         const std::size_t all = static_cast<std::size_t>(std::ranges::distance(strangers));
@@ -46,7 +63,9 @@ struct AcceptorObj::Sessions {
     void end(CommObject& client) {
         {
             const std::lock_guard lock(mutex);
-            std::erase_if(open, [&](const Session& session) { return session.client == &client; });
+            const auto session = std::ranges::find(open, &client, &Session::client);
+            learnFrom(*session);
+            open.erase(session);
         }
         ended.notify_all();
     }
@@ -56,13 +75,6 @@ struct AcceptorObj::Sessions {
         end(client);
     }
 
-    using Clock = std::chrono::steady_clock;
-    struct Session {
-        CommObject* client;
-        Clock::time_point since;
-        std::string network;
-        bool brokenOff = false;
-    };
     static bool isStranger(const Session& session) {
         return !session.brokenOff && !session.client->inProcess() && !session.client->partnerIsKnown;
     }
@@ -74,7 +86,8 @@ struct AcceptorObj::Sessions {
     const SessionHandler handler;
     std::mutex mutex;
     std::condition_variable ended;
-    std::vector<Session> open;  // as they came
+    std::vector<Session> open;       // as they came
+    std::set<std::string> familiar;  // networks from which known clients have come
     bool stopped = false;
 };
 

@@ -10,7 +10,8 @@
 //
 // Session threads are managed but do not count towards the limit of 60. Clients over the
 // network are strangers until the handler says that their connection's partnerIsKnown:
-// when there are many, the one that has been here longest has to go.
+// when there are many, the one that has been here longest has to go. Those from networks of
+// clients that are known stand apart: no crowd from elsewhere pushes them out.
 #pragma once
 
 #include <chrono>

@@ -106,6 +106,8 @@ public:
 
     // A server says so once it has let the client in. See AcceptorObj::endStrangers.
     std::atomic<bool> partnerIsKnown{false};
+    // Said before that, of one that anybody could be: others from its network stay strangers like all.
+    std::atomic<bool> partnerIsNew{false};
 
     // Time spent in send calls since it was last asked for; the throughput of
     // an object is measured by it.

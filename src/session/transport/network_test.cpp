@@ -2,6 +2,7 @@
 #include <openssl/pem.h>
 #include <openssl/x509v3.h>
 
+#include <array>
 #include <atomic>
 #include <chrono>
 #include <memory>
@@ -319,12 +320,19 @@ TEST(Network, aCrowdOfStrangersPushesOutItsEldest) {
     EXPECT_FALSE(isServed(late));
 }
 
-TEST(Network, aCrowdWithAnAddressForEachKeepsNobodyOut) {
+TEST(Network, aCrowdWithAnAddressForEachKeepsOutNobodyFromANetworkOfKnownClients) {
     TestProcess process;
     TestServer server(Way::tcp, [](CommObject& client) {
         ReceivedVerb verb;
-        while (client.receiveVerb(verb).ok()) (void)client.sendVerb(verb.take());
+        while (client.receiveVerb(verb).ok()) {
+            client.partnerIsKnown = true;
+            (void)client.sendVerb(verb.take());
+        }
     });
+    const auto isServed = [](CommObject& client) {
+        Received<verb::Ping> answer;
+        return ask(client, verb::Ping(), answer).ok();
+    };
     const Address address = Address::loopback(Family::ipv4, server.acceptor.port());
     std::vector<SOCKET> crowd;
     for (std::size_t i = 1; i <= AcceptorObj::mostStrangers; ++i) {
@@ -333,10 +341,13 @@ TEST(Network, aCrowdWithAnAddressForEachKeepsNobodyOut) {
         ASSERT_EQ(winsock::connect(crowd.back(), address), 0);
     }
     while (server.acceptor.sessions() < AcceptorObj::mostStrangers) std::this_thread::yield();
-    CommObject client;
-    ASSERT_EQ(client.open(server.info()), Rc());
-    Received<verb::Ping> answer;
-    EXPECT_EQ(ask(client, verb::Ping(), answer), Rc());
+    CommObject first;
+    ASSERT_EQ(first.open(server.info()), Rc());
+    EXPECT_TRUE(isServed(first)) << "nobody knows its network yet";
+
+    std::array<CommObject, 20> house;
+    for (CommObject& client : house) ASSERT_EQ(client.open(server.info()), Rc());
+    for (CommObject& client : house) EXPECT_TRUE(isServed(client));
     for (const SOCKET socket : crowd) (void)winsock::closesocket(socket);
 }
 

@@ -52,6 +52,7 @@ ClientSession::ClientSession(CommObject& line, ObjectStore& store, StreamedResto
 
 void ClientSession::serve() {
     if (signOnClient(line, *this, signedOnAs).failed()) return;
+    line.partnerIsNew = isNew_;
     line.partnerIsKnown = true;
     const ClientFacts& client = signedOnAs.client;
     const std::int64_t who = client.administrator ? WriteTurns::administrator : node;
