@@ -60,6 +60,21 @@ TEST_F(Crowd, leavesMemoryToKnownNodes) {
     EXPECT_EQ(taken, OpenSessions::memoryOfKnownNodes);
 }
 
+TEST_F(Crowd, thatTakesAllMemoryGivesItToWhoNeedsLittle) {
+    constexpr auto most = OpenSessions::memoryOfNode;
+    constexpr std::int64_t hoards = OpenSessions::memoryOfKnownNodes / most, modest = hoards + 1;
+    for (std::int64_t known = 1; known <= modest; ++known)
+        ASSERT_TRUE(places.emplace_back(sessions, line, OpenSessions::Guest{known}).isThere());
+    for (std::int64_t known = 1; known <= hoards; ++known) ASSERT_TRUE(sessions.takeMemory(known, most));
+    EXPECT_FALSE(sessions.takeMemory(modest, most)) << "it wants as much as they have";
+    EXPECT_TRUE(sessions.takeMemory(modest, most / 2));
+    int still = 0;
+    for (std::int64_t known = 1; known <= hoards; ++known) {
+        still += sessions.takeMemory(known, -1) && sessions.takeMemory(known, 1);
+    }
+    EXPECT_EQ(still, hoards - 1) << "one of them had to go";
+}
+
 TEST(Registrations, ofOneHousePassAndThoseOfThousandsOfNamesTakeHours) {
     HandClock clock;
     const auto began = clock.now;

@@ -80,6 +80,10 @@ bool OpenSessions::makeRoom(const Among& among) {
 
 void OpenSessions::end(const std::function<bool(std::int64_t node)>& isMeant) {
     const std::lock_guard lock(mutex_);
+    endAll(isMeant);
+}
+
+void OpenSessions::endAll(const std::function<bool(std::int64_t node)>& isMeant) {
     for (Place* const place : places_) {
         if (place->ends_ || !isMeant(place->guest_.node)) continue;
         place->ends_ = true;
@@ -90,16 +94,31 @@ void OpenSessions::end(const std::function<bool(std::int64_t node)>& isMeant) {
 bool OpenSessions::takeMemory(std::int64_t node, std::ptrdiff_t bytes) {
     const std::lock_guard lock(mutex_);
     Share& share = shares_[node];
-    if (bytes > 0) {
-        std::ptrdiff_t together = bytes;
-        for (const auto& [other, its] : shares_)
-            if (its.isNew == share.isNew) together += its.memory;
-        if (share.memory + bytes > memoryOfNode ||
-            together > (share.isNew ? memoryOfNewNodes : memoryOfKnownNodes))
-            return false;
-    }
+    if (bytes > 0 &&
+        (share.givesBack || share.memory + bytes > memoryOfNode || !freeMemory(share, share.memory + bytes)))
+        return false;
     share.memory += bytes;
+    if (share.memory == 0) share.givesBack = false;
     return true;
+}
+
+// Among new nodes, or among known ones, so that there is room for what the asking one wants to have then.
+bool OpenSessions::freeMemory(const Share& asking, std::ptrdiff_t wanted) {
+    const std::ptrdiff_t most = asking.isNew ? memoryOfNewNodes : memoryOfKnownNodes;
+    while (true) {
+        std::ptrdiff_t together = wanted;
+        std::pair<const std::int64_t, Share>* largest = nullptr;
+        for (auto& entry : shares_) {
+            const Share& its = entry.second;
+            if (&its == &asking || its.isNew != asking.isNew || its.givesBack) continue;
+            together += its.memory;
+            if (its.sessions > 0 && (!largest || its.memory > largest->second.memory)) largest = &entry;
+        }
+        if (together <= most) return true;
+        if (!largest || largest->second.memory <= wanted) return false;
+        largest->second.givesBack = true;
+        endAll([&](std::int64_t node) { return node == largest->first; });
+    }
 }
 
 bool OpenSessions::mayLog(std::int64_t node) {

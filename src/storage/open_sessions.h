@@ -64,8 +64,9 @@ public:
     // Ends those of the nodes for which it answers true.
     void end(const std::function<bool(std::int64_t node)>& isMeant);
 
-    // False when the node would have more than its share, or all together too much. What it took is given
-    // back as a negative number.
+    // False when the node would have more than its share. Where all together have too much, the sessions of
+    // the node that has most of it end, unless that is the one that asks. What it took is given back as a
+    // negative number.
     bool takeMemory(std::int64_t node, std::ptrdiff_t bytes);
     // Whether there may be another line in the log because of this node: some in an hour.
     bool mayLog(std::int64_t node);
@@ -75,12 +76,15 @@ private:
         bool isNew = false;
         std::size_t sessions = 0;
         std::ptrdiff_t memory = 0;
+        bool givesBack = false;  // its sessions end for the memory that they have
         Clock::time_point hour;
         unsigned lines = 0;
     };
     using Among = std::function<bool(const Guest& guest)>;
     bool hasRoom(std::size_t most, const Among& among);
     bool makeRoom(const Among& among);
+    void endAll(const std::function<bool(std::int64_t node)>& isMeant);
+    bool freeMemory(const Share& asking, std::ptrdiff_t wanted);
     std::size_t sessionsBeside(const Guest& guest) const;
 
     const std::size_t room_;
