@@ -1,5 +1,6 @@
 #include "vm/host/connection.h"
 
+#include <signal.h>
 #include <unistd.h>
 
 #include <chrono>
@@ -21,6 +22,7 @@ constexpr unsigned missingSigns = 5;
 void listen() {
     static const bool listening = [] {
         virSetErrorFunc(nullptr, [](void*, virError*) {});  // or it writes to the person's terminal
+        (void)signal(SIGPIPE, SIG_IGN);  // or it ends this process when the daemon has ended
         if (virEventRegisterDefaultImpl() < 0) return false;
         virEventAddTimeout(
             1000, [](int, void*) {}, nullptr, nullptr);
