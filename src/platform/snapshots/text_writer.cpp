@@ -115,13 +115,19 @@ void keepTimes(const std::filesystem::path& live, const std::filesystem::path& c
 // Whether a process has anything in what will be read. The places are links below its folder in /proc;
 // without any, only the writer's own list can tell.
 bool mayMatter(const std::string& process, const std::vector<std::string>& places, const Wanted& wanted) {
-    const auto isWanted = [&](const char* link) {
+    const auto leadsTo = [](const std::string& link) {
         std::error_code gone;
-        const std::string leadsTo = std::filesystem::read_symlink(link, gone);
-        return !gone && wanted.includes(leadsTo);
+        return std::filesystem::read_symlink(link, gone).string();
+    };
+    const auto isWanted = [&](const char* link) {
+        const std::string path = leadsTo(link);
+        return !path.empty() && wanted.includes(path);
     };
     return places.empty() || wanted.isEverything() ||
            std::ranges::any_of(places, [&](const std::string& place) {
+               // Its list has a time limit, and we would have none.
+               const std::string first = place.substr(0, place.find('/'));
+               if (first != place && mayNotAnswer(leadsTo("/proc/" + process + '/' + first))) return true;
                glob_t links{};
                const bool any = glob(("/proc/" + process + '/' + place).c_str(), 0, nullptr, &links) == 0 &&
                                 std::any_of(links.gl_pathv, links.gl_pathv + links.gl_pathc, isWanted);
@@ -279,13 +285,13 @@ std::chrono::seconds TextWriter::timeToList() const {
     return within > 0 ? std::chrono::seconds(within) : longestList;
 }
 
-DWORD TextWriter::list(const Asked& asked, std::vector<TextPart>& found) const {
+DWORD TextWriter::list(const Asked& asked, std::chrono::seconds longest, std::vector<TextPart>& found) const {
     std::string processes, output;
     for (const std::string& process : asked.processes) processes += process + ' ';
     const TextCommand command{.line = head().get("list"),
                               .variables = {{"PROCESSES", processes}},
                               .user = asked.user,
-                              .longest = timeToList(),
+                              .longest = longest,
                               .isList = true};
     const std::string whose = isOfOwners() ? "of user " + asked.user.substr(0, asked.user.find(':')) : "";
     if (const DWORD error = run("list", whose, command, output)) return error;
@@ -315,9 +321,10 @@ std::vector<Component> TextWriter::components(const Wanted& wanted) {
         std::atomic<std::size_t> left = 0;
         const auto until = std::chrono::steady_clock::now() + timeToList();
         forEachIndex(asked.size(), askedAtOnce, [&](std::size_t i) {
-            const bool isLate = std::chrono::steady_clock::now() >= until;
-            errors[i] = isLate ? ERROR_BUSY : list(asked[i], lists[i]);
-            if (isLate) ++left;
+            const auto rest =
+                std::chrono::ceil<std::chrono::seconds>(until - std::chrono::steady_clock::now());
+            errors[i] = rest > 0s ? list(asked[i], rest, lists[i]) : ERROR_BUSY;
+            if (rest <= 0s) ++left;
         });
         if (left > 0)
             tell(std::string(name()) + " of " + std::to_string(left) +

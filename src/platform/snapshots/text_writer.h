@@ -78,7 +78,7 @@ private:
     bool isOfOwners() const;
     std::vector<Asked> whoToAsk(const Wanted& wanted) const;
     std::chrono::seconds timeToList() const;
-    DWORD list(const Asked& asked, std::vector<TextPart>& found) const;
+    DWORD list(const Asked& asked, std::chrono::seconds longest, std::vector<TextPart>& found) const;
     bool takeListed(const TextPart& listed, const Asked& asked, TextPart& part) const;
     Component componentOf(const TextPart& part) const;
     // What the text itself says for a component.

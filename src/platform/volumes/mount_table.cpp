@@ -44,8 +44,21 @@ bool read(std::string_view text, Line& line) {
 std::uint64_t mountIdOf(const std::string& path) {
     struct statx facts;
     const char* name = path.empty() ? "/" : path.c_str();
-    if (statx(AT_FDCWD, name, AT_NO_AUTOMOUNT, STATX_MNT_ID, &facts) != 0) return 0;
+    if (statx(AT_FDCWD, name, AT_NO_AUTOMOUNT | AT_STATX_DONT_SYNC, STATX_MNT_ID, &facts) != 0) return 0;
     return facts.stx_mask & STATX_MNT_ID ? facts.stx_mnt_id : 0;
+}
+
+// Each line of the table that can be read.
+template <class Take>
+void forEachLine(Take take) {
+    std::string table;
+    if (readWholeFile("/proc/self/mountinfo", table) != 0) return;
+    for (std::string_view rest = table; !rest.empty();) {
+        const std::size_t end = std::min(rest.find('\n'), rest.size());
+        Line line;
+        if (read(rest.substr(0, end), line)) take(line);
+        rest.remove_prefix(std::min(end + 1, rest.size()));
+    }
 }
 
 }  // namespace
@@ -74,24 +87,27 @@ std::string pathInside(const MountedFileSystem& mount, std::string_view path) {
 
 std::vector<MountedFileSystem> mountsOf(std::string_view directory) {
     while (!directory.empty() && directory.back() == '/') directory.remove_suffix(1);
-    std::string table;
-    if (readWholeFile("/proc/self/mountinfo", table) != 0) return {};
     const std::uint64_t holder = mountIdOf(std::string(directory));
     std::vector<MountedFileSystem> found;
-    for (std::string_view rest = table; !rest.empty();) {
-        const std::size_t end = std::min(rest.find('\n'), rest.size());
-        Line line;
-        const bool good = read(rest.substr(0, end), line);
-        rest.remove_prefix(std::min(end + 1, rest.size()));
-        if (!good) continue;
+    forEachLine([&](Line& line) {
         const bool below =
             line.mount.directory.size() > directory.size() && isBelow(line.mount.directory, directory);
         if (line.id == holder || (below && mountIdOf(line.mount.directory) == line.id))
             found.push_back(std::move(line.mount));
-    }
+    });
     std::ranges::stable_sort(found, {},
                              [](const MountedFileSystem& mount) { return mount.directory.size(); });
     return found;
+}
+
+bool mayNotAnswer(std::string_view path) {
+    constexpr std::string_view served[] = {"fuse", "nfs", "cifs", "smb", "9p", "ceph", "afs"};
+    MountedFileSystem holder;  // the last one that is mounted at a place covers the others
+    forEachLine([&](Line& line) {
+        if (isBelow(path, line.mount.directory) && line.mount.directory.size() >= holder.directory.size())
+            holder = std::move(line.mount);
+    });
+    return std::ranges::any_of(served, [&](std::string_view type) { return holder.type.starts_with(type); });
 }
 
 std::string deviceMountedAt(const std::string& directory) {

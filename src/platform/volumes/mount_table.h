@@ -22,6 +22,10 @@ struct MountedFileSystem {
 // one that it is mounted on. What others cover is left out.
 std::vector<MountedFileSystem> mountsOf(std::string_view directory);
 
+// Whether a path lies on a file system that a program or another machine serves, which may have stopped: who
+// looks there may wait for ever. The table of mounts alone tells.
+bool mayNotAnswer(std::string_view path);
+
 // The block device that is mounted in a directory, "/dev/sda1"; empty for other directories.
 std::string deviceMountedAt(const std::string& directory);
 
