@@ -21,6 +21,7 @@
 
 #include "platform/errors.h"
 #include "platform/machine.h"
+#include "platform/security/accounts.h"
 #include "platform/snapshots/open_files.h"
 #include "platform/snapshots/snapshot_view.h"
 #include "platform/text/text.h"
@@ -33,6 +34,7 @@ using namespace std::chrono_literals;
 
 constexpr auto timeToHold = 1s;   // for all components of a set: a snapshot is good without, too
 constexpr auto timeToCopy = 30s;  // is lost at most over what one person's programs don't keep still
+constexpr uid_t withoutAccount = 65534;
 constexpr char16_t devicePrefix[] = u"\\\\?\\GLOBALROOT\\Device\\";
 constexpr std::string_view deviceName = "HarddiskVolumeShadowCopy";
 
@@ -91,10 +93,18 @@ struct DeviceNames {
     }
 };
 
-// The restless files of all sets.
+// The restless files of all sets, and the time that went to copying them.
 struct RestlessFiles {
+    using Time = std::chrono::steady_clock::duration;
+
     std::mutex mutex;
     std::multimap<std::string, DWORD> names;  // with the reasons
+    std::map<uid_t, Time> lost;               // nobody's programs cost others their time
+
+    Time leftFor(uid_t user) {
+        const std::lock_guard lock(mutex);
+        return std::max<Time>(timeToCopy - lost[user], 0s);
+    }
 };
 RestlessFiles& restlessFiles() {
     static auto* const instance = new RestlessFiles;
@@ -173,6 +183,7 @@ SnapshotSet::~SnapshotSet() {
         const std::lock_guard lock(restlessFiles().mutex);
         for (const Snapshot& snapshot : snapshots_)
             for (const std::string& file : snapshot.restless) restlessFiles().names.extract(file);
+        for (const auto& [user, time] : lost_) restlessFiles().lost[user] -= time;
     }
     drives_.clear();
     if (!owner_.open() || record_.keep) return;
@@ -331,7 +342,6 @@ void SnapshotSet::copyComponents(std::size_t index) {
     // What is worth nothing in a backup, like the number of the process that runs, is not there.
     for (const InUse& one : drives_[index]->components)
         for (std::string& file : one.component.text.all("without")) copies.push_back({std::move(file), {}});
-    std::map<uid_t, std::chrono::steady_clock::duration> lost;  // nobody's programs cost others their time
     const std::string folder = store().folder(record_.id);
     std::size_t number = 0;
     for (const auto& [writer, component, held] : drives_[index]->components) {
@@ -345,18 +355,22 @@ void SnapshotSet::copyComponents(std::size_t index) {
         DWORD failed = ERROR_DISK_FULL;
         struct stat facts {};
         static_cast<void>(lstat(component.files.front().c_str(), &facts));
-        auto& its = lost[facts.st_uid];  // each may take half of what is left: none is left without
+        // Each may take half of what is left: none is left without. Users without an account, of which one
+        // person may have thousands, have it together.
+        const uid_t user = accountBySid(sidOfUser(facts.st_uid)) ? facts.st_uid : withoutAccount;
         const auto begun = std::chrono::steady_clock::now();
         if (hasRoom(component, folder) && std::filesystem::create_directory(directory, error))
-            failed = writer->copy(component, directory, begun + (timeToCopy - its) / 2, made);
+            failed = writer->copy(component, directory, begun + restlessFiles().leftFor(user) / 2, made);
         if (failed == 0) {
             std::ranges::move(made, std::back_inserter(copies));
             ++snapshots_[index].copied;
         } else {
-            its = std::min<std::chrono::steady_clock::duration>(
-                its + (std::chrono::steady_clock::now() - begun), timeToCopy);
+            const auto time = std::chrono::steady_clock::now() - begun;
             std::filesystem::remove_all(directory, error);
             noteRestless(index, component, failed);
+            lost_[user] += time;
+            const std::lock_guard lock(restlessFiles().mutex);
+            restlessFiles().lost[user] += time;
         }
     }
 }

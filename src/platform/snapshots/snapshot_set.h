@@ -10,7 +10,11 @@
 // file systems that keep snapshots, copies of the databases in use on others, and the rest as it is.
 #pragma once
 
+#include <sys/types.h>
+
+#include <chrono>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -162,6 +166,7 @@ private:
     Descriptor owner_;
     std::vector<std::unique_ptr<Drive>> drives_;  // one for each volume of the record
     std::vector<Snapshot> snapshots_;
+    std::map<uid_t, std::chrono::steady_clock::duration> lost_;  // over what could not be copied
 };
 
 }  // namespace zar
