@@ -175,6 +175,11 @@ std::string noMachineText(std::string_view name) {
     return "There is no virtual machine '" + std::string(name) + "'." + rootSeesMore();
 }
 
+std::string damagedCatalogueText(const std::string& store) {
+    return "The catalogue of the backups is damaged or missing; 'zarc check " + store +
+           " -repair' makes it anew.";
+}
+
 std::string adviceFor(Rc rc) {
     if (rc == rc::serverNotResolved) {
         const std::string server = toUtf8(optGetCurrentOptions()->tcpServerAddress);
@@ -189,9 +194,7 @@ std::string adviceFor(Rc rc) {
     }
     if (rc == rc::authenticationFailure && optGetCurrentOptions()->clusterNode)
         return "All nodes of a cluster have one. Who runs the server can replace a forgotten one.";
-    if (rc == rc::dbCorrupt)
-        return "The catalogue of the backups is damaged or missing; 'zarc check " +
-               typedPathOf(optGetCurrentOptions()->storage) + " -repair' makes it anew.";
+    if (rc == rc::dbCorrupt) return damagedCatalogueText(typedPathOf(optGetCurrentOptions()->storage));
     const auto* const advice = std::ranges::find(advices, rc, &Advice::rc);
     return advice == std::end(advices) ? std::string() : std::string(advice->text);
 }

@@ -38,6 +38,7 @@ std::string readableFilesText(const ObjectNames& folder);
 std::string rootSeesMore();
 std::string noMachineText(std::string_view name);
 
+std::string damagedCatalogueText(const std::string& store);
 // What to do about it; empty when the message says all there is to say.
 std::string adviceFor(Rc rc);
 

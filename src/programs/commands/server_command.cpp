@@ -153,7 +153,9 @@ int serve(const ServerCommand& command) {
     }
     StorageServer server(directory, std::move(storage));
     server.followSettings(settingsFile);
-    if (Rc rc = server.open(); rc.failed()) return fail(failureText(rc, command.directory, Issue::shown));
+    if (Rc rc = server.open(); rc.failed())
+        return fail(rc == rc::dbCorrupt ? damagedCatalogueText(folder)
+                                        : failureText(rc, command.directory, Issue::shown));
     rememberStore(home, folder);
     if (Rc rc = server.listenTcp(command.port, tls, command.tlsDemand); rc.failed())
         return fail("Port " + std::to_string(command.port) +
