@@ -142,8 +142,10 @@ void ObjectChanges::tell(const StoredVersion& version) {
     if (std::exchange(toldClass_, version.mgmtClass) != version.mgmtClass)
         description.rows(Told::classes, version.mgmtClass);
     const std::uint64_t clock = time_.clockAt(version.id).number;
-    if (std::exchange(toldClock_, clock) != clock && clock != 0)
-        description.rows(Told::clocks, static_cast<std::int64_t>(clock));
+    if (std::exchange(toldClock_, clock) == clock || clock == 0) return;
+    // A later clock may have put earlier ones right.
+    for (const ClockPeriod& one : time_.clocks())
+        if (one.number != 0) description.rows(Told::clocks, static_cast<std::int64_t>(one.number));
 }
 
 Rc ObjectChanges::tellAgain(std::uint64_t id) {

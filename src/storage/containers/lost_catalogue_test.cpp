@@ -11,6 +11,7 @@
 #include "storage/catalogue/facts.h"
 #include "storage/containers/store_repair.h"
 #include "storage/test_client.h"
+#include "storage/test_clock.h"
 #include "storage/test_server.h"
 #include "wire/access_verbs.h"
 #include "wire/archive_verbs.h"
@@ -232,6 +233,31 @@ TEST_F(LostCatalogue, theServerKeepsItsName) {
     files::remove(file("catalogue.db"));
     EXPECT_FALSE(repaired().fromCopy);
     EXPECT_EQ(server->server().settings().serverName, name);
+}
+
+// An empty battery, found after a week: what the clock had been before is known only once it is right again.
+TEST_F(LostCatalogue, itStaysKnownHowTheClockWent) {
+    constexpr std::int64_t day = 24 * 60 * 60;
+    WrongClock clock;
+    fs = client()->addFileSpace(u"fs");
+    for (const std::int64_t days : {0, -3650, 8}) {
+        clock.ahead = days * day;
+        EXPECT_EQ(client()->store(fs, u"\\", u"f", std::to_string(days)), 0);
+    }
+    const auto clocks = [] {
+        std::vector<std::pair<std::int64_t, std::int64_t>> found;
+        SqlDatabase sql;
+        EXPECT_EQ(sql.open(u"C:\\storage\\catalogue.db"), Rc());
+        SqlRows rows = sql.query("SELECT number, ahead FROM clocks ORDER BY number");
+        while (rows.next()) found.emplace_back(rows.number(0), rows.number(1));
+        return found;
+    };
+    server.reset();
+    const auto before = clocks();
+    EXPECT_EQ(before.size(), 2u);
+    files::remove(file("catalogue.db"));
+    repaired();
+    EXPECT_EQ(clocks(), before);
 }
 
 // Also when the room of its last version was given back, in its place or with its container.
