@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "base/text/format.h"
+#include "platform/text/letters.h"
 #include "programs/command_line.h"
 #include "programs/commands/commands.h"
 #include "programs/console.h"
@@ -88,6 +89,22 @@ void showTopic(Console& console, const Topic& topic) {
     console.say("\n'zarc help COMMAND' tells more about one.");
 }
 
+// Somebody typed what he wants to know of: "exclude", "vm".
+bool showCommandsAbout(Console& console, std::string_view subject) {
+    constexpr std::size_t shortest = 2;
+    const std::string wanted = asciiUpper(subject);
+    std::vector<const Command*> found;
+    for (const auto text : {&Command::words, &Command::help})
+        if (found.empty() && wanted.size() >= shortest)
+            for (const Command& command : allCommands())
+                if (asciiUpper(command.*text).find(wanted) != std::string::npos) found.push_back(&command);
+    if (found.empty()) return false;
+    console.say("Commands that have to do with " + std::string(subject) + ":");
+    for (const Command* command : found) showInShort(console, *command);
+    console.say("\n'zarc help COMMAND' tells more about one.");
+    return true;
+}
+
 void showFirst(Console& console) {
     console.say("zarc COMMAND [-OPTION...]      'zarc help COMMAND' tells more about one.");
     for (const Command* command : commandsOf(topics[0])) showInShort(console, *command);
@@ -121,11 +138,12 @@ bool showHelp(Console& console, std::span<const std::string> words) {
         showTopic(console, *topic);
         return true;
     }
+    const std::string_view subject = words.front();
     // What was typed may go on with operands.
     const auto begins = [&](const Command& command) { return isCommand(command, words); };
     while (!words.empty() && std::ranges::none_of(allCommands(), begins))
         words = words.first(words.size() - 1);
-    if (words.empty()) return false;
+    if (words.empty()) return showCommandsAbout(console, subject);
     std::vector<const Command*> found;
     for (const Command& command : allCommands() | std::views::filter(begins)) found.push_back(&command);
     // The one that is meant when nothing else is typed comes first, and the others in short.
