@@ -344,7 +344,8 @@ void RunOutput::ccOutputFinalStats(const QzcStatusBlock& block) {
         line("Time:", seconds);
         line("Backups:", store_);
     }
-    if (total.objectsFailed != 0) line("Failed:", utFormatUInt32(total.objectsFailed));
+    if (vanished_ > 0) line("Gone meanwhile:", utFormatUInt32(vanished_));
+    if (total.objectsFailed > vanished_) line("Failed:", utFormatUInt32(total.objectsFailed - vanished_));
     if (stopped_ && isOneOf(block.operation, RunKind::incremental, RunKind::selective))
         console_.noteKept(total.objectsSent);
 }
@@ -391,6 +392,9 @@ void RunOutput::tellFailure(Rc rc, const ObjectNames& names, RunKind run, std::u
     }
     const bool named = named_.contains(path);
     if (rc == rc::notDiskFile && !named && detail_ != Detail::verbose) return;  // every home has some
+    // What programs make and remove while a backup runs is no news.
+    const bool follows = isOneOf(run, RunKind::incremental, RunKind::selective) && !allNamed_;
+    if (rc == rc::notFound && follows && !named && detail_ != Detail::verbose) return void(++vanished_);
     if (!told_.insert(path).second) return;
     if (named) raiseGlobalRC(rc == rc::excludedFromBackup ? notRestored : nothingFound);
     if (rc == rc::encryptionKeyMissing) {  // of all files alike

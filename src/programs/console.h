@@ -88,6 +88,7 @@ public:
     void stop() { stopped_ = true; }  // from any thread: the run ends at its next news
     // What a person asked for by name: it is missed more than what a folder holds. Before the run.
     void expect(std::u16string_view path);
+    void expectAll() { allNamed_ = true; }  // by a list of files
 
 private:
     void tellFailure(Rc rc, const ObjectNames& names, RunKind run, std::uint32_t minutes);
@@ -103,10 +104,12 @@ private:
     Console& console_;
     const std::string store_, destination_;
     const Detail detail_ = wantedDetail();
-    std::set<std::string> named_;        // see expect()
+    std::set<std::string> named_;  // see expect()
+    bool allNamed_ = false;
     std::set<std::string> denied_;       // folders with a file that can't be read
     std::uint32_t alsoDenied_ = 0;       // the others in them
     std::set<std::string> told_;         // an object may fail twice, when it is read and when it is entered
+    std::uint32_t vanished_ = 0;         // objects that were deleted before they could be read
     std::set<std::string> forced_;       // files whose own protection gave way to a restore
     std::set<std::string> withoutRoom_;  // the first files for which the server had none
     std::atomic<bool> stopped_{false};

@@ -196,6 +196,7 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     if (const Rc rc = useEarlierKey(client, session, console); rc.failed()) return rc;
     RunOutput output(console, client.store());
     for (const std::u16string& operand : operands) output.expect(operand);
+    if (list) output.expectAll();
     const StopAtInterrupt interrupt([&] { output.stop(); });
     QzcBackupController controller;
     if (const Rc rc = beginBackup(controller, session, command.kind, output); rc.failed()) return rc;
