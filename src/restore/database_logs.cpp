@@ -10,6 +10,7 @@
 #include "base/messages/messages.h"
 #include "base/win32_rc.h"
 #include "object/file_names.h"
+#include "platform/files/unnamed_file.h"
 #include "platform/names/path_map.h"
 #include "platform/snapshots/sqlite_writer.h"
 #include "platform/text/text.h"
@@ -82,7 +83,7 @@ Rc DatabaseLogs::close(const RestoredFile& restored, fioHandlePtr& file, bool& s
     if (rc.failed()) return fioClose(file, &stands);  // says why
     const SqliteFile kind = sqliteFileOf(std::span(start).first(count));
     const std::u16string name = nameOf(restored.place);
-    if (end.empty()) return closeDatabase(name, kind == SqliteFile::database, file, stands);
+    if (end.empty()) return closeDatabase(name, *data, kind == SqliteFile::database, file, stands);
     if (kind == SqliteFile::log || kind == SqliteFile::empty)
         return closeLog(restored, name, name.substr(0, name.size() - end.size()), file, stands);
     if (!restored.comesAlong) return fioClose(file, &stands);
@@ -106,12 +107,15 @@ Rc DatabaseLogs::putAside(const std::u16string& log, std::vector<Moved>& moved) 
     }
 }
 
-Rc DatabaseLogs::closeDatabase(const std::u16string& name, bool isOne, fioHandlePtr& file, bool& stands) {
+Rc DatabaseLogs::closeDatabase(const std::u16string& name, const FileHandle& data, bool isOne,
+                               fioHandlePtr& file, bool& stands) {
     std::vector<Moved> moved;
     Rc rc;
-    for (const std::u16string_view end : ends) {
+    for (const std::u16string_view end : ends) {  // also of any other file: it may be an enciphered database
+        if (end == u"-shm" && !isOne && moved.empty()) break;  // changes nothing by itself
         const std::u16string log = std::u16string(name).append(end);
-        if (kindAt(log) != SqliteFile::log) continue;  // nearly always: nobody waits for others then
+        const bool mayBeThere = !data.isOpen() || mayStandBeside(data.get(), w32AddLongPathPrefix(log));
+        if (!mayBeThere || kindAt(log) != SqliteFile::log) continue;  // nearly always: nobody waits then
         const std::lock_guard lock(mutex_);
         if (rc.ok()) rc = putAside(log, moved);
     }

@@ -68,7 +68,8 @@ private:
         std::u16string from, to;
     };
 
-    Rc closeDatabase(const std::u16string& name, bool isOne, fioHandlePtr& file, bool& stands);
+    Rc closeDatabase(const std::u16string& name, const FileHandle& data, bool isOne, fioHandlePtr& file,
+                     bool& stands);
     Rc closeLog(const RestoredFile& restored, const std::u16string& name, const std::u16string& database,
                 fioHandlePtr& file, bool& stands);
     Rc putAside(const std::u16string& log, std::vector<Moved>& moved);

@@ -14,6 +14,19 @@
 #include "platform/names/path_map.h"
 
 namespace zar {
+namespace {
+
+// The directory of the name is still open from when the file was made.
+bool isBornIn(const DiskFile& file, std::u16string_view name) {
+    const DiskFile::Birthplace& born = file.birthplace();
+    return born.directory.open() && name.substr(0, name.rfind(u'\\') + 1) == born.name;
+}
+
+const char* lastNameOf(const LinuxPath& path) {
+    return path.c_str() + path.view().rfind('/') + 1;
+}
+
+}  // namespace
 
 HANDLE createUnnamedFile(std::u16string_view directory, DWORD access) {
     const auto fail = [](DWORD code) {
@@ -39,16 +52,26 @@ HANDLE createUnnamedFile(std::u16string_view directory, DWORD access) {
     return handle ? handle : INVALID_HANDLE_VALUE;
 }
 
+bool mayStandBeside(HANDLE file, std::u16string_view name) {
+    const DiskFile* object = objectOf<DiskFile>(file);
+    if (!object || !isBornIn(*object, name)) return true;
+    const LinuxPath path(name);
+    struct stat facts;
+    return path.error() ||
+           fstatat(object->birthplace().directory.number(), lastNameOf(path), &facts, AT_SYMLINK_NOFOLLOW) ==
+               0 ||
+           errno != ENOENT;
+}
+
 DWORD giveName(HANDLE file, std::u16string_view name) {
     const DiskFile* object = objectOf<DiskFile>(file);
     if (!object) return GetLastError();
-    // Its directory is still open from when the file was made.
     const DiskFile::Birthplace& born = object->birthplace();
-    const bool isThere = born.directory.open() && name.substr(0, name.rfind(u'\\') + 1) == born.name;
+    const bool isThere = isBornIn(*object, name);
     const LinuxPath path(name, isThere ? LinuxPath::For::looking : LinuxPath::For::changing);
     if (path.error()) return path.error();
     const int directory = isThere ? born.directory.number() : AT_FDCWD;
-    const char* const given = isThere ? path.c_str() + path.view().rfind('/') + 1 : path.c_str();
+    const char* const given = isThere ? lastNameOf(path) : path.c_str();
     // Not every kernel lets everybody do it the short way.
     if (linkat(object->descriptor(), "", directory, given, AT_EMPTY_PATH) == 0) return 0;
     if (errno == EEXIST) return ERROR_ALREADY_EXISTS;

@@ -13,6 +13,9 @@ namespace zar {
 // ERROR_PATH_NOT_FOUND when the directory is missing, ERROR_NOT_SUPPORTED where such files are not known.
 HANDLE createUnnamedFile(std::u16string_view directory, DWORD access);
 
+// False when nothing has this name in the directory that the file was made in: a quick look, before others.
+bool mayStandBeside(HANDLE file, std::u16string_view name);
+
 // 0, or why it has no name now: ERROR_ALREADY_EXISTS when there is an object called so.
 DWORD giveName(HANDLE file, std::u16string_view name);
 

@@ -24,6 +24,9 @@ TEST(UnnamedFile, isFoundOnceItHasAName) {
         EXPECT_TRUE(WriteFile(given, "whole", 5, &done, nullptr));
         EXPECT_EQ(objects(), 1);
         EXPECT_EQ(giveName(given, u"C:\\d\\taken"), ERROR_ALREADY_EXISTS);
+        EXPECT_TRUE(mayStandBeside(given, u"C:\\d\\taken"));
+        EXPECT_FALSE(mayStandBeside(given, u"C:\\d\\f"));
+        EXPECT_TRUE(mayStandBeside(given, u"C:\\elsewhere\\f"));
         EXPECT_EQ(giveName(given, u"C:\\none\\f"), ERROR_PATH_NOT_FOUND);
         EXPECT_EQ(giveName(given, u"C:\\d\\f"), 0u);
     }

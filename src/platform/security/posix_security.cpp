@@ -165,6 +165,29 @@ DWORD apply(const ObjectRef& object, const Protection& now, Protection wanted) {
     return same || object.setMode(wanted.facts.mode & 07777) == 0 ? result : failed(errno);
 }
 
+// What a descriptor says that tells owner, group and mode and no more. Most files have one, and neighbours
+// have the same: it is read once for all of them.
+struct PlainSecurity {
+    std::vector<BYTE> descriptor;
+    PosixFacts facts;
+};
+thread_local PlainSecurity lately;
+
+bool isOfAll(DWORD parts) {
+    return (parts | SACL_SECURITY_INFORMATION) == everyPart;
+}
+
+// True when that was all: the object has them now.
+bool applyPlain(const ObjectRef& object, const PosixFacts& facts) {
+    Protection now;
+    bool stored = false;
+    struct statx reached;
+    return readProtection(object, now, stored) == 0 && !stored &&
+           (now.facts.mode & S_IFMT) == (facts.mode & S_IFMT) && apply(object, now, {facts, {}, {}}) == 0 &&
+           object.status(reached) == 0 &&
+           PosixFacts{reached.stx_uid, reached.stx_gid, reached.stx_mode} == facts;
+}
+
 }  // namespace
 
 DWORD readSecurity(const ObjectRef& object, DWORD parts, std::vector<BYTE>& descriptor) {
@@ -183,6 +206,8 @@ DWORD readSecurity(const ObjectRef& object, DWORD parts, std::vector<BYTE>& desc
 }
 
 DWORD writeSecurity(const ObjectRef& object, DWORD parts, SecurityBytes given) {
+    if (isOfAll(parts) && std::ranges::equal(given, lately.descriptor) && applyPlain(object, lately.facts))
+        return 0;
     if (!IsValidSecurityDescriptor(given)) return ERROR_INVALID_SECURITY_DESCR;
     given = given.first(GetSecurityDescriptorLength(given));
     Protection now;
@@ -214,6 +239,8 @@ DWORD writeSecurity(const ObjectRef& object, DWORD parts, SecurityBytes given) {
         whole ? std::vector<BYTE>(given.begin(), given.end()) : combine(parts, given, before);
     if (result == descriptorOf(reached)) {
         if (stored) object.removeAttribute(securityAttribute);
+        const bool isPlain = reached.access.empty() && reached.inherited.empty();
+        if (isPlain && isOfAll(parts) && std::ranges::equal(result, given)) lately = {result, reached.facts};
         return 0;
     }
     std::vector<BYTE> record = fingerprintOf(reached);

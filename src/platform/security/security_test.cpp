@@ -70,7 +70,7 @@ TEST(Security, carriesOwnerModeAndListsExactly) {
     };
     for (const auto& row : cases) {
         TestMachine box;
-        for (const char* name : {"old", "new"}) {
+        for (const char* name : {"old", "before", "new"}) {
             if (row.directory) {
                 ASSERT_EQ(mkdir(box.linuxPath(name).c_str(), 0700), 0);
             } else {
@@ -84,7 +84,8 @@ TEST(Security, carriesOwnerModeAndListsExactly) {
         ASSERT_EQ(chmod(path.c_str(), row.mode), 0);
 
         const std::vector<BYTE> descriptor = securityAt(u"C:\\old");
-        ASSERT_TRUE(SetFileSecurityW(u"C:\\new", withoutSacl, descriptor)) << row.what << GetLastError();
+        for (const char16_t* name : {u"C:\\before", u"C:\\new"})  // the second goes the short way
+            ASSERT_TRUE(SetFileSecurityW(name, withoutSacl, descriptor)) << row.what << GetLastError();
         EXPECT_EQ(factsAt(box, "new"), factsAt(box, "old")) << row.what;
         EXPECT_EQ(aclAt(box, "new", AclUse::access), aclAt(box, "old", AclUse::access)) << row.what;
         EXPECT_EQ(aclAt(box, "new", AclUse::inherited), aclAt(box, "old", AclUse::inherited)) << row.what;
