@@ -36,7 +36,9 @@ std::unique_ptr<ReadyData> ReadyData::of(const TxnItem& item, const PackingRules
     const std::size_t read = item.attrib.fileSize + description;
     FileSource source(rules.deltas);
     if (source.open(item).failed() || OpenDatabases::isOne(item, &source)) return nullptr;
-    std::unique_ptr<ReadyData> data(new ReadyData(rules.verbCapacity, read + read / 2));  // it may grow
+    // What is compressed may grow.
+    const std::size_t reserve = std::max<std::size_t>(read / (item.compress ? 2 : 8), 1024);
+    std::unique_ptr<ReadyData> data(new ReadyData(rules.verbCapacity, read + reserve));
     StreamPacker packer(rules, tools, item, source, *data);
     if (packer.pack().failed()) return nullptr;
     data->bytesRead_ = packer.bytesRead();
