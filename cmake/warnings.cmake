@@ -2,7 +2,7 @@
 add_compile_options(-Wall -Wextra -Wpedantic -Wnon-virtual-dtor -Woverloaded-virtual -Wformat=2 -Werror)
 # GCC 12 reports string operations of its own library here.
 if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
-    add_compile_options(-Wno-restrict -Wno-stringop-overread)
+    add_compile_options(-Wno-restrict -Wno-stringop-overread $<$<CONFIG:Release>:-Wno-maybe-uninitialized>)
 endif()
 
 if(ZAR_SANITIZE)
