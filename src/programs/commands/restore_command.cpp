@@ -247,13 +247,18 @@ private:
     Rc checkDestination() {
         if (destination_.empty() || command_.isSingle) return {};
         const std::u16string folder = withoutEnd(destination_);
-        const auto isThere = [&](const auto& name) {
-            return !name.empty() && psFileExists(destination_ + std::u16string(name.begin(), name.end()));
+        const auto mayBeThere = [&](const auto& part) {
+            const std::u16string name(part.begin(), part.end());
+            return name.find_first_of(u"*?") != name.npos ||
+                   (!name.empty() && psFileExists(destination_ + name));
         };
         const auto isPartlyThere = [&](const std::u16string& path) {
-            return std::ranges::any_of(std::views::split(path, u'\\'), isThere);
+            return std::ranges::any_of(std::views::split(path, u'\\'), mayBeThere);
         };
-        if (canKeepFiles(typedPathOf(folder)) || std::ranges::any_of(paths_, isPartlyThere)) return {};
+        // What comes from a list or a whole archive, or without its folders, may have any names.
+        const bool hasAnyNames = list_ || command_.set || byDescription_ || options_.has(u"PRESERVEPATH");
+        if (canKeepFiles(typedPathOf(folder)) || hasAnyNames || std::ranges::any_of(paths_, isPartlyThere))
+            return {};
         const DWORD attributes = GetFileAttributesW(folder.c_str());
         const Rc why = attributes == INVALID_FILE_ATTRIBUTES   ? rc::folderNotMade
                        : attributes & FILE_ATTRIBUTE_DIRECTORY ? rc::accessDenied
