@@ -1,5 +1,6 @@
 #include "vm/host/moment.h"
 
+#include <signal.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -108,6 +109,7 @@ const char* whatForeignJobDoes(virDomain* machine) {
 bool isRunning(pid_t process) {
     std::ifstream file("/proc/" + std::to_string(process) + "/stat");
     const std::string line(std::istreambuf_iterator<char>(file), {});
+    if (line.empty()) return kill(process, 0) == 0 || errno == EPERM;  // /proc may hide those of others
     const std::size_t name = line.rfind(')');
     return name != line.npos && name + 2 < line.size() && line[name + 2] != 'Z' && line[name + 2] != 'X';
 }
