@@ -9,6 +9,8 @@
 #include "base/files/log_file.h"
 #include "base/messages/global_rc.h"
 #include "base/messages/messages.h"
+#include "object/file_names.h"
+#include "platform/files/links.h"
 #include "settings/client_options.h"
 #include "verbs/archive_inserts.h"
 #include "verbs/archive_updates.h"
@@ -21,6 +23,8 @@ public:
     ArchiveWalk(baProducerCtx& ctx, baSpec& spec) : OperandWalk(ctx, spec, OperationKind::archive) {
         const auto* const request = spec.extras.find<ArchiveRequest>();
         deletes_ = request && request->deleteFiles;
+        if (deletes_) home_ = followLinks(options_->configDir);
+        if (!home_.empty() && !home_.ends_with(u'\\')) home_ += u'\\';
     }
     Rc archive() { return run(ListKind::archive); }
 
@@ -48,17 +52,23 @@ private:
     Rc queue(const fileSpec_t& found, attrib_t attrib) {
         fileSpec_t object = found;
         if (followsLinks_ && attrib.dep.bVolMountPoint) (void)followLink(object, attrib);
-        const AddCode code = codeOf(attrib);
+        const AddCode code = codeOf(found, attrib);
         if (const Rc rc = ctx_.list.tlArchObj(code, spec_, attrib, object); rc.failed()) return rc;
         if (code == AddCode::archiveDirectory) noteKnownDirectory(found);
         return {};
     }
 
-    AddCode codeOf(const attrib_t& attrib) {
+    AddCode codeOf(const fileSpec_t& found, const attrib_t& attrib) {
+        const auto goes = [&] { return deletes_ && !isOwn(found) && isKept(attrib); };
         if ((attrib.type & objectType::linkKind) == objectType::symbolicLink)
-            return deletes_ && isKept(attrib) ? AddCode::archiveLinkAndDelete : AddCode::archiveLink;
+            return goes() ? AddCode::archiveLinkAndDelete : AddCode::archiveLink;
         if (objectType::isDirectory(attrib.type)) return AddCode::archiveDirectory;
-        return deletes_ && isKept(attrib) ? AddCode::archiveFileAndDelete : AddCode::archiveFile;
+        return goes() ? AddCode::archiveFileAndDelete : AddCode::archiveFile;
+    }
+
+    // Options and keys, without which nobody comes to the archive.
+    bool isOwn(const fileSpec_t& object) const {
+        return !home_.empty() && fmGetRealFullName(object).starts_with(home_);
     }
 
     // An archive of no days may be gone at once.
@@ -79,6 +89,7 @@ private:
     }
 
     bool deletes_ = false, isTold_ = false;
+    std::u16string home_;  // of the engine itself
     // Without a word a link is archived as what it is.
     const bool followsLinks_ = options_->archSymlinkAsFile &&
                                options_->setBy[static_cast<std::size_t>(OptionId::archSymlinkAsFile)] != 0;

@@ -91,6 +91,10 @@ void addOwnStatements(OptionInput& input, bool someAreEnciphered, FirstFailure& 
     for (const std::u16string* log : {&options.errorLogName, &options.schedLogName, &options.auditLogName})
         exclude(u"EXCLUDE", *log);
     exclude(u"EXCLUDE.DIR", options.storage);
+    // Archives take excluded folders all the same, and with -deletefiles the backups would go.
+    if (!options.storage.empty())
+        statements.push_back(u"EXCLUDE.ARCHIVE \"" + mxQuotePath(followLinks(options.storage)) +
+                             u"\\...\\*\"");
     // The subfile cache; in a folder that people have named other files may lie, too.
     if (options.subfileCachePath.empty())
         exclude(u"EXCLUDE.DIR", optJoinPath(options.configDir, u"cache"));
