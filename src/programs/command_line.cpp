@@ -67,6 +67,13 @@ constexpr std::u16string_view switches[] = {
     u"REPAIR",         u"SNAPDIFF",    u"USEEXISTINGBASE", u"V2ARCHIVE",  u"VMBACKUPUPDATEGUID",
 };
 
+// Also those of the engine: "-subdir".
+bool isSwitch(const OptionName& option) {
+    const OptionRow* const row = optGetOptionRow(option.id);
+    return (row && row->reading.form == OptionForm::yesNo) ||
+           std::ranges::find(switches, optNameOfId(option.id)) != std::end(switches);
+}
+
 std::vector<std::string_view> wordsOf(std::string_view text) {
     std::vector<std::string_view> words;
     while (!text.empty()) {
@@ -89,11 +96,10 @@ public:
     // False for an option that is none of a command.
     bool read(const CommandLine::Setting& option, std::string_view argument) {
         const OptionName* name = optGetOptionName(toUtf16(option.name));
-        if (!name || name->kind != OptionName::Kind::command) return false;
+        if (!name) return false;
         // "-deletefiles=$WISH" that nobody has set is no yes.
-        if (argument.ends_with('=') &&
-            std::ranges::find(switches, optNameOfId(name->id)) != std::end(switches))
-            line_.problem = needsValue(option.name);
+        if (argument.ends_with('=') && isSwitch(*name)) line_.problem = needsValue(option.name);
+        if (name->kind != OptionName::Kind::command) return false;
         options_.given_[optNameOfId(name->id)] = option.value;
         typed_[optNameOfId(name->id)] = option.name;
         return true;

@@ -76,6 +76,13 @@ std::optional<PreservePath> preservePathOf(std::string_view value) {
     return std::nullopt;
 }
 
+// "-subdir=no": of a folder only what lies directly in it.
+bool leavesOutSubfolders() {
+    const Options options = optGetCurrentOptions();
+    const std::uint16_t setBy = options->setBy[static_cast<std::size_t>(OptionId::subdir)];
+    return !options->subdir && (setBy & optionSource::application) != 0;
+}
+
 std::u16string withoutEnd(std::u16string path) {
     while (path.ends_with(u'\\')) path.pop_back();
     return path;
@@ -224,6 +231,7 @@ private:
             paths_.clear();
         }
         if (!paths_.empty()) return {};
+        takesEverything_ = true;
         if (command_.set) {
             for (const ServerCorrEntryPtr& entry : table_->ctGetSortedItems())
                 if (splitUncName(entry->fsName)) paths_.push_back(u"{" + entry->fsName + u"}\\");
@@ -306,14 +314,16 @@ private:
                 failure.note(rc);
                 continue;
             }
+            const bool isCut = !command_.bringsObjects && !takesEverything_ && leavesOutSubfolders();
+            const bool isWholeFolder = source.path.ends_with(u'\\') && !isCut;
             // A restore makes a folder for what is in it; other commands mean the folder as well.
             std::shared_ptr<restoreSpec> folder;
-            if (!command_.bringsObjects && source.stored == Stored::folder) {
+            if (!command_.bringsObjects && source.stored == Stored::folder && isWholeFolder) {
                 folder = requests_.emplace_back(newRequest(source.itself, target));
                 folder->isFolderItself = true;
             }
             requests_.push_back(newRequest(source.spec, target));
-            requests_.back()->subdir |= source.path.ends_with(u'\\');
+            requests_.back()->subdir |= isWholeFolder;
             requests_.back()->folderItself = std::move(folder);
         }
         return {};
@@ -464,6 +474,7 @@ private:
     std::u16string destination_;
     std::shared_ptr<FileList> list_;
     bool byDescription_ = false;
+    bool takesEverything_ = false;  // no path was named
 
     std::shared_ptr<SessionObject> session_;
     std::shared_ptr<ServerCorrTable> table_;

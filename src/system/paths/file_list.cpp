@@ -51,6 +51,11 @@ Rc FileList::read(std::u16string_view line, Entry& entry) const {
         entry.text = line;
     else if (const Rc rc = nameOf(line, entry.text); rc.failed())
         return rc;
+    // "$FILE" of a script, without its value: the folder that one is in would be meant.
+    if (entry.text.empty()) {
+        entry.text = line;
+        return rc::notFound;
+    }
     if (entry.text.size() > longestEntry) return rc::pathTooLong;
     entry.path = toPath_(entry.text);
     return entry.path.find_first_of(u"*?") == entry.path.npos ? rc::success : rc::notFound;

@@ -22,7 +22,9 @@ public:
     struct Entry {
         std::u16string text;  // as it stands in the list
         std::u16string path;
-        Rc rc;  // rc::unmatchedQuote, rc::pathTooLong, or rc::notFound for a pattern: lists name objects
+        // rc::unmatchedQuote, rc::pathTooLong, or rc::notFound for a pattern or an empty name: lists name
+        // objects.
+        Rc rc;
     };
 
     // How people of this program write a path, which knows about WILDCARDSARELITERAL.

@@ -36,6 +36,7 @@ TEST(FileList, namesOneObjectOnALine) {
         {"/a b  \n  /c d e\n", "/a b|/c d e|"},
         {"'/a\n/b'\n", "177|177|"},
         {"/a*\n/b?\n", "104|104|"},
+        {"\"\"\n/a\n", "104|/a|"},
         {longest + "x\n/a\n", "128|/a|"},
         {std::string("\xFF\xFE/\0a\0\n\0", 8), "/a|"},
     };
