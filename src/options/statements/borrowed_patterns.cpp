@@ -1,6 +1,7 @@
 #include "options/statements/borrowed_patterns.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/text/display_names.h"
 #include "base/text/strings.h"
@@ -36,6 +37,12 @@ std::u16string_view withoutStyle(std::u16string_view pattern) {
 
 std::u16string mxMeantStatement(std::u16string_view option, IeMode mode, IeKind kind,
                                 std::u16string_view pattern) {
+    // As if it were a switch, or took a folder: all would be stored readable.
+    if (kind == IeKind::encryption && mode == IeMode::include) {
+        if (StriCmp(pattern, u"YES") == 0 || StriCmp(pattern, u"ALL") == 0)
+            return std::u16string(option) + u" /.../*";
+        if (pattern == u"~") return std::u16string(option) + u" ~/.../*";
+    }
     if (const std::u16string_view plain = withoutStyle(pattern); plain != pattern) {
         const std::u16string meant = mxMeantStatement(option, mode, kind, plain);
         return meant.empty() ? std::u16string(option) + u' ' + utQuoteIfBlank(std::u16string(plain)) : meant;
@@ -102,7 +109,16 @@ BorrowedMark mxBorrowedMark(std::u16string_view option, IeMode mode, IeKind kind
     }
     const std::size_t first = pattern.find(u'{');
     const std::size_t last = first == npos ? npos : pattern.find(u'}', first);
-    if (last == npos || pattern.substr(first, last - first).find(u',') == npos) return {};
+    if (last == npos || pattern.substr(first, last - first).find(u',') == npos) {
+        const std::size_t comma =
+            std::min({pattern.find(u",*.", 1), pattern.find(u",/", 1), pattern.find(u",~/", 1)});
+        if (comma == npos) return {};
+        const std::u16string next = whole.substr(comma + 1);
+        std::vector<std::u16string> lines = mxBorrowedMark(option, mode, kind, next).lines;
+        if (lines.empty()) lines.push_back(statement(option, mode, next));
+        lines.insert(lines.begin(), statement(option, mode, whole.substr(0, comma)));
+        return {u",", std::move(lines)};
+    }
     BorrowedMark found{u"{", {}};
     for (std::size_t at = first + 1; at <= last;) {
         const std::size_t end = std::min(pattern.find(u',', at), last);

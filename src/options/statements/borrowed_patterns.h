@@ -15,7 +15,7 @@ namespace zar {
 std::u16string mxMeantStatement(std::u16string_view option, IeMode mode, IeKind kind,
                                 std::u16string_view pattern);
 
-// "[!x]", "{a,b}" and a "!" in front, which mean themselves here.
+// "[!x]", "{a,b}", "*.a,*.b" and a "!" in front, which mean themselves here.
 struct BorrowedMark {
     std::u16string mark;  // "!"; empty when the pattern has none
     // The statements that do what is meant, in their order. For some marks there are none.

@@ -55,6 +55,8 @@ TEST(BorrowedPatterns, areAnsweredWithTheStatementThatDoesIt) {
         {u"EXCLUDE", u"~/code/**/*.o", u"EXCLUDE ~/code/.../*.o"},
         {u"INCLUDE.ENCRYPT", u"/**", u"INCLUDE.ENCRYPT /.../*"},
         {u"INCLUDE.ENCRYPT", u"code/", u"INCLUDE.ENCRYPT /.../code/.../*"},
+        {u"INCLUDE.ENCRYPT", u"yes", u"INCLUDE.ENCRYPT /.../*"},
+        {u"INCLUDE.ENCRYPT", u"~", u"INCLUDE.ENCRYPT ~/.../*"},
         {u"EXCLUDE", u"sh:**/code/", u"EXCLUDE.DIR /.../code"},
         {u"EXCLUDE", u"fm:*.iso", u"EXCLUDE *.iso"},
         {u"EXCLUDE", u"*.iso", u""},
