@@ -26,6 +26,12 @@ bool isOption(std::string_view word) {
     return word.starts_with('-') || word.starts_with('/');
 }
 
+// "/home/anna/my letters" is one name in the command, too.
+bool isPathWithBlanks(std::string_view word) {
+    return word.starts_with('/') && !word.starts_with("/*") && word.find(' ') != word.npos &&
+           word.find('"') == word.npos;
+}
+
 std::string_view beforeEquals(std::string_view word) {
     return word.substr(0, word.find('='));
 }
@@ -54,7 +60,7 @@ public:
             }
             if (!begun) checkCommand();
             begun = true;
-            const std::string quoted = afterMacro ? '"' + word + '"' : word;
+            const std::string quoted = afterMacro || isPathWithBlanks(word) ? '"' + word + '"' : word;
             if (command.size() + quoted.size() + 2 > longestCommand) {
                 admMsg(state_, 8028, Output::console, longestCommand);
                 wipe(command.data(), command.size());
