@@ -24,6 +24,17 @@ std::size_t mostSessions() {
     return std::min(openFileLimit() / files, most);
 }
 
+// Under another key nothing can be made anew from the containers that lie here, and they would pass for
+// leftovers.
+Rc refuseLostKey(const ObjectStore& store) {
+    const auto isThere = [&](std::u16string_view name) { return psFileExists(store.path(name)); };
+    if (isThere(u"key")) return {};
+    std::vector<ContainerOnDisk> all;
+    if (const Rc rc = store.containers.list(all); rc.failed() || all.empty()) return rc;
+    // Another process may have made these meanwhile, before its first container.
+    return isThere(u"key") || isThere(u"catalogue.db") ? rc::success : rc::dbCorrupt;
+}
+
 }  // namespace
 
 ObjectStore::ObjectStore(std::u16string_view directory, std::uint64_t containerSize)
@@ -37,6 +48,7 @@ Rc ObjectStore::enter(bool alone) {
     // What lies here was protected where it came from.
     if (const Rc rc = psCreatePrivateDir(directory_); rc.failed()) return rc;
     if (const Rc rc = psCreatePrivateDir(path(u"data")); rc.failed()) return rc;
+    if (const Rc rc = refuseLostKey(*this); rc.failed()) return rc;
     if (const Rc rc = vault.open(path(u"key")); rc.failed()) return rc;
     const Rc rc = psFileOpen(use_, path(u"key"), alone ? GENERIC_READ | GENERIC_WRITE : GENERIC_READ,
                              FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, OPEN_EXISTING);
