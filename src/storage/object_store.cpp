@@ -25,14 +25,17 @@ std::size_t mostSessions() {
 }
 
 // Under another key nothing can be made anew from the containers that lie here, and they would pass for
-// leftovers.
+// leftovers. Only a sound catalogue does without: it tells them again.
 Rc refuseLostKey(const ObjectStore& store) {
     const auto isThere = [&](std::u16string_view name) { return psFileExists(store.path(name)); };
     if (isThere(u"key")) return {};
     std::vector<ContainerOnDisk> all;
     if (const Rc rc = store.containers.list(all); rc.failed() || all.empty()) return rc;
-    // Another process may have made these meanwhile, before its first container.
-    return isThere(u"key") || isThere(u"catalogue.db") ? rc::success : rc::dbCorrupt;
+    if (isThere(u"key")) return {};  // another process has made it meanwhile, before its first container
+    if (!isThere(u"catalogue.db")) return rc::dbCorrupt;
+    ObjectCatalogue catalogue;
+    const Rc rc = catalogue.open(store.path(u"catalogue.db"));
+    return rc.ok() ? catalogue.verify() : rc;
 }
 
 }  // namespace
