@@ -1,6 +1,7 @@
 #include "admin/backup_sets.h"
 
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "admin/command_end.h"
@@ -70,7 +71,11 @@ Rc admMakeBackupSet(admState& state, std::string_view command) {
         if (!clcConfirm()) return {};
     }
     std::vector<fileSpec_t> wanted;
-    for (int n = 5; !wordOf(command, n).empty(); ++n) want(wordOf(command, n), wanted);
+    std::vector<std::pair<std::string, std::size_t>> folders;  // and where those of the next one begin
+    for (int n = 5; !wordOf(command, n).empty(); ++n) {
+        want(wordOf(command, n), wanted);
+        folders.emplace_back(wordOf(command, n), wanted.size());
+    }
     if (wanted.empty()) {
         wanted.push_back(fmNewFileSpec(u"\\\\*", u"\\*", u"\\*"));
         wanted.back().space.edit().fsCSType = 1;
@@ -84,7 +89,21 @@ Rc admMakeBackupSet(admState& state, std::string_view command) {
         say("There are no such backups of " + node + ".");
         return CommandEnd::nothingFound;
     }
-    if (rc.ok()) rc = set.commit();
+    if (rc.ok()) {
+        bool areAllThere = true;
+        std::size_t next = 0;
+        for (const auto& [folder, end] : folders) {
+            bool isThere = false;
+            for (; next < end; ++next) isThere |= set.hasFilesOf(next);
+            if (!isThere) say("There are no backups of files in " + folder + " of " + node + ".");
+            areAllThere &= isThere;
+        }
+        if (!areAllThere) {
+            say("No backup set was made.");
+            return CommandEnd::nothingFound;
+        }
+        rc = set.commit();
+    }
     if (rc.failed()) {
         admRcMessage(state, rc);
         return rc;

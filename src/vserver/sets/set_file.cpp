@@ -123,12 +123,14 @@ Rc BackupSetFile::takeAll(SessionObject& session, std::span<const fileSpec_t> wa
         for (const fileSpec_t& spec : wanted) {
             if (type == ObjType::filespace && !fileSpaces.insert(spec.fs.str()).second) continue;
             const bool isLast = type == ObjType::file && &spec == &wanted.back();
+            const std::uint64_t before = files_ + leftOut_;
             const Rc rc = add(session, {.spec = spec,
                                         .node = node,
                                         .objType = type,
                                         .includeTopDir = type == ObjType::directory,
                                         .lastRequested = isLast});
             if (rc.failed()) return rc;
+            if (type == ObjType::file) hasFilesOf_.push_back(files_ + leftOut_ > before);
         }
     return {};
 }

@@ -59,6 +59,8 @@ public:
     std::function<Rc(const Secret& key, std::vector<std::uint8_t>& kept)> keepKey = {};
 
     std::uint64_t files() const { return files_; }
+    // Whether takeAll() found files for the one of its names that has this index.
+    bool hasFilesOf(std::size_t wanted) const { return hasFilesOf_.at(wanted); }
     std::uint64_t bytes() const { return bytes_; }
     bool isWhole() const { return damaged_ + leftOut_ == 0; }
     // What it holds, then what it lacks.
@@ -80,6 +82,7 @@ private:
     std::uint64_t damaged_ = 0;     // at the server
     std::uint64_t leftOut_ = 0;     // enciphered with keys that the server keeps
     std::uint64_t enciphered_ = 0;  // with a key that people know
+    std::vector<bool> hasFilesOf_;
     bool staysOut_ = false;         // the object at hand
 };
 
