@@ -100,9 +100,11 @@ std::string_view AdminCommand::operand(std::size_t index) const {
     return index < operands_.size() ? std::string_view(operands_[index]) : std::string_view();
 }
 
+// Of one that is given twice the last counts, as everywhere.
 const Secret* AdminCommand::option(std::string_view name) const {
-    const auto found = std::ranges::find(options_, name, [](const auto& option) { return option.first; });
-    return found == options_.end() ? nullptr : &found->second;
+    const auto found = std::find_if(options_.rbegin(), options_.rend(),
+                                    [&](const auto& option) { return option.first == name; });
+    return found == options_.rend() ? nullptr : &found->second;
 }
 
 }  // namespace zar
