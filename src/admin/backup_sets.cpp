@@ -65,8 +65,12 @@ Rc admMakeBackupSet(admState& state, std::string_view command) {
         say(why);
         return CommandEnd::refused;
     }
-    const bool asks = state.mode == AdminMode::interactive && state.macros.empty() && !state.noConfirm;
-    if (asks && isBackupSet(path)) {
+    const bool asks = state.mode == AdminMode::interactive && state.macros.empty();
+    if (!state.noConfirm && isBackupSet(path)) {
+        if (!asks) {
+            say("There is a backup set " + file + " already, and it stays. -noconfirm replaces it.");
+            return CommandEnd::refused;
+        }
         say("There is a backup set " + file + ", which will be replaced.");
         if (!clcConfirm()) return {};
     }
