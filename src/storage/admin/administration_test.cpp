@@ -240,6 +240,8 @@ TEST_F(AdministrationTest, tellsWhatItDoesNotUnderstand) {
         {"update node testnode lock=maybe", "yes or no", 12},
         {"update class standrad versions=3", "There is no class", 12},
         {"update class standard versions=0", "one version is kept", 12},
+        {"update class standard versions=nolimit deleted=nolimit extradays=0 onlydays=0", "nolimit keeps",
+         12},
         {"update class standard default=no", "another class", 12},
         {"update class \"two words\" versions=1 deleted=1 extradays=1 onlydays=1", "without blanks", 12},
         {"q n test*", "TESTNODE", 0},

@@ -164,6 +164,9 @@ std::uint16_t updateClass(AdminChanges& changes, const AdminCommand& command) {
     if (!readable || backup.versionsExists == 0)
         return changes.fail(
             "A number is 0 to 9999 or nolimit; of a file that exists one version is kept at least.");
+    if (takesZeroForNoLimit(backup))
+        return changes.fail(
+            "0 days keep nothing, nolimit keeps always. For the newest version alone: versions=1");
     if (wasDefault && !isDefault) return changes.fail("Make another class the default instead.");
     setClass(changes.policy, mgmtClass, isDefault);
     changes.classes.insert(name);

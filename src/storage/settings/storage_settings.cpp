@@ -42,6 +42,11 @@ MgmtClass classThatKeeps(std::u16string_view name, std::uint16_t exists, std::ui
     return mgmtClass;
 }
 
+bool takesZeroForNoLimit(const CopyGroup& backup) {
+    return backup.versionsExists == noLimit && backup.versionsDeleted == noLimit && backup.retainExtra == 0 &&
+           backup.retainOnly == 0;
+}
+
 static void makeDefault(PolicySet& policy, const MgmtClass& mgmtClass) {
     policy.defaultClassName = mgmtClass.name;
     policy.defaultClass = mgmtClass;
@@ -103,7 +108,9 @@ bool readClass(const std::vector<std::u16string>& words, PolicySet& policy) {
         return false;
     const bool isDefault = words.size() == 7;
     if (isDefault && capitals(words[6]) != u"DEFAULT") return false;
-    setClass(policy, classThatKeeps(capitals(words[1]), exists, deleted, extra, only), isDefault);
+    const MgmtClass mgmtClass = classThatKeeps(capitals(words[1]), exists, deleted, extra, only);
+    if (takesZeroForNoLimit(*mgmtClass.backup)) return false;
+    setClass(policy, mgmtClass, isDefault);
     return true;
 }
 
@@ -245,7 +252,9 @@ Rc readStorageSettings(std::u16string_view path, StorageSettings& settings, std:
         if (readLine(*line, read)) continue;
         problem = formatText(u"line %d can't be understood: %s", file.lineNumber(), *line);
         if (capitals(std::u16string(*line)).starts_with(u"CLAS"))
-            problem += u"\nA class has a name and four numbers: CLASS WEEK 7 1 NOLIMIT 365 DEFAULT";
+            problem +=
+                u"\nA class has a name and four numbers: CLASS WEEK 7 1 NOLIMIT 365 DEFAULT\n"
+                u"0 days keep nothing, NOLIMIT keeps always.";
         return rc::optionInvalid;
     }
     settings = std::move(read);

@@ -28,6 +28,8 @@ inline constexpr std::uint16_t noLimit = 0xFFFF;
 // A class as a line CLASS of the settings file describes it.
 MgmtClass classThatKeeps(std::u16string_view name, std::uint16_t exists, std::uint16_t deleted,
                          std::uint16_t extra, std::uint16_t only);
+// Any number of versions for 0 days: somebody takes 0 for "no limit", and would keep no older version.
+bool takesZeroForNoLimit(const CopyGroup& backup);
 // One of that name is replaced. The catalogue numbers them.
 void setClass(PolicySet& policy, const MgmtClass& mgmtClass, bool isDefault);
 

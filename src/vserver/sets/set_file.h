@@ -83,7 +83,7 @@ private:
     std::uint64_t leftOut_ = 0;     // enciphered with keys that the server keeps
     std::uint64_t enciphered_ = 0;  // with a key that people know
     std::vector<bool> hasFilesOf_;
-    bool staysOut_ = false;         // the object at hand
+    bool staysOut_ = false;  // the object at hand
 };
 
 }  // namespace zar
