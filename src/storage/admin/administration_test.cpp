@@ -274,6 +274,10 @@ TEST_F(SettingsFile, comesIntoForceOnceItIsSettled) {
     EXPECT_EQ(extraDays(), 60) << "somebody may still write";
     settings.lookAtFile();
     EXPECT_EQ(extraDays(), 40);
+    write("");
+    settings.lookAtFile();
+    settings.lookAtFile();
+    EXPECT_EQ(extraDays(), 40) << "a full disk has cut it";
     write("CLASS STANDARD 1 1 50\n");
     settings.lookAtFile();
     settings.lookAtFile();

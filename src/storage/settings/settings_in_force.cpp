@@ -142,6 +142,12 @@ void SettingsInForce::lookAtFile() {
 
 Rc SettingsInForce::takeUp() {
     known_ = seen_;
+    // Its disk is away, or was full when somebody changed it: no reason to delete by other rules.
+    if (known_.empty()) {
+        (void)errorLogWrite(formatText(
+            u"%s is missing or empty. The settings stay as they are until the server starts anew.\n", file_));
+        return rc::optionInvalid;
+    }
     const auto before = current();
     StorageSettings settings;
     settings.functions = before->functions;
@@ -149,7 +155,7 @@ Rc SettingsInForce::takeUp() {
     settings.agentOfPort = before->agentOfPort;
     settings.containerSize = before->containerSize;
     std::u16string problem;
-    if (!known_.empty() && readStorageSettings(file_, settings, problem).failed()) {
+    if (readStorageSettings(file_, settings, problem).failed()) {
         (void)errorLogWrite(formatText(
             u"%s was changed, but has a mistake: %s. The settings stay as they are.\n", file_, problem));
         return rc::optionInvalid;
