@@ -711,6 +711,11 @@ TEST_F(StorageServerTest, settingsFileIsReadWholeOrNotAtAll) {
         EXPECT_EQ(readStorageSettings(u"C:\\server.opt", settings, problem), rc::optionInvalid) << line;
         EXPECT_EQ(settings.serverName, u"ATTIC");
     }
+
+    process.machine.write("server.opt", "CLASS Default 3 3 30 30\n");
+    StorageSettings another;
+    EXPECT_EQ(readStorageSettings(u"C:\\server.opt", another, problem), Rc());
+    EXPECT_EQ(another.policy.defaultClass->backup->versionsExists, 3);
 }
 
 }  // namespace

@@ -106,8 +106,10 @@ bool readClass(const std::vector<std::u16string>& words, PolicySet& policy) {
     if (!readDays(words[2], exists) || !readDays(words[3], deleted) || !readDays(words[4], extra) ||
         !readDays(words[5], only) || exists == 0)
         return false;
-    const bool isDefault = words.size() == 7;
-    if (isDefault && capitals(words[6]) != u"DEFAULT") return false;
+    if (words.size() == 7 && capitals(words[6]) != u"DEFAULT") return false;
+    // Lists of backups call the default class so, and nobody gives files to another one of that name.
+    const bool isNamedSo = capitals(words[1]) == u"DEFAULT" && policy.defaultClassName == u"STANDARD";
+    const bool isDefault = words.size() == 7 || isNamedSo;
     const MgmtClass mgmtClass = classThatKeeps(capitals(words[1]), exists, deleted, extra, only);
     if (takesZeroForNoLimit(*mgmtClass.backup)) return false;
     setClass(policy, mgmtClass, isDefault);
