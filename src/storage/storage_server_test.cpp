@@ -705,8 +705,8 @@ TEST_F(StorageServerTest, settingsFileIsReadWholeOrNotAtAll) {
     ASSERT_EQ(settings.options.size(), 1u);
     EXPECT_TRUE(settings.options[0].force);
 
-    for (const char* line : {"CLASS A 0 1 1 1", "CLASS A 1 1 1", "CLASS A NOLIMIT NOLIMIT 0 0",
-                             "TXNGROUPMAX many", "NOSUCH 1", "OPTION NODENAME X"}) {
+    for (const char* line :
+         {"CLASS A 0 1 1 1", "CLASS A 1 1 1", "TXNGROUPMAX many", "NOSUCH 1", "OPTION NODENAME X"}) {
         process.machine.write("server.opt", std::string("SERVERNAME other\n") + line + "\n");
         EXPECT_EQ(readStorageSettings(u"C:\\server.opt", settings, problem), rc::optionInvalid) << line;
         EXPECT_EQ(settings.serverName, u"ATTIC");

@@ -110,9 +110,7 @@ bool readClass(const std::vector<std::u16string>& words, PolicySet& policy) {
     // Lists of backups call the default class so, and nobody gives files to another one of that name.
     const bool isNamedSo = capitals(words[1]) == u"DEFAULT" && policy.defaultClassName == u"STANDARD";
     const bool isDefault = words.size() == 7 || isNamedSo;
-    const MgmtClass mgmtClass = classThatKeeps(capitals(words[1]), exists, deleted, extra, only);
-    if (takesZeroForNoLimit(*mgmtClass.backup)) return false;
-    setClass(policy, mgmtClass, isDefault);
+    setClass(policy, classThatKeeps(capitals(words[1]), exists, deleted, extra, only), isDefault);
     return true;
 }
 
@@ -254,9 +252,7 @@ Rc readStorageSettings(std::u16string_view path, StorageSettings& settings, std:
         if (readLine(*line, read)) continue;
         problem = formatText(u"line %d can't be understood: %s", file.lineNumber(), *line);
         if (capitals(std::u16string(*line)).starts_with(u"CLAS"))
-            problem +=
-                u"\nA class has a name and four numbers: CLASS WEEK 7 1 NOLIMIT 365 DEFAULT\n"
-                u"0 days keep nothing, NOLIMIT keeps always.";
+            problem += u"\nA class has a name and four numbers: CLASS WEEK 7 1 NOLIMIT 365 DEFAULT";
         return rc::optionInvalid;
     }
     settings = std::move(read);
