@@ -36,6 +36,13 @@ constexpr Signature signatures[] = {
 constexpr std::uint64_t zfsRing = 131072, zfsStep = 1024, zfsEnd = 262144;
 constexpr std::string_view zfsSignature("\x0c\xb1\xba\x00", 4);
 
+// As QEMU locks the disks of machines that run.
+bool isLocked(const Descriptor& opened) {
+    struct flock lock {};
+    lock.l_type = F_WRLCK;
+    return fcntl(opened.number(), F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
+}
+
 // What the file system calls used when it is mounted unseen. The device stays as it is: one that would
 // have to be mended first is refused, for then its maps are not to be trusted.
 DWORD usedWhenMounted(int device, const std::string& type, std::vector<ByteRange>& used) {
@@ -73,9 +80,11 @@ DWORD RawVolume::open(const std::string& typed, Access access) {
     descriptor_ =
         Descriptor(::open(path.c_str(), (changes ? O_RDWR | O_NOFOLLOW : O_RDONLY) | alone | O_CLOEXEC));
     if (!descriptor_.open()) return errorFromErrno(errno);
+    if (access != Access::read && (isLocked(descriptor_) || (!isDevice_ && isAttached())))
+        return ERROR_SHARING_VIOLATION;
     if (!isDevice_) {
         size_ = static_cast<std::uint64_t>(facts.st_size);
-        return access != Access::read && isAttached() ? ERROR_SHARING_VIOLATION : 0;
+        return 0;
     }
     // File systems write past the device's cache, which may still have what somebody read before.
     if (access == Access::read) posix_fadvise(descriptor_.number(), 0, 0, POSIX_FADV_DONTNEED);
