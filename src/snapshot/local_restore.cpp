@@ -77,6 +77,7 @@ public:
 private:
     Rc look(const std::u16string& directory, bool below);
     Rc answer(const std::u16string& directory, const DirEntry& entry);
+    bool holdsBackupsNow(const std::u16string& directory) const;
     bool matches(std::u16string_view name, std::u16string_view pattern) const {
         return StrWildMatch(name, pattern, u'*', u'?', ignoresCase_);
     }
@@ -104,7 +105,8 @@ Rc SnapshotQuery::look(const std::u16string& directory, bool below) {
         }
         if ((entry.attrib.type & objectType::kind) > 2) continue;  // devices, pipes and sockets
         constexpr std::uint32_t reparsePoint = 0x400;
-        if (below && entry.isDirectory() && !(entry.attrib.dep.dwFileAttributes & reparsePoint))
+        if (below && entry.isDirectory() && !(entry.attrib.dep.dwFileAttributes & reparsePoint) &&
+            !holdsBackupsNow(directory + entry.name.str()))
             directories.push_back(directory + entry.name.str());
         if (isMeant && matches(entry.name, ll_) && (entry.isDirectory() ? wantsDirectories_ : wantsFiles_))
             if (const Rc taken = answer(directory, entry); taken.failed()) return taken;
@@ -113,6 +115,18 @@ Rc SnapshotQuery::look(const std::u16string& directory, bool below) {
     for (const std::u16string& one : directories)
         if (const Rc found = look(one, true); found.failed()) return found;
     return {};
+}
+
+// With an earlier catalogue in their folder all later backups would be lost. Whoever wants that names it.
+bool SnapshotQuery::holdsBackupsNow(const std::u16string& directory) const {
+    if (spec_.destFileSpec) return false;
+    fileSpec_t place = spec_.srcFileSpec;
+    place.hl = directory;
+    const auto has = [&](const char16_t* name) {
+        place.ll = name;
+        return isThere(place);
+    };
+    return has(u"\\data") && has(u"\\catalogue.db");
 }
 
 Rc SnapshotQuery::answer(const std::u16string& directory, const DirEntry& entry) {

@@ -76,12 +76,14 @@ Rc findInVersion(const VersionFiles& files, const std::string& typed, restoreSpe
 
 // Whole volumes change places with their snapshot, and what came since is lost.
 bool mayRevert(Console& console, const CDataContainer& version) {
-    if (optGetCurrentOptions()->replace == Replace::all) return true;
-    const std::optional<std::string> answer =
-        console.ask("All that has changed or come since " + takenAt(version) + " is lost. Go on? (yes, no)");
-    if (!answer)
-        console.fail("All that has changed or come since " + takenAt(version) +
-                     " would be lost. With -replace=all nobody is asked.");
+    const Options options = optGetCurrentOptions();
+    if (options->replace == Replace::all) return true;
+    const bool hasBackups = options->storage.starts_with(versionFolder(version) + u'\\');
+    const std::string what =
+        "All that has changed or come since " + takenAt(version) +
+        (hasBackups ? ", also among the backups in " + typedPathOf(options->storage) + "," : "");
+    const std::optional<std::string> answer = console.ask(what + " is lost. Go on? (yes, no)");
+    if (!answer) console.fail(what + " would be lost. With -replace=all nobody is asked.");
     return answer && answer->starts_with('y');
 }
 
