@@ -331,6 +331,15 @@ Rc applySettings(const std::vector<CommandLine::Setting>& settings, OptionInput&
     return {};
 }
 
+Rc askBeforeReplacing() {
+    return optCurrentSet()->change([](clientOptions& options) {
+        const std::uint16_t setBy = options.setBy[static_cast<std::size_t>(OptionId::replace)];
+        if ((setBy & optionSource::application) == 0 && options.replace != Replace::no)
+            options.replace = Replace::prompt;
+        return Rc();
+    });
+}
+
 // "{\\\\oldpc\\c$}/home/me": a file space as it is listed, and a path in it.
 static std::u16string pathInFileSpace(std::string_view typed) {
     const std::size_t end = typed.find('}') + 1;

@@ -69,6 +69,10 @@ std::string optionsAgain(const CommandLine& line, std::initializer_list<OptionId
 // Gives the settings to the engine while it starts. Tells about one that is wrong.
 Rc applySettings(const std::vector<CommandLine::Setting>& settings, OptionInput& input);
 
+// REPLACE in an options file is about files. Before a machine, a disk or a database goes, it counts only when
+// it was typed.
+Rc askBeforeReplacing();
+
 // "/home/anna/docs" or "C:\home\anna\docs" as the engine writes it. A separator at
 // the end stays.
 std::u16string enginePath(std::string_view typed);

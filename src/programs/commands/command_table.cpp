@@ -143,7 +143,7 @@ constexpr Command table[] = {
      "  -datastore=NAME        its disks go there\n"
      "  -vmautostartvm=yes     starts it\n"
      "  -targetpath=FOLDER     a machine that lay in a folder comes back below this one\n"
-     "  -cfgonly               only its configuration\n"
+     "  -cfgonly               only the configuration of such a machine\n"
      "  -vmrestoretype=instantrestore   it runs at once, straight from its backup, and its disks move to\n"
      "                         their place meanwhile\n"
      "  -vmrestoretype=instantaccess    the same to look at: nothing moves\n"

@@ -175,6 +175,7 @@ Rc restoreImage(Client& client, Console& console, const CommandLine& line) {
         console.fail(named.operands.back() + " is mounted at " + folder + ": unmount it first.");
         return rc::volumeLocked;
     }
+    if (const Rc rc = askBeforeReplacing(); rc.failed()) return rc;
     StoredCommand command{.func = RestoreFunc::image, .isSingle = true};
     if (line.options.has(u"INCREMENTAL"))
         command.choose = [&](restoreSpec& request) {

@@ -258,6 +258,7 @@ Rc restoreLocal(Client& client, Console& console, const CommandLine& line) {
     }
     std::shared_ptr<VolumeRevert> revert;
     if (line.options.has(u"INSTANTRESTORE")) {
+        if (const Rc rc = askBeforeReplacing(); rc.failed()) return rc;
         if (!mayRevert(console, version)) return rc::abortedByUser;
         revert = std::make_shared<VolumeRevert>(toUtf8(version.getProperty(LmProperty::LM_SNAPSHOTSET_ID)),
                                                 storageRevertOf(version));

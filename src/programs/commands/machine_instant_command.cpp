@@ -1,6 +1,7 @@
 // Virtual machines that run from their backups: "restore vm" with -vmrestoretype.
 #include <atomic>
 
+#include "base/codes.h"
 #include "base/threads/shutdown.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
@@ -96,6 +97,11 @@ Rc runFromBackup(Client& client, Console& console, const CommandLine& line) {
     const VmRestoreType type = options->vmRestoreType;
     const std::string& backup = line.operands.front();
     const std::string machine = options->vmName.empty() ? backup : toUtf8(options->vmName);
+    if (type == VmRestoreType::instantAccess && options->replace == Replace::all) {
+        console.fail("What is only to be looked at replaces no machine: -vmname=NAME makes it beside " +
+                     machine + ", without -replace.");
+        return rc::invalidParameter;
+    }
     std::shared_ptr<SessionObject> session;
     const bool isCleanup = type == VmRestoreType::vmCleanup || type == VmRestoreType::vmFullCleanup;
     if (!isCleanup)

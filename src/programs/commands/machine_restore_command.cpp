@@ -78,6 +78,7 @@ Rc runMachineRestore(Client& client, Console& console, const std::shared_ptr<Ses
 }
 
 Rc restoreMachine(Client& client, Console& console, const CommandLine& line) {
+    if (const Rc rc = askBeforeReplacing(); rc.failed()) return rc;
     if (optGetCurrentOptions()->vmRestoreType >= VmRestoreType::mount)
         return mountByRestore(client, console, line);
     if (line.operands.size() == 2 || line.operands.size() == 3)

@@ -438,6 +438,7 @@ Rc queryWriterBackup(Client& client, Console& console, const CommandLine& line) 
 }
 
 Rc restoreWriter(Client& client, Console& console, const CommandLine& line) {
+    if (const Rc rc = askBeforeReplacing(); rc.failed()) return rc;
     std::vector<std::string> operands = withDriveNamed(line.operands);
     VssTarget target{.folder = {}, .relocationList = relocationListIn(line.options)};
     // A drive goes to a volume or a file, anything else below a folder.

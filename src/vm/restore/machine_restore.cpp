@@ -323,6 +323,13 @@ Rc MachineRestore::process(restoreObj& restObj, std::span<restoreSpec* const> un
         nlPrintf(1108, "VMRESTORETYPE", "restore vm");
         return rc::invalidParameter;
     }
+    // They would be taken for a wish to replace the machine that is there, with its disks.
+    const bool isToFolder = (restObj.options->setBy[static_cast<std::size_t>(OptionId::targetPath)] &
+                             optionSource::application) != 0;
+    if (restObj.options->cfgOnly || isToFolder) {
+        nlPrintf(24494, isToFolder ? "targetpath" : "cfgonly");
+        return rc::notRestorable;
+    }
     for (const restoreSpec* const spec : unit)
         if (const Rc rc = Run(restObj, *spec).run(); rc.failed()) return rc;
     return {};
