@@ -1,6 +1,5 @@
 #include "base/codes.h"
 #include "base/messages/global_rc.h"
-#include "base/text/strings.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "programs/client.h"
@@ -31,7 +30,7 @@ Rc askToReplace(Console& console, const std::u16string& name) {
     if (const Rc rc = run.vmGetVMList({u"all-vm"}, machines); rc.failed()) return rc;
     const std::string shown = toUtf8(name);
     for (const auto& machine : machines) {
-        if (StriCmp(machine->vi.vmName.view(), name) != 0) continue;
+        if (machine->vi.vmName.view() != name) continue;
         if (machine->vi.vmPowerState != host::powerState::off) {
             console.fail("The virtual machine '" + shown +
                          "' runs. End it first, or restore beside it: -vmname=NAME");

@@ -70,7 +70,8 @@ Rc visdkFindVmDatacenter(VimBinding* binding, const visdkVmDeviceOptions& option
 
 Rc visdkFindVmByName(VimBinding* binding, Reference container, const visdkVmDeviceOptions& options,
                      Reference& vm) {
-    const auto isIt = [&options](const std::string& name) { return equals(name, options.name); };
+    // "Web" is another one than "web" here, and must not go in its place.
+    const auto isIt = [&options](const std::string& name) { return name == options.name; };
     return findByName(binding, container, "VirtualMachine", isIt, vm);
 }
 
