@@ -42,6 +42,7 @@ zarc() {
 case ${1:-} in
 '') echo "sh rebuild DEVICE: it becomes the disk of $machine" ;;
 /dev/*)
+    [ $(($# %% 2)) = 1 ] || { echo "Each further disk goes with its new device: sh rebuild $1 sdb /dev/sdc"; exit 1; }
     (zarc restore systemstate "$machine:" asr "$1" /mnt/new/ -asrmode=yes) || exit
     shift
     while [ $# -gt 1 ]; do
