@@ -2,9 +2,12 @@
 
 #include <fstream>
 #include <iterator>
+#include <sstream>
 
 #include "base/files/file_replacement.h"
+#include "base/files/files.h"
 #include "platform/names/path_map.h"
+#include "platform/volumes/mount_table.h"
 #include "programs/shown_names.h"
 
 namespace zar {
@@ -25,6 +28,15 @@ bool KnownStores::has(const std::string& folder) const {
 void KnownStores::remember(const std::string& folder) const {
     const std::string known = textOf(file_);
     if (!hasLine(known, folder)) (void)replaceFile(windowsPathOf(file_), known + folder + '\n');
+}
+
+std::vector<std::string> KnownStores::inUse() const {
+    std::vector<std::string> folders;
+    std::istringstream known(textOf(file_));
+    for (std::string folder; std::getline(known, folder);)
+        if (mayNotAnswer(folder) || psFileExists(windowsPathOf(folder + "/catalogue.db")))
+            folders.push_back(folder);
+    return folders;
 }
 
 std::string KnownStores::goneText(const std::string& folder) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 namespace zar {
 
@@ -16,6 +17,8 @@ public:
 
     bool has(const std::string& folder) const;
     void remember(const std::string& folder) const;
+    // Those with backups in them. Where a disk may not answer nobody looks.
+    std::vector<std::string> inUse() const;
 
     // Why there is nothing in one of them; and how new backups begin there all the same.
     static std::string goneText(const std::string& folder);

@@ -1,8 +1,10 @@
-// What the user has answered for all objects of a restore run; its consumers share it.
+// What holds for all objects of a restore run, such as the answers of its user; its consumers share it.
 #pragma once
 
 #include <atomic>
 #include <cstdint>
+#include <string>
+#include <vector>
 
 #include "settings/option_values.h"
 
@@ -19,6 +21,11 @@ enum class ReplaceAnswer : std::uint8_t {
 struct QzcRestoreGlobalData {
     std::atomic<Replace> replaceMode{Replace::prompt};
     std::atomic<bool> tapePrompt{true};
+
+    // Backups that are on this computer, and the keys to them, as Linux paths: who restores a folder above
+    // does not mean to lose what came since. Set before the first request.
+    std::vector<std::string> placesInUse;
+    std::atomic<bool> isToldOfPlaces{false};
 
     // The answer that holds when an object begins.
     ReplaceAnswer answerAtStart() const {

@@ -1,14 +1,22 @@
 #include "restore/object_choice.h"
 
+#include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "base/answer.h"
 #include "base/codes.h"
+#include "base/messages/global_rc.h"
+#include "base/messages/messages.h"
+#include "base/text/format.h"
+#include "base/text/name_tests.h"
 #include "filedata/attributes/attribute_reading.h"
 #include "filedata/object_names.h"
 #include "object/file_names.h"
 #include "object/stubs.h"
 #include "options/statements/statement_matching.h"
+#include "platform/names/path_map.h"
+#include "platform/volumes/mount_table.h"
 #include "restore/database_logs.h"
 #include "restore/stub_access.h"
 #include "system/paths/unc_names.h"
@@ -30,7 +38,7 @@ bool ObjectChoice::wants(BackupObject& object, Rc& told) {
     if (objectType::isDirectory(object.attrib.type))
         return isReplacedSource(object.hl, object.ll) ||
                rcCheckDirScope(spec_, object.hl, object.ll, destination_);
-    if (!spec_.bringsObjects || !staysAsItIs(object, told)) return true;
+    if (!spec_.bringsObjects || !(staysAsItIs(object, told) || goesToPlaceInUse())) return true;
     spec_.objectsAdded = true;
     return false;
 }
@@ -82,6 +90,35 @@ bool ObjectChoice::staysAsItIs(const BackupObject& object, Rc& told) {
     if (!asDatabase && (!isThere || (!never && fioCmpWriteTime(object.attrib, local)))) return false;
     restObj_.shared.databaseLogs->stays(place, local);
     if (isThere) told = tellSkipped(object, local);
+    return true;
+}
+
+// Who names such a place, or something in it, gets it back.
+bool ObjectChoice::goesToPlaceInUse() {
+    QzcRestoreGlobalData& forAll = *restObj_.shared.globalData;
+    if (forAll.placesInUse.empty()) return false;
+    if (!placesInUse_) {
+        fileSpec_t named = spec_.destFileSpec ? *spec_.destFileSpec : spec_.srcFileSpec;
+        if (clmHasWildcards(named.ll)) named.ll = SharedText();
+        std::string top = typedPathOf(fmGetFullName(named) + u'\\');
+        while (top.ends_with('/')) top.pop_back();
+        const auto isInside = [&](const std::string& place) { return isBelow(place, top) && place != top; };
+        std::ranges::copy_if(forAll.placesInUse, std::back_inserter(placesInUse_.emplace()), isInside);
+    }
+    if (placesInUse_->empty()) return false;
+    const std::string path =
+        typedPathOf(fmGetFullName(destinationSpec(spec_, destination_.hl, destination_.ll)));
+    const auto place =
+        std::ranges::find_if(*placesInUse_, [&](const auto& one) { return isBelow(path, one); });
+    if (place == placesInUse_->end()) return false;
+    if (!forAll.isToldOfPlaces.exchange(true)) {
+        constexpr MessageNumber leftOut = 1413;
+        nlOutputMsg(Severity::W,
+                    formatText(u"%s stays as it is: newer backups need it. Name it, or another folder to "
+                               u"restore into, to get it back.",
+                               *place));
+        raiseGlobalRC(leftOut);
+    }
     return true;
 }
 

@@ -9,6 +9,8 @@
 
 #include <memory>
 #include <optional>
+#include <string>
+#include <vector>
 
 #include "base/rc.h"
 #include "options/statements/include_exclude.h"
@@ -48,6 +50,7 @@ public:
 private:
     bool isInWindow(const BackupObject& object) const;
     bool staysAsItIs(const BackupObject& object, Rc& told);
+    bool goesToPlaceInUse();
     Rc tellSkipped(const BackupObject& object, const attrib_t& local);
     void fillNews(const BackupObject& object);
     void rpCheckRestoreExclude(BackupObject& object);
@@ -56,6 +59,7 @@ private:
     restoreSpec& spec_;
     const std::shared_ptr<const ieListAnchor> statements_;
     RestoredName destination_;
+    std::optional<std::vector<std::string>> placesInUse_;  // below what the request names
     bool passesDirectories_ = false;
     std::optional<bool> allExcluded_;  // none: there was nothing to decide
 };

@@ -11,6 +11,7 @@
 #include "filespace/server_corr_table.h"
 #include "platform/files/files.h"
 #include "platform/files/home.h"
+#include "platform/files/links.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "programs/backed_up_folders.h"
@@ -18,6 +19,7 @@
 #include "programs/client.h"
 #include "programs/commands/commands.h"
 #include "programs/file_lists.h"
+#include "programs/known_stores.h"
 #include "programs/other_machines.h"
 #include "programs/saved_databases.h"
 #include "programs/shown_names.h"
@@ -103,11 +105,25 @@ void chooseObjects(const CommandOptions& options, restoreSpec& request) {
     request.preservePath = preservePathOf(options.value(u"PRESERVEPATH")).value_or(request.preservePath);
 }
 
+namespace {
+
+// A home that comes back as it was must not take these along.
+std::vector<std::string> placesInUse() {
+    const std::string home = typedPathOf(followLinks(windowsPathOf(homeDirectory())));
+    std::vector<std::string> places = KnownStores(home).inUse();
+    if (psFileExists(windowsPathOf(home + "/krvpswd.key")))
+        for (const char* const part : {"/krvpswd.key", "/machine/registry"}) places.push_back(home + part);
+    return places;
+}
+
+}  // namespace
+
 Rc runRequests(RunOutput& output, const QzcRestoreController::Run& run, const AddRequests& addRequests) {
     const StopAtInterrupt interrupt([&] { output.stop(); });
     QzcRestoreController controller;
     controller.setStatusOutput(&output, {.console = wantedDetail() == Detail::verbose});
     if (const Rc rc = controller.init(run); rc.failed()) return rc;
+    controller.getGlobalData().placesInUse = placesInUse();
     FirstFailure failure;
     failure.note(addRequests(controller));
     failure.note(controller.queueDoneToken());
