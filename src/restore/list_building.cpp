@@ -39,6 +39,7 @@ public:
           spec_(spec),
           choice_(restObj, spec),
           useTree_(spec.subdir && !spec.filesOnly),
+          asksBelow_(spec.subdir && !spec.leavesOutFolders),
           tree_(NameOrder(spec.srcFileSpec), spec.srcFileSpec.space->escapeCharacter) {}
 
     Rc build();
@@ -66,7 +67,7 @@ private:
     restoreObj& restObj_;
     restoreSpec& spec_;
     ObjectChoice choice_;
-    const bool useTree_;
+    const bool useTree_, asksBelow_;
     DirTree tree_;
     bool asksDefunct_ = false;
 };
@@ -81,7 +82,7 @@ Rc ListBuilder::build() {
 
     std::u16string below = source.hl.str();
     (below += source.space->dirDelimiter) += u'*';
-    if (spec_.subdir) {
+    if (asksBelow_) {
         if (const Rc rc = nothingFoundIsFine(ask({below, source.ll, restObj_.objType}, useTree_));
             rc.failed())
             return rc;
@@ -107,7 +108,7 @@ Rc ListBuilder::tellGoneVersions(const std::u16string& below) {
     const fileSpec_t& source = spec_.srcFileSpec;
     asksDefunct_ = true;
     Rc rc = nothingFoundIsFine(ask({source.hl, source.ll, ObjType::file}, false));
-    if (rc.ok() && spec_.subdir) rc = nothingFoundIsFine(ask({below, source.ll, ObjType::file}, false));
+    if (rc.ok() && asksBelow_) rc = nothingFoundIsFine(ask({below, source.ll, ObjType::file}, false));
     asksDefunct_ = false;
     return rc;
 }

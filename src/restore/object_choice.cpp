@@ -35,9 +35,11 @@ bool ObjectChoice::wants(BackupObject& object, Rc& told) {
         told = tellFailed(object, named);
         return false;
     }
-    if (objectType::isDirectory(object.attrib.type))
+    if (objectType::isDirectory(object.attrib.type)) {
+        if (spec_.leavesOutFolders && object.hl == spec_.srcFileSpec.hl.view()) return false;
         return isReplacedSource(object.hl, object.ll) ||
                rcCheckDirScope(spec_, object.hl, object.ll, destination_);
+    }
     if (!spec_.bringsObjects || !(staysAsItIs(object, told) || goesToPlaceInUse())) return true;
     spec_.objectsAdded = true;
     return false;

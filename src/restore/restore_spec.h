@@ -79,7 +79,8 @@ struct restoreSpec {
     std::u16string nodeName, ownerName;
 
     bool subdir = false;
-    bool dirPathEntries = false;  // the directories along the source path, too
+    bool leavesOutFolders = false;  // with subdir: of a folder only itself and the files directly in it
+    bool dirPathEntries = false;    // the directories along the source path, too
     bool filesOnly = false, dirsOnly = false;
     bool latest = false;                               // of each object its newest version, active or not
     bool inactive = false;                             // inactive versions, too

@@ -110,7 +110,7 @@ bool nqrServes(SessionObject& session, const restoreSpec& spec) {
     const bool wholeFolder = spec.subdir && source.ll == u"\\*" && !clmHasWildcards(source.hl);
     const bool chooses = spec.latest || spec.inactive || spec.pick || spec.filesOnly || spec.dirsOnly ||
                          spec.fromDate || spec.toDate || spec.pitDate || spec.versionId ||
-                         spec.singleObject || spec.objectType;
+                         spec.singleObject || spec.objectType || spec.leavesOutFolders;
     return spec.func == RestoreFunc::restore && wholeFolder && !chooses && !source.fileListEntry &&
            source.fsID != 0 && sessTestFuncMap(session, ServerFunction::version4_2) &&
            sessTestFuncMap(session, ServerFunction::version5_5);

@@ -212,6 +212,7 @@ constexpr Command table[] = {
      "  -replace=yes|no|all    without asking about files that exist\n"
      "  -ifnewer               replaces only older files\n"
      "  -subdir=yes            looks for a pattern in all subfolders, too\n"
+     "  -subdir=no             of a folder only the files that lie directly in it\n"
      "  -followsymbolic=yes    to their old places also where links of other users lead now\n"
      "  -local=NUMBER          from a version that this machine keeps: 'zarc query local'\n"
      "  -instantrestore        with it: a btrfs subvolume, or a storage system's disk, becomes at once\n"

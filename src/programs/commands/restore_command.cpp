@@ -330,8 +330,8 @@ private:
                 failure.note(rc);
                 continue;
             }
-            const bool isCut = !command_.bringsObjects && !takesEverything_ && leavesOutSubfolders();
-            const bool isWholeFolder = source.path.ends_with(u'\\') && !isCut;
+            const bool isCut = !takesEverything_ && leavesOutSubfolders();
+            const bool isWholeFolder = source.path.ends_with(u'\\') && (command_.bringsObjects || !isCut);
             // A restore makes a folder for what is in it; other commands mean the folder as well.
             std::shared_ptr<restoreSpec> folder;
             if (!command_.bringsObjects && source.stored == Stored::folder && isWholeFolder) {
@@ -340,6 +340,8 @@ private:
             }
             requests_.push_back(newRequest(source.spec, target));
             requests_.back()->subdir |= isWholeFolder;
+            // Its files go where they would go with all others.
+            requests_.back()->leavesOutFolders = isWholeFolder && isCut && !command_.set;
             requests_.back()->folderItself = std::move(folder);
         }
         return {};
