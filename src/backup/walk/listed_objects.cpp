@@ -6,6 +6,7 @@
 #include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
+#include "platform/files/files.h"
 #include "settings/client_options.h"
 #include "system/paths/operands.h"
 
@@ -19,6 +20,11 @@ void logRest(FileList& list) {
         const std::u16string text = nlMsgTextLogW(2105, entry->text);
         if (optGetCurrentOptions()->auditLogging != AuditLogging::off) auditLogWrite(text);
     }
+}
+
+bool isFolder(const std::u16string& path) {
+    const DWORD attributes = GetFileAttributesW(path.c_str());
+    return attributes != INVALID_FILE_ATTRIBUTES && (attributes & FILE_ATTRIBUTE_DIRECTORY);
 }
 
 }  // namespace
@@ -35,6 +41,7 @@ Rc ListedObjects::next() {
         const Rc rc = entry->rc.ok() ? parseBackOperand(entry->path, spec) : entry->rc;
         if (rc.ok()) {
             spec.fileListEntry = true;
+            if (!hasOthers_) (isFolder(entry->path) ? hasFolders_ : hasOthers_) = true;
             object_ = std::move(spec);
             return {};
         }
@@ -63,6 +70,11 @@ Rc baWalkFileList(baProducerCtx& ctx, baSpec& spec, BackupKind& kind) {
     }
     if (objects.failed() != 0) (void)nlMsgTextLogW(2104, objects.failed());
     if (rc.failed()) logRest(list);
+    // Who lists folders may take what is in them for safe.
+    if (rc.ok() && objects.areFoldersAlone() && !spec.noFiles)
+        nlOutputMsg(Severity::W,
+                    u"The list names only folders, and means just them, not what is in them: 'find FOLDER' "
+                    u"lists that, too.");
     return rc;
 }
 

@@ -36,12 +36,15 @@ public:
     // Reports the object at hand, or an entry that is none.
     Rc fail(const fileSpec_t& spec, Rc why);
     std::uint32_t failed() const { return failed_; }
+    // So far.
+    bool areFoldersAlone() const { return hasFolders_ && !hasOthers_; }
 
 private:
     baProducerCtx& ctx_;
     FileList& list_;
     std::optional<fileSpec_t> object_;
     std::uint32_t failed_ = 0;
+    bool hasFolders_ = false, hasOthers_ = false;
 };
 
 // A part of a request: its walk visits these objects until one is on another file space.
