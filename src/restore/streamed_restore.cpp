@@ -111,8 +111,11 @@ bool nqrServes(SessionObject& session, const restoreSpec& spec) {
     const bool chooses = spec.latest || spec.inactive || spec.pick || spec.filesOnly || spec.dirsOnly ||
                          spec.fromDate || spec.toDate || spec.pitDate || spec.versionId ||
                          spec.singleObject || spec.objectType || spec.leavesOutFolders;
-    return spec.func == RestoreFunc::restore && wholeFolder && !chooses && !source.fileListEntry &&
-           source.fsID != 0 && sessTestFuncMap(session, ServerFunction::version4_2) &&
+    // Without their folders two files may want one place, which only a list shows.
+    const bool mayMeet = spec.destFileSpec && spec.preservePath == PreservePath::none;
+    return spec.func == RestoreFunc::restore && wholeFolder && !chooses && !mayMeet &&
+           !source.fileListEntry && source.fsID != 0 &&
+           sessTestFuncMap(session, ServerFunction::version4_2) &&
            sessTestFuncMap(session, ServerFunction::version5_5);
 }
 
