@@ -35,11 +35,10 @@ bool ObjectChoice::wants(BackupObject& object, Rc& told) {
         told = tellFailed(object, named);
         return false;
     }
-    if (objectType::isDirectory(object.attrib.type)) {
-        if (spec_.leavesOutFolders && object.hl == spec_.srcFileSpec.hl.view()) return false;
+    if (spec_.leavesOutFolders && isInSubfolder(object)) return false;
+    if (objectType::isDirectory(object.attrib.type))
         return isReplacedSource(object.hl, object.ll) ||
                rcCheckDirScope(spec_, object.hl, object.ll, destination_);
-    }
     if (!spec_.bringsObjects || !(staysAsItIs(object, told) || goesToPlaceInUse())) return true;
     spec_.objectsAdded = true;
     return false;
@@ -73,6 +72,15 @@ restListEntry ObjectChoice::entryOf(const BackupObject& object) const {
         entry.objType = ObjType::file;
     }
     return entry;
+}
+
+// Or a subfolder itself.
+bool ObjectChoice::isInSubfolder(const BackupObject& object) const {
+    const auto levels = [&](std::u16string_view path) {
+        return std::ranges::count(path, spec_.srcFileSpec.space->dirDelimiter);
+    };
+    const int own = objectType::isDirectory(object.attrib.type) ? 1 : 0;
+    return levels(object.hl) + own > levels(spec_.srcFileSpec.hl);
 }
 
 bool ObjectChoice::isInWindow(const BackupObject& object) const {

@@ -48,6 +48,7 @@ public:
     bool isReplacedSource(std::u16string_view hl, std::u16string_view ll) const;
 
 private:
+    bool isInSubfolder(const BackupObject& object) const;
     bool isInWindow(const BackupObject& object) const;
     bool staysAsItIs(const BackupObject& object, Rc& told);
     bool goesToPlaceInUse();

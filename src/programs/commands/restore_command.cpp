@@ -341,7 +341,7 @@ private:
             requests_.push_back(newRequest(source.spec, target));
             requests_.back()->subdir |= isWholeFolder;
             // Its files go where they would go with all others.
-            requests_.back()->leavesOutFolders = isWholeFolder && isCut && !command_.set;
+            requests_.back()->leavesOutFolders = isWholeFolder && isCut;
             requests_.back()->folderItself = std::move(folder);
         }
         return {};
