@@ -1,5 +1,9 @@
 #include "archive/archive_backup.h"
 
+#include <algorithm>
+#include <string>
+#include <vector>
+
 #include "archive/codes.h"
 #include "archive/followed_links.h"
 #include "backup/sending/send_context.h"
@@ -23,8 +27,7 @@ public:
     ArchiveWalk(baProducerCtx& ctx, baSpec& spec) : OperandWalk(ctx, spec, OperationKind::archive) {
         const auto* const request = spec.extras.find<ArchiveRequest>();
         deletes_ = request && request->deleteFiles;
-        if (deletes_) home_ = followLinks(options_->configDir);
-        if (!home_.empty() && !home_.ends_with(u'\\')) home_ += u'\\';
+        if (deletes_ && !options_->configDir.empty()) keep(followLinks(options_->configDir));
     }
     Rc archive() { return run(ListKind::archive); }
 
@@ -34,6 +37,7 @@ private:
         return {};
     }
     Rc compare(const fileSpec_t& directory, Listing& listing) override {
+        if (deletes_ && holdsBackups(listing)) keep(fmGetRealPathName(directory));
         if (!spec_.noDirs)
             if (const Rc rc = compareEach(directory, listing.directories); rc.failed()) return rc;
         return spec_.noFiles ? Rc() : compareEach(directory, listing.files);
@@ -66,9 +70,23 @@ private:
         return goes() ? AddCode::archiveFileAndDelete : AddCode::archiveFile;
     }
 
-    // Options and keys, without which nobody comes to the archive.
+    // Options and keys, without which nobody comes to the archive; and backups of whomever, for the archive
+    // itself may lie among them.
     bool isOwn(const fileSpec_t& object) const {
-        return !home_.empty() && fmGetRealFullName(object).starts_with(home_);
+        const std::u16string name = fmGetRealFullName(object);
+        return std::ranges::any_of(kept_, [&](const auto& folder) { return name.starts_with(folder); });
+    }
+    static bool holdsBackups(const Listing& listing) {
+        const auto has = [](const DirEntryList& entries, std::u16string_view name) {
+            return std::ranges::any_of(entries,
+                                       [&](const auto& entry) { return entry->name.view() == name; });
+        };
+        return has(listing.files, u"\\catalogue.db") && has(listing.files, u"\\key") &&
+               has(listing.directories, u"\\data");
+    }
+    void keep(std::u16string folder) {
+        if (!folder.ends_with(u'\\')) folder += u'\\';
+        kept_.push_back(std::move(folder));
     }
 
     // An archive of no days may be gone at once.
@@ -89,7 +107,7 @@ private:
     }
 
     bool deletes_ = false, isTold_ = false;
-    std::u16string home_;  // of the engine itself
+    std::vector<std::u16string> kept_;  // folders in which nothing is deleted
     // Without a word a link is archived as what it is.
     const bool followsLinks_ = options_->archSymlinkAsFile &&
                                options_->setBy[static_cast<std::size_t>(OptionId::archSymlinkAsFile)] != 0;
