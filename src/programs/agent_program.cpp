@@ -85,12 +85,22 @@ CommandLine lineOf(const AgentBackup& backup) {
 }
 
 // Those of this machine, and what was asked for.
-std::shared_ptr<OptionSet> optionsFor(bool subfolders, Replace replace = Replace::prompt) {
+std::shared_ptr<OptionSet> optionsFor(bool subfolders) {
     auto options = std::make_shared<OptionSet>(*optGetCurrentOptions());
     (void)options->change([&](clientOptions& changed) {
-        if (replace != Replace::prompt) changed.replace = replace;
         changed.subdir = subfolders;
         changed.setBy[static_cast<std::size_t>(OptionId::subdir)] = optionSource::application;
+        return Rc();
+    });
+    return options;
+}
+
+// A folder comes with all that is in it, unless it was named by a pattern.
+std::shared_ptr<OptionSet> optionsFor(const AgentRestore& restore, const AgentOperand& operand) {
+    auto options = optionsFor(operand.subfolders);
+    (void)options->change([&](clientOptions& changed) {
+        if (restore.replace != Replace::prompt) changed.replace = restore.replace;
+        if (!operand.subfolders) changed.setBy[static_cast<std::size_t>(OptionId::subdir)] = 0;
         return Rc();
     });
     return options;
@@ -190,7 +200,7 @@ Rc AgentProgram::restore(const AgentVisitor& who, const AgentRestore& restore, A
             if (!restore.destination.empty()) words.push_back(restore.destination);
             CommandLine line = readCommandLine(words);
             if (!restore.pitDate.isZero()) line.options.pitDate = restore.pitDate;
-            const OwnOptions own(optionsFor(operand.subfolders, restore.replace));
+            const OwnOptions own(optionsFor(restore, operand));
             exitStatus = std::max(exitStatus, carryOut(client_, console, line));
             console.beginAnew();
         }

@@ -221,7 +221,7 @@ TEST_F(Hosts, makeAMachineAnew) {
             .failed());
     EXPECT_EQ(refusals, 0);
 
-    options_.name = "TAKEN";
+    options_.name = "taken";
     EXPECT_EQ(create(), rc::vmNameInUse);
     options_.name = "web";
     options_.datastoreName = "gone";
