@@ -103,6 +103,17 @@ std::string backupsBelow(const std::string& folder) {
     return {};
 }
 
+// Somebody has deleted the data, and the catalogue stays: what is found damaged is sent again.
+void tellLostData(Console& console, StorageServer& server, const std::string& folder) {
+    std::error_code unreadable;
+    if (!std::filesystem::is_empty(folder + "/data", unreadable)) return;
+    StoreCheck check;
+    check.quick = true;
+    if (server.check(check).ok() && check.damages > 0)
+        console.failMissing("The files with the data of all backups in " + folder +
+                            " are gone. The next backup of each folder sends again what still exists.");
+}
+
 // Two that go by one name take each other's files for deleted. Who writes there now is noted in the folder.
 void tellOfOtherMachine(Console& console, const std::string& folder, const clientOptions& options) {
     MachineGuid id;
@@ -304,7 +315,8 @@ Rc Client::startOwnServer(SessionObject& session) {
     for (const char* const part : {"/data", "/catalogue.db"}) doubt(folder + part);
     if (!leftStore_) leftStore_.emplace(folder);
     settings.authentication = !onlyReads_;
-    const bool begins = !onlyReads_ && !psFileExists(options->storage + u"\\data");
+    const bool begins =
+        !onlyReads_ && (!psFileExists(options->storage + u"\\data") || KnownStores::isEmptied(folder));
     if (begins) {
         if (isStoreGone(folder)) return rc::notFound;
         tellOfServerBefore();
@@ -318,6 +330,7 @@ Rc Client::startOwnServer(SessionObject& session) {
         console_.fail(rc, options->storage);
         return rc;
     }
+    tellLostData(console_, *server_, folder);
     current<Machine>()->mounts().rememberMountOf(folder);
     if (begins && lacksItsDisk(folder))
         console_.say("No disk is mounted where " + folder +
@@ -382,9 +395,11 @@ void Client::tellOfServerBefore() {
 
 Rc Client::findBackups(SessionObject& session) {
     const Options options = optGetCurrentOptions();
-    if (GetFileAttributesW((options->storage + u"\\data").c_str()) == INVALID_FILE_ATTRIBUTES) {
-        const bool isDenied = GetLastError() == ERROR_ACCESS_DENIED;
-        const std::string folder = typedPathOf(options->storage);
+    const std::string folder = typedPathOf(options->storage);
+    const bool isMissing =
+        GetFileAttributesW((options->storage + u"\\data").c_str()) == INVALID_FILE_ATTRIBUTES;
+    const bool isDenied = isMissing && GetLastError() == ERROR_ACCESS_DENIED;
+    if (isMissing || KnownStores::isEmptied(folder)) {
         if (isDenied)
             console_.fail(unreadableText(folder));
         else if (!isStoreGone(folder))

@@ -1,5 +1,6 @@
 #include "programs/known_stores.h"
 
+#include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <sstream>
@@ -37,6 +38,12 @@ std::vector<std::string> KnownStores::inUse() const {
         if (mayNotAnswer(folder) || psFileExists(windowsPathOf(folder + "/catalogue.db")))
             folders.push_back(folder);
     return folders;
+}
+
+bool KnownStores::isEmptied(const std::string& folder) {
+    std::error_code unreadable;
+    return std::filesystem::is_empty(folder + "/data", unreadable) &&
+           !std::filesystem::exists(folder + "/catalogue.db", unreadable) && !unreadable;
 }
 
 std::string KnownStores::goneText(const std::string& folder) {

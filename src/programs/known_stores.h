@@ -20,6 +20,8 @@ public:
     // Those with backups in them. Where a disk may not answer nobody looks.
     std::vector<std::string> inUse() const;
 
+    // Somebody has deleted the files, and a folder that is empty stays.
+    static bool isEmptied(const std::string& folder);
     // Why there is nothing in one of them; and how new backups begin there all the same.
     static std::string goneText(const std::string& folder);
     std::string beginAnewText() const;

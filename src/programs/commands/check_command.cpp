@@ -9,11 +9,13 @@
 #include "base/threads/shutdown.h"
 #include "localdb/codes.h"
 #include "platform/files/files.h"
+#include "platform/files/home.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "programs/command_line.h"
 #include "programs/commands/commands.h"
 #include "programs/console.h"
+#include "programs/known_stores.h"
 #include "programs/shown_names.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
@@ -90,16 +92,19 @@ Rc check(Client&, Console& console, const CommandLine& line) {
     } else {
         folder = options->storage;
     }
-    if (GetFileAttributesW((folder + u"\\data").c_str()) == INVALID_FILE_ATTRIBUTES) {
-        console.fail(GetLastError() == ERROR_ACCESS_DENIED
-                         ? unreadableText(typedPathOf(folder))
-                         : "There are no backups in " + typedPathOf(folder) + ".");
+    const std::string shown = typedPathOf(folder);
+    const bool isMissing = GetFileAttributesW((folder + u"\\data").c_str()) == INVALID_FILE_ATTRIBUTES;
+    const bool isDenied = isMissing && GetLastError() == ERROR_ACCESS_DENIED;
+    if (isMissing || KnownStores::isEmptied(shown)) {
+        console.fail(isDenied                                  ? unreadableText(shown)
+                     : KnownStores(homeDirectory()).has(shown) ? KnownStores::goneText(shown)
+                                                               : "There are no backups in " + shown + ".");
         return rc::notFound;
     }
     StorageServer server(folder);
     if (line.options.has(u"REPAIR"))
         if (const Rc rc = repair(server, console); rc.failed()) return rc;
-    return readAll(server, console, typedPathOf(folder), line.options.has(u"QUICK"), !line.operands.empty());
+    return readAll(server, console, shown, line.options.has(u"QUICK"), !line.operands.empty());
 }
 
 }  // namespace zar

@@ -114,7 +114,8 @@ int serve(const ServerCommand& command) {
     std::error_code denied;
     const std::string home = homeDirectory(), folder = realFolder(command.directory, denied);
     const KnownStores known(home);
-    if (known.has(folder) && !std::filesystem::exists(folder + "/data", denied) && !denied)
+    const bool isMissing = !std::filesystem::exists(folder + "/data", denied) && !denied;
+    if (known.has(folder) && (isMissing || KnownStores::isEmptied(folder)))
         return fail(KnownStores::goneText(folder) + known.beginAnewText());
     Engine engine;
     EngineSettings settings;
