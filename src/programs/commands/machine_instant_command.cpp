@@ -58,6 +58,19 @@ void explain(Console& console, Rc rc, const std::string& backup, const std::stri
         console.say(machine + " is gone, with all that it had written.");
 }
 
+// A machine that moves is in use, and there is no backup of what it has written since.
+bool mayRemoveMoving(Console& console, const std::string& machine) {
+    if (optGetCurrentOptions()->replace == Replace::all) return true;
+    const std::optional<std::string> answer =
+        console.ask(machine +
+                    " was to stay, and has not got all of its disks yet. Delete it, with all that "
+                    "it has written? (yes, no)");
+    if (answer && answer->starts_with('y')) return true;
+    console.fail("Nothing was deleted. " + command(machine, "vmcleanup") +
+                 " goes on with its move; -replace=all deletes it without asking.");
+    return false;
+}
+
 // Ctrl-C. While the machine runs its person is asked what that means.
 class Interrupts {
 public:
@@ -111,7 +124,8 @@ Rc runFromBackup(Client& client, Console& console, const CommandLine& line) {
         session, {.say = [&](const std::string& text) { console.say(text); },
                   .progress = [&](const std::string& text) { console.progress(machine + ": " + text); },
                   .isInterrupted = [&] { return interrupts.came(); },
-                  .stops = [&] { return interrupts.ask(); }});
+                  .stops = [&] { return interrupts.ask(); },
+                  .mayRemove = [&] { return mayRemoveMoving(console, machine); }});
     const bool isToStart =
         options->vmAutoStartVm || options->setBy[std::size_t(OptionId::vmAutoStartVm)] == 0;
     const InstantRequest request{.machine = toUtf16(backup),

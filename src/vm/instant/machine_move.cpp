@@ -33,6 +33,8 @@ Rc MachineMove::run(Cleanup cleanup) {
     if (needsBackup_) {
         // Its UUID is in the list, and its disks hang on our target.
         if (cleanup == Cleanup::full) {
+            if (record_.RestoreType == InstantRestoreDataSet::moving && !news_.mayRemove())
+                return rc::abortedByUser;
             if (const Rc rc = remove(); rc.failed()) return rc;
         } else if (record_.RestoreType != InstantRestoreDataSet::moving) {
             return rc::stillNeedsBackup;

@@ -23,6 +23,7 @@ struct InstantNews {
     std::function<void(const std::string&)> say, progress;
     std::function<bool()> isInterrupted;  // before the machine runs: then nothing stays
     std::function<StopWish()> stops;      // afterwards
+    std::function<bool()> mayRemove;      // one that was to stay
 };
 
 // Disks grow with what is written to them, unless people want their room taken at once.
