@@ -94,6 +94,11 @@ Stored storedAs(SessionObject& session, const fileSpec_t& spec, const StoredQues
     return newestOf(session, spec, question, {});
 }
 
+bool hasStoredIn(SessionObject& session, const fileSpec_t& folder, const StoredQuestion& question) {
+    const SessionLock lock(session);
+    return newestOf(session, insideOf(folder), question, question.pitDate) != Stored::nothing;
+}
+
 std::u16string pathAtNode(const ServerCorrTable& fileSpaces, std::u16string path, std::u16string_view node) {
     if (node.empty() || path.find(u':') != 1) return path;
     // A node that has moved has a drive of each computer: the one of today is meant.

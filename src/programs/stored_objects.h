@@ -28,6 +28,9 @@ struct StoredQuestion {
 };
 Stored storedAs(SessionObject& session, const fileSpec_t& spec, const StoredQuestion& question = {});
 
+// Whether anything lies directly in a folder.
+bool hasStoredIn(SessionObject& session, const fileSpec_t& folder, const StoredQuestion& question);
+
 // For who asked for a day before the first backup: when that was. Empty when it is not the reason.
 std::string firstBackupText(SessionObject& session, const fileSpec_t& spec, const StoredQuestion& question);
 

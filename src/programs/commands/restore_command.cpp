@@ -403,9 +403,29 @@ private:
         if (command_.bringsObjects && command_.repository == Repository::backup && !command_.set &&
             node_.empty() && result.ok())
             tellSavedDatabasesIn(paths_, session_, console_);
+        if (command_.bringsObjects && !command_.set && result.ok()) tellOfListedFolder();
         if (!caller.empty() && command_.bringsObjects) tellOfOwner(folder, isNew, caller);
         if (command_.bringsObjects && !destination_.empty()) tellWhatIsLeft(console_, destination_, result);
         return result;
+    }
+
+    // Who lists a folder may take what is in it for restored. Long lists come from programs.
+    void tellOfListedFolder() {
+        if (!list_ || list_->count() > mostTyped || options_.has(u"DIRSONLY")) return;
+        for (const std::u16string& path : listed_) {
+            const auto isInside = [&](const std::u16string& other) {
+                return other.starts_with(path + u'\\');
+            };
+            Source source;
+            if (std::ranges::any_of(listed_, isInside) ||
+                find(*session_, *server_, path, question_, source).failed() ||
+                source.stored != Stored::folder || !hasStoredIn(*session_, source.itself, question_))
+                continue;
+            const std::string folder = typedPathOf(withoutEnd(path));
+            console_.say("The list means " + folder + " itself, not what is in it: " + folder +
+                         "/ there brings all of it back.");
+            return;
+        }
     }
 
     // A lost computer had other users: root gives the files back to numbers that are nobody's here.
@@ -472,7 +492,9 @@ private:
         fileSpec_t spec;
         std::optional<fileSpec_t> target;
         Rc rc = entry.rc;
-        if (rc.ok()) rc = parseRestOperand(pathAtNode(*table_, entry.path, node_), *server_, spec);
+        const std::u16string path = pathAtNode(*table_, entry.path, node_);
+        if (rc.ok()) rc = parseRestOperand(path, *server_, spec);
+        if (rc.ok() && listed_.size() < mostTyped) listed_.push_back(path);
         if (rc.ok() && !destination_.empty()) rc = parseDestOperand(destination_, &spec, target.emplace());
         spec.fileListEntry = true;
         if (rc.ok())
@@ -491,6 +513,8 @@ private:
     const std::u16string node_;         // whose files they are; empty: this machine's
     std::u16string destination_;
     std::shared_ptr<FileList> list_;
+    static constexpr std::size_t mostTyped = 100;
+    std::vector<std::u16string> listed_;  // the first ones
     bool byDescription_ = false;
     bool takesEverything_ = false;  // no path was named
 
