@@ -11,9 +11,12 @@
 #include "base/text/strings.h"
 #include "base/threads/shutdown.h"
 #include "options/table/option_text.h"
+#include "platform/files/home.h"
+#include "platform/files/links.h"
 #include "platform/names/path_map.h"
 #include "platform/processes/console.h"
 #include "platform/text/text.h"
+#include "platform/volumes/mount_table.h"
 #include "programs/backup_run.h"
 #include "programs/client.h"
 #include "programs/command_line.h"
@@ -21,6 +24,7 @@
 #include "programs/commands/exposed_machines.h"
 #include "programs/console.h"
 #include "programs/earlier_key.h"
+#include "programs/known_stores.h"
 #include "programs/remote_agent.h"
 #include "programs/shown_names.h"
 #include "programs/stored_run.h"
@@ -179,6 +183,20 @@ bool mayReplace(Console& console, const std::vector<std::u16string>& places, con
     return false;
 }
 
+// All of a place is replaced. Backups that lie there would go, or be those of an earlier day.
+bool holdsBackups(Console& console, const std::vector<std::u16string>& places) {
+    const std::vector<std::string> stores = KnownStores(homeDirectory()).inUse();
+    for (const std::u16string& place : places) {
+        const std::string name = typedPathOf(followLinks(place));
+        const auto store = std::ranges::find_if(stores, [&](const auto& one) { return isBelow(one, name); });
+        if (store == stores.end()) continue;
+        console.fail("Backups lie in " + *store + ", and would be lost: all of " + name +
+                     " is replaced. Restore into another folder, typed with a / at its end.");
+        return true;
+    }
+    return false;
+}
+
 constexpr const char* listForm = "-rmslist is 1^PATTERN^FOLDER, and may go on with ^PATTERN^FOLDER.";
 
 // "1^/srv/db/*^/mnt/new/=2": patterns and folders as the engine writes them.
@@ -235,6 +253,8 @@ Rc prepare(Console& console, const std::shared_ptr<SessionObject>& session, cons
     if (rc.failed()) return rc;
     const std::vector<std::u16string>& places = one.restore->places();
     target.taken.insert(target.taken.end(), places.begin(), places.end());
+    const bool isDrive = backup.component.writerName == writerName::fileSystem;
+    if (!isDrive && holdsBackups(console, places)) return rc::abortedByUser;
     return mayReplace(console, places, one.then) ? Rc() : rc::abortedByUser;
 }
 
