@@ -172,7 +172,7 @@ bool Console::isStoreLost(Rc rc) {
     const std::lock_guard lock(screen_);
     if (storeLost_ || store_.empty() || std::ranges::find(ofStore, rc) == std::end(ofStore))
         return storeLost_;
-    storeLost_ = !diskAnswers(store_ + "/key");
+    storeLost_ = !diskAnswers(store_ + "/key") && !lacksKey(store_);
     if (storeLost_)
         fail("The disk with the backups has failed, or was taken out: " + store_ +
              " can't be used any more.");

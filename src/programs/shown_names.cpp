@@ -175,7 +175,14 @@ std::string noMachineText(std::string_view name) {
     return "There is no virtual machine '" + std::string(name) + "'." + rootSeesMore();
 }
 
+bool lacksKey(const std::string& store) {
+    std::error_code failed;
+    return std::filesystem::is_directory(store + "/data", failed) &&
+           std::filesystem::status(store + "/key", failed).type() == std::filesystem::file_type::not_found;
+}
+
 std::string damagedCatalogueText(const std::string& store) {
+    if (lacksKey(store)) return std::string(missingKeyText);
     return "The catalogue of the backups is damaged or missing; 'zarc check " + store +
            " -repair' makes it anew.";
 }

@@ -38,6 +38,11 @@ std::string readableFilesText(const ObjectNames& folder);
 std::string rootSeesMore();
 std::string noMachineText(std::string_view name);
 
+inline constexpr std::string_view missingKeyText =
+    "The file \"key\" is missing. Without it nothing can be made anew from the data: copy it from where "
+    "these backups lay before.";
+// Whoever copies backups by hand may forget it. False when their disk is away.
+bool lacksKey(const std::string& store);
 std::string damagedCatalogueText(const std::string& store);
 // What to do about it; empty when the message says all there is to say.
 std::string adviceFor(Rc rc);

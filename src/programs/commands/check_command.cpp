@@ -31,7 +31,7 @@ Rc repair(StorageServer& server, Console& console) {
     if (rc == rc::fileInUse)
         console.fail("Somebody uses these backups. End zarserver and other runs of zarc first.");
     else if (rc == rc::notFound)
-        console.fail("The file \"key\" is missing. Without it nothing can be made anew from the data.");
+        console.fail(missingKeyText);
     if (rc.failed()) return rc;
     if (!repair.wasSound)
         console.say(repair.fromCopy
@@ -65,8 +65,7 @@ Rc readAll(StorageServer& server, Console& console, const std::string& folder, b
     const Rc rc = server.check(check);
     console.endProgress();
     if (rc == rc::dbCorrupt) {
-        console.fail("The catalogue is damaged or missing. 'zarc check " + folder +
-                     " -repair' makes it anew; nothing is lost.");
+        console.fail(damagedCatalogueText(folder));
         return rc;
     }
     if (rc.failed()) return rc;
