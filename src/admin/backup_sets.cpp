@@ -98,7 +98,7 @@ Rc admMakeBackupSet(admState& state, std::string_view command) {
         std::size_t next = 0;
         for (const auto& [folder, end] : folders) {
             bool isThere = false;
-            for (; next < end; ++next) isThere |= set.hasFilesOf(next);
+            for (; next < end; ++next) isThere |= set.hasAnyOf(next);
             if (!isThere) say("There are no backups of files in " + folder + " of " + node + ".");
             areAllThere &= isThere;
         }

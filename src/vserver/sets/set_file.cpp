@@ -119,18 +119,22 @@ Rc BackupSetFile::beginVolume() {
 Rc BackupSetFile::takeAll(SessionObject& session, std::span<const fileSpec_t> wanted,
                           std::u16string_view node) {
     std::set<std::u16string> fileSpaces;
+    hasAnyOf_.assign(wanted.size(), false);
     for (const ObjType type : {ObjType::filespace, ObjType::directory, ObjType::file})
         for (const fileSpec_t& spec : wanted) {
             if (type == ObjType::filespace && !fileSpaces.insert(spec.fs.str()).second) continue;
             const bool isLast = type == ObjType::file && &spec == &wanted.back();
             const std::uint64_t before = files_ + leftOut_;
+            const bool isFolder = type == ObjType::directory;
+            folder_ = isFolder ? spec.hl.str() + spec.ll.str() : std::u16string();
             const Rc rc = add(session, {.spec = spec,
                                         .node = node,
                                         .objType = type,
-                                        .includeTopDir = type == ObjType::directory,
+                                        .includeTopDir = isFolder,
                                         .lastRequested = isLast});
             if (rc.failed()) return rc;
-            if (type == ObjType::file) hasFilesOf_.push_back(files_ + leftOut_ > before);
+            if (files_ + leftOut_ > before || (isFolder && folder_.empty()))
+                hasAnyOf_[static_cast<std::size_t>(&spec - wanted.data())] = true;
         }
     return {};
 }
@@ -203,6 +207,8 @@ Rc BackupSetFile::put(const VerbView& verb) {
         const bool isFile = !staysOut_ && object->objType != ObjType::directory &&
                             object->objType != ObjType::filespace && object->isGroupLeader == 0;
         files_ += isFile;
+        const TextRules rules = TextRules().with(Unicode::byMarker);
+        if (!folder_.empty() && object->hl.text(rules) + object->ll.text(rules) == folder_) folder_.clear();
         ObjectInfo info;
         enciphered_ += isFile && !hasKey && info.read(object->objInfo).ok() &&
                        (std::uint32_t{info.flags} << 8 & attribFlag::encrypted) != 0;

@@ -59,8 +59,8 @@ public:
     std::function<Rc(const Secret& key, std::vector<std::uint8_t>& kept)> keepKey = {};
 
     std::uint64_t files() const { return files_; }
-    // Whether takeAll() found files for the one of its names that has this index.
-    bool hasFilesOf(std::size_t wanted) const { return hasFilesOf_.at(wanted); }
+    // Whether takeAll() found files, or an empty folder, for the one of its names that has this index.
+    bool hasAnyOf(std::size_t wanted) const { return hasAnyOf_.at(wanted); }
     std::uint64_t bytes() const { return bytes_; }
     bool isWhole() const { return damaged_ + leftOut_ == 0; }
     // What it holds, then what it lacks.
@@ -82,7 +82,8 @@ private:
     std::uint64_t damaged_ = 0;     // at the server
     std::uint64_t leftOut_ = 0;     // enciphered with keys that the server keeps
     std::uint64_t enciphered_ = 0;  // with a key that people know
-    std::vector<bool> hasFilesOf_;
+    std::vector<bool> hasAnyOf_;
+    std::u16string folder_;  // that is asked for, until it has come
     bool staysOut_ = false;  // the object at hand
 };
 
