@@ -1,5 +1,7 @@
 #include <algorithm>
+#include <filesystem>
 #include <functional>
+#include <system_error>
 
 #include "backup/backup_controller.h"
 #include "backup/walk/listed_objects.h"
@@ -15,11 +17,13 @@
 #include "options/statements/statement_matching.h"
 #include "platform/errors.h"
 #include "platform/files/files.h"
+#include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/security/accounts.h"
 #include "platform/snapshots/restored_places.h"
 #include "platform/snapshots/sqlite_writer.h"
 #include "platform/text/text.h"
+#include "platform/volumes/mounts.h"
 #include "programs/backup_run.h"
 #include "programs/client.h"
 #include "programs/commands/commands.h"
@@ -33,6 +37,7 @@
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "snapshot/request_snapshot.h"
+#include "system/machine/cluster.h"
 #include "system/paths/operands.h"
 #include "vss/saved_components.h"
 
@@ -118,6 +123,19 @@ std::vector<std::u16string> operandsOf(const CommandLine& line) {
     return operands;
 }
 
+// A node that never had a disk of its cluster sees an empty folder there. The cluster's files are not gone.
+void expectClusterDisks() {
+    if (!psUseClusterNodeName()) return;
+    for (char16_t letter = u'A'; letter <= u'Z'; ++letter) {
+        if (!psIsClusterDisk(letter)) continue;
+        std::string folder = typedPathOf(std::u16string{letter, u':', u'\\'});
+        while (folder.ends_with('/')) folder.pop_back();
+        std::error_code unreadable;
+        if (!folder.empty() && std::filesystem::is_empty(folder, unreadable))
+            current<Machine>()->mounts().remember(folder);
+    }
+}
+
 // What was backed up as a whole need not go twice. Who names it gets it all the same.
 Rc leaveOutSaved(const std::shared_ptr<SessionObject>& session, Console& console, const CommandLine& line,
                  SavedComponents& saved) {
@@ -174,6 +192,7 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     endKilledRestores(console);
     std::shared_ptr<SessionObject> session;
     if (Rc rc = client.openSession(session); rc.failed()) return rc;
+    expectClusterDisks();
 
     std::shared_ptr<FileList> list;
     if (Rc rc = openFileList(console, line, list); rc.failed()) return rc;
