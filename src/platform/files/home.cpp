@@ -105,6 +105,12 @@ bool diskAnswers(const std::string& file) {
     return pread(opened.number(), &first, 1, 0) >= 0 && (fsync(opened.number()) == 0 || errno == EINVAL);
 }
 
+bool isMadeSince(const std::string& file, std::int64_t moment) {
+    struct statx facts {};
+    return statx(AT_FDCWD, file.c_str(), 0, STATX_BTIME, &facts) == 0 && facts.stx_mask & STATX_BTIME &&
+           facts.stx_btime.tv_sec >= moment;
+}
+
 std::string ownerOf(const std::string& path) {
     struct stat found {};
     if (lstat(whatIsThere(path).c_str(), &found) != 0) return {};

@@ -23,6 +23,9 @@ bool canKeepFiles(const std::string& directory);
 // Whether the disk itself still gives this file, and not only the memory of it. One that was
 // taken out does not.
 bool diskAnswers(const std::string& file);
+// Whether the file itself, and not only what is in it, is from this second since 1970 or a later one. On a
+// disk that doesn't tell it is taken to be older.
+bool isMadeSince(const std::string& file, std::int64_t moment);
 
 // Who owns the file or folder, else the one above it; empty when that can't be told.
 std::string ownerOf(const std::string& path);

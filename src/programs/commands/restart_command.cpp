@@ -12,6 +12,7 @@
 #include "programs/client.h"
 #include "programs/commands/commands.h"
 #include "programs/shown_names.h"
+#include "programs/stored_run.h"
 #include "restore/restart_list.h"
 #include "restore/restore_controller.h"
 #include "session/conversation/server_clock.h"
@@ -78,6 +79,8 @@ Rc goOn(Client& client, Console& console, const std::shared_ptr<SessionObject>& 
     FirstFailure failure;
     {
         const SessionLock lock(*session);
+        const dsDate begun = ServerClock(*session).toOurClock(entry.restore.parameters.restStartTime);
+        controller.getGlobalData().placesInUse = placesInUse(dateToTime(begun));
         failure.note(restartSpec(entry, server, controller.getGlobalData(), *request));
     }
     if (failure.result().ok()) failure.note(controller.addRequest(std::move(request), LastOfUnit::yes));

@@ -14,6 +14,7 @@
 #include "platform/files/links.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
+#include "platform/volumes/mount_table.h"
 #include "programs/backed_up_folders.h"
 #include "programs/backup_run.h"
 #include "programs/client.h"
@@ -105,18 +106,17 @@ void chooseObjects(const CommandOptions& options, restoreSpec& request) {
     request.preservePath = preservePathOf(options.value(u"PRESERVEPATH")).value_or(request.preservePath);
 }
 
-namespace {
-
-// A home that comes back as it was must not take these along.
-std::vector<std::string> placesInUse() {
+std::vector<std::string> placesInUse(std::int64_t begun) {
     const std::string home = typedPathOf(followLinks(windowsPathOf(homeDirectory())));
     std::vector<std::string> places = KnownStores(home).inUse();
-    if (psFileExists(windowsPathOf(home + "/krvpswd.key")))
-        for (const char* const part : {"/krvpswd.key", "/machine/registry"}) places.push_back(home + part);
+    std::erase_if(places, [&](const std::string& store) {
+        return !mayNotAnswer(store) && isMadeSince(store + "/catalogue.db", begun);
+    });
+    const std::string key = home + "/krvpswd.key";
+    if (psFileExists(windowsPathOf(key)) && !isMadeSince(key, begun))
+        places.insert(places.end(), {key, home + "/machine/registry"});
     return places;
 }
-
-}  // namespace
 
 Rc runRequests(RunOutput& output, const QzcRestoreController::Run& run, const AddRequests& addRequests) {
     const StopAtInterrupt interrupt([&] { output.stop(); });
