@@ -39,6 +39,7 @@ public:
     void tellOfBorrowed() const;
     void tellOfMoreWords() const;
     void tellOfFolder() const;
+    void tellOfLostInclude() const;
     Rc readWords();
     Rc add();
 
@@ -166,6 +167,24 @@ void Statement::tellOfFolder() const {
     if (!files.ends_with(u'/')) files += u'/';
     const std::u16string_view option = optNameOfId(value_.row.id);
     nlPrintf(15651, option, typed_, option, utQuoteIfBlank(files + u".../*"));
+}
+
+// In other tools the first line that fits decides. Who writes so here would back up nothing, and the backups
+// that there are would go.
+void Statement::tellOfLostInclude() const {
+    mxCompiledPattern pattern;
+    if (includes() || entry_.kind != IeKind::all || mxCompile(pattern_, pattern).failed()) return;
+    for (const ieEntry& earlier : editStatements(value_.input).fileList) {
+        if (earlier.mode != IeMode::include || earlier.kind != IeKind::all ||
+            earlier.sourceBits != entry_.sourceBits)
+            continue;
+        const std::u16string taken = mxEntryText(earlier);
+        // A pattern that fits the other's text fits what that stands for. "*\" is any drive.
+        const std::u16string name = taken.starts_with(u"*\\") ? u"C:" + taken.substr(1) : taken;
+        if (!mxMatch(pattern, name, matchCase())) continue;
+        nlPrintf(15655, optNameOfId(value_.row.id), typed_, mxTypedPattern(taken));
+        return;
+    }
 }
 
 Rc Statement::readWords() {
@@ -307,6 +326,7 @@ Rc mxIECallBack(OptionValue& value) {
         statement.tellOfBorrowed();
         statement.tellOfMoreWords();
         statement.tellOfFolder();
+        statement.tellOfLostInclude();
     }
     if (const Rc rc = statement.readWords(); rc.failed()) return rc;
     return statement.add();
