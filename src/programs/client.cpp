@@ -315,8 +315,7 @@ Rc Client::startOwnServer(SessionObject& session) {
     for (const char* const part : {"/data", "/catalogue.db"}) doubt(folder + part);
     if (!leftStore_) leftStore_.emplace(folder);
     settings.authentication = !onlyReads_;
-    const bool begins =
-        !onlyReads_ && (!psFileExists(options->storage + u"\\data") || KnownStores::isEmptied(folder));
+    const bool begins = !onlyReads_ && KnownStores::look(folder).failed();
     if (begins) {
         if (isStoreGone(folder)) return rc::notFound;
         tellOfServerBefore();
@@ -396,11 +395,8 @@ void Client::tellOfServerBefore() {
 Rc Client::findBackups(SessionObject& session) {
     const Options options = optGetCurrentOptions();
     const std::string folder = typedPathOf(options->storage);
-    const bool isMissing =
-        GetFileAttributesW((options->storage + u"\\data").c_str()) == INVALID_FILE_ATTRIBUTES;
-    const bool isDenied = isMissing && GetLastError() == ERROR_ACCESS_DENIED;
-    if (isMissing || KnownStores::isEmptied(folder)) {
-        if (isDenied)
+    if (const Rc found = KnownStores::look(folder); found.failed()) {
+        if (found == rc::accessDenied)
             console_.fail(unreadableText(folder));
         else if (!isStoreGone(folder))
             console_.fail("There are no backups in " + folder + "." + backupsBelow(folder));
@@ -409,7 +405,7 @@ Rc Client::findBackups(SessionObject& session) {
     std::u16string node;
     if (const Rc rc = chooseNode(*server_, console_, machine_, options->nodeName, node, others_);
         rc.failed()) {
-        if (rc == rc::accessDenied) console_.fail(unreadableText(typedPathOf(options->storage)));
+        if (rc == rc::accessDenied) console_.fail(unreadableText(folder));
         return rc;
     }
     setNodeNameOption(session, node);

@@ -5,8 +5,10 @@
 #include <iterator>
 #include <sstream>
 
+#include "base/codes.h"
 #include "base/files/file_replacement.h"
 #include "base/files/files.h"
+#include "platform/files/files.h"
 #include "platform/names/path_map.h"
 #include "platform/volumes/mount_table.h"
 #include "programs/shown_names.h"
@@ -44,6 +46,12 @@ bool KnownStores::isEmptied(const std::string& folder) {
     std::error_code unreadable;
     return std::filesystem::is_empty(folder + "/data", unreadable) &&
            !std::filesystem::exists(folder + "/catalogue.db", unreadable) && !unreadable;
+}
+
+Rc KnownStores::look(const std::string& folder) {
+    if (GetFileAttributesW(windowsPathOf(folder + "/data").c_str()) == INVALID_FILE_ATTRIBUTES)
+        return GetLastError() == ERROR_ACCESS_DENIED ? rc::accessDenied : rc::notFound;
+    return isEmptied(folder) ? rc::notFound : rc::success;
 }
 
 std::string KnownStores::goneText(const std::string& folder) {

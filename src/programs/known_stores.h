@@ -5,6 +5,8 @@
 #include <string>
 #include <vector>
 
+#include "base/rc.h"
+
 namespace zar {
 
 // Small files that hold a note in each line.
@@ -22,6 +24,8 @@ public:
 
     // Somebody has deleted the files, and a folder that is empty stays.
     static bool isEmptied(const std::string& folder);
+    // Whether any folder has backups: rc::success, rc::accessDenied or rc::notFound.
+    static Rc look(const std::string& folder);
     // Why there is nothing in one of them; and how new backups begin there all the same.
     static std::string goneText(const std::string& folder);
     std::string beginAnewText() const;

@@ -92,10 +92,8 @@ Rc check(Client&, Console& console, const CommandLine& line) {
         folder = options->storage;
     }
     const std::string shown = typedPathOf(folder);
-    const bool isMissing = GetFileAttributesW((folder + u"\\data").c_str()) == INVALID_FILE_ATTRIBUTES;
-    const bool isDenied = isMissing && GetLastError() == ERROR_ACCESS_DENIED;
-    if (isMissing || KnownStores::isEmptied(shown)) {
-        console.fail(isDenied                                  ? unreadableText(shown)
+    if (const Rc found = KnownStores::look(shown); found.failed()) {
+        console.fail(found == rc::accessDenied                 ? unreadableText(shown)
                      : KnownStores(homeDirectory()).has(shown) ? KnownStores::goneText(shown)
                                                                : "There are no backups in " + shown + ".");
         return rc::notFound;
