@@ -1,6 +1,4 @@
 // The machines of the host, as people see them.
-#include <unistd.h>
-
 #include <algorithm>
 #include <utility>
 
@@ -35,8 +33,7 @@ XmlTree descriptionOf(Host& host, virDomain* domain) {
         return XmlTree(text ? text.get() : "");
     };
     XmlTree tree = read();
-    const bool isLeft = isHeld(tree.root()) && holderOf(tree.root()) != getpid();
-    return isLeft && Moment::cleanUp(host, domain).ok() ? read() : std::move(tree);
+    return Moment::endLeftHold(host, domain, tree.root()) ? read() : std::move(tree);
 }
 
 void describe(Host& host, virDomain* domain, const Datastores& datastores, std::int64_t largest,

@@ -187,6 +187,10 @@ Rc Moment::cleanUp(Host& host, virDomain* machine) {
     return {};
 }
 
+bool Moment::endLeftHold(Host& host, virDomain* machine, const XmlNode& runningXml) {
+    return isHeld(runningXml) && holderOf(runningXml) != getpid() && cleanUp(host, machine).ok();
+}
+
 Moment::Moment(Host& host, Domain machine)
     : host_(host), machine_(std::move(machine)), uuid_(uuidOf(machine_.get())) {}
 

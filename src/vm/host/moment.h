@@ -45,6 +45,8 @@ public:
     // What a former run has left behind: its job when the program is gone, its files, a machine that it
     // holds. Fails when somebody is at work with the machine.
     static Rc cleanUp(Host& host, virDomain* machine);
+    // True when another run, which was killed, held a machine that was off: it is off again.
+    static bool endLeftHold(Host& host, virDomain* machine, const XmlNode& runningXml);
 
     const ChangeId& id() const { return id_; }
     std::int64_t time() const { return time_; }

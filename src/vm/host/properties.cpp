@@ -212,7 +212,7 @@ Rc visdkGetVmPowerStateProp(VimBinding* binding, Reference vm, std::int32_t& sta
     if (state != host::powerState::suspended) return {};
     // Also one that a killed backup still holds is off.
     const LibvirtText text(virDomainGetXMLDesc(domain.get(), 0));
-    if (text && isHeld(XmlTree(text.get()).root()) && Moment::cleanUp(host, domain.get()).ok())
+    if (text && Moment::endLeftHold(host, domain.get(), XmlTree(text.get()).root()))
         state = powerStateOf(domain.get());
     return {};
 }
