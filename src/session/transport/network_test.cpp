@@ -283,20 +283,23 @@ TEST(Network, aServerThatHasClosedIsNotWaitedFor) {
     for (const winsock::SOCKET socket : {held, listener}) (void)winsock::closesocket(socket);
 }
 
+// Who says something is known from then on.
+void answerKnown(CommObject& client) {
+    ReceivedVerb verb;
+    while (client.receiveVerb(verb).ok()) {
+        client.partnerIsKnown = true;
+        (void)client.sendVerb(verb.take());
+    }
+}
+bool isServed(CommObject& client) {
+    Received<verb::Ping> answer;
+    return ask(client, verb::Ping(), answer).ok();
+}
+
 TEST(Network, aCrowdOfStrangersPushesOutItsEldest) {
     constexpr std::size_t more = 3;
     TestProcess process;
-    TestServer server(Way::tcp, [](CommObject& client) {
-        ReceivedVerb verb;
-        while (client.receiveVerb(verb).ok()) {
-            client.partnerIsKnown = true;
-            (void)client.sendVerb(verb.take());
-        }
-    });
-    const auto isServed = [](CommObject& client) {
-        Received<verb::Ping> answer;
-        return ask(client, verb::Ping(), answer).ok();
-    };
+    TestServer server(Way::tcp, answerKnown);
     CommObject known;
     ASSERT_EQ(known.open(server.info()), Rc());
     EXPECT_TRUE(isServed(known));
@@ -322,17 +325,7 @@ TEST(Network, aCrowdOfStrangersPushesOutItsEldest) {
 
 TEST(Network, aCrowdWithAnAddressForEachKeepsOutNobodyFromANetworkOfKnownClients) {
     TestProcess process;
-    TestServer server(Way::tcp, [](CommObject& client) {
-        ReceivedVerb verb;
-        while (client.receiveVerb(verb).ok()) {
-            client.partnerIsKnown = true;
-            (void)client.sendVerb(verb.take());
-        }
-    });
-    const auto isServed = [](CommObject& client) {
-        Received<verb::Ping> answer;
-        return ask(client, verb::Ping(), answer).ok();
-    };
+    TestServer server(Way::tcp, answerKnown);
     const Address address = Address::loopback(Family::ipv4, server.acceptor.port());
     std::vector<SOCKET> crowd;
     for (std::size_t i = 1; i <= AcceptorObj::mostStrangers; ++i) {
