@@ -126,7 +126,7 @@ bool SnapshotQuery::holdsBackupsNow(const std::u16string& directory) const {
         place.ll = name;
         return isThere(place);
     };
-    return has(u"\\data") && has(u"\\catalogue.db");
+    return has(u"\\data") && has(u"\\catalogue.db") && has(u"\\key");
 }
 
 Rc SnapshotQuery::answer(const std::u16string& directory, const DirEntry& entry) {
