@@ -11,15 +11,26 @@
 
 namespace zar {
 
-class WrongClock : public Clock {
-public:
-    std::uint64_t wall() override {
-        return Clock::wall() + static_cast<std::uint64_t>(ahead * static_cast<std::int64_t>(stepsPerSecond));
+class WrongClock {
+    struct Shifted : Clock {
+        std::uint64_t wall() override {
+            return Clock::wall() +
+                   static_cast<std::uint64_t>(ahead * static_cast<std::int64_t>(stepsPerSecond));
+        }
+        std::atomic<std::int64_t> ahead{0};
+    };
+    // Never destroyed: a server that outlives the WrongClock has threads that sleep by it.
+    static Shifted& shifted() {
+        static auto& clock = *new Shifted;
+        return clock;
     }
-    std::atomic<std::int64_t> ahead{0};  // in seconds
+
+public:
+    WrongClock() { ahead = 0; }
+    std::atomic<std::int64_t>& ahead = shifted().ahead;  // in seconds
 
 private:
-    const Present<Clock> present_{*this};
+    const Present<Clock> present_{shifted()};
 };
 
 }  // namespace zar
