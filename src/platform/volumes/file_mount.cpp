@@ -282,6 +282,7 @@ DWORD mountByProgram(const std::string& place, const std::function<bool(const st
 
 std::vector<std::string> placesOfFilesIn(const std::string& folder) {
     std::vector<std::string> places;
+    if (folder.empty()) return places;  // every device would be below it
     for (const MountedFileSystem& mount : mountsOf(""))
         if (const std::string file = fileBehind(mount.source);
             file.size() > folder.size() && isBelow(file, folder))

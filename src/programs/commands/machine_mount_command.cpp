@@ -3,6 +3,7 @@
 #include <charconv>
 #include <filesystem>
 #include <functional>
+#include <ranges>
 
 #include "base/text/case_map.h"
 #include "base/text/dates.h"
@@ -154,13 +155,14 @@ Rc readList(Console& console, vmFileLevelRestoreLocalData& list) {
     return rc;
 }
 
-// The first failure is the result, and stops nothing. With a session the server hears of it.
+// The first failure is the result, and stops nothing. With a session the server hears of it. The last one
+// may lie in a folder of an earlier one.
 Rc endAll(Client& client, Console& console, SessionObject* session,
           const std::function<bool(const vmFileLevelRestoreDataSet&)>& isMeant) {
     vmFileLevelRestoreLocalData list;
     if (const Rc rc = readList(console, list); rc.failed()) return rc;
     FirstFailure failure;
-    for (const vmFileLevelRestoreDataSet& dataSet : list.dataSets()) {
+    for (const vmFileLevelRestoreDataSet& dataSet : std::views::reverse(list.dataSets())) {
         if (!isMeant(dataSet)) continue;
         const auto end = [&] { return endExposed(client, console, dataSet); };
         const Rc rc =

@@ -277,7 +277,10 @@ AgentStatus add(const Order& order, const std::vector<std::string>& arguments) {
         return wrongParameters;
     }
     if (folder.empty()) {
-        std::fputs("There is no folder in which disks could be shown.\n", stderr);
+        if (geteuid() == 0)
+            std::fprintf(stderr, "That takes %s, a folder that nobody but root can change.\n", targetsOfRoot);
+        else
+            std::fputs("There is no folder in which disks could be shown.\n", stderr);
         return wrongPermissions;
     }
     const pid_t asker = getppid();

@@ -154,6 +154,7 @@ Rc vmFileLevelRestoreLocalFunctions::UnmountDisks(const vmFileLevelRestoreDataSe
 Rc vmFileLevelRestoreLocalFunctions::DisconnectiSCSITargets(const vmFileLevelRestoreDataSet& dataSet) {
     if (const Rc rc = mounter_.init(); rc.failed()) return rc;
     for (const vmFileLevelRestoreDiskData& target : dataSet.Disks) {
+        if (target.WindowsPath.empty()) continue;  // there was no folder to show it in
         if (const Rc rc = mounter_.hideDisks(dataSet.VMName, target, InUse::goes); rc.failed()) return rc;
         (void)WindowsVDSInterface(virtualDisks(), target.WindowsPath + '/').RemoveMissingDisks();
     }
