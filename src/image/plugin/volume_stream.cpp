@@ -15,6 +15,7 @@ static_assert(sizeof(VolumeStreamHead) == 24 && sizeof(ImageRecord) == 16);
 
 constexpr std::uint64_t windowSize = 1 << 20;
 constexpr std::size_t unit = 1 << 16;  // zeros are looked for in pieces of this size
+constexpr int windowsAtOnce = 64;      // zeros take no room: a caller would hear of nothing for terabytes
 constexpr char magic[] = {'Z', 'A', 'R', 'I', 'M', 'A', 'G', 'E'};
 constexpr DWORD damaged = 13;
 
@@ -50,9 +51,10 @@ void DeviceReader::begin() {
 
 DWORD DeviceReader::read(std::span<BYTE> room, std::size_t& count) {
     count = 0;
+    int windows = 0;
     while (count < room.size()) {
         if (piece_ == pieces_.size()) {
-            if (ended_) return 0;
+            if (ended_ || (count > 0 && windows++ >= windowsAtOnce)) return 0;
             if (const DWORD error = readWindow()) return error;
             continue;
         }

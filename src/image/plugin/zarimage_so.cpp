@@ -120,10 +120,8 @@ public:
         return tell(8);
     }
     bool progress(std::size_t bytes) {
-        constexpr std::uint64_t step = 16 << 20;
-        const std::uint64_t before = message_.processed;
         message_.processed += bytes;
-        return before / step == message_.processed / step || tell(0);
+        return tell(0);
     }
     std::uint64_t processed() const { return message_.processed; }
     void beginAgain() { message_.processed = 0; }

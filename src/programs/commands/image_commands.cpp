@@ -6,11 +6,13 @@
 #include "base/files/files.h"
 #include "base/text/dates.h"
 #include "base/text/display_numbers.h"
+#include "base/text/name_tests.h"
 #include "base/text/strings.h"
 #include "filespace/known_names.h"
 #include "image/files_after_image.h"
 #include "image/image_backup.h"
 #include "platform/names/path_map.h"
+#include "platform/volumes/disks/raw_volume.h"
 #include "platform/volumes/mount_table.h"
 #include "programs/backup_run.h"
 #include "programs/client.h"
@@ -43,6 +45,40 @@ Rc nameDevices(Console& console, CommandLine& line) {
         typed = device;
     }
     return {};
+}
+
+// Each names one volume, which has something in it.
+Rc checkVolumes(Console& console, const CommandLine& line) {
+    for (const std::string& typed : line.operands) {
+        const std::u16string name = enginePath(typed);
+        if (clmHasWildcards(name)) {
+            console.fail("Volumes are named one by one, without * and ?: " + typed);
+            return rc::invalidParameter;
+        }
+        RawVolume volume;
+        const LinuxPath path(name);
+        if (path.error() || volume.open(path.c_str(), RawVolume::Access::read) || volume.size() > 0) continue;
+        console.fail(typed + " is empty: there is nothing to save.");
+        return rc::notFound;
+    }
+    return {};
+}
+
+// An image needs a folder for a new file, or a device that is there.
+Rc checkPlace(Console& console, const std::string& to) {
+    const std::string folder = to.substr(0, to.rfind('/') + 1);
+    std::error_code error;
+    const auto type = std::filesystem::status(std::string(LinuxPath(enginePath(to)).view()), error).type();
+    using enum std::filesystem::file_type;
+    if (!folder.empty() && !psFileExists(windowsPathOf(folder)))
+        console.fail("There is no folder " + folder + " for the image.");
+    else if (type == not_found && to.starts_with("/dev/"))
+        console.fail("There is no device " + to + ".");
+    else if (type == character || type == fifo || type == socket)
+        console.fail(to + " is neither a disk nor a file.");
+    else
+        return {};
+    return rc::notFound;
 }
 
 // Empty for a device that nobody works with, and for a file.
@@ -141,6 +177,7 @@ Rc backUpImage(Client& client, Console& console, const CommandLine& line) {
     }
     CommandLine named = line;
     if (const Rc rc = nameDevices(console, named); rc.failed()) return rc;
+    if (const Rc rc = checkVolumes(console, named); rc.failed()) return rc;
     KeptVolume kept;
     if (line.options.has(u"SNAPSHOTID"))
         if (const Rc rc = openKeptVolume(console, named, kept); rc.failed()) return rc;
@@ -161,14 +198,8 @@ Rc restoreImage(Client& client, Console& console, const CommandLine& line) {
         console.fail("One image at a time: name it, and where it goes.");
         return rc::invalidParameter;
     }
-    if (line.operands.size() == 2) {
-        const std::string& to = line.operands[1];
-        const std::string folder = to.substr(0, to.rfind('/') + 1);
-        if (!folder.empty() && !psFileExists(windowsPathOf(folder))) {
-            console.fail("There is no folder " + folder + " for the image.");
-            return rc::notFound;
-        }
-    }
+    if (line.operands.size() == 2)
+        if (const Rc rc = checkPlace(console, line.operands[1]); rc.failed()) return rc;
     CommandLine named = line;
     if (const Rc rc = nameDevices(console, named); rc.failed()) return rc;
     if (const std::string folder = whereMounted(named.operands.back()); !folder.empty()) {

@@ -4,11 +4,13 @@
 #include "archive/listed_kinds.h"
 #include "base/codes.h"
 #include "base/files/files.h"
+#include "base/text/name_tests.h"
 #include "base/text/strings.h"
 #include "base/threads/shutdown.h"
 #include "filedata/codes.h"
 #include "filespace/known_names.h"
 #include "filespace/server_corr_table.h"
+#include "object/file_names.h"
 #include "platform/files/files.h"
 #include "platform/files/home.h"
 #include "platform/files/links.h"
@@ -329,6 +331,10 @@ private:
                 console_.fail(rc, source.path);
                 failure.note(rc);
                 continue;
+            }
+            if (command_.isSingle && target && clmHasWildcards(fmGetFullName(source.spec))) {
+                console_.fail("Only one image goes to " + typedPathOf(destination_) + ": name it as 'zarc query image' does.");
+                return rc::invalidParameter;
             }
             const bool isCut = !takesEverything_ && leavesOutSubfolders();
             const bool isWholeFolder = source.path.ends_with(u'\\') && (command_.bringsObjects || !isCut);
