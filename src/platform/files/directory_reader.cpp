@@ -118,7 +118,8 @@ DWORD DirectoryReader::open(std::u16string_view name, Links links, Network netwo
     leavesOutNetwork_ =
         !isWalkedAlways && kind == FileSystemKind::network && !entersNetwork(spelled, isMount, network);
     empty_ = path_.ends_with(snapshotStore) || leavesOutNetwork_ ||
-             (!isWalkedAlways && kind == FileSystemKind::pseudo);
+             (!isWalkedAlways && kind == FileSystemKind::pseudo) ||
+             (isMount && network == Network::comeAlong && beginsBackup(directory_));
     if (Machine* machine = current<Machine>()) {
         MountMemory& mounts = machine->mounts();
         if (isMount && !empty_) {

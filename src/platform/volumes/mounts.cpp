@@ -147,6 +147,12 @@ bool isWalked(int descriptor, FileSystemKind kind, const Volume* volume) {
            here.st_dev == root.st_dev;
 }
 
+bool beginsBackup(int directory) {
+    struct stat here, above;
+    return fstat(directory, &here) == 0 && isOfBackup(here.st_dev) &&
+           fstatat(directory, "..", &above, 0) == 0 && !isOfBackup(above.st_dev);
+}
+
 MountMemory::MountMemory(std::string file) : file_(std::move(file)), paths_(nullptr) {
     use(read());
 }

@@ -25,6 +25,9 @@ FileSystemKind fileSystemKind(int descriptor);
 // Whether a walk that came from `volume` lists the directory behind the descriptor, which is of this kind.
 bool isWalked(int descriptor, FileSystemKind kind, const Volume* volume);
 
+// Whether a machine's backup that somebody looks into begins at this directory.
+bool beginsBackup(int directory);
+
 // "media" of "/run/media/anna" below "/run".
 std::string firstNameBelow(std::string_view directory, std::string_view path);
 

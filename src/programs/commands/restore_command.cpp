@@ -333,7 +333,8 @@ private:
                 continue;
             }
             if (command_.isSingle && target && clmHasWildcards(fmGetFullName(source.spec))) {
-                console_.fail("Only one image goes to " + typedPathOf(destination_) + ": name it as 'zarc query image' does.");
+                console_.fail("Only one image goes to " + typedPathOf(destination_) +
+                              ": name it as 'zarc query image' does.");
                 return rc::invalidParameter;
             }
             const bool isCut = !takesEverything_ && leavesOutSubfolders();
