@@ -4,7 +4,6 @@
 
 #include <cstdint>
 #include <functional>
-#include <limits>
 #include <optional>
 #include <string>
 #include <vector>
@@ -31,11 +30,6 @@ bool isFolderHere(const std::string& typed);
 
 // What the options of a command say of each request.
 void chooseObjects(const CommandOptions& options, restoreSpec& request);
-
-// What a home that comes back as it was must not take along: backups that are used here, and the keys to
-// them. A restore that goes on may have brought some itself since it was begun, in seconds since 1970: these
-// it completes.
-std::vector<std::string> placesInUse(std::int64_t begun = std::numeric_limits<std::int64_t>::max());
 
 // Carries requests out and tells how it went. They are added while the first ones are worked through.
 using AddRequests = std::function<Rc(QzcRestoreController& controller)>;

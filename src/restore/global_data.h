@@ -3,9 +3,8 @@
 
 #include <atomic>
 #include <cstdint>
-#include <string>
-#include <vector>
 
+#include "restore/places_in_use.h"
 #include "settings/option_values.h"
 
 namespace zar {
@@ -22,10 +21,7 @@ struct QzcRestoreGlobalData {
     std::atomic<Replace> replaceMode{Replace::prompt};
     std::atomic<bool> tapePrompt{true};
 
-    // Backups that are on this computer, and the keys to them, as Linux paths: who restores a folder above
-    // does not mean to lose what came since. Set before the first request.
-    std::vector<std::string> placesInUse;
-    std::atomic<bool> isToldOfPlaces{false};
+    PlacesInUse placesInUse;
 
     // The answer that holds when an object begins.
     ReplaceAnswer answerAtStart() const {

@@ -1,7 +1,6 @@
 #include "restore/object_choice.h"
 
 #include <algorithm>
-#include <iterator>
 #include <utility>
 
 #include "base/answer.h"
@@ -16,7 +15,6 @@
 #include "object/stubs.h"
 #include "options/statements/statement_matching.h"
 #include "platform/names/path_map.h"
-#include "platform/volumes/mount_table.h"
 #include "restore/database_logs.h"
 #include "restore/stub_access.h"
 #include "system/paths/unc_names.h"
@@ -105,31 +103,28 @@ bool ObjectChoice::staysAsItIs(const BackupObject& object, Rc& told) {
 
 // Who names such a place, or something in it, gets it back.
 bool ObjectChoice::goesToPlaceInUse() {
-    QzcRestoreGlobalData& forAll = *restObj_.shared.globalData;
-    if (forAll.placesInUse.empty()) return false;
-    if (!placesInUse_) {
-        fileSpec_t named = spec_.destFileSpec ? *spec_.destFileSpec : spec_.srcFileSpec;
-        if (clmHasWildcards(named.ll)) named.ll = SharedText();
-        std::string top = typedPathOf(fmGetFullName(named) + u'\\');
-        while (top.ends_with('/')) top.pop_back();
-        const auto isInside = [&](const std::string& place) { return isBelow(place, top) && place != top; };
-        std::ranges::copy_if(forAll.placesInUse, std::back_inserter(placesInUse_.emplace()), isInside);
-    }
-    if (placesInUse_->empty()) return false;
-    const std::string path =
-        typedPathOf(fmGetFullName(destinationSpec(spec_, destination_.hl, destination_.ll)));
-    const auto place =
-        std::ranges::find_if(*placesInUse_, [&](const auto& one) { return isBelow(path, one); });
-    if (place == placesInUse_->end()) return false;
-    if (!forAll.isToldOfPlaces.exchange(true)) {
+    if (spec_.func != RestoreFunc::restore && spec_.func != RestoreFunc::retrieve) return false;
+    const bool isSpecial = PlacesInUse::isSpecial(destination_.ll);
+    if (!isSpecial && askedFolder_ == destination_.hl) return isAskedInUse_;
+
+    PlacesInUse& places = restObj_.shared.globalData->placesInUse;
+    fileSpec_t named = spec_.destFileSpec ? *spec_.destFileSpec : spec_.srcFileSpec;
+    if (clmHasWildcards(named.ll)) named.ll = SharedText();
+    std::string top(LinuxPath(fmGetFullName(named) + u'\\').view());
+    while (top.ends_with('/')) top.pop_back();
+    const std::u16string object = fmGetFullName(destinationSpec(spec_, destination_.hl, destination_.ll));
+    const std::string place = places.placeOf(top, std::string(LinuxPath(object).view()));
+    askedFolder_ = isSpecial ? std::nullopt : std::optional(destination_.hl);
+    isAskedInUse_ = !place.empty();
+    if (isAskedInUse_ && places.isNews(place)) {
         constexpr MessageNumber leftOut = 1413;
         nlOutputMsg(Severity::W,
                     formatText(u"%s stays as it is: newer backups need it. Name it, or another folder to "
                                u"restore into, to get it back.",
-                               *place));
+                               typedPathOf(windowsPathOf(place))));
         raiseGlobalRC(leftOut);
     }
-    return true;
+    return isAskedInUse_;
 }
 
 void ObjectChoice::fillNews(const BackupObject& object) {

@@ -10,7 +10,6 @@
 #include <memory>
 #include <optional>
 #include <string>
-#include <vector>
 
 #include "base/rc.h"
 #include "options/statements/include_exclude.h"
@@ -60,7 +59,8 @@ private:
     restoreSpec& spec_;
     const std::shared_ptr<const ieListAnchor> statements_;
     RestoredName destination_;
-    std::optional<std::vector<std::string>> placesInUse_;  // below what the request names
+    std::optional<std::u16string> askedFolder_;  // the last one, and whether all of it is a place in use
+    bool isAskedInUse_ = false;
     bool passesDirectories_ = false;
     std::optional<bool> allExcluded_;  // none: there was nothing to decide
 };

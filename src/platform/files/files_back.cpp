@@ -10,6 +10,7 @@
 #include <system_error>
 
 #include "platform/errors.h"
+#include "platform/files/home.h"
 #include "platform/files/names_in.h"
 #include "platform/files/object_ref.h"
 #include "platform/files/unfinished_files.h"
@@ -104,13 +105,17 @@ private:
             if (mkdir(place.c_str(), 0700) == 0) inside = open();
             if (!inside.open()) return failed(name, errno);
         }
+        const fs::path held = "/proc/self/fd/" + std::to_string(inside.number());
+        if (holdsBackups(held)) {
+            back_.problems += "/" + name.string() + " stays as it is: newer backups need it.\n";
+            return;
+        }
         const ObjectRef object(inside.number(), true);
         if (object.setOwner(facts.st_uid, facts.st_gid) != 0 || object.setMode(facts.st_mode & 07777) != 0)
             failed(name, errno);
         std::error_code error;
         const std::vector<std::string> names = namesIn(from_ / name, error);
         if (error) failed(name, error.value());
-        const fs::path held = "/proc/self/fd/" + std::to_string(inside.number());
         for (const std::string& one : names) bring(name / one, held / one);
     }
 

@@ -14,6 +14,7 @@ namespace zar {
 // moment, and what it was lies below `before` then.
 struct FilesBack {
     std::u16string from, to, before;
+    // Backups that lie there now stay as well: an earlier catalogue would lose all later ones.
     std::vector<std::u16string> except = {};  // "etc\\passwd": these stay, with all that is in them
     std::size_t replaced = 0;                 // what came of it
     std::string problems = {};                // a line for each file that did not return

@@ -14,6 +14,9 @@ TEST(FilesBack, replaceWhatDiffersAndKeepWhatWas) {
         machine.write(name, "then");
     for (const char* name : {"etc/app/conf", "etc/app/later", "etc/passwd", "etc/folder/file"})
         machine.write(name, "now, longer");
+    // Backups go on where they are, also when the files of an earlier day lack some that tell them.
+    machine.write("back/etc/store/catalogue.db", "then");
+    for (const char* name : {"etc/store/catalogue.db", "etc/store/key"}) machine.write(name, "now, longer");
     FilesBack back{u"C:\\back", u"C:\\", u"C:\\before", {u"etc\\passwd"}};
     EXPECT_EQ(back.bring(u"etc"), 0u) << back.problems;
     EXPECT_EQ(back.replaced, 3u);
@@ -24,6 +27,7 @@ TEST(FilesBack, replaceWhatDiffersAndKeepWhatWas) {
                  {"etc/app/later", "now, longer"},
                  {"etc/passwd", "now, longer"},
                  {"etc/folder", "then"},
+                 {"etc/store/catalogue.db", "now, longer"},
                  {"before/etc/app/conf", "now, longer"},
                  {"before/etc/folder/file", "now, longer"}};
     for (const auto& file : files) EXPECT_EQ(machine.read(file.name), file.content) << file.name;

@@ -111,6 +111,11 @@ bool isMadeSince(const std::string& file, std::int64_t moment) {
            facts.stx_btime.tv_sec >= moment;
 }
 
+bool holdsBackups(const std::string& folder) {
+    const auto has = [&](const char* name) { return access((folder + name).c_str(), F_OK) == 0; };
+    return has("/catalogue.db") && has("/key");
+}
+
 std::string ownerOf(const std::string& path) {
     struct stat found {};
     if (lstat(whatIsThere(path).c_str(), &found) != 0) return {};

@@ -27,6 +27,9 @@ bool diskAnswers(const std::string& file);
 // disk that doesn't tell it is taken to be older.
 bool isMadeSince(const std::string& file, std::int64_t moment);
 
+// Whether backups lie directly in the folder: their catalogue, and the key without which it is worth nothing.
+bool holdsBackups(const std::string& folder);
+
 // Who owns the file or folder, else the one above it; empty when that can't be told.
 std::string ownerOf(const std::string& path);
 // The caller's own file or folder, there or above it, whose mode keeps even its owner out; empty

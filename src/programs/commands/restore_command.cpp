@@ -16,13 +16,11 @@
 #include "platform/files/links.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
-#include "platform/volumes/mount_table.h"
 #include "programs/backed_up_folders.h"
 #include "programs/backup_run.h"
 #include "programs/client.h"
 #include "programs/commands/commands.h"
 #include "programs/file_lists.h"
-#include "programs/known_stores.h"
 #include "programs/other_machines.h"
 #include "programs/saved_databases.h"
 #include "programs/shown_names.h"
@@ -108,24 +106,11 @@ void chooseObjects(const CommandOptions& options, restoreSpec& request) {
     request.preservePath = preservePathOf(options.value(u"PRESERVEPATH")).value_or(request.preservePath);
 }
 
-std::vector<std::string> placesInUse(std::int64_t begun) {
-    const std::string home = typedPathOf(followLinks(windowsPathOf(homeDirectory())));
-    std::vector<std::string> places = KnownStores(home).inUse();
-    std::erase_if(places, [&](const std::string& store) {
-        return !mayNotAnswer(store) && isMadeSince(store + "/catalogue.db", begun);
-    });
-    const std::string key = home + "/krvpswd.key";
-    if (psFileExists(windowsPathOf(key)) && !isMadeSince(key, begun))
-        places.insert(places.end(), {key, home + "/machine/registry"});
-    return places;
-}
-
 Rc runRequests(RunOutput& output, const QzcRestoreController::Run& run, const AddRequests& addRequests) {
     const StopAtInterrupt interrupt([&] { output.stop(); });
     QzcRestoreController controller;
     controller.setStatusOutput(&output, {.console = wantedDetail() == Detail::verbose});
     if (const Rc rc = controller.init(run); rc.failed()) return rc;
-    controller.getGlobalData().placesInUse = placesInUse();
     FirstFailure failure;
     failure.note(addRequests(controller));
     failure.note(controller.queueDoneToken());

@@ -1,0 +1,54 @@
+#include "restore/places_in_use.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <iterator>
+#include <string_view>
+#include <system_error>
+
+#include "platform/files/home.h"
+
+namespace zar {
+namespace {
+
+// A folder with backups has the first two, the home of their owner the others.
+constexpr std::string_view catalogue = "/catalogue.db", keyOfStore = "/key", keyOfHome = "/krvpswd.key",
+                           registry = "/machine/registry";
+
+}  // namespace
+
+bool PlacesInUse::isSpecial(std::u16string_view name) {
+    constexpr std::u16string_view names[] = {u"\\catalogue.db", u"\\key", u"\\krvpswd.key", u"\\registry"};
+    return std::ranges::find(names, name) != std::end(names);
+}
+
+std::string PlacesInUse::placeOf(const std::string& top, const std::string& file) {
+    for (std::size_t end = file.find('/', top.size() + 1); end != file.npos; end = file.find('/', end + 1)) {
+        const std::string folder = file.substr(0, end);
+        const std::string_view name = std::string_view(file).substr(end);
+        if (isInUse(folder + std::string(catalogue), holdsBackups(folder),
+                    name == catalogue || name == keyOfStore))
+            return folder;
+    }
+    for (const std::string_view name : {keyOfHome, registry}) {
+        if (!file.ends_with(name) || file == top) continue;
+        std::error_code unreadable;
+        const std::string key = file.substr(0, file.size() - name.size()) + std::string(keyOfHome);
+        if (isInUse(key, std::filesystem::exists(key, unreadable), name == keyOfHome)) return file;
+    }
+    return {};
+}
+
+bool PlacesInUse::isInUse(const std::string& mark, bool isThere, bool comesNow) {
+    if (!isThere && !comesNow) return false;
+    const std::lock_guard guard(lock_);
+    if (!isThere) brought_.insert(mark);
+    return !brought_.contains(mark) && !isMadeSince(mark, begun_);
+}
+
+bool PlacesInUse::isNews(const std::string& place) {
+    const std::lock_guard guard(lock_);
+    return told_.insert(place).second;
+}
+
+}  // namespace zar
