@@ -396,7 +396,8 @@ void RunOutput::tellFailure(Rc rc, const ObjectNames& names, RunKind run, std::u
     const bool follows = isOneOf(run, RunKind::incremental, RunKind::selective) && !allNamed_;
     if (rc == rc::notFound && follows && !named && detail_ != Detail::verbose) return void(++vanished_);
     if (!told_.insert(path).second) return;
-    if (named) raiseGlobalRC(rc == rc::excludedFromBackup ? notRestored : nothingFound);
+    const bool isExcluded = rc == rc::excludedFromBackup;
+    if (named || (allNamed_ && isExcluded)) raiseGlobalRC(isExcluded ? notRestored : nothingFound);
     if (rc == rc::encryptionKeyMissing) {  // of all files alike
         if (!std::exchange(toldOfKey_, true))
             console_.fail(console_.isAttended()
@@ -405,7 +406,7 @@ void RunOutput::tellFailure(Rc rc, const ObjectNames& names, RunKind run, std::u
                                 "In a terminal this command asks for it.");
         return;
     }
-    if (rc == rc::excludedFromBackup)
+    if (isExcluded)
         console_.say(excludedText(path, run));
     else
         tellReason(rc, path);

@@ -30,7 +30,7 @@ bool isFolder(const std::u16string& path) {
 }  // namespace
 
 Rc ListedObjects::fail(const fileSpec_t& spec, Rc why) {
-    ++failed_;
+    if (why != rc::excludedFromBackup) ++failed_;  // left out is not failed
     return reportFailed(*ctx_.tasklet, ctx_.list.tlGetFuncSpecInfo().get(), spec, why);
 }
 
