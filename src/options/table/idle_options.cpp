@@ -29,6 +29,7 @@ constexpr Row rows[] = {
     {groups, rights},
     {passwordDir, "Passwords lie enciphered in a folder of zarc that only its owner can read."},
     {preScheduleCmd, cron}, {preNScheduleCmd, cron}, {postScheduleCmd, cron}, {postNScheduleCmd, cron},
+    {schedLogName, cron}, {schedLogMax, cron}, {schedLogRetention, cron},
     {schedMode, cron}, {querySchedPeriod, cron}, {retryPeriod, cron}, {maxCmdRetries, cron},
     {schedCmdDisabled, cron}, {schedCmdException, cron}, {schedRestRetrDisabled, cron},
     {srvPrePostSchedDisabled, "No command of a server's schedule runs here."},
@@ -36,6 +37,8 @@ constexpr Row rows[] = {
     {autoDeploy, "New versions come as packages."},
 
     // Connections
+    {tcpAdminPort, "zaradmc calls the server at TCPPORT, too."},
+    {webPorts, "HTTPPORT names the one port of zaragent."},
     {tcpCadAddress, cron}, {tcpSendDelay, elsewhereOnly}, {tcpRecvDelay, elsewhereOnly},
     {sslDisableLegacyTls, "Old versions of TLS are never used."},
     {nfsTimeout, "A network disk that does not answer is waited for by the system: mount it with 'soft'."},

@@ -104,10 +104,14 @@ std::string optAllowedValues(const OptionName& option) {
     if (!row) return "can't have this value";
     const OptionReading& reading = row->reading;
     if (!reading.keywords.empty()) {
+        std::vector<const OptionKeyword*> different;  // one of the words that mean the same
+        for (const OptionKeyword& keyword : reading.keywords)
+            if (std::ranges::find(different, keyword.value, &OptionKeyword::value) == different.end())
+                different.push_back(&keyword);
         std::string words;
-        for (std::size_t i = 0; i < reading.keywords.size(); ++i) {
-            if (i > 0) words += i + 1 < reading.keywords.size() ? ", " : " or ";
-            words += toUtf8(reading.keywords[i].word);
+        for (const OptionKeyword* const keyword : different) {
+            if (!words.empty()) words += keyword == different.back() ? " or " : ", ";
+            words += toUtf8(keyword->word);
         }
         StrLwrAscii(words);
         return "is " + words;
