@@ -55,9 +55,16 @@ std::u16string valueOf(const OptionName* option, const std::string& typed) {
     return inQuotes(path);
 }
 
-std::string needsValue(const std::string& option) {
-    return "-" + option + " needs a value: -" + option + "=VALUE";
+std::string needsValue(const std::string& option, const std::string& example = "VALUE") {
+    return "-" + option + " needs a value: -" + option + "=" + example;
 }
+
+// Commands as other programs call them.
+constexpr std::pair<std::string_view, std::string_view> otherNames[] = {
+    {"verify", "check"},       {"ls", "query backup"},      {"snapshots", "query backup"},
+    {"recover", "restore"},    {"extract", "restore"},      {"save", "incremental"},
+    {"create", "incremental"}, {"forget", "delete backup"},
+};
 
 // Options of commands that need no value: "-deletefiles", or "=yes". With "=no" they are not given.
 constexpr std::u16string_view switches[] = {
@@ -144,10 +151,15 @@ private:
         dsDate given;
         if (!options_.has(name)) return std::nullopt;
         const std::string value = options_.value(name);
+        const std::string example = parse == dateParse ? "2026-12-24" : "18:30";
+        if (value.empty()) {  // "-pitdate 2026-12-24"
+            line_.problem = needsValue(typed_[name], example);
+            return std::nullopt;
+        }
         const bool hasOther = parse == dateParse && value.find_first_not_of("0123456789+-/. ") != value.npos;
         if (!hasOther && parse(value, given) == DateParse::valid) return given;
         line_.problem =
-            "-" + typed_[name] + (parse == dateParse ? " is a date: 2026-12-24." : " is a time: 18:30.");
+            "-" + typed_[name] + (parse == dateParse ? " is a date: " : " is a time: ") + example + ".";
         return std::nullopt;
     }
     // "2026-12-24 10:00" is the date with its time.
@@ -200,6 +212,8 @@ bool isCommand(const Command& command, std::span<const std::string> words) {
 }
 
 static std::string_view nearestCommand(std::span<const std::string> typed) {
+    for (const auto& [other, name] : otherNames)
+        if (StriCmp(typed[0], other) == 0) return name;
     std::vector<std::string_view> known;
     for (const Command& command : allCommands()) known.push_back(command.words);
     const std::string two = typed.size() > 1 ? typed[0] + " " + typed[1] : "";
@@ -218,7 +232,7 @@ std::string unknownCommand(std::span<const std::string> typed) {
                             : ". Did you mean 'zarc " + std::string(nearest) + "'?");
 }
 
-static std::string unknownOption(std::string_view typed) {
+std::string unknownOption(std::string_view typed) {
     const std::u16string_view nearest = optNearestName(toUtf16(typed));
     return "There is no option -" + std::string(typed) +
            (nearest.empty() ? "; 'zarc query options -detail' lists them."
@@ -322,7 +336,8 @@ Rc applySettings(const std::vector<CommandLine::Setting>& settings, OptionInput&
             if (const OptionName* const option = optGetOptionName(name); option && setting.value.empty())
                 std::fprintf(stderr, "%s\n", needsValue(setting.name).c_str());
             else if (option)
-                std::fprintf(stderr, "-%s %s.\n", setting.name.c_str(), optAllowedValues(*option).c_str());
+                std::fprintf(stderr, "-%s %s.\n", asciiLower(toUtf8(option->name)).c_str(),
+                             optAllowedValues(*option).c_str());
             else
                 std::fprintf(stderr, "%s\n", unknownOption(setting.name).c_str());
             return rc;

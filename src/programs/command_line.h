@@ -55,6 +55,7 @@ struct CommandLine {
 CommandLine readCommandLine(const std::vector<std::string>& arguments);
 
 std::string unknownCommand(std::span<const std::string> typed);
+std::string unknownOption(std::string_view typed);
 
 // Whether the command begins with these words, which may be cut down.
 bool isCommand(const Command& command, std::span<const std::string> words);

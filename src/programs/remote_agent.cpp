@@ -52,6 +52,9 @@ Rc open(Console& console, const std::string& address, AgentCall& call, const Sec
         if (!typed || typed->empty()) {
             if (tries < 3)
                 console.fail(who + " wants its password. Type it once in a terminal, or add -password=WORD.");
+            else
+                console.fail("'sudo zaragent password' at " + call.host +
+                             " sets a new one, or the first: before that none fits.");
             return rc::signOnCancelled;
         }
         call.password = *typed;

@@ -152,9 +152,13 @@ Rc showNamed(SessionObject& session, Console& console, const CommandLine& line,
             console.say(name + " is empty there." + advice);
             return rc;
         }
-        console.failMissing(
-            std::string("There is no such ") + (archived ? "archive" : "backup") + ". (" + name + ")" +
-            advice + (archived || question.set || !question.node.empty() ? "" : whatElseThereIs(session)));
+        if (archived)
+            console.failMissing("There is no such archive. (" + name +
+                                ") 'zarc query archive' tells which there are, and -description=NAME means "
+                                "all of one.");
+        else
+            console.failMissing("There is no such backup. (" + name + ")" + advice +
+                                (question.set || !question.node.empty() ? "" : whatElseThereIs(session)));
         return Rc(abortReason::noMatch);
     };
     FirstFailure failure;

@@ -18,7 +18,10 @@ constexpr Command table[] = {
      "Backs up what changed since the last backup, with all subfolders;\n"
      "-subdir=no leaves them out. 'zarc backup PATH' means the same.\n"
      "Without a path: the file systems of the option DOMAIN.\n"
-     "Lines in zar.opt leave out folders (EXCLUDE.DIR node_modules) and files (EXCLUDE *.tmp).\n"
+     "Lines in zar.opt leave out folders (EXCLUDE.DIR node_modules) and files (EXCLUDE *.tmp), and turn\n"
+     "encryption on (INCLUDE.ENCRYPT /.../*). For a schedule, 'crontab -e' takes a line such as\n"
+     "  0 3 * * *  zarc incremental /home/anna -quiet\n"
+     "  -filelist=FILE         only what the file names, one a line; - is standard input\n"
      "  -absolute              what did not change, too\n"
      "  -nojournal             looks at everything, also where zarjournal knows what changed\n"
      "  -snapdiff              lets btrfs tell what has changed, which takes a moment however\n"
@@ -38,6 +41,7 @@ constexpr Command table[] = {
      backUp},
     {"selective", "PATH...", "FILESONLY DIRSONLY FILELIST",
      "Backs up the named objects whether they changed or not.\n"
+     "  -filelist=FILE         those that the file names, one a line; - is standard input\n"
      "  zarc selective \"/home/anna/letters/*.txt\"\n",
      backUpSelected},
     {"backup image", "VOLUME...", "DYNAMICIMAGE SNAPSHOTID MODE",

@@ -145,6 +145,9 @@ bool showHelp(Console& console, std::span<const std::string> words) {
         words = words.first(words.size() - 1);
     if (words.empty()) return showCommandsAbout(console, subject);
     std::vector<const Command*> found;
+    // "backup ~/documents" means the command for files.
+    if (words.size() == 1 && words.front() == "backup")
+        found.push_back(&*std::ranges::find(allCommands(), "incremental", &Command::words));
     for (const Command& command : allCommands() | std::views::filter(begins)) found.push_back(&command);
     // The one that is meant when nothing else is typed comes first, and the others in short.
     const auto isWhole = [&](const Command* command) {

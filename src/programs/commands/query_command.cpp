@@ -160,7 +160,7 @@ Rc queryOptions(Client&, Console& console, const CommandLine& line) {
     for (const std::string& typed : line.operands) {
         const OptionName* const name = optGetOptionName(toUtf16(typed));
         if (!name || name->id == OptionId::none) {
-            console.fail("There is no option " + typed + "; 'zarc query options -detail' lists all.");
+            console.fail(unknownOption(typed));
             return rc::invalidParameter;
         }
         if (!showOption(console, *options, *name)) console.say(toUtf8(name->name) + " is not set.");

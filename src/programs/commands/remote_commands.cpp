@@ -327,7 +327,9 @@ Rc carryOutThere(Console& console, const CommandLine& line) {
 }
 
 Rc asksForAgent(Client&, Console& console, const CommandLine& line) {
-    console.fail("On which machine? For example: zarc -agent=anna-pc " + std::string(line.command->words));
+    console.fail(
+        "On which machine? For example: zarc -agent=anna-pc " + std::string(line.command->words) +
+        (line.command->words == "list" ? ". What is in the backups shows 'zarc query backup'." : ""));
     return rc::invalidParameter;
 }
 

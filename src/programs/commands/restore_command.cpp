@@ -370,7 +370,9 @@ private:
         failure.note(checkListed(console_, list_));
         const Rc result = failure.result();
         if (result == Rc(abortReason::noMatch) && command_.repository == Repository::archive)
-            console_.fail("'zarc query archive' tells which archives there are.");
+            console_.fail(
+                "'zarc query archive' tells which archives there are, and -description=NAME means all of "
+                "one.");
         else if (result == Rc(abortReason::noMatch) && command_.func == RestoreFunc::image)
             console_.fail("'zarc query image -inactive' tells which images there are.");
         else if (result == Rc(abortReason::noMatch) && tellFirstBackups())

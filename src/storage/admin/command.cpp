@@ -15,7 +15,8 @@ std::size_t wordCount(std::string_view words) {
 // Whether the typed words are those of the command, or their beginnings.
 bool begins(std::span<const std::string> typed, std::string_view words) {
     return std::ranges::all_of(typed, [&](const std::string& word) {
-        return asciiLower(StrGetToken(words)).starts_with(asciiLower(word));
+        const std::string own = asciiLower(StrGetToken(words)), given = asciiLower(word);
+        return own.starts_with(given) || given == own + 's';  // "query nodes"
     });
 }
 
