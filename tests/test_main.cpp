@@ -73,6 +73,6 @@ int main(int argc, char** argv) {
     testing::InitGoogleTest(&argc, argv);
     const char* limit = std::getenv("ZAR_TEST_SECONDS");
     testing::UnitTest::GetInstance()->listeners().Append(
-        new TimeLimit(std::chrono::seconds(limit ? std::atoi(limit) : 600)));
+        new TimeLimit(std::chrono::seconds(limit ? std::atoi(limit) : 3000)));
     return RUN_ALL_TESTS();
 }

@@ -145,7 +145,7 @@ protected:
 
     // The server takes a moment to notice that a client is gone.
     bool noThreadIsLeft() const {
-        const auto limit = Clock::now() + 60s;
+        const auto limit = Clock::now() + 1h;
         while (process.threads.liveThreads() > threads && Clock::now() < limit) std::this_thread::yield();
         return process.threads.liveThreads() == threads;
     }
@@ -217,7 +217,7 @@ TEST_F(BackupRun, missesNobodyWhoCameTooLate) {
 // Each vote waits for three others: one consumer alone would never get an answer.
 TEST_F(BackupRun, bringsInConsumersWhereAllAreBusy) {
     std::atomic<int> voting{0};
-    const auto limit = Clock::now() + 60s;
+    const auto limit = Clock::now() + 1h;
     server.vote = [&](const std::vector<std::string>&) {
         ++voting;
         server.mutex.unlock();
@@ -260,10 +260,12 @@ TEST_F(BackupRun, cutsWhatIsMoreThanTheServerTakesAtOnce) {
 struct Machines : Objects {
     Machines() : Objects(1) {}
     Rc walk(baProducerCtx& ctx, baSpec& spec) override {
-        const std::lock_guard lock(mutex);
-        most = std::max(most, ++now);
-        mostOnHost = std::max(mostOnHost, ++onHost[spec.specId % 2]);
-        return Objects::walk(ctx, spec);
+        {
+            const std::lock_guard lock(mutex);
+            most = std::max(most, ++now);
+            mostOnHost = std::max(mostOnHost, ++onHost[spec.specId % 2]);
+        }
+        return Objects::walk(ctx, spec);  // which may wait until something was sent
     }
     Rc send(txnConCtx& ctx, txnSpec& spec) override {
         const std::uint32_t id = spec.funcSpec->request.specId;

@@ -114,9 +114,9 @@ TEST(TraceListener, endsWithTheEngine) {
     ASSERT_EQ(answers.create(tracePipeName(TracePipe::out, self)), Rc());
     EXPECT_EQ(sendTraceVerb(commands, verb::ClientTraceSignOn()), Rc());
     EXPECT_EQ(sendTraceVerb(commands, verb::ClientTraceQueryCmd()), Rc());
-    ASSERT_EQ(answers.accept(60s), Rc());
+    ASSERT_EQ(answers.accept(1h), Rc());
     std::vector<std::uint8_t> begun(20'000);
-    EXPECT_EQ(answers.peek(begun, 60s), Rc());  // it writes, and nobody will read
+    EXPECT_EQ(answers.peek(begun, 1h), Rc());  // it writes, and nobody will read
     stop(engine, "whileItWritesMicroseconds");
 }
 

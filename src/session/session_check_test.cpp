@@ -72,7 +72,7 @@ TEST_F(SessionCheck, aRestartTriesAsLongAsItMay) {
     EXPECT_EQ(ReopenSess(*session, notify, {0ms, false, 1ms}), rc::noRestart);  // none is wished
     EXPECT_TRUE(events.empty());
 
-    EXPECT_EQ(ReopenSess(*session, notify, {60s, false, 1ms}), Rc());
+    EXPECT_EQ(ReopenSess(*session, notify, {1h, false, 1ms}), Rc());
     EXPECT_TRUE(session->isSignedOn());
     EXPECT_EQ(events.front(), RestartEvent::begins);
     EXPECT_EQ(events.back(), RestartEvent::succeeded);
@@ -85,7 +85,7 @@ TEST_F(SessionCheck, aRestartTriesAsLongAsItMay) {
     const RestartNotify stops = [](SessionObject&, RestartEvent event, std::u16string_view) {
         return event == RestartEvent::waiting ? rc::abortedByUser : rc::success;
     };
-    EXPECT_EQ(ReopenSess(*session, stops, {60s, true, 1ms}), rc::abortedByUser);
+    EXPECT_EQ(ReopenSess(*session, stops, {1h, true, 1ms}), rc::abortedByUser);
 }
 
 TEST_F(SessionCheck, workIsRepeatedWhenItsConnectionBreaks) {

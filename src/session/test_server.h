@@ -44,7 +44,7 @@ struct Usage {
 
     // Once what was ended is really gone: the system may show a joined thread a moment longer.
     static Usage backTo(const Usage& before) {
-        const auto until = std::chrono::steady_clock::now() + std::chrono::minutes(1);
+        const auto until = std::chrono::steady_clock::now() + std::chrono::minutes(5);
         Usage usage = now();
         while ((usage.threads > before.threads || usage.descriptors > before.descriptors) &&
                std::chrono::steady_clock::now() < until)

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <deque>
 #include <mutex>
 #include <string>
@@ -60,13 +61,14 @@ TEST(ProcessorShare, ofEightThreadsIsAboutThatOfOne) {
         const bool mayComeBack =
             SetThreadPriority(GetCurrentThread(), usual - 1) && SetThreadPriority(GetCurrentThread(), usual);
         if (!mayComeBack) return;  // then nothing happens
+        const int low = std::max(usual - 9, -19);  // the tests may run at a low one already
         shareProcessorWith(8);
-        EXPECT_EQ(priority(), usual - 9);
+        EXPECT_EQ(priority(), low);
         WriteTurns turns;
         turns.lock();
         EXPECT_EQ(priority(), usual) << "others wait for it";
         turns.unlock();
-        EXPECT_EQ(priority(), usual - 9);
+        EXPECT_EQ(priority(), low);
         shareProcessorWith(1);
         EXPECT_EQ(priority(), usual);
     }).join();

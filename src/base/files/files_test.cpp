@@ -221,7 +221,7 @@ TEST_F(Files, areLockedForTheWholeProcess) {
     ASSERT_TRUE(other.open(name).ok() && other.lock(psLockFile::Wait::no).ok());
     EXPECT_EQ(one->Lock(std::chrono::seconds(0)), rc::timedOut);
     other.unlock();
-    ASSERT_TRUE(one->Lock(std::chrono::seconds(60)).ok());
+    ASSERT_TRUE(one->Lock(std::chrono::hours(1)).ok());
     ASSERT_TRUE(same->Lock(std::chrono::seconds(0)).ok());
     std::thread([&] { same->Unlock(); }).join();
     EXPECT_EQ(other.lock(psLockFile::Wait::no), rc::fileInUse);

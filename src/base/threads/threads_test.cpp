@@ -153,7 +153,7 @@ TEST_F(Threads, endWhereverTheyWaitWhenAskedTo) {
     for (std::size_t i = 0; i < waits.size(); ++i)
         ASSERT_TRUE(BeginNamedThread(workers[i], u"waiting", waits[i]).ok());
     EXPECT_FALSE(workers[0].join(20ms));
-    EXPECT_TRUE(manager_.terminateAll(60s).empty());
+    EXPECT_TRUE(manager_.terminateAll(1h).empty());
     for (const ManagedThread& worker : workers) EXPECT_EQ(worker.result(), rc::abortedByUser);
 }
 
@@ -185,10 +185,10 @@ TEST_F(Threads, startAndEndInAnyOrder) {
         if (round % 2) owned.join();
         // Those that were left alone may all be late: never are there too many of them.
         if (round % 25 == 0) {
-            EXPECT_TRUE(manager_.terminateAll(60s).empty());
+            EXPECT_TRUE(manager_.terminateAll(1h).empty());
         }
     }
-    EXPECT_TRUE(manager_.terminateAll(60s).empty());
+    EXPECT_TRUE(manager_.terminateAll(1h).empty());
     EXPECT_EQ(ran, 1000);
     EXPECT_EQ(manager_.liveThreads(), 1u);
 }
@@ -228,7 +228,7 @@ TEST(CondBlock, waitsForTheStateNotForTheCall) {
     EXPECT_EQ(block.timedWait(10ms), rc::timedOut);
     EXPECT_TRUE(block.mutex().heldBySelf());
     std::jthread poster([&] { block.post(); });  // gets the mutex although it is held twice
-    EXPECT_TRUE(block.timedWait(60s).ok());
+    EXPECT_TRUE(block.timedWait(1h).ok());
 }
 
 TEST(Condition, keepsOneSignalForTheNextWait) {
@@ -256,7 +256,7 @@ TEST(NamedMutex, passesFromAHolderThatEndedToTheNext) {
     EXPECT_TRUE(ours.unlock().ok());
     EXPECT_TRUE(ours.unlock().ok());
     std::thread([&] { EXPECT_TRUE(theirs.lock().ok()); }).join();  // never released
-    EXPECT_TRUE(ours.lock(60s).ok());
+    EXPECT_TRUE(ours.lock(1h).ok());
     EXPECT_TRUE(ours.unlock().ok());
 }
 

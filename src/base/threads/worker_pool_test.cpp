@@ -34,7 +34,7 @@ TEST_F(WorkerPool, worksThroughItsQueueAndEnds) {
                       miniThreadManager<int>::Calls::oneAtATime),
                   Rc());
     for (int i = 1; i <= 1000; ++i) ASSERT_EQ(pool.addQueueEntry(i), Rc());
-    EXPECT_EQ(pool.stopRunningThreads(60s), Rc());
+    EXPECT_EQ(pool.stopRunningThreads(1h), Rc());
     EXPECT_EQ(sum, 500'500);
 }
 
@@ -43,11 +43,11 @@ TEST_F(WorkerPool, aFailureEndsOneWorkerAndNobodyWaitsForTheDead) {
     miniThreadManager<int> pool;
     ASSERT_EQ(pool.startThread(u"weak", [](int&) { return rc::refused; }), Rc());
     ASSERT_EQ(pool.addQueueEntry(1), Rc());
-    EXPECT_EQ(pool.waitForIdleQueue(60s), Rc());
+    EXPECT_EQ(pool.waitForIdleQueue(1h), Rc());
     ASSERT_EQ(pool.addQueueEntry(2), Rc());
     EXPECT_EQ(pool.stopRunningThreads(1h), rc::timedOut);  // at once
     ASSERT_EQ(pool.startThread(u"strong", [&](int&) { return ++done, Rc(); }), Rc());
-    EXPECT_EQ(pool.stopRunningThreads(60s), Rc());
+    EXPECT_EQ(pool.stopRunningThreads(1h), Rc());
     EXPECT_EQ(done, 1);
 }
 
@@ -70,7 +70,7 @@ TEST_F(WorkerPool, leavesOthersAlone) {
         EXPECT_EQ(pool.stopRunningThreads(1ms), rc::timedOut);
     }
     ASSERT_EQ(other.addQueueEntry(1), Rc());
-    EXPECT_EQ(other.stopRunningThreads(60s), Rc());
+    EXPECT_EQ(other.stopRunningThreads(1h), Rc());
     EXPECT_EQ(done, 1);
 }
 

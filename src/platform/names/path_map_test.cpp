@@ -212,7 +212,7 @@ TEST(PathMap, turnsTypedPathsIntoWindowsPaths) {
     EXPECT_EQ(windowsPathOf("/etc/passwd"), u"E:\\etc\\passwd");
     EXPECT_EQ(windowsPathOf("C:\\a"), u"C:\\a");
     EXPECT_EQ(LinuxPath(windowsPathOf("some file")).view(),
-              std::filesystem::current_path().string() + "/some file");
+              (std::filesystem::current_path() / "some file").string());
 }
 
 TEST(PathMap, showsPathsAsPeopleTypeThem) {

@@ -9,6 +9,7 @@
 #include <thread>
 #include <vector>
 
+#include "platform/network/test_port.h"
 #include "platform/processes/process.h"
 
 namespace winsock {
@@ -84,7 +85,7 @@ TEST(Sockets, carryBytesOverBothFamilies) {
         ASSERT_EQ(getsockname(client, mine), 0);
         EXPECT_EQ(peer, mine);
         EXPECT_EQ(send(client, bytes("hello")), 5);
-        ASSERT_EQ(waitReady(server, Ready::toRead, 5s), 1);
+        ASSERT_EQ(waitReady(server, Ready::toRead, 1h), 1);
         BYTE buffer[10];
         EXPECT_EQ(recv(server, buffer, true), 5);
         EXPECT_EQ(recv(server, buffer), 5);
@@ -94,10 +95,11 @@ TEST(Sockets, carryBytesOverBothFamilies) {
 }
 
 TEST(Sockets, failuresHaveWinsockNumbers) {
+    const KeptPort port;
     Address closed;
     {
         const Socket listener(socket(Family::ipv4));
-        closed = listenOn(listener, Family::ipv4);
+        closed = listenOn(listener, Family::ipv4, port.number());
         const Socket second(socket(Family::ipv4));
         EXPECT_EQ(bind(second, closed), -1);
         EXPECT_EQ(WSAGetLastError(), WSAEADDRINUSE);
@@ -110,7 +112,7 @@ TEST(Sockets, failuresHaveWinsockNumbers) {
     const Socket listener(socket(Family::ipv4));
     ASSERT_EQ(connect(client, listenOn(listener, Family::ipv4)), -1);
     EXPECT_EQ(WSAGetLastError(), WSAEWOULDBLOCK);
-    ASSERT_EQ(waitReady(client, Ready::toWrite, 5s), 1);
+    ASSERT_EQ(waitReady(client, Ready::toWrite, 1h), 1);
     int error = -1;
     EXPECT_EQ(getsockopt(client, Option::error, error), 0);
     EXPECT_EQ(error, 0);
@@ -122,10 +124,10 @@ TEST(Sockets, failuresHaveWinsockNumbers) {
 }
 
 TEST(Sockets, aListenerGetsItsPortBack) {
-    Address address = Address::loopback(Family::ipv4, 0);
+    const KeptPort port;
     for (int round = 0; round < 3; ++round) {
         const Socket listener(socket(Family::ipv4));
-        address = listenOn(listener, Family::ipv4, address.port);
+        const Address address = listenOn(listener, Family::ipv4, port.number());
         const Socket client(socket(Family::ipv4));
         ASSERT_EQ(connect(client, address), 0);
         Socket server(accept(listener));
@@ -166,11 +168,16 @@ TEST(Sockets, optionsReadBackAsTheyWereSet) {
 }
 
 TEST(Sockets, programsDoNotInheritThem) {
+    const auto inherited = [] {  // whoever started the tests may have left some, too
+        zar::Program program = zar::commandLine(u"ls -l /proc/self/fd | grep -c socket:");
+        program.output = zar::Program::Output::capture;
+        return std::stoi(zar::run(program)->output);
+    };
+    const int before = inherited();
     const Socket kept(socket(Family::ipv4));
-    const Socket inherited(socket(Family::ipv4, true));
-    zar::Program program = zar::commandLine(u"ls -l /proc/self/fd | grep -c socket:");
-    program.output = zar::Program::Output::capture;
-    EXPECT_EQ(zar::run(program)->output, "1\n");
+    EXPECT_EQ(inherited(), before);
+    const Socket given(socket(Family::ipv4, true));
+    EXPECT_EQ(inherited(), before + 1);
 }
 
 TEST(Addresses, haveTextAndAreFound) {

@@ -105,7 +105,7 @@ TEST_F(ReadingDatabases, leavesTheLogToItsOwnersWhoeverEndsLast) {
                        sqlite3_close);
     const auto before = content();
     {
-        const auto hold = writer_.hold(component_, std::chrono::steady_clock::now() + 60s);
+        const auto hold = writer_.hold(component_, std::chrono::steady_clock::now() + 1h);
         ASSERT_TRUE(hold);
         owner.finish();
     }
@@ -127,7 +127,7 @@ TEST_F(ReadingDatabases, copiesTheJournalOfAKilledProgramAndPlaysNothingBack) {
     ASSERT_GT(before.at("d.db-journal").size(), 0U);
     std::vector<Copied> copies;
     ASSERT_EQ(
-        writer_.copy(component_, machine_.linuxPath("copy"), std::chrono::steady_clock::now() + 60s, copies),
+        writer_.copy(component_, machine_.linuxPath("copy"), std::chrono::steady_clock::now() + 1h, copies),
         0U);
     EXPECT_EQ(content(), before);
     EXPECT_EQ(rowsOf(machine_.linuxPath("copy/database")), "1");

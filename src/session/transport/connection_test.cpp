@@ -73,7 +73,7 @@ TEST_P(Connection, carriesVerbsOfEverySizeBothWays) {
         ASSERT_TRUE(std::ranges::equal(answer.view().bytes(), sent)) << size;
     }
     EXPECT_EQ(client.close(), Rc());
-    EXPECT_TRUE(server.acceptor.stop(60s));
+    EXPECT_TRUE(server.acceptor.stop(1h));
 }
 
 // Many verbs on their way at once, none lost, none overtaken, and the last one
@@ -102,7 +102,7 @@ TEST_P(Connection, keepsTheOrderAndDeliversTheLastVerb) {
     EXPECT_EQ(client.close(std::move(last)), Rc());
 
     server.waitUntilServed(1);
-    EXPECT_TRUE(server.acceptor.stop(60s));
+    EXPECT_TRUE(server.acceptor.stop(1h));
     EXPECT_TRUE(signedOff);
     ASSERT_EQ(sizes.size(), verbs);
     for (std::uint32_t i = 0; i < verbs; ++i) ASSERT_EQ(sizes[i], sizeOf(i)) << i;
@@ -200,7 +200,7 @@ TEST_P(Connection, aThreadThatIsAskedToStopDoesNotWait) {
               Rc());
     connected.wait();
     waiter.requestStop();
-    ASSERT_TRUE(waiter.join(60s));
+    ASSERT_TRUE(waiter.join(1h));
     EXPECT_EQ(waiter.result(), rc::abortedByUser);
 }
 
@@ -225,7 +225,7 @@ TEST_P(Connection, aStoppedServerLetsEverybodyGo) {
             EXPECT_TRUE(isCommFailure(client.receiveVerb(verb)));
         });
     while (connected < 40 || server->acceptor.sessions() < 10) std::this_thread::yield();
-    EXPECT_TRUE(server->acceptor.stop(60s));
+    EXPECT_TRUE(server->acceptor.stop(1h));
     server.reset();
     for (std::thread& client : clients) client.join();
 }

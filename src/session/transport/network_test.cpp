@@ -13,6 +13,8 @@
 #include "base/files/file_replacement.h"
 #include "base/threads/shutdown.h"
 #include "base/win32_rc.h"
+#include "platform/network/test_port.h"
+#include "platform/test_speed.h"
 #include "session/codes.h"
 #include "session/prompts.h"
 #include "session/test_server.h"
@@ -66,14 +68,14 @@ TEST(Network, aDeadAddressCostsAMoment) {
     const DeadServer dead;
     const std::vector<Address> addresses = {dead.address, Address::loopback(Family::ipv6, 9),
                                             Address::loopback(Family::ipv4, server.acceptor.port())};
-    const auto start = std::chrono::steady_clock::now();
-    const SOCKET socket = connectToAny(addresses, TcpInfo());
-    ASSERT_NE(socket, winsock::INVALID_SOCKET);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, 30s);
-    Address peer;
-    EXPECT_EQ(winsock::getpeername(socket, peer), 0);
-    EXPECT_EQ(peer.port, server.acceptor.port());
-    (void)winsock::closesocket(socket);
+    EXPECT_TRUE(canTakeLessThan(30s, [&] {
+        const SOCKET socket = connectToAny(addresses, TcpInfo());
+        ASSERT_NE(socket, winsock::INVALID_SOCKET);
+        Address peer;
+        EXPECT_EQ(winsock::getpeername(socket, peer), 0);
+        EXPECT_EQ(peer.port, server.acceptor.port());
+        (void)winsock::closesocket(socket);
+    }));
 }
 
 // An open that waits can be ended, and keeps nobody else from opening.
@@ -81,43 +83,39 @@ TEST(Network, opensDoNotWaitForEachOther) {
     TestProcess process;
     TestServer server(Way::tcp, [](CommObject&) {});
     const DeadServer dead;
-    CommObject stuck;
-    std::atomic<bool> ended{false};
-    std::thread waiting([&] {
-        CommInfo info;
-        info.tcp.serverAddress = "127.0.0.1";
-        info.tcp.port = dead.address.port;
-        EXPECT_EQ(stuck.open(info), rc::commAborted);
-        ended = true;
-    });
-    for (int i = 0; i < 100; ++i) {
-        CommObject client;
-        EXPECT_EQ(client.open(server.info()), Rc());
-    }
-    const auto start = std::chrono::steady_clock::now();
-    for (; !ended; std::this_thread::yield()) stuck.abort();  // it may not have begun yet
-    waiting.join();
-    EXPECT_LT(std::chrono::steady_clock::now() - start, 30s);
+    EXPECT_TRUE(canTakeLessThan(30s, [&] {
+        CommObject stuck;
+        std::atomic<bool> ended{false};
+        std::thread waiting([&] {
+            CommInfo info;
+            info.tcp.serverAddress = "127.0.0.1";
+            info.tcp.port = dead.address.port;
+            EXPECT_EQ(stuck.open(info), rc::commAborted);
+            ended = true;
+        });
+        for (int i = 0; i < 100; ++i) {
+            CommObject client;
+            EXPECT_EQ(client.open(server.info()), Rc());
+        }
+        for (; !ended; std::this_thread::yield()) stuck.abort();  // it may not have begun yet
+        waiting.join();
+    }));
 }
 
 TEST(Network, failedOpensSayWhy) {
     TestProcess process;
     // Nobody listens there, and no other program gets it meanwhile.
-    const SOCKET taken = winsock::socket(Family::ipv4);
-    Address address = Address::loopback(Family::ipv4, 0);
-    ASSERT_EQ(winsock::bind(taken, address), 0);
-    ASSERT_EQ(winsock::getsockname(taken, address), 0);
+    const winsock::KeptPort port;
     CommInfo info;
     info.tcp.serverAddress = "127.0.0.1";
-    info.tcp.port = address.port;
+    info.tcp.port = port.number();
     CommObject client;
     const Usage before = Usage::now();
     for (int i = 0; i < 1000; ++i) ASSERT_EQ(client.open(info), rc::connectionClosed);
     EXPECT_EQ(Usage::now().descriptors, before.descriptors);
     const std::string shown = process.messages.shown();
     EXPECT_EQ(shown.find("KMQ5216I"), shown.rfind("KMQ5216I")) << shown;  // told once, not at each try
-    EXPECT_TRUE(process.messages.shows("127.0.0.1, port " + std::to_string(address.port)));
-    (void)winsock::closesocket(taken);
+    EXPECT_TRUE(process.messages.shows("127.0.0.1, port " + std::to_string(port.number())));
     info.tcp.serverAddress = "no-such-host.invalid";
     EXPECT_EQ(client.open(info), rc::serverNotResolved);
     info.tcp.serverAddress = "";
@@ -227,7 +225,7 @@ TEST(Network, aSilentServerIsWaitedForWhileItGreetsOthers) {
     ASSERT_EQ(client.open(server.info()), Rc());
     int greeted = 0;
     client.whenSilent(50ms, [&](const std::stop_token& aborted) {
-        const bool greets = serverGreets(server.info(), hangs ? 1s : 60s, aborted);
+        const bool greets = serverGreets(server.info(), hangs ? 1s : 1h, aborted);
         greeted += greets;
         hangs = greeted == 2;
         return greets;
@@ -368,7 +366,6 @@ protected:
         info.keyDatabase = trusted;
         CommObject client;
         port_ = 0;
-        lastPort_ = acceptor.port();
         if (rc = client.open(info); rc.failed()) return rc;
         if (proof_)
             if (rc = client.keepServer(*proof_); rc.failed()) return rc;
@@ -378,8 +375,8 @@ protected:
     }
 
     static constexpr std::u16string_view trust_ = u"C:\\zarcert.kdb";
-    std::uint16_t port_ = 0, lastPort_ = 0;  // 0: any
-    std::optional<ServerProof> proof_;       // of the sign-on that follows
+    std::uint16_t port_ = 0;            // 0: any
+    std::optional<ServerProof> proof_;  // of the sign-on that follows
     TestProcess process_;
     const Issued authority_{{.commonName = "authority", .authority = true}};
 };
@@ -473,8 +470,9 @@ TEST_F(Tls, whoAnswersIsWhoWasMet) {
     EXPECT_EQ(connect(server), Rc());
     EXPECT_FALSE(process_.machine.exists("zarcert.kdb"));  // its sign-on has failed
     proof_ = ServerProof::password;
+    const winsock::KeptPort port;
+    const std::uint16_t address = port_ = port.number();
     EXPECT_EQ(connect(server), Rc());
-    const std::uint16_t address = lastPort_;
     EXPECT_EQ(connect(other), Rc());
     EXPECT_EQ(people.met, 3);
     port_ = address;

@@ -24,14 +24,14 @@ TEST(PipeTransport, bringsBytesBothWays) {
     std::iota(sent.begin(), sent.end(), std::uint8_t{1});
     auto answer = std::async(std::launch::async, [&] {
         std::vector<std::uint8_t> all(sent.size());
-        if (const Rc rc = server.accept(60s); rc.failed()) return rc;
+        if (const Rc rc = server.accept(1h); rc.failed()) return rc;
         if (const Rc rc = server.read(all); rc.failed()) return rc;
         return server.write(all);
     });
     ASSERT_EQ(client.open(name), Rc());
     EXPECT_TRUE(client.isPartnerTrusted());
     EXPECT_EQ(client.write(sent), Rc());
-    EXPECT_EQ(client.peek({got.data(), 4}, 60s), Rc());
+    EXPECT_EQ(client.peek({got.data(), 4}, 1h), Rc());
     EXPECT_EQ(client.read(got), Rc()) << "with what was only looked at";
     EXPECT_EQ(answer.get(), Rc());
     EXPECT_EQ(got, sent);

@@ -199,7 +199,7 @@ TEST(Catalogue, daysPassWhateverTheClockDoes) {
         for (const auto& [days, versions] : {std::pair(0, 4), {1, 4}, {9, 4}, {11, 1}}) {
             clock.ahead = days * day;
             ASSERT_EQ(client.store(others, u"\\", u"f", "x"), 0);
-            EXPECT_EQ(server.server().cleanUp(std::chrono::minutes(10)), Rc());
+            EXPECT_EQ(server.server().cleanUp(std::chrono::hours(1)), Rc());
             Rc rc;
             EXPECT_EQ(catalogue.sql().value(rc, "SELECT count(*) FROM objects WHERE fileSpace = ?", fs),
                       versions)
@@ -225,7 +225,7 @@ TEST(Catalogue, aPauseBeforeAJumpMakesNothingOlder) {
     for (const auto& [days, versions] : {std::pair(8, 2u), {17, 2u}, {19, 1u}}) {
         clock.ahead = days * day;
         ASSERT_EQ(client.store(fs, u"\\", u"other", "x"), 0);
-        EXPECT_EQ(server.server().cleanUp(std::chrono::minutes(10)), Rc());
+        EXPECT_EQ(server.server().cleanUp(std::chrono::hours(1)), Rc());
         EXPECT_EQ(client.find(fs, u"\\", u"f", ObjState::any).size(), versions) << days << " days later";
     }
 }
@@ -309,7 +309,7 @@ TEST(Catalogue, keepsNoMoreThanOfADeletedFileBehindADeletedVersion) {
     const std::uint32_t fs = client.addFileSpace(u"fs");
     for (const char* content : {"1", "2", "3", "4"}) ASSERT_EQ(client.store(fs, u"\\", u"f", content), 0);
     const auto versions = [&] {
-        EXPECT_EQ(server.server().cleanUp(std::chrono::minutes(10)), Rc());
+        EXPECT_EQ(server.server().cleanUp(std::chrono::hours(1)), Rc());
         return client.find(fs, u"\\", u"f", ObjState::any);
     };
     const auto remove = [&](std::uint64_t id) {

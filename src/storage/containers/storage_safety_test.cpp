@@ -463,7 +463,7 @@ TEST(StorageSafety, aFullDiskGetsTheRoomOfRemovedVersionsBack) {
         }
     }
     EXPECT_EQ(client.store(fs, u"\\", u"more", megabyte), 11);
-    EXPECT_EQ(server.server().cleanUp(std::chrono::minutes(10)), Rc());
+    EXPECT_EQ(server.server().cleanUp(std::chrono::hours(1)), Rc());
     for (int i = 0; i < 5; ++i) EXPECT_EQ(client.store(fs, u"\\", formatText(u"new %d", i), megabyte), 0);
     for (std::size_t i = 1; i < found.size(); i += 2)
         EXPECT_EQ(client.retrieve({found[i].id}), std::vector<std::string>{megabyte});

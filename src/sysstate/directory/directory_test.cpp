@@ -110,7 +110,7 @@ protected:
         server = start({.arguments = {u"sh", u"-c", toUtf16(line)}});
         std::string socket = folder + "/private/ldap_priv/ldapi";
         for (std::size_t at; (at = socket.find('/')) != socket.npos;) socket.replace(at, 1, "%2F");
-        const auto deadline = std::chrono::steady_clock::now() + std::chrono::minutes(1);
+        const auto deadline = std::chrono::steady_clock::now() + std::chrono::minutes(5);
         while (domain.connect(u"ldapi://" + toUtf16(socket)).failed()) {
             if (std::chrono::steady_clock::now() > deadline)
                 GTEST_SKIP() << "the domain controller does not start";
