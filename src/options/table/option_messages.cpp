@@ -119,7 +119,9 @@ std::string optAllowedValues(const OptionName& option) {
     if (reading.form == OptionForm::yesNo) return "is yes or no";
     if (reading.form == OptionForm::optionalYesNo) return "is given without a value";
     if (reading.form == OptionForm::number)
-        return formatNarrow("is a number from %lld to %lld", reading.minimum, reading.maximum);
+        return formatNarrow(reading.unit == 1 << 20 ? "is a number of megabytes from %lld to %lld"
+                                                    : "is a number from %lld to %lld",
+                            reading.minimum, reading.maximum);
     if (reading.form == OptionForm::size)
         return formatNarrow("is a size from %lld KB to %lld KB", reading.minimum, reading.maximum);
     return "needs another value";

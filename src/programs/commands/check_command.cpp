@@ -69,7 +69,7 @@ Rc readAll(StorageServer& server, Console& console, const std::string& folder, b
         return rc;
     }
     if (rc.failed()) return rc;
-    console.say(describe(check));
+    if (check.damages != 0 || wantedDetail() != Detail::quiet) console.say(describe(check));
     if (check.damages == 0) return {};
     if (active > 0) console.say("The next backup sends again what still exists.");
     const std::int32_t status = active > 0 ? 8 : 4;
