@@ -291,40 +291,49 @@ private:
         const std::u16string other = optGetCurrentOptions()->vappName;
         const std::u16string name = other.empty() ? description_.group->name() : other;
         // A group whose machines are all gone can have its name again.
-        for (const std::unique_ptr<MachineGroup>& group : machineGroups())
-            if (group->name() == name &&
-                std::ranges::any_of(group->machines(),
-                                    [&](const std::u16string& one) { return isPresent(one); })) {
-                console_.fail("There is a group '" + toUtf8(name) +
-                              "' with machines here. -vappname=NAME makes another one beside it.");
-                return rc::groupExists;
-            }
-        std::vector<std::u16string> restored;
+        MachineGroup* here = nullptr;
+        const Groups groups = machineGroups();
+        for (const std::unique_ptr<MachineGroup>& group : groups) {
+            if (group->name() != name) continue;
+            here = group.get();
+            if (std::ranges::none_of(group->machines(),
+                                     [&](const std::u16string& one) { return isPresent(one); }))
+                continue;
+            console_.fail("There is a group '" + toUtf8(name) +
+                          "' with machines here. -vappname=NAME makes another one beside it.");
+            return rc::groupExists;
+        }
+        if (here) here->callAs(description_.group->machines());
+        // In its old place it stays what it was: who does not come back now is missed by its next backup.
+        std::vector<std::u16string> members = here ? here->machines() : std::vector<std::u16string>();
+        const auto belongs = [&](const std::u16string& machine) {
+            if (std::ranges::find(members, machine) == members.end()) members.push_back(machine);
+        };
+        std::size_t restored = 0;
         FirstFailure failure;
         for (const vmVAppVmRecord& machine : description_.machines) {
             const std::string shown = toUtf8(machine.name);
-            if (!machine.date) {
-                console_.failMissing(shown + " was not restored: it is not in this backup.");
-                failure.note(rc::groupIncomplete);
-                continue;
-            }
             const std::u16string its = nameFor(machine.name);
-            const Rc rc = restoreAs(machine, its);
+            Rc rc = rc::groupIncomplete;
+            if (machine.date) rc = restoreAs(machine, its);
             if (rc == rc::abortedByUser) return rc;
+            if (rc.ok() || (other.empty() && its == machine.name)) belongs(its);
             if (rc.failed()) {
-                console_.failMissing(shown + " was not restored.");
+                console_.failMissing(shown + " was not restored" +
+                                     (machine.date ? "." : ": it is not in this backup."));
                 failure.note(rc);
                 continue;
             }
-            restored.push_back(its);
+            ++restored;
             if (its != machine.name) console_.say(shown + " is called " + toUtf8(its) + " here.");
         }
-        if (restored.empty()) return failure.result();
-        if (const Rc rc = description_.group->save(name, restored); rc.failed()) {
-            console_.fail(rc, name);
-            failure.note(rc);
-        }
-        console_.say(formatNarrow("%s: %d of %d machines are back.", name, restored.size(),
+        if (restored == 0) return failure.result();
+        if (!here || members != here->machines())
+            if (const Rc rc = (here ? here : description_.group.get())->save(name, members); rc.failed()) {
+                console_.fail(rc, name);
+                failure.note(rc);
+            }
+        console_.say(formatNarrow("%s: %d of %d machines are back.", name, restored,
                                   description_.machines.size()));
         return failure.result();
     }
