@@ -118,7 +118,7 @@ linux_disk() {
 machine() {
     local boot="<boot dev='hd'/>" agent=
     if [ "$2" = linux ]; then
-        boot="<kernel>$guests/kernel</kernel><initrd>$guests/initrd</initrd><cmdline>console=ttyS0 quiet</cmdline>"
+        boot="<kernel>$guests/kernel</kernel><initrd>$guests/initrd</initrd><cmdline>console=ttyS0 quiet no_timer_check</cmdline>"
         agent="<channel type='unix'><target type='virtio' name='org.qemu.guest_agent.0'/></channel>"
     elif [ ! -e "$machines/disks/$1.qcow2" ]; then
         cp "$guests/sectors" "$machines/sectors"
