@@ -43,6 +43,13 @@ bool isLocked(const Descriptor& opened) {
     return fcntl(opened.number(), F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
 }
 
+// Until it is closed, and where the file system knows locks.
+bool lockAlone(const Descriptor& opened) {
+    struct flock lock {};
+    lock.l_type = F_WRLCK;
+    return fcntl(opened.number(), F_OFD_SETLK, &lock) == 0 || (errno != EAGAIN && errno != EACCES);
+}
+
 // What the file system calls used when it is mounted unseen. The device stays as it is: one that would
 // have to be mended first is refused, for then its maps are not to be trusted.
 DWORD usedWhenMounted(int device, const std::string& type, std::vector<ByteRange>& used) {
@@ -82,6 +89,7 @@ DWORD RawVolume::open(const std::string& typed, Access access) {
     if (!descriptor_.open()) return errorFromErrno(errno);
     if (access != Access::read && (isLocked(descriptor_) || (!isDevice_ && isAttached())))
         return ERROR_SHARING_VIOLATION;
+    if (changes && !isDevice_ && !lockAlone(descriptor_)) return ERROR_SHARING_VIOLATION;
     if (!isDevice_) {
         size_ = static_cast<std::uint64_t>(facts.st_size);
         return 0;
