@@ -297,6 +297,8 @@ CommandLine readCommandLine(const std::vector<std::string>& arguments) {
         words.erase(words.begin(), words.begin() + count);
         reader.finish();
         if (line.command->onlyReads) line.machine = takeMachine(words);
+        if (line.command->operands.empty() && line.machine.empty() && !words.empty())
+            line.problem = '"' + words.front() + "\" does not belong to this command.";
         return line;
     }
     line.problem = unknownCommand(words);
