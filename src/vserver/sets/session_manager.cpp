@@ -57,7 +57,8 @@ public:
           fsName_(request->fsName.wire()),
           hl_(request->hl.wire()),
           ll_(request->ll.wire()),
-          path_(request->includeTopDir != 0 ? request.text(request->hl) : std::u16string()) {}
+          path_(request->includeTopDir != 0 ? request.text(request->hl) : std::u16string()),
+          names_(request.text(request->ll)) {}
 
     bool operator()(const verb::ObjectSetInsNorm& set, const verb::ObjectInsNorm& object) const {
         if (!canRead(unicode_, set, object)) return false;
@@ -67,20 +68,29 @@ public:
         return hl_.matches(object.hl.wire()) && ll_.matches(object.ll.wire());
     }
     // The directory itself and those above it.
-    bool isAbove(const verb::ObjectInsNorm& object) const {
-        if (path_.empty() || object.objType != ObjType::directory || !fsName_.matches(object.fsName.wire()))
-            return false;
-        const TextRules rules = TextRules().with(Unicode::byMarker);
-        const std::u16string name = object.hl.text(rules) + object.ll.text(rules);
-        return path_.size() > name.size() && path_.starts_with(name) &&
-               path_[name.size()] == static_cast<char16_t>(object.dirDelim);
+    bool isAbove(const verb::ObjectInsNorm& object) const { return !restBelow(object).empty(); }
+    // The directory of which everything is asked for. It may be empty.
+    bool isWhole(const verb::ObjectInsNorm& object) const {
+        const std::u16string all{static_cast<char16_t>(object.dirDelim), u'*'};
+        return names_ == u"*" && restBelow(object) == all;
     }
 
 private:
+    // Of the path that is asked for, behind this directory: from its delimiter on.
+    std::u16string_view restBelow(const verb::ObjectInsNorm& object) const {
+        if (path_.empty() || object.objType != ObjType::directory || !fsName_.matches(object.fsName.wire()))
+            return {};
+        const TextRules rules = TextRules().with(Unicode::byMarker);
+        const std::u16string name = object.hl.text(rules) + object.ll.text(rules);
+        const bool isBelow = path_.size() > name.size() && path_.starts_with(name) &&
+                             path_[name.size()] == static_cast<char16_t>(object.dirDelim);
+        return isBelow ? std::u16string_view(path_).substr(name.size()) : std::u16string_view();
+    }
+
     Unicode unicode_;
     ObjType type_;
     NamePattern fsName_, hl_, ll_;
-    std::u16string path_;
+    std::u16string path_, names_;
 };
 
 // Behind the last object. One damaged verb of these takes only itself.
@@ -329,7 +339,7 @@ private:
                 }
                 missing.passed(object.seqNo);
                 isWanted = object.objType != ObjType::filespace && wanted(header, object);
-                any |= isWanted;
+                any |= isWanted || wanted.isWhole(object);
                 isWanted |= wanted.isAbove(object);
                 id = object.objId;
             }
