@@ -319,6 +319,7 @@ Rc Client::startOwnServer(SessionObject& session) {
     if (begins) {
         if (isStoreGone(folder)) return rc::notFound;
         tellOfServerBefore();
+        if (const std::string shared = KnownStores::sharedText(folder); !shared.empty()) console_.say(shared);
     }
     server_.emplace(options->storage, std::move(settings));
     console_.noteStore(folder);

@@ -235,7 +235,8 @@ std::string unknownCommand(std::span<const std::string> typed) {
 std::string unknownOption(std::string_view typed) {
     const std::u16string_view nearest = optNearestName(toUtf16(typed));
     return "There is no option -" + std::string(typed) +
-           (nearest.empty() ? "; 'zarc query options -detail' lists them."
+           (nearest.empty() ? "; 'zarc help COMMAND' lists those of a command, 'zarc query options -detail' "
+                              "the others."
                             : ". Did you mean -" + asciiLower(toUtf8(nearest)) + "?");
 }
 

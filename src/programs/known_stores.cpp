@@ -1,9 +1,11 @@
 #include "programs/known_stores.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <sstream>
+#include <string_view>
 
 #include "base/codes.h"
 #include "base/files/file_replacement.h"
@@ -61,6 +63,22 @@ std::string KnownStores::goneText(const std::string& folder) {
 
 std::string KnownStores::beginAnewText() const {
     return "\nIf they are gone for good, this lets new ones begin: rm " + forShell(file_);
+}
+
+std::string KnownStores::sharedText(const std::string& folder) {
+    constexpr std::string_view expected[] = {"lost+found", "server.opt", "System Volume Information",
+                                             "$RECYCLE.BIN"};
+    std::error_code failed;
+    if (std::filesystem::exists(folder + "/data", failed)) return {};  // they have begun
+    for (std::filesystem::directory_iterator entry(folder, failed), end; !failed && entry != end;
+         entry.increment(failed)) {
+        const std::string name = entry->path().filename();
+        if (name.starts_with('.') || std::ranges::find(expected, name) != std::end(expected)) continue;
+        return folder + " holds other files, too, such as '" + name +
+               "'. Backups leave out all that lies there: give them a folder of their own, as " + folder +
+               "/backups.";
+    }
+    return {};
 }
 
 }  // namespace zar

@@ -29,6 +29,9 @@ public:
     // Why there is nothing in one of them; and how new backups begin there all the same.
     static std::string goneText(const std::string& folder);
     std::string beginAnewText() const;
+    // Before backups begin in a folder that holds files of people, which are left out from then on; else
+    // empty.
+    static std::string sharedText(const std::string& folder);
 
 private:
     const std::string file_;

@@ -83,6 +83,7 @@ ServerCommand readServerCommand(const std::vector<std::string>& arguments) {
         if (argument == "help" || argument == "-h" || argument == "-help" || argument == "--help") {
             command.wantsHelp = true;
         } else if (!argument.starts_with('-')) {
+            if (!command.directory.empty()) command.problem = "One directory has all backups, not two.";
             command.directory = argument;
         } else if (name == "-port") {
             if (!readPort(value, command.port))
@@ -117,6 +118,8 @@ int serve(const ServerCommand& command) {
     const bool isMissing = !std::filesystem::exists(folder + "/data", denied) && !denied;
     if (known.has(folder) && (isMissing || KnownStores::isEmptied(folder)))
         return fail(KnownStores::goneText(folder) + known.beginAnewText());
+    if (const std::string shared = KnownStores::sharedText(folder); !shared.empty())
+        std::printf("%s\n", shared.c_str());
     Engine engine;
     EngineSettings settings;
     settings.home = command.directory + (command.agentOf.empty() ? "/engine" : "/agent");
