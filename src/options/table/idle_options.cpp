@@ -52,6 +52,7 @@ constexpr Row rows[] = {
     {processorUtilization, "'nice zarc ...' leaves the processor to others."},
     {incrThreshold, "Folders of any size are backed up alike."},
     {skipAclUpdateCheck, "Changed rights are always noticed; SKIPACL leaves rights out."},
+    {caseSensitiveAware, always}, {enable8dot3NameSupport, "Files have no short names here."},
     {updateCtime, always}, {afsBackupMntPnt, elsewhereOnly},
     {activateKey, elsewhereOnly}, {collocateByFilespec, elsewhereOnly},
     {efsDecrypt, "Files that their file system enciphers are backed up as they are read."},
