@@ -491,8 +491,8 @@ TEST_F(Backup, noticesFilesThatSwapNamesWhileItRuns) {
         fs::last_write_time(machine().linuxPath(name), fs::file_time_type());
     }
     const auto path = [&](const char* name) { return machine().linuxPath("data/") + name; };
-    int inserts = 0;
-    server.server().setWatch([&](const ReceivedVerb& verb, std::uint16_t&) {
+    std::atomic<int> inserts{0};
+    const TestWatch watch(server, [&](const ReceivedVerb& verb, std::uint16_t&) {
         inserts += verb.is<verb::BackInsNormEnhanced>() || verb.is<verb::BackInsEnhanced>();
         if (verb.is<verb::EndTxnEnhanced>() && inserts == 3) {
             ++inserts;  // once
@@ -558,7 +558,7 @@ TEST_F(Backup, sendsWhatChangedSinceTheWalkWithoutAnAbort) {
     kinds.kinds[RequestType::incremental] = &writer;
     const Present<BackupKinds> present(kinds);
     std::atomic<int> inserts{0};
-    server.server().setWatch([&](const ReceivedVerb& verb, std::uint16_t&) {
+    const TestWatch watch(server, [&](const ReceivedVerb& verb, std::uint16_t&) {
         inserts += verb.is<verb::BackInsNormEnhanced>() || verb.is<verb::BackInsEnhanced>();
         return StorageServer::Intervention::none;
     });
@@ -795,7 +795,7 @@ TEST_F(BackupWithClass, bindsFilesOnce) {
 
 TEST_F(Backup, tellsOfWhatMachineAFileSpaceIs) {
     std::u16string machineType;
-    server.server().setWatch([&](const ReceivedVerb& verb, std::uint16_t&) {
+    const TestWatch watch(server, [&](const ReceivedVerb& verb, std::uint16_t&) {
         verb::FSUpdEnhanced update;
         if (verb.read(update).ok() && (update.actionVector & fsUpdate::entity))
             machineType = update.entityType.text(TextRules().with(Unicode::byMarker));
@@ -930,7 +930,7 @@ TEST_F(Backup, tellsOfAFileThatIsNeverTheSame) {
     std::fstream database(machine().linuxPath("data/db"));
     std::atomic<int> inserts{0};
     fs::file_time_type time = fs::last_write_time(machine().linuxPath("data/db"));
-    server.server().setWatch([&](const ReceivedVerb& verb, std::uint16_t&) {
+    const TestWatch watch(server, [&](const ReceivedVerb& verb, std::uint16_t&) {
         inserts += verb.is<verb::BackInsNormEnhanced>() || verb.is<verb::BackInsEnhanced>();
         if (verb.is<verb::Data>()) {
             database.seekp(0) << "written " << inserts << std::flush;

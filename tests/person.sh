@@ -1,5 +1,6 @@
 # What scripts that use the programs as a person does have in common: . person.sh BIN
 set -u
+umask 022 # some let other users at their files
 bin=$(realpath "$1")
 top=$(mktemp -d /tmp/zar-programs.XXXXXX)
 server=

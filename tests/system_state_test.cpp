@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <filesystem>
 
 #include "backup/backup_controller.h"
@@ -164,13 +165,15 @@ node      )" << toUtf8(computerName()) << "\n";
 
 // Whoever removes logs once they are saved must not take a backup for whole that has lost a file.
 TEST_F(SystemState, isOnlyStoredWhenNothingWasLost) {
-    for (const bool loses : {false, true}) {
-        server.server().setWatch([&](const ReceivedVerb& verb, std::uint16_t& reason) {
-            if (!loses || !(verb.is<verb::Data>() || verb.is<verb::ExtData>()))
-                return StorageServer::Intervention::none;
-            reason = 2;
-            return StorageServer::Intervention::fail;
-        });
+    std::atomic<bool> loses{false};
+    const TestWatch watch(server, [&](const ReceivedVerb& verb, std::uint16_t& reason) {
+        if (!loses || !(verb.is<verb::Data>() || verb.is<verb::ExtData>()))
+            return StorageServer::Intervention::none;
+        reason = 2;
+        return StorageServer::Intervention::fail;
+    });
+    for (const bool next : {false, true}) {
+        loses = next;
         SystemStateBackup backup(session);
         (void)backup.finish(run(backup));
         const auto shop = std::ranges::find(

@@ -2,6 +2,7 @@
 // that hangs ends the program with its name instead of blocking the run. The limit is far above
 // what any test needs, since the machine may be slow or have much else to do.
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <chrono>
 #include <condition_variable>
@@ -71,6 +72,7 @@ private:
 
 int main(int argc, char** argv) {
     testing::InitGoogleTest(&argc, argv);
+    umask(022);  // some tests let other users at their files
     const char* limit = std::getenv("ZAR_TEST_SECONDS");
     testing::UnitTest::GetInstance()->listeners().Append(
         new TimeLimit(std::chrono::seconds(limit ? std::atoi(limit) : 3000)));

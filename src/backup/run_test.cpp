@@ -478,7 +478,8 @@ protected:
         server.peer.functions.set(ServerFunction::streamMarkers);
         clientOptions options = server.peer.options();
         options.deduplication = true;
-        options.commRestartDuration = options.commRestartInterval = 1;
+        options.commRestartDuration = 60;
+        options.commRestartInterval = 1;
         session = server.peer.session(options);
         ASSERT_EQ(checkSession(*session, CheckFor::options), Rc());
         session->attr.txnGroupLimit = 5;
@@ -594,7 +595,7 @@ TEST_F(ChunkRun, goesOnAfterAllItsLinesWereCut) {
 
 TEST_F(BackupRun, goesOnAfterTheLineWasCut) {
     clientOptions options = server.peer.options();
-    options.commRestartDuration = 1;
+    options.commRestartDuration = 60;
     options.commRestartInterval = 1;
     session = TestPeer::session(options);
     ASSERT_EQ(checkSession(*session, CheckFor::options), Rc());

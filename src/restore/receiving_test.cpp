@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <filesystem>
+#include <mutex>
 #include <random>
 
 #include "base/answer.h"
@@ -38,14 +39,17 @@ protected:
 
     Receiving() {
         line_.peer.on<verb::ObjRtrv>([this](TestPeer::Client& client, const ReceivedVerb&) {
-            for (const Bytes& verb : sent_) {
+            std::unique_lock lock(answering_);  // whoever has heard enough goes on meanwhile
+            const std::vector<Bytes> verbs = sent_;
+            const std::uint16_t reason = abortReason_;
+            lock.unlock();
+            for (const Bytes& verb : verbs) {
                 BufferLease buffer = client.connection.getBuffer();
                 if (!buffer) return rc::commEnded;
                 std::ranges::copy(verb, buffer.room().begin());
                 if (const Rc rc = client.connection.sendVerb(std::move(buffer)); rc.failed()) return rc;
             }
-            return abortReason_ ? TestPeer::endQuery(client, Vote::abort, abortReason_)
-                                : TestPeer::endQuery(client);
+            return reason ? TestPeer::endQuery(client, Vote::abort, reason) : TestPeer::endQuery(client);
         });
         spec_.srcFileSpec = specOf(u"C:\\src\\x");
         spec_.destFileSpec = specOf(u"C:\\dst\\x");
@@ -174,6 +178,7 @@ protected:
         BatchAnswer answer(restObj, batch);
         const Rc rc = answer.receive();
         failures_ = answer.failures();
+        const std::lock_guard lock(answering_);
         sent_.clear();
         return rc.ok() && batch.size() == 1 && !failures_.empty() ? failures_.front().result.rc : rc;
     }
@@ -187,24 +192,23 @@ protected:
         machine().write("dst/keep", "");
     }
     using Objects = std::map<std::uint64_t, std::vector<Bytes>>;
-    void sendsWhatIsAskedFor(Objects& objects, bool lastFirst = false) {
-        line_.peer.on<verb::ObjRtrv>(
-            [&objects, lastFirst](TestPeer::Client& client, const ReceivedVerb& verb) {
-                verb::ObjRtrv asked;
-                if (const Rc rc = verb.read(asked); rc.failed()) return rc;
-                std::vector<std::uint64_t> ids;
-                for (std::size_t i = 0; i < asked.versIdList.size(); ++i) ids.push_back(asked.versIdList[i]);
-                if (lastFirst) std::ranges::reverse(ids);
-                for (const std::uint64_t id : ids)
-                    for (const Bytes& bytes : objects[id]) {
-                        BufferLease buffer = client.connection.getBuffer();
-                        if (!buffer) return rc::commEnded;
-                        std::ranges::copy(bytes, buffer.room().begin());
-                        if (const Rc rc = client.connection.sendVerb(std::move(buffer)); rc.failed())
-                            return rc;
-                    }
-                return TestPeer::endQuery(client);
-            });
+    void sendsWhatIsAskedFor(Objects objects, bool lastFirst = false) {
+        line_.peer.on<verb::ObjRtrv>([objects = std::move(objects), lastFirst](
+                                         TestPeer::Client& client, const ReceivedVerb& verb) mutable {
+            verb::ObjRtrv asked;
+            if (const Rc rc = verb.read(asked); rc.failed()) return rc;
+            std::vector<std::uint64_t> ids;
+            for (std::size_t i = 0; i < asked.versIdList.size(); ++i) ids.push_back(asked.versIdList[i]);
+            if (lastFirst) std::ranges::reverse(ids);
+            for (const std::uint64_t id : ids)
+                for (const Bytes& bytes : objects[id]) {
+                    BufferLease buffer = client.connection.getBuffer();
+                    if (!buffer) return rc::commEnded;
+                    std::ranges::copy(bytes, buffer.room().begin());
+                    if (const Rc rc = client.connection.sendVerb(std::move(buffer)); rc.failed()) return rc;
+                }
+            return TestPeer::endQuery(client);
+        });
     }
     std::ptrdiff_t filesInDestination() {
         return std::distance(fs::directory_iterator(machine().linuxPath("dst")), {}) - 1;
@@ -213,6 +217,7 @@ protected:
     Conversation line_;
     KeyRing keys_;
     Present<KeyRing> keysPresent_{keys_};
+    std::mutex answering_;
     std::vector<Bytes> sent_;
     std::uint16_t abortReason_ = 0;
     restoreSpec spec_;

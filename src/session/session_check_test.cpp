@@ -91,7 +91,7 @@ TEST_F(SessionCheck, aRestartTriesAsLongAsItMay) {
 TEST_F(SessionCheck, workIsRepeatedWhenItsConnectionBreaks) {
     TestPeer peer;
     clientOptions options = peer.options();
-    options.commRestartDuration = 1;
+    options.commRestartDuration = 60;
     const auto session = peer.session(options);
     ASSERT_EQ(OpenSess(*session), Rc());
     SessionKeeper keeper(session);

@@ -70,8 +70,9 @@ public:
         ServerFunction::version6_2,   ServerFunction::version6_3,      ServerFunction::version6_3_3,
         ServerFunction::version7_1};
     std::uint8_t charSet = CS_ASCII;
-    std::uint8_t authentication = 1;  // 0 none, 1 encrypted, 2 simple
-    std::uint8_t registration = 2;    // 1 open
+    // 0 none, 1 encrypted, 2 simple. The server may still judge a client that has ended.
+    std::atomic<std::uint8_t> authentication{1};
+    std::uint8_t registration = 2;  // 1 open
     std::string password = "secret";
     verb::KeySalt salt{};  // with verb::saltedKeys
     OwnKey ownKey;         // that the node has registered
@@ -85,6 +86,7 @@ public:
 
     template <class Verb>
     void on(Answer answer) {
+        const std::lock_guard lock(mutex_);
         answers_[Verb::code] = std::move(answer);
     }
 
@@ -144,13 +146,15 @@ private:
         connection.text.serverCharSet = charSet;
         ReceivedVerb verb;
         while (connection.receiveVerb(verb).ok() && !verb.is<verb::SignOff>()) {
+            Answer answer;  // of its own: a client that ends may leave us in the middle, and the test goes on
             {
                 const std::lock_guard lock(mutex_);
                 received_.emplace_back(trVerbName(verb.code()));
+                if (const auto known = answers_.find(verb.code()); known != answers_.end())
+                    answer = known->second;
             }
             if (++client.verbs == vanishesAt) return;
-            const auto answer = answers_.find(verb.code());
-            if (answer != answers_.end() && answer->second(client, verb).failed()) return;
+            if (answer && answer(client, verb).failed()) return;
         }
     }
 

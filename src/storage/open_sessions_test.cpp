@@ -60,7 +60,7 @@ TEST(ProcessorShare, ofEightThreadsIsAboutThatOfOne) {
         const int usual = priority();
         const bool mayComeBack =
             SetThreadPriority(GetCurrentThread(), usual - 1) && SetThreadPriority(GetCurrentThread(), usual);
-        if (!mayComeBack) return;  // then nothing happens
+        if (!mayComeBack) return;                  // then nothing happens
         const int low = std::max(usual - 9, -19);  // the tests may run at a low one already
         shareProcessorWith(8);
         EXPECT_EQ(priority(), low);

@@ -136,4 +136,19 @@ private:
     StorageServer server_;
 };
 
+// Watches sessions that begin from now on, with what lies on the test's stack. Sessions of the fixture would
+// go on doing so when that is gone: the server ends before.
+class TestWatch {
+public:
+    TestWatch(TestStorageServer& server, StorageServer::Watch watch) : server_(server.server()) {
+        server_.setWatch(std::move(watch));
+    }
+    ~TestWatch() { server_.stop(); }
+    TestWatch(const TestWatch&) = delete;
+    TestWatch& operator=(const TestWatch&) = delete;
+
+private:
+    StorageServer& server_;
+};
+
 }  // namespace zar

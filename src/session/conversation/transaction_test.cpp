@@ -34,10 +34,10 @@ protected:
     }
 
     TestProcess process_;
-    TestPeer peer_;
-    std::shared_ptr<SessionObject> session_;
     ServerVote answer_{Vote::commit};
     std::vector<Vote> votes_;
+    TestPeer peer_;  // ends before what it uses
+    std::shared_ptr<SessionObject> session_;
 };
 
 TEST_F(Transactions, countWhenBothSidesVoteForThem) {

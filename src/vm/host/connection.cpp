@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <memory>
 #include <thread>
+#include <utility>
 
 #include "vm/model/codes.h"
 
@@ -68,7 +69,8 @@ Connection::~Connection() {
 Rc Connection::open(const std::string& address) {
     {
         const std::lock_guard lock(mutex_);
-        address_ = address.empty() ? usual() : address;
+        const std::string before = std::exchange(address_, address.empty() ? usual() : address);
+        if (connection_ && address_ != before) virConnectClose(std::exchange(connection_, nullptr));
     }
     return renew();
 }

@@ -155,6 +155,8 @@ TEST(Host, listsAndDescribesMachines) {
     EXPECT_TRUE(visdkGetServiceContent(binding, u"test:///nowhere").failed());
     EXPECT_NE(visdkGetLastSOAPError(), "");
     ASSERT_TRUE(visdkGetServiceContent(binding, u"test:///default").ok()) << visdkGetLastSOAPError();
+    EXPECT_TRUE(visdkGetServiceContent(binding, u"test:///nowhere").failed()) << "it is another one";
+    ASSERT_TRUE(visdkGetServiceContent(binding, u"test:///default").ok()) << visdkGetLastSOAPError();
     std::vector<viEntry> machines;
     ASSERT_TRUE(visdkAllVmProperties(binding, machines, 0).ok()) << visdkGetLastSOAPError();
     ASSERT_EQ(machines.size(), 1u);
