@@ -166,7 +166,7 @@ Rc AgentMounts::connect(const MountRequest& request, MountAnswer& answer) {
         answer.error = "The server does not show this backup to that computer: " + target;
         return rc;
     }
-    std::vector<std::u16string> settings = settingsForAgent();
+    std::vector<std::u16string> settings = settingsForPeople();
     settings.push_back(u"-asnodename=" + visitor_.asNode);
     if (const Rc rc = run_.connectTargets(backup, {.m_strMountPoint = {},
                                                    .m_strMountTag = numberOf(target),

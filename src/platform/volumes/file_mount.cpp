@@ -299,6 +299,7 @@ static bool unmountAt(const std::string& path, int flags) {
 
 DWORD endMount(const std::string& place) {
     if (unmountAt(place, 0)) return 0;
+    if (errno == EBUSY) return ERROR_BUSY;
     if (errno != EPERM) return failed();
     const auto ended =
         run({.arguments = {u"fusermount3", u"-u", toUtf16(place)}, .output = Program::Output::capture});

@@ -26,5 +26,7 @@ Rc unexposeOldMachines(Client& client, Console& console, const std::string& type
 
 // What was typed leads the mount agent to the same backups. It has its own passwords.
 std::vector<std::u16string> settingsForAgent();
+// For a folder where people look around. Nobody can end a program that waits there for a server that is gone.
+std::vector<std::u16string> settingsForPeople();
 
 }  // namespace zar

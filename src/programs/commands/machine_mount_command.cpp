@@ -26,6 +26,7 @@
 #include "session/session_functions.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
+#include "system/codes.h"
 #include "system/machine/sys_info.h"
 #include "vm/databases/codes.h"
 #include "vm/files_back/codes.h"
@@ -52,7 +53,9 @@ Rc findBackup(vmAPISendData& api, const std::u16string& machine, std::optional<d
     const VmObjectName name{vmFileSpaceOf(machine), {}, {}};
     if (const Rc rc = api.queryAll({.type = apiQuery::fileSpaces, .name = name}, known); rc.failed())
         return rc;
-    return known.empty() ? rc::nothingFound : vmGetRestoreDetails(api, machine, notLater, backup);
+    if (known.empty()) return rc::nothingFound;
+    const Rc rc = vmGetRestoreDetails(api, machine, notLater, backup);
+    return rc == rc::invalidFileSystem ? rc::nothingFound : rc;  // a pattern fits other ones
 }
 
 void showVolumes(Console& console, const vmFileLevelRestoreDataSet& dataSet) {
@@ -129,7 +132,7 @@ Rc endExposed(Client& client, Console& console, const vmFileLevelRestoreDataSet&
 vmFileLevelRestoreParameter parametersOf(const clientOptions& options, const CommandLine& line,
                                          const BackupContents& backup) {
     vmFileLevelRestoreParameter wanted{
-        .settings = settingsForAgent(),
+        .settings = settingsForPeople(),
         .m_bExportFs = options.exportFs,
         .m_strExportParameter = options.exportFs ? toUtf8(options.exportParameter) : ""};
     if (line.operands.size() == 2) {
@@ -270,6 +273,14 @@ std::vector<std::u16string> settingsForAgent() {
         if (!has(u"PASSW") && !has(u"PW") && !has(u"KEY") && !name.starts_with(u"PIT"))
             settings.push_back(toUtf16(argument));
     }
+    return settings;
+}
+
+std::vector<std::u16string> settingsForPeople() {
+    std::vector<std::u16string> settings = settingsForAgent();
+    const auto& setBy = optGetCurrentOptions()->setBy;
+    if (setBy[static_cast<std::size_t>(OptionId::commRestartDuration)] == 0)
+        settings.push_back(u"-commrestartduration=2");
     return settings;
 }
 

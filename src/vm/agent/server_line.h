@@ -1,10 +1,12 @@
-// Sessions with the server for those who read at the same time. One that breaks is opened again, for as long
-// as it takes: whoever reads waits.
+// Sessions with the server for those who read at the same time. One that breaks is opened again: whoever
+// reads waits, as long as COMMRESTARTDURATION says. Nothing can end a program that does.
 #pragma once
 
+#include <chrono>
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -23,16 +25,18 @@ public:
     ServerLine(const ServerLine&) = delete;
     ServerLine& operator=(const ServerLine&) = delete;
 
-    // Does the work anew when the line broke meanwhile. Answers what it answered.
+    // Does the work anew when the line broke meanwhile. Answers what it answered last.
     Rc with(const std::function<Rc(vmAPISendData&)>& work);
 
 private:
     Rc take(std::unique_ptr<vmAPISendData>& api);
+    bool isWorthWaiting();
 
     const std::shared_ptr<SessionObject> session_;
     const std::u16string node_;
     std::mutex mutex_;  // guards the rest
     std::vector<std::unique_ptr<vmAPISendData>> idle_;
+    std::optional<std::chrono::steady_clock::time_point> brokenSince_;
 };
 
 }  // namespace zar

@@ -289,8 +289,10 @@ AgentStatus add(const Order& order, const std::vector<std::string>& arguments) {
     if (alive.open()) clear(folder);  // a killed one may have left it
     if (!alive.open() || mkdir(folder.c_str(), 0711) != 0) {
         const int error = errno;
-        std::fprintf(stderr, "%s: %s\n", folder.c_str(), std::strerror(error));
-        return error == EEXIST || error == EWOULDBLOCK ? mountedAlready : wrongPermissions;
+        const bool isThere = error == EEXIST || error == EWOULDBLOCK;
+        std::fprintf(stderr, "%s: %s\n", folder.c_str(),
+                     isThere ? "Another backup is shown there." : std::strerror(error));
+        return isThere ? mountedAlready : wrongPermissions;
     }
     const AgentStatus status = serveBehind(order, arguments, folder, alive);
     if (status == done && getppid() != asker) {  // who wanted it is gone
@@ -302,11 +304,17 @@ AgentStatus add(const Order& order, const std::vector<std::string>& arguments) {
 
 AgentStatus remove(const Order& order) {
     const std::string folder = folderOfTarget(order["-target"]);
-    if (!isFileName(order["-target"]) || folder.empty()) return wrongParameters;
+    if (!isFileName(order["-target"]) || folder.empty()) {
+        std::fputs(usage, stderr);
+        return wrongParameters;
+    }
     // Who has just ended may still have a file open.
     constexpr int patience = 50;
     for (int tries = 0; !order.force && endMount(folder) == ERROR_BUSY; ++tries) {
-        if (tries == patience) return dismountFailed;
+        if (tries == patience) {
+            std::fprintf(stderr, "%s is in use. -force ends it all the same.\n", folder.c_str());
+            return dismountFailed;
+        }
         usleep(100'000);
     }
     return end(folder);
