@@ -1,5 +1,7 @@
 // Images of whole volumes. People name a volume by its device, by a file that holds what a device would,
 // or by the folder where it is mounted.
+#include <unistd.h>
+
 #include <filesystem>
 
 #include "base/codes.h"
@@ -11,6 +13,7 @@
 #include "filespace/known_names.h"
 #include "image/files_after_image.h"
 #include "image/image_backup.h"
+#include "platform/files/home.h"
 #include "platform/names/path_map.h"
 #include "platform/volumes/disks/raw_volume.h"
 #include "platform/volumes/mount_table.h"
@@ -66,16 +69,19 @@ Rc checkVolumes(Console& console, const CommandLine& line) {
 
 // An image needs a folder for a new file, or a device that is there.
 Rc checkPlace(Console& console, const std::string& to) {
-    const std::string folder = to.substr(0, to.rfind('/') + 1);
+    const std::string folder = to.substr(0, to.rfind('/') + 1), path(LinuxPath(enginePath(to)).view());
     std::error_code error;
-    const auto type = std::filesystem::status(std::string(LinuxPath(enginePath(to)).view()), error).type();
+    const auto type = std::filesystem::status(path, error).type();
     using enum std::filesystem::file_type;
+    const bool isThere = type != not_found;
     if (!folder.empty() && !psFileExists(windowsPathOf(folder)))
         console.fail("There is no folder " + folder + " for the image.");
-    else if (type == not_found && to.starts_with("/dev/"))
+    else if (!isThere && to.starts_with("/dev/"))
         console.fail("There is no device " + to + ".");
     else if (type == character || type == fifo || type == socket)
         console.fail(to + " is neither a disk nor a file.");
+    else if (isThere ? access(path.c_str(), W_OK) != 0 : !canKeepFiles(folder.empty() ? "." : folder))
+        console.fail("You may not write to " + to + ".");
     else
         return {};
     return rc::notFound;
@@ -196,6 +202,10 @@ Rc restoreImage(Client& client, Console& console, const CommandLine& line) {
     if (line.operands.empty()) return askForVolume(console, "restore image /dev/sdb1 /dev/sdc1");
     if (line.operands.size() > 2) {
         console.fail("One image at a time: name it, and where it goes.");
+        return rc::invalidParameter;
+    }
+    if (line.options.has(u"DELETEFILES") && !line.options.has(u"INCREMENTAL")) {
+        console.fail("-deletefiles belongs to -incremental, which brings the files back that came later.");
         return rc::invalidParameter;
     }
     if (line.operands.size() == 2)
