@@ -1,7 +1,5 @@
 // Images of whole volumes. People name a volume by its device, by a file that holds what a device would,
 // or by the folder where it is mounted.
-#include <unistd.h>
-
 #include <filesystem>
 
 #include "base/codes.h"
@@ -14,6 +12,7 @@
 #include "image/files_after_image.h"
 #include "image/image_backup.h"
 #include "platform/files/home.h"
+#include "platform/files/run_time_files.h"
 #include "platform/names/path_map.h"
 #include "platform/volumes/disks/raw_volume.h"
 #include "platform/volumes/mount_table.h"
@@ -69,10 +68,12 @@ Rc checkVolumes(Console& console, const CommandLine& line) {
 
 // An image needs a folder for a new file, or a device that is there.
 Rc checkPlace(Console& console, const std::string& to) {
-    const std::string folder = to.substr(0, to.rfind('/') + 1), path(LinuxPath(enginePath(to)).view());
+    const std::string folder = to.substr(0, to.rfind('/') + 1);
+    const std::u16string name = enginePath(to);
     std::error_code error;
-    const auto type = std::filesystem::status(path, error).type();
+    const auto type = std::filesystem::status(std::string(LinuxPath(name).view()), error).type();
     using enum std::filesystem::file_type;
+    constexpr int toWrite = 2;
     const bool isThere = type != not_found;
     if (!folder.empty() && !psFileExists(windowsPathOf(folder)))
         console.fail("There is no folder " + folder + " for the image.");
@@ -80,7 +81,7 @@ Rc checkPlace(Console& console, const std::string& to) {
         console.fail("There is no device " + to + ".");
     else if (type == character || type == fifo || type == socket)
         console.fail(to + " is neither a disk nor a file.");
-    else if (isThere ? access(path.c_str(), W_OK) != 0 : !canKeepFiles(folder.empty() ? "." : folder))
+    else if (isThere ? _waccess(name.c_str(), toWrite) != 0 : !canKeepFiles(folder.empty() ? "." : folder))
         console.fail("You may not write to " + to + ".");
     else
         return {};
