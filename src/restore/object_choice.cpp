@@ -113,7 +113,8 @@ bool ObjectChoice::goesToPlaceInUse() {
     std::string top(LinuxPath(fmGetFullName(named) + u'\\').view());
     while (top.ends_with('/')) top.pop_back();
     const std::u16string object = fmGetFullName(destinationSpec(spec_, destination_.hl, destination_.ll));
-    const std::string place = places.placeOf(top, std::string(LinuxPath(object).view()));
+    const std::string place =
+        places.placeOf(top, std::string(LinuxPath(object).view()), spec_.destFileSpec.has_value());
     askedFolder_ = isSpecial ? std::nullopt : std::optional(destination_.hl);
     isAskedInUse_ = !place.empty();
     if (isAskedInUse_ && places.isNews(place)) {

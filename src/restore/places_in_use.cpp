@@ -22,28 +22,33 @@ bool PlacesInUse::isSpecial(std::u16string_view name) {
     return std::ranges::find(names, name) != std::end(names);
 }
 
-std::string PlacesInUse::placeOf(const std::string& top, const std::string& file) {
+std::string PlacesInUse::placeOf(const std::string& top, const std::string& file, bool isElsewhere) {
     for (std::size_t end = file.find('/', top.size() + 1); end != file.npos; end = file.find('/', end + 1)) {
         const std::string folder = file.substr(0, end);
         const std::string_view name = std::string_view(file).substr(end);
         if (isInUse(folder + std::string(catalogue), holdsBackups(folder),
-                    name == catalogue || name == keyOfStore))
+                    name == catalogue || name == keyOfStore, isElsewhere))
             return folder;
     }
     for (const std::string_view name : {keyOfHome, registry}) {
         if (!file.ends_with(name) || file == top) continue;
-        std::error_code unreadable;
-        const std::string key = file.substr(0, file.size() - name.size()) + std::string(keyOfHome);
-        if (isInUse(key, std::filesystem::exists(key, unreadable), name == keyOfHome)) return file;
+        const std::string home = file.substr(0, file.size() - name.size());
+        const auto has = [&](std::string_view one) {
+            std::error_code unreadable;
+            return std::filesystem::exists(home + std::string(one), unreadable);
+        };
+        if (isInUse(home + std::string(registry), has(keyOfHome) && has(registry), true, isElsewhere))
+            return file;
     }
     return {};
 }
 
-bool PlacesInUse::isInUse(const std::string& mark, bool isThere, bool comesNow) {
+bool PlacesInUse::isInUse(const std::string& mark, bool isThere, bool comesNow, bool isElsewhere) {
     if (!isThere && !comesNow) return false;
     const std::lock_guard guard(lock_);
     if (!isThere) brought_.insert(mark);
-    return !brought_.contains(mark) && !isMadeSince(mark, begun_);
+    if (brought_.contains(mark)) return false;
+    return !(goesOn_ || isElsewhere) || !isUnusedCopy(mark);
 }
 
 bool PlacesInUse::isNews(const std::string& place) {

@@ -11,6 +11,7 @@
 #include <ctime>
 #include <filesystem>
 #include <memory>
+#include <utility>
 
 #include "platform/files/unfinished_files.h"
 #include "platform/names/fences.h"
@@ -105,10 +106,11 @@ bool diskAnswers(const std::string& file) {
     return pread(opened.number(), &first, 1, 0) >= 0 && (fsync(opened.number()) == 0 || errno == EINVAL);
 }
 
-bool isMadeSince(const std::string& file, std::int64_t moment) {
+bool isUnusedCopy(const std::string& file) {
     struct statx facts {};
-    return statx(AT_FDCWD, file.c_str(), 0, STATX_BTIME, &facts) == 0 && facts.stx_mask & STATX_BTIME &&
-           facts.stx_btime.tv_sec >= moment;
+    const auto moment = [](const statx_timestamp& time) { return std::pair(time.tv_sec, time.tv_nsec); };
+    return statx(AT_FDCWD, file.c_str(), 0, STATX_MTIME | STATX_BTIME, &facts) == 0 &&
+           facts.stx_mask & STATX_BTIME && moment(facts.stx_mtime) < moment(facts.stx_btime);
 }
 
 bool holdsBackups(const std::string& folder) {

@@ -23,9 +23,9 @@ bool canKeepFiles(const std::string& directory);
 // Whether the disk itself still gives this file, and not only the memory of it. One that was
 // taken out does not.
 bool diskAnswers(const std::string& file);
-// Whether the file itself, and not only what is in it, is from this second since 1970 or a later one. On a
-// disk that doesn't tell it is taken to be older.
-bool isMadeSince(const std::string& file, std::int64_t moment);
+// Whether the file came here with the date of another one, and nobody has written to it since. On a disk that
+// doesn't tell when a file was made none did.
+bool isUnusedCopy(const std::string& file);
 
 // Whether backups lie directly in the folder: their catalogue, and the key without which it is worth nothing.
 bool holdsBackups(const std::string& folder);

@@ -79,8 +79,7 @@ Rc goOn(Client& client, Console& console, const std::shared_ptr<SessionObject>& 
     FirstFailure failure;
     {
         const SessionLock lock(*session);
-        const dsDate begun = ServerClock(*session).toOurClock(entry.restore.parameters.restStartTime);
-        controller.getGlobalData().placesInUse.goOnSince(dateToTime(begun));
+        controller.getGlobalData().placesInUse.goOn();
         failure.note(restartSpec(entry, server, controller.getGlobalData(), *request));
     }
     if (failure.result().ok()) failure.note(controller.addRequest(std::move(request), LastOfUnit::yes));
