@@ -14,6 +14,7 @@
 #include "base/trace/trace_flags.h"
 #include "base/win32_rc.h"
 #include "platform/errors.h"
+#include "platform/registry/product_keys.h"
 #include "platform/registry/registry_hives.h"
 #include "platform/registry/registry_merge.h"
 #include "sysstate/codes.h"
@@ -25,7 +26,10 @@ namespace {
 
 constexpr std::u16string_view hiveList = u"SYSTEM\\CurrentControlSet\\Control\\hivelist";
 constexpr std::u16string_view ofMachine = u"\\REGISTRY\\MACHINE\\", ofUsers = u"\\REGISTRY\\USER\\";
-constexpr std::u16string_view system = u"SYSTEM", loadedSystem = u"TMP_SYSTEM";
+constexpr std::u16string_view system = u"SYSTEM", software = u"SOFTWARE", loaded = u"TMP_SYSTEM";
+// Passwords and keys of backups, by node. An earlier key does not open what was encrypted since.
+constexpr std::u16string_view passwords =
+    std::u16string_view(ZAR_PRODUCT_KEY u"\\Nodes").substr(software.size() + 1);
 
 class OpenKey {
 public:
@@ -78,20 +82,25 @@ Rc backupRegistryKey(const RegistryHive& hive, const std::u16string& file) {
     return error == 0 ? Rc() : rc::hivesNotSaved;
 }
 
-// Carries into a restored SYSTEM hive what the running machine must keep.
+// Carries into a restored hive what the running machine must keep.
 Rc MergeRegistryKey(const RegistryHive& hive, const std::u16string& file) {
-    if (hive.root != HKEY_LOCAL_MACHINE || StriCmp(hive.key, system) != 0) return {};
-    const std::u16string name(loadedSystem);
+    const bool isSoftware = StriCmp(hive.key, software) == 0;
+    if (hive.root != HKEY_LOCAL_MACHINE || (!isSoftware && StriCmp(hive.key, system) != 0)) return {};
+    const std::u16string name(loaded);
     if (const LONG error = RegLoadKeyW(HKEY_LOCAL_MACHINE, name.c_str(), file.c_str()))
         return fail(rc::hivesNotActivated,
                     formatText(u"MergeRegistryKey: error %d from RegLoadKey()\n", error));
     Rc rc;
     {
-        const OpenKey live(HKEY_LOCAL_MACHINE, system, KEY_ALL_ACCESS),
-            restored(HKEY_LOCAL_MACHINE, loadedSystem, KEY_ALL_ACCESS);
+        const OpenKey live(HKEY_LOCAL_MACHINE, hive.key, KEY_ALL_ACCESS),
+            restored(HKEY_LOCAL_MACHINE, loaded, KEY_ALL_ACCESS);
         std::vector<RegMergeEntry> list;
         DWORD error = live.error() ? live.error() : restored.error();
-        if (error == 0 && RegBuildMergeList(live.get(), list, error)) {
+        if (error == 0 && isSoftware) {
+            list = {{.action = RegMergeAction::copyBranch, .path = std::u16string(passwords)}};
+            RegApplyRestoreMerge(live.get(), restored.get(), RegCopyBranch::copyAndReplace, list);
+            if (list.front().error && !list.front().warning) rc = TransWin32Err(list.front().error);
+        } else if (error == 0 && RegBuildMergeList(live.get(), list, error)) {
             constexpr std::u16string_view renames =
                 u"CurrentControlSet\\Control\\Session Manager\\PendingFileRenameOperations";
             const auto isIt = [&](const RegMergeEntry& entry) { return StriCmp(entry.path, renames) == 0; };

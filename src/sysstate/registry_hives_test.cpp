@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include "base/codes.h"
+#include "platform/registry/product_keys.h"
 #include "platform/registry/registry_hives.h"
 #include "platform/test_machine.h"
 #include "platform/text/text.h"
@@ -15,6 +16,8 @@ class Hives : public ::testing::Test {
 protected:
     Hives() {
         set(u"SOFTWARE\\Shop", u"Size", u"small");
+        set(ZAR_PRODUCT_KEY u"\\Nodes\\DESK", u"Encrypt", u"before");
+        set(ZAR_PRODUCT_KEY u"\\Nodes\\OTHER", u"Encrypt", u"before");
         set(u"SYSTEM\\CurrentControlSet\\Control\\BackupRestore\\KeysNotToRestore", u"Address",
             u"CurrentControlSet\\Network\\Address");
         set(u"SYSTEM\\CurrentControlSet\\Network", u"Address", u"before");
@@ -45,6 +48,9 @@ TEST_F(Hives, areTheRegistrysAgainWithTheNextStart) {
 
     set(u"SOFTWARE\\Shop", u"Size", u"large");
     set(u"SYSTEM\\CurrentControlSet\\Network", u"Address", u"now");
+    set(ZAR_PRODUCT_KEY u"\\Nodes\\DESK", u"Encrypt", u"now");
+    DWORD error = 0;
+    ASSERT_TRUE(deleteRegKey(HKEY_LOCAL_MACHINE, ZAR_PRODUCT_KEY u"\\Nodes\\OTHER", error));
     ASSERT_EQ(regActivateWin2kReg(u"C:\\staged", u"C:\\old"), Rc());
     EXPECT_EQ(valueOf(u"SOFTWARE\\Shop", u"Size"), "large");
     EXPECT_FALSE(machine.exists("old/REGISTRY/MACHINE/SOFTWARE/config/software"));
@@ -53,6 +59,8 @@ TEST_F(Hives, areTheRegistrysAgainWithTheNextStart) {
     EXPECT_EQ(valueOf(u"SOFTWARE\\Shop", u"Size"), "small");
     // The machine is still the one that it is now.
     EXPECT_EQ(valueOf(u"SYSTEM\\CurrentControlSet\\Network", u"Address"), "now");
+    EXPECT_EQ(valueOf(ZAR_PRODUCT_KEY u"\\Nodes\\DESK", u"Encrypt"), "now");  // which newer backups need
+    EXPECT_EQ(valueOf(ZAR_PRODUCT_KEY u"\\Nodes\\OTHER", u"Encrypt"), "before");
     EXPECT_EQ(valueOf(u"TMP_SYSTEM\\CurrentControlSet\\Network", u"Address"), "none");
     EXPECT_NE(machine.read("old/REGISTRY/MACHINE/SOFTWARE/config/software").find("large"), std::string::npos);
     set(u"SOFTWARE\\Shop", u"Size", u"large");
