@@ -385,9 +385,10 @@ constexpr Command table[] = {
      "  -deltype=inactive      only older ones\n"
      "  zarc delete image /dev/sdb1 -todate=2025-12-31\n",
      deleteImage},
-    {"expire", "PATH...", "FILESONLY DIRSONLY FILELIST",
+    {"expire", "PATH...", "NOPROMPT FILESONLY DIRSONLY FILELIST",
      "Lets the server treat files as if they were deleted here: their backups are kept\n"
-     "as long as those of deleted files.\n",
+     "as long as those of deleted files.\n"
+     "  -noprompt              without asking\n",
      expire},
     {"hold archive", "[PATH...]", "DESCRIPTION FILESONLY DIRSONLY FILELIST",
      "Nobody can delete these archives, and no last day ends them, until they are released.\n"

@@ -333,7 +333,7 @@ private:
             requests_.push_back(newRequest(source.spec, target));
             requests_.back()->subdir |= isWholeFolder;
             // Its files go where they would go with all others.
-            requests_.back()->leavesOutFolders = isWholeFolder && isCut;
+            requests_.back()->leavesOutFolders = source.path.ends_with(u'\\') && isCut;
             requests_.back()->folderItself = std::move(folder);
         }
         return {};

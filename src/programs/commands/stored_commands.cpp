@@ -12,8 +12,9 @@
 namespace zar {
 namespace {
 
-// A deletion is for good, so somebody has to say yes.
-bool isConfirmed(Console& console, const CommandLine& line, std::string_view what) {
+// What a deletion takes is gone for good, so somebody has to say yes.
+bool isConfirmed(Console& console, const CommandLine& line, std::string_view what,
+                 std::string_view how = " from the server for good") {
     const std::u16string_view named = line.options.has(u"FILELIST") ? u"FILELIST" : u"DESCRIPTION";
     const bool namesNothing = line.operands.empty() && !line.options.has(named);  // which ends the command
     if (line.options.has(u"NOPROMPT") || namesNothing) return true;
@@ -25,7 +26,7 @@ bool isConfirmed(Console& console, const CommandLine& line, std::string_view wha
     for (const std::string& typed : line.operands) names += " " + typed;
     if (names.empty()) names = " \"" + line.options.value(named) + "\"";
     const std::optional<std::string> answer =
-        console.ask("Delete " + std::string(what) + names + " from the server for good? (yes, no)");
+        console.ask("Delete " + std::string(what) + names + std::string(how) + "? (yes, no)");
     if (answer && answer->starts_with('y')) return true;
     console.fail("Nothing was deleted.");
     return false;
@@ -85,6 +86,8 @@ Rc deleteImage(Client& client, Console& console, const CommandLine& line) {
 }
 
 Rc expire(Client& client, Console& console, const CommandLine& line) {
+    if (!isConfirmed(console, line, "the backups of", " as soon as if the files were deleted here"))
+        return rc::abortedByUser;
     return runStored(client, console, line, {.func = RestoreFunc::expire, .bringsObjects = false});
 }
 
