@@ -65,9 +65,8 @@ Rc admMakeBackupSet(admState& state, std::string_view command) {
         say(why);
         return CommandEnd::refused;
     }
-    const bool asks = state.mode == AdminMode::interactive && state.macros.empty();
     if (!state.noConfirm && isBackupSet(path)) {
-        if (!asks) {
+        if (!state.asks()) {
             say("There is a backup set " + file + " already, and it stays. -noconfirm replaces it.");
             return CommandEnd::refused;
         }

@@ -193,8 +193,7 @@ private:
         if (isKeyword(word, "MAKE", 3) && !admNamesSetAtServer(text.text))
             return admMakeBackupSet(state_, text.text);
         if (!askPassword(text.text)) return loopRc::input;
-        const bool confirm =
-            state_.mode == AdminMode::interactive && state_.macros.empty() && !state_.noConfirm;
+        const bool confirm = state_.asks();
         const Rc rc = admSendCommand(state_, text.text, echo, confirm);
         if (!confirm || rc != Rc(confirmationWanted)) return rc;
         return clcConfirm() ? admSendCommand(state_, text.text, echo, false) : rc::success;

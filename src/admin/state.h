@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/secret.h"
+#include "platform/processes/console.h"
 
 namespace zar {
 
@@ -71,6 +72,12 @@ struct admState {
     // It sends no commands and shows what the server says, until somebody has seen enough.
     bool follows() const { return mode == AdminMode::console || mode == AdminMode::mount; }
     bool redirected() const { return redirectDepth >= 0; }
+    // Somebody is there to say yes before something goes for good.
+    bool asks() const {
+        const bool isTyped =
+            mode == AdminMode::interactive || (mode == AdminMode::batch && inputIsTerminal());
+        return isTyped && macros.empty() && !noConfirm;
+    }
     // Nothing but the file hears of it.
     bool consoleIsSilent() const { return quiet || (mode == AdminMode::batch && outfileStream); }
 };
