@@ -65,7 +65,7 @@ public:
         const std::u16string file = settingsFileOf(folder);
         if (readSettingsOfStore(file, settings, problem).failed()) return fail(problem);
         server_.emplace(folder, std::move(settings));
-        server_->followSettings(file);
+        if (file != copiedSettingsOf(folder)) server_->followSettings(file);  // the server overwrites that
         const Rc rc = server_->listenInProcess();
         return rc.ok() ? rc : fail(failureText(rc, shown_, Issue::logged));
     }

@@ -148,8 +148,8 @@ StorageSettings StorageServer::settings() const {
     return *state_->settings.current();
 }
 
-void StorageServer::followSettings(std::u16string file) {
-    state_->settings.follow(std::move(file));
+void StorageServer::followSettings(std::u16string file, std::u16string copy) {
+    state_->settings.follow(std::move(file), std::move(copy));
 }
 
 void StorageServer::setWatch(Watch watch) {

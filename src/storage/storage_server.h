@@ -66,8 +66,9 @@ public:
     void setSettings(StorageSettings settings);
     StorageSettings settings() const;
     // The owner's file, from which they were read: what changes there comes into force within
-    // a minute, and the classes that administrators change are written there.
-    void followSettings(std::u16string file);
+    // a minute, and the classes that administrators change are written there. `copy` has
+    // what is in force, for who works with the folder without that file.
+    void followSettings(std::u16string file, std::u16string copy = {});
 
     // For administrators who follow what the server says: that of the log belongs to it.
     LogListener& messages();

@@ -15,6 +15,7 @@
 #include "base/threads/shutdown.h"
 #include "engine/engine.h"
 #include "localdb/codes.h"
+#include "platform/files/files.h"
 #include "platform/files/home.h"
 #include "platform/files/links.h"
 #include "platform/files/open_file_limit.h"
@@ -63,8 +64,13 @@ class MeetsAnybody final : public SessionPrompts {
 
 }  // namespace
 
-std::u16string settingsFileOf(const std::u16string& folder, const std::string& file) {
-    return file.empty() ? folder + u"\\server.opt" : windowsPathOf(file);
+std::u16string copiedSettingsOf(const std::u16string& folder) {
+    return folder + u"\\copied.opt";
+}
+
+std::u16string settingsFileOf(const std::u16string& folder) {
+    const std::u16string copied = copiedSettingsOf(folder);
+    return psFileExists(copied) ? copied : folder + u"\\server.opt";
 }
 
 Rc readSettingsOfStore(const std::u16string& file, StorageSettings& settings, std::string& problem) {
@@ -131,7 +137,10 @@ int serve(const ServerCommand& command) {
     StorageSettings storage;
     const std::u16string directory = followLinks(windowsPathOf(command.directory));
     std::string problem;
-    const std::u16string settingsFile = settingsFileOf(directory, command.settings);
+    const bool hasOwnFile = command.settings.empty();
+    const std::u16string copy = copiedSettingsOf(directory);
+    const std::u16string settingsFile =
+        hasOwnFile ? directory + u"\\server.opt" : windowsPathOf(command.settings);
     if (!command.settings.empty() && !psFileExists(settingsFile))
         return fail(command.settings + " is missing.");
     if (readSettingsOfStore(settingsFile, storage, problem).failed()) return fail(problem);
@@ -156,10 +165,12 @@ int serve(const ServerCommand& command) {
         storage.functions.set(ServerFunction::version4_2, false);
     }
     StorageServer server(directory, std::move(storage));
-    server.followSettings(settingsFile);
     if (Rc rc = server.open(); rc.failed())
         return fail(rc == rc::dbCorrupt ? damagedCatalogueText(folder)
                                         : failureText(rc, command.directory, Issue::shown));
+    const bool isAgent = !command.agentOf.empty();  // what holds in the folder is its server's decision
+    if (hasOwnFile && !isAgent) DeleteFileW(copy.c_str());
+    server.followSettings(settingsFile, hasOwnFile || isAgent ? std::u16string() : copy);
     rememberStore(home, folder);
     if (Rc rc = server.listenTcp(command.port, tls, command.tlsDemand); rc.failed())
         return fail("Port " + std::to_string(command.port) +

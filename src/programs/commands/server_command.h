@@ -40,8 +40,10 @@ inline constexpr char serverHelp[] =
     "Each machine names the server by TCPSERVERADDRESS in its options file; 'zaradmc\n"
     "-storage=DIRECTORY help' tells how to ask about the backups.\n";
 
-// Where the owner of a store says what is set: in `file`, or in "server.opt" in its folder.
-std::u16string settingsFileOf(const std::u16string& folder, const std::string& file = {});
+// Where the owner of a store says what is set: "server.opt" in its folder. A server that has another file
+// leaves a copy in the folder, which holds until one runs without.
+std::u16string settingsFileOf(const std::u16string& folder);
+std::u16string copiedSettingsOf(const std::u16string& folder);
 // What stands there, when there is such a file.
 Rc readSettingsOfStore(const std::u16string& file, StorageSettings& settings, std::string& problem);
 

@@ -14,7 +14,8 @@ std::string reasonOf(Rc rc) {
     if (rc == rc::diskFull) return "No room is left on the server's disk.";
     if (rc == rc::optionInvalid)
         return "The server's settings file has a mistake; its error log names the line.";
-    if (rc == rc::notFound) return "This server has no settings file.";
+    if (rc == rc::notFound)
+        return "This is set in the file that the server's -settings names: change it there.";
     return formatNarrow("The server could not do it, return code %d.", rc);
 }
 

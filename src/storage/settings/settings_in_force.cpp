@@ -124,11 +124,20 @@ std::shared_ptr<const StorageSettings> SettingsInForce::enacted(StorageSettings 
 
 // --- The owner's file ---
 
-void SettingsInForce::follow(std::u16string file) {
+void SettingsInForce::follow(std::u16string file, std::u16string copy) {
     const std::lock_guard lock(fileMutex_);
     file_ = std::move(file);
+    copy_ = std::move(copy);
     (void)read(file_, known_);
     seen_ = known_;
+    keepCopy();
+}
+
+void SettingsInForce::keepCopy() const {
+    if (copy_.empty()) return;
+    const std::string from = formatNarrow("* Copied from %s by the server\n", typedPathOf(file_));
+    if (replaceFile(copy_, from + known_).failed())
+        (void)errorLogWrite(formatText(u"%s could not be written.\n", copy_));
 }
 
 void SettingsInForce::lookAtFile() {
@@ -161,6 +170,7 @@ Rc SettingsInForce::takeUp() {
         return rc::optionInvalid;
     }
     set(std::move(settings));
+    keepCopy();
     return {};
 }
 

@@ -25,8 +25,8 @@ public:
     std::shared_ptr<const StorageSettings> current() const;
     void set(StorageSettings settings);
 
-    // The file may be missing: then nothing is set in it.
-    void follow(std::u16string file);
+    // The file may be missing: then nothing is set in it. `copy` always has what was taken up last.
+    void follow(std::u16string file, std::u16string copy = {});
     // Takes up what has changed there and was the same at the last look: editors write in steps,
     // and half a policy would let backups go. A file with a mistake changes nothing, and is logged.
     void lookAtFile();
@@ -44,6 +44,7 @@ public:
 private:
     std::shared_ptr<const StorageSettings> enacted(StorageSettings settings);
     Rc takeUp();
+    void keepCopy() const;
 
     ObjectStore& store_;
     mutable std::mutex mutex_;
@@ -51,7 +52,7 @@ private:
     bool storeIsOpen_ = false;
 
     std::recursive_mutex fileMutex_;  // taken before the other one
-    std::u16string file_;
+    std::u16string file_, copy_;
     std::string known_, seen_;  // what it held when it was taken up, and at the last look
     std::string before_;        // and before it was written
 };
