@@ -6,8 +6,12 @@
 #include <string>
 
 #include "base/codes.h"
+#include "base/current.h"
 #include "base/files/files.h"
 #include "platform/files/files.h"
+#include "platform/machine.h"
+#include "platform/names/path_map.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {
@@ -52,6 +56,10 @@ Rc makeKey(std::u16string_view path) {
 
 Rc installationKey(std::u16string_view path, Secret& key) {
     const Rc rc = readKey(path, key);
+    if (Machine* const machine = current<Machine>(); machine && rc == rc::readFailed)
+        machine->noticeOnce(toUtf16(typedPathOf(std::u16string(path))) +
+                            u" is damaged. Once it is moved away, a new one is made, and passwords that were "
+                            u"kept by it are asked for again.");
     if (rc != rc::notFound) return rc;
     if (const Rc made = makeKey(path); made.failed()) return made;
     return readKey(path, key);

@@ -15,7 +15,7 @@ inline constexpr std::size_t installationKeySize = 32;
 
 // Reads the key from the file, and makes the file when it does not exist yet;
 // processes that do so at once get the same key. A file that holds no whole key is
-// a failure and stays as it is.
+// a failure, of which people hear, and stays as it is.
 Rc installationKey(std::u16string_view path, Secret& key);
 
 }  // namespace zar

@@ -119,6 +119,12 @@ Rc saltedKeyOf(SessionObject& session, Secret& key) {
     return {};
 }
 
+void recogniseServer(const SessionObject& session) {
+    const auto [name, address] = placesOf(session);
+    if (PasswordFile* const store = storeOf(session))
+        store->followServer(session.attr.names.authorizingNode(), name, address);
+}
+
 Secret ticketOf(SessionObject& session) {
     return keptKey(session).ticket;
 }

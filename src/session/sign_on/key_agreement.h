@@ -20,6 +20,8 @@ bool usesOwnKeys(const SessionObject& session);
 Rc ownKeyRecord(SessionObject& session, const Secret& password, Secret& record);
 // That key. What was kept of it is taken from the store.
 Rc saltedKeyOf(SessionObject& session, Secret& key);
+// Its owner may have given the server another name: what is kept here stays known. Before the sign-on.
+void recogniseServer(const SessionObject& session);
 // What this server gave at an earlier sign-on, see Guesser::isKnown.
 Secret ticketOf(SessionObject& session);
 // After the server's proof, with its new ticket.

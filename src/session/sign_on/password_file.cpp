@@ -244,6 +244,26 @@ Rc PasswordFile::setKeyRecord(std::u16string_view node, std::u16string_view serv
     return write(placeOf(nodes, node, server), keyRecord, record);
 }
 
+void PasswordFile::followServer(std::u16string_view node, std::u16string_view server,
+                                std::u16string_view address) {
+    const std::lock_guard lock(mutex_);
+    const std::u16string now = placeOf(nodes, node, server);
+    Secret text, here, there;
+    if (read(now, password, node, text).ok()) return;
+    if (read(placeOf(nodes, node, address), keyRecord, node, here).failed()) return;
+    for (const std::u16string& name : Key(placeOf(nodes, node), Key::Missing::leave).subkeys()) {
+        const std::u16string before = placeOf(nodes, node, name);
+        if (read(before, password, node, text).failed() || read(before, keyRecord, node, there).failed() ||
+            !(there == here))
+            continue;
+        (void)write(now, password, text);
+        (void)write(now, keyRecord, here);
+        if (read(now, encrypt, node, text).failed() && read(before, encrypt, node, text).ok())
+            (void)write(now, encrypt, text);
+        return;
+    }
+}
+
 // --- Encryption keys ---
 
 void PasswordFile::readKeys(std::u16string_view node, std::u16string_view server, bool migrate,

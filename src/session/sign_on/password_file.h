@@ -62,6 +62,10 @@ public:
     Rc getKeyRecord(std::u16string_view node, std::u16string_view server, Secret& record);
     Rc setKeyRecord(std::u16string_view node, std::u16string_view server, const Secret& record);
 
+    // A server that has another name than when it was last seen at this address: what is kept under the old
+    // one is known under the new one, too.
+    void followServer(std::u16string_view node, std::u16string_view server, std::u16string_view address);
+
     // Keys of the node under every server, those of the named one first.
     Rc readEncryptKeys(const KeyOwner& owner, bool migrate, std::vector<Secret>& keys) override;
     Rc writeEncryptKey(const KeyOwner& owner, const Secret& key) override;

@@ -80,6 +80,28 @@ TEST_F(Passwords, areKeptByNodeAndServer) {
     EXPECT_EQ(store_.setPassword(u"FRIDA", u"S1\\S2", Secret("x")), rc::refused);  // a server's idea
 }
 
+TEST_F(Passwords, stayKnownWhenTheServerGetsAnotherName) {
+    const std::u16string_view address = u"host:1500";
+    for (const std::u16string_view place : {std::u16string_view(u"OLD"), address})
+        ASSERT_EQ(store_.setKeyRecord(u"FRIDA", place, Secret("agreed")), Rc());
+    ASSERT_EQ(store_.setPassword(u"FRIDA", u"OLD", Secret("one")), Rc());
+    ASSERT_EQ(store_.writeEncryptKey({u"FRIDA", u"OLD"}, Secret("key")), Rc());
+    ASSERT_EQ(store_.setKeyRecord(u"FRIDA", u"OTHER", Secret("another")), Rc());
+    ASSERT_EQ(store_.setPassword(u"FRIDA", u"OTHER", Secret("two")), Rc());
+    Secret found;
+    store_.followServer(u"FRIDA", u"NEW", u"elsewhere:1500");
+    EXPECT_EQ(store_.getPassword(u"FRIDA", u"NEW", found), rc::noPassword) << "anybody has a name";
+    store_.followServer(u"FRIDA", u"NEW", address);
+    ASSERT_EQ(store_.getPassword(u"FRIDA", u"NEW", found), Rc());
+    EXPECT_EQ(found, Secret("one"));
+    std::vector<Secret> keys;
+    ASSERT_EQ(store_.readEncryptKeys({u"FRIDA", u"NEW"}, false, keys), Rc());
+    EXPECT_EQ(keys.front(), Secret("key"));
+    store_.followServer(u"FRIDA", u"OTHER", address);
+    ASSERT_EQ(store_.getPassword(u"FRIDA", u"OTHER", found), Rc());
+    EXPECT_EQ(found, Secret("two")) << "it has its own";
+}
+
 TEST_F(Passwords, areWorthNothingWithoutTheKey) {
     ASSERT_EQ(store_.setPassword(u"FRIDA", u"S1", Secret("one")), Rc());
     const std::vector<BYTE> sealed = record(ZAR_PRODUCT_KEY u"\\Nodes\\FRIDA\\S1\\Password");

@@ -17,6 +17,7 @@
 #include "session/session_functions.h"
 #include "session/sign_on/authentication.h"
 #include "session/sign_on/connecting.h"
+#include "session/sign_on/key_agreement.h"
 #include "session/sign_on/password_change.h"
 #include "session/sign_on/password_file.h"
 #include "session/sign_on/password_utilities.h"
@@ -89,6 +90,7 @@ bool endsConversation(Rc rc) {
 Rc scSignOnTheSession(SessionObject& session) {
     SessionAttributes& attr = session.attr;
     if (attr.largeVerbs && !sessTestFuncMap(session, ServerFunction::extendedData)) attr.largeVerbs = false;
+    recogniseServer(session);
     if (Rc rc = cuSignOn(session); rc.failed()) return rc;
     choosePrimaryServer(session);
 
