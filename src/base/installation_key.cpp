@@ -57,9 +57,10 @@ Rc makeKey(std::u16string_view path) {
 Rc installationKey(std::u16string_view path, Secret& key) {
     const Rc rc = readKey(path, key);
     if (Machine* const machine = current<Machine>(); machine && rc == rc::readFailed)
-        machine->noticeOnce(toUtf16(typedPathOf(std::u16string(path))) +
-                            u" is damaged. Once it is moved away, a new one is made, and passwords that were "
-                            u"kept by it are asked for again.");
+        machine->noticeOnce(
+            toUtf16(typedPathOf(std::u16string(path))) +
+            u" is damaged. Put a copy of it back. Where there is none, move it away: a new one "
+            u"is made, and passwords that were kept by it have to be given again.");
     if (rc != rc::notFound) return rc;
     if (const Rc made = makeKey(path); made.failed()) return made;
     return readKey(path, key);

@@ -88,7 +88,9 @@ std::string unchangeableText(const std::string& folder) {
                              ", where the backups are: that belongs to " + ownerOf(folder) +
                              ", or the disk can only be read.";
     const bool isEmpty = std::filesystem::is_empty(folder, why) && !why;
-    return isEmpty ? text + " This makes it yours: sudo chown $USER " + forShell(folder) : text;
+    if (isEmpty) return text + " This makes it yours: sudo chown $USER " + forShell(folder);
+    return text + " Let -storage name a folder of your own" +
+           (ownerOf(folder) == "root" ? ", or begin the line with sudo." : ".");
 }
 
 // People name the disk, and the backups lie in a folder on it.

@@ -166,7 +166,19 @@ std::string callerOwning(const std::string& directory) {
 
 LeftToOwner::LeftToOwner(const std::string& directory) {
     struct stat facts {};
-    Descriptor folder = geteuid() == 0 ? directoryToChange(directory, LastName::followed) : Descriptor();
+    if (geteuid() != 0) return;
+    const fs::path there = whatIsThere(directory);
+    std::error_code failed;
+    const fs::path missing = fs::absolute(directory, failed).lexically_relative(there);
+    if (!failed && !missing.empty() && missing != "." && stat(there.c_str(), &facts) == 0 &&
+        facts.st_uid != 0 && isTrusted(facts.st_uid)) {
+        made_ = there / *missing.begin();
+        owner_ = facts.st_uid;
+        group_ = facts.st_gid;
+        all_ = true;
+        return;
+    }
+    Descriptor folder = directoryToChange(directory, LastName::followed);
     if (!folder.open() || fstat(folder.number(), &facts) != 0 || facts.st_uid == 0) return;
     owner_ = facts.st_uid;
     group_ = facts.st_gid;
@@ -180,6 +192,10 @@ LeftToOwner::LeftToOwner(const std::string& directory) {
 }
 
 LeftToOwner::~LeftToOwner() {
+    struct stat facts {};
+    if (!made_.empty()) top_ = directoryToChange(made_, LastName::asItIs);
+    if (!made_.empty() && top_.open() && fstat(top_.number(), &facts) == 0 && facts.st_uid == 0)
+        (void)!fchownat(top_.number(), "", owner_, group_, AT_EMPTY_PATH);
     if (top_.open()) give(top_);
 }
 

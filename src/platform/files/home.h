@@ -52,7 +52,7 @@ bool isOfStranger(const std::string& path);
 std::string callerOwning(const std::string& directory);
 
 // Root works in somebody's folder, and that person goes on with it. What root makes in there becomes who
-// called root by "sudo" when the folder is theirs. Anybody else
+// called root by "sudo" when the folder is theirs, or is made in one of theirs. Anybody else
 // gets only files that are made anew where all was theirs, and nothing in a folder that was empty.
 class LeftToOwner {
 public:
@@ -65,7 +65,8 @@ private:
     void give(const Descriptor& folder) const;
     bool isGiven(const struct statx& facts) const;
 
-    Descriptor top_;  // not open when there is nothing to give
+    Descriptor top_;    // not open when there is nothing to give
+    std::string made_;  // the first folder that is missing as yet, in one of theirs
     uid_t owner_ = 0;
     gid_t group_ = 0;
     bool all_ = false;

@@ -50,6 +50,20 @@ TEST_F(FolderOfAnna, getsWhatRootMadeThereForHer) {
     EXPECT_EQ(strangerOwning(folder_), "");
 }
 
+TEST_F(FolderOfAnna, getsTheFoldersThatAreMadeInIt) {
+    setenv("SUDO_UID", std::to_string(anna).c_str(), 1);
+    box_.write("secret/file", "");
+    {
+        const LeftToOwner left(folder_ + "/new/backups/"), linked(folder_ + "/linked/backups");
+        box_.write("store/new/backups/data", "");
+        std::filesystem::create_directory_symlink("../secret", folder_ + "/linked");
+    }
+    for (const char* const name : {"store/new", "store/new/backups", "store/new/backups/data"})
+        EXPECT_EQ(ownerOf(name), anna) << name;
+    EXPECT_EQ(ownerOf("secret"), 0u);
+    EXPECT_EQ(ownerOf("secret/file"), 0u);
+}
+
 TEST_F(FolderOfAnna, becomesALinkMeanwhile) {
     setenv("SUDO_UID", std::to_string(anna).c_str(), 1);
     box_.write("secret/file", "");
