@@ -139,8 +139,8 @@ void tellOfOtherMachine(Console& console, const std::string& folder, const clien
             console.say(
                 "Another computer, or another user of this one, has written backups of " +
                 toUtf8(options.nodeName) + " to " + folder +
-                ". If it goes on, each takes the other's files for deleted: give this one a name of its "
-                "own then, with the line 'NODENAME NAME' in " +
+                ". What only that one has stays this time, and counts as deleted from the next backup on: if "
+                "both go on, give this one a name of its own now, with the line 'NODENAME NAME' in " +
                 typedPathOf(options.optionsFilePath) + ".");
     }
     (void)replaceFile(windowsPathOf(file), others + own + '\n');

@@ -1,6 +1,7 @@
 #include "backup/walk/known_folders.h"
 
 #include <algorithm>
+#include <atomic>
 #include <charconv>
 #include <string>
 #include <string_view>
@@ -137,10 +138,17 @@ void KnownFolders::beginAnew() {
     file_.beginAnew(lineOf(anyOther, {1, soon()}));
 }
 
+static std::atomic<bool> isDoubted{false};
+
 void KnownFolders::doubtAll() {
+    isDoubted = true;
     KnownFolders all;
     all.open();
     all.beginAnew();
+}
+
+bool KnownFolders::areDoubted() {
+    return isDoubted;
 }
 
 void KnownFolders::open() {

@@ -37,6 +37,8 @@ public:
 
     // Somebody else has sent versions of these folders, from what was there then.
     static void doubtAll();
+    // Whether that was found in this run: what is missing here may be there.
+    static bool areDoubted();
 
 private:
     std::uint64_t lookAt(const fileSpec_t& folder);

@@ -518,13 +518,15 @@ Rc OperandWalk::expireFile(const fileSpec_t& file) {
 
 Rc OperandWalk::expire(const fileSpec_t& object, const attrib_t& attrib) {
     if (ctx_.controller.bacIsAborted()) return rc::abortedByUser;
+    const bool isMissing = !isHere(object, attrib);
+    if (isMissing && KnownFolders::areDoubted()) return {};
     if (objectType::isDirectory(attrib.type)) folders_.forget(object);
     constexpr std::uint32_t inexact = attribFlag::legacyDependent | attribFlag::unknownFormat;
     if (attrib.client != 1 || attrib.flags & inexact)  // the record would not go back as it came
         return ctx_.list.tlBackObj(AddCode::expire, spec_, attrib, object);
     // Who brings an image to a later day deletes what was deleted, not what backups leave out by now.
     attrib_t last = attrib;
-    last.flags2 |= isHere(object, attrib) ? attribFlag2::wasLeftOut : attribFlag2::wasMissing;
+    last.flags2 |= isMissing ? attribFlag2::wasMissing : attribFlag2::wasLeftOut;
     return ctx_.list.tlBackObj(AddCode::expire, spec_, last, object);
 }
 
