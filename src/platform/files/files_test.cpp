@@ -118,7 +118,7 @@ TEST(CreateFile, reportsTooManyOpenFiles) {
     TestMachine box;
     box.write("f", "x");
     const int error = asNobody([] {
-        rlimit few = {3, 3};
+        rlimit few = {0, 0};
         setrlimit(RLIMIT_NOFILE, &few);
         return openPath(u"C:\\f").good() ? 0 : static_cast<int>(GetLastError());
     });
