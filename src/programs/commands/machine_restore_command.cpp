@@ -14,6 +14,7 @@
 #include "vm/machine/machine_hosts.h"
 #include "vm/model/codes.h"
 #include "vm/mover/server_groups.h"
+#include "vm/restore/codes.h"
 
 namespace zar {
 namespace {
@@ -105,7 +106,7 @@ Rc restoreMachine(Client& client, Console& console, const CommandLine& line) {
         console.failMissing("There is no such backup of '" + line.operands[0] +
                             "'; 'zarc query vmbackup' lists them.");
     }
-    if (rc == rc::datastoreUnusable || rc == rc::needsSecret) console.noteTold(rc);
+    if (rc == rc::datastoreUnusable || rc == rc::needsSecret || rc == rc::notRestorable) console.noteTold(rc);
     const std::u16string& made = other.empty() ? name : other;
     const std::u16string folder = optGetCurrentOptions()->targetPath;
     // These messages have a name in them.

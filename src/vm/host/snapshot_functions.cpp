@@ -1,5 +1,6 @@
 // Snapshots of machines for backups, and what has changed since the last ones.
 #include <algorithm>
+#include <filesystem>
 #include <map>
 #include <mutex>
 
@@ -200,6 +201,10 @@ Rc visdkGetVMDKHardwareDeviceInfo(VimBinding* binding, Reference reference,
         device.label = disk.label();
         device.uuid = disk.uuid;
         device.path = datastores.pathOf(disk.file).text();
+        std::error_code missing;
+        if (const auto written = std::filesystem::last_write_time(disk.file, missing);
+            !missing && !disk.isShared)
+            device.writtenAt = std::to_string(written.time_since_epoch().count());
         device.isOurs = isMadeHere(Host::of(binding).connection.get(), disk.file);
         device.isEnciphered = disk.isEnciphered;
         device.liesUpon = disk.liesUpon();

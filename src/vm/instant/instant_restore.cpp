@@ -196,7 +196,10 @@ Rc FullVMInstantRestore::makeMachine(const InstantRequest& request, visdkVmDevic
         if (request.starts) (void)forgetReplaced(machine.vm(), textsOf(record_.Replaced));
         return rc;
     }
-    if (const std::string said = visdk()->visdkGetLastSOAPError(); !said.empty() && rc != rc::abortedByUser)
+    if (rc == rc::machineBusy)
+        news_.say("Somebody has just worked with the old " + record_.NewVMName + ", which stays.");
+    else if (const std::string said = visdk()->visdkGetLastSOAPError();
+             !said.empty() && rc != rc::abortedByUser)
         news_.say(said);
     (void)visdk()->visdkDestroy(vimP(), machine.vm());  // the one before is there again
     return rc;

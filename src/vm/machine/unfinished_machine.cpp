@@ -21,10 +21,11 @@ namespace {
 
 constexpr std::u16string_view folder = u"\\unfinished", whole = u".whole";
 
-// A line each, and then one for each disk, each address, and "kept".
+// A line each, and then one for each disk, each state, each address, and "kept".
 std::string textOf(const MachineIdentity& identity) {
     std::string text = identity.name + '\n' + identity.uuid + '\n' + identity.replaced + '\n';
     for (const std::string& disk : identity.disks) text += "disk " + disk + '\n';
+    for (const std::string& state : identity.before) text += "before " + state + '\n';
     for (const auto& [key, address] : identity.addresses)
         text += "card " + std::to_string(key) + ' ' + address + '\n';
     if (identity.keepsReplaced) text += "kept\n";
@@ -41,6 +42,8 @@ std::optional<MachineIdentity> readIdentity(const std::u16string& file) {
     for (std::string word; text >> word;) {
         if (word == "disk") {
             std::getline(text.ignore(), identity.disks.emplace_back());
+        } else if (word == "before") {
+            std::getline(text.ignore(), identity.before.emplace_back());
         } else if (word == "card") {
             auto& [key, address] = identity.addresses.emplace_back();
             text >> key >> address;
@@ -68,16 +71,26 @@ Rc shareDisks(Reference one, Reference other, bool& share) {
     return {};
 }
 
+// Since its restore began. A disk that is gone went with a removal that was interrupted.
+Rc checkUnused(Reference old, const MachineIdentity& identity) {
+    std::int32_t power = host::powerState::unknown;
+    if (const Rc rc = visdk()->visdkGetVmPowerStateProp(vimP(), old, power); rc.failed()) return rc;
+    std::vector<std::string> states;
+    if (const Rc rc = diskStates(old, states); rc.failed()) return rc;
+    const bool isAsBefore = std::ranges::all_of(states, [&](const std::string& state) {
+        return std::ranges::find(identity.before, state) != identity.before.end();
+    });
+    return power == host::powerState::off && isAsBefore ? rc::success : rc::machineBusy;
+}
+
 Rc takePlace(Reference vm, const MachineIdentity& identity) {
-    if (const Reference old = find(toUtf16(identity.replaced)); old && old != vm && !identity.keepsReplaced) {
+    if (const Reference old = find(toUtf16(identity.replaced)); old && old != vm) {
         bool isSame = false;
         if (const Rc rc = shareDisks(old, vm, isSame); rc.failed()) return rc;
-        if (!isSame) {
-            std::int32_t state = host::powerState::unknown;
-            if (const Rc rc = visdk()->visdkGetVmPowerStateProp(vimP(), old, state); rc.failed()) return rc;
-            if (state != host::powerState::off) return rc::machineBusy;  // somebody has started it meanwhile
+        if (!isSame)
+            if (const Rc rc = checkUnused(old, identity); rc.failed()) return rc;
+        if (!isSame && !identity.keepsReplaced)
             if (const Rc rc = destroyWith(old, identity.disks); rc.failed()) return rc;
-        }
     }
     host::ObjectStore store;
     host::VirtualMachineConfigSpec last;
@@ -93,6 +106,14 @@ Rc takePlace(Reference vm, const MachineIdentity& identity) {
 }
 
 }  // namespace
+
+Rc diskStates(Reference vm, std::vector<std::string>& states) {
+    std::vector<VmDiskDevice> disks;
+    const Rc rc = visdk()->visdkGetVMDKHardwareDeviceInfo(vimP(), vm, disks, nullptr);
+    for (const VmDiskDevice& disk : disks)
+        if (!disk.writtenAt.empty()) states.push_back(disk.writtenAt + ' ' + disk.path);
+    return rc;
+}
 
 Rc UnfinishedMachine::begin(const clientOptions& options, std::u16string_view uuid) {
     const std::u16string place = options.vmBackDir + std::u16string(folder);
@@ -141,11 +162,12 @@ void UnfinishedMachine::removeLeft(const clientOptions& options) {
         if (const Reference vm = find(name)) {
             const std::optional<MachineIdentity> identity = readIdentity(file + std::u16string(whole));
             const Rc rc = identity ? takePlace(vm, *identity) : visdk()->visdkDestroy(vimP(), vm);
-            // Who works with the old one must not lose it later, once it is off.
             const bool staysBeside = identity && rc == rc::machineBusy;
             if (rc.failed() && !staysBeside) continue;
-            if (staysBeside)
-                nlPrintf(24462, identity->name, "the old one could not be replaced: it stands beside it.");
+            if (staysBeside && identity->keepsReplaced)
+                (void)visdk()->visdkDestroy(vimP(), vm);  // it has never run
+            else if (staysBeside)
+                nlPrintf(24462, identity->name, oldIsInUse);
         }
         left.file_ = file;  // goes with it
     } while (FindNextFileW(search, &found));

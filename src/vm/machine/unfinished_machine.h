@@ -18,11 +18,18 @@ struct clientOptions;
 // What a machine gets once it is whole.
 struct MachineIdentity {
     std::string name, uuid;
-    std::string replaced;                 // the UUID of the machine that goes for it; empty for none
-    std::vector<std::string> disks = {};  // that go with that one
-    bool keepsReplaced = false;           // until forgetReplaced: it need not be able to start
+    std::string replaced;                  // the UUID of the machine that goes for it; empty for none
+    std::vector<std::string> disks = {};   // that go with that one
+    std::vector<std::string> before = {};  // what diskStates told of it when its restore began
+    bool keepsReplaced = false;            // until forgetReplaced: it need not be able to start
     std::vector<std::pair<std::int32_t, std::string>> addresses = {};  // of its cards, by their keys
 };
+
+inline constexpr const char* oldIsInUse =
+    "somebody has worked with the old one meanwhile, which stays: it stands beside it.";
+
+// Each disk of a machine that is there, and when it was last written.
+Rc diskStates(Reference vm, std::vector<std::string>& states);
 
 class UnfinishedMachine {
 public:
@@ -33,7 +40,8 @@ public:
 
     // Before it is made. Its UUID is nobody else's, and never will be.
     Rc begin(const clientOptions& options, std::u16string_view uuid);
-    // It is whole: from now on it stays, whatever happens, and takes its place.
+    // It is whole: from now on it stays, whatever happens, and takes its place. rc::machineBusy when somebody
+    // has worked with the old one since its restore began: who does must not lose it, nor later.
     Rc complete(const MachineIdentity& identity);
     void end();  // it is in its place, or gone
 

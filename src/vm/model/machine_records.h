@@ -122,7 +122,8 @@ struct VmDiskDevice {
     bool changeTracking = false;
     std::uint64_t capacityInKB = 0, capacity = 0, changed = 0;  // the others in sectors
     std::string label, uuid, path;
-    bool isOurs = false;  // a restore has made it
+    std::string writtenAt;  // the last time; another one once somebody has worked with the machine
+    bool isOurs = false;    // a restore has made it
     bool isEnciphered = false;
     std::string changeId;         // asked about: what has changed since? "*" for all that is in use
     std::string currentChangeId;  // of the snapshot itself: what the next backup asks about

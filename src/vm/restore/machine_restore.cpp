@@ -18,6 +18,7 @@
 #include "vm/machine/devices.h"
 #include "vm/machine/lookups.h"
 #include "vm/machine/machine_hosts.h"
+#include "vm/model/codes.h"
 #include "vm/model/host_functions.h"
 #include "vm/model/machine_folder.h"
 #include "vm/model/machine_marks.h"
@@ -226,7 +227,8 @@ void Run::finish(NewMachine& machine) {
         if (rc.failed()) nlPrintf(24462, description_.name, what);
     };
     const Rc completed = machine.complete();
-    warn(completed, "the old one could not be replaced: it stands beside it.");
+    warn(completed, completed == rc::machineBusy ? oldIsInUse
+                                                 : "the old one could not be replaced: it stands beside it.");
     if (!machine.isReplacing() && std::ranges::any_of(description_.extraConfig, [](const auto& setting) {
             return setting.first == host::ownTpm;
         }))

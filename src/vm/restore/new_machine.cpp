@@ -57,12 +57,13 @@ Rc NewMachine::findOld() {
     if (const Rc rc = visdk()->visdkGetVmPowerStateProp(vimP(), old_, state); rc.failed()) return rc;
     if (state != host::powerState::off) {
         nlPrintf(14285, name_);
-        return rc::notRestorable;
+        return rc::vmNameInUse;
     }
     if (!mayReplace_) {
         nlPrintf(24460, name_);
         return rc::vmNameInUse;
     }
+    if (const Rc rc = diskStates(old_, oldStates_); rc.failed()) return rc;
     nlPrintf(2145, name_);
     return disksThatGo(old_, description_, oldDisks_);
 }
@@ -142,6 +143,7 @@ Rc NewMachine::complete() {
     isComplete_ = true;
     MachineIdentity identity{.name = name_, .uuid = uuid_, .replaced = ""};
     identity.disks = oldDisks_;
+    identity.before = oldStates_;
     identity.keepsReplaced = keepsOld();
     if (old_) {
         if (const Rc rc = visdk()->visdkGetVmMoRefUUID(vimP(), old_, identity.replaced); rc.failed())

@@ -52,7 +52,7 @@ private:
     const bool isOnItsWay_ = options_.vmRestoreType == VmRestoreType::instantRestore;  // its disks come later
     std::string name_, uuid_;  // that it has in the end
     const bool isInstant_ = isOnItsWay_ || options_.vmRestoreType == VmRestoreType::instantAccess;
-    std::vector<std::string> oldDisks_;
+    std::vector<std::string> oldDisks_, oldStates_;
     UnfinishedMachine unfinished_;
     Reference old_ = nullptr;
     Reference vm_ = nullptr;
