@@ -25,4 +25,12 @@ private:
     Address address_ = Address::loopback(Family::ipv4, 0);
 };
 
+// Many containers have none.
+inline bool hasIpv6() {
+    const SOCKET probe = socket(Family::ipv6);
+    const bool has = bind(probe, Address::loopback(Family::ipv6, 0)) == 0;
+    (void)closesocket(probe);
+    return has;
+}
+
 }  // namespace winsock

@@ -13,7 +13,7 @@
 #include "base/text/hex_text.h"
 #include "base/trace/trace.h"
 #include "options/codes.h"
-#include "platform/network/sockets.h"
+#include "platform/network/test_port.h"
 #include "platform/test_speed.h"
 #include "platform/time.h"
 #include "session/codes.h"
@@ -54,6 +54,10 @@ Rc ping(VerbParty& party) {
 
 class Connection : public testing::TestWithParam<Way> {
 protected:
+    void SetUp() override {
+        if (GetParam() == Way::tcp6 && !winsock::hasIpv6()) GTEST_SKIP() << "no IPv6 here";
+    }
+
     TestProcess process_;
 };
 
@@ -274,6 +278,7 @@ TEST(Traces, showVerbsAndHideSecrets) {
     ASSERT_EQ(traceSetFlags("ALL", true), Rc());
     const std::string password = "Sesame-Sesame-42";
     for (const Way way : everyWay) {
+        if (way == Way::tcp6 && !winsock::hasIpv6()) continue;
         TestServer server(way, echo);
         CommObject client;
         ASSERT_EQ(client.open(server.info()), Rc());

@@ -412,8 +412,10 @@ TEST_F(Tls, theCertificateMustBeTrustedAndNameTheServer) {
          rc::certificateUntrusted},
         {"signed by itself", {.alternatives = "IP:127.0.0.1"}, "127.0.0.1", rc::certificateUnknown},
     };
-    for (const auto& c : cases)
+    for (const auto& c : cases) {
+        if (std::string_view(c.address) == "::1" && !winsock::hasIpv6()) continue;
         EXPECT_EQ(connect(Issued(c.wish), c.address).number(), c.rc.number()) << c.what;
+    }
 }
 
 TEST_F(Tls, aCertificateInTheKeyDatabaseIsGoodForAnyAddress) {
