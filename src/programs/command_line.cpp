@@ -297,7 +297,7 @@ CommandLine readCommandLine(const std::vector<std::string>& arguments) {
         const auto count = static_cast<std::ptrdiff_t>(wordsOf(line.command->words).size());
         words.erase(words.begin(), words.begin() + count);
         reader.finish();
-        if (line.command->onlyReads) line.machine = takeMachine(words);
+        if (line.command->onlyReads) line.machine = takeMachine(words, line.problem);
         if (line.command->operands.empty() && line.machine.empty() && !words.empty())
             line.problem = '"' + words.front() + "\" does not belong to this command.";
         return line;

@@ -74,18 +74,21 @@ std::vector<std::u16string> machinesOf(ServerCorrTable& fileSpaces) {
 
 }  // namespace
 
-std::u16string takeMachine(std::vector<std::string>& operands) {
-    std::string machine;
+std::u16string takeMachine(std::vector<std::string>& operands, std::string& problem) {
+    std::u16string machine;
     for (std::string& operand : operands) {
         const std::size_t length = machineLength(operand);
         if (length == 0) continue;
-        machine = operand.substr(0, length);
+        std::u16string name = toUtf16(operand.substr(0, length));
+        upperCase(name);
+        if (!machine.empty() && name != machine)
+            problem = "One command takes backups of one machine, and not of " + toUtf8(machine) + " and " +
+                      toUtf8(name) + ".";
+        machine = std::move(name);
         operand.erase(0, length + 1);
     }
     std::erase(operands, "");
-    std::u16string name = toUtf16(machine);
-    upperCase(name);
-    return name;
+    return machine;
 }
 
 Rc chooseNode(StorageServer& server, Console& console, std::u16string_view machine, std::u16string_view own,

@@ -15,8 +15,8 @@ namespace zar {
 class SessionObject;
 
 // "MACHINE:/path", as scp and rsync have it, becomes "/path". The machine in capitals; nothing
-// when no operand names one.
-std::u16string takeMachine(std::vector<std::string>& operands);
+// when no operand names one. Two are a problem: one command reads the backups of one.
+std::u16string takeMachine(std::vector<std::string>& operands, std::string& problem);
 
 // Whose backups in a folder are meant: the machine's that was named, else this one's own (`own`),
 // else the only one there. `others` are those that were not meant. A failure has been explained.
