@@ -15,6 +15,7 @@
 #include "platform/errors.h"
 #include "platform/files/directory_reader.h"
 #include "platform/files/files.h"
+#include "platform/files/names_in.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
@@ -57,10 +58,10 @@ void forgetOldLists(const fileSpec_t& volume) {
         std::filesystem::path file;
     };
     std::vector<List> lists;
-    for (const auto& file :
-         std::filesystem::directory_iterator(std::filesystem::path(start).parent_path(), error)) {
-        const std::string name = file.path();
-        List list{.file = file.path()};
+    const std::filesystem::path folder = std::filesystem::path(start).parent_path();
+    for (const std::string& file : namesIn(folder, error)) {
+        const std::string name = folder / file;
+        List list{.file = name};
         const char* const end = name.data() + name.size();
         if (!name.starts_with(start)) continue;
         const char* const dot = std::from_chars(&name[start.size()], end, list.taken).ptr;

@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "base/current.h"
+#include "platform/files/names_in.h"
 #include "platform/machine.h"
 
 namespace zar {
@@ -15,8 +16,7 @@ std::uint64_t numberOfLastImage() {
     std::error_code error;
     if (!machine) return last;
     const std::filesystem::path start = machine->file(std::string(imageListName));
-    for (const auto& file : std::filesystem::directory_iterator(start.parent_path(), error)) {
-        const std::string name = file.path().filename();
+    for (const std::string& name : namesIn(start.parent_path(), error)) {
         if (!name.starts_with(imageListName) || std::ranges::count(name, '.') != 3) continue;  // an older one
         std::uint64_t number = 0;
         std::from_chars(&name[name.rfind('.') + 1], name.data() + name.size(), number);

@@ -379,7 +379,8 @@ public:
         if (path.error()) return VSS_E_OBJECT_NOT_FOUND;
         const std::string directory(path.view() == "/" ? "" : path.view());
         if (provider == systemProvider || provider == GUID{}) {
-            supported = std::filesystem::is_directory(path.c_str());  // what can't be kept can be copied
+            std::error_code hidden;
+            supported = std::filesystem::is_directory(path.c_str(), hidden);  // what can't be kept is copied
             return S_OK;
         }
         for (ProviderMaker& one : hardwareProviders()) {

@@ -252,7 +252,7 @@ std::vector<std::string> MountMemory::namesTowards(std::string_view directory) c
 
 std::string MountMemory::missingOne(std::string_view path) const {
     for (const std::string& mount : *paths_.load(std::memory_order_acquire)) {
-        if (!path.starts_with(mount) || (path.size() > mount.size() && path[mount.size()] != '/')) continue;
+        if (!isBelow(path, mount)) continue;
         struct statx facts;
         const bool mounted = statx(AT_FDCWD, mount.c_str(), 0, STATX_BASIC_STATS, &facts) == 0 &&
                              facts.stx_attributes & STATX_ATTR_MOUNT_ROOT;

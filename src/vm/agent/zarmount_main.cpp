@@ -16,6 +16,7 @@
 #include "admin/options.h"
 #include "base/threads/thread_manager.h"
 #include "platform/errors.h"
+#include "platform/files/names_in.h"
 #include "platform/names/path_map.h"
 #include "platform/processes/console.h"
 #include "platform/processes/service_folder.h"
@@ -324,10 +325,8 @@ AgentStatus remove(const Order& order) {
 AgentStatus view() {
     std::set<std::string> names;
     std::error_code error;
-    for (const auto& entry : std::filesystem::directory_iterator(targetsFolder(), error)) {
-        const std::filesystem::path name = entry.path().filename();
+    for (const std::filesystem::path name : namesIn(targetsFolder(), error))
         names.insert(name == lockFileOf(name.stem()) ? name.stem() : name);
-    }
     if (error && error != std::errc::no_such_file_or_directory) return viewFailed;
     for (const std::string& name : names) std::puts(name.c_str());
     return done;

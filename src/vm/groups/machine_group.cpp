@@ -7,6 +7,7 @@
 #include "base/current.h"
 #include "base/text/strings.h"
 #include "base/win32_rc.h"
+#include "platform/files/names_in.h"
 #include "platform/machine.h"
 #include "platform/snapshots/text_writer.h"
 #include "platform/system_info.h"
@@ -115,10 +116,11 @@ Rc MachineGroup::save(std::u16string_view name, const std::vector<std::u16string
     std::filesystem::create_directories(folder, error);
     // Where a text has it already, that one is replaced.
     std::string file = folder + "/vapp-" + toUtf8(machineFileName(name));
-    for (const auto& entry : std::filesystem::directory_iterator(folder, error)) {
+    for (const std::string& other : namesIn(folder, error)) {
+        const std::string path = folder + '/' + other;
         std::string there;
-        if (readWholeFile(entry.path().string(), there) != 0) continue;
-        if (toUtf16(readText(there, {}).front().get("vapp")) == name) file = entry.path().string();
+        if (readWholeFile(path, there) != 0) continue;
+        if (toUtf16(readText(there, {}).front().get("vapp")) == name) file = path;
     }
     return TransWin32RC(replaceFile(file, textWith(name, machines).text(), 0600), u"MachineGroup::save()");
 }

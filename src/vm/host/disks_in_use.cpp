@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "platform/files/descriptor.h"
+#include "platform/files/names_in.h"
 #include "platform/processes/service_folder.h"
 #include "vm/host/machine_disks.h"
 #include "vm/host/state_files.h"
@@ -71,8 +72,8 @@ std::vector<std::string> filesOfDefinitions() {
     std::vector<std::string> files;
     std::error_code error;
     for (const std::string& folder : folders)
-        for (const auto& entry : fs::directory_iterator(folder, error))
-            if (entry.path().extension() == ".xml") files.push_back(entry.path());
+        for (const std::string& name : namesIn(folder, error))
+            if (name.ends_with(".xml")) files.push_back(folder + '/' + name);
     return files;
 }
 
@@ -166,10 +167,13 @@ FileUse DisksInUse::of(const std::string& file) const {
     std::error_code error;
     for (const std::string& folder : folders) {
         if (folder.starts_with(targetsFolder())) continue;
-        for (const auto& entry : fs::directory_iterator(folder, error)) {
-            if (!entry.is_regular_file(error)) continue;
+        const std::vector<std::string> names = namesIn(folder, error);
+        if (error && error != std::errc::no_such_file_or_directory && error != std::errc::permission_denied)
+            doubt = "what lies in '" + folder + "' can't be read, and may need it";
+        for (const std::string& name : names) {
             MachineDisk image;
-            image.file = entry.path();
+            image.file = fs::path(folder) / name;
+            if (!fs::is_regular_file(image.file, error)) continue;
             const std::optional<std::vector<std::string>> below = image.liesUpon();
             if (!below && othersMayRead(file)) doubt = "'" + image.file + "' can't be read, and may need it";
             if (below && std::ranges::any_of(*below, [&](const std::string& one) {

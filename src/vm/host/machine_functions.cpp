@@ -279,7 +279,7 @@ private:
         for (XmlNode screen : machine["devices"].all("graphics"))
             if (others_.screens.contains(screen.get("port"))) screen.set("port", "-1").set("autoport", "yes");
         XmlNode emulator = machine["devices"]["emulator"];
-        if (emulator && !std::filesystem::exists(emulator.text())) emulator.remove();
+        if (emulator && !std::filesystem::exists(emulator.text(), error)) emulator.remove();
     }
 
     // Where the folder is missing here, what is said at a port is kept with the disks.

@@ -17,6 +17,7 @@
 
 #include "base/codes.h"
 #include "filedata/codes.h"
+#include "platform/files/names_in.h"
 #include "vm/host/disk_files.h"
 #include "vm/host/disks_in_use.h"
 #include "vm/host/guest_facts.h"
@@ -50,8 +51,8 @@ std::string folderOf(virConnect* connection, virDomain* machine) {
     }
     const std::string begin = "domain-" + std::to_string(virDomainGetID(machine)) + '-';
     std::error_code error;
-    for (const auto& entry : fs::directory_iterator(above, error))
-        if (entry.path().filename().string().starts_with(begin)) return entry.path();
+    for (const std::string& name : namesIn(above, error))
+        if (name.starts_with(begin)) return above + '/' + name;
     return "";
 }
 
@@ -75,9 +76,8 @@ void removeScratch(const std::vector<MachineDisk>& disks, const std::string& uui
     std::set<fs::path> folders{folder};
     for (const MachineDisk& disk : disks) folders.insert(fs::path(disk.file).parent_path());
     for (const fs::path& each : folders)
-        for (const auto& entry : fs::directory_iterator(each, error))
-            if (entry.path().filename().string().starts_with(scratchBegin(uuid)))
-                fs::remove(entry.path(), error);
+        for (const std::string& name : namesIn(each, error))
+            if (name.starts_with(scratchBegin(uuid))) fs::remove(each / name, error);
 }
 
 // When the reader of such a disk leaves, QEMU ends with a failed assertion: also when the reader was killed.

@@ -4,6 +4,8 @@
 #include <cstdlib>
 #include <filesystem>
 
+#include "platform/files/names_in.h"
+
 namespace zar {
 namespace {
 
@@ -25,9 +27,9 @@ std::vector<std::string> allNetworks(virConnect* connection) {
     for (int i = 0; i < count; ++i) names.emplace_back(virNetworkGetName(Network(networks[i]).get()));
     std::free(networks);
     std::error_code error;
-    for (const fs::directory_entry& entry : fs::directory_iterator(interfaces, error))
-        if (const std::string name = entry.path().filename();
-            name != "lo" && !isOfMachine(entry) && std::ranges::find(names, name) == names.end())
+    for (const std::string& name : namesIn(interfaces, error))
+        if (name != "lo" && !isOfMachine(fs::path(interfaces) / name) &&
+            std::ranges::find(names, name) == names.end())
             names.push_back(name);
     return names;
 }

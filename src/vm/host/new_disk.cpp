@@ -51,7 +51,8 @@ Rc layOut(const std::string& file, const std::string& format, std::uint64_t size
 std::string freeName(const std::string& folder, std::string name, const std::string& ending) {
     std::ranges::replace(name, '/', '_');
     std::string file = folder + '/' + name + ending;
-    for (int i = 2; exists(std::filesystem::symlink_status(file)); ++i)
+    std::error_code hidden;
+    for (int i = 2; exists(std::filesystem::symlink_status(file, hidden)); ++i)
         file = folder + '/' + name + '-' + std::to_string(i) + ending;
     return file;
 }

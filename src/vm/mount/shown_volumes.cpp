@@ -103,7 +103,8 @@ Rc ShownVolumes::end() {
     if (id.empty()) return {};
     if (const Rc rc = run({u"kill", toUtf16(id)}); rc.failed()) return rc;
     // It removes the file with its number when all is written.
-    while (std::filesystem::exists(process_) && std::filesystem::exists("/proc/" + id))
+    std::error_code error;
+    while (std::filesystem::exists(process_, error) && std::filesystem::exists("/proc/" + id, error))
         if (const Rc rc = psThreadDelay(std::chrono::milliseconds(10)); rc.failed()) return rc;
     return {};
 }
