@@ -360,6 +360,13 @@ CREATE VIEW removedObjects AS
 ALTER TABLE pieces ADD COLUMN digestType INTEGER NOT NULL DEFAULT 2;
 CREATE INDEX olderPieces ON pieces(size) WHERE digestType = 2 AND size >= 65536;
 )",
+
+    // 27. What it takes to read data that the server has packed; containers tell it as well, so that programs
+    // without this table refuse them. 1: the common words (common_words.h).
+    R"(
+CREATE TABLE forms(number INTEGER PRIMARY KEY);
+INSERT INTO forms VALUES(1);
+)",
 };
 constexpr std::int64_t top = std::size(ladder);
 

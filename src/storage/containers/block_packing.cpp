@@ -7,6 +7,8 @@
 #include <cstring>
 #include <memory>
 
+#include "storage/containers/common_words.h"
+
 namespace zar {
 namespace {
 
@@ -15,6 +17,8 @@ constexpr std::size_t worthALook = 32 << 10, lookSize = 4 << 10;
 struct Free {
     void operator()(ZSTD_CCtx* context) const { ZSTD_freeCCtx(context); }
     void operator()(ZSTD_DCtx* context) const { ZSTD_freeDCtx(context); }
+    void operator()(ZSTD_CDict* words) const { ZSTD_freeCDict(words); }
+    void operator()(ZSTD_DDict* words) const { ZSTD_freeDDict(words); }
 };
 
 // Each thread has one: they are large, and it takes long to make them.
@@ -39,17 +43,30 @@ bool looksLikeText(ByteView plain) {
     return used.count() < 128;
 }
 
-// Source code and the like in small blocks gets a twentieth smaller for a little time.
-int levelFor(ByteView plain) {
+// Source code and the like in small blocks gets a tenth smaller by common words, for no more time.
+bool isSmallText(ByteView plain) {
     constexpr std::size_t small = 32 << 10;
-    return plain.size() <= small && looksLikeText(plain) ? 6 : 3;
+    return plain.size() <= small && looksLikeText(plain);
 }
 
-// 0 for what does not fit into the room.
-std::size_t pack(ByteView plain, std::span<std::uint8_t> room, int level) {
+const ZSTD_CDict* wordsToPack() {
+    static const std::unique_ptr<ZSTD_CDict, Free> words(
+        ZSTD_createCDict(commonWords().data(), commonWords().size(), 4));
+    return words.get();
+}
+
+const ZSTD_DDict* wordsToExpand() {
+    static const std::unique_ptr<ZSTD_DDict, Free> words(
+        ZSTD_createDDict(commonWords().data(), commonWords().size()));
+    return words.get();
+}
+
+// 0 for what does not fit into the room. Words bring a level of their own.
+std::size_t pack(ByteView plain, std::span<std::uint8_t> room, int level, const ZSTD_CDict* words = nullptr) {
     ZSTD_CCtx* const context = packer();
     if (!context) return 0;
     ZSTD_CCtx_setParameter(context, ZSTD_c_compressionLevel, level);
+    ZSTD_CCtx_refCDict(context, words);
     const std::size_t size = ZSTD_compress2(context, room.data(), room.size(), plain.data(), plain.size());
     return ZSTD_isError(size) ? 0 : size;
 }
@@ -73,7 +90,8 @@ std::size_t packBlock(ByteView plain, std::vector<std::uint8_t>& packed) {
     if (plain.empty() || looksPacked(plain)) return 0;
     const std::size_t start = packed.size();
     packed.resize(start + roomFor(plain.size()));
-    const std::size_t size = pack(plain, std::span(packed).subspan(start), levelFor(plain));
+    const std::size_t size =
+        pack(plain, std::span(packed).subspan(start), 3, isSmallText(plain) ? wordsToPack() : nullptr);
     packed.resize(start + size);
     return size;
 }
@@ -83,8 +101,9 @@ bool expandBlock(ByteView stored, std::span<std::uint8_t> room) {
         if (!room.empty()) std::memcpy(room.data(), stored.data(), room.size());
         return true;
     }
-    return expander() && ZSTD_decompressDCtx(expander(), room.data(), room.size(), stored.data(),
-                                             stored.size()) == room.size();
+    // Those that were packed without words are read with them as well.
+    return expander() && ZSTD_decompress_usingDDict(expander(), room.data(), room.size(), stored.data(),
+                                                    stored.size(), wordsToExpand()) == room.size();
 }
 
 std::vector<std::uint8_t> BlockPlaces::tableOf(std::span<const std::uint32_t> sizes) {

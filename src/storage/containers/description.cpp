@@ -114,6 +114,8 @@ void Description::version(const StoredVersion& version) {
 // By itself, so that programs which don't know of it refuse the container.
 void Description::packed(const StoredStream& stream) {
     if (stream.plain == 0) return;
+    constexpr std::int64_t commonWords = 1;  // of the table's numbers
+    rows(Told::forms, commonWords);
     facts_.begin(Fact::packed);
     facts_(stream.plain);
 }

@@ -56,6 +56,7 @@ inline constexpr ToldTable toldTables[] = {
     {"checks", "version",
      [](const StoredVersion& version) { return (version.flags & StoredVersion::hasChecks) != 0; }},
     {"clocks", "number"},
+    {"forms", "number"},
 };
 // The same, for who asks for one.
 enum class Told : std::uint8_t {
@@ -69,7 +70,8 @@ enum class Told : std::uint8_t {
     archives,
     streams,
     checks,
-    clocks
+    clocks,
+    forms
 };
 std::optional<Told> findToldTable(ByteView name);
 
