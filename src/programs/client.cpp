@@ -116,31 +116,35 @@ void tellLostData(Console& console, StorageServer& server, const std::string& fo
                             " are gone. The next backup of each folder sends again what still exists.");
 }
 
-// Two that go by one name take each other's files for deleted. Who writes there now is noted in the folder.
+// Two that go by one name take each other's files for deleted. Who writes there is noted in the folder, and
+// of each name the last one at the end.
 void tellOfOtherMachine(Console& console, const std::string& folder, const clientOptions& options) {
     MachineGuid id;
     if (utGuidEnsure(id).failed()) return;
-    std::string own = toUtf8(options.nodeName) + " ";
+    const std::string name = toUtf8(options.nodeName) + " ";
+    std::string own = name;
     for (const std::uint8_t byte : id) own += formatNarrow("%02x", byte);
     const std::string file = folder + "/machines", lines = textOf(file);
-    if (hasLine(lines, own)) return;
     std::string others;
-    bool isShared = false;
+    std::string_view last;
     for (std::string_view rest = lines; !rest.empty();) {
         const std::string_view line = rest.substr(0, rest.find('\n'));
         rest.remove_prefix(std::min(line.size() + 1, rest.size()));
-        const bool isSameName = line.substr(0, line.rfind(' ') + 1) == own.substr(0, own.rfind(' ') + 1);
-        isShared = isShared || isSameName;
-        if (!isSameName) (others += line) += '\n';
+        if (line.substr(0, line.rfind(' ') + 1) == name) last = line;
+        if (line != own) (others += line) += '\n';
     }
-    if (isShared) {
-        KnownFolders::doubtAll();
+    if (last == own) return;
+    if (!last.empty()) {
+        const bool isNewHere = !hasLine(lines, own);
+        KnownFolders::doubtAll(isNewHere);
         if (!options.clusterNode)  // which are meant to share one
             console.say(
                 "Another computer, or another user of this one, has written backups of " +
                 toUtf8(options.nodeName) + " to " + folder +
-                ". What only that one has stays this time, and counts as deleted from the next backup on: if "
-                "both go on, give this one a name of its own now, with the line 'NODENAME NAME' in " +
+                (isNewHere ? ". What only that one has stays this time, and counts as deleted from the next "
+                             "backup on: if both go on, give"
+                           : ". Each takes the other's files for deleted: if both go on, give") +
+                " this one a name of its own now, with the line 'NODENAME NAME' in " +
                 typedPathOf(options.optionsFilePath) + ".");
     }
     (void)replaceFile(windowsPathOf(file), others + own + '\n');

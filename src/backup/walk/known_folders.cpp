@@ -140,8 +140,8 @@ void KnownFolders::beginAnew() {
 
 static std::atomic<bool> isDoubted{false};
 
-void KnownFolders::doubtAll() {
-    isDoubted = true;
+void KnownFolders::doubtAll(bool isNewHere) {
+    isDoubted = isNewHere;
     KnownFolders all;
     all.open();
     all.beginAnew();

@@ -35,9 +35,10 @@ public:
     // The folder `place` itself is gone.
     void forget(const fileSpec_t& place);
 
-    // Somebody else has sent versions of these folders, from what was there then.
-    static void doubtAll();
-    // Whether that was found in this run: what is missing here may be there.
+    // Somebody else has sent versions of these folders, from what was there then. `isNewHere`: this computer
+    // has never sent any.
+    static void doubtAll(bool isNewHere);
+    // Whether that was found in this run: what is missing here may be at the other one.
     static bool areDoubted();
 
 private:

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <deque>
+#include <filesystem>
 #include <functional>
+#include <system_error>
 #include <utility>
 #include <vector>
 
@@ -42,6 +44,12 @@ namespace {
 
 constexpr std::size_t longestPath = 6000;
 constexpr std::size_t readers = 4, directoriesAhead = 16;
+constexpr std::u16string_view endsOfLogs[] = {u"-wal", u"-journal"};
+
+bool isDatabase(const std::u16string& name) {
+    const LinuxPath path(name);
+    return !path.error() && sqliteFileAt(path.c_str()) == SqliteFile::database;
+}
 
 // What the scan of a directory has to say about single entries.
 class ScanEvents : public EventReceiver {
@@ -519,7 +527,10 @@ Rc OperandWalk::expireFile(const fileSpec_t& file) {
 Rc OperandWalk::expire(const fileSpec_t& object, const attrib_t& attrib) {
     if (ctx_.controller.bacIsAborted()) return rc::abortedByUser;
     const bool isMissing = !isHere(object, attrib);
-    if (isMissing && KnownFolders::areDoubted()) return {};
+    if (isMissing && KnownFolders::areDoubted() && !isReplaced(object)) {
+        noteLeftOut(ctx_.list.tlGetFuncSpecInfo().get(), object);  // the next backup asks again
+        return {};
+    }
     if (objectType::isDirectory(attrib.type)) folders_.forget(object);
     constexpr std::uint32_t inexact = attribFlag::legacyDependent | attribFlag::unknownFormat;
     if (attrib.client != 1 || attrib.flags & inexact)  // the record would not go back as it came
@@ -542,16 +553,27 @@ bool OperandWalk::isHere(const fileSpec_t& object, const attrib_t& attrib) {
     return kindOf(entry.attributes) == kindOf(attrib.dep.dwFileAttributes);
 }
 
+// By what can't come back beside it.
+bool OperandWalk::isReplaced(const fileSpec_t& object) {
+    const std::u16string name = fmGetFullName(object);
+    std::error_code why;
+    const bool isThere =
+        std::filesystem::exists(std::filesystem::symlink_status(std::string(LinuxPath(name).view()), why));
+    if (isThere || why == std::errc::not_a_directory) return true;
+    return std::ranges::any_of(endsOfLogs, [&](std::u16string_view end) {
+        return name.ends_with(end) && isDatabase(name.substr(0, name.size() - end.size()));
+    });
+}
+
 // An old one would destroy the state of the database that comes now.
 Rc OperandWalk::expireLostLogs(const fileSpec_t& database, const attrib_t& attrib) {
     constexpr std::uint64_t smallestPage = 512;
     const bool isBackup = kind_ == OperationKind::incremental || kind_ == OperationKind::selective;
     const bool comparesAll = takesAllNames() && !isListed() && spec_.opType == RequestType::incremental;
     if (!isBackup || comparesAll || attrib.fileSize == 0 || attrib.fileSize % smallestPage != 0) return {};
-    const LinuxPath path(fmGetFullName(database));
-    if (path.error() || sqliteFileAt(path.c_str()) != SqliteFile::database) return {};
-    for (const char16_t* const end : {u"-wal", u"-journal"}) {
-        const fileSpec_t log = objectIn(database, database.ll.str() + end);
+    if (!isDatabase(fmGetFullName(database))) return {};
+    for (const std::u16string_view end : endsOfLogs) {
+        const fileSpec_t log = objectIn(database, database.ll.str().append(end));
         if (isHere(log, attrib)) continue;
         if (const Rc rc = expireFile(log); rc.failed()) return rc;
     }

@@ -136,6 +136,7 @@ private:
     DirRequest requestFor(const fileSpec_t& directory, bool isTop) const;
     Rc unreadable(const fileSpec_t& directory, Rc why, bool isTop);
     static bool isHere(const fileSpec_t& object, const attrib_t& attrib);
+    static bool isReplaced(const fileSpec_t& object);
     // Of a database that is sent, when the walk does not look for what has gone.
     Rc expireLostLogs(const fileSpec_t& database, const attrib_t& attrib);
 
