@@ -66,8 +66,9 @@ std::string KnownStores::beginAnewText() const {
 }
 
 std::string KnownStores::sharedText(const std::string& folder) {
-    constexpr std::string_view expected[] = {"lost+found", "server.opt", "System Volume Information",
-                                             "$RECYCLE.BIN"};
+    constexpr std::string_view expected[] = {"lost+found",   "System Volume Information",
+                                             "$RECYCLE.BIN", "server.opt",
+                                             "engine",       "agent"};  // of a server
     std::error_code failed;
     if (std::filesystem::exists(folder + "/data", failed)) return {};  // they have begun
     for (std::filesystem::directory_iterator entry(folder, failed), end; !failed && entry != end;

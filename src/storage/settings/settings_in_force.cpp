@@ -134,9 +134,7 @@ void SettingsInForce::follow(std::u16string file, std::u16string copy) {
 }
 
 void SettingsInForce::keepCopy() const {
-    if (copy_.empty()) return;
-    const std::string from = formatNarrow("* Copied from %s by the server\n", typedPathOf(file_));
-    if (replaceFile(copy_, from + known_).failed())
+    if (!copy_.empty() && replaceFile(copy_, known_).failed())
         (void)errorLogWrite(formatText(u"%s could not be written.\n", copy_));
 }
 
