@@ -74,8 +74,8 @@ struct admState {
     bool redirected() const { return redirectDepth >= 0; }
     // Somebody is there to say yes before something goes for good.
     bool asks() const {
-        const bool isTyped =
-            mode == AdminMode::interactive || (mode == AdminMode::batch && inputIsTerminal());
+        const bool isTyped = mode == AdminMode::interactive ||
+                             (mode == AdminMode::batch && inputIsTerminal() && outputIsTerminal());
         return isTyped && macros.empty() && !noConfirm;
     }
     // Nothing but the file hears of it.

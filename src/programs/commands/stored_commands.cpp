@@ -86,7 +86,9 @@ Rc deleteImage(Client& client, Console& console, const CommandLine& line) {
 }
 
 Rc expire(Client& client, Console& console, const CommandLine& line) {
-    if (!isConfirmed(console, line, "the backups of", " as soon as if the files were deleted here"))
+    // Scripts go on: this is not for good as long as the files are here.
+    if (inputIsTerminal() &&
+        !isConfirmed(console, line, "the backups of", " as soon as if the files were deleted here"))
         return rc::abortedByUser;
     return runStored(client, console, line, {.func = RestoreFunc::expire, .bringsObjects = false});
 }
