@@ -60,12 +60,6 @@ std::string linesOfServer(const clientOptions& options) {
     return formatNarrow("TCPSERVERADDRESS %s\nTCPPORT %u\n", options.tcpServerAddress, options.tcpPort);
 }
 
-// New backups in the empty place of a disk would fill the one below, and hide when it comes back.
-bool isDiskMissing(const std::u16string& storage) {
-    return GetFileAttributesW((storage + u"\\data").c_str()) == INVALID_FILE_ATTRIBUTES &&
-           GetLastError() == ERROR_NOT_READY;
-}
-
 // Where disks are mounted, and none is.
 bool lacksItsDisk(const std::string& folder) {
     constexpr std::string_view places[] = {"/mnt/", "/media/", "/run/media/"};
@@ -288,9 +282,9 @@ Rc Client::checkStore(const std::u16string& storage) {
     if (folder.find(" #") != folder.npos && !psFileExists(storage))
         return refuse(rc::invalidParameter, "STORAGE takes all of its line as the folder, and there is no '" +
                                                 folder + "'. A remark has a line of its own.");
-    if (isDiskMissing(storage))
-        return refuse(rc::notFound, "The disk with the backups is missing: nothing is mounted where " +
-                                        folder + " was. Connect it, or let -storage name another folder.");
+    // New backups in the empty place of a disk would fill the one below, and hide when it comes back.
+    if (const std::string lost = KnownStores::lostDiskText(folder); !lost.empty())
+        return refuse(rc::notFound, lost);
     if (onlyReads_) return {};
     if (!canKeepFiles(folder)) {
         const bool isThere = GetFileAttributesW(storage.c_str()) != INVALID_FILE_ATTRIBUTES ||
@@ -385,7 +379,7 @@ bool Client::isStoreGone(const std::string& folder) {
     const KnownStores known(home_);
     if (!known.has(folder)) return false;
     console_.fail(KnownStores::goneText(folder) + " Put them back, or let -storage name where they are now." +
-                  (onlyReads_ ? "" : known.beginAnewText()));
+                  (onlyReads_ ? "" : known.beginAnewText()) + KnownStores::movedDiskText(folder));
     return true;
 }
 

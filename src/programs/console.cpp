@@ -24,6 +24,7 @@
 #include "platform/text/text.h"
 #include "platform/volumes/disks/raw_volume.h"
 #include "platform/volumes/mounts.h"
+#include "programs/known_stores.h"
 #include "programs/shown_names.h"
 #include "reduction/codes.h"
 #include "restore/codes.h"
@@ -173,9 +174,7 @@ bool Console::isStoreLost(Rc rc) {
     if (storeLost_ || store_.empty() || std::ranges::find(ofStore, rc) == std::end(ofStore))
         return storeLost_;
     storeLost_ = !diskAnswers(store_ + "/key") && !lacksKey(store_);
-    if (storeLost_)
-        fail("The disk with the backups has failed, or was taken out: " + store_ +
-             " can't be used any more.");
+    if (storeLost_) fail(KnownStores::failedDiskText(store_));
     return storeLost_;
 }
 

@@ -8,11 +8,14 @@
 #include <string_view>
 
 #include "base/codes.h"
+#include "base/current.h"
 #include "base/files/file_replacement.h"
 #include "base/files/files.h"
 #include "platform/files/files.h"
+#include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/volumes/mount_table.h"
+#include "platform/volumes/mounts.h"
 #include "programs/shown_names.h"
 
 namespace zar {
@@ -56,13 +59,48 @@ Rc KnownStores::look(const std::string& folder) {
     return isEmptied(folder) ? rc::notFound : rc::success;
 }
 
+std::string KnownStores::failedDiskText(const std::string& folder) {
+    return "The disk with the backups has failed, or was taken out: " + folder + " can't be used any more.";
+}
+
+std::string KnownStores::lostDiskText(const std::string& folder) {
+    if (GetFileAttributesW(windowsPathOf(folder + "/data").c_str()) != INVALID_FILE_ATTRIBUTES) return {};
+    switch (GetLastError()) {
+        case ERROR_IO_DEVICE:
+        case ERROR_NETNAME_DELETED:
+            return failedDiskText(folder);
+        case ERROR_NOT_READY:
+            return "The disk with the backups is missing: nothing is mounted where " + folder +
+                   " was. Connect it, or let -storage name another folder." + movedDiskText(folder);
+        default:
+            return {};
+    }
+}
+
+std::string KnownStores::movedDiskText(const std::string& folder) {
+    Machine* const machine = current<Machine>();
+    std::string place = machine ? machine->mounts().missingOne(folder) : "";
+    if (const auto mounts = mountsOf(folder); place.empty() && !mounts.empty())
+        place = mounts.front().directory;
+    for (const MountedFileSystem& mount : mountsOf("")) {
+        if (mount.directory.empty()) continue;
+        const std::string seen = mount.directory + folder.substr(place.size());
+        if (seen != folder && !mayNotAnswer(seen) && look(seen).ok())
+            return "\nThere are backups in " + seen +
+                   ". If their disk is mounted there now, let STORAGE in zar.opt name that folder.";
+    }
+    return {};
+}
+
 std::string KnownStores::goneText(const std::string& folder) {
     return "The backups that were in " + folder +
            " are gone: somebody has moved or deleted them, or their disk is not there.";
 }
 
 std::string KnownStores::beginAnewText() const {
-    return "\nIf they are gone for good, this lets new ones begin: rm " + forShell(file_);
+    return "\nIf they are gone for good, or another disk takes turns with theirs, this lets new ones begin: "
+           "rm " +
+           forShell(file_);
 }
 
 std::string KnownStores::sharedText(const std::string& folder) {

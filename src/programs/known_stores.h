@@ -26,6 +26,11 @@ public:
     static bool isEmptied(const std::string& folder);
     // Whether any folder has backups: rc::success, rc::accessDenied or rc::notFound.
     static Rc look(const std::string& folder);
+    // When the disk of a folder is not mounted any more, or answers only errors; else empty.
+    static std::string lostDiskText(const std::string& folder);
+    static std::string failedDiskText(const std::string& folder);
+    // Where the disk may be mounted now: desktops choose another place after it was pulled out.
+    static std::string movedDiskText(const std::string& folder);
     // Why there is nothing in one of them; and how new backups begin there all the same.
     static std::string goneText(const std::string& folder);
     std::string beginAnewText() const;

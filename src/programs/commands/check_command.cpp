@@ -92,13 +92,21 @@ Rc check(Client&, Console& console, const CommandLine& line) {
         folder = options->storage;
     }
     const std::string shown = typedPathOf(folder);
+    if (const std::string lost = KnownStores::lostDiskText(shown); !lost.empty()) {
+        console.fail(lost);
+        return rc::notFound;
+    }
     if (const Rc found = KnownStores::look(shown); found.failed()) {
-        console.fail(found == rc::accessDenied                 ? unreadableText(shown)
-                     : KnownStores(homeDirectory()).has(shown) ? KnownStores::goneText(shown)
-                                                               : "There are no backups in " + shown + ".");
+        if (found == rc::accessDenied)
+            console.fail(unreadableText(shown));
+        else if (KnownStores(homeDirectory()).has(shown))
+            console.fail(KnownStores::goneText(shown) + KnownStores::movedDiskText(shown));
+        else
+            console.fail("There are no backups in " + shown + ".");
         return rc::notFound;
     }
     StorageServer server(folder);
+    console.noteStore(shown);
     if (line.options.has(u"REPAIR"))
         if (const Rc rc = repair(server, console); rc.failed()) return rc;
     return readAll(server, console, shown, line.options.has(u"QUICK"), !line.operands.empty());
