@@ -92,7 +92,6 @@ private:
     // An archive of no days may be gone at once.
     bool isKept(const attrib_t& attrib) {
         constexpr std::uint8_t fromEvent = 1;
-        constexpr MessageNumber leftOut = 1413;
         const CopyGroup* const group =
             attrib.mgmtClass && attrib.mgmtClass->archive ? &*attrib.mgmtClass->archive : nullptr;
         if (!group || group->retainVersion != 0 || group->retentionInit == fromEvent) return true;
@@ -102,7 +101,7 @@ private:
                        attrib.mgmtClass->name);
         (void)errorLogWrite(text);
         nlOutputMsg(Severity::W, text);
-        raiseGlobalRC(leftOut);
+        raiseGlobalRC(somethingLeftOut);
         return false;
     }
 

@@ -47,7 +47,6 @@
 namespace zar {
 namespace {
 
-constexpr MessageNumber notRestored = 1413;   // something was left out: exit status 4
 constexpr MessageNumber nothingFound = 1302;  // of what was named: exit status 8
 
 // At most so many letters.
@@ -179,8 +178,7 @@ bool Console::isStoreLost(Rc rc) {
 }
 
 void Console::noteLeftOut() {
-    constexpr MessageNumber objectLeftOut = 1413;
-    raiseGlobalRC(objectLeftOut);
+    raiseGlobalRC(somethingLeftOut);
 }
 
 void Console::conclude(Rc rc) {
@@ -396,7 +394,7 @@ void RunOutput::tellFailure(Rc rc, const ObjectNames& names, RunKind run, std::u
     if (rc == rc::notFound && follows && !named && detail_ != Detail::verbose) return void(++vanished_);
     if (!told_.insert(path).second) return;
     const bool isExcluded = rc == rc::excludedFromBackup;
-    if (named || (allNamed_ && isExcluded)) raiseGlobalRC(isExcluded ? notRestored : nothingFound);
+    if (named || (allNamed_ && isExcluded)) raiseGlobalRC(isExcluded ? somethingLeftOut : nothingFound);
     if (rc == rc::encryptionKeyMissing) {  // of all files alike
         if (!std::exchange(toldOfKey_, true))
             console_.fail(console_.isAttended()
@@ -445,7 +443,7 @@ Rc RunOutput::answerExisting(const QzcTaskletMsgFileError& question) {
         console_.say(
             name +
             " exists and stays as it is, and so do others that have changed. -replace=all replaces them.");
-        raiseGlobalRC(notRestored);
+        raiseGlobalRC(somethingLeftOut);
         return answer::noToAll;
     }
     while (true) {

@@ -73,13 +73,12 @@ std::optional<Encrypted> findEncrypted(SessionObject& session) {
 
 // Of databases the documents tell, which a computer has only of its own backups.
 std::u16string findEncryptedDatabase(SessionObject& session) {
-    constexpr std::uint32_t enciphered =
-        VssGroupInformation::des56 | VssGroupInformation::aes128 | VssGroupInformation::aes256;
     const SessionLock lock(session);
     std::vector<VssStoredBackup> found;
     if (vssQueryBackup(session, {}, found).failed()) return {};
-    const auto its = std::ranges::find_if(
-        found, [](const VssStoredBackup& one) { return (one.result & enciphered) != 0; });
+    const auto its = std::ranges::find_if(found, [](const VssStoredBackup& one) {
+        return (one.result & VssGroupInformation::enciphered) != 0;
+    });
     return its == found.end() ? std::u16string() : its->token;
 }
 

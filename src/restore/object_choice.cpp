@@ -118,12 +118,11 @@ bool ObjectChoice::goesToPlaceInUse() {
     askedFolder_ = isSpecial ? std::nullopt : std::optional(destination_.hl);
     isAskedInUse_ = !place.empty();
     if (isAskedInUse_ && places.isNews(place)) {
-        constexpr MessageNumber leftOut = 1413;
         nlOutputMsg(Severity::W,
                     formatText(u"%s stays as it is: newer backups need it. Name it, or another folder to "
                                u"restore into, to get it back.",
                                typedPathOf(windowsPathOf(place))));
-        raiseGlobalRC(leftOut);
+        raiseGlobalRC(somethingLeftOut);
     }
     return isAskedInUse_;
 }

@@ -19,7 +19,7 @@ struct VssGroupInformation {
 
     static constexpr std::uint16_t open = 1, updated = 2, selectableForRestore = 0x2000, incomplete = 0x4000;
     static constexpr std::uint32_t compressed = 1, deduplicated = 2, notEnciphered = 8, des56 = 16,
-                                   aes128 = 32, aes256 = 64;
+                                   aes128 = 32, aes256 = 64, enciphered = des56 | aes128 | aes256;
 };
 // The same of one object that was sent.
 std::uint32_t vssResultOf(const attrib_t& sent);

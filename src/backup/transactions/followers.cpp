@@ -86,13 +86,12 @@ void ArchivedFileRemover::committed(txnConCtx&, const funcSpecInfo&, const TxnIt
     fmSetSpecUseVolAlias(live, false);
     const Rc rc = remove(live, item);
     if (rc.failed()) {
-        constexpr MessageNumber leftOut = 1413;
         const std::u16string text =
             formatText(u"%s was archived, but stays here: %s.", typedPathOf(fmGetFullName(live)),
                        rc == rc::fileChanging ? u"it has changed since" : u"it can't be deleted");
         (void)errorLogWrite(text);
         nlOutputMsg(Severity::W, text);
-        raiseGlobalRC(leftOut);
+        raiseGlobalRC(somethingLeftOut);
     }
     news.localDelete = rc;
 }

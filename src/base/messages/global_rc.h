@@ -35,4 +35,7 @@ private:
 // Raises the return code of the running engine, when there is one.
 void raiseGlobalRC(MessageNumber message);
 
+// Raises it to 4, whatever it was that was left out.
+constexpr MessageNumber somethingLeftOut = 1413;
+
 }  // namespace zar

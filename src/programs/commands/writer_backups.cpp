@@ -445,13 +445,11 @@ Rc queryWriterBackup(Client& client, Console& console, const CommandLine& line) 
                                  : type == VssBackupType::incremental          ? "incremental"
                                                                                : "differential";
         const std::string caption = toUtf8(one.component.componentCaption);
-        constexpr std::uint32_t enciphered =
-            VssGroupInformation::des56 | VssGroupInformation::aes128 | VssGroupInformation::aes256;
         console.say(formatNarrow("%-19s  %-12s  %10s  %s    %s%s%s%s", dateToString(one.component.backupTime),
                                  name, utFormatByteCount(one.bytes), one.isActive ? "A" : "I",
                                  titleOf(one.component.writerName, toUtf16(pathOf(one.component))),
                                  caption.empty() ? "" : ": " + caption,
-                                 one.result & enciphered ? "  (enciphered)" : "",
+                                 one.result & VssGroupInformation::enciphered ? "  (enciphered)" : "",
                                  one.shownAt.empty() ? "" : "  (seen at " + typedPathOf(one.shownAt) + ")"));
     }
     return {};

@@ -25,7 +25,6 @@ Rc readDescription(vmAPISendData& api, const BackupContents& backup, visdkVmDevi
     };
     const Rc rc = reconcileDisks(description, backup.vmName, choices, isThere);
     description.devices.removeDisks([](const visdkVirtualDevice& disk) {
-        constexpr MessageNumber somethingLeftOut = 1413;  // for the exit status
         if (disk.diskStatus) raiseGlobalRC(somethingLeftOut);
         return disk.diskStatus != 0;
     });
