@@ -112,6 +112,11 @@ bool StorageServer::isOutdated() {
     return catalogue->sql().value(rc, "PRAGMA user_version") > schema::top;
 }
 
+bool StorageServer::isGone() {
+    CataloguePool::Lease catalogue;
+    return state_->store.catalogues.borrow(catalogue).ok() && catalogue->sql().isGone();
+}
+
 Rc StorageServer::listenInProcess(std::u16string_view name) {
     return state_->serveOver(ListenInfo::inProcess(name));
 }

@@ -47,6 +47,8 @@ public:
     Rc open();
     // A newer program has opened the directory since, and this one must not go on with it.
     bool isOutdated();
+    // Somebody has moved or deleted the directory, or its disk: nothing is stored any more.
+    bool isGone();
 
     // Serves sessions of this process that name the listener; those that name none
     // reach the one without a name.

@@ -371,6 +371,19 @@ TEST_F(StorageServerTest, noticesThatANewerProgramHasChangedTheCatalogue) {
     EXPECT_TRUE(server.server().isOutdated());
 }
 
+TEST_F(StorageServerTest, storesNothingWhereNobodyWouldFindIt) {
+    const auto client = this->client();
+    const std::uint32_t fs = client->addFileSpace(u"\\\\pc\\c$");
+    ASSERT_EQ(client->store(fs, u"\\", u"a", "one"), 0);
+    EXPECT_FALSE(server.server().isGone());
+    const std::string here = process.machine.linuxPath("storage"), away = process.machine.linuxPath("away");
+    std::filesystem::rename(here, away);
+    EXPECT_TRUE(server.server().isGone());
+    EXPECT_NE(client->store(fs, u"\\", u"b", "two"), 0);
+    std::filesystem::copy(away, here, std::filesystem::copy_options::recursive);  // another one in its place
+    EXPECT_NE(client->store(fs, u"\\", u"b", "two"), 0);
+}
+
 TEST_F(StorageServerTest, severalServersBeginTogether) {
     for (int round = 0; round < 5; ++round) {
         const u16string directory = formatText(u"C:\\fresh%d", round);

@@ -186,9 +186,13 @@ int serve(const ServerCommand& command) {
         const pkMutexGuard hold(wished.mutex());
         return wished.timedWait(std::chrono::seconds(2)) == rc::timedOut;
     };
-    bool isOutdated = false;
-    while (!isOutdated && waits()) isOutdated = server.isOutdated();
+    bool isOutdated = false, isGone = false;
+    while (!isOutdated && !isGone && waits()) {
+        isOutdated = server.isOutdated();
+        isGone = server.isGone();
+    }
     server.stop();
+    if (isGone) return fail(KnownStores::goneText(folder));
     // The system's service then starts the newer program, and clients go on with that.
     return isOutdated ? fail(failureText(rc::dbDownlevel, command.directory, Issue::shown)) : 0;
 }

@@ -173,6 +173,12 @@ void SqlDatabase::close() {
     whyReadOnly_ = {};
 }
 
+bool SqlDatabase::isGone() const {
+    int hasMoved = 0;
+    sqlite3_file_control(handle_, "main", SQLITE_FCNTL_HAS_MOVED, &hasMoved);
+    return hasMoved != 0;
+}
+
 Rc SqlDatabase::execute(const char* statements) {
     const int code = sqlite3_exec(handle_, statements, nullptr, nullptr, nullptr);
     return code == SQLITE_OK ? rc::success : failure(code);

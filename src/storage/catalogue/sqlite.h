@@ -24,6 +24,7 @@
 #include <unordered_map>
 #include <variant>
 
+#include "base/codes.h"
 #include "base/rc.h"
 #include "base/text/bytes.h"
 #include "storage/catalogue/write_turns.h"
@@ -77,6 +78,8 @@ public:
     void close();
     bool isOpen() const { return handle_ != nullptr; }
     bool canWrite() const { return whyReadOnly_.ok(); }
+    // Whether the file was moved or deleted since: nobody would find what is written from now on.
+    bool isGone() const;
     // A copy of this moment in an empty file, while others go on writing here. Damage is met.
     Rc copyTo(std::u16string_view path);
     // Goes on with a copy that may be changed, and is forgotten with this object.
@@ -199,6 +202,7 @@ public:
 
     Rc begun() const { return rc_; }
     Rc commit() {
+        if (database_.isGone()) return rc::dbCannotOpen;
         const Rc rc = database_.run("COMMIT");
         if (rc.ok()) open_ = false;
         return rc;
