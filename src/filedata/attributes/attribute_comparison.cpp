@@ -47,7 +47,10 @@ bool securityChanged(const attrib_t& stored, const attrib_t& found) {
     const bool sizes = whole ? a.dwSecDescSize != b.dwSecDescSize
                              : x.dwOwnerSidSize != y.dwOwnerSidSize || x.dwGroupSidSize != y.dwGroupSidSize ||
                                    x.dwDaclSize != y.dwDaclSize || x.dwSaclSize != y.dwSaclSize;
-    const bool hasCrc = a.securityCRC && (stored.fs == FsCode::ntfs || stored.fs == FsCode::csvfs);
+    // Where SKIPNTSECURITYCRC held, a size was stored and no checksum: what has changed meanwhile would
+    // stay out for ever.
+    const bool hasCrc = (a.securityCRC || a.dwSecDescSize) &&
+                        (stored.fs == FsCode::ntfs || stored.fs == FsCode::csvfs);
     return sizes || (hasCrc && a.securityCRC != (b.legacySecurityCRC ? b.legacySecurityCRC : b.securityCRC));
 }
 

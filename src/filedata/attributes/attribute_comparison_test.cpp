@@ -105,6 +105,7 @@ TEST_F(Comparison, followsItsRules) {
 
     const auto otherSecurity = [](attrib_t&, attrib_t& found) { found.dep.securityCRC = 6; };
     EXPECT_EQ(check(otherSecurity), AttribChange::backup);
+    EXPECT_EQ(check([](attrib_t& stored, attrib_t&) { stored.dep.securityCRC = 0; }), AttribChange::backup);
     clientOptions options;
     options.skipNtPermissions = true;
     OptionSet set(options);
