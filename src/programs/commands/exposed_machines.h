@@ -28,5 +28,7 @@ Rc unexposeOldMachines(Client& client, Console& console, const std::string& type
 std::vector<std::u16string> settingsForAgent();
 // For a folder where people look around. Nobody can end a program that waits there for a server that is gone.
 std::vector<std::u16string> settingsForPeople();
+// For a machine that runs from its backup: it goes on when the server is back, however late.
+std::vector<std::u16string> settingsForRunning();
 
 }  // namespace zar

@@ -130,7 +130,7 @@ Rc runFromBackup(Client& client, Console& console, const CommandLine& line) {
         options->vmAutoStartVm || options->setBy[std::size_t(OptionId::vmAutoStartVm)] == 0;
     const InstantRequest request{.machine = toUtf16(backup),
                                  .notLater = line.options.pitDate,
-                                 .settings = settingsForAgent(),
+                                 .settings = settingsForRunning(),
                                  .mayReplace = options->replace == Replace::all,
                                  .starts = isToStart || type == VmRestoreType::instantRestore};
     Rc rc;

@@ -276,12 +276,20 @@ std::vector<std::u16string> settingsForAgent() {
     return settings;
 }
 
-std::vector<std::u16string> settingsForPeople() {
+static std::vector<std::u16string> settingsWaiting(std::u16string_view minutes) {
     std::vector<std::u16string> settings = settingsForAgent();
     const auto& setBy = optGetCurrentOptions()->setBy;
     if (setBy[static_cast<std::size_t>(OptionId::commRestartDuration)] == 0)
-        settings.push_back(u"-commrestartduration=2");
+        settings.push_back(std::u16string(u"-commrestartduration=").append(minutes));
     return settings;
+}
+
+std::vector<std::u16string> settingsForPeople() {
+    return settingsWaiting(u"2");
+}
+
+std::vector<std::u16string> settingsForRunning() {
+    return settingsWaiting(u"9999");  // without end
 }
 
 Rc exposeMachine(Client& client, Console& console, const CommandLine& line) {
