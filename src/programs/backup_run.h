@@ -9,7 +9,7 @@
 #include "backup/backup_spec.h"
 #include "backup/local_snapshots.h"
 #include "programs/commands/commands.h"
-#include "programs/console.h"
+#include "programs/run_output.h"
 #include "status/task_status.h"
 
 namespace zar {

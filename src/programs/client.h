@@ -18,7 +18,7 @@
 #include "platform/files/home.h"
 #include "platform/files/object_ref.h"
 #include "programs/command_line.h"
-#include "programs/console.h"
+#include "programs/sign_on_prompts.h"
 #include "storage/storage_server.h"
 #include "verbs/object_sets.h"
 

@@ -5,11 +5,12 @@
 #include <string>
 #include <utility>
 
-#include "programs/console.h"
+#include "programs/run_output.h"
 
 namespace zar {
 
 class Client;
+class SessionObject;
 
 // While something comes that nobody has asked for, people hear of no more than its key. `of`: what they know
 // it as, where its files' names say nothing.

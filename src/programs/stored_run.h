@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "programs/commands/commands.h"
-#include "programs/console.h"
+#include "programs/run_output.h"
 #include "restore/restore_controller.h"
 #include "restore/restore_spec.h"
 #include "verbs/object_sets.h"

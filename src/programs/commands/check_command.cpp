@@ -16,6 +16,7 @@
 #include "programs/commands/commands.h"
 #include "programs/console.h"
 #include "programs/known_stores.h"
+#include "programs/run_output.h"
 #include "programs/shown_names.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"

@@ -1,0 +1,171 @@
+#include "programs/sign_on_prompts.h"
+
+#include <utility>
+
+#include "base/codes.h"
+#include "base/text/format.h"
+#include "platform/names/path_map.h"
+#include "platform/text/text.h"
+#include "programs/shown_names.h"
+#include "session/codes.h"
+#include "session/session.h"
+#include "session/transport/comm_info.h"
+#include "session/transport/comm_object.h"
+#include "settings/client_options.h"
+#include "settings/current_options.h"
+
+namespace zar {
+
+Rc SignOnPrompts::nobodyAnswers(std::string_view why) {
+    if (console_.isAttended()) return rc::abortedByUser;
+    console_.fail(why);
+    return rc::signOnCancelled;
+}
+
+Rc SignOnPrompts::confirm(const std::string& what, std::string_view question, std::string_view otherwise) {
+    if (!console_.isAttended()) return nobodyAnswers(what + std::string(otherwise));
+    const std::optional<std::string> answer = console_.ask(what + std::string(question) + " (yes, no)");
+    return answer && answer->starts_with('y') ? rc::success : rc::signOnCancelled;
+}
+
+// The option PASSWORD answers the first question; nobody has to sit there.
+bool SignOnPrompts::takesOption(Secret& password) {
+    const Options options = optGetCurrentOptions();
+    if (options->password.empty() || std::exchange(optionTaken_, true)) return false;
+    password = options->password;
+    return true;
+}
+
+Rc SignOnPrompts::askPassword(SessionObject&, const SignOnName& who, Secret& password) {
+    if (takesOption(password)) return {};
+    const std::string name = toUtf8(who.name);
+    const std::optional<Secret> typed = console_.askSecret(
+        "Password of " + name +
+        (registers == Registers::never ? ":" : ". A new one, if the server does not know this machine yet:"));
+    if (!typed)
+        return nobodyAnswers("No valid password of " + name +
+                             " is stored here. Type it once: run this command in a terminal.");
+    password = *typed;
+    return {};
+}
+
+Rc SignOnPrompts::askNewPassword(SessionObject&, PasswordChange& change) {
+    const std::optional<Secret> typed =
+        console_.askNewSecret("The password of " + toUtf8(change.who.name) + " has expired. New password:");
+    if (!typed) return 52;
+    change.newPassword = *typed;
+    return {};
+}
+
+Rc SignOnPrompts::askRegistration(SessionObject&, Registration& registration) {
+    const std::string node = toUtf8(registration.node);
+    const std::string unknown =
+        "The server does not know " + node +
+        (registration.isElsewhere ? "; if it should, somebody else answers in its place. " : " yet. ");
+    if (registers == Registers::never) {
+        isUnknown = true;
+        if (optGetCurrentOptions()->virtualNodeName && !registration.isElsewhere)
+            console_.fail("The server has no backups of " + node +
+                          ". A machine whose options have a line NODENAME is known by that name there.");
+        else if (!mayBeOther)
+            console_.fail(unknown +
+                          "A backup registers it, and so does -register. Backups of another machine are "
+                          "found by its name in front of the path: ANNA-PC:/home");
+        return rc::signOnCancelled;
+    }
+    const bool byOption = registration.password.empty()
+                              ? takesOption(registration.password)
+                              : registration.password == optGetCurrentOptions()->password;
+    if (byOption) {
+        if (!registration.isElsewhere || registers == Registers::always) return {};
+        return confirm(unknown, "Register it there?", "Add -register once to register it there.");
+    }
+    std::optional<Secret> typed;
+    if (!registration.password.empty()) {
+        typed = console_.askSecret(unknown + "The same password again registers it:");
+        if (typed && *typed != registration.password) {
+            console_.say("The two differ.");
+            typed = console_.askNewSecret("Choose a password:");
+        }
+    } else {
+        typed = console_.askNewSecret(unknown + "Choose a password for it:");
+    }
+    if (!typed) return nobodyAnswers(unknown + "Register it in a terminal: run this command there.");
+    registration.password = *typed;
+    return {};
+}
+
+Rc SignOnPrompts::allowOlderServer(SessionObject& session) {
+    const std::u16string& server = session.attr.serverAddress;
+    if (olderServer_ == server) return {};
+    const std::string older =
+        toUtf8(server) + " is older than this zarc, or says so, and would learn your password. ";
+    const Rc rc =
+        confirm(older, "Tell it?", "Install the newer version there, or allow it once in a terminal.");
+    if (rc.ok()) olderServer_ = server;
+    return rc;
+}
+
+Rc SignOnPrompts::meetServer(const ServerMeeting& meeting) {
+    if (meeting.hasChanged) {
+        console_.say(meeting.server + " shows another certificate than before (" + meeting.fingerprint +
+                     "). Somebody else may answer in its place. If its owner knows this one, this forgets "
+                     "the other:\nsed -i " +
+                     forShell("/^Met " + meeting.server + "$/,/^-----END/d") + " " +
+                     forShell(typedPathOf(keyDatabasePath(*optGetCurrentOptions()))));
+        return rc::certificateRefused;
+    }
+    console_.say(meeting.server + " is met for the first time.\nIts certificate is " + meeting.fingerprint +
+                 "; the server shows the same when it starts.");
+    return {};
+}
+
+void SignOnPrompts::notice(SessionObject&, SessionNotice notice) {
+    switch (notice) {
+        case SessionNotice::wrongPassword:
+            console_.say("Wrong password.");
+            break;
+        case SessionNotice::storedPasswordWrong:
+            console_.say("The server does not take the password that is stored here any more.");
+            break;
+        case SessionNotice::passwordReadable:
+            console_.say("Without TLS (-ssl=yes) others on the way to the server can read the new password.");
+            break;
+        case SessionNotice::registrationImpossible:
+            console_.say("The server does not know this node, and its owner has closed the registration.");
+            break;
+        case SessionNotice::registrationFailed:
+            console_.say("The node could not be registered.");
+            break;
+        default:
+            break;
+    }
+}
+
+void SignOnPrompts::signedOn(SessionObject&, const SignedOnNotice& notice) {
+    if (notice.mode == SessionMode::failover)
+        console_.say("Its fail-over server " + toUtf8(notice.serverName) + " serves instead.");
+}
+
+void SignOnPrompts::information(SessionObject& session, const SessionInformation& known) {
+    const Options options = optGetCurrentOptions();
+    const CommMethod way = session.connection().method();
+    const bool isOwn = way == CommMethod::tsMem;  // no line, and nobody else
+    const auto line = [this](std::string_view what, const auto& value) {
+        console_.say(formatNarrow("%-23s %s", what, value));
+    };
+    line("Server:", formatNarrow("%s, %s", known.serverName, known.serverVersion));
+    line("Where:", isOwn ? "in zarc itself, with the backups in " + typedPathOf(options->storage)
+                         : formatNarrow("%s, port %u", options->tcpServerAddress, options->tcpPort));
+    if (!isOwn)
+        line("Line enciphered:", way == CommMethod::sharedMem ? u"No line: it is this machine's memory"
+                                 : known.ssl.empty()          ? u"No"
+                                                              : u"Yes, " + known.ssl);
+    if (!known.agentName.empty()) line("Storage agent:", known.agentName);
+    line("Signed on as:", known.authorizingNode);
+    line("Last time before:", known.lastAccess);
+    line("May delete backups:", known.backupDelete);
+    line("May delete archives:", known.archiveDelete);
+}
+
+}  // namespace zar

@@ -1,0 +1,44 @@
+// What people are asked, and hear, when a session begins.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "programs/console.h"
+#include "session/prompts.h"
+
+namespace zar {
+
+class SignOnPrompts : public SessionPrompts {
+public:
+    explicit SignOnPrompts(Console& console) : console_(console) {}
+
+    Rc askPassword(SessionObject& session, const SignOnName& who, Secret& password) override;
+    Rc askNewPassword(SessionObject& session, PasswordChange& change) override;
+    Rc askRegistration(SessionObject& session, Registration& registration) override;
+    Rc allowOlderServer(SessionObject& session) override;
+    Rc meetServer(const ServerMeeting& meeting) override;
+    void notice(SessionObject& session, SessionNotice notice) override;
+    void signedOn(SessionObject& session, const SignedOnNotice& notice) override;
+    void information(SessionObject& session, const SessionInformation& known) override;
+
+    // Whoever only looks for backups that there must be registers nobody.
+    enum class Registers : std::uint8_t { never, whenConfirmed, always };
+    Registers registers = Registers::whenConfirmed;
+    // Somebody named another machine: when the server does not know this one, that one is meant.
+    bool mayBeOther = false;
+    bool isUnknown = false;  // so it was
+
+private:
+    bool takesOption(Secret& password);
+    Rc nobodyAnswers(std::string_view why);
+    // 0 only when people say yes. `otherwise` is what else they can do when nobody is there.
+    Rc confirm(const std::string& what, std::string_view question, std::string_view otherwise);
+
+    Console& console_;
+    bool optionTaken_ = false;
+    std::u16string olderServer_;  // that may learn the password
+};
+
+}  // namespace zar
