@@ -27,13 +27,19 @@ std::vector<VssStoredBackup> savedDatabases(const std::shared_ptr<SessionObject>
     return found;
 }
 
-std::string titleOf(const VssStoredBackup& one) {
-    std::u16string path = one.component.componentFullPath;
-    std::ranges::replace(path, u'\\', u'/');
-    return toUtf8(one.component.writerName) + " " + toUtf8(path);
+}  // namespace
+
+std::string titleOf(std::u16string_view writer, std::u16string_view component) {
+    if (writer == writerName::fileSystem)
+        return "Drive " + typedPathOf(std::u16string(component.substr(0, 2)) + u'\\');
+    return toUtf8(writer) + " " + toUtf8(component);
 }
 
-}  // namespace
+std::string titleOf(const VssStoredBackup& backup) {
+    std::u16string path = backup.component.componentFullPath;
+    std::ranges::replace(path, u'\\', u'/');
+    return titleOf(backup.component.writerName, path);
+}
 
 bool tellSavedDatabases(const std::shared_ptr<SessionObject>& session, Console& console) {
     std::vector<std::string> titles;

@@ -3,6 +3,7 @@
 
 #include <memory>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "programs/console.h"
@@ -10,6 +11,11 @@
 namespace zar {
 
 class SessionObject;
+struct VssStoredBackup;
+
+// "PostgreSQL 15/srv/data", as people know a component; "Drive /srv" for all that is on one.
+std::string titleOf(std::u16string_view writer, std::u16string_view component);
+std::string titleOf(const VssStoredBackup& backup);
 
 // All that there are. Whether there are any.
 bool tellSavedDatabases(const std::shared_ptr<SessionObject>& session, Console& console);

@@ -52,7 +52,7 @@ Rc SignOnPrompts::askPassword(SessionObject&, const SignOnName& who, Secret& pas
 Rc SignOnPrompts::askNewPassword(SessionObject&, PasswordChange& change) {
     const std::optional<Secret> typed =
         console_.askNewSecret("The password of " + toUtf8(change.who.name) + " has expired. New password:");
-    if (!typed) return 52;
+    if (!typed) return rc::passwordExpired;
     change.newPassword = *typed;
     return {};
 }

@@ -26,6 +26,7 @@
 #include "programs/earlier_key.h"
 #include "programs/known_stores.h"
 #include "programs/remote_agent.h"
+#include "programs/saved_databases.h"
 #include "programs/shown_names.h"
 #include "programs/stored_run.h"
 #include "session/session.h"
@@ -62,12 +63,6 @@ std::vector<std::string> withDriveNamed(std::vector<std::string> operands) {
     if (path.size() == 2 || (path.size() == 3 && path.ends_with(u'\\')))
         operands[1] = toUtf8(path.substr(0, 2));
     return operands;
-}
-
-std::string titleOf(std::u16string_view writer, std::u16string_view component) {
-    if (writer == writerName::fileSystem)
-        return "Drive " + typedPathOf(std::u16string(component.substr(0, 2)) + u'\\');
-    return toUtf8(writer) + " " + toUtf8(component);
 }
 
 std::optional<VssBackupType> typeIn(const CommandOptions& options) {
@@ -109,12 +104,6 @@ void tellOutcome(Console& console, const VssBackup::Outcome& one, BackupDest des
 
 bool isInMachine(const VssStoredBackup& backup) {
     return backup.component.backupDest == BackupDest::virtualMachine;
-}
-
-std::string pathOf(const vssCompInfo& component) {
-    std::string path = toUtf8(component.componentFullPath);
-    std::ranges::replace(path, '\\', '/');
-    return path;
 }
 
 // What the operands and options mean.
@@ -240,7 +229,7 @@ struct Returning {
 // Where its files go, and whether they may.
 Rc prepare(Console& console, const std::shared_ptr<SessionObject>& session, const VssStoredBackup& backup,
            VssTarget& target, KeyOutput& documents, Returning& one) {
-    one.title = titleOf(backup.component.writerName, toUtf16(pathOf(backup.component)));
+    one.title = titleOf(backup);
     one.then = dateToString(backup.component.backupTime);
     one.restore = std::make_unique<VssRestore>(session, &documents);
     const Rc rc = one.restore->vssInitRestSpec(backup.token, target, one.requests);
@@ -339,7 +328,7 @@ Rc bringOutOfMachine(Console& console, Client& client, const std::shared_ptr<Ses
     FirstFailure failure;
     std::vector<std::string> titles;
     for (const VssStoredBackup& one : backups) {
-        const std::string title = titleOf(one.component.writerName, toUtf16(pathOf(one.component)));
+        const std::string title = titleOf(one);
         BackupContents contents;
         VmDatabaseBackup database;
         Rc rc = vmFindDatabase(session, one.token, contents, database);
@@ -400,9 +389,7 @@ Rc chooseBackups(Console& console, const std::shared_ptr<SessionObject>& session
     }
     const std::u16string name = typed.starts_with('/') ? enginePath(typed) : toUtf16(typed);
     const VssRestoreChoice choice = vssChooseRestores(std::move(candidates), name);
-    const auto nameOf = [](const VssCandidate& one) {
-        return titleOf(one.backup.component.writerName, toUtf16(pathOf(one.backup.component)));
-    };
+    const auto nameOf = [](const VssCandidate& one) { return titleOf(one.backup); };
     if (vssIsAmbiguous(choice.wanted, name)) {
         std::string text = "There are several of that name. Say which one, by its folder or file:";
         for (const VssCandidate& one : choice.wanted)
@@ -446,8 +433,7 @@ Rc queryWriterBackup(Client& client, Console& console, const CommandLine& line) 
                                                                                : "differential";
         const std::string caption = toUtf8(one.component.componentCaption);
         console.say(formatNarrow("%-19s  %-12s  %10s  %s    %s%s%s%s", dateToString(one.component.backupTime),
-                                 name, utFormatByteCount(one.bytes), one.isActive ? "A" : "I",
-                                 titleOf(one.component.writerName, toUtf16(pathOf(one.component))),
+                                 name, utFormatByteCount(one.bytes), one.isActive ? "A" : "I", titleOf(one),
                                  caption.empty() ? "" : ": " + caption,
                                  one.result & VssGroupInformation::enciphered ? "  (enciphered)" : "",
                                  one.shownAt.empty() ? "" : "  (seen at " + typedPathOf(one.shownAt) + ")"));
