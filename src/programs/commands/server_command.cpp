@@ -62,6 +62,36 @@ class MeetsAnybody final : public SessionPrompts {
     Rc meetServer(const ServerMeeting&) override { return {}; }
 };
 
+// Its own, where the owner has given none.
+std::shared_ptr<const TlsServer> certificateOf(const ServerCommand& command) {
+    const std::string key = command.key.empty() ? command.directory + "/server.key" : command.key;
+    return command.certificate.empty() ? ownCertificate(command.directory + "/server.pem", key)
+                                       : loadCertificate(command.certificate, key);
+}
+
+// Until somebody stops it, or it can't go on.
+int serveClients(StorageServer& server, const ServerCommand& command, const std::string& folder,
+                 const std::string& fingerprint) {
+    pkCondBlock wished;
+    const StopAtInterrupt interrupt([&] { wished.post(); });
+    std::printf("Serving %s at port %u\nCertificate %s\n", command.directory.c_str(), server.port(),
+                fingerprint.c_str());
+    std::fflush(stdout);
+    const auto waits = [&] {
+        const pkMutexGuard hold(wished.mutex());
+        return wished.timedWait(std::chrono::seconds(2)) == rc::timedOut;
+    };
+    bool isOutdated = false, isGone = false;
+    while (!isOutdated && !isGone && waits()) {
+        isOutdated = server.isOutdated();
+        isGone = server.isGone();
+    }
+    server.stop();
+    if (isGone) return fail(KnownStores::goneText(folder));
+    // The system's service then starts the newer program, and clients go on with that.
+    return isOutdated ? fail(failureText(rc::dbDownlevel, command.directory, Issue::shown)) : 0;
+}
+
 }  // namespace
 
 std::u16string copiedSettingsOf(const std::u16string& folder) {
@@ -128,11 +158,12 @@ int serve(const ServerCommand& command) {
         std::printf("%s\n", shared.c_str());
     Engine engine;
     EngineSettings settings;
-    settings.home = command.directory + (command.agentOf.empty() ? "/engine" : "/agent");
+    const std::string own = command.directory + (command.agentOf.empty() ? "/engine" : "/agent");
+    settings.home = own;
     settings.firstOptions = firstOptions;
     if (Rc rc = engine.dsInitProgram(std::move(settings)); rc.failed())
         return fail("Nothing can be written to " + command.directory + ".");
-    const CrashReports crashReports(windowsPathOf(command.directory + "/engine"));
+    const CrashReports crashReports(windowsPathOf(own));
 
     StorageSettings storage;
     const std::u16string directory = followLinks(windowsPathOf(command.directory));
@@ -148,12 +179,10 @@ int serve(const ServerCommand& command) {
         std::printf(
             "AUTHENTICATION OFF lets older programs sign on as any node, without its password. Those of "
             "this version refuse to sign on, since somebody in the server's place would ask for that.\n");
-    const std::string certificate =
-        command.certificate.empty() ? command.directory + "/server.pem" : command.certificate;
-    const std::string key = command.key.empty() ? command.directory + "/server.key" : command.key;
-    const std::shared_ptr<const TlsServer> tls =
-        command.certificate.empty() ? ownCertificate(certificate, key) : loadCertificate(certificate, key);
-    if (!tls) return fail(certificate + " and its key are missing, or no pair.");
+    const std::shared_ptr<const TlsServer> tls = certificateOf(command);
+    if (!tls)
+        return fail((command.certificate.empty() ? command.directory + "/server.pem" : command.certificate) +
+                    " and its key are missing, or no pair.");
 
     MeetsAnybody prompts;
     std::optional<Present<SessionPrompts>> present;
@@ -177,24 +206,7 @@ int serve(const ServerCommand& command) {
                     " can't be used: another program has it, or it is only root's.");
     const Present<LogListener> followed(server.messages());
     (void)server.listenSharedMemory(server.port());  // without it clients here use the network, too
-    pkCondBlock wished;
-    const StopAtInterrupt interrupt([&] { wished.post(); });
-    std::printf("Serving %s at port %u\nCertificate %s\n", command.directory.c_str(), server.port(),
-                tls->fingerprint().c_str());
-    std::fflush(stdout);
-    const auto waits = [&] {
-        const pkMutexGuard hold(wished.mutex());
-        return wished.timedWait(std::chrono::seconds(2)) == rc::timedOut;
-    };
-    bool isOutdated = false, isGone = false;
-    while (!isOutdated && !isGone && waits()) {
-        isOutdated = server.isOutdated();
-        isGone = server.isGone();
-    }
-    server.stop();
-    if (isGone) return fail(KnownStores::goneText(folder));
-    // The system's service then starts the newer program, and clients go on with that.
-    return isOutdated ? fail(failureText(rc::dbDownlevel, command.directory, Issue::shown)) : 0;
+    return serveClients(server, command, folder, tls->fingerprint());
 }
 
 }  // namespace zar
