@@ -7,6 +7,7 @@
 #include "base/codes.h"
 #include "session/codes.h"
 #include "storage/catalogue/packed_bytes.h"
+#include "storage/containers/piece_reader.h"
 #include "storage/containers/stored_verbs.h"
 #include "storage/object_store.h"
 #include "wire/data_verbs.h"
@@ -111,7 +112,10 @@ Rc PartReader::load(std::uint64_t id) {
     else if (object.segments.empty() && object.place.stream.length != 0)
         rc = checkAll(object);
     if (rc.failed()) {
-        if (rc == rc::crcMismatch) (void)catalogue->noteDamage(id);
+        if (rc == rc::crcMismatch) {
+            (void)catalogue->noteDamage(id);
+            (void)noteDamagedPieces(store_.containers, catalogue->sql(), id);
+        }
         return rc;
     }
     objects_.push_front(std::move(object));
@@ -206,6 +210,7 @@ Rc PartReader::read(std::uint64_t offset, std::span<std::uint8_t> room) {
         CataloguePool::Lease catalogue;
         if (store_.catalogues.borrow(catalogue).ok()) {
             (void)catalogue->noteDamage(id);
+            (void)noteDamagedPieces(store_.containers, catalogue->sql(), id);
             if (badPiece_ != 0) (void)notePieceDamage(catalogue->sql(), badPiece_, true);
         }
     }

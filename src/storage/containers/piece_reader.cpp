@@ -94,6 +94,21 @@ bool PieceReader::read(Piece& piece, std::uint64_t bytesBehind) {
            (proof_.begin(piece.stored.chunk, false).ok() && proof_.add(room).ok() && proof_.end().ok());
 }
 
+Rc noteDamagedPieces(const ContainerStore& store, SqlDatabase& sql, std::uint64_t version) {
+    std::vector<std::uint64_t> pieces;
+    if (const Rc rc = piecesOf(sql, version, pieces); rc.failed()) return rc == rc::notFound ? Rc() : rc;
+    PieceReader reader(store);
+    const std::size_t count = pieces.size();
+    reader.expect(std::move(pieces));
+    for (std::size_t i = 0; i < count; ++i) {
+        const PieceReader::Piece* const piece = reader.take(sql, i);
+        if (reader.isRefused()) return rc::tooManyOpen;
+        if (!piece || piece->sound) continue;
+        if (const Rc rc = notePieceDamage(sql, piece->stored.id, true); rc.failed()) return rc;
+    }
+    return {};
+}
+
 Rc knowsChunk(const ContainerStore& store, SqlDatabase& sql, std::int64_t node, const ChunkId& chunk,
               bool& knows) {
     if (const Rc rc = hasPiece(sql, node, chunk, knows);

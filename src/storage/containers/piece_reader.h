@@ -50,4 +50,8 @@ private:
 Rc knowsChunk(const ContainerStore& store, SqlDatabase& sql, std::int64_t node, const ChunkId& chunk,
               bool& knows);
 
+// Of a damaged version: what is sent in its place must not refer to others of its pieces that are damaged,
+// too.
+Rc noteDamagedPieces(const ContainerStore& store, SqlDatabase& sql, std::uint64_t version);
+
 }  // namespace zar

@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
 #include "session/test_server.h"
 #include "storage/test_client.h"
 #include "storage/test_server.h"
@@ -229,6 +231,21 @@ TEST_F(Pieces, countWhereObjectsAreRestored) {
     SqlRows row = sql.query("SELECT * FROM objects");
     ASSERT_TRUE(row.next());
     EXPECT_EQ(restoredSize(readVersion(row)), content.size());
+}
+
+// The next backup sends the file again, and asks for which pieces that can be spared.
+TEST_F(Pieces, ofADamagedFileAreNotReferredToWhenTheyAreDamagedToo) {
+    const std::string a(100'000, 'a'), b(70'000, 'b');
+    EXPECT_EQ(store(u"f", {a, b}), 0);
+    EXPECT_EQ(store(u"other", {b}, Travels::byName), 0);
+    for (const auto& container :
+         std::filesystem::directory_iterator(process.machine.linuxPath("storage/data")))
+        std::filesystem::resize_file(container, 0);
+    EXPECT_NE(contentOf(u"f"), "head" + a + b);
+    EXPECT_FALSE(isKnown(client, a));
+    EXPECT_FALSE(isKnown(client, b));
+    EXPECT_EQ(store(u"f", {a, b}), 0);
+    EXPECT_EQ(contentOf(u"f"), "head" + a + b);
 }
 
 TEST_F(Pieces, moveWithTheirContainers) {

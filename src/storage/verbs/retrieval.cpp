@@ -128,6 +128,7 @@ private:
                 end.abortReasonCode = abortReason::system;
             } else if (!sound) {
                 (void)catalogue_->noteDamage(id);
+                (void)noteDamagedPieces(session_.store.containers, catalogue_->sql(), id);
                 end.abortReasonCode = abortReason::damagedData;
             }
         }
