@@ -80,12 +80,15 @@ std::string KnownStores::lostDiskText(const std::string& folder) {
 std::string KnownStores::movedDiskText(const std::string& folder) {
     Machine* const machine = current<Machine>();
     std::string place = machine ? machine->mounts().missingOne(folder) : "";
-    if (const auto mounts = mountsOf(folder); place.empty() && !mounts.empty())
+    // A link may lead to a disk whose place has nothing to do with the folder's name.
+    if (const auto mounts = mountsOf(folder);
+        place.empty() && !mounts.empty() && isBelow(folder, mounts.front().directory))
         place = mounts.front().directory;
     for (const MountedFileSystem& mount : mountsOf("")) {
-        if (mount.directory.empty()) continue;
+        if (mount.directory.empty() || mount.type == "autofs") continue;  // a look would mount it, or wait
         const std::string seen = mount.directory + folder.substr(place.size());
-        if (seen != folder && !mayNotAnswer(seen) && look(seen).ok())
+        // Many disks have a folder "data".
+        if (seen != folder && !mayNotAnswer(seen) && psFileExists(windowsPathOf(seen + "/catalogue.db")))
             return "\nThere are backups in " + seen +
                    ". If their disk is mounted there now, let STORAGE in zar.opt name that folder.";
     }
