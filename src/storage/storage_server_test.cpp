@@ -1,6 +1,7 @@
 #include "storage/storage_server.h"
 
 #include <gtest/gtest.h>
+#include <sys/fsuid.h>
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -377,6 +378,11 @@ TEST_F(StorageServerTest, storesNothingWhereNobodyWouldFindIt) {
     ASSERT_EQ(client->store(fs, u"\\", u"a", "one"), 0);
     EXPECT_FALSE(server.server().isGone());
     const std::string here = process.machine.linuxPath("storage"), away = process.machine.linuxPath("away");
+    std::filesystem::permissions(here, std::filesystem::perms::none);
+    const auto user = static_cast<uid_t>(setfsuid(65534));  // root may look everywhere
+    EXPECT_FALSE(server.server().isGone()) << "it can't be seen for a moment";
+    setfsuid(user);
+    std::filesystem::permissions(here, std::filesystem::perms::owner_all);
     std::filesystem::rename(here, away);
     EXPECT_TRUE(server.server().isGone());
     EXPECT_NE(client->store(fs, u"\\", u"b", "two"), 0);

@@ -1,5 +1,6 @@
 #include "storage/catalogue/sqlite.h"
 
+#include <filesystem>
 #include <new>
 #include <string>
 #include <utility>
@@ -176,7 +177,11 @@ void SqlDatabase::close() {
 bool SqlDatabase::isGone() const {
     int hasMoved = 0;
     sqlite3_file_control(handle_, "main", SQLITE_FCNTL_HAS_MOVED, &hasMoved);
-    return hasMoved != 0;
+    if (!hasMoved) return false;
+    // A network disk that does not answer for a moment, or a folder that is closed, may be there again soon.
+    std::error_code unseen;
+    (void)std::filesystem::exists(sqlite3_db_filename(handle_, "main"), unseen);
+    return !unseen;
 }
 
 Rc SqlDatabase::execute(const char* statements) {
