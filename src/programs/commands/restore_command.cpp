@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <filesystem>
 #include <ranges>
 
 #include "archive/listed_kinds.h"
@@ -16,6 +17,7 @@
 #include "platform/files/links.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
+#include "platform/volumes/mount_table.h"
 #include "programs/backed_up_folders.h"
 #include "programs/backup_run.h"
 #include "programs/client.h"
@@ -35,6 +37,7 @@
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "status/codes.h"
+#include "system/codes.h"
 #include "system/paths/operands.h"
 #include "system/paths/unc_names.h"
 #include "verbs/archive_queries.h"
@@ -350,6 +353,31 @@ private:
         return request;
     }
 
+    // Where the disks are mounted that take what comes back.
+    std::vector<std::string> disksBelow() const {
+        std::vector<std::string> disks;
+        for (const std::u16string& path : destination_.empty() ? paths_ : std::vector{destination_}) {
+            std::filesystem::path place = typedPathOf(withoutEnd(path));
+            std::error_code ignored;
+            while (place.has_relative_path() && !std::filesystem::exists(place, ignored))
+                place = place.parent_path();
+            const std::vector<MountedFileSystem> mounts = mountsOf(place.string());
+            disks.push_back(mounts.empty() ? "" : mounts.front().directory);
+        }
+        return disks;
+    }
+
+    // What came later lies in the empty folder below it, and nothing has failed.
+    Rc tellDiskIsGone(const std::vector<std::string>& before) {
+        const std::vector<std::string> now = disksBelow();
+        for (std::size_t i = 0; i < before.size(); ++i)
+            if (now[i] != before[i])
+                console_.fail("The disk at " + before[i] +
+                              " was taken out while files came back to it, and not all of them are there. "
+                              "Connect it, and restore them again.");
+        return rc::fileSystemUnusable;
+    }
+
     // Answers the first failure of all.
     Rc work(FirstFailure& failure) {
         // A whole folder comes without being listed before, and can go on after an interruption.
@@ -365,8 +393,10 @@ private:
         run.session = session_;
         if (command_.repository == Repository::archive) run.mode = RestoreMode::retrieve;
         if (!command_.bringsObjects) run.kind = RunKind::deleteObjects;
+        const std::vector<std::string> disks = disksBelow();
         failure.note(runRequests(
             output, run, [this](QzcRestoreController& controller) { return addRequests(controller); }));
+        if (command_.bringsObjects && disksBelow() != disks) failure.note(tellDiskIsGone(disks));
         failure.note(checkListed(console_, list_));
         const Rc result = failure.result();
         if (result == Rc(abortReason::noMatch) && command_.repository == Repository::archive)
