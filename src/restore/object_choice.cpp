@@ -113,15 +113,19 @@ bool ObjectChoice::goesToPlaceInUse() {
     std::string top(LinuxPath(fmGetFullName(named) + u'\\').view());
     while (top.ends_with('/')) top.pop_back();
     const std::u16string object = fmGetFullName(destinationSpec(spec_, destination_.hl, destination_.ll));
-    const std::string place =
-        places.placeOf(top, std::string(LinuxPath(object).view()), spec_.destFileSpec.has_value());
+    const std::string file(LinuxPath(object).view());
+    std::string place = places.placeOf(top, file, spec_.destFileSpec.has_value());
+    const char16_t* why =
+        u"newer backups need it. Name it, or another folder to restore into, to get it back.";
+    if (place.empty()) {
+        place = places.databaseOf(top, file);
+        why = u"a database runs there. End its program before, or name another folder to restore into.";
+    }
     askedFolder_ = isSpecial ? std::nullopt : std::optional(destination_.hl);
     isAskedInUse_ = !place.empty();
     if (isAskedInUse_ && places.isNews(place)) {
         nlOutputMsg(Severity::W,
-                    formatText(u"%s stays as it is: newer backups need it. Name it, or another folder to "
-                               u"restore into, to get it back.",
-                               typedPathOf(windowsPathOf(place))));
+                    formatText(u"%s stays as it is: %s", typedPathOf(windowsPathOf(place)), why));
         raiseGlobalRC(somethingLeftOut);
     }
     return isAskedInUse_;

@@ -7,6 +7,8 @@
 #include <system_error>
 
 #include "platform/files/home.h"
+#include "platform/snapshots/running_databases.h"
+#include "platform/volumes/mount_table.h"
 
 namespace zar {
 namespace {
@@ -41,6 +43,18 @@ std::string PlacesInUse::placeOf(const std::string& top, const std::string& file
             return file;
     }
     return {};
+}
+
+std::string PlacesInUse::databaseOf(const std::string& top, const std::string& file) {
+    const std::lock_guard guard(lock_);
+    if (!databases_) databases_ = foldersOfRunningDatabases();
+    if (databases_->empty() || file == top) return {};
+    std::error_code unreadable;
+    const std::string folder =
+        std::filesystem::weakly_canonical(std::filesystem::path(file).parent_path(), unreadable);
+    const auto found = std::ranges::find_if(
+        *databases_, [&](const std::string& database) { return isBelow(folder, database); });
+    return found == databases_->end() ? std::string() : *found;
 }
 
 bool PlacesInUse::isInUse(const std::string& mark, bool isThere, bool comesNow, bool isElsewhere) {

@@ -1,11 +1,13 @@
 // Backups that lie where a restore writes, whoever they belong to, and what opens newer ones: who restores a
-// folder above does not mean to lose what came since.
+// folder above does not mean to lose what came since. And databases that run there, which would be destroyed.
 #pragma once
 
 #include <mutex>
+#include <optional>
 #include <set>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace zar {
 
@@ -17,6 +19,8 @@ public:
 
     // The place in use below `top` that a file would go to; empty: none. Asked before the file is written.
     std::string placeOf(const std::string& top, const std::string& file, bool isElsewhere);
+    // The same of databases. Who names a file of theirs gets it back.
+    std::string databaseOf(const std::string& top, const std::string& file);
     // Whether the answer may differ from that for another file of the same folder.
     static bool isSpecial(std::u16string_view name);
 
@@ -27,7 +31,8 @@ private:
 
     bool goesOn_ = false;
     std::mutex lock_;
-    std::set<std::string> brought_;  // by this restore: their marks
+    std::optional<std::vector<std::string>> databases_;  // that ran when it was first asked
+    std::set<std::string> brought_;                      // by this restore: their marks
     std::set<std::string> told_;
 };
 
