@@ -3,7 +3,10 @@
 #include <algorithm>
 
 #include "platform/errors.h"
+#include "platform/machine.h"
 #include "platform/snapshots/restored_places.h"
+#include "platform/text/text.h"
+#include "platform/volumes/mount_table.h"
 
 namespace zar {
 namespace {
@@ -19,6 +22,18 @@ std::vector<Component> usersOf(Writer& writer, const std::vector<RestoreRecord::
     Wanted wanted;
     for (const RestoreRecord::Place& place : places) wanted.folders.push_back(place.path);
     return writer.components(wanted);
+}
+
+// Whether one is another thing that has only a part of its files there, like the table space that a moved
+// database still has: it would be worth nothing beside the old state of that part.
+bool losesAPart(const Component& user, const std::vector<RestoreRecord::Place>& places) {
+    const std::string& own = user.files.front();
+    const auto isIn = [&](const RestoreRecord::Place& place) { return isBelow(own, place.path); };
+    if (std::ranges::any_of(places, isIn)) return false;
+    if (Machine* const machine = current<Machine>())
+        machine->noticeOnce(toUtf16(own + " has a part of its files where others would come back, and would "
+                                          "be destroyed. Restore into another folder."));
+    return true;
 }
 
 // Programs that somebody has started meanwhile need no start.
@@ -91,6 +106,9 @@ DWORD ComponentRestore::takeOver() {
 DWORD ComponentRestore::stopUsers(const std::stop_token& stop) {
     const std::vector<Component> users =
         writer_ ? usersOf(*writer_, record_.places) : std::vector<Component>();
+    if (writer_ && writer_->listsRunning())
+        for (const Component& user : users)
+            if (losesAPart(user, record_.places)) return ERROR_BUSY;
     for (const Component& user : users) {
         std::erase_if(record_.stopped, [&](const TextPart& one) { return one.all("files") == user.files; });
         record_.stopped.push_back(user.text);
