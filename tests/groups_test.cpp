@@ -14,6 +14,8 @@
 #include "backup/groups/test_group_driver.h"
 #include "backup/walk/listed_objects.h"
 #include "base/codes.h"
+#include "base/current.h"
+#include "base/messages/global_rc.h"
 #include "engine/test_engine.h"
 #include "filespace/server_corr_table.h"
 #include "restore/group_lists.h"
@@ -103,6 +105,7 @@ TEST_F(Groups, areSeenWhenTheyAreComplete) {
     // That backup was killed. The next one of the name removes what it has left.
     ASSERT_EQ(baCreateGroupLeader(*session, leader, id), Rc());
     EXPECT_EQ(GroupRecoveryProcess(*session, left).number() > 0, true);
+    EXPECT_EQ(current<GlobalRC>()->getMax(), 0) << "which is no failure of its own";
 
     const fileSpec_t part = named(u"\\all\\MONDAY", u"\\PART");
     const GroupLeader inside{.spec = part, .attrib = attrib, .parent = id};

@@ -78,6 +78,13 @@ Rc findPriorMembers(SessionObject& session, const fileSpec_t& leader, std::vecto
                                members);
 }
 
+// As people know it.
+std::u16string shownName(const fileSpec_t& leader) {
+    const auto lastOf = [](const std::u16string& name) { return name.substr(name.rfind(u'\\') + 1); };
+    const std::u16string name = lastOf(leader.ll.str());
+    return name == u"null" ? lastOf(leader.fs.str()) : name;
+}
+
 // What a backup that did not finish has left.
 Rc removeLeftovers(SessionObject& session, const fileSpec_t& leader) {
     std::vector<BackupObject> found;
@@ -85,7 +92,7 @@ Rc removeLeftovers(SessionObject& session, const fileSpec_t& leader) {
     for (const BackupObject& object : found) {
         const std::uint64_t id = object.record.objId;
         const auto high = static_cast<std::uint32_t>(id >> 32), low = static_cast<std::uint32_t>(id);
-        nlPrintf(1959, fmGetFullName(leader), high, low);
+        nlPrintf(1959, shownName(leader), high, low);
         if (GroupRecoveryProcess(session, id).failed()) nlPrintf(1974, high, low);
     }
     return rc;
