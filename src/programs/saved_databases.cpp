@@ -51,7 +51,7 @@ bool tellSavedDatabases(const std::shared_ptr<SessionObject>& session, Console& 
     return true;
 }
 
-void tellSavedDatabasesIn(const std::vector<std::u16string>& folders,
+void tellSavedDatabasesIn(const std::vector<std::u16string>& folders, Came came,
                           const std::shared_ptr<SessionObject>& session, Console& console) {
     // Documents that can't be read, for want of their key, say nothing of the files that came back.
     GlobalRC* const status = current<GlobalRC>();
@@ -64,11 +64,13 @@ void tellSavedDatabasesIn(const std::vector<std::u16string>& folders,
         if (restore.vssReadPlaces(one.token).failed() || restore.formerPlaces().empty()) continue;
         const std::u16string& place = restore.formerPlaces().front();
         const bool isIn = std::ranges::any_of(folders, [&](const std::u16string& folder) {
-            return place.starts_with(folder.ends_with(u'\\') ? folder : folder + u'\\');
+            const std::u16string named = folder.ends_with(u'\\') ? folder : folder + u'\\';
+            return place.starts_with(named) || (came == Came::nothing && named.starts_with(place + u'\\'));
         });
         if (!isIn || std::ranges::find(told, place) != told.end()) continue;
         told.push_back(place);
-        console.say(titleOf(one) + " has a backup of its own and did not come back with its folder: " +
+        console.say(titleOf(one) + " has a backup of its own" +
+                    (came == Came::rest ? " and did not come back with its folder" : "") + ": " +
                     "'zarc restore writer \"" + toUtf8(one.component.writerName) + "\" " +
                     typedPathOf(place) + "' brings it.");
     }

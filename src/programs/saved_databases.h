@@ -20,8 +20,10 @@ std::string titleOf(const VssStoredBackup& backup);
 // All that there are. Whether there are any.
 bool tellSavedDatabases(const std::shared_ptr<SessionObject>& session, Console& console);
 
-// Those that lie in restored folders ("C:\srv\") and did not come back with them.
-void tellSavedDatabasesIn(const std::vector<std::u16string>& folders,
+// Those that lie in restored folders ("C:\srv\") and did not come back with them. When nothing came, also
+// those that the names lie in.
+enum class Came { rest, nothing };
+void tellSavedDatabasesIn(const std::vector<std::u16string>& folders, Came came,
                           const std::shared_ptr<SessionObject>& session, Console& console);
 
 }  // namespace zar

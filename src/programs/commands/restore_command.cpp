@@ -425,8 +425,8 @@ private:
         else if (streamed && isCommFailure(result))
             console_.say("'zarc restart restore' goes on with it.");
         if (command_.bringsObjects && command_.repository == Repository::backup && !command_.set &&
-            node_.empty() && result.ok())
-            tellSavedDatabasesIn(paths_, session_, console_);
+            node_.empty() && (result.ok() || result == Rc(abortReason::noMatch)))
+            tellSavedDatabasesIn(paths_, result.ok() ? Came::rest : Came::nothing, session_, console_);
         if (command_.bringsObjects && !command_.set && result.ok()) tellOfListedFolder();
         if (!caller.empty() && command_.bringsObjects) tellOfOwner(folder, isNew, caller);
         if (command_.bringsObjects && !destination_.empty()) tellWhatIsLeft(console_, destination_, result);
