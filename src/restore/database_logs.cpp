@@ -111,6 +111,8 @@ Rc DatabaseLogs::closeDatabase(const std::u16string& name, const FileHandle& dat
                                fioHandlePtr& file, bool& stands) {
     std::vector<Moved> moved;
     Rc rc;
+    const LinuxPath path(name);
+    const bool isOpen = isOne && !path.error() && isDatabaseOpen(path.c_str());
     for (const std::u16string_view end : ends) {  // also of any other file: it may be an enciphered database
         if (end == u"-shm" && !isOne && moved.empty()) break;  // changes nothing by itself
         const std::u16string log = std::u16string(name).append(end);
@@ -126,6 +128,7 @@ Rc DatabaseLogs::closeDatabase(const std::u16string& name, const FileHandle& dat
         return rc;
     }
     for (const Moved& one : moved) tell(nlMsgTextLogW(15660, one.from, name, one.to));
+    if (isOpen) tell(nlMsgTextLogW(15664, name));
     if (!isOne) return rc;
     std::vector<Waiting> logs;
     {

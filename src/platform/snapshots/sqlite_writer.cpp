@@ -217,13 +217,14 @@ DWORD copyQuiet(Copying& copying, const std::string& database) {
     return error;
 }
 
-// Who reads a file is told when somebody opens it to write: that is refused while somebody has.
-bool isOpenToWrite(const Descriptor& file) {
+// Who reads a file is told when somebody opens it to write: that is refused while somebody has, and where
+// that can't be told. Answers 0 or errno.
+int whyNoLease(const Descriptor& file) {
     // The system would tell by a signal that ends programs. This one is ignored.
     fcntl(file.number(), F_SETSIG, SIGURG);
-    if (fcntl(file.number(), F_SETLEASE, F_RDLCK) != 0) return true;
+    if (fcntl(file.number(), F_SETLEASE, F_RDLCK) != 0) return errno;
     fcntl(file.number(), F_SETLEASE, F_UNLCK);
-    return false;
+    return 0;
 }
 
 }  // namespace
@@ -261,7 +262,12 @@ SqliteFile sqliteFileAt(const char* file) {
 bool isDatabaseInUse(const char* file) {
     // A journal comes and goes with its database, and says little by itself.
     const Descriptor opened = openToRead(databaseOf(file));
-    return journalOf(opened) != Journal::none && isOpenToWrite(opened);
+    return journalOf(opened) != Journal::none && whyNoLease(opened) != 0;
+}
+
+bool isDatabaseOpen(const char* file) {
+    const Descriptor opened = openToRead(file);
+    return journalOf(opened) != Journal::none && whyNoLease(opened) == EAGAIN;
 }
 
 std::vector<Component> SqliteWriter::components(const Wanted& wanted) {

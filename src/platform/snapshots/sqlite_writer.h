@@ -35,5 +35,7 @@ SqliteFile sqliteFileAt(const char* file);  // links are not followed
 // Whether a file is a database, or a journal of one, that somebody may write to now. The journal itself
 // may be gone.
 bool isDatabaseInUse(const char* file);
+// Whether a file is a database that somebody certainly has open to write.
+bool isDatabaseOpen(const char* file);
 
 }  // namespace zar
