@@ -49,8 +49,8 @@ bool securityChanged(const attrib_t& stored, const attrib_t& found) {
                                    x.dwDaclSize != y.dwDaclSize || x.dwSaclSize != y.dwSaclSize;
     // Where SKIPNTSECURITYCRC held, a size was stored and no checksum: what has changed meanwhile would
     // stay out for ever.
-    const bool hasCrc = (a.securityCRC || a.dwSecDescSize) &&
-                        (stored.fs == FsCode::ntfs || stored.fs == FsCode::csvfs);
+    const bool hasCrc =
+        (a.securityCRC || a.dwSecDescSize) && (stored.fs == FsCode::ntfs || stored.fs == FsCode::csvfs);
     return sizes || (hasCrc && a.securityCRC != (b.legacySecurityCRC ? b.legacySecurityCRC : b.securityCRC));
 }
 

@@ -95,7 +95,7 @@ DWORD DeviceReader::readWindow() {
         const bool zeros = isZero(window.subspan(from, to - from));
         while (to < window.size() && isZero(window.subspan(to, next(to) - to)) == zeros) to = next(to);
         const ImageRecord record{at_ + from, static_cast<std::uint32_t>(to - from),
-                                  zeros ? ImageRecord::Kind::zeros : ImageRecord::Kind::data};
+                                 zeros ? ImageRecord::Kind::zeros : ImageRecord::Kind::data};
         add(record, zeros ? std::span<const BYTE>() : window.subspan(from, to - from));
         from = to;
     }

@@ -333,8 +333,8 @@ private:
                 console_.fail(rc, name);
                 failure.note(rc);
             }
-        console_.say(formatNarrow("%s: %d of %d machines are back.", name, restored,
-                                  description_.machines.size()));
+        console_.say(
+            formatNarrow("%s: %d of %d machines are back.", name, restored, description_.machines.size()));
         return failure.result();
     }
 

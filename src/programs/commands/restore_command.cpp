@@ -1,6 +1,9 @@
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <filesystem>
 #include <ranges>
+#include <utility>
 
 #include "archive/listed_kinds.h"
 #include "base/codes.h"
@@ -17,7 +20,6 @@
 #include "platform/files/links.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
-#include "platform/volumes/mount_table.h"
 #include "programs/backed_up_folders.h"
 #include "programs/backup_run.h"
 #include "programs/client.h"
@@ -353,29 +355,39 @@ private:
         return request;
     }
 
-    // Where the disks are mounted that take what comes back.
-    std::vector<std::string> disksBelow() const {
-        std::vector<std::string> disks;
+    // Folders that take what comes back, and the disk of each: 0 when it is gone.
+    using Disks = std::vector<std::pair<std::string, dev_t>>;
+    static dev_t diskOf(const std::string& folder) {
+        struct stat facts {};
+        return stat(folder.c_str(), &facts) == 0 ? facts.st_dev : 0;
+    }
+    Disks disksBelow() const {
+        Disks disks;
         for (const std::u16string& path : destination_.empty() ? paths_ : std::vector{destination_}) {
             std::filesystem::path place = typedPathOf(withoutEnd(path));
             std::error_code ignored;
-            while (place.has_relative_path() && !std::filesystem::exists(place, ignored))
-                place = place.parent_path();
-            const std::vector<MountedFileSystem> mounts = mountsOf(place.string());
-            disks.push_back(mounts.empty() ? "" : mounts.front().directory);
+            // Another object may come in the place of a link.
+            const auto stays = [&] {
+                return std::filesystem::exists(place, ignored) &&
+                       (!destination_.empty() || !std::filesystem::is_symlink(place, ignored));
+            };
+            while (place.has_relative_path() && !stays()) place = place.parent_path();
+            disks.emplace_back(place, diskOf(place));
         }
         return disks;
     }
 
     // What came later lies in the empty folder below it, and nothing has failed.
-    Rc tellDiskIsGone(const std::vector<std::string>& before) {
-        const std::vector<std::string> now = disksBelow();
-        for (std::size_t i = 0; i < before.size(); ++i)
-            if (now[i] != before[i])
-                console_.fail("The disk at " + before[i] +
-                              " was taken out while files came back to it, and not all of them are there. "
-                              "Connect it, and restore them again.");
-        return rc::fileSystemUnusable;
+    Rc findLostDisks(const Disks& before) {
+        FirstFailure failure;
+        for (const auto& [folder, disk] : before) {
+            if (diskOf(folder) == disk) continue;
+            console_.fail("The disk at " + folder +
+                          " was taken out while files came back to it, and not all of them are there. "
+                          "Connect it, and restore them again.");
+            failure.note(rc::fileSystemUnusable);
+        }
+        return failure.result();
     }
 
     // Answers the first failure of all.
@@ -393,10 +405,10 @@ private:
         run.session = session_;
         if (command_.repository == Repository::archive) run.mode = RestoreMode::retrieve;
         if (!command_.bringsObjects) run.kind = RunKind::deleteObjects;
-        const std::vector<std::string> disks = disksBelow();
+        const Disks disks = disksBelow();
         failure.note(runRequests(
             output, run, [this](QzcRestoreController& controller) { return addRequests(controller); }));
-        if (command_.bringsObjects && disksBelow() != disks) failure.note(tellDiskIsGone(disks));
+        if (command_.bringsObjects) failure.note(findLostDisks(disks));
         failure.note(checkListed(console_, list_));
         const Rc result = failure.result();
         if (result == Rc(abortReason::noMatch) && command_.repository == Repository::archive)
