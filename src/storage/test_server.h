@@ -30,9 +30,16 @@
 
 namespace zar {
 
+// A server cleans up each minute. A test's waits to be told: on a busy machine a test may take longer.
+inline StorageSettings cleanedWhenTold(StorageSettings settings) {
+    settings.reclaimInterval = 0;
+    return settings;
+}
+
 // What a settings file with these lines makes of `settings`.
 inline StorageSettings settingsWith(const TestMachine& machine, std::string_view lines,
                                     StorageSettings settings = {}) {
+    settings = cleanedWhenTold(std::move(settings));
     machine.write("server.opt", lines);
     std::u16string problem;
     EXPECT_EQ(readStorageSettings(u"C:\\server.opt", settings, problem), Rc()) << toUtf8(problem);
@@ -44,7 +51,8 @@ public:
     static constexpr std::u16string_view directory = u"C:\\storage", node = u"TESTNODE";
     static constexpr std::string_view password = "TestPassword1";
 
-    explicit TestStorageServer(StorageSettings settings = {}) : server_(directory, std::move(settings)) {
+    explicit TestStorageServer(StorageSettings settings = {})
+        : server_(directory, cleanedWhenTold(std::move(settings))) {
         server_.setWatch(
             [this](const ReceivedVerb& verb, std::uint16_t& reason) { return watch(verb, reason); });
         EXPECT_EQ(server_.listenInProcess(), Rc());

@@ -34,7 +34,7 @@ struct StoredArchives : testing::Test {
         start({});
     }
     void start(const StorageSettings& settings) {
-        server.server().setSettings(settings);
+        server.server().setSettings(cleanedWhenTold(settings));
         client = session(TestStorageServer::node, TestStorageServer::password);
         if (spec.fsID == 0) {
             EXPECT_EQ(cuFSAdd(*client, {.fsName = spec.fs.view(), .fsType = u"EXT4"}), Rc());

@@ -513,9 +513,7 @@ TEST(StorageSafety, aDiskFullOfBackupsGetsRoomBackWhereFilesHaveNoHoles) {
         if (!disk.isThere()) GTEST_SKIP() << "no right to mount";
         filesHaveHoles = false;
         {
-            StorageSettings settings;
-            settings.reclaimInterval = 0;
-            TestStorageServer server(settings);
+            TestStorageServer server;
             StorageTestClient client;
             ASSERT_EQ(client.open(server.commInfo()), Rc());
             const std::uint32_t fs = client.addFileSpace(u"fs");
