@@ -339,6 +339,14 @@ bool partnerHasLeft(SOCKET socket) {
     return poll(&end, 1, 0) == 1;
 }
 
+std::chrono::milliseconds unconfirmedFor(SOCKET socket) {
+    tcp_info line = {};
+    socklen_t size = sizeof line;
+    const bool known = ::getsockopt(number(socket), IPPROTO_TCP, TCP_INFO, &line, &size) == 0;
+    const bool repeats = line.tcpi_retransmits > 0 || line.tcpi_probes > 0;
+    return std::chrono::milliseconds(known && repeats ? line.tcpi_last_ack_recv : 0);
+}
+
 int waitReady(SOCKET socket, Ready what, std::optional<std::chrono::microseconds> limit,
               const std::stop_token& stop) {
     pollfd wait = {number(socket), eventOf(what), 0};

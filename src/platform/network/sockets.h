@@ -108,6 +108,9 @@ int shutdown(SOCKET socket, Closing what);
 int setNonBlocking(SOCKET socket, bool on);
 // The other end is closed, whatever it has sent before.
 bool partnerHasLeft(SOCKET socket);
+// For how long the other machine has confirmed nothing of what was sent to it, again and again: 0 when nothing
+// waits for that.
+std::chrono::milliseconds unconfirmedFor(SOCKET socket);
 
 // Waits until the socket can be read or written; a closed or failed one counts as ready,
 // and the next call tells why. 1 ready, 0 the time is over, -1 an error: WSAEINTR when

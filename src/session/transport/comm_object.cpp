@@ -135,8 +135,9 @@ void CommObject::whenSilent(std::chrono::milliseconds limit, StillThere stillThe
     StreamTransport* const stream = transport_ ? transport_->stream() : nullptr;
     if (!stream) return;
     const std::chrono::milliseconds step = std::min(limit, std::chrono::milliseconds(1000));
-    const auto goesOn = [this, limit, step, patience, ask = std::move(stillThere), heard = verbs_.load(),
-                         since = Clock::now(), asked = Clock::now()](const std::stop_token& aborted) mutable {
+    const auto goesOn = [this, stream, limit, step, patience, ask = std::move(stillThere),
+                         heard = verbs_.load(), since = Clock::now(),
+                         asked = Clock::now()](const std::stop_token& aborted) mutable {
         const auto now = Clock::now();
         if (const std::uint64_t count = verbs_; std::exchange(heard, count) != count)
             since = asked = now - step;
@@ -146,6 +147,9 @@ void CommObject::whenSilent(std::chrono::milliseconds limit, StillThere stillThe
         if (givenUp_) return false;
         if (now - asked < (ends ? std::min<Clock::duration>(limit, endingLimit()) : limit)) return true;
         asked = now;
+        // Others reach the server, and this line leads nowhere: the computer has another address now, or a
+        // router has forgotten it. The system would try for a quarter of an hour.
+        if (stream->unconfirmedFor() >= 2 * limit) return false;
         const bool greets = ask(aborted);
         givenUp_ = ends && !greets;
         if (givenUp_) noteSilenceAtEnd();

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
+#include <linux/filter.h>
 #include <openssl/pem.h>
 #include <openssl/x509v3.h>
+#include <sys/socket.h>
 
 #include <array>
 #include <atomic>
@@ -256,29 +258,56 @@ TEST(Network, aServerThatStaysSilentIsGivenUpInTheEnd) {
     EXPECT_EQ(asked, 0);
 }
 
+// A client whose other end the test holds, and sends until that fails.
+struct HeldLine {
+    HeldLine() {
+        winsock::Address address = *winsock::Address::parse("127.0.0.1");
+        EXPECT_EQ(winsock::bind(listener, address), 0);
+        EXPECT_EQ(winsock::listen(listener, 1), 0);
+        EXPECT_EQ(winsock::getsockname(listener, address), 0);
+        CommInfo info;
+        info.tcp.serverAddress = "127.0.0.1";
+        info.tcp.port = address.port;
+        EXPECT_EQ(client.open(info), Rc());
+        held = winsock::accept(listener);
+    }
+    ~HeldLine() {
+        for (const winsock::SOCKET socket : {held, listener}) (void)winsock::closesocket(socket);
+    }
+
+    Rc sendAll() {
+        client.whenSilent(
+            50ms, [](const std::stop_token&) { return true; }, 1min);
+        const std::vector<std::uint8_t> bytes(30000);
+        verb::Data data;
+        data.data = bytes;
+        Rc rc;
+        while (rc.ok()) rc = send(client, data);
+        return rc;
+    }
+
+    const winsock::SOCKET listener = winsock::socket(winsock::Family::ipv4);
+    winsock::SOCKET held = winsock::INVALID_SOCKET;
+    CommObject client;
+};
+
 // Whoever has said that nothing more comes may still hold the line, and read no more.
 TEST(Network, aServerThatHasClosedIsNotWaitedFor) {
     TestProcess process;
-    const winsock::SOCKET listener = winsock::socket(winsock::Family::ipv4);
-    winsock::Address address = *winsock::Address::parse("127.0.0.1");
-    ASSERT_EQ(winsock::bind(listener, address), 0);
-    ASSERT_EQ(winsock::listen(listener, 1), 0);
-    ASSERT_EQ(winsock::getsockname(listener, address), 0);
-    CommInfo info;
-    info.tcp.serverAddress = "127.0.0.1";
-    info.tcp.port = address.port;
-    CommObject client;
-    ASSERT_EQ(client.open(info), Rc());
-    const winsock::SOCKET held = winsock::accept(listener);
-    (void)winsock::shutdown(held, winsock::Closing::sending);
-    client.whenSilent(50ms, [](const std::stop_token&) { return true; });
-    const std::vector<std::uint8_t> bytes(30000);
-    verb::Data data;
-    data.data = bytes;
-    Rc rc;
-    while (rc.ok()) rc = send(client, data);
-    EXPECT_EQ(rc, rc::connectionClosed);
-    for (const winsock::SOCKET socket : {held, listener}) (void)winsock::closesocket(socket);
+    HeldLine line;
+    (void)winsock::shutdown(line.held, winsock::Closing::sending);
+    EXPECT_EQ(line.sendAll(), rc::connectionClosed);
+}
+
+// A laptop comes into another network: the server greets others, and this line leads nowhere.
+TEST(Network, aLineThatLeadsNowhereIsGivenUpSoonerThanByTheSystem) {
+    TestProcess process;
+    HeldLine line;
+    sock_filter nothing = BPF_STMT(BPF_RET | BPF_K, 0);
+    const sock_fprog arrives = {1, &nothing};
+    ASSERT_EQ(setsockopt(static_cast<int>(line.held), SOL_SOCKET, SO_ATTACH_FILTER, &arrives, sizeof arrives),
+              0);
+    EXPECT_EQ(line.sendAll(), rc::connectionClosed);
 }
 
 // Who says something is known from then on.

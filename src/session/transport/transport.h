@@ -82,6 +82,9 @@ public:
     virtual void whenSilent(std::chrono::milliseconds limit,
                             std::function<bool(const std::stop_token& aborted)> stillThere) = 0;
 
+    // For how long the other machine has confirmed nothing of what was sent.
+    virtual std::chrono::milliseconds unconfirmedFor() const { return {}; }
+
     // Time spent in the system's send calls since it was last asked for.
     virtual std::chrono::microseconds takeSendTime() { return {}; }
 };
