@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <filesystem>
 #include <utility>
 
 #include "base/codes.h"
@@ -24,6 +25,8 @@
 
 namespace zar {
 namespace {
+
+constexpr MessageNumber rolledBack = 1301;  // exit status 12
 
 // At most so many letters.
 std::string_view cut(std::string_view text, std::size_t letters) {
@@ -108,14 +111,18 @@ void Console::noteStore(std::string folder) {
 }
 
 bool Console::isStoreLost(Rc rc) {
-    constexpr Rc ofStore[] = {rc::serverAborted, rc::noServerSpace, rc::notFound, rc::ioFailure,
-                              rc::crcMismatch,   rc::dbCannotOpen,  rc::dbCorrupt};
+    constexpr Rc ofStore[] = {rc::serverAborted, rc::noServerSpace, rc::notFound,     rc::versionGone,
+                              rc::ioFailure,     rc::crcMismatch,   rc::dbCannotOpen, rc::dbCorrupt};
     const std::lock_guard lock(screen_);
     if (storeLost_ || store_.empty() || std::ranges::find(ofStore, rc) == std::end(ofStore))
         return storeLost_;
-    storeLost_ = !diskAnswers(store_ + "/key") && !lacksKey(store_);
-    if (storeLost_) fail(KnownStores::failedDiskText(store_));
-    return storeLost_;
+    std::error_code unseen;
+    const bool isGone = !std::filesystem::exists(store_, unseen) && !unseen;
+    storeLost_ = isGone || (!diskAnswers(store_ + "/key") && !lacksKey(store_));
+    if (!storeLost_) return false;
+    raiseGlobalRC(rolledBack);
+    fail(isGone ? KnownStores::goneText(store_) : KnownStores::failedDiskText(store_));
+    return true;
 }
 
 void Console::noteLeftOut() {
