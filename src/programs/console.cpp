@@ -20,6 +20,7 @@
 #include "platform/text/text.h"
 #include "programs/known_stores.h"
 #include "programs/shown_names.h"
+#include "restore/codes.h"
 #include "session/codes.h"
 #include "status/return_code_messages.h"
 

@@ -110,6 +110,11 @@ bool mayNotAnswer(std::string_view path) {
     return std::ranges::any_of(served, [&](std::string_view type) { return holder.type.starts_with(type); });
 }
 
+std::uint64_t diskOf(const std::string& path) {
+    struct stat facts {};
+    return stat(path.c_str(), &facts) == 0 ? facts.st_dev : 0;
+}
+
 std::string deviceMountedAt(const std::string& directory) {
     std::error_code error;
     std::string whole = std::filesystem::canonical(directory, error).string();

@@ -26,6 +26,9 @@ std::vector<MountedFileSystem> mountsOf(std::string_view directory);
 // looks there may wait for ever. The table of mounts alone tells.
 bool mayNotAnswer(std::string_view path);
 
+// Stands for the disk that a file lies on, as long as that stays mounted; 0 when there is no such file.
+std::uint64_t diskOf(const std::string& path);
+
 // The block device that is mounted in a directory, "/dev/sda1"; empty for other directories.
 std::string deviceMountedAt(const std::string& directory);
 

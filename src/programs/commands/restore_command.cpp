@@ -1,6 +1,5 @@
-#include <sys/stat.h>
-
 #include <algorithm>
+#include <cstdint>
 #include <filesystem>
 #include <ranges>
 #include <utility>
@@ -20,6 +19,7 @@
 #include "platform/files/links.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
+#include "platform/volumes/mount_table.h"
 #include "programs/backed_up_folders.h"
 #include "programs/backup_run.h"
 #include "programs/client.h"
@@ -356,11 +356,7 @@ private:
     }
 
     // Folders that take what comes back, and the disk of each: 0 when it is gone.
-    using Disks = std::vector<std::pair<std::string, dev_t>>;
-    static dev_t diskOf(const std::string& folder) {
-        struct stat facts {};
-        return stat(folder.c_str(), &facts) == 0 ? facts.st_dev : 0;
-    }
+    using Disks = std::vector<std::pair<std::string, std::uint64_t>>;
     Disks disksBelow() const {
         Disks disks;
         for (const std::u16string& path : destination_.empty() ? paths_ : std::vector{destination_}) {
