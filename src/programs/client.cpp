@@ -111,10 +111,10 @@ void tellLostData(Console& console, StorageServer& server, const std::string& fo
 }
 
 // Two that go by one name take each other's files for deleted. Who writes there is noted in the folder, and
-// of each name the last one at the end.
-void tellOfOtherMachine(Console& console, const std::string& folder, const clientOptions& options) {
+// of each name the last one at the end. Whether this one is new among them.
+bool tellOfOtherMachine(Console& console, const std::string& folder, const clientOptions& options) {
     MachineGuid id;
-    if (utGuidEnsure(id).failed()) return;
+    if (utGuidEnsure(id).failed()) return false;
     const std::string name = toUtf8(options.nodeName) + " ";
     std::string own = name;
     for (const std::uint8_t byte : id) own += formatNarrow("%02x", byte);
@@ -127,10 +127,10 @@ void tellOfOtherMachine(Console& console, const std::string& folder, const clien
         if (line.substr(0, line.rfind(' ') + 1) == name) last = line;
         if (line != own) (others += line) += '\n';
     }
-    if (last == own) return;
+    if (last == own) return false;
+    const bool isNewHere = !last.empty() && !hasLine(lines, own);
     if (!last.empty()) {
-        const bool isNewHere = !hasLine(lines, own);
-        KnownFolders::doubtAll(isNewHere);
+        KnownFolders::doubtAll();
         if (!options.clusterNode)  // which are meant to share one
             console.say(
                 "Another computer, or another user of this one, has written backups of " +
@@ -142,6 +142,7 @@ void tellOfOtherMachine(Console& console, const std::string& folder, const clien
                 typedPathOf(options.optionsFilePath) + ".");
     }
     (void)replaceFile(windowsPathOf(file), others + own + '\n');
+    return isNewHere;
 }
 
 // Questions and restores look for what must be there.
@@ -336,7 +337,7 @@ Rc Client::startOwnServer(SessionObject& session) {
         console_.say("No disk is mounted where " + folder +
                      " is: these backups lie on the computer's own disk, and are lost with it.");
     KnownStores(home_).remember(folder);
-    tellOfOtherMachine(console_, folder, *options);
+    if (tellOfOtherMachine(console_, folder, *options)) newcomer_.emplace();
     const Rc rc = server_->registerNode(options->nodeName, password);
     if (rc != rc::alreadyExists) return rc;
     believeAll();  // the node keeps the password that it has at a zarserver with this folder
@@ -450,6 +451,7 @@ void Client::leaveStore() {
     if (!onlyReads_) (void)server_->cleanUp(std::chrono::seconds(30));
     server_->stop();
     server_.reset();
+    newcomer_.reset();
 }
 
 Rc Client::openSession(std::shared_ptr<SessionObject>& session) {

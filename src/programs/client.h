@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "admin/crash_report.h"
+#include "backup/walk/known_folders.h"
 #include "base/current.h"
 #include "engine/engine.h"
 #include "platform/files/home.h"
@@ -91,8 +92,9 @@ private:
     std::optional<CrashReports> crashReports_;
     SignOnPrompts prompts_;
     std::optional<Present<SessionPrompts>> promptsPresent_;
-    std::mutex storeMutex_;  // guards the next two
+    std::mutex storeMutex_;  // guards the next three
     std::optional<StorageServer> server_;
+    std::optional<NewcomersBackup> newcomer_;
     std::size_t sessions_ = 0;
     std::future<void> algorithms_;  // of the cryptographic library, getting ready
 };

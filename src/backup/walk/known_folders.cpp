@@ -1,7 +1,6 @@
 #include "backup/walk/known_folders.h"
 
 #include <algorithm>
-#include <atomic>
 #include <charconv>
 #include <string>
 #include <string_view>
@@ -138,17 +137,10 @@ void KnownFolders::beginAnew() {
     file_.beginAnew(lineOf(anyOther, {1, soon()}));
 }
 
-static std::atomic<bool> isDoubted{false};
-
-void KnownFolders::doubtAll(bool isNewHere) {
-    isDoubted = isNewHere;
+void KnownFolders::doubtAll() {
     KnownFolders all;
     all.open();
     all.beginAnew();
-}
-
-bool KnownFolders::areDoubted() {
-    return isDoubted;
 }
 
 void KnownFolders::open() {

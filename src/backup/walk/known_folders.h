@@ -12,9 +12,16 @@
 #include <vector>
 
 #include "object/file_spec.h"
+#include "platform/current.h"
 #include "platform/files/shared_lines.h"
 
 namespace zar {
+
+// In place while a computer backs up for the first time under a name that another one has: what is missing
+// here may be there.
+class NewcomersBackup {
+    const Present<NewcomersBackup> present_{*this};
+};
 
 class KnownFolders {
 public:
@@ -35,11 +42,8 @@ public:
     // The folder `place` itself is gone.
     void forget(const fileSpec_t& place);
 
-    // Somebody else has sent versions of these folders, from what was there then. `isNewHere`: this computer
-    // has never sent any.
-    static void doubtAll(bool isNewHere);
-    // Whether that was found in this run: what is missing here may be at the other one.
-    static bool areDoubted();
+    // Somebody else has sent versions of these folders, from what was there then.
+    static void doubtAll();
 
 private:
     std::uint64_t lookAt(const fileSpec_t& folder);

@@ -527,7 +527,7 @@ Rc OperandWalk::expireFile(const fileSpec_t& file) {
 Rc OperandWalk::expire(const fileSpec_t& object, const attrib_t& attrib) {
     if (ctx_.controller.bacIsAborted()) return rc::abortedByUser;
     const bool isMissing = !isHere(object, attrib);
-    if (isMissing && KnownFolders::areDoubted() && !isReplaced(object)) {
+    if (isMissing && current<NewcomersBackup>() && !isReplaced(object)) {
         noteLeftOut(ctx_.list.tlGetFuncSpecInfo().get(), object);  // the next backup asks again
         return {};
     }
