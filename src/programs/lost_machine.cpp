@@ -13,6 +13,7 @@
 #include "platform/text/text.h"
 #include "session/session.h"
 #include "system/paths/unc_names.h"
+#include "vm/machine/guest_files.h"
 
 namespace zar {
 namespace {
@@ -112,12 +113,18 @@ bool isOtherNode(SessionObject& session, std::u16string_view machine) {
 Rc goByMachine(ServerCorrTable& fileSpaces, SessionObject& session, Console& console,
                std::u16string_view machine, std::u16string& whose, std::vector<std::u16string>& others) {
     if (const Rc rc = fileSpaces.ctGetTable(session); rc.failed()) return rc;
-    const std::vector<std::u16string> machines = machinesOf(fileSpaces);
+    std::vector<std::u16string> machines = machinesOf(fileSpaces), guests;
     std::u16string chosen;
-    if (machines.empty()) return {};
     if (StriCmp(machine, session.attr.names.node()) == 0) machine = {};  // a node may have a name of its own
-    if (const Rc rc = choose(console, machines, machine, computerName(), chosen, others); rc.failed())
-        return rc;
+    if (machine.empty()) {  // what is a virtual machine's is never taken for this computer's
+        std::ranges::copy_if(machines, std::back_inserter(guests), isNodeOfGuest);
+        std::erase_if(machines, isNodeOfGuest);
+    }
+    const bool isFirst = others.empty();
+    const Rc rc =
+        machines.empty() ? Rc() : choose(console, machines, machine, computerName(), chosen, others);
+    if (isFirst) others.insert(others.end(), guests.begin(), guests.end());
+    if (rc.failed() || machines.empty()) return rc;
     if (chosen == computerName()) return {};
     current<Machine>()->goBy(chosen);
     whose = std::move(chosen);

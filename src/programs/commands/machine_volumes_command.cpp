@@ -97,6 +97,8 @@ Rc backUpFilesOf(Client& client, Console& console, vmEntry& machine) {
     if (ended.failed())
         console.fail("The volumes of " + name + " are still mounted. 'zarc unexpose " +
                      volumes.dataSet().MountPoint + "' ends that.");
+    if (rc.ok())
+        console.say("These files come back by 'zarc restore " + toUtf8(machine.krvNodeName) + ":/'.");
     return rc.ok() ? ended : rc;
 }
 

@@ -10,11 +10,13 @@
 #include "base/text/strings.h"
 #include "base/trace/trace_flags.h"
 #include "filedata/codes.h"
+#include "platform/system_info.h"
 #include "platform/text/text.h"
 #include "settings/client_options.h"
 #include "system/codes.h"
 #include "vm/machine/codes.h"
 #include "vm/machine/disk_selection.h"
+#include "vm/machine/guest_files.h"
 #include "vm/machine/machine_selection.h"
 #include "vm/model/codes.h"
 
@@ -180,20 +182,18 @@ void Selection::selectByPlaces() {
 
 void Selection::complete(vmEntry& entry) {
     const bool isInFolder = entry.vmBackupType == VmBackupType::hyperVFull;
-    if (!isInFolder) {
-        entry.vmBackupType = options_.vmBackupType;
-        nameGuest(entry);
-    }
-    entry.krvNodeName = shortAddress(entry);
+    if (!isInFolder) entry.vmBackupType = options_.vmBackupType;
+    entry.krvNodeName = entry.vmBackupType == VmBackupType::file ? nodeOfGuest(entry.vi)
+                                                                 : std::u16string(shortAddress(entry));
+    if (!isInFolder) nameGuest(entry);
     vmSetMountPaths(entry, options_.vmBackDir, entry.vi.vmName.view());
     if (entry.selected) processOptFileDiskInclExcl(options_, selection_.session, entry, DiskWords());
 }
 
-// Backups of single files go by the name that the guest has in its network.
+// The tool of some sites finds a machine by the name that the guest has in its network.
 void Selection::nameGuest(vmEntry& entry) {
-    if (options_.vmBackupType == VmBackupType::fullVm && options_.vmFullType == VmFullType::vstor &&
-        !testFlag(TEST_VMBACKUP_VMFULL_NAME))
-        return;
+    const bool isFile = options_.vmBackupType == VmBackupType::file;
+    if (!testFlag(isFile ? TEST_VMBACKUSEVCB : TEST_VMBACKUP_VMFULL_NAME)) return;
     if (const std::u16string_view name = shortAddress(entry); !name.empty()) {
         (void)entry.vi.vmName.put(name);
         return;
@@ -309,10 +309,14 @@ Rc Selection::problemOf(vmEntry& entry) const {
     return rc::leftOut;
 }
 
-// Two machines whose files would mix.
+// Two machines whose files would mix, or one and this computer: people may have typed such a name.
 void Selection::findDoubles(std::size_t at) {
     vmEntry& entry = *list_[at];
     if (entry.vmFinalRCInternal.failed()) return;
+    if (equals(entry.krvNodeName, computerName())) {
+        entry.vmFinalRCInternal = rc::vmDupShortHostname;
+        return;
+    }
     const auto runs = [](const vmEntry& one) { return one.vi.guestState.view() == u"running"; };
     for (std::size_t i = at + 1; i < list_.size(); ++i) {
         vmEntry& other = *list_[i];

@@ -6,10 +6,12 @@
 #include "base/text/format.h"
 #include "base/trace/trace_flags.h"
 #include "options/files/option_lines.h"
+#include "platform/system_info.h"
 #include "platform/test_machine.h"
 #include "platform/text/text.h"
 #include "settings/client_options.h"
 #include "vm/machine/codes.h"
+#include "vm/machine/guest_files.h"
 #include "vm/model/codes.h"
 
 namespace zar {
@@ -110,10 +112,32 @@ TEST_F(Selecting, cutsNothing) {
     options_.vmBackupType = VmBackupType::file;
     EXPECT_EQ(names(u"mail[post"), "mail ");
     EXPECT_EQ(list_.at(0)->krvNodeName, u"post");
+    EXPECT_EQ(names(u"mail[" + computerName()), "mail! ") << "its files would be this computer's";
     EXPECT_EQ(names(u"web1"), "web1 ");
     setTestFlag(TEST_VMBACKUSEVCB, true);
     EXPECT_EQ(names(u"web1"), "web1! ");  // the tool can't mount the volumes of such a guest
     setTestFlag(TEST_VMBACKUSEVCB, false);
+}
+
+// A guest calls itself as it likes: as this computer, or as another machine.
+TEST_F(Selecting, namesFilesByWhatTheHostTells) {
+    const auto add = [&](std::u16string_view name, std::u16string_view uuid, std::u16string_view claims) {
+        viEntry& machine = list_.emplace_back(std::make_unique<vmEntry>())->vi;
+        EXPECT_TRUE(machine.vmName.put(name) && machine.uuid.put(uuid) && machine.hostAddress.put(claims));
+    };
+    options_.vmBackupType = VmBackupType::file;
+    add(u"a\\b.c", u"11111111-2222-4333-8444-555555555555", computerName());
+    add(u"web", u"11111111-2222-4333-8444-666666666666", u"mail");
+    add(u"mail", u"11111111-2222-4333-8444-777777777777", u"");
+    ASSERT_TRUE(selectMachines(options_, {u"mail,a*"}, list_).ok());
+    ASSERT_EQ(list_.size(), 2u);
+    EXPECT_EQ(list_[0]->krvNodeName, u"a_b_c-11111111-2222-4333-8444-555555555555");
+    EXPECT_EQ(list_[1]->krvNodeName, u"mail-11111111-2222-4333-8444-777777777777");
+    for (const auto& entry : list_) {
+        EXPECT_TRUE(entry->vmFinalRCInternal.ok());
+        EXPECT_TRUE(isNodeOfGuest(entry->krvNodeName));
+    }
+    EXPECT_FALSE(isNodeOfGuest(computerName()));
 }
 
 TEST_F(Selecting, leavesDisksOut) {
