@@ -53,6 +53,10 @@ public:
                 refuse(8016, number, word);
                 continue;
             }
+            if (begun && admUpperOutsideQuotes(word) == "-NOCONFIRM") {  // no command has it as an operand
+                state_.noConfirm = true;
+                continue;
+            }
             if (!begun && isOption(word)) {
                 if (!takeOwn(word.substr(1)) && !takeClient(word.substr(1)))
                     refuse(8017, number, word.substr(1));

@@ -35,6 +35,7 @@ public:
 
     using Console::say;
     void say(std::string_view text) override { report_.say(text); }
+    void complain(std::string_view text) override { say(text); }
     void noteFailure(Rc rc, const ObjectNames& names) override;
     void progress(std::string_view text) override;
     void endProgress() override {}
@@ -55,6 +56,7 @@ class AgentConsole final : public Console {
 public:
     using Console::say;
     void say(std::string_view text) override;
+    void complain(std::string_view text) override { say(text); }
     bool isAttended() const override { return !visitor && Console::isAttended(); }
 
     static thread_local Console* visitor;

@@ -214,8 +214,11 @@ Rc Client::start(const CommandLine& line, std::vector<std::string> arguments) {
     settings.arguments = std::move(arguments);
     settings.firstOptions = firstOptions;
     settings.parseArguments = [this, &line](OptionInput& input) { return readOptions(line, input); };
-    for (MessageOutput& output : settings.outputs)
-        output = [this](std::u16string_view text) { console_.say(text); };
+    settings.outputs.fill([this](std::u16string_view text) { console_.say(text); });
+    for (const Severity wrong : {Severity::K, Severity::W, Severity::E, Severity::S})
+        settings.outputs[static_cast<std::size_t>(wrong)] = [this](std::u16string_view text) {
+            console_.complain(toUtf8(text));
+        };
     const Rc rc = engine_.dsInitProgram(std::move(settings));
     if (rc.ok()) {
         promptsPresent_.emplace(prompts_);
@@ -336,6 +339,11 @@ Rc Client::startOwnServer(SessionObject& session) {
     if (begins && lacksItsDisk(folder))
         console_.say("No disk is mounted where " + folder +
                      " is: these backups lie on the computer's own disk, and are lost with it.");
+    else if (begins && folder == home_ + "/storage" && options->verbose)
+        console_.say(
+            "These backups lie in " + folder +
+            ", on the same disk as your home, and are lost with it. 'zarc help incremental' tells how "
+            "another one is chosen.");
     KnownStores(home_).remember(folder);
     if (tellOfOtherMachine(console_, folder, *options)) newcomer_.emplace();
     const Rc rc = server_->registerNode(options->nodeName, password);

@@ -81,6 +81,29 @@ bool isSwitch(const OptionName& option) {
            std::ranges::find(switches, optNameOfId(option.id)) != std::end(switches);
 }
 
+// A day that can only be one: "27/12/2026" has no other month, "31.12.2026" no other order. Those of
+// "12/01/2027" stand in `others`.
+DateParse readDay(std::string_view typed, dsDate& day, std::vector<std::string>& others) {
+    if (typed.find_first_not_of("0123456789+-/. ") != typed.npos) return DateParse::invalid;
+    const std::size_t first = typed.find_first_of("-/.");
+    if (first == typed.npos) return dateParse(typed, day);
+    const std::string separator(1, typed[first]);
+    const auto asWritten = [&](std::string_view a, std::string_view b, std::string_view c, dsDate& read) {
+        return dateParseFormat(
+            typed, "%" + std::string(a) + separator + "%" + std::string(b) + separator + "%" + std::string(c),
+            read);
+    };
+    if (first == 4) return asWritten("Y", "m", "d", day);
+    dsDate dayFirst = day, monthFirst = day;
+    const bool isDayFirst = asWritten("d", "m", "Y", dayFirst) == DateParse::valid;
+    const bool isMonthFirst = separator != "." && asWritten("m", "d", "Y", monthFirst) == DateParse::valid;
+    if (isDayFirst && isMonthFirst && dayFirst != monthFirst)
+        for (const dsDate& one : {dayFirst, monthFirst})
+            others.push_back(formatNarrow("%04d-%02d-%02d", one.year(), one.month, one.day));
+    day = isDayFirst ? dayFirst : monthFirst;
+    return isDayFirst || isMonthFirst ? DateParse::valid : DateParse::invalid;
+}
+
 std::vector<std::string_view> wordsOf(std::string_view text) {
     std::vector<std::string_view> words;
     while (!text.empty()) {
@@ -119,7 +142,9 @@ public:
         for (const std::u16string_view name : switches) readSwitch(name);
         for (const auto& [name, typed] : typed_)
             if (std::ranges::find(own, toUtf8(name)) == own.end())
-                line_.problem = "-" + typed + " does not belong to this command.";
+                line_.problem = "-" + typed + " does nothing in 'zarc " + std::string(line_.command->words) +
+                                "'; 'zarc help " + std::string(line_.command->words) +
+                                "' lists the options that act there.";
         // "$NAME" that nobody has set: without it all archives would be meant.
         for (const std::u16string_view name : {u"DESCRIPTION", u"FROMNODE", u"DELTYPE"})
             if (options_.has(name) && options_.value(name).empty()) line_.problem = needsValue(typed_[name]);
@@ -146,20 +171,25 @@ private:
             return true;
         });
     }
-    // `parse` is dateParse or timeParse.
-    std::optional<dsDate> read(std::u16string_view name, DateParse (*parse)(std::string_view, dsDate&)) {
+    enum class Kind : std::uint8_t { day, time };
+    std::optional<dsDate> read(std::u16string_view name, Kind kind) {
         dsDate given;
         if (!options_.has(name)) return std::nullopt;
         const std::string value = options_.value(name);
-        const std::string example = parse == dateParse ? "2026-12-24" : "18:30";
+        const std::string example = kind == Kind::day ? "2026-12-24" : "18:30";
         if (value.empty()) {  // "-pitdate 2026-12-24"
             line_.problem = needsValue(typed_[name], example);
             return std::nullopt;
         }
-        const bool hasOther = parse == dateParse && value.find_first_not_of("0123456789+-/. ") != value.npos;
-        if (!hasOther && parse(value, given) == DateParse::valid) return given;
+        std::vector<std::string> days;
+        const DateParse parsed = kind == Kind::day ? readDay(value, given, days) : timeParse(value, given);
+        if (days.empty() && parsed == DateParse::valid) return given;
+        const std::string option = "-" + typed_[name];
         line_.problem =
-            "-" + typed_[name] + (parse == dateParse ? " is a date: " : " is a time: ") + example + ".";
+            !days.empty()
+                ? option + "=" + value + " could be two days: type " + option + "=" + days[0] + " or " +
+                      option + "=" + days[1] + "."
+                : option + (kind == Kind::day ? " is a date, year first: " : " is a time: ") + example + ".";
         return std::nullopt;
     }
     // "2026-12-24 10:00" is the date with its time.
@@ -175,7 +205,7 @@ private:
     void complete(std::optional<dsDate>& moment, std::u16string_view dateName, std::u16string_view timeName,
                   bool endOfDay) {
         takeTimeOfDate(dateName, timeName);
-        const std::optional<dsDate> date = read(dateName, dateParse), time = read(timeName, timeParse);
+        const std::optional<dsDate> date = read(dateName, Kind::day), time = read(timeName, Kind::time);
         if (!date && !time) return;
         dsHostDate whole = dateToHost(date.value_or(dateGetCurrent()));
         const dsHostDate given = dateToHost(time.value_or(dsDate()));
@@ -183,6 +213,11 @@ private:
         whole.minute = time ? given.minute : endOfDay ? 59 : 0;
         whole.second = time ? given.second : endOfDay ? 59 : 0;
         moment = dateFromHost(whole);
+        // Without a time the end of today is meant, which is no mistake.
+        const dsDate today = dateGetCurrent();
+        if (dateToDayNumber(*moment) > dateToDayNumber(today))
+            line_.remark =
+                formatNarrow("%04d-%02d-%02d is still to come.", moment->year(), moment->month, moment->day);
     }
 
     CommandLine& line_;
@@ -193,6 +228,13 @@ private:
 std::string CommandOptions::value(std::u16string_view name) const {
     const auto found = given_.find(name);
     return found == given_.end() ? std::string() : found->second;
+}
+
+std::string CommandOptions::again() const {
+    std::string text;
+    for (const auto& [name, value] : given_)
+        text += " " + forShell("-" + asciiLower(toUtf8(name)) + (value.empty() ? "" : "=" + value));
+    return text;
 }
 
 // --- The line ---
@@ -377,8 +419,7 @@ static std::u16string pathInFileSpace(std::string_view typed) {
     return path;
 }
 
-// "*" and "?" as letters of a name.
-static std::u16string withoutPatterns(std::u16string path) {
+std::u16string withoutPatterns(std::u16string path) {
     constexpr std::u16string_view longPath = u"\\\\?\\";
     const std::size_t names = path.starts_with(longPath) ? longPath.size()
                               : path.starts_with(u'{')   ? path.find(u'}')
@@ -417,8 +458,26 @@ std::u16string enginePath(std::string_view typed) {
     return pathBy(followLinks, typed);
 }
 
+// What is missing by now may lie behind a link, too: the way to it counts as far as it is there.
+static std::u16string followTrustedWay(std::u16string_view path) {
+    if (followLinks(path) == path) return std::u16string(path);
+    for (std::size_t end = path.size(); end != path.npos && end > 2; end = path.rfind(u'\\', end - 1)) {
+        const std::u16string_view way = path.substr(0, end);
+        if (const std::u16string real = followTrustedLinks(way); real != way)
+            return real.substr(0, real.find_last_not_of(u'\\') + 1).append(path.substr(end));
+    }
+    return std::u16string(path);
+}
+
 std::u16string changedPath(std::string_view typed) {
-    return pathBy(followTrustedLinks, typed);
+    return pathBy(followTrustedWay, typed);
+}
+
+std::string othersLinkText(std::string_view typed) {
+    const std::u16string path = changedPath(typed), place = enginePath(typed);
+    if (path == place) return {};
+    return "A link that somebody else has made leads from " + typedPathOf(path) + " to " +
+           typedPathOf(place) + ". Name that place itself, if you mean it.";
 }
 
 }  // namespace zar

@@ -29,6 +29,7 @@ public:
     // By whole names in capitals.
     bool has(std::u16string_view name) const { return given_.contains(name); }
     std::string value(std::u16string_view name) const;  // as it was typed
+    std::string again() const;                          // all of them, each with a blank in front
 
 private:
     friend class CommandOptionReader;
@@ -50,6 +51,7 @@ struct CommandLine {
 
     // Why it can't be carried out; empty when it can.
     std::string problem;
+    std::string remark;  // what may be a mistake, and is done all the same
 };
 
 CommandLine readCommandLine(const std::vector<std::string>& arguments);
@@ -77,7 +79,12 @@ Rc askBeforeReplacing();
 // "/home/anna/docs" or "C:\home\anna\docs" as the engine writes it. A separator at
 // the end stays.
 std::u16string enginePath(std::string_view typed);
-// The same of what a command writes to or deletes: links of others don't lead there.
+// The same of what a command writes to, deletes or looks for in the backups: links of others don't lead
+// there.
 std::u16string changedPath(std::string_view typed);
+// For who finds nothing because of that: where such a link leads. Else empty.
+std::string othersLinkText(std::string_view typed);
+// "*" and "?" as letters of a name.
+std::u16string withoutPatterns(std::u16string path);
 
 }  // namespace zar

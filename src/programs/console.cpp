@@ -22,6 +22,8 @@
 #include "programs/shown_names.h"
 #include "restore/codes.h"
 #include "session/codes.h"
+#include "settings/client_options.h"
+#include "settings/current_options.h"
 #include "status/return_code_messages.h"
 
 namespace zar {
@@ -82,6 +84,19 @@ void Console::say(std::string_view text) {
     psFputs(line, stdout);
 }
 
+void Console::complain(std::string_view text) {
+    const std::lock_guard lock(screen_);
+    endProgress();
+    std::fflush(stdout);  // both may go to the same place
+    std::string line = withoutControls(text, "\n\t");
+    if (!line.ends_with('\n')) line += '\n';
+    psFputs(line, stderr);
+}
+
+void Console::remark(std::string_view text) {
+    if (optGetCurrentOptions()->verbose) complain(text);
+}
+
 void Console::say(std::u16string_view text) {
     say(toUtf8(text));
 }
@@ -92,13 +107,13 @@ void Console::fail(Rc rc, std::u16string_view name) {
     constexpr MessageNumber unknownError = 11574;
     const std::string text = failureText(rc, typedPathOf(name), Issue::logged);
     const std::string advice = adviceFor(rc);
-    if (advice.empty() || QzcRCMap::ccMap(rc) != unknownError) say(text);
-    if (!advice.empty()) say(advice);
+    if (advice.empty() || QzcRCMap::ccMap(rc) != unknownError) complain(text);
+    if (!advice.empty()) complain(advice);
 }
 
 void Console::fail(std::string_view text) {
     failed_ = true;
-    say(text);
+    complain(text);
 }
 
 void Console::failMissing(std::string_view text) {
@@ -136,17 +151,18 @@ void Console::noteMissing() {
 }
 
 void Console::conclude(Rc rc) {
-    if (rc.ok() && told_.contains(rc::volumeInUse.number())) return say(adviceFor(rc::volumeInUse));
+    if (rc.ok() && told_.contains(rc::volumeInUse.number())) return complain(adviceFor(rc::volumeInUse));
     if (rc.ok() || failed_) return;
     if (told_.contains(rc::noServerSpace.number())) rc = rc::noServerSpace;  // which may have ended the run
     if (rc == rc::abortedByUser)
-        return say(kept_ == 0 ? "Stopped. What was finished is safe."
-                              : formatNarrow(
-                                    "Stopped. %s files and folders are stored, each of them whole. The next "
-                                    "backup goes on with the others.",
-                                    utFormatUInt32(kept_)));
+        return complain(
+            kept_ == 0
+                ? "Stopped. What was finished is safe."
+                : formatNarrow("Stopped. %s files and folders are stored, each of them whole. The next "
+                               "backup goes on with the others.",
+                               utFormatUInt32(kept_)));
     if (!told_.contains(rc.number())) return fail(rc, u"");
-    if (const std::string advice = adviceFor(rc); !advice.empty()) say(advice);
+    if (const std::string advice = adviceFor(rc); !advice.empty()) complain(advice);
 }
 
 void Console::beginAnew() {

@@ -25,6 +25,10 @@ public:
     // A line for people; the progress line makes room for it.
     virtual void say(std::string_view text);
     void say(std::u16string_view text);
+    // What went wrong: on the standard error, which cron mails also when nobody wants to read the rest.
+    virtual void complain(std::string_view text);
+    // A hint beside a list: nothing for scripts, which read it as well.
+    void remark(std::string_view text);
     // What went wrong with which object, and what to do. It is logged and raises the exit status.
     void fail(Rc rc, std::u16string_view name);
     void fail(std::string_view text);         // the same in words of the program

@@ -12,13 +12,13 @@ std::u16string listedPath(std::u16string_view typed) {
     return enginePath(toUtf8(typed));
 }
 
-std::u16string deletedPath(std::u16string_view typed) {
+std::u16string listedChangedPath(std::u16string_view typed) {
     return changedPath(toUtf8(typed));
 }
 
 }  // namespace
 
-Rc openFileList(Console& console, const CommandLine& line, std::shared_ptr<FileList>& list) {
+Rc openFileList(Console& console, const CommandLine& line, std::shared_ptr<FileList>& list, ListedFor use) {
     if (!line.options.has(u"FILELIST")) return {};
     const std::string name = line.options.value(u"FILELIST");
     if (name.empty()) {
@@ -26,7 +26,7 @@ Rc openFileList(Console& console, const CommandLine& line, std::shared_ptr<FileL
         return rc::nameInvalid;
     }
     const std::u16string path = enginePath(name == "-" ? "/dev/stdin" : name);
-    list = std::make_shared<FileList>(line.options.has(u"DELETEFILES") ? deletedPath : listedPath);
+    list = std::make_shared<FileList>(use == ListedFor::changing ? listedChangedPath : listedPath);
     const Rc rc = list->open(path);
     if (rc.failed()) console.fail(failureText(rc, typedPathOf(path), Issue::shown));
     return rc;

@@ -9,8 +9,11 @@
 
 namespace zar {
 
+// What its names are for: only files that are read go through links of others.
+enum class ListedFor : bool { reading, changing };
 // Null when the line names none. A failure has been told.
-Rc openFileList(Console& console, const CommandLine& line, std::shared_ptr<FileList>& list);
+Rc openFileList(Console& console, const CommandLine& line, std::shared_ptr<FileList>& list,
+                ListedFor use = ListedFor::changing);
 // At its end: rc::notFound for one in which every line is a comment, which is told.
 Rc checkListed(Console& console, const std::shared_ptr<FileList>& list);
 

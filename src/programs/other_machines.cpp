@@ -28,7 +28,7 @@ bool hasOneOf(SessionObject& session, std::span<const std::string> typed) {
     ServerFileSpaces server(table, session);
     if (server.load().failed()) return false;
     return std::ranges::any_of(typed, [&](const std::string& name) {
-        std::u16string path = enginePath(name);
+        std::u16string path = changedPath(name);
         while (path.size() > 3 && path.ends_with(u'\\')) path.pop_back();
         fileSpec_t spec;
         return parseRestOperand(path, server, spec).ok() && storedAs(session, spec) != Stored::nothing;
@@ -58,7 +58,7 @@ void tellOfOtherMachines(Client& client, Console& console, const CommandLine& li
         if (client.openSessionOf(machine, session).failed() || !hasOneOf(*session, wanted)) continue;
         std::string typed;
         for (const std::string& name : wanted)
-            typed += forShell(toUtf8(machine) + ":" + typedPathOf(enginePath(name))) + " ";
+            typed += forShell(toUtf8(machine) + ":" + typedPathOf(changedPath(name))) + " ";
         if (hasTarget) typed += forShell(line.operands.back());
         while (typed.ends_with(' ')) typed.pop_back();
         console.say(toUtf8(machine) + " has backups of it:\n  " + command + typed + optionsAgain(line));
@@ -66,7 +66,7 @@ void tellOfOtherMachines(Client& client, Console& console, const CommandLine& li
     if (optGetCurrentOptions()->commMethod != CommMethod::tsMem && line.machine.empty())
         console.say(
             "What another computer has backed up there is found by its name, and asks for its password: " +
-            command + "ITSNAME:" + typedPathOf(enginePath(wanted.front())));
+            command + "ITSNAME:" + typedPathOf(changedPath(wanted.front())));
 }
 
 }  // namespace zar

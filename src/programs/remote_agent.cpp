@@ -102,7 +102,8 @@ Rc openAgentOf(Console& console, std::u16string_view machine, SessionObject& ses
 
 void tellFolderIsClosed(Console& console, const CommandLine& line, const std::string& there) {
     console.fail(line.agent + " does not let others at " + there +
-                 ". There 'zaragent open FOLDER' opens one.");
+                 ". There 'zaragent open FOLDER' opens one." +
+                 (there.ends_with('/') ? "" : " An open folder itself is typed with a / at its end."));
 }
 
 }  // namespace zar

@@ -17,6 +17,7 @@
 #include "platform/volumes/mounts.h"
 #include "programs/shown_names.h"
 #include "reduction/codes.h"
+#include "reduction/key_ring.h"
 #include "restore/codes.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
@@ -96,11 +97,12 @@ Rc RunOutput::ccOutputProgress(const QzcStatusBlock& block) {
 
 // Five lines that matter. With VERBOSE the run's own statistics follow.
 void RunOutput::ccOutputFinalStats(const QzcStatusBlock& block) {
+    restored_ = block.total.objectsSent;
     console_.endProgress();
     if (alsoDenied_ > 0)
-        console_.say(formatNarrow("So it is with %s more files in the same folders; %s names them.",
-                                  utFormatUInt32(alsoDenied_),
-                                  typedPathOf(optGetCurrentOptions()->errorLogName)));
+        console_.complain(formatNarrow("So it is with %s more files in the same folders; %s names them.",
+                                       utFormatUInt32(alsoDenied_),
+                                       typedPathOf(optGetCurrentOptions()->errorLogName)));
     if (detail_ != Detail::usual) return;
     const TaskletCounters& total = block.total;
     const bool brings = isOneOf(block.operation, RunKind::restore, RunKind::retrieve);
@@ -121,8 +123,8 @@ void RunOutput::ccOutputFinalStats(const QzcStatusBlock& block) {
         if (total.objectsSent != 0)
             line("Restored to:", destination_.empty() ? std::string("where it was") : destination_);
     } else if (block.operation == RunKind::deleteObjects) {
-        if (const std::uint32_t gone = total.objectsExpired + total.objectsDeleted; gone != 0)
-            line("Deleted:", utFormatUInt32(gone));
+        if (total.objectsDeleted != 0) line("Deleted:", utFormatUInt32(total.objectsDeleted));
+        if (total.objectsExpired != 0) line("As if deleted:", utFormatUInt32(total.objectsExpired));
         if (total.objectsUpdated != 0) line("Changed:", utFormatUInt32(total.objectsUpdated));
         line("Backups:", store_);
     } else if (block.operation == RunKind::archive) {
@@ -180,14 +182,14 @@ void RunOutput::tellFailure(Rc rc, const ObjectNames& names, RunKind run, std::u
     }
     if (rc == rc::noServerSpace) {  // smaller ones may fit; the run ends where they don't
         constexpr std::size_t enoughNames = 3;
-        if (withoutRoom_.empty()) console_.say("No room is left for backups " + store_ + ".");
+        if (withoutRoom_.empty()) console_.complain("No room is left for backups " + store_ + ".");
         if (withoutRoom_.size() < enoughNames && withoutRoom_.insert(path).second && !path.ends_with("/*"))
-            console_.say(path + " is not stored.");
+            console_.complain(path + " is not stored.");
         return;
     }
     if (rc == rc::snapshotLost) {  // nothing more can be read from it
         if (!stopped_.exchange(true))
-            console_.say(
+            console_.complain(
                 "The snapshot that the backup reads from is gone: somebody removed it, or its disk "
                 "is full. The backup ends here.");
         return;
@@ -209,11 +211,11 @@ void RunOutput::tellFailure(Rc rc, const ObjectNames& names, RunKind run, std::u
         return;
     }
     if (isExcluded)
-        console_.say(excludedText(path, run));
+        console_.complain(excludedText(path, run));
     else
         tellReason(rc, path);
     if (rc == rc::fileSpaceWaits && minutes != 0)
-        console_.say(formatNarrow("It will be in %u minutes.", minutes));
+        console_.complain(formatNarrow("It will be in %u minutes.", minutes));
 }
 
 // What keeps people from a folder's first file keeps them from the others.
@@ -225,8 +227,9 @@ void RunOutput::tellReason(Rc rc, const std::string& path) {
         const std::string disk = machine->mounts().missingOne(path);
         if (!disk.empty() && !denied_.insert(disk).second) return void(++alsoDenied_);
         if (!disk.empty())
-            return console_.say("No disk is mounted at " + disk +
-                                ", where one was. Mount one there, or name another folder to restore into.");
+            return console_.complain(
+                "No disk is mounted at " + disk +
+                ", where one was. Mount one there, or name another folder to restore into.");
     }
     constexpr Rc ofFolders[] = {rc::accessDenied, rc::readOnlyFileSystem, rc::directoryExpected,
                                 rc::folderNotMade};
@@ -234,7 +237,7 @@ void RunOutput::tellReason(Rc rc, const std::string& path) {
     if (concernsFolder && !denied_.insert(path.substr(0, path.rfind('/'))).second)
         ++alsoDenied_;
     else
-        console_.say(failureText(rc, path, Issue::shown));
+        console_.complain(failureText(rc, path, Issue::shown));
 }
 
 Rc RunOutput::answerExisting(const QzcTaskletMsgFileError& question) {
@@ -245,7 +248,7 @@ Rc RunOutput::answerExisting(const QzcTaskletMsgFileError& question) {
     const std::string device = describeDevice(name);
     if (device.empty() && sameDate && question.localSize == question.serverSize) return answer::replace;
     if (!console_.isAttended()) {
-        console_.say(
+        console_.complain(
             name +
             " exists and stays as it is, and so do others that have changed. -replace=all replaces them.");
         console_.noteLeftOut();
@@ -322,10 +325,16 @@ Rc RunOutput::answerPlain(const QzcTaskletMsg& question) {
 Rc RunOutput::answerKey(QzcTaskletMsgKey& question) {
     if (noKey_ || !console_.isAttended()) return rc::encryptionKeyMissing;
     // A wrong letter in a new key would lock the backup for ever.
-    const std::optional<Secret> typed =
-        question.msgID == TaskletMsgId::keyWanted
-            ? console_.askNewSecret("Choose a key for what is encrypted, and keep it well:")
-            : console_.askSecret("Encryption key of " + shownPath(question.names) + ":");
+    const auto ask = [&] {
+        return question.msgID == TaskletMsgId::keyWanted
+                   ? console_.askNewSecret("Choose a key for what is encrypted, and keep it well:")
+                   : console_.askSecret("Encryption key of " + shownPath(question.names) + ":");
+    };
+    std::optional<Secret> typed = ask();
+    while (typed && typed->size() > longestKeyText) {
+        console_.say(formatNarrow("A key has at most %zu letters.", longestKeyText));
+        typed = ask();
+    }
     noKey_ = !typed || typed->empty();
     if (noKey_) return rc::encryptionKeyMissing;
     question.key = *typed;

@@ -31,7 +31,8 @@ public:
     void stop() { stopped_ = true; }  // from any thread: the run ends at its next news
     // What a person asked for by name: it is missed more than what a folder holds. Before the run.
     void expect(std::u16string_view path);
-    void expectAll() { allNamed_ = true; }  // by a list of files
+    void expectAll() { allNamed_ = true; }                // by a list of files
+    std::uint32_t restored() const { return restored_; }  // in the end
 
 private:
     void tellFailure(Rc rc, const ObjectNames& names, RunKind run, std::uint32_t minutes);
@@ -56,6 +57,7 @@ private:
     std::set<std::string> forced_;       // files whose own protection gave way to a restore
     std::set<std::string> withoutRoom_;  // the first files for which the server had none
     std::atomic<bool> stopped_{false};
+    std::uint32_t restored_ = 0;
     bool noKey_ = false;  // the person has none, and is not asked again
     bool toldOfKey_ = false;
     bool toldOfReadable_ = false;

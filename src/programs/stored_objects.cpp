@@ -1,17 +1,22 @@
 #include "programs/stored_objects.h"
 
+#include <ranges>
+#include <set>
+
 #include "base/codes.h"
 #include "base/text/dates.h"
 #include "filespace/known_names.h"
 #include "platform/names/path_map.h"
 #include "programs/backed_up_folders.h"
 #include "programs/file_lists.h"
+#include "programs/shown_names.h"
 #include "session/conversation/server_clock.h"
 #include "session/session.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/paths/operands.h"
 #include "system/paths/unc_names.h"
+#include "verbs/archive_queries.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"
 #include "verbs/high_level_queries.h"
@@ -60,7 +65,59 @@ fileSpec_t insideOf(const fileSpec_t& folder) {
     return inside;
 }
 
+// Some of the names that a pattern fits, but for one.
+std::string othersThatFit(SessionObject& session, const fileSpec_t& pattern, std::u16string_view except,
+                          const StoredQuestion& question) {
+    const bool archived = question.repository == Repository::archive;
+    const Rc asked =
+        archived ? cuArchQry(session,
+                             {.spec = pattern, .node = question.node, .description = question.description})
+                 : cuBackQryEnh(session, {.spec = pattern, .node = question.node, .objState = ObjState::any});
+    std::set<std::string> names;
+    if (asked.failed()) return {};
+    constexpr std::size_t enough = 3;
+    BackupAnswers answers(session);
+    BackupObject object;
+    while ((archived ? cuGetArchQryResp(answers, object) : cuGetBackQryResp(answers, object)).ok())
+        if (object.ll != except && names.size() <= enough)
+            names.insert(shownPath({pattern.fs.str(), object.hl, object.ll}));
+    std::string text;
+    const bool areMore = names.size() > enough;
+    for (const std::string& name : names | std::views::take(enough))
+        text += (text.empty() ? "" : ", ") + name;
+    return areMore ? text + " and others" : text;
+}
+
 }  // namespace
+
+std::u16string exactNameFirst(SessionObject& session, Console& console, KnownFileSpaces& server,
+                              std::u16string path, const StoredQuestion& question) {
+    const std::u16string exact = withoutPatterns(path);
+    if (exact == path) return path;
+    fileSpec_t spec, pattern;
+    const std::size_t end = exact.find_last_not_of(u'\\') + 1;
+    const bool isThere = parseRestOperand(exact.substr(0, end), server, spec).ok() &&
+                         parseRestOperand(path.substr(0, end), server, pattern).ok() &&
+                         storedAs(session, spec, question) != Stored::nothing;
+    if (!isThere) return path;
+    const SessionLock lock(session);
+    const std::string others = question.set ? "" : othersThatFit(session, pattern, spec.ll, question);
+    if (!others.empty())
+        console.say("There is " + typedPathOf(exact) +
+                    " itself, and it alone is meant. As a pattern it would fit " + others + ", too.");
+    return exact;
+}
+
+bool wasEmptied(SessionObject& session, const fileSpec_t& folder, const StoredQuestion& question) {
+    const SessionLock lock(session);
+    const fileSpec_t inside = insideOf(folder);
+    const auto has = [&](ObjState state) {
+        FoundVersion newest;
+        (void)hlQryNewestBackup(session, {.spec = inside, .objState = state, .node = question.node}, newest);
+        return newest.found();
+    };
+    return !has(ObjState::active) && has(ObjState::inactive);
+}
 
 std::string firstBackupText(SessionObject& session, const fileSpec_t& spec, const StoredQuestion& question) {
     if (question.pitDate.isZero() || spec.fsID == 0 || question.repository == Repository::archive) return {};
@@ -91,7 +148,9 @@ Stored storedAs(SessionObject& session, const fileSpec_t& spec, const StoredQues
         if (newestOf(session, insideOf(spec), question, question.pitDate) != Stored::nothing)
             return Stored::folder;
     }
-    return newestOf(session, spec, question, {});
+    const Stored now = newestOf(session, spec, question, {});
+    if (now != Stored::nothing) return now;
+    return newestOf(session, insideOf(spec), question, {}) != Stored::nothing ? Stored::folder : now;
 }
 
 bool hasStoredIn(SessionObject& session, const fileSpec_t& folder, const StoredQuestion& question) {
@@ -123,7 +182,8 @@ Rc showNamed(SessionObject& session, Console& console, const CommandLine& line,
     const bool olderToo = line.options.has(u"INACTIVE") || line.options.pitDate;
     const bool archived = question.repository == Repository::archive;
     const auto show = [&](const std::u16string& named) -> Rc {
-        std::u16string path = pathAtNode(table, named, question.node);
+        std::u16string path =
+            exactNameFirst(session, console, server, pathAtNode(table, named, question.node), question);
         fileSpec_t spec;
         if (const Rc rc = parseRestOperand(path, server, spec); rc.failed()) return rc;
         const bool namesInside = spec.hl.size() > 1 && path.ends_with(u'\\');
@@ -149,7 +209,7 @@ Rc showNamed(SessionObject& session, Console& console, const CommandLine& line,
             return Rc(abortReason::noMatch);
         }
         if (isFolder) {
-            console.say(name + " is empty there." + advice);
+            console.remark(name + " is empty there." + advice);
             return rc;
         }
         if (archived)
@@ -162,13 +222,13 @@ Rc showNamed(SessionObject& session, Console& console, const CommandLine& line,
         return Rc(abortReason::noMatch);
     };
     FirstFailure failure;
-    for (const std::string& typed : line.operands) failure.note(show(enginePath(typed)));
+    for (const std::string& typed : line.operands) failure.note(show(changedPath(typed)));
     while (const auto entry = files ? files->next() : std::nullopt) {
         if (entry->rc.failed()) console.fail(entry->rc, entry->text);
         failure.note(entry->rc.failed() ? entry->rc : show(entry->path));
     }
     failure.note(checkListed(console, files));
-    if (list.hasFolders_ && !subdir) console.say("-subdir=yes shows what is in the folders, too.");
+    if (list.hasFolders_ && !subdir) console.remark("-subdir=yes shows what is in the folders, too.");
     return failure.result();
 }
 

@@ -8,6 +8,7 @@
 #include "object/file_spec.h"
 #include "programs/command_line.h"
 #include "programs/console.h"
+#include "system/paths/known_file_spaces.h"
 #include "wire/codes.h"
 
 namespace zar {
@@ -27,6 +28,14 @@ struct StoredQuestion {
     bool allVersions = false;              // all are meant: a folder when one of them is
 };
 Stored storedAs(SessionObject& session, const fileSpec_t& spec, const StoredQuestion& question = {});
+
+// What was typed may hold "*" or "?": an object of exactly that name comes before others that would fit,
+// which are told. A path as pathAtNode has it.
+std::u16string exactNameFirst(SessionObject& session, Console& console, KnownFileSpaces& server,
+                              std::u16string path, const StoredQuestion& question);
+
+// Whether all that a folder held was deleted here before its last backup.
+bool wasEmptied(SessionObject& session, const fileSpec_t& folder, const StoredQuestion& question);
 
 // Whether anything lies directly in a folder.
 bool hasStoredIn(SessionObject& session, const fileSpec_t& folder, const StoredQuestion& question);

@@ -5,7 +5,9 @@
 #include <cstdint>
 #include <functional>
 #include <optional>
+#include <span>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "programs/commands/commands.h"
@@ -25,8 +27,15 @@ struct StoredCommand {
     std::optional<SetVolumes> set = {};  // read in place of a server; without operands all of it
     std::function<void(restoreSpec& request)> choose = {};  // what else the command says of each request
 };
-// As cp has it: what ends in a separator or is a folder here takes the others.
+// "old/" and "." are folders, whatever there is.
+bool namesFolder(std::string_view typed);
+// As cp has it: what names a folder or is one here.
 bool isFolderHere(const std::string& typed);
+// The last name takes the others, or comes back as they do: the lines that say which.
+void refuseTwoMeanings(Console& console, const CommandLine& line, std::span<const std::string> others);
+
+// A pattern means the folders that fit it with all that is in them. `isCut`: nobody wants subfolders.
+void takeWholeFolders(restoreSpec& request, bool isCut, bool hasPreservePath);
 
 // What the options of a command say of each request.
 void chooseObjects(const CommandOptions& options, restoreSpec& request);

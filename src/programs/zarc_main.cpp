@@ -10,6 +10,7 @@
 #include "platform/processes/console.h"
 #include "programs/client.h"
 #include "programs/commands/commands.h"
+#include "programs/option_uses.h"
 
 namespace {
 
@@ -58,6 +59,12 @@ int main(int argc, char** argv) {
         return 0;
     }
 
+    if (!line.remark.empty()) std::fprintf(stderr, "%s\n", line.remark.c_str());
+    if (const std::string idle = idleOptionText(line); !idle.empty()) {
+        std::fprintf(stderr, "%s 'zarc help %s' lists the options that act there.\n", idle.c_str(),
+                     std::string(command).c_str());
+        return 12;
+    }
     arguments.erase(std::ranges::find(arguments, "--"), arguments.end());  // operands are no options
     Client client(console);
     if (Rc rc = client.start(line, arguments); rc.failed()) return 12;

@@ -2,7 +2,10 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <functional>
 #include <optional>
+#include <set>
+#include <string>
 #include <utility>
 
 #include "base/codes.h"
@@ -44,6 +47,8 @@ public:
 
     Rc build();
     Rc addKnown(BackupObject& object);
+    // Before the list is built: they are requests of their own.
+    Rc findFolders(std::vector<std::shared_ptr<restoreSpec>>& found);
 
 private:
     struct Query {
@@ -63,6 +68,7 @@ private:
     Rc AddRemainingDirs();
     Rc findEmptyFolder();
     Rc tellGoneVersions(const std::u16string& below);
+    bool isInFolders(std::u16string_view path) const;
 
     restoreObj& restObj_;
     restoreSpec& spec_;
@@ -70,6 +76,8 @@ private:
     const bool useTree_, asksBelow_;
     DirTree tree_;
     bool asksDefunct_ = false;
+    bool notesFolders_ = false;
+    std::set<std::u16string, std::less<>> folders_;  // those that come by requests of their own
 };
 
 Rc ListBuilder::build() {
@@ -101,6 +109,32 @@ Rc ListBuilder::build() {
     if (spec_.objectsAdded && (useTree_ || !source.hl.empty()))
         if (const Rc rc = useTree_ ? AddRemainingDirs() : GetTopLevelDir2Restore(); rc.failed()) return rc;
     return source.fileListEntry ? first : rc::success;
+}
+
+Rc ListBuilder::findFolders(std::vector<std::shared_ptr<restoreSpec>>& found) {
+    const fileSpec_t& source = spec_.srcFileSpec;
+    notesFolders_ = true;
+    Rc rc = nothingFoundIsFine(ask({source.hl, source.ll, ObjType::directory}, false));
+    if (rc.ok() && spec_.subdir)
+        rc = nothingFoundIsFine(ask({source.hl.str() + u"\\*", source.ll, ObjType::directory}, false));
+    notesFolders_ = false;
+    std::erase_if(folders_, [&](const std::u16string& folder) {
+        return isInFolders(std::u16string_view(folder).substr(0, folder.rfind(source.space->dirDelimiter)));
+    });
+    for (const std::u16string& folder : folders_) {
+        restoreSpec inside = spec_;
+        inside.srcFileSpec.hl = folder;
+        inside.srcFileSpec.ll = u"\\*";
+        inside.subdir = true;
+        found.push_back(std::make_shared<restoreSpec>(std::move(inside)));
+    }
+    return rc;
+}
+
+bool ListBuilder::isInFolders(std::u16string_view path) const {
+    for (; !path.empty() && !folders_.empty(); path = path.substr(0, path.rfind(u'\\')))
+        if (folders_.contains(path)) return true;
+    return false;
 }
 
 // The rules of the server keep no version for ever: a folder as it was may lack some.
@@ -139,7 +173,7 @@ Rc ListBuilder::ask(const Query& query, bool useTree) {
         .objType = query.type,
         .node = spec_.nodeName,
         .owner = spec_.ownerName,
-        .objState = restObj_.objState,
+        .objState = notesFolders_ ? ObjState::any : restObj_.objState,
         .pitDate = spec_.pitDate.value_or(dsDate()),
         .versionId = spec_.versionId,
         .tocSetToken = spec_.corrTable ? spec_.corrTable->ctGetObjSetId() : 0,
@@ -159,6 +193,10 @@ Rc ListBuilder::ask(const Query& query, bool useTree) {
 }
 
 Rc ListBuilder::takeAnswer(BackupObject& object, bool useTree) {
+    if (notesFolders_) {
+        if (isDirectory(object.attrib)) folders_.insert(object.hl + object.ll);
+        return {};
+    }
     if (asksDefunct_ && !object.isDefunct) return {};
     if (object.isDefunct)
         return object.ll.empty() ? choice_.tellRequestFailed(rc::versionGone)
@@ -171,6 +209,9 @@ Rc ListBuilder::takeAnswer(BackupObject& object, bool useTree) {
 // Decides about one object. 0 to go on.
 Rc ListBuilder::take(BackupObject& object, bool useTree) {
     Rc told;
+    if (isInFolders(object.hl)) return {};
+    if (spec_.bringsObjects && isDirectory(object.attrib) && folders_.contains(object.hl + object.ll))
+        return {};
     if (!choice_.wants(object, told)) return told;
     if (useTree && isDirectory(object.attrib))
         if (const Rc rc = tree_.dtAddDir(object.hl + object.ll, object.attrib); rc.failed()) return rc;
@@ -271,7 +312,19 @@ Rc ListBuilder::AddRemainingDirs() {
 
 Rc rpBuildQueryList(restoreObj& restObj, restoreSpec& spec) {
     restObj.notifyInfo.filesProcessed = 0;
-    return ListBuilder(restObj, spec).build();
+    ListBuilder builder(restObj, spec);
+    auto* const whole = spec.extras.find<WholeFolders>();
+    if (!whole) return builder.build();
+    std::vector<std::shared_ptr<restoreSpec>> folders;
+    if (const Rc rc = builder.findFolders(folders); rc.failed()) return rc;
+    const Rc result = builder.build();
+    if (nothingFoundIsFine(result).failed()) return result;
+    whole->found = folders;  // the list refers to them
+    for (const std::shared_ptr<restoreSpec>& folder : folders) {
+        if (const Rc rc = nothingFoundIsFine(ListBuilder(restObj, *folder).build()); rc.failed()) return rc;
+        spec.objectsAdded |= folder->objectsAdded;
+    }
+    return spec.objectsAdded ? rc::success : result;
 }
 
 Rc rpAddFileEntry(restoreObj& restObj, restoreSpec& spec, BackupObject object) {

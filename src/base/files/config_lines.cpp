@@ -50,12 +50,18 @@ bool ConfigFile::convertMore() {
     return true;
 }
 
+std::optional<std::u16string_view> ConfigFile::nextLineAsItIs() {
+    if (position_ >= text_.size() && !convertMore()) return std::nullopt;
+    const std::size_t end = std::min(StrFindAscii(text_, '\n', position_), text_.size());
+    const std::u16string_view line = std::u16string_view(text_).substr(position_, end - position_);
+    position_ = end + 1;
+    ++lineNumber_;
+    return line;
+}
+
 std::optional<std::u16string_view> ConfigFile::nextLine() {
-    while (position_ < text_.size() || convertMore()) {
-        const std::size_t end = std::min(StrFindAscii(text_, '\n', position_), text_.size());
-        std::u16string_view line = std::u16string_view(text_).substr(position_, end - position_);
-        position_ = end + 1;
-        ++lineNumber_;
+    while (const auto next = nextLineAsItIs()) {
+        std::u16string_view line = *next;
         if (line.ends_with(u'\r')) line.remove_suffix(1);
         const auto isText = [](char16_t unit) { return (unit > u' ' && unit < 0x7F) || !CharIsSpace(unit); };
         const auto first = std::ranges::find_if(line, isText);

@@ -21,6 +21,8 @@ public:
     // with its leading blanks and without its line end; nothing at the end. It
     // stays good until the next call.
     std::optional<std::u16string_view> nextLine();
+    // The next line whatever it holds, without its end.
+    std::optional<std::u16string_view> nextLineAsItIs();
     // The number of the line that came last, from 1, skipped lines counted.
     std::uint32_t lineNumber() const { return lineNumber_; }
 

@@ -108,7 +108,7 @@ Rc grantAccess(Client& client, Console& console, const CommandLine& line) {
     FirstFailure failure;
     std::vector<fileSpec_t> granted;
     for (const std::string& typed : line.operands) {
-        const std::u16string path = enginePath(typed);
+        const std::u16string path = changedPath(typed);
         fileSpec_t spec;
         Rc rc = parseRestOperand(path, server, spec);
         const Stored as = rc.ok() ? kindOf(*session, spec, path) : Stored::nothing;

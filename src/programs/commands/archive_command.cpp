@@ -1,12 +1,75 @@
+#include <algorithm>
+#include <optional>
+
 #include "archive/archive_backup.h"
 #include "base/codes.h"
 #include "base/text/dates.h"
+#include "base/text/display_numbers.h"
+#include "base/text/format.h"
+#include "options/policy/policy_object.h"
+#include "platform/text/letters.h"
 #include "platform/text/text.h"
 #include "programs/backup_run.h"
 #include "programs/command_line.h"
 #include "programs/console.h"
+#include "programs/run_output.h"
+#include "programs/stored_run.h"
+#include "session/session.h"
+#include "settings/client_options.h"
+#include "settings/current_options.h"
+#include "system/paths/directory_listing.h"
 
 namespace zar {
+namespace {
+
+// Files here, as far as they can be counted before.
+std::uint64_t filesBelow(const CommandLine& line) {
+    std::uint64_t count = 0;
+    for (const std::string& typed : line.operands) {
+        const std::u16string path = changedPath(typed);
+        const std::size_t last = path.rfind(u'\\');
+        const bool isFolder = isFolderHere(typed);
+        DirectorySize size;
+        if (isFolder && psFileGetDirSize(path, Subdirectories::yes, size).ok()) count += size.files;
+        std::vector<FoundEntry> found;
+        if (!isFolder && last != path.npos &&
+            psFileEnumEntries(found, path.substr(0, last), path.substr(last + 1), Subdirectories::no,
+                              EntryKinds::files)
+                .ok())
+            count += found.size();
+    }
+    return count;
+}
+
+// "--delete" may be typed out of habit.
+bool mayRemove(Console& console, const CommandLine& line) {
+    if (!line.options.has(u"DELETEFILES") || line.options.has(u"NOPROMPT") || !console.isAttended())
+        return true;
+    const std::string which = line.operands.empty()
+                                  ? "The files of the list"
+                                  : formatNarrow("%s files", utFormatUInt64(filesBelow(line)));
+    const std::optional<std::string> answer =
+        console.ask(which + " will be removed here once they are archived. Go on? (yes, no)");
+    if (answer && answer->starts_with('y')) return true;
+    console.fail("Nothing was archived, and nothing removed.");
+    return false;
+}
+
+// How long archives of today stay. Empty while no server has said it.
+std::string lastDay(const SessionObject& session, std::string_view className) {
+    const PolicySetPtr policy = session.policy ? session.policy->psqGetPolicySet() : nullptr;
+    if (!policy) return {};
+    const auto named = std::ranges::find(policy->classes, toUtf16(asciiUpper(className)), &MgmtClass::name);
+    const std::optional<MgmtClass> wanted =
+        named != policy->classes.end() ? std::optional(*named) : policy->defaultClass;
+    if (!wanted || !wanted->archive || wanted->archive->retentionInit == 1) return {};
+    const std::uint16_t days = wanted->archive->retainVersion;
+    return days == 0xFFFF ? "for ever"
+                          : "until " + dateToStrings(dateAddDays(dateGetCurrent(), days)).date +
+                                "; the manual tells how to keep them longer";
+}
+
+}  // namespace
 
 Rc archiveFiles(Client& client, Console& console, const CommandLine& line) {
     std::u16string description = toUtf16(line.options.value(u"DESCRIPTION"));
@@ -26,7 +89,16 @@ Rc archiveFiles(Client& client, Console& console, const CommandLine& line) {
                                                 .deleteFiles = line.options.has(u"DELETEFILES"),
                                                 .withoutDirectories = line.options.has(u"V2ARCHIVE")};
     };
-    return runBackup(client, console, line, {RequestType::archive, RunKind::archive, choose});
+    if (!mayRemove(console, line)) return rc::abortedByUser;
+    std::string kept;
+    const auto prepare = [&](const std::shared_ptr<SessionObject>& session) {
+        kept = lastDay(*session, toUtf8(optGetCurrentOptions()->archMc));
+        return Rc();
+    };
+    const Rc rc = runBackup(client, console, line, {RequestType::archive, RunKind::archive, choose, prepare});
+    if (rc.ok() && !kept.empty() && wantedDetail() != Detail::quiet)
+        console.say(formatNarrow("%-17s %s", "Kept:", kept));
+    return rc;
 }
 
 }  // namespace zar

@@ -7,6 +7,8 @@
 #include "backup/walk/listed_objects.h"
 #include "base/codes.h"
 #include "base/text/dates.h"
+#include "base/text/display_numbers.h"
+#include "base/text/format.h"
 #include "base/text/strings.h"
 #include "base/threads/shutdown.h"
 #include "base/win32_rc.h"
@@ -24,6 +26,7 @@
 #include "platform/snapshots/sqlite_writer.h"
 #include "platform/text/text.h"
 #include "platform/volumes/mounts.h"
+#include "programs/backup_dates.h"
 #include "programs/backup_run.h"
 #include "programs/client.h"
 #include "programs/commands/commands.h"
@@ -38,6 +41,7 @@
 #include "settings/current_options.h"
 #include "snapshot/request_snapshot.h"
 #include "system/machine/cluster.h"
+#include "system/paths/directory_listing.h"
 #include "system/paths/operands.h"
 #include "vss/saved_components.h"
 
@@ -50,10 +54,15 @@ bool wantsSubfolders(const clientOptions& options, bool typed, bool folder) {
     return decided && typed ? options.subdir : folder;
 }
 
+// "C:\\docs\\*" is what "C:\\docs\\" is.
+bool isAllOfFolder(std::u16string_view path) {
+    return path.ends_with(u"\\*");
+}
+
 // "C:\\docs\\" and "C:\\docs", when that is a directory, mean all that it holds.
 Rc requestFor(std::u16string operand, bool typed, RequestType type, baSpec& request) {
     const bool hasPattern = operand.find_first_of(u"*?") != operand.npos;
-    bool folder = operand.ends_with(u'\\');
+    bool folder = operand.ends_with(u'\\') || isAllOfFolder(operand);
     if (!hasPattern) {
         const DWORD attributes = GetFileAttributesW(operand.c_str());
         if (attributes == INVALID_FILE_ATTRIBUTES)
@@ -86,6 +95,46 @@ std::vector<baSpec> logsOf(const baSpec& database) {
         logs.push_back(std::move(log));
     }
     return logs;
+}
+
+// A file of exactly the typed name comes before others that fit it as a pattern. What fits means folders with
+// all that is in them.
+std::vector<std::u16string> meantBy(Console& console, const std::vector<std::u16string>& typed) {
+    const Options options = optGetCurrentOptions();
+    const bool decided = options->setBy[static_cast<std::size_t>(OptionId::subdir)] != 0;
+    const Subdirectories below = decided && options->subdir ? Subdirectories::yes : Subdirectories::no;
+    std::vector<std::u16string> meant;
+    for (const std::u16string& path : typed) {
+        const std::u16string exact = withoutPatterns(path);
+        const std::size_t last = path.rfind(u'\\');
+        const std::u16string_view folder = std::u16string_view(path).substr(0, last);
+        std::vector<FoundEntry> found;
+        if (exact == path || last == path.npos || folder.find_first_of(u"*?") != folder.npos) {
+            meant.push_back(path);
+            continue;
+        }
+        if (GetFileAttributesW(exact.c_str()) != INVALID_FILE_ATTRIBUTES) {
+            (void)psFileEnumEntries(found, folder, path.substr(last + 1), Subdirectories::no,
+                                    EntryKinds::all);
+            if (found.size() > 1)
+                console.say(formatNarrow(
+                    "There is %s itself, and it alone is meant. As a pattern it would fit %s others, too.",
+                    typedPathOf(exact), utFormatUInt64(found.size() - 1)));
+            meant.push_back(exact);
+            continue;
+        }
+        meant.push_back(path);
+        if (isAllOfFolder(path) || (decided && !options->subdir)) continue;
+        (void)psFileEnumEntries(found, folder, path.substr(last + 1), below, EntryKinds::directories);
+        std::ranges::sort(found, {}, &FoundEntry::path);
+        std::u16string outer;
+        for (const FoundEntry& entry : found) {
+            const bool isLink = GetFileAttributesW(entry.path.c_str()) & FILE_ATTRIBUTE_REPARSE_POINT;
+            if (isLink || (!outer.empty() && entry.path.starts_with(outer))) continue;
+            meant.push_back(outer = entry.path + u'\\');
+        }
+    }
+    return meant;
 }
 
 // Who names a link to a folder may take the folder for safe.
@@ -195,9 +244,13 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     expectClusterDisks();
 
     std::shared_ptr<FileList> list;
-    if (Rc rc = openFileList(console, line, list); rc.failed()) return rc;
+    const bool deletes = line.options.has(u"DELETEFILES");
+    if (Rc rc = openFileList(console, line, list, deletes ? ListedFor::changing : ListedFor::reading);
+        rc.failed())
+        return rc;
     const bool isNamed = !command.requests.empty() || (list && line.operands.empty());
-    const std::vector<std::u16string> operands = isNamed ? std::vector<std::u16string>() : operandsOf(line);
+    const std::vector<std::u16string> operands =
+        isNamed ? std::vector<std::u16string>() : meantBy(console, operandsOf(line));
     if (operands.empty() && !isNamed) {
         console.fail("Which folder? For example: zarc " + std::string(line.command->words) + " ~/documents");
         return rc::invalidParameter;
@@ -237,7 +290,7 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     for (const std::u16string& operand : operands) {
         baSpec request;
         Rc rc = requestFor(operand, !line.operands.empty(), command.type, request);
-        if (rc.ok()) tellOfLink(console, operand);
+        if (rc.ok() && wantedDetail() != Detail::quiet) tellOfLink(console, operand);
         std::vector<baSpec> all = rc.ok() ? logsOf(request) : std::vector<baSpec>();
         all.insert(all.begin(), std::move(request));
         for (baSpec& one : all)
@@ -313,6 +366,13 @@ Rc withSystemState(Client& client, Console& console, const CommandLine& line,
     return failure.result();
 }
 
+static bool isOfWholeFolders(const CommandLine& line) {
+    const Options options = optGetCurrentOptions();
+    const bool isCut = options->setBy[static_cast<std::size_t>(OptionId::subdir)] != 0 && !options->subdir;
+    constexpr std::u16string_view parts[] = {u"FILELIST", u"FILESONLY", u"DIRSONLY", u"INCRBYDATE"};
+    return !isCut && std::ranges::none_of(parts, [&](auto name) { return line.options.has(name); });
+}
+
 Rc backUp(Client& client, Console& console, const CommandLine& line) {
     const RequestType type =
         line.options.has(u"INCRBYDATE") ? RequestType::incrByDate : RequestType::incremental;
@@ -334,8 +394,12 @@ Rc backUp(Client& client, Console& console, const CommandLine& line) {
     };
     const BackupCommand command{type, RunKind::incremental, choose, prepare};
     if (!line.options.has(u"BACKUPDESTINATION"))
-        return withSystemState(client, console, line,
-                               [&] { return runBackup(client, console, line, command); });
+        return withSystemState(client, console, line, [&] {
+            const dsDate begun = dateGetCurrent();
+            const Rc rc = runBackup(client, console, line, command);
+            if (rc.ok() && isOfWholeFolders(line)) noteBackup(client.store(), operandsOf(line), begun);
+            return rc;
+        });
     if (StriCmp(line.options.value(u"BACKUPDESTINATION"), "both") != 0) {
         console.fail(
             "-backupdestination=both keeps what is backed up on this machine, too. "

@@ -46,6 +46,11 @@ Rc openFile(Console& console, const CommandLine& line, SetVolumes& set) {
         set.media = SetVolumes::Media::tape;
         return {};
     }
+    const DWORD attributes = GetFileAttributesW(set.name.c_str());
+    if (attributes != INVALID_FILE_ATTRIBUTES && (attributes & FILE_ATTRIBUTE_DIRECTORY)) {
+        console.failMissing(line.operands.front() + " is a folder, and a backup set is a file.");
+        return rc::notFound;
+    }
     FileHandle file;
     if (psFileOpen(file, set.name, GENERIC_READ, FILE_SHARE_READ, OPEN_EXISTING) == rc::accessDenied) {
         console.fail(unreadableText(line.operands.front()));
@@ -118,7 +123,7 @@ Rc findWanted(SessionObject& session, Console& console, std::span<const std::str
             add(spec, true);
         }
     for (const std::string& name : typed) {
-        std::u16string path = enginePath(name);
+        std::u16string path = changedPath(name);
         fileSpec_t spec;
         if (const Rc rc = parseRestOperand(path, server, spec); rc.failed()) return rc;
         const bool isAll = spec.fsID != 0 && path.ends_with(u'\\');

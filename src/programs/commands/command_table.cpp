@@ -18,10 +18,15 @@ constexpr Command table[] = {
      "Backs up what changed since the last backup, with all subfolders;\n"
      "-subdir=no leaves them out. 'zarc backup PATH' means the same.\n"
      "Without a path: the file systems of the option DOMAIN.\n"
+     "The backups lie in ~/.zar/storage, on the same disk as your home, until zar.opt has a line\n"
+     "'STORAGE /mnt/disk/backups' for another one, or 'TCPSERVERADDRESS HOST' for a server.\n"
+     "Older versions stay for 60 days, the last one of a deleted file for a year, unless 'server.opt'\n"
+     "beside the backups says otherwise (MANUAL.md).\n"
      "Lines in zar.opt leave out folders (EXCLUDE.DIR node_modules) and files (EXCLUDE *.tmp), and turn\n"
      "encryption on (INCLUDE.ENCRYPT /.../*). For a schedule, 'crontab -e' takes a line such as\n"
      "  0 3 * * *  zarc incremental /home/anna -quiet\n"
      "  -filelist=FILE         only what the file names, one a line; - is standard input\n"
+     "  -wildcardsareliteral   * and ? are letters of a name, and lines of a list are taken as they are\n"
      "  -absolute              what did not change, too\n"
      "  -nojournal             looks at everything, also where zarjournal knows what changed\n"
      "  -snapdiff              lets btrfs tell what has changed, which takes a moment however\n"
@@ -42,6 +47,7 @@ constexpr Command table[] = {
     {"selective", "PATH...", "FILESONLY DIRSONLY FILELIST",
      "Backs up the named objects whether they changed or not.\n"
      "  -filelist=FILE         those that the file names, one a line; - is standard input\n"
+     "  -wildcardsareliteral   * and ? are letters of a name, and lines of a list are taken as they are\n"
      "  zarc selective \"/home/anna/letters/*.txt\"\n",
      backUpSelected},
     {"backup image", "VOLUME...", "DYNAMICIMAGE SNAPSHOTID MODE",
@@ -63,7 +69,7 @@ constexpr Command table[] = {
      "  -vmmaxparallel=4       four at a time\n"
      "  -vmbackupupdateguid=yes   goes on with the backups of another machine that had the name\n"
      "  zarc backup vm web \"db*\"\n"
-     "  zarc backup vm \"web:-vmdk=Hard Disk 2\"     without a disk; 'zarc query vm -detail' numbers them\n",
+     "  zarc backup vm \"web:-vmdk=Hard Disk 2\"     # without it; 'query vm -detail' has them\n",
      backUpMachines},
     {"backup vapp", "[GROUP...]", "",
      "Backs up several virtual machines as one. A text in machine/outside of the home names them:\n"
@@ -103,12 +109,14 @@ constexpr Command table[] = {
      "machine back with nothing installed.\n"
      "  zarc backup systemstate accounts\n",
      backUpSystemState},
-    {"archive", "PATH...", "DESCRIPTION DELETEFILES FILESONLY DIRSONLY V2ARCHIVE FILELIST",
+    {"archive", "PATH...", "DESCRIPTION DELETEFILES NOPROMPT FILESONLY DIRSONLY V2ARCHIVE FILELIST",
      "Keeps files as they are now, under a description, until their own last day:\n"
-     "later backups and deletions don't touch them.\n"
+     "later backups and deletions don't touch them. That is a year, unless their class says otherwise\n"
+     "('ARCHIVE CLASS NOLIMIT' in 'server.opt' beside the backups keeps them for good).\n"
      "  -description=TEXT      to find them by\n"
      "  -deletefiles           removes the files here once they are safe; one that\n"
-     "                         changed meanwhile stays\n"
+     "                         changed meanwhile stays. At a terminal it asks before; -noprompt does not\n"
+     "  -wildcardsareliteral   * and ? are letters of a name, and lines of a list are taken as they are\n"
      "  -archmc=CLASS          the management class, which says how long\n"
      "  zarc archive /home/anna/accounts -description=\"accounts 2026\"\n",
      archiveFiles},
@@ -133,7 +141,7 @@ constexpr Command table[] = {
      makeBackupSet},
     {"restore backupset", "FILE|NAME [SOURCE...] [DESTINATION]", "IFNEWER FILESONLY DIRSONLY PRESERVEPATH",
      "Brings back what is in a backup set, all or only files and folders that are named, to the\n"
-     "old places or below DESTINATION. A NAME is that of a set which the server keeps.\n"
+     "old places or below DESTINATION, which ends in /. A NAME is that of a set which the server keeps.\n"
      "  zarc restore backupset /mnt/disk/may.set /tmp/all/\n"
      "  zarc restore backupset /mnt/disk/may.set /home/anna/letters /tmp/old/\n",
      restoreBackupSet, true},
@@ -158,7 +166,7 @@ constexpr Command table[] = {
      "  -node=NAME             a file or folder that another machine shows; it copies over the network, by "
      "SSH\n"
      "  zarc restore vm web -pitdate=2026-12-20 -vmname=web-then\n"
-     "  zarc restore vm web /mnt/then/srv/shop            # back into the running machine\n"
+     "  zarc restore vm web /mnt/then/srv/shop       # back into the running machine\n"
      "  zarc restore vm web /mnt/then/srv/shop /srv/look/\n",
      restoreMachine, true},
     {"restore vapp", "GROUP", "PITDATE PITTIME",
@@ -198,7 +206,8 @@ constexpr Command table[] = {
      "files then is shown.\n"
      "  asr DEVICE FOLDER/ -asrmode=yes       asr/sdb for another disk of the machine\n"
      "  -replace=all           takes a disk that is not empty, without asking\n"
-     "  zarc restore systemstate asr /dev/sda /mnt/new/ -asrmode=yes -storage=/mnt/disk/backups\n",
+     "  zarc restore systemstate asr /dev/sda /mnt/new/ -asrmode=yes \\\n"
+     "      -storage=/mnt/disk/backups\n",
      restoreSystemState, true},
     {"restore adobjects", "OBJECT...", "NOPROMPT PITDATE PITTIME",
      "Brings deleted or changed objects of the domain back, on its domain controller\n"
@@ -210,13 +219,15 @@ constexpr Command table[] = {
      "LATEST INACTIVE IFNEWER FILESONLY DIRSONLY PRESERVEPATH FROMNODE FILELIST "
      "PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME SNAPSHOTID INSTANTRESTORE",
      "Brings a file or a whole folder back, to its old place or below DESTINATION.\n"
-     "A destination that ends in / is a folder.\n"
+     "The last of several names is the DESTINATION when it ends in /, or is a folder here that was never\n"
+     "backed up. A pattern brings the folders that fit it with all that is in them.\n"
      "  -latest                deleted files too\n"
      "  -pitdate=DATE -pittime=TIME   as everything was then\n"
      "  -replace=yes|no|all    without asking about files that exist\n"
      "  -ifnewer               replaces only older files\n"
      "  -subdir=yes            looks for a pattern in all subfolders, too\n"
      "  -subdir=no             of a folder only the files that lie directly in it\n"
+     "  -wildcardsareliteral   * and ? are letters of a name, and lines of a list are taken as they are\n"
      "  -followsymbolic=yes    to their old places also where links of other users lead now\n"
      "  -local=NUMBER          from a version that this machine keeps: 'zarc query local'\n"
      "  -instantrestore        with it: a btrfs subvolume, or a storage system's disk, becomes at once\n"
@@ -240,8 +251,10 @@ constexpr Command table[] = {
      "DESCRIPTION IFNEWER FILESONLY DIRSONLY PRESERVEPATH FROMNODE FILELIST FROMDATE FROMTIME TODATE TOTIME",
      "Brings archived files back, as restore does with backups. Of a file that was archived\n"
      "several times the newest, unless the description or the dates say which.\n"
+     "A DESTINATION is told as for restore: it ends in /, or is a folder here that was never archived.\n"
+     "  -wildcardsareliteral   * and ? are letters of a name, and lines of a list are taken as they are\n"
      "  zarc retrieve -description=\"accounts 2026\"\n"
-     "  zarc retrieve /tmp/old/ -description=\"accounts 2026\"      # all of it, elsewhere\n"
+     "  zarc retrieve /tmp/old/ -description=\"accounts 2026\"   # all of it, elsewhere\n"
      "  zarc retrieve /home/anna/accounts /tmp/old/ -description=\"accounts 2026\"\n",
      retrieve, true},
     {"query backup", "[PATH...]",
@@ -249,6 +262,7 @@ constexpr Command table[] = {
      "Lists what was backed up. Without a path: which folders.\n"
      "  -inactive              older versions and deleted files too\n"
      "  -subdir=yes            with all subfolders\n"
+     "  -wildcardsareliteral   * and ? are letters of a name, and lines of a list are taken as they are\n"
      "Beside a space manager (m) stands before files whose data it had moved away, (r) before others.\n"
      "  zarc query backup /home/anna/letters -inactive\n",
      queryBackup, true},
@@ -370,6 +384,7 @@ constexpr Command table[] = {
      "DESCRIPTION NOPROMPT FILELIST FILESONLY DIRSONLY FROMDATE FROMTIME TODATE TOTIME",
      "Removes archives from the server before their last day.\n"
      "  -noprompt              without asking\n"
+     "  -wildcardsareliteral   * and ? are letters of a name, and lines of a list are taken as they are\n"
      "  zarc delete archive -description=\"accounts 2016\"\n",
      deleteArchive},
     {"delete backup", "PATH...",
@@ -377,6 +392,7 @@ constexpr Command table[] = {
      "Removes backups from the server: all versions of the files that are named.\n"
      "  -deltype=inactive      only older versions and deleted files\n"
      "  -deltype=active        only the newest version\n"
+     "  -wildcardsareliteral   * and ? are letters of a name, and lines of a list are taken as they are\n"
      "  -noprompt              without asking\n"
      "  zarc delete backup /home/anna/secret.txt\n",
      deleteBackup},
@@ -388,7 +404,8 @@ constexpr Command table[] = {
     {"expire", "PATH...", "NOPROMPT FILESONLY DIRSONLY FILELIST",
      "Lets the server treat files as if they were deleted here: their backups are kept\n"
      "as long as those of deleted files.\n"
-     "  -noprompt              without asking\n",
+     "  -noprompt              without asking\n"
+     "  -wildcardsareliteral   * and ? are letters of a name, and lines of a list are taken as they are\n",
      expire},
     {"hold archive", "[PATH...]", "DESCRIPTION FILESONLY DIRSONLY FILELIST",
      "Nobody can delete these archives, and no last day ends them, until they are released.\n"

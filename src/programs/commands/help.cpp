@@ -7,6 +7,7 @@
 #include "programs/command_line.h"
 #include "programs/commands/commands.h"
 #include "programs/console.h"
+#include "programs/option_uses.h"
 
 namespace zar {
 namespace {
@@ -55,6 +56,55 @@ std::string usageOf(const Command& command) {
     std::string usage = "zarc " + std::string(command.words);
     if (!command.operands.empty()) usage += " " + std::string(command.operands);
     return usage;
+}
+
+constexpr std::size_t lineWidth = 80;
+
+// `indent` blanks stand before all lines but the first.
+void showParagraph(Console& console, std::string_view text, std::size_t indent) {
+    std::string line;
+    while (text.find_first_not_of(' ') != text.npos) {
+        const std::size_t word = text.find_first_not_of(' '),
+                          end = std::min(text.find(' ', word), text.size());
+        if (line.size() + end > lineWidth && line.size() > indent) {
+            console.say(line);
+            line = std::string(indent, ' ').append(text.substr(word, end - word));
+        } else {
+            line += text.substr(0, end);
+        }
+        text.remove_prefix(end);
+    }
+    console.say(line);
+}
+
+// Sentences, "  -option   what it does", and lines to type or to copy, which stay whole.
+void showText(Console& console, std::string_view help) {
+    constexpr std::size_t column = 25;  // of what an option does
+    std::string paragraph;
+    std::size_t indent = 0;
+    const auto show = [&] {
+        if (!paragraph.empty()) showParagraph(console, paragraph, indent);
+        paragraph.clear();
+    };
+    while (!help.empty()) {
+        const std::string_view line = help.substr(0, help.find('\n'));
+        help.remove_prefix(std::min(line.size() + 1, help.size()));
+        const std::size_t begins = std::min(line.find_first_not_of(' '), line.size());
+        const bool goesOn = !paragraph.empty() && begins == indent;
+        const bool isOption =
+            begins == 2 && line.find("  ", begins) < line.size() && !line.starts_with("  zarc ");
+        if (goesOn) {
+            paragraph.append(" ").append(line.substr(begins));
+            continue;
+        }
+        show();
+        indent = isOption ? column : 0;
+        if (isOption || begins == 0)
+            paragraph = line;
+        else
+            console.say(line);
+    }
+    show();
 }
 
 // One line of 80 letters: the first sentence, or what fits of it up to a comma.
@@ -156,7 +206,13 @@ bool showHelp(Console& console, std::span<const std::string> words) {
     const auto meant = found.size() == 1 ? found.begin() : std::ranges::find_if(found, isWhole);
     if (meant != found.end()) {
         console.say(usageOf(**meant));
-        console.say((*meant)->help);
+        showText(console, (*meant)->help);
+        std::string options;
+        for (const std::string& option : optionsOf(**meant)) options += (options.empty() ? "" : " ") + option;
+        if (!options.empty()) {
+            console.say("\nOptions of zar.opt that act here; 'zarc query options NAME' tells their values:");
+            showParagraph(console, options, 0);
+        }
         found.erase(meant);
         if (!found.empty()) console.say("\nThere are also:");
     }

@@ -4,15 +4,18 @@
 #include <charconv>
 
 #include "base/codes.h"
+#include "base/current.h"
 #include "base/text/dates.h"
 #include "base/text/display_numbers.h"
 #include "base/text/format.h"
 #include "base/text/name_tests.h"
 #include "filedata/codes.h"
 #include "platform/files/files.h"
+#include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/processes/console.h"
 #include "platform/text/text.h"
+#include "platform/volumes/mounts.h"
 #include "programs/backup_run.h"
 #include "programs/client.h"
 #include "programs/command_line.h"
@@ -53,13 +56,24 @@ bool isFolder(const std::u16string& path) {
 }
 
 std::string diskIsMissing(const CDataContainer& version) {
+    Machine* const machine = current<Machine>();
+    const bool isMounted =
+        machine && machine->mounts().missingOne(typedPathOf(versionFolder(version))).empty();
+    if (isMounted && isFolder(versionFolder(version)))
+        return formatNarrow("Somebody has deleted the snapshot of version %d: nothing is left of it.",
+                            version.number());
     return formatNarrow("The disk that version %d lies on is not mounted; %s was on it.", version.number(),
                         typedPathOf(versionFolder(version)));
 }
 
+bool isFolderIn(const VersionFiles& files, const std::string& typed) {
+    const std::u16string path = withoutSlash(changedPath(typed)), volume = files.volumeOf(path);
+    return !volume.empty() && isFolder(volume + path.substr(2));
+}
+
 // What a typed name means in a version: an object, all that is in a folder, or a pattern.
 Rc findInVersion(const VersionFiles& files, const std::string& typed, restoreSpec& request) {
-    std::u16string path = withoutSlash(enginePath(typed));
+    std::u16string path = withoutSlash(changedPath(typed));
     const std::u16string volume = files.volumeOf(path);
     if (volume.empty()) return rc::notFound;
     if (!clmHasWildcards(path)) {
@@ -155,7 +169,7 @@ Rc openKeptVolume(Console& console, const CommandLine& line, KeptVolume& kept) {
     if (const Rc rc = findVersion(console, line.options.value(u"SNAPSHOTID"), found); rc.failed()) return rc;
     const auto version = std::make_shared<VersionFiles>();
     if (const Rc rc = version->open(found); rc.failed()) return rc;
-    if (line.operands.size() == 1) kept = {version->deviceOf(enginePath(line.operands.front())), version};
+    if (line.operands.size() == 1) kept = {version->deviceOf(changedPath(line.operands.front())), version};
     if (!kept.volume.empty()) return {};
     console.fail(formatNarrow("Version %d has no snapshot of the whole of %s, as LVM takes them.",
                               found.number(), line.operands.front()));
@@ -199,7 +213,7 @@ Rc queryLocal(Client&, Console& console, const CommandLine& line) {
     }
     // Those that a folder can come back from, and what of it has versions of its own.
     const std::u16string named =
-        line.operands.empty() ? u"" : withoutSlash(enginePath(line.operands.front()));
+        line.operands.empty() ? u"" : withoutSlash(changedPath(line.operands.front()));
     const std::u16string wanted = named.empty() ? u"" : named + u'\\';
     std::erase_if(versions, [&](const CDataContainer& version) {
         const std::u16string folder = versionFolder(version) + u'\\';
@@ -236,11 +250,6 @@ Rc queryCapacity(Client& client, Console& console, const CommandLine&) {
 
 Rc restoreLocal(Client& client, Console& console, const CommandLine& line) {
     std::vector<std::string> sources = line.operands;
-    std::u16string destination;
-    if (sources.size() > 1 && isFolderHere(sources.back())) {
-        destination = withoutSlash(changedPath(sources.back())) + u'\\';
-        sources.pop_back();
-    }
     if (sources.empty()) {
         console.fail("Which files? For example: zarc restore /srv/file -local=2");
         return rc::invalidParameter;
@@ -255,6 +264,15 @@ Rc restoreLocal(Client& client, Console& console, const CommandLine& line) {
         else if (rc != rc::snapshotGone)
             console.fail(formatNarrow("The snapshot of version %d can't be read.", version.number()));
         return rc;
+    }
+    std::u16string destination;
+    if (sources.size() > 1 && isFolderHere(sources.back())) {
+        if (!namesFolder(sources.back()) && isFolderIn(files, sources.back())) {
+            refuseTwoMeanings(console, line, std::span(sources).first(sources.size() - 1));
+            return rc::invalidParameter;
+        }
+        destination = withoutSlash(changedPath(sources.back())) + u'\\';
+        sources.pop_back();
     }
     std::shared_ptr<VolumeRevert> revert;
     if (line.options.has(u"INSTANTRESTORE")) {
@@ -277,12 +295,14 @@ Rc restoreLocal(Client& client, Console& console, const CommandLine& line) {
         Rc rc = findInVersion(files, typed, *request);
         if (rc.ok() && !destination.empty())
             rc = parseDestOperand(destination, &request->srcFileSpec, request->destFileSpec.emplace());
+        if (clmHasWildcards(changedPath(typed)))
+            takeWholeFolders(*request, false, line.options.has(u"PRESERVEPATH"));
         failure.note(rc);
         if (rc == rc::notFound) {
             console.failMissing(formatNarrow("%s is not in version %d, which is of %s. Nothing was restored.",
                                              typed, version.number(), typedPathOf(versionFolder(version))));
         } else if (rc.failed()) {
-            console.fail(rc, enginePath(typed));
+            console.fail(rc, changedPath(typed));
         } else {
             request->extras.get<LocalSource>().revert = revert;
             requests.push_back(std::move(request));

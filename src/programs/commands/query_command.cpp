@@ -15,6 +15,7 @@
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "programs/backed_up_folders.h"
+#include "programs/backup_dates.h"
 #include "programs/client.h"
 #include "programs/commands/backup_list.h"
 #include "programs/commands/commands.h"
@@ -116,6 +117,11 @@ Rc queryFileSpaces(Client& client, Console& console, const CommandLine&) {
                              ? toUtf8(vssTitleOf(component))
                              : machine + typedPathOf(entry->fsName)));
     }
+    const std::vector<FolderDate> folders =
+        machine.empty() ? backupDates(client.store()) : std::vector<FolderDate>();
+    if (!folders.empty()) console.say("\nLast backup          Folders as a whole, from here");
+    for (const auto& [folder, date] : folders)
+        console.say(formatNarrow("%-19s  %s", dateToString(date), folder));
     return {};
 }
 

@@ -25,6 +25,7 @@
 #include "programs/commands/component_list.h"
 #include "programs/console.h"
 #include "programs/remote_agent.h"
+#include "programs/stored_run.h"
 #include "reduction/codes.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
@@ -152,7 +153,11 @@ Rc restoreThere(Console& console, const CommandLine& line) {
     restore.pitDate = line.options.pitDate.value_or(dsDate());
     restore.replace = optGetCurrentOptions()->replace;
     std::vector<std::string> sources = line.operands;
-    if (sources.size() > 1 && (sources.back().ends_with('/') || sources.back().ends_with('\\'))) {
+    if (sources.size() > 1) {
+        if (!namesFolder(sources.back())) {
+            refuseTwoMeanings(console, line, std::span(sources).first(sources.size() - 1));
+            return rc::invalidParameter;
+        }
         restore.destination = sources.back();
         sources.pop_back();
     }

@@ -30,6 +30,7 @@
 #include "programs/shown_names.h"
 #include "programs/stored_objects.h"
 #include "programs/stored_run.h"
+#include "restore/list_building.h"
 #include "restore/restore_controller.h"
 #include "restore/streamed_restore.h"
 #include "session/conversation/server_clock.h"
@@ -142,10 +143,42 @@ Rc findByDescription(SessionObject& session, const CommandOptions& options, std:
 
 }  // namespace
 
+bool namesFolder(std::string_view typed) {
+    const std::string_view last = typed.substr(typed.find_last_of("/\\") + 1);
+    return last.empty() || last == "." || last == "..";
+}
+
+void takeWholeFolders(restoreSpec& request, bool isCut, bool hasPreservePath) {
+    const bool isAll = request.srcFileSpec.ll == u"\\*" && !clmHasWildcards(request.srcFileSpec.hl);
+    if (isCut) {
+        const bool brings = request.func == RestoreFunc::restore || request.func == RestoreFunc::retrieve;
+        request.filesOnly |= !request.dirsOnly && !brings;  // a folder's own entry says who may enter it
+    } else if (!isAll) {
+        request.extras.get<WholeFolders>();
+    } else if (!request.subdir) {
+        request.subdir = true;
+        if (request.destFileSpec && !hasPreservePath) request.preservePath = PreservePath::noBase;
+    }
+}
+
 bool isFolderHere(const std::string& typed) {
-    if (typed.ends_with('/') || typed.ends_with('\\')) return true;
+    if (namesFolder(typed)) return true;
     const DWORD attributes = GetFileAttributesW(enginePath(typed).c_str());
     return attributes != INVALID_FILE_ATTRIBUTES && (attributes & FILE_ATTRIBUTE_DIRECTORY);
+}
+
+void refuseTwoMeanings(Console& console, const CommandLine& line, std::span<const std::string> others) {
+    const std::string agent = line.agent.empty() ? "" : "-agent=" + forShell(line.agent) + ' ';
+    const std::string command = "\n  zarc " + agent + std::string(line.command->words);
+    const std::string options = line.options.again() + optionsAgain(line), last = line.operands.back();
+    std::string names;
+    for (const std::string& name : others) names += ' ' + forShell(name);
+    console.fail(
+        "\"" + last +
+        "\" could be the place for the others, or come back as they do. Nothing was restored. This puts "
+        "them into it:" +
+        command + names + ' ' + forShell(last + '/') + options + "\nThis brings all of them back:" + command +
+        names + options + command + ' ' + forShell(last) + options);
 }
 
 namespace {
@@ -172,6 +205,7 @@ public:
             return rc::invalidParameter;
         }
         if (const Rc rc = open(); rc.failed()) return rc;
+        if (const Rc rc = takeFolderHere(); rc.failed()) return rc;
         if (command_.set || byDescription_)
             if (const Rc rc = findEverything(); rc.failed()) return rc;
         if (const Rc rc = checkDestination(); rc.failed()) return rc;
@@ -193,17 +227,44 @@ private:
         return {};
     }
 
+    // Whether something else says what comes back, so that the last name may be the place for it.
+    bool hasOtherSource() const {
+        return sources_.size() > (list_ || command_.set || byDescription_ ? 0U : 1U);
+    }
+
+    // What ends in a slash. Files of another machine have no old place here.
     void takeDestination() {
-        if (command_.bringsObjects && sources_.size() + (list_ ? 1 : 0) > 1 &&
-            isFolderHere(sources_.back())) {
-            destination_ = changedPath(sources_.back());
-            if (!destination_.ends_with(u'\\')) destination_ += u'\\';
+        const bool takes = command_.bringsObjects && hasOtherSource() &&
+                           (node_.empty() ? namesFolder(sources_.back()) : isFolderHere(sources_.back()));
+        if (takes) {
+            destination_ = withoutEnd(changedPath(sources_.back())) + u'\\';
             sources_.pop_back();
         }
         if (command_.isSingle && sources_.size() > 1) {
             destination_ = changedPath(sources_.back());
             sources_.pop_back();
         }
+    }
+
+    // Without a slash the last of several names is the place for the others when it is a folder here that was
+    // never backed up.
+    Rc takeFolderHere() {
+        const bool isAmongOthers = sources_.size() + (list_ ? 1 : 0) > 1;
+        if (!command_.bringsObjects || command_.isSingle || !destination_.empty() || !isAmongOthers)
+            return {};
+        StoredQuestion everything = question_;
+        everything.pitDate = {};
+        Source last;
+        if (find(*session_, *server_, paths_.back(), everything, last).failed()) return {};
+        if (last.stored == Stored::folder) {
+            refuseTwoMeanings(console_, line_, std::span(sources_).first(sources_.size() - 1));
+            return rc::invalidParameter;
+        }
+        if (last.stored != Stored::nothing || !isFolderHere(sources_.back())) return {};
+        destination_ = withoutEnd(paths_.back()) + u'\\';
+        sources_.pop_back();
+        paths_.pop_back();
+        return {};
     }
 
     // All names are looked up before the first request runs over the same session.
@@ -216,14 +277,15 @@ private:
         if (command_.set) table_->ctSetVolumes(*command_.set);
         server_.emplace(*table_, *session_);
         if (const Rc rc = server_->load(); rc.failed()) return rc;
-        for (const std::string& typed : sources_)
-            paths_.push_back(pathAtNode(*table_, enginePath(typed), node_));
         question_ = {.repository = command_.repository,
                      .node = node_,
                      .set = command_.set ? table_.get() : nullptr,
                      .pitDate = options_.pitDate.value_or(dsDate()),
                      .description = toUtf16(options_.value(u"DESCRIPTION")),
                      .allVersions = !command_.bringsObjects};
+        for (const std::string& typed : sources_)
+            paths_.push_back(exactNameFirst(*session_, console_, *server_,
+                                            pathAtNode(*table_, changedPath(typed), node_), question_));
         return {};
     }
 
@@ -336,6 +398,10 @@ private:
                 folder->isFolderItself = true;
             }
             requests_.push_back(newRequest(source.spec, target));
+            const bool isOfFiles =
+                command_.func != RestoreFunc::image && command_.func != RestoreFunc::deleteImage;
+            if (clmHasWildcards(source.spec.ll) && !source.path.ends_with(u'\\') && isOfFiles)
+                takeWholeFolders(*requests_.back(), isCut, options_.has(u"PRESERVEPATH"));
             requests_.back()->subdir |= isWholeFolder;
             // Its files go where they would go with all others.
             requests_.back()->leavesOutFolders = source.path.ends_with(u'\\') && isCut;
@@ -406,6 +472,7 @@ private:
             output, run, [this](QzcRestoreController& controller) { return addRequests(controller); }));
         if (command_.bringsObjects) failure.note(findLostDisks(disks));
         failure.note(checkListed(console_, list_));
+        if (failure.result().ok() && output.restored() == 0) failure.note(findEmptied());
         const Rc result = failure.result();
         if (result == Rc(abortReason::noMatch) && command_.repository == Repository::archive)
             console_.fail(
@@ -417,7 +484,12 @@ private:
             return result;
         else if (result == Rc(abortReason::noMatch) && !command_.set && node_.empty()) {
             if (paths_.size() == 1 && !console_.hasTold(result)) console_.fail(result, paths_.front());
-            if (isFileTypedAsFolder())
+            std::string link;
+            for (const std::string& typed : sources_)
+                if (link.empty()) link = othersLinkText(typed);
+            if (!link.empty())
+                console_.say(link);
+            else if (isFileTypedAsFolder())
                 console_.say("It is a file there: leave out the / at its end.");
             else if (wasDeleted())
                 console_.say("It was deleted here, and its last version is still in the backups.");
@@ -435,7 +507,7 @@ private:
         if (command_.bringsObjects && command_.repository == Repository::backup && !command_.set &&
             node_.empty() && (result.ok() || result == Rc(abortReason::noMatch)))
             tellSavedDatabasesIn(paths_, result.ok() ? Came::rest : Came::nothing, session_, console_);
-        if (command_.bringsObjects && !command_.set && result.ok()) tellOfListedFolder();
+        if (!command_.set && result.ok()) tellOfListedFolder();
         if (!caller.empty() && command_.bringsObjects) tellOfOwner(folder, isNew, caller);
         if (command_.bringsObjects && !destination_.empty()) tellWhatIsLeft(console_, destination_, result);
         return result;
@@ -454,8 +526,10 @@ private:
                 source.stored != Stored::folder || !hasStoredIn(*session_, source.itself, question_))
                 continue;
             const std::string folder = typedPathOf(withoutEnd(path));
-            console_.say("The list means " + folder + " itself, not what is in it: " + folder +
-                         "/ there brings all of it back.");
+            console_.say(
+                "The list means " + folder + " itself, not what is in it: " + folder +
+                (command_.bringsObjects ? "/ there brings all of it back." : "/ there means all of it."));
+            if (!command_.bringsObjects) console_.noteLeftOut();
             return;
         }
     }
@@ -494,6 +568,22 @@ private:
         return paths_.size() == 1 && sources_.front().ends_with('/') &&
                find(*session_, *server_, withoutEnd(paths_.front()), question_, source).ok() &&
                source.stored == Stored::file;
+    }
+
+    // Who wants a folder back that a later backup has seen empty would take nothing for all.
+    Rc findEmptied() {
+        const bool isOfNow = command_.func == RestoreFunc::restore && !command_.set && !options_.pitDate &&
+                             !options_.fromDate && !options_.toDate && !options_.has(u"LATEST") &&
+                             !options_.has(u"INACTIVE") && !options_.has(u"DIRSONLY");
+        if (!isOfNow || paths_.size() != 1) return {};
+        Source source;
+        if (find(*session_, *server_, withoutEnd(paths_.front()), question_, source).failed() ||
+            source.stored != Stored::folder || !wasEmptied(*session_, source.itself, question_))
+            return {};
+        console_.failMissing(
+            typedPathOf(withoutEnd(paths_.front())) +
+            " was empty when it was last backed up. -latest brings back what was deleted there.");
+        return rc::notFound;
     }
 
     bool wasDeleted() {

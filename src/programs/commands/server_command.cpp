@@ -182,7 +182,11 @@ int serve(const ServerCommand& command) {
     const std::shared_ptr<const TlsServer> tls = certificateOf(command);
     if (!tls)
         return fail((command.certificate.empty() ? command.directory + "/server.pem" : command.certificate) +
-                    " and its key are missing, or no pair.");
+                    " and its key are missing, or no pair." +
+                    (command.certificate.empty()
+                         ? " When both are gone, new ones are made, which each machine "
+                           "is asked to accept."
+                         : ""));
 
     MeetsAnybody prompts;
     std::optional<Present<SessionPrompts>> present;

@@ -24,6 +24,9 @@ bool isConfirmed(Console& console, const CommandLine& line, std::string_view wha
     }
     std::string names;
     for (const std::string& typed : line.operands) names += " " + typed;
+    if (line.options.has(u"FILELIST"))
+        names += (names.empty() ? "" : " and") + std::string(" what the list ") +
+                 line.options.value(u"FILELIST") + " names";
     if (names.empty()) names = " \"" + line.options.value(named) + "\"";
     const std::optional<std::string> answer =
         console.ask("Delete " + std::string(what) + names + std::string(how) + "? (yes, no)");
@@ -58,7 +61,13 @@ Rc deleteVersions(Client& client, Console& console, const CommandLine& line, Res
         console.fail("-deltype is all, active or inactive.");
         return rc::invalidParameter;
     }
-    if (!isConfirmed(console, line, what)) return rc::abortedByUser;
+    // What people may take for safe: the one version of a file may be an old one, or that of a deleted file.
+    std::string_view how = " from the server for good";
+    if (*state == StateSelector::inactive)
+        how = " from the server for good, also the last ones of files that are deleted here";
+    else if (line.options.toDate)
+        how = " from the server for good, also the only ones of what has not changed since then";
+    if (!isConfirmed(console, line, what, how)) return rc::abortedByUser;
     const auto choose = [&](restoreSpec& request) { request.stateSelector = *state; };
     return runStored(client, console, line, {.func = func, .bringsObjects = false, .choose = choose});
 }

@@ -28,7 +28,9 @@ Rc nameOf(std::u16string_view line, std::u16string& name) {
 }  // namespace
 
 FileList::FileList(ToPath toPath)
-    : toPath_(toPath), quotesAreLiteral_(optGetCurrentOptions()->quotesAreLiteral) {}
+    : toPath_(toPath),
+      quotesAreLiteral_(optGetCurrentOptions()->quotesAreLiteral),
+      allIsLiteral_(optGetCurrentOptions()->wildcardsAreLiteral) {}
 
 Rc FileList::open(std::u16string_view path) {
     count_ = 0;
@@ -36,7 +38,8 @@ Rc FileList::open(std::u16string_view path) {
 }
 
 std::optional<FileList::Entry> FileList::next() {
-    const std::optional<std::u16string_view> line = file_.nextLine();
+    std::optional<std::u16string_view> line = allIsLiteral_ ? file_.nextLineAsItIs() : file_.nextLine();
+    while (line && line->empty()) line = file_.nextLineAsItIs();
     if (!line) return std::nullopt;
     ++count_;
     Entry entry;
@@ -47,7 +50,7 @@ std::optional<FileList::Entry> FileList::next() {
 Rc FileList::read(std::u16string_view line, Entry& entry) const {
     entry.text = line.substr(0, longestEntry);
     if (line.find(u'\0') != line.npos) return rc::namesApartByZeros;
-    if (quotesAreLiteral_)
+    if (quotesAreLiteral_ || allIsLiteral_)
         entry.text = line;
     else if (const Rc rc = nameOf(line, entry.text); rc.failed())
         return rc;

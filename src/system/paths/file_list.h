@@ -1,5 +1,6 @@
 // Files that people hand to a command as a list, one a line: absolute names, or names from the
-// current directory. QUOTESARELITERAL says what lists mean by quotes.
+// current directory. QUOTESARELITERAL says what lists mean by quotes; WILDCARDSARELITERAL takes each line as
+// it is, with blanks at its ends, as other programs write them.
 //
 //     FileList list(enginePath);
 //     if (Rc rc = list.open(u"C:\\files.txt"); rc.failed()) return rc;
@@ -42,7 +43,7 @@ private:
     Rc read(std::u16string_view line, Entry& entry) const;
 
     const ToPath toPath_;
-    const bool quotesAreLiteral_;
+    const bool quotesAreLiteral_, allIsLiteral_;
     ConfigFile file_;
     std::uint32_t count_ = 0;
 };

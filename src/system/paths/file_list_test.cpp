@@ -53,5 +53,14 @@ TEST(FileList, takesQuotesAsLettersOnWish) {
     EXPECT_EQ(entriesOf(machine, "\"/a\" b'\n"), "\"/a\" b'|");
 }
 
+TEST(FileList, takesLinesOfProgramsAsTheyAre) {
+    const TestMachine machine;
+    clientOptions options;
+    options.wildcardsAreLiteral = true;
+    OptionSet set(options);
+    const Present<OptionSet> present(set);
+    EXPECT_EQ(entriesOf(machine, "\n/a \n\n \n#b\n\"/c\"\n'd\n"), "/a | |#b|\"/c\"|'d|");
+}
+
 }  // namespace
 }  // namespace zar

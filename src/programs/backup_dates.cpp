@@ -1,0 +1,72 @@
+#include "programs/backup_dates.h"
+
+#include <algorithm>
+#include <string_view>
+
+#include "base/files/file_replacement.h"
+#include "base/text/dates.h"
+#include "base/text/format.h"
+#include "platform/files/files.h"
+#include "platform/files/home.h"
+#include "platform/names/path_map.h"
+#include "platform/text/text.h"
+#include "programs/known_stores.h"
+
+namespace zar {
+namespace {
+
+std::string file() {
+    return homeDirectory() + "/machine/last-backups";
+}
+
+// "20261228030000", where the backups are, the folder: apart by tabs.
+struct Line {
+    std::string date, store, folder;
+};
+std::vector<Line> lines() {
+    std::vector<Line> all;
+    const std::string text = textOf(file());
+    for (std::string_view rest = text; !rest.empty();) {
+        const std::string_view line = rest.substr(0, rest.find('\n'));
+        rest.remove_prefix(std::min(line.size() + 1, rest.size()));
+        const std::size_t first = line.find('\t'), second = line.find('\t', first + 1);
+        if (first == line.npos || second == line.npos) continue;
+        all.push_back({std::string(line.substr(0, first)),
+                       std::string(line.substr(first + 1, second - first - 1)),
+                       std::string(line.substr(second + 1))});
+    }
+    return all;
+}
+
+}  // namespace
+
+void noteBackup(const std::string& store, const std::vector<std::u16string>& operands, const dsDate& begun) {
+    constexpr std::size_t most = 500;
+    std::vector<Line> all = lines();
+    for (const std::u16string& operand : operands) {
+        const DWORD attributes = GetFileAttributesW(operand.c_str());
+        std::string folder = typedPathOf(operand);
+        while (folder.size() > 1 && folder.ends_with('/')) folder.pop_back();
+        if (attributes == INVALID_FILE_ATTRIBUTES || !(attributes & FILE_ATTRIBUTE_DIRECTORY) ||
+            folder.find_first_of("\t\n") != folder.npos)
+            continue;
+        std::erase_if(all, [&](const Line& line) { return line.store == store && line.folder == folder; });
+        all.push_back({formatNarrow("%04d%02d%02d%02d%02d%02d", begun.year(), begun.month, begun.day,
+                                    begun.hour, begun.minute, begun.second),
+                       store, folder});
+    }
+    if (all.size() > most) all.erase(all.begin(), all.end() - most);
+    std::string text;
+    for (const Line& line : all) text += line.date + '\t' + line.store + '\t' + line.folder + '\n';
+    (void)replaceFile(windowsPathOf(file()), text);  // a note for people: nothing depends on it
+}
+
+std::vector<FolderDate> backupDates(const std::string& store) {
+    std::vector<FolderDate> found;
+    for (const Line& line : lines())
+        if (line.store == store) found.push_back({line.folder, dateFromWString(toUtf16(line.date))});
+    std::ranges::stable_sort(found, {}, &FolderDate::date);
+    return found;
+}
+
+}  // namespace zar

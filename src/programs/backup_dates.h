@@ -1,0 +1,22 @@
+// When each folder was last backed up from here as a whole. The server has one date for all of a file system,
+// which any single file renews.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "base/text/ds_date.h"
+
+namespace zar {
+
+struct FolderDate {
+    std::string folder;
+    dsDate date;
+};
+
+// `store` says where the backups are. What is no folder is passed over.
+void noteBackup(const std::string& store, const std::vector<std::u16string>& operands, const dsDate& begun);
+// The oldest date first.
+std::vector<FolderDate> backupDates(const std::string& store);
+
+}  // namespace zar
