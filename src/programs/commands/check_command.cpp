@@ -26,7 +26,12 @@
 namespace zar {
 namespace {
 
-Rc repair(StorageServer& server, Console& console) {
+void endWithAtLeast(std::int32_t status) {
+    if (auto* const highest = current<GlobalRC>(); highest && highest->getMax() < status)
+        highest->overrideMaxRCs(status);
+}
+
+Rc repair(StorageServer& server, Console& console, const std::string& folder) {
     StoreRepair repair;
     const Rc rc = server.repair(repair);
     if (rc == rc::fileInUse)
@@ -42,6 +47,14 @@ Rc repair(StorageServer& server, Console& console) {
     if (repair.taken.transactions > 0)
         console.say(
             formatNarrow("%llu objects of which it did not know were taken in.", repair.taken.versions));
+    for (const std::uint32_t container : repair.taken.unread)
+        console.say(formatNarrow("Parts of %s/data/%08x can't be read now.", folder, container));
+    if (!repair.taken.unread.empty()) {
+        console.say(
+            "Backups in them may be missing, and stay where they are. The disk may be failing: copy the whole "
+            "folder to another one, and type 'zarc check -repair' for the copy.");
+        endWithAtLeast(8);
+    }
     return {};
 }
 
@@ -73,9 +86,7 @@ Rc readAll(StorageServer& server, Console& console, const std::string& folder, b
     if (check.damages != 0 || wantedDetail() != Detail::quiet) console.say(describe(check));
     if (check.damages == 0) return {};
     if (active > 0) console.say("The next backup sends again what still exists.");
-    const std::int32_t status = active > 0 ? 8 : 4;
-    if (auto* const highest = current<GlobalRC>(); highest && highest->getMax() < status)
-        highest->overrideMaxRCs(status);
+    endWithAtLeast(active > 0 ? 8 : 4);
     return {};
 }
 
@@ -109,7 +120,7 @@ Rc check(Client&, Console& console, const CommandLine& line) {
     StorageServer server(folder);
     console.noteStore(shown);
     if (line.options.has(u"REPAIR"))
-        if (const Rc rc = repair(server, console); rc.failed()) return rc;
+        if (const Rc rc = repair(server, console, shown); rc.failed()) return rc;
     return readAll(server, console, shown, line.options.has(u"QUICK"), !line.operands.empty());
 }
 

@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "base/codes.h"
 #include "base/crc32.h"
 #include "base/win32_rc.h"
 #include "platform/files/files.h"
 #include "platform/volumes/device_control.h"
+#include "session/codes.h"
 
 namespace zar {
 namespace {
@@ -36,12 +38,16 @@ Rc writeAt(const FileHandle& file, std::uint64_t position, ByteView bytes) {
 }  // namespace
 
 Rc readAt(const FileHandle& file, std::uint64_t position, std::span<std::uint8_t> room) {
+    bool isSecondTry = false;
     while (!room.empty()) {
         OVERLAPPED at = placeAt(position);
         const DWORD wanted = static_cast<DWORD>(std::min<std::size_t>(room.size(), 1 << 30));
         DWORD done = 0;
-        if (!ReadFile(file.get(), room.data(), wanted, &done, &at)) return lastFailure();
-        if (done == 0) return rc::ioFailure;
+        if (!ReadFile(file.get(), room.data(), wanted, &done, &at)) {
+            if (std::exchange(isSecondTry, true)) return lastFailure();
+            continue;
+        }
+        if (done == 0) return rc::crcMismatch;
         room = room.subspan(done);
         position += done;
     }
@@ -67,9 +73,11 @@ Rc cutAt(const FileHandle& file, std::uint64_t size) {
     return SetEndOfFile(file.get()) ? rc::success : lastFailure();
 }
 
-std::uint64_t sizeOf(const FileHandle& file) {
-    LARGE_INTEGER size{};
-    return GetFileSizeEx(file.get(), &size) ? static_cast<std::uint64_t>(size.QuadPart) : 0;
+Rc sizeOf(const FileHandle& file, std::uint64_t& size) {
+    LARGE_INTEGER found{};
+    if (!GetFileSizeEx(file.get(), &found)) return lastFailure();
+    size = static_cast<std::uint64_t>(found.QuadPart);
+    return {};
 }
 
 bool freePart(const FileHandle& file, std::uint64_t start, std::uint64_t end) {
@@ -94,11 +102,35 @@ std::vector<std::uint8_t> describedBytes(const ContainerMark& mark, std::uint64_
     return bytes;
 }
 
+DescriptionWalk::DescriptionWalk(const FileHandle& file, const ContainerMark& mark, std::uint64_t end,
+                                 std::uint64_t from)
+    : file_(file), mark_(mark), end_(end), from_(from) {
+    std::uint64_t size = 0;
+    failure_.note(sizeOf(file, size));
+    isCut_ = size < end;
+    end_ = std::min(end, size);
+}
+
+bool DescriptionWalk::read(std::uint64_t position, std::span<std::uint8_t> room) {
+    const Rc rc = readAt(file_, position, room);
+    if (rc != rc::crcMismatch) failure_.note(rc);
+    return rc.ok();
+}
+
+// Most of what lies around a bad place can be read.
+void DescriptionWalk::readPages(std::uint64_t position, std::span<std::uint8_t> room) {
+    constexpr std::size_t page = 4096;
+    for (std::size_t at = 0; at < room.size(); at += page) {
+        const std::span<std::uint8_t> part = room.subspan(at, std::min(page, room.size() - at));
+        if (!read(position + at, part)) std::ranges::fill(part, std::uint8_t{0});
+    }
+}
+
 bool DescriptionWalk::endsAt(std::uint64_t end) {
     if (end < from_ + descriptionTrailer) return false;
     std::array<std::uint8_t, descriptionTrailer> trailer;
     const std::uint64_t start = end - trailer.size();
-    if (readAt(file_, start, trailer).failed()) return false;
+    if (!read(start, trailer)) return false;
     if (!std::ranges::equal(ByteView(trailer).last(mark_.size()), mark_)) return false;
     ByteReader reader(trailer);
     DescriptionPlace place;
@@ -110,7 +142,7 @@ bool DescriptionWalk::endsAt(std::uint64_t end) {
     if (place.factsStart > start || place.dataStart > place.factsStart || place.factsStart < from_)
         return false;
     bytes_.resize(static_cast<std::size_t>(end - place.factsStart));
-    if (readAt(file_, place.factsStart, bytes_).failed()) return false;
+    if (!read(place.factsStart, bytes_)) return false;
     if (crc32c(ByteView(bytes_).first(bytes_.size() - mark_.size() - sizeof(checksum)), 0) != checksum)
         return false;
     place_ = place;
@@ -129,7 +161,7 @@ bool DescriptionWalk::next() {
         if (room.empty()) room.resize(window);
         const std::uint64_t start = end_ - std::min<std::uint64_t>(end_ - from_, window);
         const std::span<std::uint8_t> part = std::span(room).first(static_cast<std::size_t>(end_ - start));
-        if (readAt(file_, start, part).failed()) std::ranges::fill(part, std::uint8_t{0});
+        if (!read(start, part)) readPages(start, part);
         const auto found = std::ranges::find_end(part.first(part.size() - 1), mark_);
         if (!found.empty())
             end_ = start + static_cast<std::uint64_t>(found.end() - part.begin());

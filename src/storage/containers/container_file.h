@@ -24,12 +24,14 @@ namespace zar {
 
 using ContainerMark = std::array<std::uint8_t, 16>;
 
+// All of the room. rc::crcMismatch when the file ends before. Any other failure says nothing of what lies
+// there: it may be read another day.
 Rc readAt(const FileHandle& file, std::uint64_t position, std::span<std::uint8_t> room);
 // Appends the bytes. Pages of zeros are left out, all but the last: nothing lies there yet, so
 // the file reads as zeros without taking room for them. Sparse disk images live by it.
 Rc writeOn(const FileHandle& file, std::uint64_t position, ByteView bytes);
 Rc cutAt(const FileHandle& file, std::uint64_t size);
-std::uint64_t sizeOf(const FileHandle& file);
+Rc sizeOf(const FileHandle& file, std::uint64_t& size);
 // The disk gets this part back. False where files can't have holes.
 bool freePart(const FileHandle& file, std::uint64_t start, std::uint64_t end);
 
@@ -47,26 +49,31 @@ std::vector<std::uint8_t> describedBytes(const ContainerMark& mark, std::uint64_
 // From the last description of a container to the first. What is damaged is passed over.
 class DescriptionWalk {
 public:
-    // None that lies before `from`.
+    // None that lies before `from`. The file may end before `end`.
     DescriptionWalk(const FileHandle& file, const ContainerMark& mark, std::uint64_t end,
-                    std::uint64_t from = 0)
-        : file_(file), mark_(mark), end_(end), from_(from) {}
+                    std::uint64_t from = 0);
 
     bool next();
     // Whether one ends right where the walk stands.
-    bool isHere() { return endsAt(end_); }
+    bool isHere() { return !isCut_ && endsAt(end_); }
+    // A failure when something could not be read: there may be descriptions that were not found.
+    Rc result() const { return failure_.result(); }
     const DescriptionPlace& place() const { return place_; }
     ByteView facts() const { return ByteView(bytes_).first(bytes_.size() - descriptionTrailer); }
 
 private:
     bool endsAt(std::uint64_t end);
+    bool read(std::uint64_t position, std::span<std::uint8_t> room);
+    void readPages(std::uint64_t position, std::span<std::uint8_t> room);
 
     const FileHandle& file_;
     const ContainerMark mark_;
     std::uint64_t end_;
+    bool isCut_ = false;
     const std::uint64_t from_;
     DescriptionPlace place_;
     std::vector<std::uint8_t> bytes_;
+    FirstFailure failure_;
 };
 
 }  // namespace zar

@@ -24,6 +24,12 @@ namespace {
 constexpr std::size_t gatherSize = 256 * 1024;
 constexpr std::size_t writeBackSize = 2 << 20;
 
+// Somebody may put a link there while the store is in use.
+Rc openItself(FileHandle& file, std::u16string_view path, DWORD access, DWORD disposition = OPEN_EXISTING) {
+    return psFileOpen(file, path, access, FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, disposition,
+                      FILE_FLAG_OPEN_REPARSE_POINT);
+}
+
 // Who writes to a container has this byte of it locked. No data lies there.
 constexpr DWORD writerByteHigh = 0x40000000;
 
@@ -58,15 +64,15 @@ std::u16string ContainerStore::pathOf(std::uint32_t container) const {
 }
 
 Rc ContainerStore::open(std::uint32_t id, DWORD disposition, Container& container) const {
-    const Rc rc = psFileOpen(container.file, pathOf(id), GENERIC_READ | GENERIC_WRITE,
-                             FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, disposition);
+    const Rc rc = openItself(container.file, pathOf(id), GENERIC_READ | GENERIC_WRITE, disposition);
     if (rc.failed()) return rc;
     if (!LockFile(container.file.get(), 0, writerByteHigh, 1, 0)) return rc::fileInUse;
     // It may have been removed before the lock was taken.
     if (!psFileExists(pathOf(id))) return rc::notFound;
     container.id = id;
     // Without holes it gives room back only as a whole, and what counts of it has to find some first.
-    const std::uint64_t end = sizeOf(container.file);
+    std::uint64_t end = 0;
+    if (const Rc sized = sizeOf(container.file, end); sized.failed()) return sized;
     container.full = freePart(container.file, end, end + 1) ? size_ : std::min(size_, room().reserve);
     return vault_.mark(id, container.mark);
 }
@@ -89,14 +95,12 @@ ContainerStore::Room ContainerStore::room() const {
 }
 
 Rc ContainerStore::openToRead(std::uint32_t id, FileHandle& file, ContainerMark& mark) const {
-    const Rc rc = psFileOpen(file, pathOf(id), GENERIC_READ,
-                             FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, OPEN_EXISTING);
+    const Rc rc = openItself(file, pathOf(id), GENERIC_READ);
     return rc.ok() ? vault_.mark(id, mark) : rc;
 }
 
 Rc ContainerStore::openToChange(std::uint32_t id, FileHandle& file) const {
-    return psFileOpen(file, pathOf(id), GENERIC_READ | GENERIC_WRITE,
-                      FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, OPEN_EXISTING);
+    return openItself(file, pathOf(id), GENERIC_READ | GENERIC_WRITE);
 }
 
 Rc ContainerStore::take(ObjectCatalogue& catalogue, std::uint32_t id, std::unique_ptr<Container>& container) {
@@ -117,20 +121,30 @@ Rc ContainerStore::take(ObjectCatalogue& catalogue, std::uint32_t id, std::uniqu
     if (rc.failed()) return rc;
     if (!known) return rc::notFound;
     auto size = static_cast<std::uint64_t>(*known);
-    if (const std::uint64_t onDisk = sizeOf(taken->file); onDisk > size) {
-        if (DescriptionWalk(taken->file, taken->mark, onDisk, size).next()) return rc::dbDownlevel;
+    std::uint64_t onDisk = 0;
+    if (rc = sizeOf(taken->file, onDisk); rc.failed()) return rc;
+    if (onDisk > size) {
+        DescriptionWalk behind(taken->file, taken->mark, onDisk, size);
+        if (behind.next()) return rc::dbDownlevel;
         // A catalogue that is older than the first description can't tell what the rest is.
-        if (size == 0 || DescriptionWalk(taken->file, taken->mark, size).isHere()) {
-            if (const Rc cut = cutAt(taken->file, size); cut.failed()) return cut;
-        } else {
+        DescriptionWalk last(taken->file, taken->mark, size);
+        const bool isEnd = size == 0 || last.isHere();
+        // What could not be read is not cut off.
+        for (const DescriptionWalk* const walk : {&behind, &last})
+            if (walk->result().failed()) return walk->result();
+        if (!isEnd)
             size = onDisk;
-        }
+        else if (const Rc cut = cutAt(taken->file, size); cut.failed())
+            return cut;
     }
     // The last description may not have come to the disk: maintenance tells everything again.
-    if (size > 0 && !DescriptionWalk(taken->file, taken->mark, size).isHere())
-        if (rc = catalogue.sql().run("UPDATE containers SET toldOf = 0 WHERE id = ? AND toldOf > 0", id);
-            rc.failed())
-            return rc;
+    if (onDisk < size) {
+        size = onDisk;
+        rc = catalogue.sql().run("UPDATE containers SET toldOf = 0, size = ? WHERE id = ?", size, id);
+    } else if (size > 0 && !DescriptionWalk(taken->file, taken->mark, size).isHere()) {
+        rc = catalogue.sql().run("UPDATE containers SET toldOf = 0 WHERE id = ? AND toldOf > 0", id);
+    }
+    if (rc.failed()) return rc;
     taken->kept = taken->written = taken->leaving = taken->reached = size;
     container = std::move(taken);
     return {};
@@ -335,8 +349,7 @@ Rc ContainerStore::Writer::read(std::uint64_t position, std::span<std::uint8_t> 
 Rc ContainerStore::Reader::open(const ContainerStore& store, const StoredStream& stream,
                                 std::uint64_t bytesBehind) {
     if (!file_.isOpen() || container_ != stream.container) {
-        const Rc rc = psFileOpen(file_, store.pathOf(stream.container), GENERIC_READ,
-                                 FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, OPEN_EXISTING);
+        const Rc rc = openItself(file_, store.pathOf(stream.container), GENERIC_READ);
         if (rc.failed()) return rc;
         container_ = stream.container;
         windowEnd_ = 0;
@@ -348,10 +361,16 @@ Rc ContainerStore::Reader::open(const ContainerStore& store, const StoredStream&
     expanded_.clear();
     block_ = taken_ = 0;
     if (stream.plain == 0) return {};
-    table_.resize(static_cast<std::size_t>(std::min(BlockPlaces::tableSize(stream.plain), stream.length)));
-    if (!table_.empty())
-        if (const Rc rc = readAt(file_, stream.start + stream.length - table_.size(), table_); rc.failed())
-            return rc;
+    const std::uint64_t table = BlockPlaces::tableSize(stream.plain);
+    table_.clear();
+    if (table != 0) {
+        // Memory is taken for what is there, and not for what a catalogue says.
+        std::uint64_t size = 0;
+        if (const Rc rc = sizeOf(file_, size); rc.failed()) return rc;
+        if (stream.length > size || table > stream.length) return rc::crcMismatch;
+        table_.resize(static_cast<std::size_t>(table));
+        if (const Rc rc = readAt(file_, stream.start + stream.length - table, table_); rc.failed()) return rc;
+    }
     return places_.read(table_, stream.length, stream.plain) ? rc::success : rc::crcMismatch;
 }
 

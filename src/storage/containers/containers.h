@@ -142,7 +142,7 @@ public:
         static constexpr std::size_t windowSize = 128 * 1024;
         static constexpr std::uint64_t worthReadingOver = 16 * 1024;  // of what lies between two
         std::uint64_t left() const { return stream_.sent() - done_; }
-        // All of the room. A container that ends too early is damaged: rc::ioFailure.
+        // All of the room. A container that ends too early is damaged: rc::crcMismatch.
         Rc read(std::span<std::uint8_t> room);
         // At the end: whether these were the bytes that had been stored.
         bool sound() const { return left() == 0 && (stream_.hasDigest || crc_ == stream_.crc); }

@@ -265,6 +265,7 @@ Rc PartReader::readChecked(const StoredStream& stream, const std::vector<std::ui
 
 Rc PartReader::readPiece(Piece& piece, std::uint64_t at, std::span<std::uint8_t> room) {
     const StoredPiece& stored = piece.stored;
+    if (!stored.isPossible()) return rc::crcMismatch;
     if (!piece.sums.empty()) return readChecked(stored.stream, piece.sums, at, room);
     auto known = std::ranges::find(expanded_, stored.id, &Expanded::piece);
     if (known == expanded_.end()) {
@@ -314,11 +315,15 @@ Rc PartReader::placesIn(const StoredStream& stream, const BlockPlaces*& places) 
         places = &known->second;
         return {};
     }
-    std::vector<std::uint8_t> table(static_cast<std::size_t>(BlockPlaces::tableSize(stream.plain)));
-    if (table.size() > stream.length) return rc::crcMismatch;
-    if (const Rc rc = readStored(stream.container, stream.start + stream.length - table.size(), table);
-        rc.failed())
-        return rc;
+    const std::uint64_t tableSize = BlockPlaces::tableSize(stream.plain);
+    const FileHandle* file = nullptr;
+    std::uint64_t size = 0;
+    Rc rc = open(stream.container, file);
+    if (rc.ok()) rc = sizeOf(*file, size);
+    if (rc.failed()) return rc;
+    if (stream.length > size || tableSize > stream.length) return rc::crcMismatch;
+    std::vector<std::uint8_t> table(static_cast<std::size_t>(tableSize));
+    if (rc = readAt(*file, stream.start + stream.length - tableSize, table); rc.failed()) return rc;
     BlockPlaces read;
     if (!read.read(table, stream.length, stream.plain)) return rc::crcMismatch;
     if (places_.size() > mostPlaces) places_.clear();
@@ -349,14 +354,18 @@ Rc PartReader::readBlock(const StoredStream& stream, const BlockPlaces& places, 
     return {};
 }
 
-Rc PartReader::readStored(std::uint32_t container, std::uint64_t position, std::span<std::uint8_t> room) {
+Rc PartReader::open(std::uint32_t container, const FileHandle*& file) {
     if (containers_.size() > mostContainers) containers_.clear();
-    FileHandle& file = containers_[container];
-    if (!file.isOpen()) {
-        ContainerMark mark;
-        if (const Rc rc = store_.containers.openToRead(container, file, mark); rc.failed()) return rc;
-    }
-    return readAt(file, position, room);
+    FileHandle& known = containers_[container];
+    file = &known;
+    ContainerMark mark;
+    return known.isOpen() ? rc::success : store_.containers.openToRead(container, known, mark);
+}
+
+Rc PartReader::readStored(std::uint32_t container, std::uint64_t position, std::span<std::uint8_t> room) {
+    const FileHandle* file = nullptr;
+    const Rc rc = open(container, file);
+    return rc.ok() ? readAt(*file, position, room) : rc;
 }
 
 }  // namespace zar

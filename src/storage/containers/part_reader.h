@@ -81,6 +81,7 @@ private:
     Rc placesIn(const StoredStream& stream, const BlockPlaces*& places);
     Rc readBlock(const StoredStream& stream, const BlockPlaces& places, std::size_t block,
                  std::size_t skipped, std::span<std::uint8_t> room);
+    Rc open(std::uint32_t container, const FileHandle*& file);
     Rc readStored(std::uint32_t container, std::uint64_t position, std::span<std::uint8_t> room);
     void forgetOthers();
 

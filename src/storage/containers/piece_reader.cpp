@@ -1,11 +1,15 @@
 #include "storage/containers/piece_reader.h"
 
 #include <algorithm>
+#include <chrono>
 #include <optional>
 #include <tuple>
+#include <utility>
 
 #include "base/codes.h"
+#include "base/threads/threads.h"
 #include "restore/codes.h"
+#include "session/codes.h"
 
 namespace zar {
 namespace {
@@ -39,6 +43,7 @@ Rc PieceReader::readFrom(SqlDatabase& sql, std::size_t index) {
         Piece piece;
         const Rc rc = findPiece(sql, expected_[index], piece.stored);
         if (rc.failed() && rc != rc::notFound) return rc;
+        if (!piece.stored.isPossible()) piece.stored.stream = {};
         if (!pieces_.empty() && bytes + piece.size() > bytesTogether) break;
         piece.start = static_cast<std::size_t>(bytes);
         bytes += piece.size();
@@ -47,13 +52,18 @@ Rc PieceReader::readFrom(SqlDatabase& sql, std::size_t index) {
     moment.reset();
     bytes_.resize(static_cast<std::size_t>(bytes));
     readBytes();
-    // A container may have been emptied since they were looked up.
+    // Others may close some files soon.
+    if (std::exchange(isRefused_, false))
+        if (const Rc rc = psThreadDelay(std::chrono::milliseconds(100)); rc.failed()) return rc;
+    // What could not be read is tried again; and a container may have been emptied since they were looked up.
     for (Piece& piece : pieces_) {
         const StoredStream before = piece.stored.stream;
-        if (piece.sound || before.length == 0 || findPiece(sql, piece.stored.id, piece.stored).failed())
+        if (piece.sound || before.length == 0 || findPiece(sql, piece.stored.id, piece.stored).failed() ||
+            piece.size() > before.sent())
             continue;
         const StoredStream& now = piece.stored.stream;
-        piece.sound = (now.container != before.container || now.start != before.start) && read(piece, 0);
+        const bool hasMoved = now.container != before.container || now.start != before.start;
+        piece.sound = (piece.unread || hasMoved) && read(piece, 0);
     }
     return {};
 }
@@ -88,8 +98,9 @@ bool PieceReader::read(Piece& piece, std::uint64_t bytesBehind) {
     const std::span<std::uint8_t> room = std::span(bytes_).subspan(piece.start, piece.size());
     const Rc opened = reader_.open(store_, piece.stored.stream, bytesBehind);
     isRefused_ = isRefused_ || opened == rc::tooManyOpen;
-    if (opened.failed()) return false;
-    if (reader_.read(room).failed() || !reader_.sound()) return false;
+    const Rc rc = opened.ok() ? reader_.read(room) : opened;
+    piece.unread = rc.failed() && rc != rc::crcMismatch;
+    if (rc.failed() || !reader_.sound()) return false;
     return piece.stored.compressed ||
            (proof_.begin(piece.stored.chunk, false).ok() && proof_.add(room).ok() && proof_.end().ok());
 }

@@ -22,6 +22,7 @@ public:
         StoredPiece stored;
         std::size_t start = 0;  // of its bytes
         bool sound = false;
+        bool unread = false;  // that says nothing of its data
         std::size_t size() const { return static_cast<std::size_t>(stored.stream.sent()); }
     };
     // Null for one that is not in the catalogue. Good until the next one is taken.

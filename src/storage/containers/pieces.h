@@ -46,6 +46,8 @@ struct StoredPiece {
     ChunkId chunk;
     bool compressed = false;  // by the client
     StoredStream stream;
+    // Clients send none that is larger: the catalogue of a stranger's disk may say anything.
+    bool isPossible() const { return chunk.size <= largestPiece && stream.sent() <= 2 * largestPiece; }
     // One that lies as it is has its digest.
     bool hasChecksum() const { return compressed || stream.plain != 0; }
 };

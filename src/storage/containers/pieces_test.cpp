@@ -204,6 +204,12 @@ TEST_F(Pieces, ofOlderClientsStayKnownToAll) {
         EXPECT_EQ(server.server().check(check), Rc());
         EXPECT_EQ(damaged, u"\\lost");
     }
+    // Also once the other one is known by more than that.
+    EXPECT_EQ(storeOld(u"too late", b, Travels::byName, a), 0);
+    EXPECT_TRUE(isKnown(client, b));
+    StoreCheck again;
+    EXPECT_EQ(server.server().check(again), Rc());
+    EXPECT_EQ(again.damages, 2u);
     EXPECT_EQ(store(u"lost", {a}), 0);
 }
 
@@ -246,6 +252,27 @@ TEST_F(Pieces, ofADamagedFileAreNotReferredToWhenTheyAreDamagedToo) {
     EXPECT_FALSE(isKnown(client, b));
     EXPECT_EQ(store(u"f", {a, b}), 0);
     EXPECT_EQ(contentOf(u"f"), "head" + a + b);
+}
+
+TEST_F(Pieces, takeNoMemoryForNumbersThatNoFileHas) {
+    const std::string a(100'000, 'a'), b(70'000, 'b');
+    EXPECT_EQ(store(u"f", {a}), 0);
+    EXPECT_EQ(store(u"other", {b}), 0);
+    for (const char* const number : {"UPDATE pieces SET length = 1 << 50 WHERE size = 100000",
+                                     "UPDATE pieces SET length = 1 << 50, compressed = 2 WHERE size = 100000",
+                                     "UPDATE pieces SET size = 4294967295 WHERE size = 100000"}) {
+        SCOPED_TRACE(number);
+        {
+            SqlDatabase sql;
+            ASSERT_EQ(sql.open(u"C:\\storage\\catalogue.db"), Rc());
+            ASSERT_EQ(sql.execute(number), Rc());
+        }
+        EXPECT_NE(contentOf(u"f"), "head" + a);
+        EXPECT_EQ(contentOf(u"other"), "head" + b);
+        StoreCheck check;
+        EXPECT_EQ(server.server().check(check), Rc());
+        EXPECT_EQ(check.damages, 1u);
+    }
 }
 
 TEST_F(Pieces, moveWithTheirContainers) {

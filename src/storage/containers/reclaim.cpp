@@ -13,6 +13,7 @@
 #include "storage/containers/description.h"
 #include "storage/containers/retelling.h"
 #include "storage/containers/stored_places.h"
+#include "storage/containers/take_in.h"
 #include "storage/maintenance.h"
 
 namespace zar {
@@ -58,7 +59,9 @@ Rc freeGaps(ObjectStore& store, ObjectCatalogue& catalogue, std::uint32_t contai
     ContainerMark mark;
     if (const Rc rc = store.containers.openToRead(container, file, mark); rc.failed()) return rc;
     std::vector<DescriptionPlace> told;
-    for (DescriptionWalk walk(file, mark, size); walk.next();) told.push_back(walk.place());
+    DescriptionWalk walk(file, mark, size);
+    while (walk.next()) told.push_back(walk.place());
+    if (walk.result().failed()) return walk.result();
     if (const Rc rc = store.containers.openToChange(container, file); rc.failed()) return rc;
 
     Gaps gaps(file);
@@ -170,12 +173,14 @@ private:
     // What the container has told of others goes on being told, as it is now.
     Rc retell(const ContainerStore::Container& container) {
         Retelling retelling(container.id);
-        for (DescriptionWalk walk(container.file, container.mark, container.kept); walk.next();) {
+        DescriptionWalk walk(container.file, container.mark, container.kept);
+        while (walk.next()) {
             if (threadStopRequested()) return rc::abortedByUser;
             if (const Rc rc = retelling.add(walk.facts()); rc.failed()) return rc;
             if (retelling.size() < stepFacts) continue;
             if (const Rc rc = tell(retelling); rc.failed()) return rc;
         }
+        if (walk.result().failed()) return walk.result();
         return tell(retelling, container.id);
     }
 
@@ -243,6 +248,8 @@ Rc findWorst(ObjectCatalogue& catalogue, const std::set<std::uint32_t>& passed,
 Rc reclaimSpace(ObjectStore& store, const PolicySet& policy) {
     CataloguePool::Lease catalogue;
     if (const Rc rc = store.catalogues.borrow(catalogue); rc.failed()) return rc;
+    bool isUnread = false;
+    if (const Rc rc = hasUnread(catalogue->sql(), isUnread); rc.failed() || isUnread) return rc;
     Mover mover(store, *catalogue, policy);
     std::set<std::uint32_t> freed, passed;  // passed: in use, or damaged
     while (!threadStopRequested()) {

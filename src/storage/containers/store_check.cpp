@@ -63,7 +63,9 @@ private:
         ContainerMark mark;
         const Rc opened = store_.containers.openToRead(container, file, mark);
         if (opened == rc::tooManyOpen) return opened;  // that says nothing of the data
-        const std::uint64_t size = opened.ok() ? sizeOf(file) : 0;
+        std::uint64_t size = 0;
+        if (opened.ok())
+            if (const Rc rc = sizeOf(file, size); rc.failed()) return rc;
         PlacedStreams streams(catalogue_);
         if (const Rc rc = streams.find(container); rc.failed()) return rc;
         PlacedStream last;
@@ -319,9 +321,10 @@ private:
         const auto told = sql_.value(rc, "SELECT told FROM containers WHERE id = ?", container);
         if (rc.failed() || !size || !told || !sql_.canWrite()) return rc;
         std::int64_t found = 0;
-        for (DescriptionWalk walk(file, mark, static_cast<std::uint64_t>(*size)); walk.next();)
+        DescriptionWalk walk(file, mark, static_cast<std::uint64_t>(*size));
+        while (walk.next())
             found += static_cast<std::int64_t>(walk.place().end - walk.place().factsStart);
-        if (found >= *told) return {};
+        if (found >= *told || walk.result().failed()) return {};
         return sql_.run("UPDATE containers SET toldOf = 0 WHERE id = ?", container);
     }
 

@@ -5,6 +5,7 @@
 #include <limits>
 #include <map>
 #include <optional>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -14,11 +15,14 @@
 #include "base/threads/threads.h"
 #include "localdb/codes.h"
 #include "platform/files/files.h"
+#include "restore/codes.h"
 #include "storage/containers/container_file.h"
 #include "storage/containers/description.h"
 
 namespace zar {
 namespace {
+
+constexpr std::uint64_t wasRemoved = std::numeric_limits<std::uint64_t>::max();
 
 // The end of what the catalogue knows of a container. One that was removed may have left its
 // file: numbers are given out once.
@@ -29,7 +33,13 @@ Rc knownEnd(SqlDatabase& sql, std::uint32_t container, std::uint64_t& end) {
     const auto last =
         size ? std::nullopt : sql.value(rc, "SELECT seq FROM sqlite_sequence WHERE name = 'containers'");
     const bool removed = last && container <= static_cast<std::uint64_t>(*last);
-    end = removed ? std::numeric_limits<std::uint64_t>::max() : static_cast<std::uint64_t>(size.value_or(0));
+    end = removed ? wasRemoved : static_cast<std::uint64_t>(size.value_or(0));
+    return rc;
+}
+
+Rc hasFact(SqlDatabase& sql, std::string_view name, bool& has) {
+    Rc rc;
+    has = sql.value(rc, "SELECT 1 FROM facts WHERE name = ?", name).has_value();
     return rc;
 }
 
@@ -52,31 +62,44 @@ constexpr std::size_t stepBytes = 1 << 20;
 
 class Taking {
 public:
-    Taking(ObjectStore& store, ObjectCatalogue& catalogue, TakenIn& taken)
-        : store_(store), sql_(catalogue.sql()), taken_(taken) {}
+    // With `again` also what is known.
+    Taking(ObjectStore& store, ObjectCatalogue& catalogue, TakenIn& taken, bool again)
+        : store_(store), sql_(catalogue.sql()), taken_(taken), again_(again) {}
 
     Rc find(const ContainerOnDisk& container) {
         std::uint64_t known = 0;
-        if (const Rc rc = knownEnd(sql_, container.id, known); rc.failed()) return rc;
-        if (container.size <= known) return {};
-        if (const Rc rc = openContainer(container.id); rc.failed()) return rc;
-        DescriptionWalk walk(file_, mark_, container.size, known);
-        while (walk.next()) parts_.push_back({walk.place().number, container.id, walk.place().end});
+        Rc rc = knownEnd(sql_, container.id, known);
+        if (again_ && known != wasRemoved) known = 0;
+        if (rc.failed() || container.size <= known) return rc;
+        rc = openContainer(container.id);
+        if (rc == rc::notFound) return {};     // removed meanwhile
+        if (rc == rc::tooManyOpen) return rc;  // that says nothing of the container
+        if (rc.ok()) {
+            DescriptionWalk walk(file_, mark_, container.size, known);
+            while (walk.next()) parts_.push_back({walk.place().number, container.id, walk.place().end});
+            rc = walk.result();
+        }
+        if (rc.failed()) taken_.unread.insert(container.id);
         return {};
     }
 
     Rc take() {
         std::ranges::sort(parts_, {}, &Part::number);
+        if (!taken_.unread.empty())
+            if (const Rc rc = leaveRoomForUnread(); rc.failed()) return rc;
         for (std::size_t next = 0; next < parts_.size();) {
             if (threadStopRequested()) return rc::abortedByUser;
             SqlTransaction transaction(sql_);
             if (transaction.begun().failed()) return transaction.begun();
             // Until all are counted, each may hold any.
-            if (next == 0)
-                if (const Rc rc = sql_.run("UPDATE containers SET firstId = 0, lastId = 9223372036854775807");
-                    rc.failed())
-                    return rc;
-            for (std::size_t bytes = 0; next < parts_.size() && bytes < stepBytes; ++next)
+            if (next == 0) {
+                Rc rc = sql_.run("UPDATE containers SET firstId = 0, lastId = 9223372036854775807");
+                if (rc.ok()) rc = sql_.run("INSERT OR REPLACE INTO facts VALUES('unsettled', 1)");
+                if (rc.ok() && again_) rc = sql_.run("UPDATE containers SET told = 0, toldOf = 0");
+                if (rc.failed()) return rc;
+            }
+            // On the way through what is known, the catalogue is not as it was or will be.
+            for (std::size_t bytes = 0; next < parts_.size() && (again_ || bytes < stepBytes); ++next)
                 if (const Rc rc = takePart(parts_[next], bytes); rc.failed()) return rc;
             if (const Rc rc = sql_.run("UPDATE facts SET value = max(value, ?) WHERE name = 'nextVersion'",
                                        nextVersion_);
@@ -84,7 +107,8 @@ public:
                 return rc;
             if (const Rc rc = transaction.commit(); rc.failed()) return rc;
         }
-        if (parts_.empty()) return {};
+        bool isUnsettled = false;
+        if (const Rc rc = hasFact(sql_, "unsettled", isUnsettled); rc.failed() || !isUnsettled) return rc;
         // What had been left in containers that are gone had been removed before.
         if (const Rc rc = sql_.run(
                 "DELETE FROM versions WHERE container IS NOT NULL AND container NOT IN (SELECT id FROM "
@@ -111,6 +135,28 @@ public:
     }
 
 private:
+    // Their containers stay, and what is stored from now on gets none of their numbers.
+    Rc leaveRoomForUnread() {
+        constexpr std::uint64_t moreThanATransactionHas = 1 << 24;
+        SqlTransaction transaction(sql_);
+        if (transaction.begun().failed()) return transaction.begun();
+        const std::uint64_t last = parts_.empty() ? 0 : parts_.back().number;
+        Rc rc = sql_.run("UPDATE facts SET value = max(value, ?) + ? WHERE name = 'nextVersion'", last,
+                         moreThanATransactionHas);
+        for (const std::uint32_t container : taken_.unread)
+            if (rc.ok()) rc = noteUnread(container);
+        return rc.ok() ? transaction.commit() : rc;
+    }
+
+    Rc noteUnread(std::uint32_t container) {
+        taken_.unread.insert(container);
+        const Rc rc = sql_.run(
+            "INSERT OR IGNORE INTO containers(id, size, live, firstId, lastId) "
+            "VALUES(?, 0, 0, 0x7FFFFFFFFFFFFFFF, 0)",
+            container);
+        return rc.ok() ? sql_.run("INSERT OR REPLACE INTO facts VALUES('unread', 1)") : rc;
+    }
+
     struct Held {
         std::uint64_t live = 0, versions = 0;
         std::uint64_t firstId = std::numeric_limits<std::int64_t>::max(), lastId = 0;
@@ -138,6 +184,8 @@ private:
                 sql_.run("UPDATE containers SET live = ?, versions = ?, firstId = ?, lastId = ? WHERE id = ?",
                          held->second.live, held->second.versions, held->second.firstId, held->second.lastId,
                          held->first);
+        if (rc.ok()) rc = sql_.run("DELETE FROM facts WHERE name = 'unsettled'");
+        if (rc.ok() && taken_.unread.empty()) rc = sql_.run("DELETE FROM facts WHERE name = 'unread'");
         return rc.ok() ? transaction.commit() : rc;
     }
 
@@ -157,7 +205,9 @@ private:
                 continue;
             StoredPiece piece;
             Rc rc = findPiece(sql_, pieces.number<std::uint64_t>(0), piece);
-            if (rc.ok() && !(read(piece) && proof_.end().ok())) rc = notePieceDamage(sql_, piece.id, true);
+            const Rc whole = rc.ok() ? read(piece) : rc;
+            if (rc.ok() && (whole == rc::crcMismatch || (whole.ok() && proof_.end().failed())))
+                rc = notePieceDamage(sql_, piece.id, true);
             if (rc.failed()) return rc;
         }
         return pieces.result().ok() ? transaction.commit() : pieces.result();
@@ -175,21 +225,23 @@ private:
         // Whoever else takes it in may have been quicker.
         Rc rc;
         const auto known = sql_.value(rc, "SELECT size FROM containers WHERE id = ?", part.container);
-        if (rc.failed() || part.end <= static_cast<std::uint64_t>(known.value_or(0))) return rc;
+        if (rc.failed() || (!again_ && part.end <= static_cast<std::uint64_t>(known.value_or(0)))) return rc;
+        nextVersion_ = std::max(nextVersion_, part.number + 1);
         if (rc = openContainer(part.container); rc.failed()) return rc;
         DescriptionWalk walk(file_, mark_, part.end);
-        if (!walk.isHere()) return rc::ioFailure;
+        const bool isHere = walk.isHere();
+        if (walk.result().failed()) return noteUnread(part.container);
+        if (!isHere) return rc::ioFailure;
         bytes += walk.facts().size();
         container_ = part.container;
         number_ = part.number;
         toldHere_ = 0;
         if (rc = takeFacts(walk.facts()); rc.failed()) return rc;
-        nextVersion_ = std::max(nextVersion_, part.number + 1);
         ++taken_.transactions;
         return sql_.run(
             "INSERT INTO containers(id, size, live, told, toldOf) VALUES(?1, ?2, 0, ?3, ?4) "
             "ON CONFLICT(id) DO UPDATE SET "
-            "size = ?2, told = told + ?3, toldOf = toldOf + ?4",
+            "size = max(size, ?2), told = told + ?3, toldOf = toldOf + ?4",
             part.container, part.end, part.end - walk.place().factsStart, toldHere_);
     }
 
@@ -274,17 +326,20 @@ private:
                 ObjType::delta, ObjType::base, name.ll);
             if (rc.failed()) return rc;
         }
+        // Its room was given back, unless it has moved.
         if (stream.container == container_ && stream.length != 0 && hasHoles_ && isFreed(stream.start))
-            return remove(version.id);
+            return sql_.run("DELETE FROM versions WHERE id = ? AND container = ? AND start = ?", version.id,
+                            stream.container, stream.start);
         nextVersion_ = std::max(nextVersion_, version.id + 1);
         ++taken_.versions;
         return sql_.run(
-            "INSERT OR REPLACE INTO versions VALUES(?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, packed(?), ?, "
-            "ifnull((SELECT endNumber FROM versions WHERE id = ?), 0))",
+            "INSERT OR REPLACE INTO versions VALUES(?1, ?2, ?3, ?4, ?5, ?6, ?7, "
+            "ifnull(?8, (SELECT ended FROM versions WHERE id = ?1)), ?9, ?10, ?11, ?12, ?13, ?14, packed(?15), "
+            "?16, ifnull((SELECT endNumber FROM versions WHERE id = ?1), 0))",
             version.id, directory, storedName(name.ll), name.type, version.mgmtClass, version.copyGroup,
             version.inserted, version.active() ? std::nullopt : std::optional(version.ended),
             stream.container ? std::optional(stream.container) : std::nullopt, stream.start, stream.length,
-            stream.crc, version.flags, version.owner, version.info, stream.plain, version.id);
+            stream.crc, version.flags, version.owner, version.info, stream.plain);
     }
 
     Rc takePiece(StoredPiece& piece, ByteView digest) {
@@ -295,22 +350,31 @@ private:
             return keepPiece(sql_, piece, 0);
         }
         const std::uint32_t told = piece.stream.crc;
-        const bool sound = read(piece) && proof_.end(piece.chunk.digest).ok() && checksumOf(piece) == told;
+        const Rc rc = read(piece);
+        const bool sound = rc.ok() && proof_.end(piece.chunk.digest).ok() && checksumOf(piece) == told;
+        if (rc.failed() && rc != rc::crcMismatch) {
+            if (const Rc noted = noteUnread(container_); noted.failed()) return noted;
+            StoredPiece known;
+            if (findPiece(sql_, piece.id, known).ok() && known.stream.container == piece.stream.container &&
+                known.stream.start == piece.stream.start)
+                return {};
+        }
         if (!sound) piece.chunk.digest = {};  // not that of what lies there now
         return keepPiece(sql_, piece, 0, !sound);
     }
 
-    bool read(StoredPiece& piece) {
+    // rc::crcMismatch when it is damaged.
+    Rc read(StoredPiece& piece) {
         piece.stream.hasDigest = !piece.hasChecksum();
-        return reader_.open(store_.containers, piece.stream, ContainerStore::Reader::windowSize).ok() &&
-               proof_.begin(piece.chunk, piece.compressed).ok() &&
-               reader_.readAll(room_, [this](ByteView bytes) { return proof_.add(bytes); }).ok();
+        Rc rc = reader_.open(store_.containers, piece.stream, ContainerStore::Reader::windowSize);
+        if (rc.ok()) rc = proof_.begin(piece.chunk, piece.compressed);
+        return rc.ok() ? reader_.readAll(room_, [this](ByteView bytes) { return proof_.add(bytes); }) : rc;
     }
 
     // The data of a version begins with the header of a verb, which is never all zeros.
     bool isFreed(std::uint64_t start) const {
         std::array<std::uint8_t, 4> header{};
-        return readAt(file_, start, header).failed() || header == decltype(header){};
+        return readAt(file_, start, header).ok() && header == decltype(header){};
     }
 
     Rc directoryOf(const ObjectKey& name, std::int64_t& directory) {
@@ -338,6 +402,7 @@ private:
     SqlDatabase& sql_;
     TakenIn& taken_;
     std::vector<Part> parts_;
+    const bool again_;
 
     ContainerStore::Reader reader_;
     std::vector<std::uint8_t> room_ = std::vector<std::uint8_t>(256 * 1024);
@@ -361,7 +426,7 @@ private:
 }  // namespace
 
 Rc isBehind(ObjectStore& store, ObjectCatalogue& catalogue, bool& behind) {
-    behind = false;
+    if (const Rc rc = hasFact(catalogue.sql(), "unsettled", behind); rc.failed() || behind) return rc;
     std::vector<ContainerOnDisk> containers;
     if (const Rc rc = store.containers.list(containers); rc.failed()) return rc;
     for (const ContainerOnDisk& container : containers) {
@@ -377,10 +442,16 @@ Rc isBehind(ObjectStore& store, ObjectCatalogue& catalogue, bool& behind) {
     return {};
 }
 
+Rc hasUnread(SqlDatabase& sql, bool& has) {
+    return hasFact(sql, "unread", has);
+}
+
 Rc takeIn(ObjectStore& store, ObjectCatalogue& catalogue, TakenIn& taken) {
     std::vector<ContainerOnDisk> containers;
     if (const Rc rc = store.containers.list(containers); rc.failed()) return rc;
-    Taking taking(store, catalogue, taken);
+    bool again = false;
+    if (const Rc rc = hasUnread(catalogue.sql(), again); rc.failed()) return rc;
+    Taking taking(store, catalogue, taken, again);
     for (const ContainerOnDisk& container : containers)
         if (const Rc rc = taking.find(container); rc.failed()) return rc;
     return taking.take();

@@ -237,7 +237,7 @@ private:
     // That of a small file is not stored. Its piece may have come anew since, and compressed.
     Rc sendDigestOfPiece(verb::EndDataStream end, std::size_t index, bool& sound) {
         const PieceReader::Piece* const piece = pieces_.take(catalogue_->sql(), index);
-        if (!piece) return {};
+        if (!piece || !piece->sound) return {};
         ByteView bytes = pieces_.bytesOf(*piece);
         std::vector<std::uint8_t> plain;
         if (piece->stored.compressed) {

@@ -346,6 +346,9 @@ private:
             const bool ends = stored.is<verb::EndObjData>();
             isOpen &= !ends;
             if (!std::exchange(isWanted, isWanted && !ends)) continue;
+            // Its server could not read all of it when the set was made. The others are whole.
+            verb::EndObjData end;
+            isSpoiled |= ends && stored.read(end).ok() && end.abortReasonCode == abortReason::system;
             if (isSpoiled) {
                 if (ends)
                     if (const Rc rc = endSpoiled(id); rc.failed()) return rc;
