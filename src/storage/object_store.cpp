@@ -100,8 +100,11 @@ Rc ObjectStore::openCatalogue() {
     }
     CataloguePool::Lease catalogue;
     if (const Rc rc = catalogues.borrow(catalogue); rc.failed()) return rc;
-    if (isNew)
-        if (const Rc rc = nameServer(vault, catalogue->sql()); rc.failed()) return rc;
+    if (isNew) {
+        Rc rc = nameServer(vault, catalogue->sql());
+        if (rc.ok()) rc = catalogue->sql().run("INSERT OR IGNORE INTO facts VALUES('piecesProve', 1)");
+        if (rc.failed()) return rc;
+    }
     return catalogue->sql().canWrite() ? catchUp(*catalogue) : rc::success;
 }
 

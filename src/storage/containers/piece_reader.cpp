@@ -145,6 +145,11 @@ Rc knowsChunk(const ContainerStore& store, SqlDatabase& sql, std::int64_t node, 
                               ByteView(chunk.digest), chunk.type, piece->stored.id);
         if (rc.failed()) return rc;
         knows = sql.changes() != 0;
+        // Who has used it until now knew it by SHA-1.
+        if (const Rc noted = sql.run("UPDATE facts SET value = (SELECT value FROM facts WHERE name = "
+                                     "'nextVersion') WHERE name = 'piecesProve'");
+            noted.failed())
+            return noted;
     }
     return {};
 }

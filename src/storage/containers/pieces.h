@@ -5,6 +5,9 @@
 // beside the chunks, with a mark where each of them belongs, as packed_bytes.h makes it small. The table
 // `streams` names them in that order, unless it has but one, made with it (hasOwnPiece). A piece goes
 // with the last version that uses it.
+//
+// Older clients name chunks by SHA-1, of which somebody can make two that are alike. Versions from the number
+// 'piecesProve' among the facts on have what was meant when all of their pieces have SHA-256.
 #pragma once
 
 #include <cstdint>

@@ -153,31 +153,48 @@ private:
     // --- Files in pieces have a digest that their client has made of the whole ---
 
     // Each is compared once, and the damaged ones again: later its pieces tell that they are what they were.
+    // Those that have named their pieces by nothing weaker than SHA-256 need it not even once (pieces.h).
     Rc compareDigests() {
         Rc rc;
         const auto fact = [&](const char* name) {
             return sql_.value(rc, "SELECT value FROM facts WHERE name = ?", std::string_view(name))
                 .value_or(0);
         };
-        const std::int64_t first = fact("firstToCompare"), end = fact("nextVersion");
+        const std::int64_t first = fact("firstToCompare"), end = fact("nextVersion"),
+                           proven = fact("piecesProve");
         std::vector<PlacedStream> versions;
+        std::vector<bool> areProven;
         for (std::uint64_t last = 0; rc.ok(); last = versions.back().id) {
             versions.clear();
+            areProven.clear();
             SqlRows rows = sql_.query(
-                "SELECT id, container, start, length, crc FROM versions WHERE id > ? AND id < ? "
+                "SELECT id, container, start, length, crc, flags FROM versions WHERE id > ? AND id < ? "
                 "AND flags & ? AND (id >= ? OR flags & ?) ORDER BY id LIMIT 256",
                 last, end, StoredVersion::hasPieces, first, StoredVersion::isDamaged);
-            while (rows.next())
+            while (rows.next()) {
                 versions.push_back({rows.number<std::uint64_t>(0),
                                     {rows.number<std::uint32_t>(1), rows.number<std::uint64_t>(2),
                                      rows.number<std::uint64_t>(3), rows.number<std::uint32_t>(4)}});
+                areProven.push_back(proven != 0 && rows.number(0) >= proven &&
+                                    (rows.number<std::uint16_t>(5) & StoredVersion::isDamaged) == 0);
+            }
             rc = rows.result();
             if (versions.empty()) break;
-            for (std::size_t i = 0; i < versions.size() && rc.ok(); ++i) rc = compareDigest(versions[i]);
+            for (std::size_t i = 0; i < versions.size() && rc.ok(); ++i)
+                if (!areProven[i] || !hasStrongPieces(versions[i].id, rc)) rc = compareDigest(versions[i]);
         }
-        return rc.ok() && sql_.canWrite()
-                   ? sql_.run("INSERT OR REPLACE INTO facts VALUES('firstToCompare', ?)", end)
-                   : rc;
+        if (rc.failed() || !sql_.canWrite()) return rc;
+        rc = sql_.run("INSERT OR REPLACE INTO facts VALUES('firstToCompare', ?)", end);
+        return rc.ok() ? sql_.run("INSERT OR IGNORE INTO facts VALUES('piecesProve', ?)", end) : rc;
+    }
+
+    bool hasStrongPieces(std::uint64_t version, Rc& rc) {
+        std::vector<std::uint64_t> pieces;
+        return piecesOf(sql_, version, pieces).ok() && std::ranges::all_of(pieces, [&](std::uint64_t piece) {
+                   return sql_.value(rc, "SELECT 1 FROM pieces WHERE id = ? AND digestType = ?", piece,
+                                     DigestType::sha256)
+                       .has_value();
+               });
     }
 
     // What can't be read was reported before.
