@@ -3,6 +3,7 @@
 #include "base/codes.h"
 #include "base/files/files.h"
 #include "base/files/long_path.h"
+#include "base/files/private_files.h"
 #include "base/text/format.h"
 #include "localdb/codes.h"
 #include "platform/files/files.h"
@@ -43,8 +44,7 @@ Rc claimCopy(SqlDatabase& sql, bool& claimed) {
 Rc copyTo(SqlDatabase& sql, const std::u16string& target) {
     const std::u16string beside = target + u".new";
     FileHandle file;
-    Rc rc = psFileOpen(file, beside, GENERIC_READ | GENERIC_WRITE,
-                       FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, CREATE_ALWAYS);
+    Rc rc = psCreatePrivateFile(file, beside);
     if (rc.ok()) rc = sql.copyTo(beside);
     if (rc.ok()) rc = psFileSync(file);
     if (const Rc closed = file.close(); rc.ok()) rc = closed;
@@ -105,6 +105,7 @@ Rc repairCatalogue(ObjectStore& store, StoreRepair& repair) {
 }  // namespace
 
 Rc copyCatalogue(ObjectStore& store) {
+    psMakePrivate(store.path(u"catalogue.copy"));  // others could read those of earlier versions
     CataloguePool::Lease catalogue;
     if (const Rc rc = store.catalogues.borrow(catalogue); rc.failed()) return rc;
     bool claimed = false;
