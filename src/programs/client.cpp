@@ -41,6 +41,7 @@
 #include "session/sign_on/user_id.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
+#include "storage/containers/strange_parts.h"
 #include "system/machine/directory_overrides.h"
 
 namespace zar {
@@ -308,6 +309,10 @@ Rc Client::startOwnServer(SessionObject& session) {
     const std::lock_guard lock(storeMutex_);
     if (server_) return {};
     const Options options = optGetCurrentOptions();
+    if (const std::string strange = strangePartText(options->storage); !strange.empty()) {
+        console_.fail(strange);
+        return rc::accessDenied;
+    }
     StorageSettings settings;
     std::string problem;
     if (const Rc rc = readSettingsOfStore(settingsFileOf(options->storage), settings, problem); rc.failed()) {

@@ -23,6 +23,7 @@
 #include "session/session.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
+#include "storage/containers/strange_parts.h"
 #include "storage/storage_server.h"
 
 namespace {
@@ -59,6 +60,7 @@ public:
         const std::u16string folder = optGetCurrentOptions()->storage;
         shown_ = typedPathOf(folder);
         if (!psFileExists(folder + u"\\data")) return fail("There are no backups in " + shown_ + ".");
+        if (const std::string strange = strangePartText(folder); !strange.empty()) return fail(strange);
         leftToOwner_.emplace(shown_);
         StorageSettings settings;
         std::string problem;

@@ -14,6 +14,7 @@
 #include "platform/files/files.h"
 #include "platform/files/open_file_limit.h"
 #include "storage/catalogue/node_keys.h"
+#include "storage/containers/strange_parts.h"
 
 namespace zar {
 namespace {
@@ -48,6 +49,10 @@ ObjectStore::ObjectStore(std::u16string_view directory, std::uint64_t containerS
       directory_(directory) {}
 
 Rc ObjectStore::enter(bool alone) {
+    if (const std::string strange = strangePartText(directory_); !strange.empty()) {
+        (void)errorLogWrite(strange + '\n');
+        return rc::accessDenied;
+    }
     // What lies here was protected where it came from.
     if (const Rc rc = psCreatePrivateDir(directory_); rc.failed()) return rc;
     if (const Rc rc = psCreatePrivateDir(path(u"data")); rc.failed()) return rc;

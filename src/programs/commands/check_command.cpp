@@ -21,6 +21,7 @@
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "storage/containers/store_repair.h"
+#include "storage/containers/strange_parts.h"
 #include "storage/storage_server.h"
 
 namespace zar {
@@ -107,6 +108,10 @@ Rc check(Client&, Console& console, const CommandLine& line) {
     if (const std::string lost = KnownStores::lostDiskText(shown); !lost.empty()) {
         console.fail(lost);
         return rc::notFound;
+    }
+    if (const std::string strange = strangePartText(folder); !strange.empty()) {
+        console.fail(strange);
+        return rc::accessDenied;
     }
     if (const Rc found = KnownStores::look(shown); found.failed()) {
         if (found == rc::accessDenied)

@@ -26,6 +26,7 @@
 #include "programs/shown_names.h"
 #include "session/prompts.h"
 #include "session/transport/tls.h"
+#include "storage/containers/strange_parts.h"
 #include "storage/storage_server.h"
 
 namespace zar {
@@ -154,6 +155,8 @@ int serve(const ServerCommand& command) {
     const bool isMissing = !std::filesystem::exists(folder + "/data", denied) && !denied;
     if (known.has(folder) && (isMissing || KnownStores::isEmptied(folder)))
         return fail(KnownStores::goneText(folder) + known.beginAnewText());
+    if (const std::string strange = strangePartText(windowsPathOf(folder)); !strange.empty())
+        return fail(strange);
     if (const std::string shared = KnownStores::sharedText(folder); !shared.empty())
         std::printf("%s\n", shared.c_str());
     Engine engine;

@@ -22,6 +22,8 @@
 #include "localdb/codes.h"
 #include "session/test_server.h"
 #include "storage/catalogue/catalogue.h"
+#include "storage/containers/store_repair.h"
+#include "storage/containers/strange_parts.h"
 #include "storage/test_client.h"
 #include "storage/test_server.h"
 #include "storage/test_store.h"
@@ -310,7 +312,73 @@ TEST(StorageSafety, onlyTheOwnerReadsWhatIsStored) {
     ASSERT_EQ(StorageServer(u"C:\\shared").open(), Rc());
     EXPECT_EQ(rights("own"), perms::owner_all);
     EXPECT_EQ(rights("shared/data"), perms::owner_all);
-    EXPECT_EQ(rights("shared/catalogue.db"), perms::owner_read | perms::owner_write);
+    constexpr perms ownerOnly = perms::owner_read | perms::owner_write;
+    EXPECT_EQ(rights("shared/catalogue.db"), ownerOnly);
+    ObjectStore store(u"C:\\shared", 1 << 20);
+    StoreRepair repair;
+    EXPECT_EQ(repairStore(store, repair), Rc());
+    EXPECT_EQ(rights("shared/catalogue.copy"), ownerOnly);
+    std::filesystem::permissions(process.machine.linuxPath("shared/catalogue.copy"), perms::others_read,
+                                 std::filesystem::perm_options::add);
+    ASSERT_EQ(store.open(), Rc());
+    EXPECT_EQ(copyCatalogue(store), Rc());
+    EXPECT_EQ(rights("shared/catalogue.copy"), ownerOnly);
+}
+
+// --- A disk that was in a stranger's hands ---
+
+TEST(StorageSafety, aStoreWithALinkOrAPipeIsRefused) {
+    TestProcess process;
+    ASSERT_EQ(StorageServer(u"C:\\own").open(), Rc());
+    process.machine.write("victim", "mine");
+    const std::string victim = process.machine.linuxPath("victim"), own = process.machine.linuxPath("own/");
+    for (const char* const part :
+         {"reserve", "machines", "server.opt", "key", "catalogue.db-wal", "data/00000001", "data", "sets"}) {
+        SCOPED_TRACE(part);
+        const std::string place = own + part, away = own + "away";
+        const bool isThere = std::filesystem::exists(place);
+        if (isThere) std::filesystem::rename(place, away);
+        for (const bool isLink : {true, false}) {
+            if (isLink)
+                std::filesystem::create_symlink(victim, place);
+            else
+                ASSERT_EQ(mkfifo(place.c_str(), 0600), 0);
+            EXPECT_NE(strangePartText(u"C:\\own").find(part), std::string::npos);
+            EXPECT_EQ(StorageServer(u"C:\\own").open(), rc::accessDenied);
+            std::filesystem::remove(place);
+        }
+        if (isThere) std::filesystem::rename(away, place);
+    }
+    EXPECT_EQ(process.machine.read("victim"), "mine");
+    // People link the folder itself, and have other things beside the backups.
+    std::filesystem::create_directory_symlink(own, process.machine.linuxPath("link"));
+    std::filesystem::create_symlink("nowhere", own + "photos");
+    EXPECT_EQ(StorageServer(u"C:\\link").open(), Rc());
+}
+
+TEST(StorageSafety, aContainerIsNoLargerThanItsFile) {
+    TestProcess process;
+    const std::string content(100'000, 'c');
+    const auto store = [&](std::u16string_view name) {
+        TestStorageServer server;
+        StorageTestClient client;
+        EXPECT_EQ(client.open(server.commInfo()), Rc());
+        const std::uint32_t fs = name == u"first" ? client.addFileSpace(u"fs") : 1;
+        EXPECT_EQ(client.store(fs, u"\\", name, content), 0);
+        EXPECT_EQ(server.server().reclaim(), Rc());
+        for (const FoundObject& object : client.find(fs, u"\\", u"*"))
+            EXPECT_EQ(client.retrieve({object.id}), std::vector<std::string>{content});
+    };
+    store(u"first");
+    {
+        SqlDatabase sql;
+        ASSERT_EQ(sql.open(u"C:\\storage\\catalogue.db"), Rc());
+        ASSERT_EQ(sql.execute("UPDATE containers SET size = 9223372036854775807"), Rc());
+    }
+    store(u"second");
+    for (const auto& container :
+         std::filesystem::directory_iterator(process.machine.linuxPath("storage/data")))
+        EXPECT_LT(container.file_size(), 1u << 20);
 }
 
 // --- A full disk ---

@@ -1,0 +1,13 @@
+// Whoever has had a disk in his hands can put a link or a pipe where a store has a file. It would lead to other
+// files of this computer, or wait for ever: a store has none, and is refused before anything of it is read.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace zar {
+
+// Names the first one among the files that a store has, and says what to do; nothing when there is none.
+std::string strangePartText(std::u16string_view store);
+
+}  // namespace zar
