@@ -127,7 +127,7 @@ Rc makeReadyToWrite(DataHandle& object) {
         const bool directory = there.dwFileAttributes & FILE_ATTRIBUTE_DIRECTORY;
         object.stoodBefore = true;
         if (object.isDirectory()) {
-            run.entryCame(object.name);
+            object.stoodBefore = !run.entryCame(object.name);
             return directory ? rc::success : rc::notDirectory;
         }
         return directory ? rc::accessDenied : checkFileInTheWay(object, there.dwFileAttributes);

@@ -55,7 +55,8 @@ struct DataHandle {
     std::vector<SparseRange> ranges;
     bool sparse = false;
     bool copiesFile = false;               // the data come out of another file, see FileBackupCopy
-    bool stoodBefore = false;              // something of this name was there
+    bool stoodBefore = false;              // something of this name was there, before this restore
+    bool withoutSpecialRights = false;     // it gets no capabilities
     bool stands = false;                   // complete, under its name
     std::unique_ptr<FileDataMaker> maker;  // null: the stream has the data as they are
 

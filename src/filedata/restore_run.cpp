@@ -74,14 +74,31 @@ Rc RestoreRun::makeFoldersOf(const fileSpec_t& spec) {
     return rc;
 }
 
-void RestoreRun::entryCame(std::u16string_view folder) {
+bool RestoreRun::entryCame(std::u16string_view folder) {
     const std::lock_guard guard(mutex_);
-    if (const auto found = unknown_.find(folder); found != unknown_.end()) unknown_.erase(found);
+    const auto found = unknown_.find(folder);
+    if (found == unknown_.end()) return false;
+    unknown_.erase(found);
+    return true;
 }
 
 bool RestoreRun::lacksEntry(std::u16string_view folder) {
     const std::lock_guard guard(mutex_);
     return unknown_.contains(folder);
+}
+
+void RestoreRun::ownerIsDoubtful(std::u16string_view folder) {
+    const std::lock_guard guard(mutex_);
+    if (!bringsMachine_) doubtful_.emplace(folder);
+}
+
+bool RestoreRun::isOfDoubtfulOwner(std::u16string_view folder) {
+    const std::lock_guard guard(mutex_);
+    for (; !folder.empty() && !doubtful_.empty(); folder = directoryOf(folder)) {
+        if (doubtful_.contains(folder)) return true;
+        if (folder.find(u'\\') == folder.npos) break;
+    }
+    return false;
 }
 
 bool RestoreRun::mayWrite(std::u16string_view name) {

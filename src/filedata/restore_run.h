@@ -71,15 +71,21 @@ public:
     // Makes the folders that an object needs. Of those in the destination nobody knows yet who may enter
     // them: each is for the owner of what came into it alone, unless its own entry comes as well.
     Rc makeFoldersOf(const fileSpec_t& spec);
-    void entryCame(std::u16string_view folder);
+    bool entryCame(std::u16string_view folder);  // whether it is one of them
     bool lacksEntry(std::u16string_view folder);
+
+    // Folders that this restore made, and whose owner is what the backup says, whoever has told it that.
+    void ownerIsDoubtful(std::u16string_view folder);
+    bool isOfDoubtfulOwner(std::u16string_view folder);
+    // All of the machine comes back: nobody knows better whose its folders are.
+    void bringsMachine() { bringsMachine_ = true; }
 
     // A directory whose own protection would keep this restore from writing into it.
     void protectAtEnd(std::u16string directory, std::vector<std::uint8_t> security);
 
 private:
     const std::u16string destination_, top_;
-    std::atomic<bool> notGivenAway_{false}, goesOn_{false};
+    std::atomic<bool> notGivenAway_{false}, goesOn_{false}, bringsMachine_{false};
     std::mutex mutex_;
     std::unordered_set<std::u16string> directories_;                 // that were written to lately
     std::unordered_map<std::u16string, std::u16string> firstNames_;  // by every name that was heard of
@@ -88,6 +94,7 @@ private:
     std::map<Content, std::u16string> firstOfContent_;
     std::vector<std::pair<std::u16string, std::vector<std::uint8_t>>> unprotected_;
     std::set<std::u16string, std::greater<>> unknown_;  // folders without an entry, those inside first
+    std::set<std::u16string, std::less<>> doubtful_;
 
     std::mutex clearing_;                      // nobody writes before it is done
     std::unordered_set<std::size_t> cleared_;  // hashes of directories

@@ -8,6 +8,7 @@
 
 #include "base/codes.h"
 #include "base/trace/trace_flags.h"
+#include "filedata/attributes/attribute_record.h"
 #include "filedata/blocks/hard_links.h"
 #include "filedata/codes.h"
 #include "filedata/fio.h"
@@ -15,6 +16,7 @@
 #include "filedata/test_objects.h"
 #include "filedata/test_trees.h"
 #include "platform/names/fences.h"
+#include "platform/security/changed_security.h"
 #include "platform/test_files.h"
 
 namespace zar {
@@ -445,6 +447,57 @@ TEST_F(Restore, givesAProgramItsCapabilitiesBack) {
     EXPECT_TRUE(
         asNobody([&] { return writeStream(name("mine/back"), attrib, stream, 7) == rc::privilegeNotHeld; }));
     EXPECT_EQ(machine_.read("mine/back"), "data");
+}
+
+// Whose a file was, earlier versions took from what its writer had said.
+TEST_F(Restore, doubtsTheOwnersOfOldBackups) {
+    if (geteuid() != 0) GTEST_SKIP() << "gives files away";
+    if (!ownersAround(name("")).people.empty()) GTEST_SKIP() << "in a folder of somebody's";
+    constexpr std::uint32_t her = 1234, his = 1235;
+    const struct {
+        const char* folder;
+        std::uint8_t level;
+        std::uint32_t owner, mode, isOwner, isMode;
+    } cases[] = {
+        {"hers", 0, 0, 04755, 0, 0755},      // what made her root
+        {"hers", 0, her, 04755, her, 0755},  // or others her
+        {"hers", 0, his, 02640, 0, 0640},    // is it his?
+        {"hers", 0, her, 0640, her, 0640},    {"hers", levelOfInodes, his, 04755, his, 04755},
+        {"hers/roots", 0, 0, 04755, 0, 0755}, {"common", 0, 0, 04755, 0, 0755},
+        {"roots", 0, 0, 04755, 0, 04755},     {"roots", 0, his, 02755, his, 02755},
+    };
+    run("mkdir -p hers/roots roots common && chown 1234 hers && chmod 1777 common");
+    attrib_t attrib;
+    const auto streamWith = [&](const PosixFacts& facts) {
+        Bytes descriptor, stream;
+        for (const BYTE byte : securityOf(facts)) descriptor.u8(byte);
+        return stream.u8(5).block(BlockType::securityDescriptor, descriptor);
+    };
+    const auto expect = [&](const std::string& file, std::uint32_t owner, std::uint32_t mode) {
+        struct stat facts;
+        ASSERT_EQ(stat(linux(file).c_str(), &facts), 0) << file;
+        EXPECT_EQ(facts.st_uid, owner) << file;
+        EXPECT_EQ(facts.st_mode & 07777, mode) << file;
+    };
+    int number = 0;
+    for (const auto& row : cases) {
+        const std::string file = std::string(row.folder) + "/" + std::to_string(number++);
+        attrib.mod = row.level;
+        Bytes stream = streamWith({row.owner, row.owner, S_IFREG | row.mode});
+        ASSERT_EQ(write(file, stream.block(BlockType::fileData, Bytes().text("x")), attrib), rc::success);
+        expect(file, row.isOwner, row.isMode);
+    }
+
+    // Her folder is gone, and she has said that it was root's, too.
+    RestoreRun restore;
+    attrib.mod = 0;
+    attrib.type = objectType::directory;
+    const Bytes folder = streamWith({0, 0, S_IFDIR | 0755});
+    ASSERT_EQ(writeStream(name("home"), attrib, folder.all, 100, &restore), rc::success);
+    attrib.type = objectType::file;
+    const Bytes program = streamWith({0, 0, S_IFREG | 04755});
+    ASSERT_EQ(writeStream(name("home/program"), attrib, program.all, 100, &restore), rc::success);
+    expect("home/program", 0, 0755);
 }
 
 // --- Hard links ---

@@ -10,6 +10,7 @@
 #include "filespace/registration.h"
 #include "object/file_names.h"
 #include "platform/names/fences.h"
+#include "platform/names/path_map.h"
 #include "restore/codes.h"
 #include "restore/list_building.h"
 #include "restore/named_databases.h"
@@ -32,6 +33,12 @@ std::size_t findExistingDestPrefix(const fileSpec_t& place) {
         directory.hl = path.substr(0, std::min(path.rfind(directory.space->dirDelimiter), path.size() - 1));
     }
     return directory.hl.size();
+}
+
+// This one, or another one that is to stand up again.
+bool bringsMachine(const restoreSpec& spec) {
+    const std::string source = typedPathOf(fmGetPathName(spec.srcFileSpec)), root = typedPathOf(u"C:");
+    return spec.subdir && (source == root || source.ends_with(':' + root));
 }
 
 // Links of others lead away from the old places only, and only who asks for it.
@@ -60,6 +67,7 @@ void prepareForSpec(restoreObj& restObj, restoreSpec& spec) {
     const fileSpec_t& place = spec.destFileSpec ? *spec.destFileSpec : spec.srcFileSpec;
     spec.destExistingLen = findExistingDestPrefix(place);
     spec.fileRun = runFor(spec);
+    if (bringsMachine(spec)) spec.fileRun->bringsMachine();
     spec.databaseLogs = restObj.shared.databaseLogs;
 }
 

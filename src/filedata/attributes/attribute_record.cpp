@@ -76,6 +76,7 @@ Rc RecordMaker::begin(const fileSpec_t& spec) {
 Rc RecordMaker::make(std::u16string_view name, const DirectoryEntry& entry, attrib_t& attrib) {
     attrib = {};
     attrib.fs = fsType_.code;
+    attrib.mod = levelOfInodes;
     setSizeAndTimes(entry, attrib);
     const bool directory = entry.attributes & FILE_ATTRIBUTE_DIRECTORY;
     attrib.type = directory ? objectType::directory : objectType::file;

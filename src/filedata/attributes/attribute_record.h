@@ -15,6 +15,10 @@
 
 namespace zar {
 
+// attrib_t::mod of entries from which on owner and rights are those that the inode had. Before, whoever could
+// write to a file could also write into its backup whose it is.
+inline constexpr std::uint8_t levelOfInodes = 1;
+
 // An object that was reached through a volume alias, and is not the snapshot itself.
 SnapshotErrors snapshotErrorsOf(const fileSpec_t& spec);
 

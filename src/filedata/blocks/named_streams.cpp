@@ -33,6 +33,7 @@ constexpr std::size_t mainHeaderSize = 6;
 constexpr std::size_t bigEndianMainHeaderSize = 5;
 constexpr std::size_t streamHeaderSize = 16;
 constexpr std::uint32_t longestName = 520;  // bytes
+constexpr std::u16string_view capabilitiesStream = u"security.capability";
 
 class NamedStreams : public Mechanism {
 public:
@@ -218,7 +219,10 @@ Rc NamedStreams::makeStream(bool narrow) {
     constexpr std::u16string_view notInNames(u"\0\\/:", 4);
     if (name.find_first_of(notInNames) != name.npos) return rc::streamNotCreated;
     streamName_ = std::move(name);
-    if (openNamedStream(object_, streamName_, GENERIC_WRITE, CREATE_ALWAYS, stream_).failed()) leaveOut();
+    const bool isRefused = object_.withoutSpecialRights && streamName_ == capabilitiesStream;
+    if (isRefused) nlPrintf(17200, object_.name);
+    if (!isRefused && openNamedStream(object_, streamName_, GENERIC_WRITE, CREATE_ALWAYS, stream_).failed())
+        leaveOut();
     expect_ = Expect::data;
     return dataLeft_ ? Rc() : endStream();
 }

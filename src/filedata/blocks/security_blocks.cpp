@@ -6,6 +6,7 @@
 #include "filedata/blocks/security_access.h"
 #include "filedata/codes.h"
 #include "filedata/data_handle.h"
+#include "filedata/owners_back.h"
 
 namespace zar {
 namespace {
@@ -24,7 +25,7 @@ private:
     }
     Rc restore(ByteView block) override {
         if (!IsValidSecurityDescriptor(block)) return rc::attributesUnreadable;
-        object_.security.assign(block.begin(), block.end());
+        takeSecurity(object_, {block.begin(), block.end()});
         return {};
     }
 };
@@ -41,7 +42,12 @@ private:
         if (rc.ok()) block = packSecuritySDB(security);
         return rc;
     }
-    Rc restore(ByteView block) override { return unpackSecuritySDB(block, object_.security); }
+    Rc restore(ByteView block) override {
+        std::vector<std::uint8_t> descriptor;
+        const Rc rc = unpackSecuritySDB(block, descriptor);
+        if (rc.ok()) takeSecurity(object_, std::move(descriptor));
+        return rc;
+    }
 };
 
 template <class Block>

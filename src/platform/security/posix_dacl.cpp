@@ -125,10 +125,18 @@ std::uint16_t granted(std::span<const AccessEntry> list, Names&& names) {
 
 }  // namespace
 
+Sid sidOfMode(std::uint32_t mode) {
+    return {linuxAuthority, {modePart, mode & 07777}};
+}
+
+std::optional<std::uint32_t> modeOf(const Sid& sid) {
+    return linuxNumber(sid, modePart);
+}
+
 std::vector<BYTE> daclOf(const Protection& protection) {
     const PosixFacts& facts = protection.facts;
     std::vector<AccessEntry> list;
-    list.push_back({AccessEntry::allow, 0, 0, Sid(linuxAuthority, {modePart, facts.mode & 07777}), {}});
+    list.push_back({AccessEntry::allow, 0, 0, sidOfMode(facts.mode), {}});
     append(list, protection.access.empty() ? aclOfMode(facts.mode) : protection.access, 0,
            sidOfUser(facts.owner), sidOfGroup(facts.group));
     append(list, protection.inherited, AccessEntry::forChildrenOnly, creatorOwner(), creatorGroup());
@@ -136,7 +144,7 @@ std::vector<BYTE> daclOf(const Protection& protection) {
 }
 
 std::optional<Protection> exactMeaning(std::span<const AccessEntry> list, const Protection& now) {
-    const auto mode = list.empty() ? std::nullopt : linuxNumber(list.front().sid, modePart);
+    const auto mode = list.empty() ? std::nullopt : modeOf(list.front().sid);
     if (!mode || *mode > 07777) return std::nullopt;
     Protection meant = now;
     meant.facts.mode = (now.facts.mode & S_IFMT) | *mode;

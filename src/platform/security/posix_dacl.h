@@ -27,6 +27,10 @@ struct Protection {
 
 std::vector<BYTE> daclOf(const Protection& protection);
 
+// The mark; nothing for any other SID.
+Sid sidOfMode(std::uint32_t mode);
+std::optional<std::uint32_t> modeOf(const Sid& sid);
+
 // Mode and ACLs that the list asks for; owner and group are those of `now`. Nothing
 // when it is not a list of a Linux object.
 std::optional<Protection> exactMeaning(std::span<const AccessEntry> list, const Protection& now);

@@ -3,6 +3,7 @@
 #include <sys/fsuid.h>
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <cerrno>
 
 #include "platform/errors.h"
@@ -56,18 +57,6 @@ std::vector<BYTE> fingerprintOf(const Protection& protection) {
     return out;
 }
 
-// The stored descriptor while it still counts; empty otherwise.
-std::vector<BYTE> storedDescriptor(const ObjectRef& object, const Protection& protection) {
-    std::vector<BYTE> record(65536);
-    const ssize_t size = object.attribute(securityAttribute, record.data(), record.size());
-    const std::vector<BYTE> fingerprint = fingerprintOf(protection);
-    if (size < static_cast<ssize_t>(fingerprint.size())) return {};
-    record.resize(static_cast<std::size_t>(size));
-    if (!std::equal(fingerprint.begin(), fingerprint.end(), record.begin())) return {};
-    record.erase(record.begin(), record.begin() + static_cast<std::ptrdiff_t>(fingerprint.size()));
-    return IsValidSecurityDescriptor(record) ? record : std::vector<BYTE>();
-}
-
 struct TakenApart {
     SecurityParts parts;
     DWORD present = 0;
@@ -108,14 +97,55 @@ std::vector<BYTE> combine(DWORD parts, SecurityBytes chosen, SecurityBytes other
          static_cast<WORD>((dacl.control & daclFlags) | (sacl.control & saclFlags) | everybody)});
 }
 
+constexpr std::uint32_t noNumber = 0xFFFFFFFF;  // as a new owner it would leave the old one
+
 std::optional<std::uint32_t> userFor(const Sid& sid) {
     if (sid == administrators() || sid == localSystem()) return 0;
-    return uidOf(sid);
+    return uidOf(sid) == noNumber ? std::nullopt : uidOf(sid);
 }
 
 std::optional<std::uint32_t> groupFor(const Sid& sid) {
     if (sid == administrators() || sid == localSystem()) return 0;
-    return gidOf(sid);
+    return gidOf(sid) == noNumber ? std::nullopt : gidOf(sid);
+}
+
+// What an object becomes that is `now` and gets these parts of a descriptor.
+Protection meaningOf(const TakenApart& wish, DWORD parts, const Protection& now) {
+    Protection wanted = now;
+    const DWORD given = parts & wish.present;
+    const auto owner = userFor(wish.parts.owner), group = groupFor(wish.parts.group);
+    if (given & OWNER_SECURITY_INFORMATION) wanted.facts.owner = owner.value_or(now.facts.owner);
+    if (given & GROUP_SECURITY_INFORMATION) wanted.facts.group = group.value_or(now.facts.group);
+    if (given & DACL_SECURITY_INFORMATION && !wish.parts.dacl.empty()) {
+        const std::vector<AccessEntry> list =
+            readAccessList(wish.parts.dacl).value_or(std::vector<AccessEntry>());
+        const auto exact = exactMeaning(list, wanted);
+        wanted = exact ? *exact : nearestMeaning(list, wish.parts.owner, wish.parts.group, wanted);
+    }
+    // Nobody runs as somebody whom the descriptor can't name.
+    if (parts & OWNER_SECURITY_INFORMATION && !owner) wanted.facts.mode &= ~std::uint32_t{S_ISUID};
+    if (parts & GROUP_SECURITY_INFORMATION && !group) wanted.facts.mode &= ~std::uint32_t{S_ISGID};
+    return wanted;
+}
+
+// Whoever may write to a file can store a descriptor with it. The inode tells whose the file is, and who may
+// do what: a descriptor counts that says the same.
+bool saysTheSame(SecurityBytes descriptor, const Protection& protection) {
+    return meaningOf(takeApart(descriptor), everyPart, protection) == protection;
+}
+
+// The stored descriptor while it still counts; empty otherwise.
+std::vector<BYTE> storedDescriptor(const ObjectRef& object, const Protection& protection) {
+    std::vector<BYTE> record(65536);
+    const ssize_t size = object.attribute(securityAttribute, record.data(), record.size());
+    const std::vector<BYTE> fingerprint = fingerprintOf(protection);
+    if (size < static_cast<ssize_t>(fingerprint.size())) return {};
+    record.resize(static_cast<std::size_t>(size));
+    if (!std::equal(fingerprint.begin(), fingerprint.end(), record.begin())) return {};
+    record.erase(record.begin(), record.begin() + static_cast<std::ptrdiff_t>(fingerprint.size()));
+    if (!IsValidSecurityDescriptor(record) || !saysTheSame(record, protection)) return {};
+    record.resize(GetSecurityDescriptorLength(record));
+    return record;
 }
 
 // The kernel takes a program's capabilities away when its owner changes.
@@ -217,19 +247,8 @@ DWORD writeSecurity(const ObjectRef& object, DWORD parts, SecurityBytes given) {
     if (before.empty()) before = descriptorOf(now);
 
     const TakenApart wish = takeApart(given);
+    if (const DWORD failed = apply(object, now, meaningOf(wish, parts, now))) return failed;
     parts &= wish.present | SACL_SECURITY_INFORMATION;  // only a SACL is taken away by leaving it out
-    Protection wanted = now;
-    if (parts & OWNER_SECURITY_INFORMATION)
-        wanted.facts.owner = userFor(wish.parts.owner).value_or(now.facts.owner);
-    if (parts & GROUP_SECURITY_INFORMATION)
-        wanted.facts.group = groupFor(wish.parts.group).value_or(now.facts.group);
-    if (parts & DACL_SECURITY_INFORMATION && !wish.parts.dacl.empty()) {
-        const std::vector<AccessEntry> list =
-            readAccessList(wish.parts.dacl).value_or(std::vector<AccessEntry>());
-        const auto exact = exactMeaning(list, wanted);
-        wanted = exact ? *exact : nearestMeaning(list, wish.parts.owner, wish.parts.group, wanted);
-    }
-    if (const DWORD failed = apply(object, now, wanted)) return failed;
 
     // What Linux could not take in whole is kept as it came.
     Protection reached;
@@ -237,9 +256,10 @@ DWORD writeSecurity(const ObjectRef& object, DWORD parts, SecurityBytes given) {
     const bool whole = !(takeApart(before).present & ~parts);
     const std::vector<BYTE> result =
         whole ? std::vector<BYTE>(given.begin(), given.end()) : combine(parts, given, before);
-    if (result == descriptorOf(reached)) {
+    const bool isExact = result == descriptorOf(reached);
+    if (isExact || !saysTheSame(result, reached)) {
         if (stored) object.removeAttribute(securityAttribute);
-        const bool isPlain = reached.access.empty() && reached.inherited.empty();
+        const bool isPlain = isExact && reached.access.empty() && reached.inherited.empty();
         if (isPlain && isOfAll(parts) && std::ranges::equal(result, given)) lately = {result, reached.facts};
         return 0;
     }

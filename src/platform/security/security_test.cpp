@@ -149,6 +149,62 @@ TEST(Security, keepsWhatWindowsSaidWhileNobodyChangesIt) {
     EXPECT_FALSE(hasAttributes(box, "f"));
 }
 
+// As whoever may write to the file stores it.
+std::vector<BYTE> recordOf(const PosixFacts& facts, std::vector<BYTE> claim) {
+    std::uint64_t noLists = 0xCBF29CE484222325;
+    for (int list = 0; list < 2; ++list) noLists *= 0x100000001B3;
+    std::vector<BYTE> record;
+    const auto append = [&](std::uint64_t value, int size) {
+        for (int i = 0; i < size; ++i) record.push_back(static_cast<BYTE>(value >> 8 * i));
+    };
+    append(facts.owner, 4);
+    append(facts.group, 4);
+    append(facts.mode & 07777, 4);
+    append(noLists, 8);
+    record.insert(record.end(), claim.begin(), claim.end());
+    return record;
+}
+
+TEST(Security, aStoredDescriptorIsNoProof) {
+    if (geteuid() != 0) GTEST_SKIP() << "gives files away";
+    const std::vector<BYTE> ofRoot = securityOf({0, 0, S_IFREG | 04755});
+    SecurityBytes list;
+    BOOL present = FALSE;
+    ASSERT_TRUE(GetSecurityDescriptorDacl(ofRoot, &present, &list));
+    const auto claim = [&](const Sid& owner, const Sid& group) {
+        return makeSecurityDescriptor({owner, group, list, {}, 0});
+    };
+    const struct {
+        const char* what;
+        mode_t mode;
+        std::vector<BYTE> claimed;
+        bool isUnknown;
+    } cases[] = {
+        {"root", 0755, ofRoot, false},
+        {"an administrator", 04755, claim(administrators(), sidOfGroup(1234)), false},
+        {"nobody here", 04755, claim(foreigner, sidOfGroup(1234)), true},
+        {"nobody", 04755, claim({}, {}), true},
+        {"who never has a file", 04755, claim(sidOfUser(0xFFFFFFFF), sidOfGroup(1234)), true},
+    };
+    for (const auto& row : cases) {
+        TestMachine box;
+        box.write("hers", "");
+        const std::string path = box.linuxPath("hers");
+        ASSERT_EQ(chown(path.c_str(), 1234, 1234), 0);
+        ASSERT_EQ(chmod(path.c_str(), row.mode), 0);
+        const PosixFacts facts = factsAt(box, "hers");
+        const std::vector<BYTE> record = recordOf(facts, row.claimed);
+        ASSERT_EQ(setxattr(path.c_str(), "user.zar.security", record.data(), record.size(), 0), 0);
+        EXPECT_EQ(securityAt(u"C:\\hers"), securityOf(facts)) << row.what;
+
+        // Backups may hold what earlier versions have believed.
+        if (!row.isUnknown) continue;
+        box.write("back", "");
+        ASSERT_TRUE(SetFileSecurityW(u"C:\\back", withoutSacl, row.claimed)) << row.what;
+        EXPECT_EQ(factsAt(box, "back").mode & 07777, 0755u) << row.what;
+    }
+}
+
 TEST(Security, aWindowsListOpensNothingThatItCloses) {
     const Sid me = sidOfUser(geteuid());
     struct {

@@ -68,6 +68,12 @@ bool isTakenWhole(std::string_view attribute) {
     return isLabel(attribute) || streamOfAttribute(attribute) == windowsKeyStream;
 }
 
+// The reference to a part in the machine directory is an attribute that the file's owner may write. It stands
+// for one that he could have written as well.
+bool mayLieElsewhere(std::string_view attribute) {
+    return attribute.starts_with(kinds[0]);
+}
+
 bool isTooLarge(int number) {
     return number == E2BIG || number == ENOSPC || number == ERANGE || number == EDQUOT;
 }
@@ -110,6 +116,7 @@ std::string storePath(std::string_view name) {
 
 // The file in the store that holds the stream; empty when the stream is not large.
 std::string largeFileOf(const ObjectRef& object, const std::string& attribute, bool& owned) {
+    if (!mayLieElsewhere(attribute)) return {};
     std::vector<BYTE> value;
     if (readAttribute(object, largeNameOf(attribute), value) != 0) return {};
     const std::string name(value.begin(), value.end());
@@ -205,7 +212,7 @@ bool NamedStreamFile::save() {
 
 bool NamedStreamFile::moveToStore() {
     Machine* const machine = current<Machine>();
-    if (!machine) return failWith(ERROR_DISK_FULL);
+    if (!machine || !mayLieElsewhere(attribute_)) return failWith(ERROR_DISK_FULL);
     mkdir(machine->file("streams").c_str(), 0700);
 
     std::uint64_t number[2];
@@ -231,9 +238,9 @@ bool NamedStreamFile::moveToStore() {
     large_ = std::move(file);
     bytes_ = {};
     savesOnClose_ = false;
-    machine->noticeOnce(toUtf16(object().currentPath() + ": its file system has no room for the attribute \"" +
-                                attribute_ + "\". It is kept in " + machine->file("streams") +
-                                " and is lost with that."));
+    machine->noticeOnce(toUtf16(object().currentPath() +
+                                ": its file system has no room for the attribute \"" + attribute_ +
+                                "\". It is kept in " + machine->file("streams") + " and is lost with that."));
     return true;
 }
 
@@ -348,7 +355,7 @@ DWORD listNamedStreams(const ObjectRef& object, std::vector<NamedStream>& stream
         rest.remove_prefix(std::min(name.size() + 1, rest.size()));
         if (name.starts_with(largeStreamAttribute)) {
             const std::string attribute = name.substr(largeStreamAttribute.size());
-            if (!isStream(attribute)) continue;
+            if (!isStream(attribute) || !mayLieElsewhere(attribute)) continue;
             bool owned = false;
             struct stat facts = {};
             // It may have been written by another user or on another machine.

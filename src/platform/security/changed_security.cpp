@@ -1,0 +1,96 @@
+#include "platform/security/changed_security.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <utility>
+
+#include "platform/files/descriptor.h"
+#include "platform/names/path_map.h"
+#include "platform/security/access_list.h"
+#include "platform/security/posix_dacl.h"
+
+namespace zar {
+namespace {
+
+constexpr std::uint32_t specialRights = S_ISUID | S_ISGID;
+
+std::vector<BYTE> changedList(SecurityBytes bytes, const std::function<Sid(const Sid&)>& change) {
+    auto list = readAccessList(bytes);
+    if (!list) return {bytes.begin(), bytes.end()};
+    std::erase_if(*list, [&](AccessEntry& entry) {
+        if (!entry.sid.valid()) return false;
+        entry.sid = change(entry.sid);
+        return !entry.sid.valid();
+    });
+    return makeAccessList(*list);
+}
+
+}  // namespace
+
+std::vector<BYTE> withOtherSids(SecurityBytes descriptor, const std::function<Sid(const Sid&)>& change) {
+    SecurityParts parts;
+    BOOL present = FALSE;
+    GetSecurityDescriptorOwner(descriptor, &parts.owner);
+    GetSecurityDescriptorGroup(descriptor, &parts.group);
+    GetSecurityDescriptorDacl(descriptor, &present, &parts.dacl);
+    GetSecurityDescriptorSacl(descriptor, &present, &parts.sacl);
+    parts.control = GetSecurityDescriptorControl(descriptor);
+    if (parts.owner.valid()) parts.owner = change(parts.owner);
+    if (parts.group.valid()) parts.group = change(parts.group);
+    const std::vector<BYTE> dacl = changedList(parts.dacl, change), sacl = changedList(parts.sacl, change);
+    parts.dacl = dacl;
+    parts.sacl = sacl;
+    return makeSecurityDescriptor(parts);
+}
+
+std::uint32_t modeOfSecurity(SecurityBytes descriptor) {
+    BOOL present = FALSE;
+    SecurityBytes dacl;
+    if (!GetSecurityDescriptorDacl(descriptor, &present, &dacl) || dacl.empty()) return 0;
+    const auto list = readAccessList(dacl);
+    return list && !list->empty() ? modeOf(list->front().sid).value_or(0) : 0;
+}
+
+bool givesSpecialRights(SecurityBytes descriptor) {
+    return modeOfSecurity(descriptor) & specialRights;
+}
+
+std::vector<BYTE> withoutSpecialRights(SecurityBytes descriptor) {
+    return withOtherSids(descriptor, [](const Sid& sid) {
+        const auto mode = modeOf(sid);
+        return mode ? sidOfMode(*mode & ~specialRights) : sid;
+    });
+}
+
+void goUp(std::u16string_view folder,
+          const std::function<bool(int directory, const struct stat& facts)>& visit) {
+    constexpr int flags = O_PATH | O_DIRECTORY | O_CLOEXEC;
+    const LinuxPath path(folder);
+    Descriptor here(::open(path.c_str(), flags));
+    struct stat facts, above;
+    if (!here.open() || fstat(here.number(), &facts) != 0) return;
+    while (visit(here.number(), facts)) {
+        Descriptor up(::openat(here.number(), "..", flags));
+        if (!up.open() || fstat(up.number(), &above) != 0) return;
+        if (above.st_ino == facts.st_ino && above.st_dev == facts.st_dev) return;  // the root
+        here = std::move(up);
+        facts = above;
+    }
+}
+
+FolderOwners ownersAround(std::u16string_view folder) {
+    FolderOwners owners;
+    bool isAbove = false;
+    goUp(folder, [&](int, const struct stat& facts) {
+        if (facts.st_uid != 0) owners.people.push_back(facts.st_uid);
+        // In a folder like /tmp nobody puts something in the place of another one's.
+        const bool keepsOthers = isAbove && facts.st_mode & S_ISVTX;
+        owners.isForAll |= facts.st_mode & S_IWOTH && !keepsOthers;
+        isAbove = true;
+        return true;
+    });
+    return owners;
+}
+
+}  // namespace zar

@@ -1,0 +1,38 @@
+// Descriptors on their way to another place, where they mean other accounts or fewer rights.
+#pragma once
+
+#include <sys/stat.h>
+
+#include <functional>
+#include <string_view>
+#include <vector>
+
+#include "platform/security/security.h"
+
+namespace zar {
+
+// Owner, group and whom its lists name, each as `change` answers for it. An entry for a SID that is not valid
+// goes.
+std::vector<BYTE> withOtherSids(SecurityBytes descriptor, const std::function<Sid(const Sid&)>& change);
+
+// Of a Linux object; 0 for others.
+std::uint32_t modeOfSecurity(SecurityBytes descriptor);
+
+// Whether programs would run as their owner or group: setuid and setgid. The same without.
+bool givesSpecialRights(SecurityBytes descriptor);
+std::vector<BYTE> withoutSpecialRights(SecurityBytes descriptor);
+
+// Who may put something into a folder besides root: who owns it, or a folder around it, and everybody where
+// all may write.
+struct FolderOwners {
+    std::vector<std::uint32_t> people;
+    bool isForAll = false;
+};
+FolderOwners ownersAround(std::u16string_view folder);
+
+// Opens a folder and, upwards by "..", all that it lies in, whatever links have led to it. `visit` gets each
+// and answers whether to go on.
+void goUp(std::u16string_view folder,
+          const std::function<bool(int directory, const struct stat& facts)>& visit);
+
+}  // namespace zar
