@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/files/printed.h"
-#include "base/text/display_names.h"
+#include "base/messages/print.h"
 #include "base/trace/trace_console.h"
 #include "platform/files/run_time_files.h"
 #include "platform/names/path_map.h"
@@ -39,7 +39,7 @@ void admWrite(admState& state, std::string_view text, Output output) {
     if (output == Output::command && state.redirectStream && !state.outfileToStdout)
         return put(state.redirectStream.get(), text);
     if (!state.consoleIsSilent()) {
-        put(stdout, outputIsTerminal() ? withoutControls(text, "\n\t\r") : std::string(text));
+        put(stdout, fitForOutput(text, "\n\t\r"));
         if (inputIsTerminal() || text.ends_with('\n')) std::fflush(stdout);
     }
     if (state.outfileStream) put(state.outfileStream.get(), text);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "base/messages/print.h"
 #include "base/text/dates.h"
 #include "base/text/format.h"
 #include "base/text/nearest_word.h"
@@ -379,12 +380,12 @@ Rc applySettings(const std::vector<CommandLine::Setting>& settings, OptionInput&
         if (Rc rc = optSetOptionAnySource(input, name, value, optionSource::application); rc.failed()) {
             // Without the value: it may be a password.
             if (const OptionName* const option = optGetOptionName(name); option && setting.value.empty())
-                std::fprintf(stderr, "%s\n", needsValue(setting.name).c_str());
+                std::fprintf(stderr, "%s\n", fitForOutput(needsValue(setting.name)).c_str());
             else if (option)
                 std::fprintf(stderr, "-%s %s.\n", asciiLower(toUtf8(option->name)).c_str(),
                              optAllowedValues(*option).c_str());
             else
-                std::fprintf(stderr, "%s\n", unknownOption(setting.name).c_str());
+                std::fprintf(stderr, "%s\n", fitForOutput(unknownOption(setting.name)).c_str());
             return rc;
         }
     }

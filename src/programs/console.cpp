@@ -79,7 +79,7 @@ void Console::progress(std::string_view text) {
 void Console::say(std::string_view text) {
     const std::lock_guard lock(screen_);
     endProgress();
-    std::string line = outputIsTerminal() ? withoutControls(text, "\n\t") : std::string(text);
+    std::string line = fitForOutput(text);
     if (!line.ends_with('\n')) line += '\n';
     psFputs(line, stdout);
 }

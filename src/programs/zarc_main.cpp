@@ -6,6 +6,7 @@
 
 #include "admin/options.h"
 #include "base/files/printed.h"
+#include "base/messages/print.h"
 #include "base/product.h"
 #include "platform/processes/console.h"
 #include "programs/client.h"
@@ -41,7 +42,7 @@ int main(int argc, char** argv) {
     const CommandLine line = readCommandLine({arguments.begin() + 1, arguments.end()});
     Console console;
     if (!line.problem.empty()) {
-        std::fprintf(stderr, "%s\n", line.problem.c_str());
+        std::fprintf(stderr, "%s\n", fitForOutput(line.problem).c_str());
         return 12;
     }
     const std::string_view command = line.command ? line.command->words : "help";
@@ -51,7 +52,7 @@ int main(int argc, char** argv) {
     }
     if (command == "help") {
         if (showHelp(console, line.operands)) return endWith(0);
-        std::fprintf(stderr, "%s\n", unknownCommand(line.operands).c_str());
+        std::fprintf(stderr, "%s\n", fitForOutput(unknownCommand(line.operands)).c_str());
         return 12;
     }
     if (command == "version") {

@@ -33,8 +33,12 @@ bool psFputs(std::string_view text, std::FILE* stream) {
 bool psFputws(std::u16string_view text, std::FILE* stream) {
     if (!stream) return false;
     const std::string bytes = toUtf8(text);
-    const bool isSeen = stream == stdout && outputIsTerminal();
-    return write(isSeen ? withoutControls(bytes, "\n\t\r") : bytes, stream);
+    const bool isSeen = stream == stdout || stream == stderr;
+    return write(isSeen ? fitForOutput(bytes, "\n\t\r") : bytes, stream);
+}
+
+std::string fitForOutput(std::string_view text, std::string_view keep) {
+    return withoutControls(text, keep, outputIsTerminal() ? OddBytes::hidden : OddBytes::kept);
 }
 
 std::optional<std::string> psFgets(std::FILE* stream) {

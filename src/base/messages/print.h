@@ -18,6 +18,9 @@ namespace zar {
 // False when not all of the text reached the stream.
 bool psFputs(std::string_view text, std::FILE* stream);
 bool psFputws(std::u16string_view text, std::FILE* stream);
+// What this process prints, fit for whoever reads it: in a terminal or, out of a pipe, in a mail or a pager.
+// Other programs may read it there, so names that are no UTF-8 stay whole.
+std::string fitForOutput(std::string_view text, std::string_view keep = "\n\t");
 // A line without its line end; nothing at the end of the stream.
 std::optional<std::string> psFgets(std::FILE* stream);
 std::optional<std::u16string> psFgetws(std::FILE* stream);

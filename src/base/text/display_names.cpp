@@ -1,5 +1,7 @@
 #include "base/text/display_names.h"
 
+#include <algorithm>
+
 #include "base/text/strings.h"
 #include "platform/text/text.h"
 
@@ -68,13 +70,18 @@ std::u16string utQuoteIfBlank(std::u16string_view text) {
     return u'"' + std::u16string(text) + u'"';
 }
 
-std::string withoutControls(std::string_view text, std::string_view keep) {
+std::string withoutControls(std::string_view text, std::string_view keep, OddBytes odd) {
+    const auto isPlain = [keep](char c) { return (c >= ' ' && c < 0x7F) || keep.find(c) != keep.npos; };
+    if (std::ranges::all_of(text, isPlain)) return std::string(text);
     std::u16string shown = toUtf16(text);
     for (std::size_t i = 0; i < shown.size(); ++i) {
         const char16_t unit = shown[i];
         const bool isPair = isHigh(unit) && i + 1 < shown.size() && isLow(shown[i + 1]);
+        const bool isOdd = unit >= 0xDC80 && unit <= 0xDCFF;
         if (isPair)
             ++i;
+        else if (isOdd && odd == OddBytes::kept)
+            continue;
         else if (steers(unit) && (unit > 0x7F || keep.find(static_cast<char>(unit)) == keep.npos))
             shown[i] = u'?';
     }

@@ -31,6 +31,8 @@ std::u16string utQuoteIfBlank(std::u16string_view text);
 
 // Makes a text of others fit to be shown: each character that a terminal would obey, that turns the direction
 // of writing or that is no UTF-8 is a "?" then, but for those to keep.
-std::string withoutControls(std::string_view text, std::string_view keep = {});
+enum class OddBytes { hidden, kept };  // what is no UTF-8
+std::string withoutControls(std::string_view text, std::string_view keep = {},
+                            OddBytes odd = OddBytes::hidden);
 
 }  // namespace zar

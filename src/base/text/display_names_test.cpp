@@ -45,6 +45,8 @@ TEST(DisplayNames, terminalsGetNoOrders) {
     EXPECT_EQ(withoutControls("\xC2\" is half a letter, and \x9B none"), "?\" is half a letter, and ? none");
     EXPECT_EQ(withoutControls("\xC3\xA4\xC2\xA0\xE6\x97\xA5\xF0\x9F\x98\x80\xC2"),
               "\xC3\xA4\xC2\xA0\xE6\x97\xA5\xF0\x9F\x98\x80?");
+    EXPECT_EQ(withoutControls("\x9B is whole, \xC2\x9B is an order", {}, OddBytes::kept),
+              "\x9B is whole, ? is an order");
     EXPECT_EQ(withoutControls("txt.\u202Eexe\u2069\u200F\u2028"), "txt.?exe???");
 }
 

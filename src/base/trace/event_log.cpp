@@ -4,9 +4,11 @@
 #include <vector>
 
 #include "base/messages/messages.h"
+#include "base/text/display_names.h"
 #include "base/trace/trace.h"
 #include "platform/processes/services.h"
 #include "platform/security/accounts.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {
@@ -84,6 +86,7 @@ void psReportEvent(std::span<const std::u16string> texts, EventSeverity severity
     std::vector<const WCHAR*> starts;
     for (std::u16string& line : lines) {
         std::ranges::replace(line, u'\n', u' ');
+        line = toUtf16(withoutControls(toUtf8(line)));
         starts.push_back(line.c_str());
     }
     const HANDLE log = RegisterEventSourceW(nullptr, sourceName(source));
