@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <bit>
-#include <set>
+#include <chrono>
+#include <map>
+#include <vector>
 
 #include "base/codes.h"
 #include "base/files/file_replacement.h"
@@ -14,6 +16,7 @@
 #include "platform/files/files.h"
 #include "platform/files/open_file_limit.h"
 #include "storage/catalogue/node_keys.h"
+#include "storage/catalogue/proxy_rights.h"
 #include "storage/containers/strange_parts.h"
 
 namespace zar {
@@ -131,16 +134,25 @@ bool ObjectStore::giveUpCatalogueCopy() const {
 }
 
 void ObjectStore::endShutOut() {
-    std::set<std::int64_t> mayStay;
+    const auto then = std::chrono::steady_clock::now();
+    std::map<std::int64_t, std::int64_t> passwords;  // of those who may stay
+    std::vector<ActingNode> acting;
     {
         CataloguePool::Lease catalogue;
         if (catalogues.borrow(catalogue).failed()) return;
-        SqlRows rows = catalogue->sql().query("SELECT id FROM nodes WHERE locked = 0");
-        while (rows.next()) mayStay.insert(rows.number(0));
-        if (rows.result().failed()) return;
+        SqlRows rows = catalogue->sql().query("SELECT id, keysSet FROM nodes WHERE locked = 0");
+        while (rows.next()) passwords.emplace(rows.number(0), rows.number(1));
+        if (rows.result().failed() || actingNodes(*catalogue, acting).failed()) return;
     }
-    // Administrators are asked before each command, and who registers has no number yet.
-    sessions.end([&](std::int64_t node) { return node > 0 && !mayStay.contains(node); });
+    sessions.endWithout(then, [&](const OpenSessions::Rights& rights) {
+        // Administrators are asked before each command, and who registers has no number yet.
+        if (rights.node <= 0) return true;
+        const auto password = passwords.find(rights.node);
+        if (password == passwords.end() || !rights.passwords.contains(password->second)) return false;
+        return rights.actsFor == 0 || std::ranges::any_of(acting, [&](const ActingNode& one) {
+                   return one.agent == rights.node && one.target == rights.actsFor;
+               });
+    });
 }
 
 void ObjectStore::close() {

@@ -44,7 +44,8 @@ public:
     // Room on a full disk, until a copy is due again. False when there is none.
     bool giveUpCatalogueCopy() const;
 
-    // Ends the sessions of nodes that are locked by now, or removed.
+    // Ends the sessions of nodes that are locked by now, or removed, or have another password, and of those
+    // that may no longer act for another one.
     void endShutOut();
 
     const std::u16string& directory() const { return directory_; }

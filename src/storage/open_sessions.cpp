@@ -16,7 +16,11 @@ constexpr unsigned linesInAnHour = 200;
 }  // namespace
 
 OpenSessions::Place::Place(OpenSessions& all, CommObject& line, Guest guest)
-    : all_(all), line_(line), guest_(std::move(guest)), since_(Clock::now()) {
+    : all_(all),
+      line_(line),
+      guest_(std::move(guest)),
+      rights_{guest_.node, 0, {guest_.password}},
+      since_(began_) {
     const std::size_t room = all_.room_, some = std::max<std::size_t>(room / 3, 1);
     const auto isAdministrator = [](const Guest& one) { return one.node == WriteTurns::administrator; };
     const auto isAlike = [&](const Guest& one) {
@@ -53,6 +57,16 @@ std::size_t OpenSessions::Place::sessionsOfShare() const {
     return all_.sessionsBeside(guest_);
 }
 
+void OpenSessions::Place::actFor(std::int64_t node) {
+    const std::lock_guard lock(all_.mutex_);
+    rights_.actsFor = node == guest_.node ? 0 : node;
+}
+
+void OpenSessions::Place::learn(std::int64_t password) {
+    const std::lock_guard lock(all_.mutex_);
+    rights_.passwords.insert(password);
+}
+
 std::size_t OpenSessions::sessionsBeside(const Guest& guest) const {
     return guest.isNew ? newSessions_ : shares_.at(guest.node).sessions;
 }
@@ -78,14 +92,15 @@ bool OpenSessions::makeRoom(const Among& among) {
     return true;
 }
 
-void OpenSessions::end(const std::function<bool(std::int64_t node)>& isMeant) {
+void OpenSessions::endWithout(Clock::time_point then,
+                              const std::function<bool(const Rights& rights)>& areGood) {
     const std::lock_guard lock(mutex_);
-    endAll(isMeant);
+    endAll([&](const Place& place) { return place.began_ < then && !areGood(place.rights_); });
 }
 
-void OpenSessions::endAll(const std::function<bool(std::int64_t node)>& isMeant) {
+void OpenSessions::endAll(const std::function<bool(const Place& place)>& isMeant) {
     for (Place* const place : places_) {
-        if (place->ends_ || !isMeant(place->guest_.node)) continue;
+        if (place->ends_ || !isMeant(*place)) continue;
         place->ends_ = true;
         place->line_.abort();
     }
@@ -117,7 +132,7 @@ bool OpenSessions::freeMemory(const Share& asking, std::ptrdiff_t wanted) {
         if (together <= most) return true;
         if (!largest || largest->second.memory <= wanted) return false;
         largest->second.givesBack = true;
-        endAll([&](std::int64_t node) { return node == largest->first; });
+        endAll([&](const Place& place) { return place.guest_.node == largest->first; });
     }
 }
 

@@ -15,6 +15,7 @@
 #include <list>
 #include <map>
 #include <mutex>
+#include <set>
 #include <string>
 
 namespace zar {
@@ -32,7 +33,15 @@ public:
     struct Guest {
         std::int64_t node = 0;  // WriteTurns::administrator for all of these
         bool isNew = false;
-        std::string network = {};  // none for programs of the server's own machine
+        std::string network = {};   // none for programs of the server's own machine
+        std::int64_t password = 0;  // when the one was set that it has proven
+    };
+
+    // What a session stands on.
+    struct Rights {
+        std::int64_t node = 0;
+        std::int64_t actsFor = 0;          // 0: for itself
+        std::set<std::int64_t> passwords;  // that it knows: when they were set
     };
 
     // So many in all, by what the system allows.
@@ -52,17 +61,22 @@ public:
         void moved() { since_ = Clock::now(); }  // something was said, or taken
         std::size_t sessionsOfShare() const;     // its node's, or those of all new nodes
 
+        void actFor(std::int64_t node);
+        void learn(std::int64_t password);
+
     private:
         friend class OpenSessions;
         OpenSessions& all_;
         CommObject& line_;
         const Guest guest_;
+        const Clock::time_point began_ = Clock::now();
+        Rights rights_;
         std::atomic<Clock::time_point> since_;
         bool isThere_ = false, ends_ = false;
     };
 
-    // Ends those of the nodes for which it answers true.
-    void end(const std::function<bool(std::int64_t node)>& isMeant);
+    // Of those that had begun by then. Younger ones know better.
+    void endWithout(Clock::time_point then, const std::function<bool(const Rights& rights)>& areGood);
 
     // False when the node would have more than its share. Where all together have too much, the sessions of
     // the node that has most of it end, unless that is the one that asks. What it took is given back as a
@@ -83,7 +97,7 @@ private:
     using Among = std::function<bool(const Guest& guest)>;
     bool hasRoom(std::size_t most, const Among& among);
     bool makeRoom(const Among& among);
-    void endAll(const std::function<bool(std::int64_t node)>& isMeant);
+    void endAll(const std::function<bool(const Place& place)>& isMeant);
     bool freeMemory(const Share& asking, std::ptrdiff_t wanted);
     std::size_t sessionsBeside(const Guest& guest) const;
 

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <deque>
+#include <map>
 #include <mutex>
 #include <string>
 #include <thread>
@@ -13,9 +14,13 @@
 #include "platform/files/files.h"
 #include "platform/processes/threads.h"
 #include "platform/test_machine.h"
+#include "session/codes.h"
+#include "session/transport/transport.h"
 #include "storage/catalogue/catalogue.h"
+#include "storage/catalogue/proxy_rights.h"
 #include "storage/catalogue/write_turns.h"
 #include "storage/containers/stored_places.h"
+#include "storage/object_store.h"
 #include "storage/processor_share.h"
 #include "storage/test_store.h"
 
@@ -52,6 +57,59 @@ TEST(OpenSessions, countMemoryAndLinesOfANode) {
     while (sessions.mayLog(1) && lines < 10'000) ++lines;
     EXPECT_LT(lines, 10'000);
     EXPECT_TRUE(sessions.mayLog(2));
+}
+
+class NoLine final : public StreamTransport {
+    void abort() override { ended_ = true; }
+    Rc close() override { return {}; }
+    bool partnerIsGone() const override { return ended_; }
+    Rc read(std::span<std::uint8_t>) override { return rc::connectionClosed; }
+    Rc write(ByteView) override { return {}; }
+    Rc flush() override { return {}; }
+    void whenSilent(std::chrono::milliseconds, std::function<bool(const std::stop_token&)>) override {}
+
+    bool ended_ = false;
+};
+
+// A right that ends takes its sessions along.
+TEST(OpenSessions, endWithWhatTheyStandOn) {
+    TestProcess process;
+    ObjectStore store(u"C:\\storage", 1 << 20);
+    ASSERT_EQ(store.open(), Rc());
+    CataloguePool::Lease catalogue;
+    ASSERT_EQ(store.catalogues.borrow(catalogue), Rc());
+    std::map<std::string, StoredNode> nodes;
+    for (const std::string name : {"ANNA", "BOX", "CARL"}) {
+        nodes[name].name = name;
+        nodes[name].keysSet = 7;
+        ASSERT_EQ(catalogue->saveNode(nodes[name]), Rc());
+    }
+    const std::vector<ProxyRight> lines = {{u"BOX", u"ANNA"}};
+    ASSERT_EQ(enactProxies(*catalogue, lines), Rc());
+
+    struct Session {
+        Session(ObjectStore& store, std::int64_t node) : place(store.sessions, line, {node, false, "", 7}) {
+            line.adopt(CommMethod::tcpip, std::make_unique<NoLine>());
+        }
+        bool isOpen() { return !line.partnerIsGone(); }
+        CommObject line;
+        OpenSessions::Place place;
+    };
+    Session anna(store, nodes["ANNA"].id), box(store, nodes["BOX"].id), carl(store, nodes["CARL"].id);
+    box.place.actFor(nodes["ANNA"].id);
+    store.endShutOut();
+    EXPECT_TRUE(anna.isOpen() && box.isOpen() && carl.isOpen());
+
+    ASSERT_EQ(enactProxies(*catalogue, {}), Rc());
+    store.endShutOut();
+    EXPECT_FALSE(box.isOpen()) << "acts for a node without a right";
+    nodes["ANNA"].keysSet = nodes["CARL"].keysSet = 8;
+    ASSERT_EQ(catalogue->saveNode(nodes["ANNA"]), Rc());
+    ASSERT_EQ(catalogue->saveNode(nodes["CARL"]), Rc());
+    anna.place.learn(8);
+    store.endShutOut();
+    EXPECT_TRUE(anna.isOpen()) << "has set the password itself";
+    EXPECT_FALSE(carl.isOpen()) << "knows an older one";
 }
 
 TEST(ProcessorShare, ofEightThreadsIsAboutThatOfOne) {

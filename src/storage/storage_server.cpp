@@ -206,7 +206,7 @@ Rc StorageServer::registerNode(std::u16string_view name, const Secret& password)
     if (isKnown(found)) return found;
     if (const Rc rc = state_->store.vault.seal(keys, node.keys); rc.failed()) return rc;
     node.name = toUtf8(upper);
-    node.keysSet = secondsNow();
+    node.keysSet = passwordTime(node, secondsNow());
     if (node.id == 0) node.registered = node.keysSet;
     if (const Rc rc = catalogue->saveNode(node); rc.failed()) return rc;
     return transaction.commit();

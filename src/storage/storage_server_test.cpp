@@ -664,6 +664,23 @@ TEST_F(StorageServerTest, onlyTheOwnerLetsANodeActForAnother) {
     EXPECT_EQ(agent->store(fs, u"\\", u"f", "by the agent"), 0);
     EXPECT_EQ(ask(agent->line, verb::ProxyNodeEnd(), answer), Rc());
     EXPECT_EQ(agent->fileSpace(u"fs"), 0u);
+
+    // A name that nobody has, or has had, gives nobody a right, until the line is written once more.
+    settings.proxies.push_back({u"LATER", u"TESTNODE"});
+    server.server().setSettings(settings);
+    ASSERT_EQ(server.server().registerNode(u"LATER", Secret("x")), Rc());
+    const auto later = client({u"LATER", "x"});
+    const auto lets = [&] { return ask(later->line, begin, answer).ok() && answer->opRc == 0; };
+    EXPECT_FALSE(lets());
+    server.server().setSettings(settings);
+    EXPECT_FALSE(lets());
+    settings.proxies.push_back({u"LATER", u"TESTNODE"});
+    server.server().setSettings(settings);
+    EXPECT_TRUE(lets());
+    EXPECT_EQ(later->fileSpace(u"fs"), fs);
+    settings.proxies.clear();
+    server.server().setSettings(settings);
+    EXPECT_FALSE(lets());
 }
 
 // --- What is announced ---

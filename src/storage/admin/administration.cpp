@@ -126,6 +126,7 @@ std::uint16_t Administration::change(const AdminCommand* last, Commit commit, bo
     std::uint16_t result = commandResult::done;
     std::string said;
     bool writesClasses = false;
+    std::set<std::pair<std::int64_t, Seconds>> passwords;
     const auto changeAll = [&](ObjectChanges& objects) -> Rc {
         AdminChanges changes{store_, *catalogue, objects, settings->policy, {}, secondsNow(), asks, {}};
         for (const AdminCommand& command : pending_)
@@ -136,6 +137,7 @@ std::uint16_t Administration::change(const AdminCommand* last, Commit commit, bo
         }
         if (last || result != commandResult::done) said = std::move(changes.said);
         if (result != commandResult::done || commit == Commit::no) return rc::abortedByUser;
+        passwords = std::move(changes.passwords);
         if (changes.classes.empty()) return {};
         const Rc written = settings_.writeClasses(changes.policy, changes.classes);
         writesClasses = written.ok();
@@ -153,6 +155,7 @@ std::uint16_t Administration::change(const AdminCommand* last, Commit commit, bo
         return commandResult::failed;
     }
     if (commit == Commit::yes) {
+        if (rc.ok()) passwords_.merge(passwords);
         if (rc.ok()) store_.changed = true;
         if (rc.ok()) store_.endShutOut();
         pending_.clear();

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "base/secret.h"
@@ -42,6 +43,7 @@ public:
     const Seconds now;
     bool asks = false;  // it only says what it would remove
     std::string said;
+    std::set<std::pair<std::int64_t, Seconds>> passwords{};  // that were given, with their nodes
 
     std::uint16_t fail(std::string_view why);
     std::uint16_t fail(Rc rc);
@@ -57,6 +59,8 @@ public:
     enum class Confirm : bool { no, yes };
     // The result of the command, whose answer has no end yet.
     std::uint16_t run(const Secret& text, Commit commit, Confirm confirm, CommandAnswer& answer);
+    // Who has given a node its password knows it.
+    bool hasSetPassword(std::int64_t node, Seconds when) const { return passwords_.contains({node, when}); }
 
 private:
     static constexpr std::size_t mostPending = 2'000;  // each is tried with all before it
@@ -68,6 +72,7 @@ private:
     ObjectStore& store_;
     SettingsInForce& settings_;
     std::vector<AdminCommand> pending_;
+    std::set<std::pair<std::int64_t, Seconds>> passwords_;
 };
 
 }  // namespace zar

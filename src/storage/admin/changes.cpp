@@ -53,7 +53,8 @@ std::uint16_t setPassword(AdminChanges& changes, const Secret& password, StoredN
     Secret keys;
     Rc rc = makeNodeKeys(password, keys);
     if (rc.ok()) rc = changes.store.vault.seal(keys, node.keys);
-    node.keysSet = changes.now;
+    node.keysSet = passwordTime(node, changes.now);
+    changes.passwords.emplace(node.id, node.keysSet);
     return rc.ok() ? commandResult::done : changes.fail(rc);
 }
 

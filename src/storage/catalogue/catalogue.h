@@ -120,6 +120,11 @@ struct StoredNode {
     bool administrator = false;  // it can sign on to give commands, too
 };
 
+// For a new password: sessions know by it that theirs is an older one.
+constexpr Seconds passwordTime(const StoredNode& node, Seconds now) {
+    return now > node.keysSet ? now : node.keysSet + 1;
+}
+
 struct StoredFileSpace {
     std::uint32_t id = 0;
     std::int64_t node = 0;

@@ -14,6 +14,7 @@
 #include "platform/text/letters.h"
 #include "platform/text/text.h"
 #include "settings/codes.h"
+#include "storage/catalogue/proxy_rights.h"
 
 namespace zar {
 namespace {
@@ -115,6 +116,9 @@ std::shared_ptr<const StorageSettings> SettingsInForce::enacted(StorageSettings 
     if (failure.result().ok()) {
         failure.note(catalogue->enact(settings.policy));
         if (settings.serverName.empty()) failure.note(catalogue->ownName(settings.serverName));
+        // An agent's server decides that.
+        if (settings.agentOf.empty() && catalogue->sql().canWrite())
+            failure.note(enactProxies(*catalogue, settings.proxies));
     }
     if (failure.result().failed())
         (void)errorLogWrite(

@@ -36,7 +36,7 @@ void setClass(PolicySet& policy, const MgmtClass& mgmtClass, bool isDefault);
 // How a copy group counts the days of archives: its `retentionInit`.
 inline constexpr std::uint8_t retentionFromCreation = 0, retentionFromEvent = 1;
 
-// A node that may act for another one.
+// A node that may act for another one: see catalogue/proxy_rights.h.
 struct ProxyRight {
     std::u16string agent, target;
 };
@@ -76,7 +76,7 @@ struct StorageSettings {
 //                                  count from its event on, and all stay for the least ones
 //     LANFREE class                what goes through storage agents where a client has one
 //     OPTION name value            for every client, FORCEOPTION also against its own value
-//     PROXY agent target           the first node may act for the second
+//     PROXY agent target           the first node may act for the second; both are there already
 Rc readStorageSettings(std::u16string_view path, StorageSettings& settings, std::u16string& problem);
 
 }  // namespace zar

@@ -23,6 +23,7 @@ struct ChangeContext {
     const ServerSession& session;
     const std::int64_t& node;   // whose objects change; the session may change it
     const std::int64_t& agent;  // whose password the session knows
+    OpenSessions::Place* place = nullptr;
 };
 
 }  // namespace zar

@@ -20,6 +20,7 @@
 #include "storage/catalogue/groups_in_use.h"
 #include "storage/catalogue/new_nodes.h"
 #include "storage/catalogue/node_keys.h"
+#include "storage/catalogue/proxy_rights.h"
 #include "storage/containers/part_reader.h"
 #include "storage/processor_share.h"
 #include "storage/verbs/verb_families.h"
@@ -56,7 +57,7 @@ void ClientSession::serve() {
     line.partnerIsKnown = true;
     const ClientFacts& client = signedOnAs.client;
     const std::int64_t who = client.administrator ? WriteTurns::administrator : node;
-    const OpenSessions::Guest guest{who, isNew_, networkOf(line.partnerAddress())};
+    const OpenSessions::Guest guest{who, isNew_, networkOf(line.partnerAddress()), record_.keysSet};
     if (!line.inProcess() && !place_.emplace(store.sessions, line, guest).isThere())
         return log(
             isNew_ ? std::u16string(u"New nodes have too many sessions; another one is refused.\n")
@@ -66,7 +67,8 @@ void ClientSession::serve() {
     if (client.administrator && client.sessionType == sessionType::adminConsole) return tellAll();
     agent = node;
     nodeName = signedOnAs.client.node;
-    changes_ = std::make_unique<PendingChanges>(ChangeContext{store, *settings, signedOnAs, node, agent});
+    changes_ = std::make_unique<PendingChanges>(
+        ChangeContext{store, *settings, signedOnAs, node, agent, place_ ? &*place_ : nullptr});
     const std::string name = toUtf8(client.node);
     store.messages.tell(name + " signs on.");
     answerAll();
@@ -194,19 +196,34 @@ PartReader& ClientSession::parts() {
 }
 
 Rc ClientSession::actFor(std::u16string_view name) {
-    const std::u16string& own = signedOnAs.client.node;
-    const auto allows = [&](const ProxyRight& right) { return right.agent == own && right.target == name; };
-    if (!name.empty() && name != own && std::ranges::none_of(settings->proxies, allows))
-        return rc::accessDenied;
     StoredNode target;
     CataloguePool::Lease catalogue;
-    if (const Rc rc = store.catalogues.borrow(catalogue); rc.failed()) return rc;
-    if (const Rc rc = catalogue->findNode(toUtf8(name.empty() ? own : name), target); rc.failed()) return rc;
+    Rc rc = store.catalogues.borrow(catalogue);
+    if (rc.ok())
+        rc = name.empty() ? catalogue->findNode(agent, target) : catalogue->findNode(toUtf8(name), target);
+    if (rc.ok() && target.id != agent && !mayActFor(*catalogue, agent, target.id)) rc = rc::accessDenied;
+    if (rc.failed()) {
+        logIdleLine(name);
+        return rc;
+    }
     changes_->forget();
     parts_.reset();
+    if (place_) place_->actFor(target.id);
     node = target.id;
     nodeName = toUtf16(target.name);
     return {};
+}
+
+// The owner meant to let it.
+void ClientSession::logIdleLine(std::u16string_view target) {
+    const std::u16string& own = signedOnAs.client.node;
+    const auto names = [&](const ProxyRight& line) { return line.agent == own && line.target == target; };
+    if (std::ranges::none_of(settings->proxies, names)) return;
+    log(
+        formatText(u"Node %s may not act for %s: the settings' line 'PROXY %s %s' counts for the nodes that "
+                   u"there were when "
+                   u"it was written. Once both are there, write the same line once more below it.\n",
+                   own, target, own, target));
 }
 
 void ClientSession::useGroup(std::uint64_t leader) {
@@ -333,7 +350,8 @@ bool ClientSession::mayAdminister() const {
     StoredNode now;
     CataloguePool::Lease catalogue;
     return store.catalogues.borrow(catalogue).ok() && catalogue->findNode(administrator_, now).ok() &&
-           now.administrator && !now.locked;
+           now.administrator && !now.locked &&
+           (now.keysSet == record_.keysSet || administration_.hasSetPassword(administrator_, now.keysSet));
 }
 
 // It can't prove what the node has proven itself by since.
@@ -341,11 +359,11 @@ bool ClientSession::isTooOld(const ClientFacts& client) {
     const bool isOwn = !ownSalt_.empty();
     if (!isOwn && !isSalted(keys_)) return false;
     if (client.functions.has(isOwn ? verb::usesOwnKeys : verb::usesSaltedKeys)) return false;
-    log(formatText(
-        u"Node '%s' is refused: its program is older than the one that it has signed on with. "
-        u"Install the newer one there, or give the node its password again ('zaradmc update node "
-        u"%s password=').\n",
-        client.node, client.node));
+    log(
+        formatText(u"Node '%s' is refused: its program is older than the one that it has signed on with. "
+                   u"Install the newer one there, or give the node its password again ('zaradmc update node "
+                   u"%s password=').\n",
+                   client.node, client.node));
     return true;
 }
 

@@ -87,6 +87,7 @@ private:
     void tellAll();
     bool isAllowed(const ReceivedVerb& verb, When when) const;
     bool mayServe() const;
+    void logIdleLine(std::u16string_view target);
     void releaseGroups();
     bool mayRegister();
     void keepSaltedKey();

@@ -21,7 +21,7 @@ std::uint16_t sealKeys(const ChangeRun& run, ByteView given, StoredNode& node) {
         if (password.empty() || password.size() > 64) return abortReason::passwordRefused;
         if (const Rc rc = makeNodeKeys(password, keys); rc.failed()) return abortReason::of(rc);
     }
-    node.keysSet = run.now;
+    node.keysSet = passwordTime(node, run.now);
     const Rc rc = run.context.store.vault.seal(keys, node.keys);
     return rc.ok() ? 0 : abortReason::of(rc);
 }
@@ -64,6 +64,7 @@ std::uint16_t verUpd(ChangeRun& run, const verb::VerUpd& verb) {
     }
     if (!clear(verb.newVerifier, after)) return abortReason::passwordRefused;
     if (const std::uint16_t refused = sealKeys(run, after.revealBytes(), node)) return refused;
+    if (run.context.place) run.context.place->learn(node.keysSet);  // others don't know the new one
     const Rc rc = run.catalogue.saveNode(node);
     run.objects.description.rows(Told::nodes, node.id);
     return rc.ok() ? 0 : abortReason::of(rc);

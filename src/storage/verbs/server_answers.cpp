@@ -4,7 +4,9 @@
 
 #include "base/text/dates.h"
 #include "options/statements/patterns.h"
+#include "platform/text/text.h"
 #include "session/session.h"
+#include "storage/catalogue/proxy_rights.h"
 #include "storage/catalogue/read_rights.h"
 #include "storage/verbs/client_events.h"
 #include "storage/verbs/client_session.h"
@@ -111,22 +113,29 @@ Rc proxyEnd(ClientSession& session, const ReceivedVerb&) {
     return answerWith(session, answerOfSignOn(session, answer));
 }
 
-// Who may act for a node is told to that node and to those. The server knows them by their names.
+// Who may act for a node is told to that node and to those.
 Rc agentsOf(ClientSession& session, const ReceivedVerb& verb) {
     verb::ProxyNodeQry question;
     if (const Rc rc = verb.read(question); rc.failed()) return rc;
     const std::u16string target = question.targetNode.text(session.line.textRules());
-    const std::u16string& own = session.signedOnAs.client.node;
-    const auto& all = session.settings->proxies;
-    const bool mayKnow = target == own || std::ranges::any_of(all, [&](const ProxyRight& right) {
-                             return right.target == target && right.agent == own;
+    StoredNode node;
+    std::vector<ActingNode> all;
+    {
+        CataloguePool::Lease catalogue;
+        if (session.store.catalogues.borrow(catalogue).failed() ||
+            catalogue->findNode(toUtf8(target), node).failed() || actingNodes(*catalogue, all).failed())
+            return session.endQuestion(abortReason::noMatch);
+    }
+    const bool mayKnow = node.id == session.agent || std::ranges::any_of(all, [&](const ActingNode& one) {
+                             return one.target == node.id && one.agent == session.agent;
                          });
     bool any = false;
-    for (const ProxyRight& right : all) {
-        if (!mayKnow || right.target != target) continue;
+    for (const ActingNode& one : all) {
+        if (!mayKnow || one.target != node.id) continue;
+        const std::u16string agent = toUtf16(one.agentName);
         verb::ProxyNodeQryResp answer;
         answer.authTargetNode = target;
-        answer.peerTargetNode = right.agent;
+        answer.peerTargetNode = agent;
         if (const Rc rc = send(session.line, answer); rc.failed()) return rc;
         any = true;
     }
