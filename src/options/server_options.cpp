@@ -1,6 +1,7 @@
 #include "options/server_options.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "base/codes.h"
@@ -66,6 +67,25 @@ bool isKeyOption(OptionId id) {
     return id == encryptKey || id == encryptionType || id == enableClientEncryptKey;
 }
 
+// Beside commands: folders that are made and filled here, and computers that get something from here.
+bool actsHere(OptionId id) {
+    using enum OptionId;
+    constexpr OptionId acting[] = {subfileCachePath,
+                                   stagingDirectory,
+                                   vssAltStagingDir,
+                                   diskCacheLocation,
+                                   nrTablePath,
+                                   dedupCachePath,
+                                   vmBackDir,
+                                   targetPath,
+                                   datastore,
+                                   vmTempDatastore,
+                                   offloadNodeName,
+                                   vmcHost,
+                                   host};
+    return std::ranges::find(acting, id) != std::end(acting);
+}
+
 Rc refuseEncryption(std::u16string_view name, std::u16string_view value) {
     nlPrintf(2227, name, value);
     ZAR_TRACE(TR_CONFIG, "Disable <%s %s> from server due to SRVOPTSETENCRYPTIONDISABLED\n", name, value);
@@ -76,10 +96,13 @@ Rc setFromServer(OptionInput& input, const OptionName& name, const ServerOption&
                  std::uint16_t source) {
     const OptionsFrom anywhere(input, optionFrom::anywhere);
     const bool before = std::exchange(input.anyProgram, true);
-    const Rc rc = optProcessOptionLine(input, name, item.value, 0, mode, source);
+    const Rc rc = (source & unprovenServer) && actsHere(item.id)
+                      ? rc::serverOptionRefused
+                      : optProcessOptionLine(input, name, item.value, 0, mode, source);
     input.anyProgram = before;
     if (rc == rc::serverOptionRefused) {
-        nlPrintf(24491, name.name, maskSecret(item.id, item.value));
+        const std::u16string_view shown = maskSecret(item.id, item.value);
+        nlPrintf(24491, name.name, shown, name.name, shown);
     } else if (rc.failed()) {
         (void)nlMsgTextLogW(
             2038, std::u16string(name.name) + u' ' + std::u16string(maskSecret(item.id, item.value)));

@@ -29,8 +29,8 @@ Rc optGetSenItems(std::uint8_t charSet, ByteView optData, std::vector<ServerOpti
 // The server's side. False when the item does not fit.
 bool optPutSenItem(ByteWriter& optData, const ServerOption& item);
 
-// Whether commands of the server run here: it must surely be the server. Others' options have this bit in
-// their source, beside those of optionSource.
+// Whether commands of the server run here, and what else acts here counts: it must surely be the server.
+// Others' options have this bit in their source, beside those of optionSource.
 enum class ServerCommands : bool { refused, taken };
 inline constexpr std::uint16_t unprovenServer = 0x4000;
 

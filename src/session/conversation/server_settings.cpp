@@ -1,5 +1,8 @@
 #include "session/conversation/server_settings.h"
 
+#include <algorithm>
+#include <array>
+#include <string>
 #include <vector>
 
 #include "base/codes.h"
@@ -12,6 +15,7 @@
 #include "platform/files/home.h"
 #include "platform/files/links.h"
 #include "platform/names/path_map.h"
+#include "platform/volumes/mount_table.h"
 #include "session/codes.h"
 #include "session/conversation/answer_loop.h"
 #include "session/session.h"
@@ -41,13 +45,25 @@ bool takesLargeTransactions(SessionObject& session) {
            (!sessHasAgentFuncMap(session) || sessTestAgentFuncMap(session, ServerFunction::version6_2));
 }
 
-// They run with the rights of whoever backs up. A folder's owner, and nobody else, writes its "server.opt".
+// Disks go from hand to hand, and what lies on them belongs to whoever mounts them.
+bool isInOwnHome(const std::string& folder) {
+    return std::ranges::any_of(std::array{homeDirectory(), homeOfUser()}, [&](const std::string& home) {
+        const std::string real = home.empty() ? home : typedPathOf(followLinks(windowsPathOf(home)));
+        return !real.empty() && isBelow(folder, real) && diskOf(folder) == diskOf(real);
+    });
+}
+
+// What acts here does so with the rights of whoever backs up.
 bool mayGiveCommands(const SessionObject& session) {
     const CommMethod method = session.attr.commMethod;
     if (session.attr.mode == SessionMode::direct && method == CommMethod::tsMem) {
-        const std::u16string folder = followLinks(session.options()->storage);
-        const std::u16string settings = folder + u"\\server.opt";
-        return isOwn(typedPathOf(folder)) && (!psFileExists(settings) || isOwn(typedPathOf(settings)));
+        const std::string folder = typedPathOf(followLinks(session.options()->storage));
+        const auto isWrittenHere = [&](const char* settings) {
+            const std::string file = folder + settings;
+            return !psFileExists(windowsPathOf(file)) || isOwn(file);
+        };
+        return isInOwnHome(folder) && isOwn(folder) && isWrittenHere("/server.opt") &&
+               isWrittenHere("/copied.opt");
     }
     return session.attr.sessionKeyEstablished && isPrivate(session);
 }
