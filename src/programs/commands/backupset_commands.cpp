@@ -41,6 +41,7 @@ Rc openFile(Console& console, const CommandLine& line, SetVolumes& set) {
         return rc::invalidParameter;
     }
     set.name = enginePath(line.operands.front());
+    (void)BackupSetFile::settle(set.name);  // where nothing can be written the older files are read
     if (isBackupSet(set.name)) return {};
     if (isLabelledTape(set.name)) {
         set.media = SetVolumes::Media::tape;

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <filesystem>
 #include <fstream>
 #include <map>
 #include <optional>
@@ -162,6 +163,48 @@ TEST_F(BackupSets, takeTheFilesOfAnOlderOneAway) {
         EXPECT_TRUE(psFileExists(u"C:\\set.2")) << rest;
         make(0);
         EXPECT_FALSE(psFileExists(u"C:\\set.2")) << rest;
+    }
+    CloseSess(*session_);
+}
+
+// Killed between any two volumes on their way into place.
+TEST_F(BackupSets, areTheOlderOneOrTheNewerOne) {
+    TestStorageServer server;
+    signOnTo(server);
+    const fileSpec_t spec = everything();
+    const auto make = [&](std::u16string_view path, std::uint64_t volumeSize) {
+        BackupSetFile set;
+        EXPECT_EQ(set.begin(path, volumeSize), Rc());
+        EXPECT_EQ(set.takeAll(*session_, std::span(&spec, 1)), Rc());
+        EXPECT_EQ(set.commit(), Rc());
+        return set.bytes();
+    };
+    const std::uint64_t third = make(u"C:\\set", 0) / 3 + 1;
+    make(u"C:\\older", third);
+    clock_.ahead = 60;
+    make(u"C:\\newer", third);
+    const auto fileOf = [&](const std::string& name) { return process_.machine.linuxPath(name); };
+    const auto volume = [](const std::string& set, int number) {
+        return number == 1 ? set : set + '.' + std::to_string(number);
+    };
+    const auto copy = [&](const std::string& from, const std::string& to) {
+        std::filesystem::copy_file(fileOf(from), fileOf(to),
+                                   std::filesystem::copy_options::overwrite_existing);
+    };
+    for (int placed = 0; placed < 3; ++placed) {
+        for (int number = 1; number <= 3; ++number) {
+            const bool isPlaced = number > 3 - placed;
+            copy(volume(isPlaced ? "newer" : "older", number), volume("set", number));
+            if (!isPlaced) copy(volume("newer", number), volume("set", number) + ".unfinished");
+        }
+        EXPECT_EQ(BackupSetFile::settle(u"C:\\set"), Rc());
+        for (int number = 1; number <= 3; ++number) {
+            EXPECT_EQ(process_.machine.read(volume("set", number)),
+                      process_.machine.read(volume(placed == 0 ? "older" : "newer", number)))
+                << placed << " placed, volume " << number;
+            EXPECT_FALSE(std::filesystem::exists(fileOf(volume("set", number) + ".unfinished")));
+        }
+        make(u"C:\\set", third);
     }
     CloseSess(*session_);
 }

@@ -13,9 +13,12 @@
 #include "base/files/long_path.h"
 #include "base/text/display_numbers.h"
 #include "base/text/format.h"
+#include "base/win32_rc.h"
 #include "object/attributes.h"
 #include "platform/files/files.h"
+#include "platform/files/links.h"
 #include "platform/names/path_map.h"
+#include "platform/security/security.h"
 #include "session/conversation/transaction.h"
 #include "session/session.h"
 #include "wire/all_verbs.h"
@@ -25,13 +28,15 @@
 namespace zar {
 namespace {
 
+constexpr DWORD shared = FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE;  // with who makes the set
+
 // At most so many bytes of a file, its first or its last ones.
 std::vector<std::uint8_t> bytesOf(std::u16string_view path, SeekFrom where, std::uint64_t fileSize) {
     std::vector<std::uint8_t> bytes(std::min<std::uint64_t>(fileSize, longestField));
     const std::int64_t offset = where == SeekFrom::end ? -static_cast<std::int64_t>(bytes.size()) : 0;
     FileHandle file;
     std::size_t size = 0;
-    if (psFileOpen(file, path, GENERIC_READ, FILE_SHARE_READ, OPEN_EXISTING).failed() ||
+    if (psFileOpen(file, path, GENERIC_READ, shared, OPEN_EXISTING).failed() ||
         psFileSeekEx(file, offset, where).failed() || psFileReadFull(file, bytes, size).failed())
         size = 0;
     bytes.resize(size);
@@ -52,9 +57,16 @@ bool endsSet(ByteView bytes, const verb::ObjectSetInsNorm& set) {
     return false;
 }
 
-// In how many files the set lies that begins in `first`: the last one ends as this set does, and all
+// Where a volume lies until the set is whole.
+std::u16string unfinishedVolume(std::u16string_view first, std::size_t number) {
+    return volumeOfSet(first, number) + u".unfinished";
+}
+
+// In how many files the set lies whose volumes have these names: the last one ends as this set does, and all
 // before it are of one size. 0 when that is not certain.
-std::size_t countVolumes(std::u16string_view first) {
+template <class NameOf>
+std::size_t countVolumes(NameOf&& nameOf) {
+    const std::u16string first = nameOf(1);
     std::uint64_t size = 0, next = 0;
     if (psFileGetFileSize(first, size).failed()) return 0;
     const std::vector<std::uint8_t> start = bytesOf(first, SeekFrom::begin, size);
@@ -63,7 +75,7 @@ std::size_t countVolumes(std::u16string_view first) {
     if (!set) return 0;
     std::vector<std::uint8_t> end;
     for (std::size_t number = 1; number <= BackupSetFile::mostVolumes; ++number) {
-        const std::u16string volume = volumeOfSet(first, number);
+        const std::u16string volume = nameOf(number);
         if (number > 1 && isBackupSet(volume)) break;  // another one, maybe of the same second
         if (psFileGetFileSize(volume, next).failed() || next > size) break;
         const std::vector<std::uint8_t> more = bytesOf(volume, SeekFrom::end, next);
@@ -75,13 +87,42 @@ std::size_t countVolumes(std::u16string_view first) {
     return 0;
 }
 
+Rc place(std::u16string_view first, std::size_t number) {
+    DWORD error = 0;
+    return uc_MoveFileEx(unfinishedVolume(first, number), volumeOfSet(first, number),
+                         MOVEFILE_REPLACE_EXISTING | MOVEFILE_WRITE_THROUGH, error)
+               ? rc::success
+               : TransWin32RC(error, u"backup set");
+}
+
+void removeUnfinished(std::u16string_view first, std::size_t volumes) {
+    for (DWORD ignored = 0; volumes > 0; --volumes) uc_DeleteFile(unfinishedVolume(first, volumes), ignored);
+}
+
+// Whoever makes a set has its first file locked.
+Rc lockSet(const FileHandle& file) {
+    OVERLAPPED behindAll{0, 1u << 30};
+    return LockFileEx(file.get(), LOCKFILE_EXCLUSIVE_LOCK | LOCKFILE_FAIL_IMMEDIATELY, 0, 1, 0, &behindAll) ||
+                   GetLastError() != ERROR_LOCK_VIOLATION
+               ? rc::success
+               : rc::fileInUse;
+}
+
+// A link stays: what it leads to becomes the set.
+std::u16string placeOfSet(std::u16string_view path) {
+    DWORD ignored = 0;
+    const DWORD attributes = uc_GetFileAttributes(path, ignored);
+    const bool isLink = attributes != INVALID_FILE_ATTRIBUTES && attributes & FILE_ATTRIBUTE_REPARSE_POINT;
+    return isLink ? fileToReplace(path) : std::u16string(path);
+}
+
 }  // namespace
 
 bool isBackupSet(std::u16string_view path) {
     FileHandle file;
     std::array<std::uint8_t, extendedHeader> start;
     std::size_t size = 0;
-    return psFileOpen(file, path, GENERIC_READ, FILE_SHARE_READ, OPEN_EXISTING).ok() &&
+    return psFileOpen(file, path, GENERIC_READ, shared, OPEN_EXISTING).ok() &&
            psFileReadFull(file, start, size).ok() && size == start.size() &&
            verbHeaderSize(std::span(start).first<shortHeader>()) == extendedHeader &&
            ByteReader(std::span(start).subspan(4)).u32() == verb::ObjectSetInsNorm::code;
@@ -101,10 +142,40 @@ std::string BackupSetFile::refusal(std::u16string_view path) {
            "then what goes into it.";
 }
 
+BackupSetFile::~BackupSetFile() {
+    if (!isPlaced_) removeUnfinished(path_, volumes_.size());
+}
+
+// Nothing is put in place before all is whole: once a volume is, the older set is gone, and the rest follows.
+Rc BackupSetFile::settle(std::u16string_view typed) {
+    const std::u16string path = placeOfSet(typed);
+    const auto isLeft = [&](std::size_t number) { return psFileExists(unfinishedVolume(path, number)); };
+    if (!isLeft(1)) return {};
+    FileHandle first;
+    Rc rc = psFileOpen(first, unfinishedVolume(path, 1), GENERIC_READ | GENERIC_WRITE,
+                       FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, OPEN_EXISTING);
+    if (rc.ok()) rc = lockSet(first);
+    if (rc.failed()) return rc;
+    const std::size_t volumes = countVolumes([&](std::size_t number) {
+        return isLeft(number) ? unfinishedVolume(path, number) : volumeOfSet(path, number);
+    });
+    std::size_t left = 1;
+    while (isLeft(left + 1)) ++left;
+    if (left >= volumes) {
+        removeUnfinished(path, left);
+        return {};
+    }
+    for (; rc.ok() && left > 0; --left) rc = place(path, left);
+    return rc;
+}
+
 Rc BackupSetFile::begin(std::u16string_view path, std::uint64_t volumeSize) {
-    path_ = path;
+    if (const Rc rc = settle(path); rc.failed()) return rc;
+    path_ = placeOfSet(path);
     volumeSize_ = volumeSize;
-    if (isBackupSet(path)) older_ = std::max<std::size_t>(countVolumes(path), 1);
+    if (isBackupSet(path_))
+        older_ = std::max<std::size_t>(
+            countVolumes([this](std::size_t number) { return volumeOfSet(path_, number); }), 1);
     return beginVolume();
 }
 
@@ -113,7 +184,17 @@ Rc BackupSetFile::beginVolume() {
     const std::u16string path = nextVolume();
     if (volumes_.size() >= older_ && psFileExists(path)) return rc::alreadyExists;  // somebody's
     room_ = volumeSize_ ? volumeSize_ : std::numeric_limits<std::uint64_t>::max();
-    return volumes_.emplace_back().begin(path, FileReplacement::Readers::owner);
+    const std::vector<BYTE> security = ownerOnlySecurity();
+    const SECURITY_ATTRIBUTES attributes{security};
+    DWORD error = 0;
+    const std::u16string beside = unfinishedVolume(path_, volumes_.size() + 1);
+    if (!volumes_.empty()) uc_DeleteFile(beside, error);  // whose first one somebody has removed
+    FileHandle volume(uc_CreateFile(beside, GENERIC_READ | GENERIC_WRITE,
+                                    FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, CREATE_NEW,
+                                    FILE_ATTRIBUTE_NORMAL, error, &attributes));
+    if (!volume.isOpen()) return TransWin32RC(error, u"backup set");
+    volumes_.push_back(std::move(volume));
+    return volumes_.size() == 1 ? lockSet(volumes_.front()) : rc::success;
 }
 
 Rc BackupSetFile::takeAll(SessionObject& session, std::span<const fileSpec_t> wanted,
@@ -187,9 +268,13 @@ std::vector<std::string> BackupSetFile::describe() const {
 // The first one last: where it is, the others are. Then what an older, larger set has besides goes.
 Rc BackupSetFile::commit() {
     Rc rc = flush();
+    for (const FileHandle& volume : volumes_)
+        if (rc.ok()) rc = psFileSync(volume);
     std::size_t older = older_;
-    for (auto volume = volumes_.rbegin(); rc.ok() && volume != volumes_.rend(); ++volume)
-        rc = volume->commit();
+    for (std::size_t number = volumes_.size(); rc.ok() && number > 0; --number) {
+        rc = place(path_, number);
+        isPlaced_ |= rc.ok();
+    }
     for (DWORD ignored = 0; rc.ok() && older > volumes_.size(); --older)
         uc_DeleteFile(volumeOfSet(path_, older), ignored);
     return rc;
@@ -259,7 +344,7 @@ Rc BackupSetFile::flush() {
             if (const Rc rc = beginVolume(); rc.failed()) return rc;
         const ByteView part =
             rest.first(static_cast<std::size_t>(std::min<std::uint64_t>(rest.size(), room_)));
-        if (const Rc rc = volumes_.back().write(part); rc.failed()) return rc;
+        if (const Rc rc = psFileWrite(volumes_.back(), part); rc.failed()) return rc;
         rest = rest.subspan(part.size());
         room_ -= part.size();
     }

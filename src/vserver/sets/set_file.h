@@ -5,11 +5,13 @@
 //     if (Rc rc = set.begin(path); rc.failed()) return rc;
 //     if (Rc rc = set.takeAll(session, wanted); rc.failed()) return rc;
 //     rc = set.commit();                    // without it nothing stays
+//
+// Until then it lies beside, in files that end in ".unfinished". Those of a killed run go with the next set
+// that is made there; has the run begun to put them in place, it is ended.
 //     for (const std::string& line : set.describe()) say(line);
 #pragma once
 
 #include <cstdint>
-#include <deque>
 #include <functional>
 #include <span>
 #include <string>
@@ -17,7 +19,7 @@
 #include <vector>
 
 #include "base/codes.h"
-#include "base/files/file_replacement.h"
+#include "base/files/files.h"
 #include "base/secret.h"
 #include "base/text/ds_date.h"
 #include "object/file_spec.h"
@@ -36,6 +38,13 @@ std::u16string volumeOfSet(std::u16string_view first, std::size_t number);
 
 class BackupSetFile {
 public:
+    BackupSetFile() = default;
+    ~BackupSetFile();
+    BackupSetFile(const BackupSetFile&) = delete;
+    BackupSetFile& operator=(const BackupSetFile&) = delete;
+
+    // What a killed run has left of a set in this place. rc::fileInUse while somebody makes one.
+    static Rc settle(std::u16string_view path);
     // Why no set can stand there: a set takes the place of an older one, and of nothing else.
     static std::string refusal(std::u16string_view path);
     static constexpr std::size_t mostVolumes = 255;  // who reads them asks for each by a number of one byte
@@ -72,8 +81,9 @@ private:
     Rc flush();
     Rc beginVolume();
 
-    std::deque<FileReplacement> volumes_;
+    std::vector<FileHandle> volumes_;
     std::u16string path_;
+    bool isPlaced_ = false;                    // some of it: the rest must follow
     std::uint64_t volumeSize_ = 0, room_ = 0;  // in the last one
     std::size_t older_ = 0;                    // volumes of the set that was there
     std::vector<std::uint8_t> waiting_;
