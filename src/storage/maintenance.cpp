@@ -39,8 +39,13 @@ std::vector<Period> periodsOf(const PolicySet& policy, const SoundTime& time, Se
     std::set<Seconds> aheads;
     for (const ClockPeriod& clock : time.clocks()) aheads.insert(clock.ahead);
     std::vector<Period> periods;
-    if (since == 0 && !limits.empty())  // all others lie in this one
-        return {{0, time.now() - *limits.begin() * day + *aheads.rbegin()}};
+    // After another policy all others lie in this one, and what is too many may have ended a moment ago.
+    const bool areCounted = std::ranges::any_of(policy.classes, [](const MgmtClass& mgmtClass) {
+        return mgmtClass.backup &&
+               (mgmtClass.backup->versionsExists != noLimit || mgmtClass.backup->versionsDeleted != noLimit);
+    });
+    if (since == 0 && areCounted) return {{0, longestTime}};
+    if (since == 0 && !limits.empty()) return {{0, time.now() - *limits.begin() * day + *aheads.rbegin()}};
     for (const std::uint16_t days : limits)
         for (const Seconds ahead : aheads)
             periods.push_back({since - days * day + ahead, time.now() - days * day + ahead});

@@ -304,5 +304,26 @@ TEST_F(SettingsFile, keepsWhatPeopleHaveWritten) {
     EXPECT_EQ(settings.current()->txnGroupLimit, 5);
 }
 
+TEST_F(SettingsFile, hasTheDefaultThatWasChosenLast) {
+    write("CLASS STANDARD 9 9 300 300\nCLASS DEFAULT 2 1 5 5\nLANFREE STANDARD");
+    settings.follow(u"C:\\server.opt");
+    ASSERT_EQ(settings.takeUpWritten(), Rc());
+    EXPECT_EQ(settings.current()->policy.defaultClassName, u"DEFAULT");
+    PolicySet policy = settings.current()->policy;
+    const MgmtClass standard = policy.classes.front();
+    ASSERT_TRUE(standard.backup->lanFree);
+    setClass(policy, standard, true);
+    ASSERT_EQ(settings.writeClasses(policy, {u"STANDARD"}), Rc());
+    ASSERT_EQ(settings.takeUpWritten(), Rc());
+    EXPECT_EQ(settings.current()->policy.defaultClassName, u"STANDARD");
+    EXPECT_TRUE(settings.current()->policy.classes.front().backup->lanFree);
+
+    write("LANFREE STANDARD\n");
+    ASSERT_EQ(settings.takeUpWritten(), Rc());
+    ASSERT_EQ(settings.writeClasses(settings.current()->policy, {u"STANDARD"}), Rc());
+    ASSERT_EQ(settings.takeUpWritten(), Rc());
+    EXPECT_TRUE(settings.current()->policy.classes.front().backup->lanFree) << "in front of its line";
+}
+
 }  // namespace
 }  // namespace zar

@@ -298,6 +298,41 @@ TEST(Catalogue, editedSettingsThinNothing) {
     EXPECT_EQ(numberOfMany(), number);
 }
 
+TEST(Catalogue, keepsEachVersionOfADeletedFileForItsDays) {
+    constexpr Seconds day = 24 * 60 * 60;
+    TestProcess process;
+    WrongClock clock;
+    TestStorageServer server(settingsWith(process.machine, "CLASS LONG 9 9 20 5\n"));
+    StorageTestClient client;
+    ASSERT_EQ(client.open(server.commInfo()), Rc());
+    const StorageSettings settings = server.server().settings();
+    client.mgmtClass = psqGetMCByName(&settings.policy, u"LONG")->number;
+    const std::uint32_t fs = client.addFileSpace(u"fs");
+    for (const char* content : {"1", "2", "3"}) ASSERT_EQ(client.store(fs, u"\\", u"f", content), 0);
+    ASSERT_EQ(client.expire(fs, u"\\", u"f"), 0);
+    for (const auto& [days, versions] : {std::pair(4, 3u), {10, 3u}, {19, 3u}, {21, 0u}}) {
+        clock.ahead = days * day;
+        ASSERT_EQ(client.store(fs, u"\\", u"other", "x"), 0);
+        EXPECT_EQ(server.server().cleanUp(std::chrono::hours(1)), Rc());
+        EXPECT_EQ(client.find(fs, u"\\", u"f", ObjState::any).size(), versions) << days << " days later";
+    }
+}
+
+TEST(Catalogue, fewerVersionsHoldForFilesThatStayAsTheyAre) {
+    TestProcess process;
+    TestStorageServer server(settingsWith(process.machine, "CLASS SOME 9 9 NOLIMIT 365\n"));
+    StorageTestClient client;
+    ASSERT_EQ(client.open(server.commInfo()), Rc());
+    const StorageSettings settings = server.server().settings();
+    client.mgmtClass = psqGetMCByName(&settings.policy, u"SOME")->number;
+    const std::uint32_t fs = client.addFileSpace(u"fs");
+    for (const char* content : {"1", "2", "3", "4"}) ASSERT_EQ(client.store(fs, u"\\", u"f", content), 0);
+    server.server().setSettings(settingsWith(process.machine, "CLASS SOME 2 2 NOLIMIT 365\n"));
+    ASSERT_EQ(client.store(fs, u"\\", u"other", "x"), 0);
+    EXPECT_EQ(server.server().cleanUp(std::chrono::hours(1)), Rc());
+    EXPECT_EQ(client.find(fs, u"\\", u"f", ObjState::any).size(), 2u);
+}
+
 // What is left of an object without its active version is that of a deleted one.
 TEST(Catalogue, keepsNoMoreThanOfADeletedFileBehindADeletedVersion) {
     TestProcess process;

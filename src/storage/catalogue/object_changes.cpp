@@ -426,11 +426,23 @@ Rc ObjectChanges::thin(std::int64_t directory, std::vector<Kept>& versions) {
         return days != noLimit && time_.of(version.ended, number) + days * day <= time_.now();
     };
 
+    // Members go with their group, but differences are versions like others.
+    const auto goesAlong = [](const Kept& version) {
+        return (version.flags & StoredVersion::isMember) != 0 && version.type != ObjType::delta;
+    };
+    // The last version of a deleted file is there for as long as older ones are.
+    const auto outlivesOlder = [&](const Kept& last) {
+        return most > 1 && std::ranges::any_of(std::span(&last + 1, std::to_address(versions.end())),
+                                               [&](const Kept& older) {
+                                                   return !goesAlong(older) && older.type != ObjType::base &&
+                                                          !over(older, rules.retainExtra);
+                                               });
+    };
+
     std::size_t kept = 0;
     std::vector<const Kept*> removed;
     for (const Kept& version : versions) {
-        // Members go with their group, but differences are versions like others.
-        if (version.flags & StoredVersion::isMember && version.type != ObjType::delta) continue;
+        if (goesAlong(version)) continue;
         if (version.type == ObjType::base) {
             if (const Rc rc = letGo(version); rc.failed()) return rc;
             continue;
@@ -438,7 +450,8 @@ Rc ObjectChanges::thin(std::int64_t directory, std::vector<Kept>& versions) {
         const bool onlyOne = !exists && kept == 0;
         const bool keep =
             version.ended == 0 || ((most == noLimit || kept < most) &&
-                                   !over(version, onlyOne ? rules.retainOnly : rules.retainExtra));
+                                   (!over(version, onlyOne ? rules.retainOnly : rules.retainExtra) ||
+                                    (onlyOne && outlivesOlder(version))));
         if (keep)
             ++kept;
         else

@@ -36,7 +36,7 @@ struct Line {
     explicit Line(std::string_view text) {
         for (std::string* const word : {&name, &of}) {
             text.remove_prefix(std::min(text.find_first_not_of(" \t"), text.size()));
-            *word = asciiUpper(text.substr(0, text.find_first_of(" \t\r")));
+            *word = asciiUpper(text.substr(0, text.find_first_of(" \t\r\n")));
             text.remove_prefix(word->size());
         }
     }
@@ -64,7 +64,8 @@ std::string_view withoutDefault(std::string_view line) {
     return last != text.npos && Line(text.substr(last)).name == "DEFAULT" ? text.substr(0, last) : line;
 }
 
-// The class gets the place of its old lines. Everything else stays as people have written it.
+// The class gets the place of its old lines, in front of what sends it a way of its own. Everything else
+// stays as people have written it.
 std::string withClass(const std::string& content, const PolicySet& policy, const MgmtClass& mgmtClass) {
     const std::string name = toUtf8(mgmtClass.name);
     const bool isDefault = policy.defaultClassName == mgmtClass.name;
@@ -72,11 +73,11 @@ std::string withClass(const std::string& content, const PolicySet& policy, const
     for (std::size_t at = 0; at < content.size();) {
         const std::size_t end = std::min(content.find('\n', at), content.size() - 1) + 1;
         const std::string_view line = std::string_view(content).substr(at, end - at);
-        if (Line(line).isAbout(name)) {
-            changed += std::exchange(lines, {});
-        } else {
-            const std::string_view kept =
-                isDefault && Line(line).name == "CLASS" ? withoutDefault(line) : line;
+        const Line words(line);
+        const bool sendsIt = words.name == "LANFREE" && words.of == name && mgmtClass.backup->lanFree;
+        if (words.isAbout(name) || sendsIt) changed += std::exchange(lines, {});
+        if (!words.isAbout(name)) {
+            const std::string_view kept = isDefault && words.name == "CLASS" ? withoutDefault(line) : line;
             changed += kept;
             if (kept.size() < line.size()) changed += '\n';
         }

@@ -100,15 +100,17 @@ bool readSwitch(const std::u16string& word, bool& on) {
 }
 
 // CLASS name versions deletedVersions extraDays onlyDays [DEFAULT]
-bool readClass(const std::vector<std::u16string>& words, PolicySet& policy) {
+bool readClass(const std::vector<std::u16string>& words, PolicySet& policy, bool& hasDefault) {
     if (words.size() < 6 || words.size() > 7 || words[1].size() > 30) return false;
     std::uint16_t exists = 0, deleted = 0, extra = 0, only = 0;
     if (!readDays(words[2], exists) || !readDays(words[3], deleted) || !readDays(words[4], extra) ||
         !readDays(words[5], only) || exists == 0)
         return false;
     if (words.size() == 7 && capitals(words[6]) != u"DEFAULT") return false;
-    // Lists of backups call the default class so, and nobody gives files to another one of that name.
-    const bool isNamedSo = capitals(words[1]) == u"DEFAULT" && policy.defaultClassName == u"STANDARD";
+    // Lists of backups call the default class so, and nobody gives files to another one of that name. But a
+    // line that ends so decides.
+    const bool isNamedSo = capitals(words[1]) == u"DEFAULT" && !hasDefault;
+    hasDefault |= words.size() == 7;
     const bool isDefault = words.size() == 7 || isNamedSo;
     setClass(policy, classThatKeeps(capitals(words[1]), exists, deleted, extra, only), isDefault);
     return true;
@@ -163,11 +165,12 @@ bool readOption(std::u16string_view line, const std::vector<std::u16string>& wor
     return true;
 }
 
-bool readLine(std::u16string_view line, StorageSettings& settings) {
+// `hasDefault`: a class was made the default.
+bool readLine(std::u16string_view line, StorageSettings& settings, bool& hasDefault) {
     const std::vector<std::u16string> words = wordsOf(line);
     if (words.empty()) return true;
     const std::u16string name = capitals(words[0]);
-    if (name == u"CLASS") return readClass(words, settings.policy);
+    if (name == u"CLASS") return readClass(words, settings.policy, hasDefault);
     if (name == u"ARCHIVE") return readArchive(words, settings.policy);
     if (name == u"LANFREE") return readLanFree(words, settings.policy);
     if (name == u"OPTION") return readOption(line, words, false, settings.options);
@@ -248,8 +251,9 @@ Rc readStorageSettings(std::u16string_view path, StorageSettings& settings, std:
     ConfigFile file;
     if (const Rc rc = file.open(path); rc.failed()) return rc;
     StorageSettings read = settings;
+    bool hasDefault = false;
     while (const auto line = file.nextLine()) {
-        if (readLine(*line, read)) continue;
+        if (readLine(*line, read, hasDefault)) continue;
         problem = formatText(u"line %d can't be understood: %s", file.lineNumber(), *line);
         if (capitals(std::u16string(*line)).starts_with(u"CLAS"))
             problem += u"\nA class has a name and four numbers: CLASS WEEK 7 1 NOLIMIT 365 DEFAULT";
