@@ -2,7 +2,9 @@
 
 #include <chrono>
 #include <map>
+#include <new>
 #include <optional>
+#include <system_error>
 
 #include "base/text/format.h"
 #include "platform/network/pipes.h"
@@ -222,9 +224,13 @@ void JournalService::welcome() {
         formatText(u"\\\\.\\pipe\\jnlSession_%u_%u", GetCurrentProcessId(), ++sessionsMade_);
     Session& session = sessions_.emplace_back();
     JnlSignonResp answer;
-    if (session.pipe.create(name).ok()) {
+    try {
+        if (session.pipe.create(name).ok())
+            session.thread = std::jthread([this, &session] { serve(session); });
+    } catch (const std::system_error&) {  // no thread is left: this client does without the journal
+    }
+    if (session.thread.joinable()) {
         answer.sessionPipe = name;
-        session.thread = std::jthread([this, &session] { serve(session); });
     } else {
         answer.result = -1;
         session.ended = true;
@@ -233,11 +239,14 @@ void JournalService::welcome() {
 }
 
 void JournalService::serve(Session& session) {
-    if (session.pipe.accept(callBackTime).ok() && session.pipe.isPartnerTrusted()) {
-        Conversation conversation(journal_);
-        for (std::vector<std::uint8_t> verb;
-             !stopping_ && receive(session.pipe, verb) && conversation.take(verb);) {
+    try {
+        if (session.pipe.accept(callBackTime).ok() && session.pipe.isPartnerTrusted()) {
+            Conversation conversation(journal_);
+            for (std::vector<std::uint8_t> verb;
+                 !stopping_ && receive(session.pipe, verb) && conversation.take(verb);) {
+            }
         }
+    } catch (const std::bad_alloc&) {  // this client alone goes on without it
     }
     session.ended = true;
 }

@@ -9,6 +9,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -20,6 +21,7 @@
 #include "platform/files/object_ref.h"
 #include "programs/command_line.h"
 #include "programs/sign_on_prompts.h"
+#include "storage/disk_failures.h"
 #include "storage/storage_server.h"
 #include "verbs/object_sets.h"
 
@@ -64,6 +66,20 @@ public:
     Rc openSessionOf(const std::u16string& machine, std::shared_ptr<SessionObject>& session);
 
 private:
+    class Watcher final : public DiskWatcher {
+    public:
+        explicit Watcher(Console& console) : console_(console) {}
+        void failed(const std::string& text) override {
+            const std::lock_guard lock(mutex_);
+            if (told_.insert(text).second) console_.say(text);
+        }
+
+    private:
+        Console& console_;
+        std::mutex mutex_;
+        std::set<std::string> told_;
+    };
+
     Rc readOptions(const CommandLine& line, OptionInput& input);
     Rc findKeptSet(const SetVolumes& set, std::shared_ptr<SessionObject>& session);
     Rc checkStore(const std::u16string& storage);
@@ -92,6 +108,8 @@ private:
     std::optional<CrashReports> crashReports_;
     SignOnPrompts prompts_;
     std::optional<Present<SessionPrompts>> promptsPresent_;
+    Watcher watcher_{console_};
+    const Present<DiskWatcher> watcherPresent_{watcher_};
     std::mutex storeMutex_;  // guards the next three
     std::optional<StorageServer> server_;
     std::optional<NewcomersBackup> newcomer_;

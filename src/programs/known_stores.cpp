@@ -2,15 +2,16 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <fstream>
 #include <iterator>
 #include <sstream>
 #include <string_view>
+#include <system_error>
 
 #include "base/codes.h"
 #include "base/current.h"
 #include "base/files/file_replacement.h"
 #include "base/files/files.h"
+#include "platform/errors.h"
 #include "platform/files/files.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
@@ -21,8 +22,14 @@
 namespace zar {
 
 std::string textOf(const std::string& path) {
-    std::ifstream file(path);
-    return {std::istreambuf_iterator<char>(file), {}};
+    std::string text;
+    const DWORD error = readWholeFile(path, text);
+    const bool isThere =
+        error != ERROR_FILE_NOT_FOUND && error != ERROR_PATH_NOT_FOUND && error != ERROR_ACCESS_DENIED;
+    // Half of it would take the place of the whole.
+    if (error != 0 && isThere)
+        throw std::system_error(std::make_error_code(std::errc::io_error), path + " can't be read");
+    return text;
 }
 
 bool hasLine(const std::string& lines, const std::string& line) {

@@ -9,7 +9,8 @@
 
 namespace zar {
 
-// Small files that hold a note in each line.
+// Small files that hold a note in each line. Throws std::system_error when the disk does not give one that is
+// there.
 std::string textOf(const std::string& path);
 bool hasLine(const std::string& lines, const std::string& line);
 

@@ -12,6 +12,7 @@
 #include "programs/client.h"
 #include "programs/commands/commands.h"
 #include "programs/option_uses.h"
+#include "programs/orderly_end.h"
 
 namespace {
 
@@ -31,9 +32,7 @@ void shareHeaps() {
     mallopt(M_TRIM_THRESHOLD, 4'000'000);
 }
 
-}  // namespace
-
-int main(int argc, char** argv) {
+int run(int argc, char** argv) {
     using namespace zar;
     shareHeaps();
     openStandardStreams();
@@ -70,4 +69,10 @@ int main(int argc, char** argv) {
     Client client(console);
     if (Rc rc = client.start(line, arguments); rc.failed()) return 12;
     return endWith(carryOut(client, console, line));
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    return zar::endInOrder(run, argc, argv);
 }

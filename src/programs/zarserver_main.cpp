@@ -4,9 +4,10 @@
 #include "platform/files/home.h"
 #include "platform/processes/console.h"
 #include "programs/commands/server_command.h"
+#include "programs/orderly_end.h"
 #include "programs/version.h"
 
-int main(int argc, char** argv) {
+static int run(int argc, char** argv) {
     zar::openStandardStreams();
     const std::vector<std::string> arguments(argv + 1, argv + argc);
     if (zar::tellsVersion("zarserver", arguments)) return 0;
@@ -21,4 +22,8 @@ int main(int argc, char** argv) {
     }
     const zar::LeftToOwner atEnd(command.directory);
     return zar::serve(command);
+}
+
+int main(int argc, char** argv) {
+    return zar::endInOrder(run, argc, argv);
 }

@@ -10,7 +10,7 @@ constexpr std::size_t blockSize = 1 << 20;
 }  // namespace
 
 DigestBehind::DigestBehind(Crew& crew)
-    : behind_(crew, [this](const Block& block) {
+    : behind_(crew, [this](const Block& block) noexcept {
           if (rc_.ok()) rc_ = md5_.DigestData(block);
       }) {}
 

@@ -105,7 +105,7 @@ void WriteBehind::give(WholeObject object) {
 
 void WriteBehind::sendLast() {
     if (!std::exchange(lastIsOpen_, false)) return;
-    crew_.run([&group = groups_.back()] {
+    crew_.run([&group = groups_.back()]() noexcept {
         writeAll(group.objects);
         group.written.store(true, std::memory_order_release);
     });

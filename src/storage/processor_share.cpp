@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <system_error>
 #include <thread>
 #include <utility>
 
@@ -20,8 +21,8 @@ int usual() {
     return priority;
 }
 
-// Not every user may take the way back.
-bool mayComeBack() {
+// Not every user may take the way back. Where no thread can be tried, none goes there for now.
+bool mayComeBack() try {
     static const bool may = [] {
         bool back = false;
         std::thread([&back, priority = usual()] {
@@ -31,6 +32,8 @@ bool mayComeBack() {
         return back;
     }();
     return may;
+} catch (const std::system_error&) {
+    return false;
 }
 
 }  // namespace

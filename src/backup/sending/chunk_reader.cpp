@@ -102,7 +102,7 @@ void ChunkReader::goOn(Lock& lock) {
 void ChunkReader::run(Lock& lock, void (ChunkReader::*work)()) {
     lock.unlock();
     if (crew_)
-        crew_->run([this, work] { (this->*work)(); });
+        crew_->run([this, work]() noexcept { (this->*work)(); });
     else
         (this->*work)();
     lock.lock();

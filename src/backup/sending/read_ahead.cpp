@@ -244,7 +244,7 @@ void ReadAhead::readOn(std::size_t index) {
 }
 
 void ReadAhead::begin(std::span<Reading* const> readings) {
-    crew_.run([this, job = std::vector(readings.begin(), readings.end())] {
+    crew_.run([this, job = std::vector(readings.begin(), readings.end())]() noexcept {
         for (Reading* reading : job) {
             if (!stopped_) reading->data = read(items_[reading->index]);
             reading->done = true;

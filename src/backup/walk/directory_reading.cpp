@@ -1,6 +1,9 @@
 #include "backup/walk/directory_reading.h"
 
+#include <new>
 #include <utility>
+
+#include "base/codes.h"
 
 namespace zar {
 namespace {
@@ -18,11 +21,15 @@ DirRequest tellingOf(DirRequest request, DEventCollector& events, DirectoryFigur
 DirectoryReading::DirectoryReading(DirRequest request)
     : listing_(tellingOf(std::move(request), events, figures), &directories, &files) {}
 
-void DirectoryReading::readAhead(EntriesAhead& entries) {
+void DirectoryReading::readAhead(EntriesAhead& entries) noexcept {
     const std::lock_guard lock(mutex_);
-    while (!isTaken_ && entries < mostAhead && listing_.next()) {
-        ++entries;
-        ++ahead_;
+    try {
+        while (!isTaken_ && entries < mostAhead && listing_.next()) {
+            ++entries;
+            ++ahead_;
+        }
+    } catch (const std::bad_alloc&) {
+        lacksMemory_ = true;  // an entry may be missing, and must not count as deleted
     }
 }
 
@@ -30,6 +37,7 @@ Rc DirectoryReading::finish(EntriesAhead& entries) {
     isTaken_ = true;
     const std::lock_guard lock(mutex_);
     entries -= std::exchange(ahead_, 0);
+    if (lacksMemory_) return rc::noMemory;
     while (listing_.next()) {
     }
     return listing_.result();

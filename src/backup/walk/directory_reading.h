@@ -19,7 +19,7 @@ public:
     explicit DirectoryReading(DirRequest request);
 
     // For another thread: reads on until the walk comes or there is too much in memory.
-    void readAhead(EntriesAhead& entries);
+    void readAhead(EntriesAhead& entries) noexcept;
 
     // For the walk, once: reads what is left. As fioGetDirEntries.
     Rc finish(EntriesAhead& entries);
@@ -32,6 +32,7 @@ private:
     std::atomic<bool> isTaken_{false};
     std::mutex mutex_;  // held by who reads
     std::size_t ahead_ = 0;
+    bool lacksMemory_ = false;
     DirListing listing_;
 };
 

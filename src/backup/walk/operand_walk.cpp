@@ -311,7 +311,7 @@ DirRequest OperandWalk::requestFor(const fileSpec_t& directory, bool isTop) cons
 // Lets the crew read a directory whose turn will come.
 OperandWalk::ReadingPtr OperandWalk::beginReading(const fileSpec_t& directory) {
     auto reading = std::make_shared<DirectoryReading>(requestFor(directory, false));
-    crew_.run([this, begun = std::weak_ptr(reading)] {
+    crew_.run([this, begun = std::weak_ptr(reading)]() noexcept {
         if (const ReadingPtr wanted = begun.lock()) wanted->readAhead(entriesAhead_);
     });
     return reading;

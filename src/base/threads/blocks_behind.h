@@ -1,7 +1,7 @@
 // Blocks of data that a crew works through in their order, one at a time, while their owner fills the
 // next ones. Their memory is used again.
 //
-//     BlocksBehind<Block> behind(crew, [this](const Block& block) { digest(block); });
+//     BlocksBehind<Block> behind(crew, [this](const Block& block) noexcept { digest(block); });
 //     behind.put(block);      leaves an empty one; waits when the crew is far behind
 //     behind.wait();          until all are done
 //
@@ -14,6 +14,7 @@
 #include <deque>
 #include <functional>
 #include <mutex>
+#include <type_traits>
 #include <utility>
 #include <vector>
 
@@ -24,9 +25,11 @@ namespace zar {
 template <class Block>
 class BlocksBehind {
 public:
-    using Work = std::function<void(const Block&)>;
-
-    BlocksBehind(Crew& crew, Work work) : crew_(crew), work_(std::move(work)) {}
+    template <class Work>
+    requires std::is_nothrow_invocable_v<Work&, const Block&> BlocksBehind(Crew& crew, Work work)
+        : crew_(crew), work_(std::move(work)) {
+        idle_.reserve(mostBlocks + 1);
+    }
     ~BlocksBehind() { wait(); }
     BlocksBehind(const BlocksBehind&) = delete;
     BlocksBehind& operator=(const BlocksBehind&) = delete;
@@ -34,14 +37,14 @@ public:
     void put(Block& block) {
         Lock lock(mutex_);
         waitUntil(lock, [this] { return full_.size() < mostBlocks; });
-        full_.push_back(std::exchange(block, {}));
+        std::swap(full_.emplace_back(), block);
         if (!idle_.empty()) {
             block = std::move(idle_.back());
             idle_.pop_back();
         }
         if (std::exchange(working_, true)) return;
         lock.unlock();
-        crew_.run([this] { work(); });
+        crew_.run([this]() noexcept { work(); });
     }
 
     void wait() {
@@ -73,7 +76,7 @@ private:
             work_(block);
             block.clear();
             lock.lock();
-            idle_.push_back(std::move(block));
+            if (idle_.size() < idle_.capacity()) idle_.push_back(std::move(block));
             changed_.notify_all();
         }
         working_ = false;
@@ -81,7 +84,7 @@ private:
     }
 
     Crew& crew_;
-    const Work work_;
+    const std::function<void(const Block&)> work_;
     std::mutex mutex_;
     std::condition_variable changed_;
     std::deque<Block> full_;

@@ -13,6 +13,7 @@ constexpr std::size_t openJobsPerThread = 16;
 
 Crew::Crew(std::u16string_view name, std::size_t size) : name_(name), size_(size) {
     resting_.reserve(size);
+    threads_.reserve(size);
 }
 
 Crew::~Crew() {
@@ -26,7 +27,7 @@ Crew::~Crew() {
     for (ManagedThread& thread : threads_) thread.join();
 }
 
-void Crew::run(Job job) {
+void Crew::give(Job job) {
     Lock lock(mutex_);
     jobs_.push_back(std::move(job));
     if (!callOne() && threads_.size() + starting_ < size_) addThread(lock);
@@ -53,8 +54,13 @@ void Crew::addThread(Lock& lock) {
     ManagedThread thread;
     ++starting_;
     lock.unlock();
-    const Rc rc = BeginNamedThread(
-        thread, name_, [this] { work(); }, ThreadLimit::helps);
+    Rc rc;
+    try {
+        rc = BeginNamedThread(
+            thread, name_, [this] { work(); }, ThreadLimit::helps);
+    } catch (const std::bad_alloc&) {
+        rc = rc::noMemory;
+    }
     lock.lock();
     --starting_;
     if (rc.ok()) threads_.push_back(std::move(thread));

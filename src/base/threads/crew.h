@@ -5,7 +5,7 @@
 //     crew.wait();
 //
 // Jobs begin in the order in which they were given and end in any. One tells its owner
-// what became of it by what both know; it does not throw.
+// what became of it by what both know; it does not throw, and is declared so.
 #pragma once
 
 #include <condition_variable>
@@ -13,8 +13,11 @@
 #include <deque>
 #include <functional>
 #include <mutex>
+#include <new>
 #include <string>
 #include <string_view>
+#include <type_traits>
+#include <utility>
 #include <vector>
 
 #include "base/threads/thread_manager.h"
@@ -23,17 +26,19 @@ namespace zar {
 
 class Crew {
 public:
-    using Job = std::function<void()>;
-
     // Threads start when there is work for them, never more than `size`.
     Crew(std::u16string_view name, std::size_t size);
     ~Crew();  // waits
     Crew(const Crew&) = delete;
     Crew& operator=(const Crew&) = delete;
 
-    // By the owner, or inside a job. When the crew is far behind, or has no thread, the caller lends
-    // a hand before this returns.
-    void run(Job job);
+    // By the owner, or inside a job. When the crew is far behind, or has no thread or no memory, the caller
+    // lends a hand before this returns.
+    template <class Work>
+    requires std::is_nothrow_invocable_v<Work&>
+    void run(Work work) {
+        if (!isGiven(work)) work();
+    }
     // Does the next job that nobody has begun, for an owner who would only wait. False: there
     // is none.
     bool lendHand();
@@ -41,6 +46,7 @@ public:
     void wait();
 
 private:
+    using Job = std::function<void()>;
     using Lock = std::unique_lock<std::mutex>;
 
     // Each is called by itself: to call one of several, the system may wait until the last one has woken up.
@@ -49,6 +55,14 @@ private:
         bool isCalled = false;
     };
 
+    template <class Work>
+    bool isGiven(const Work& work) try {
+        give(work);
+        return true;
+    } catch (const std::bad_alloc&) {
+        return false;
+    }
+    void give(Job job);  // what it throws comes before anybody has the job
     void work();
     void doNext(Lock& lock);
     bool callOne();

@@ -23,7 +23,7 @@ TEST_F(CrewTest, everyJobIsDoneOnceWhenTheWaitEnds) {
     Crew crew(u"crew", 4);
     std::vector<int> done(5000);
     for (int round = 1; round <= 3; ++round) {
-        for (int& one : done) crew.run([&one] { ++one; });
+        for (int& one : done) crew.run([&one]() noexcept { ++one; });
         crew.wait();
         EXPECT_EQ(std::count(done.begin(), done.end(), round), 5000);
     }
@@ -32,14 +32,14 @@ TEST_F(CrewTest, everyJobIsDoneOnceWhenTheWaitEnds) {
 TEST_F(CrewTest, jobsRunBesideEachOtherAndTheOwner) {
     Crew crew(u"crew", 3);
     std::latch together(4);
-    for (int i = 0; i < 3; ++i) crew.run([&] { together.arrive_and_wait(); });
+    for (int i = 0; i < 3; ++i) crew.run([&]() noexcept { together.arrive_and_wait(); });
     together.arrive_and_wait();
 }
 
 TEST(Crew, theOwnerWorksAloneWhereNoThreadCanBeStarted) {
     Crew crew(u"crew", 4);
     int done = 0;
-    for (int i = 0; i < 100; ++i) crew.run([&] { ++done; });
+    for (int i = 0; i < 100; ++i) crew.run([&]() noexcept { ++done; });
     crew.wait();
     EXPECT_EQ(done, 100);
 }
@@ -47,9 +47,9 @@ TEST(Crew, theOwnerWorksAloneWhereNoThreadCanBeStarted) {
 TEST_F(CrewTest, jobsOutliveAStopRequest) {
     std::atomic<int> done = 0;
     Crew crew(u"crew", 2);
-    crew.run([&] { ++done; });
+    crew.run([&]() noexcept { ++done; });
     manager_.stopThreadsNamed(u"crew");
-    for (int i = 0; i < 100; ++i) crew.run([&] { ++done; });
+    for (int i = 0; i < 100; ++i) crew.run([&]() noexcept { ++done; });
     crew.wait();
     EXPECT_EQ(done, 101);
 }
@@ -59,10 +59,10 @@ TEST_F(CrewTest, whatAJobGivesIsDoneAlthoughItsThreadWasAskedToStop) {
         std::atomic<int> done = 0;
         std::latch begun(1);
         Crew crew(u"crew", 1);
-        crew.run([&] {
+        crew.run([&]() noexcept {
             begun.count_down();
             while (!threadStopRequested()) std::this_thread::yield();
-            crew.run([&] { ++done; });
+            crew.run([&]() noexcept { ++done; });
         });
         begun.wait();
         manager_.stopThreadsNamed(u"crew");

@@ -31,14 +31,17 @@ void enterTable(ThreadFamily& family, const std::shared_ptr<thrdRecord>& record)
 // Waits for the system threads behind records that are done; each of them is at
 // its very end.
 void joinFinished(ThreadFamily& family) {
-    std::vector<std::shared_ptr<thrdRecord>> finished;
+    std::shared_ptr<thrdRecord> record;
     {
         const std::lock_guard lock(family.mutex);
-        finished.swap(family.finished);
+        record.swap(family.finished);
     }
-    for (const auto& record : finished) {
-        const std::lock_guard lock(record->joining);
-        if (record->thread.joinable()) record->thread.join();
+    while (record) {
+        {
+            const std::lock_guard lock(record->joining);
+            if (record->thread.joinable()) record->thread.join();
+        }
+        record = std::exchange(record->finishedBefore, nullptr);
     }
 }
 
@@ -51,29 +54,39 @@ void leave(thrdRecord& self) {
             if (other && other->parent.get() == &self) other->parent = self.parent;
         parent.swap(self.parent);
         if (self.counts) --family.counted;
-        family.finished.push_back(std::move(family.table[static_cast<std::size_t>(self.place.index)]));
+        self.finishedBefore = std::move(family.finished);
+        family.finished = std::move(family.table[static_cast<std::size_t>(self.place.index)]);
         self.ended = true;
     }
     family.ended.notify_all();
 }
 
+// Whatever becomes of a thread, others learn that it has ended.
+struct SignOff {
+    thrdRecord& self;
+    ~SignOff() { leave(self); }
+};
+
+// What the system has refused ends this thread alone.
+Rc resultOf(const std::function<Rc()>& entry) try { return entry(); } catch (const std::bad_alloc&) {
+    return rc::noMemory;
+} catch (const std::system_error&) {
+    return rc::systemError;
+}
+
 void run(const std::shared_ptr<thrdRecord>& record, std::function<Rc()> entry) {
+    const SignOff signOff{*record};
     enterThread(record);
     if (instrObj* const instrumentation = instrObj::started ? current<instrObj>() : nullptr)
         instrumentation->instrThreadBegin();
     RevertToSelf();  // whoever its creator acted as
     ZAR_TRACE(TR_THREAD, "Starting thread %s", record->place.name);
-    try {
-        record->result = entry();
-    } catch (const std::bad_alloc&) {
-        record->result = rc::noMemory;
-    }
+    record->result = resultOf(entry);
     entry = nullptr;
     if (instrObj* const instrumentation = instrObj::started ? current<instrObj>() : nullptr)
         instrumentation->instrThreadEnd();
     ZAR_TRACE(TR_GENERAL, "Thread %s exiting, result =%d", record->place.name, record->result);
     pkTSD_callCleanUps();
-    leave(*record);
 }
 
 std::vector<std::shared_ptr<thrdRecord>> others(ThreadFamily& family) {
@@ -177,7 +190,7 @@ thrdMgr::~thrdMgr() {
 }
 
 Rc thrdMgr::start(std::shared_ptr<thrdRecord>& record, std::u16string_view name, std::function<Rc()> entry,
-                  ThreadLimit limit) {
+                  ThreadLimit limit) try {
     joinFinished(*family_);
     const std::shared_ptr<thrdRecord> creator = shareThisThread();
     auto started = std::make_shared<thrdRecord>();
@@ -223,6 +236,8 @@ Rc thrdMgr::start(std::shared_ptr<thrdRecord>& record, std::u16string_view name,
               creator->place.name, index, name.substr(0, maxName));
     record = std::move(started);
     return {};
+} catch (const std::bad_alloc&) {
+    return rc::noMemory;
 }
 
 std::vector<std::u16string> thrdMgr::terminateAll(std::chrono::milliseconds limit) {

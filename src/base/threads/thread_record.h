@@ -26,9 +26,9 @@ struct thrdRecord;
 struct ThreadFamily {
     std::mutex mutex;  // everything here, and what the record says is guarded by it
     std::condition_variable ended;
-    std::vector<std::shared_ptr<thrdRecord>> table;     // by index; null is free
-    std::vector<std::shared_ptr<thrdRecord>> finished;  // their system threads are still to be joined
-    std::uint32_t counted = 0;                          // towards the limit
+    std::vector<std::shared_ptr<thrdRecord>> table;  // by index; null is free
+    std::shared_ptr<thrdRecord> finished;            // last; system threads are still to be joined
+    std::uint32_t counted = 0;                       // towards the limit
     // For each key, how often a value of any thread was set or taken away.
     std::array<std::atomic<std::uint64_t>, threadSlots> changes{};
 };
@@ -59,6 +59,7 @@ struct thrdRecord {
     std::shared_ptr<thrdRecord> parent;
     bool counts = false;
     bool ended = false;
+    std::shared_ptr<thrdRecord> finishedBefore;  // needs no memory at the end
 
     std::mutex joining;  // taken after the family's mutex
     std::thread thread;

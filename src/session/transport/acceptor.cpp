@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <condition_variable>
+#include <exception>
 #include <map>
 #include <mutex>
+#include <new>
 #include <ranges>
 #include <set>
 #include <string>
@@ -14,6 +16,7 @@
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/text/format.h"
+#include "base/threads/threads.h"
 #include "base/trace/trace.h"
 #include "platform/processes/console.h"
 #include "session/codes.h"
@@ -21,6 +24,21 @@
 #include "session/sign_on/guessing.h"
 
 namespace zar {
+
+namespace {
+
+// Others go on, whatever one client's connection comes to.
+template <class Work>
+void attempt(Work&& work) noexcept try {
+    work();
+} catch (const std::exception& failure) {
+    try {
+        (void)errorLogWrite(formatNarrow("A client's session could not go on: %s\n", failure.what()));
+    } catch (const std::exception&) {
+    }
+}
+
+}  // namespace
 
 // What session threads share with the acceptor.
 struct AcceptorObj::Sessions {
@@ -60,19 +78,24 @@ struct AcceptorObj::Sessions {
         breakOff(*std::ranges::find_if(
             strangers, [&](const Session& session) { return networks.at(session.network) == most; }));
     }
-    void end(CommObject& client) {
+    void end(CommObject& client) noexcept {
         {
             const std::lock_guard lock(mutex);
             const auto session = std::ranges::find(open, &client, &Session::client);
-            learnFrom(*session);
+            if (session == open.end()) return;
+            try {
+                learnFrom(*session);
+            } catch (const std::bad_alloc&) {  // another one of that network is remembered
+            }
             open.erase(session);
         }
         ended.notify_all();
     }
+    // What fails in here ends this session alone.
     void run(CommObject& client) {
-        if (client.begin().ok()) handler(client);
-        (void)client.close();
-        end(client);
+        attempt([&] {
+            if (client.begin().ok()) handler(client);
+        });
     }
 
     static bool isStranger(const Session& session) {
@@ -91,6 +114,21 @@ struct AcceptorObj::Sessions {
     bool stopped = false;
 };
 
+// A connection from its beginning to its end.
+struct AcceptorObj::Served {
+    Served(std::shared_ptr<Sessions> all, CommMethod method, std::unique_ptr<Transport> connection)
+        : sessions(std::move(all)), client(method, std::move(connection)) {}
+    ~Served() {
+        attempt([&] { (void)client.close(); });
+        sessions->end(client);
+    }
+    Served(const Served&) = delete;
+    Served& operator=(const Served&) = delete;
+
+    const std::shared_ptr<Sessions> sessions;
+    CommObject client;
+};
+
 AcceptorObj::AcceptorObj(SessionHandler handler)
     : sessions_(std::make_shared<Sessions>(std::move(handler))) {}
 
@@ -106,28 +144,33 @@ Rc AcceptorObj::start(std::u16string_view threadName) {
 
 Rc AcceptorObj::acceptor() {
     if (!listener_) return rc::commNotOpen;
+    constexpr std::chrono::milliseconds pauseWithoutMemory(100);
     while (true) {
-        std::unique_ptr<Transport> connection;
-        const Rc rc = listener_->accept(connection);
+        Rc rc = rc::noMemory;
+        attempt([&] {
+            std::unique_ptr<Transport> connection;
+            rc = listener_->accept(connection);
+            if (rc.ok()) serve(std::move(connection));
+        });
         if (rc == rc::finished) {
             ZAR_TRACE(TR_SESSION, "Accept thread ending; Shutdown signaled\n");
             return {};
         }
-        if (rc.failed()) return rc;
-        ZAR_TRACE(TR_SESSION, "Incoming connection accepted\n");
-        serve(std::move(connection));
+        if (rc == rc::noMemory)
+            (void)psThreadDelay(pauseWithoutMemory);
+        else if (rc.failed())
+            return rc;
     }
 }
 
 void AcceptorObj::serve(std::unique_ptr<Transport> connection) {
-    auto client = std::make_shared<CommObject>(method_, std::move(connection));
-    if (!sessions_->begin(*client)) return;
+    ZAR_TRACE(TR_SESSION, "Incoming connection accepted\n");
+    auto served = std::make_shared<Served>(sessions_, method_, std::move(connection));
+    if (!sessions_->begin(served->client)) return;
     const Rc rc = BeginNamedThread(
-        u"Session Function", [sessions = sessions_, client] { sessions->run(*client); }, ThreadLimit::exempt);
-    if (rc.ok()) return;
-    (void)errorLogWrite(formatNarrow("Error %d starting session thread.\n", rc));
-    (void)client->close();
-    sessions_->end(*client);
+        u"Session Function", [served = std::move(served)] { served->sessions->run(served->client); },
+        ThreadLimit::exempt);
+    if (rc.failed()) (void)errorLogWrite(formatNarrow("Error %d starting session thread.\n", rc));
 }
 
 void AcceptorObj::acceptorTerm() {

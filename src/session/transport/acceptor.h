@@ -107,6 +107,7 @@ public:
 
 private:
     struct Sessions;
+    struct Served;
     void serve(std::unique_ptr<Transport> connection);
 
     std::shared_ptr<Sessions> sessions_;

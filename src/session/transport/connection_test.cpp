@@ -501,6 +501,29 @@ TEST(Listeners, areFoundByName) {
     EXPECT_EQ(second.acceptorInit(ListenInfo::inProcess(u"VS_LQMode")), Rc());
 }
 
+TEST(Listeners, goOnWhenASessionHasNoMemory) {
+    TestProcess process;
+    std::atomic<int> begun = 0;
+    AcceptorObj acceptor([&](CommObject& client) {
+        if (++begun == 1) throw std::bad_alloc();
+        verb::MediaMountResp answer;
+        answer.resp = 1;
+        (void)send(client, answer);
+    });
+    ASSERT_EQ(acceptor.acceptorInit(ListenInfo::inProcess(u"VS_LQMode")), Rc());
+    ASSERT_EQ(acceptor.start(u"one"), Rc());
+    for (const bool fails : {true, false}) {
+        CommInfo info;
+        info.method = CommMethod::tsMem;
+        info.listenerName = u"VS_LQMode";
+        CommObject client;
+        ASSERT_EQ(client.open(info), Rc());
+        Received<verb::MediaMountResp> answer;
+        EXPECT_EQ(receive(client, answer).failed(), fails);
+    }
+    EXPECT_TRUE(acceptor.stop(std::chrono::minutes(5)));
+}
+
 TEST(Listeners, methodsToComeAreUnknown) {
     TestProcess process;
     for (const int method : {0, 2, 4, 7}) {

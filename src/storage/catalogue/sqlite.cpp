@@ -14,6 +14,7 @@
 #include "platform/names/path_map.h"
 #include "storage/catalogue/catalogue_file.h"
 #include "storage/catalogue/packed_bytes.h"
+#include "storage/disk_failures.h"
 
 namespace zar {
 
@@ -185,11 +186,17 @@ bool SqlDatabase::isGone() const {
 }
 
 Rc SqlDatabase::execute(const char* statements) {
+    if (isTakenBack()) return takenBack_;
     const int code = sqlite3_exec(handle_, statements, nullptr, nullptr, nullptr);
     return code == SQLITE_OK ? rc::success : failure(code);
 }
 
 sqlite3_stmt* SqlDatabase::prepare(const char* text, Rc& rc) {
+    bindCode_ = SQLITE_OK;
+    if (isTakenBack()) {
+        rc = takenBack_;
+        return nullptr;
+    }
     sqlite3_stmt*& statement = prepared_[text];
     if (!statement) {
         const int code =
@@ -214,7 +221,7 @@ Rc SqlDatabase::finish(sqlite3_stmt* statement) {
     // A change without a transaction is one by itself.
     const bool isAlone = turns_ && sqlite3_get_autocommit(handle_) && !sqlite3_stmt_readonly(statement);
     const auto turn = isAlone ? std::unique_lock(*turns_) : std::unique_lock<WriteTurns>();
-    int code = sqlite3_step(statement);
+    int code = bindCode_ == SQLITE_OK ? SQLITE_ROW : bindCode_;
     while (code == SQLITE_ROW) code = sqlite3_step(statement);
     const Rc rc = code == SQLITE_DONE ? rc::success : failure(code);
     sqlite3_reset(statement);
@@ -224,21 +231,24 @@ Rc SqlDatabase::finish(sqlite3_stmt* statement) {
 
 void SqlDatabase::bindBytes(sqlite3_stmt* statement, int column, ByteView bytes, Lifetime lifetime) {
     if (bytes.empty())
-        sqlite3_bind_zeroblob(statement, column, 0);
+        bound(sqlite3_bind_zeroblob(statement, column, 0));
     else
-        sqlite3_bind_blob(statement, column, bytes.data(), static_cast<int>(bytes.size()),
-                          lifetime == Lifetime::call ? SQLITE_STATIC : SQLITE_TRANSIENT);
+        bound(sqlite3_bind_blob(statement, column, bytes.data(), static_cast<int>(bytes.size()),
+                                lifetime == Lifetime::call ? SQLITE_STATIC : SQLITE_TRANSIENT));
 }
 
 void SqlDatabase::bindText(sqlite3_stmt* statement, int column, std::string_view text, Lifetime lifetime) {
-    sqlite3_bind_text(statement, column, text.empty() ? "" : text.data(), static_cast<int>(text.size()),
-                      lifetime == Lifetime::call ? SQLITE_STATIC : SQLITE_TRANSIENT);
+    bound(sqlite3_bind_text(statement, column, text.empty() ? "" : text.data(), static_cast<int>(text.size()),
+                            lifetime == Lifetime::call ? SQLITE_STATIC : SQLITE_TRANSIENT));
 }
 
-Rc SqlDatabase::failure(int code) const {
+Rc SqlDatabase::failure(int code) {
     const Rc rc = meaningOf(code);
+    if (isTakenBack() && takenBack_ == rc::systemError) takenBack_ = rc;
     if (rc == rc::accessDenied && !canWrite()) return whyReadOnly_;
     if (rc == rc::abortedByUser) return rc;
+    const char* const file = handle_ ? sqlite3_db_filename(handle_, "main") : nullptr;
+    if (rc == rc::ioFailure && file) tellDiskFailure(file);
     const char* const text = handle_ ? sqlite3_errmsg(handle_) : sqlite3_errstr(code);
     (void)errorLogWrite(formatNarrow("The storage server's catalogue: %s (%d)\n", text, code));
     return rc;

@@ -113,6 +113,7 @@ public:
         sqlite3_stmt* const prepared = prepare(statement, rc);
         int column = 0;
         if (prepared) (bind(prepared, ++column, values, Lifetime::copied), ...);
+        if (prepared && bindCode_ != SQLITE_OK) rc = failure(bindCode_);
         return SqlRows(this, prepared, rc);
     }
     // The number in the first row, or nothing.
@@ -138,17 +139,20 @@ private:
 
     sqlite3_stmt* prepare(const char* statement, Rc& rc);
     Rc finish(sqlite3_stmt* statement);
-    Rc failure(int code) const;
+    Rc failure(int code);
+    // What follows would be a change by itself.
+    bool isTakenBack() const { return isChanging_ && sqlite3_get_autocommit(handle_); }
     int connect(const char* file, const char* fileSystem);
     int copyInto(sqlite3* copy);
     static Rc meaningOf(int code);
 
+    // A value that did not get there would be none: finish says why.
     template <class T>
-    static void bind(sqlite3_stmt* statement, int column, const T& value, Lifetime lifetime) {
+    void bind(sqlite3_stmt* statement, int column, const T& value, Lifetime lifetime) {
         if constexpr (std::is_integral_v<T> || std::is_enum_v<T>)
-            sqlite3_bind_int64(statement, column, static_cast<std::int64_t>(value));
+            bound(sqlite3_bind_int64(statement, column, static_cast<std::int64_t>(value)));
         else if constexpr (std::same_as<T, std::nullopt_t>)
-            sqlite3_bind_null(statement, column);
+            bound(sqlite3_bind_null(statement, column));
         else if constexpr (requires { value.index(); })
             std::visit([&](const auto& one) { bind(statement, column, one, lifetime); }, value);
         else if constexpr (std::convertible_to<const T&, std::string_view>)
@@ -158,13 +162,20 @@ private:
         else if (value)
             bind(statement, column, *value, lifetime);
         else
-            sqlite3_bind_null(statement, column);
+            bound(sqlite3_bind_null(statement, column));
     }
-    static void bindBytes(sqlite3_stmt* statement, int column, ByteView bytes, Lifetime lifetime);
-    static void bindText(sqlite3_stmt* statement, int column, std::string_view text, Lifetime lifetime);
+    void bindBytes(sqlite3_stmt* statement, int column, ByteView bytes, Lifetime lifetime);
+    void bindText(sqlite3_stmt* statement, int column, std::string_view text, Lifetime lifetime);
+    void bound(int code) {
+        if (bindCode_ == SQLITE_OK) bindCode_ = code;
+    }
 
     sqlite3* handle_ = nullptr;
     Rc whyReadOnly_;
+    int bindCode_ = SQLITE_OK;  // the first failure since the statement was prepared
+    // A transaction is underway; after some failures SQLite takes it back by itself.
+    bool isChanging_ = false;
+    Rc takenBack_;  // why
     WriteTurns* turns_ = nullptr;
     std::unordered_map<const char*, sqlite3_stmt*> prepared_;
 };
@@ -186,16 +197,23 @@ private:
 };
 
 // Changes that are made together or not at all. Waits up to a minute for other
-// writers; without a commit everything is taken back.
+// writers; without a commit everything is taken back. Once SQLite has done that by itself, all that follows
+// fails for the same reason.
 class SqlTransaction {
 public:
     explicit SqlTransaction(SqlDatabase& database)
         : database_(database),
           turn_(database.turns_ ? std::unique_lock(*database.turns_) : std::unique_lock<WriteTurns>()),
           rc_(database.execute("BEGIN IMMEDIATE")),
-          open_(rc_.ok()) {}
+          open_(rc_.ok()) {
+        if (!open_) return;
+        database_.isChanging_ = true;
+        database_.takenBack_ = rc::systemError;
+    }
     ~SqlTransaction() {
-        if (open_) (void)database_.run("ROLLBACK");
+        if (!open_) return;
+        if (!database_.isTakenBack()) (void)database_.run("ROLLBACK");
+        database_.isChanging_ = false;
     }
     SqlTransaction(const SqlTransaction&) = delete;
     SqlTransaction& operator=(const SqlTransaction&) = delete;
@@ -204,7 +222,7 @@ public:
     Rc commit() {
         if (database_.isGone()) return rc::dbCannotOpen;
         const Rc rc = database_.run("COMMIT");
-        if (rc.ok()) open_ = false;
+        if (rc.ok()) open_ = database_.isChanging_ = false;
         return rc;
     }
 

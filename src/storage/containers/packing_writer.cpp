@@ -1,6 +1,7 @@
 #include "storage/containers/packing_writer.h"
 
 #include <algorithm>
+#include <new>
 #include <thread>
 #include <utility>
 
@@ -26,6 +27,7 @@ void PackingWriter::Batch::clear() {
     bytes.clear();
     packed.clear();
     parts.clear();
+    packing = {};
     isDone = false;
 }
 
@@ -130,12 +132,15 @@ Rc PackingWriter::readBack(std::vector<std::uint8_t>& bytes) {
 
 // --- Batches ---
 
-void PackingWriter::pack(Batch& batch) {
+Rc PackingWriter::pack(Batch& batch) noexcept try {
     ByteView left = batch.bytes;
     for (Part& part : batch.parts) {
         if (!part.asItIs) part.packed = packBlock(left.first(part.size), batch.packed);
         left = left.subspan(part.size);
     }
+    return {};
+} catch (const std::bad_alloc&) {
+    return rc::noMemory;
 }
 
 Rc PackingWriter::handOver() {
@@ -143,8 +148,8 @@ Rc PackingWriter::handOver() {
     if (!crew_) crew_ = std::make_unique<Crew>(u"Storage Packer", crewSize());
     isHere_ = length_ == 0;
     Batch& batch = *underWay_.emplace_back(std::move(next_));
-    crew_->run([&batch] {
-        pack(batch);
+    crew_->run([&batch]() noexcept {
+        batch.packing = pack(batch);
         batch.isDone = true;
         batch.isDone.notify_all();
     });
@@ -160,7 +165,7 @@ Rc PackingWriter::writeDone(std::size_t mostLeft) {
             if (!crew_->lendHand()) first.isDone.wait(false);
             continue;
         }
-        if (const Rc rc = write(first); rc.failed()) return rc;
+        if (const Rc rc = first.packing.ok() ? write(first) : first.packing; rc.failed()) return rc;
         first.clear();
         idle_.push_back(std::move(underWay_.front()));
         underWay_.pop_front();
@@ -170,8 +175,9 @@ Rc PackingWriter::writeDone(std::size_t mostLeft) {
 
 Rc PackingWriter::finish() {
     if (next_ && !next_->parts.empty()) {
-        pack(*next_);  // while the crew does the others
+        const Rc packing = pack(*next_);  // while the crew does the others
         if (const Rc rc = writeDone(0); rc.failed()) return rc;
+        if (packing.failed()) return packing;
         if (const Rc rc = write(*next_); rc.failed()) return rc;
         next_->clear();
     }

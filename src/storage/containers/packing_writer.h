@@ -62,6 +62,7 @@ private:
     struct Batch {
         std::vector<std::uint8_t> bytes, packed;
         std::vector<Part> parts;
+        Rc packing;
         std::atomic<bool> isDone{false};
         void clear();
     };
@@ -73,7 +74,7 @@ private:
     Rc write(const Batch& batch);
     Rc writePart(const Part& part, ByteView bytes);
     Rc readBack(std::vector<std::uint8_t>& bytes);
-    static void pack(Batch& batch);
+    static Rc pack(Batch& batch) noexcept;
 
     ContainerStore::Writer& writer_;
 

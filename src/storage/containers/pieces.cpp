@@ -1,6 +1,7 @@
 #include "storage/containers/pieces.h"
 
 #include <algorithm>
+#include <new>
 #include <utility>
 
 #include "base/codes.h"
@@ -162,8 +163,12 @@ Rc ChunkProof::end(ChunkDigest& digest) {
 }
 
 ProofsBehind::ProofsBehind()
-    : behind_(crew_, [this](const Block& block) {
-          if (rc_.ok()) rc_ = prove(block);
+    : behind_(crew_, [this](const Block& block) noexcept {
+          try {
+              if (rc_.ok()) rc_ = prove(block);
+          } catch (const std::bad_alloc&) {
+              rc_ = rc::noMemory;
+          }
       }) {}
 
 void ProofsBehind::begin(const ChunkId& chunk, bool compressed) {

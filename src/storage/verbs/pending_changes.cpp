@@ -7,11 +7,13 @@
 #include "backup/codes.h"
 #include "base/codes.h"
 #include "options/codes.h"
+#include "platform/names/path_map.h"
 #include "reduction/cipher.h"
 #include "restore/codes.h"
 #include "session/codes.h"
 #include "storage/catalogue/packed_bytes.h"
 #include "storage/codes.h"
+#include "storage/disk_failures.h"
 #include "storage/maintenance.h"
 #include "storage/verbs/change_run.h"
 #include "wire/archive_verbs.h"
@@ -122,7 +124,14 @@ void PendingChanges::endStream() {
     if (rc.failed()) giveUp(rc);
 }
 
+// Of the container: the catalogue tells its own.
+void PendingChanges::tellDiskFailure(Rc rc) const {
+    if (rc == rc::ioFailure && writer_.open())
+        zar::tellDiskFailure(typedPathOf(context_.store.containers.pathOf(writer_.place().container)));
+}
+
 void PendingChanges::giveUp(Rc rc) {
+    tellDiskFailure(rc);
     fail(abortReason::of(rc));
     packer_.forget();
     writer_.close();  // others may wait for its room
@@ -381,7 +390,10 @@ std::uint16_t PendingChanges::carryOut(std::uint64_t& leader) {
     if (!writer_.open())
         if (const Rc rc = context_.store.containers.borrow(*catalogue, writer_); rc.failed())
             return abortReason::of(rc);
-    if (const Rc rc = writer_.sync(); rc.failed()) return abortReason::of(rc);
+    if (const Rc rc = writer_.sync(); rc.failed()) {
+        tellDiskFailure(rc);
+        return abortReason::of(rc);
+    }
     const StoredStream end = writer_.place();
 
     SqlTransaction transaction(catalogue->sql());

@@ -78,6 +78,7 @@ private:
     Rc rememberCommit(SqlDatabase& sql, const Sha1Value& mark, const ChangeRun& run);
     Rc findLastTime(SqlDatabase& sql, const Sha1Value& mark, bool& found, std::uint64_t& leader);
     void endStream();
+    void tellDiskFailure(Rc rc) const;
     void giveUp(Rc rc);
     bool takeMemory();
     Rc openWriter();

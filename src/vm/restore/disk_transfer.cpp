@@ -4,6 +4,7 @@
 #include <chrono>
 #include <deque>
 #include <mutex>
+#include <new>
 #include <vector>
 
 #include "base/codes.h"
@@ -42,16 +43,25 @@ public:
     }
 
 private:
-    void write(const Piece& piece) {
-        if (failure().failed()) return;
+    void write(const Piece& piece) noexcept {
+        Rc rc;
+        try {
+            rc = writeOne(piece);
+        } catch (const std::bad_alloc&) {
+            rc = rc::noMemory;
+        }
+        const std::lock_guard lock(mutex_);
+        failure_.note(rc);
+    }
+    Rc writeOne(const Piece& piece) {
+        if (const Rc rc = failure(); rc.failed()) return rc;
         const auto start = std::chrono::steady_clock::now();
         Rc rc = place_.write(piece.sector, piece.bytes);
         if (rc.ok())
             rc = progress_(
                 piece.bytes.size(),
                 std::chrono::duration<double, std::micro>(std::chrono::steady_clock::now() - start).count());
-        const std::lock_guard lock(mutex_);
-        failure_.note(rc);
+        return rc;
     }
 
     DiskPlace& place_;
@@ -59,7 +69,7 @@ private:
     std::mutex mutex_;
     FirstFailure failure_;
     Crew crew_{u"Disk Writer", 1};
-    BlocksBehind<Piece> behind_{crew_, [this](const Piece& piece) { write(piece); }};
+    BlocksBehind<Piece> behind_{crew_, [this](const Piece& piece) noexcept { write(piece); }};
 };
 
 // Brings objects by one session.

@@ -1,0 +1,18 @@
+// A disk with backups that can't be read or written is no matter for the log alone.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace zar {
+
+// Who shows people what the server of this process has met; without one only the log has it.
+class DiskWatcher {
+public:
+    virtual ~DiskWatcher() = default;
+    virtual void failed(const std::string& text) = 0;  // from any thread
+};
+
+void tellDiskFailure(std::string_view file);
+
+}  // namespace zar
