@@ -51,23 +51,37 @@ DWORD start(Writer& writer, const RestoreRecord& record, const std::vector<TextP
     return first;
 }
 
-// The end of one that was killed. Who works with the files by now has found them good, or has put them right:
-// they stay.
-DWORD settle(Writer* writer, RestoreRecord& record) {
-    if (record.phase == RestoreRecord::Phase::complete) return record.removeAside();
-    if (!record.hasAnythingAside()) return record.removeAside();  // empty folders
-    if (writer && writer->listsRunning() && !usersOf(*writer, record.places).empty()) return ERROR_BUSY;
-    return record.bringBack();
+// The end of one that was killed. Who has worked with the files since has found them good, or has put them
+// right: they stay, and what was there before is his to delete.
+DWORD settle(Writer* writer, RestoreRecord& record, bool& isUsed) {
+    const bool isAside = record.hasAnythingAside();
+    isUsed = (writer && writer->listsRunning() && !usersOf(*writer, record.places).empty()) ||
+             ((isAside || record.phase != RestoreRecord::Phase::moving) && record.hasBeenUsedSince());
+    if (record.phase == RestoreRecord::Phase::complete || !isAside) return record.removeAside();
+    if (!isUsed) return record.bringBack();
+    std::vector<std::string> kept;
+    const DWORD error = record.keepAside(kept);
+    Machine* const machine = current<Machine>();
+    for (const std::string& one : kept)
+        if (machine && !one.empty())
+            machine->noticeOnce(
+                toUtf16(record.places.front().path +
+                        " has been used since a restore to it was killed, and stays as it is. What "
+                        "was there before that restore is now " +
+                        one + ": delete it when you don't need it."));
+    return error;
 }
 
 }  // namespace
 
 ComponentRestore::ComponentRestore(std::unique_ptr<Writer> writer, std::vector<Place> places)
     : writer_(std::move(writer)), places_(std::move(places)) {
-    const std::vector<std::string> ends = writer_ ? writer_->endsOfCompanions() : std::vector<std::string>();
-    for (std::size_t i = 0, count = places_.size(); i < count; ++i)
-        for (const std::string& end : ends)
-            if (!places_[i].isFolder) places_.push_back({places_[i].from + end, places_[i].to + end, false});
+    for (std::size_t i = 0, count = places_.size(); i < count; ++i) {
+        const Place place = places_[i];
+        if (!writer_ || place.isFolder) continue;
+        for (const std::string& end : writer_->endsOfCompanions(place.to))
+            places_.push_back({place.from + end, place.to + end, false});
+    }
     std::vector<RestoreRecord::Place> to;
     for (const Place& place : places_) to.push_back({place.to, place.isFolder, {}});
     record_ = RestoreRecord::begin(writer_ ? std::string(writer_->name()) : "", std::move(to));
@@ -87,13 +101,9 @@ DWORD ComponentRestore::takeOver() {
         if (!left.meets(record_) || !left.isReachable()) continue;
         if (const DWORD error = locks_.add(left.places)) return error;
         if (!left.isThere()) continue;
-        const DWORD error = settle(writer_.get(), left);
-        if (error == ERROR_BUSY) {  // it goes aside with all that is there
-            replaced_.push_back(std::move(left));
-            continue;
-        }
-        if (error) return error;
-        if (writer_ && left.writer == writer_->name())
+        bool isUsed = false;
+        if (const DWORD error = settle(writer_.get(), left, isUsed)) return error;
+        if (!isUsed && writer_ && left.writer == writer_->name())
             std::ranges::move(left.stopped, std::back_inserter(record_.stopped));
         if (const DWORD failed = record_.write(RestoreRecord::Phase::moving)) return failed;
         left.forget();
@@ -159,8 +169,6 @@ DWORD ComponentRestore::end(bool succeeded) {
     note(left);
     if (writer_) note(start(*writer_, record_, stopped_));
     if (left == 0) record_.forget();
-    for (const RestoreRecord& one : replaced_)
-        if (left == 0 && succeeded) one.forget();
     return first;
 }
 
@@ -183,10 +191,11 @@ std::vector<std::string> endKilledRestores() {
         PlaceLocks locks;
         if (!left.isReachable() || locks.add(left.places) != 0 || !left.isThere()) continue;
         const std::unique_ptr<Writer> writer = writerNamed(left.writer);
-        if (settle(writer.get(), left) != 0) continue;
-        if (writer) static_cast<void>(start(*writer, left, left.stopped));
+        bool isUsed = false;
+        if (settle(writer.get(), left, isUsed) != 0) continue;
+        if (writer && !isUsed) static_cast<void>(start(*writer, left, left.stopped));
         left.forget();
-        places.push_back(left.places.front().path);
+        if (!isUsed) places.push_back(left.places.front().path);
     }
     return places;
 }

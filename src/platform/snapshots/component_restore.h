@@ -50,8 +50,7 @@ private:
     std::vector<Place> places_;
     PlaceLocks locks_;
     RestoreRecord record_;
-    std::vector<TextPart> stopped_;        // of what the record names
-    std::vector<RestoreRecord> replaced_;  // of killed ones, whose files were in use again
+    std::vector<TextPart> stopped_;  // of what the record names
     bool begun_ = false;
     Files files_ = Files::asBefore;
 };

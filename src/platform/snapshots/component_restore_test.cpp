@@ -1,6 +1,8 @@
 #include "platform/snapshots/component_restore.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/file.h>
 #include <sys/ptrace.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
@@ -40,6 +42,11 @@ protected:
 
     std::string at(const std::string& name) const { return machine_.linuxPath(name); }
     void put(const std::string& name, std::string_view text) { machine_.write(name, text); }
+    // Restored files have the times of their originals.
+    void bring(const std::string& name) {
+        put(name, "new");
+        fs::last_write_time(at(name), fs::file_time_type::clock::now() - std::chrono::hours(24));
+    }
     // Every file with what is in it.
     std::string all() const {
         std::map<std::string, std::string> files;
@@ -66,8 +73,8 @@ protected:
         ComponentRestore work(nullptr, places());
         if (const DWORD error = work.begin()) return error;
         EXPECT_FALSE(fs::exists(at("db/one")) || fs::exists(at("log")));
-        put("db/one", "new");
-        put("log", "new");
+        bring("db/one");
+        bring("log");
         return work.end(succeeds);
     }
     // A restore that is killed when it is about to rename, make or remove for the n-th time. Whether it came
@@ -135,7 +142,31 @@ TEST_F(ComponentRestores, endWholeWhereverTheyAreKilled) {
     EXPECT_GT(made, 1u);
 }
 
+// Somebody has found the new files good, and has worked with them for a week.
+TEST_F(ComponentRestores, leaveWhatWasUsedSinceTheyWereKilled) {
+    const pid_t child = fork();
+    if (child == 0) {
+        ComponentRestore work(nullptr, places());
+        if (work.begin() != 0) _exit(1);
+        bring("db/one");
+        bring("log");
+        _exit(0);  // without an end
+    }
+    int status = 0;
+    waitpid(child, &status, 0);
+    ASSERT_EQ(status, 0);
+    put("db/two", "work of a week");
+    EXPECT_TRUE(endKilledRestores().empty());
+    EXPECT_EQ(all(), "db/one=new db/two=work of a week log=new ");
+    EXPECT_EQ(machine_.read("db.before-restore/one"), "old");
+    EXPECT_EQ(machine_.read("db.before-restore/deep/two"), "old");
+    EXPECT_EQ(machine_.read("log.before-restore"), "old");
+    EXPECT_TRUE(RestoreRecord::all().empty()) << "settled for good";
+}
+
 TEST_F(ComponentRestores, takeTurns) {
+    const Descriptor reader(::open(at("db").c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    ASSERT_EQ(flock(reader.number(), LOCK_EX), 0) << "whoever may look into a folder can do that";
     ComponentRestore first(nullptr, places());
     ASSERT_EQ(first.begin(), 0u);
     put("db/one", "new");

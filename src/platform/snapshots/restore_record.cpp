@@ -17,6 +17,7 @@
 #include "platform/files/names_in.h"
 #include "platform/machine.h"
 #include "platform/names/fences.h"
+#include "platform/processes/service_folder.h"
 #include "platform/snapshots/snapshot_view.h"
 #include "platform/volumes/mount_table.h"
 
@@ -62,6 +63,18 @@ std::vector<std::string> othersIn(const fs::path& folder, const fs::path& aside,
     return names;
 }
 
+bool isLater(const timespec& one, const timespec& other) {
+    return std::pair(one.tv_sec, one.tv_nsec) > std::pair(other.tv_sec, other.tv_nsec);
+}
+
+// Whether a file was written after this moment. One that was restored has the time of its original, so that
+// only its own change is later.
+bool isWrittenSince(const fs::path& file, const timespec& moment) {
+    struct stat facts;
+    return lstat(file.c_str(), &facts) == 0 && S_ISREG(facts.st_mode) && isLater(facts.st_mtim, moment) &&
+           !isLater(facts.st_mtim, facts.st_ctim) && !file.filename().native().starts_with(".zar-");
+}
+
 // As much as can be moved; the first failure is the answer.
 DWORD moveAll(const fs::path& from, const fs::path& to, const fs::path& aside) {
     std::error_code first;
@@ -103,6 +116,27 @@ public:
             fchownat(others.number(), "", facts.st_uid, facts.st_gid, AT_EMPTY_PATH) != 0)
             return errorFromErrno(errno);
         return moveAll(what_, pathOf(others), nameAside_);
+    }
+    // To a name beside the folder, or beside the file.
+    DWORD keepAside(bool isFolder, std::string& kept) const {
+        const Descriptor outer(
+            openat(folder_.number(), isFolder ? ".." : ".", O_PATH | O_DIRECTORY | O_CLOEXEC));
+        std::error_code error;
+        const fs::path folder = fs::read_symlink(pathOf(folder_), error);
+        if (!outer.open() || error) return ERROR_PATH_NOT_FOUND;
+        const std::string name = (isFolder ? folder : what_).filename().string() + ".before-restore";
+        for (int number = 1;; ++number) {
+            const std::string to = number == 1 ? name : name + '-' + std::to_string(number);
+            if (renameat2(folder_.number(), nameAside_.c_str(), outer.number(), to.c_str(),
+                          RENAME_NOREPLACE) == 0) {
+                kept = (isFolder ? folder.parent_path() : folder) / to;
+                return 0;
+            }
+            if (errno == EEXIST) continue;
+            // The folder is a disk by itself, say: it stays in there.
+            kept = folder / nameAside_;
+            return 0;
+        }
     }
     DWORD moveBack() const {
         const Descriptor others = folderAside();
@@ -220,6 +254,31 @@ bool RestoreRecord::hasAnythingAside() const {
     });
 }
 
+bool RestoreRecord::hasBeenUsedSince() const {
+    struct stat record;
+    if (stat((recordsFolder() + "/" + id).c_str(), &record) != 0) return false;
+    return std::ranges::any_of(places, [&](const Place& place) {
+        const HeldPlace held(place, nameAside(place));
+        if (held.error()) return false;
+        std::error_code error;
+        if (phase == Phase::moving) {
+            // A name is here or there, unless somebody has made it anew.
+            if (!place.isFolder) return zar::isThere(held.what()) && zar::isThere(held.aside());
+            return std::ranges::any_of(namesIn(held.aside(), error), [&](const std::string& name) {
+                return zar::isThere(held.what() / name);
+            });
+        }
+        if (!place.isFolder) return isWrittenSince(held.what(), record.st_mtim);
+        for (const std::string& name : othersIn(held.what(), held.aside(), error)) {
+            if (isWrittenSince(held.what() / name, record.st_mtim)) return true;
+            fs::recursive_directory_iterator file(held.what() / name, error), end;
+            for (; !error && file != end; file.increment(error))
+                if (isWrittenSince(*file, record.st_mtim)) return true;
+        }
+        return false;
+    });
+}
+
 bool RestoreRecord::meets(const RestoreRecord& other) const {
     return std::ranges::any_of(places, [&](const Place& one) {
         return std::ranges::any_of(other.places, [&](const Place& another) {
@@ -298,21 +357,44 @@ DWORD RestoreRecord::removeAside() {
     return 0;
 }
 
+DWORD RestoreRecord::keepAside(std::vector<std::string>& kept) const {
+    for (const Place& place : places) {
+        const HeldPlace held(place, nameAside(place));
+        if (held.error()) return held.error();
+        if (!zar::isThere(held.aside())) continue;
+        if (const DWORD failed = held.keepAside(place.isFolder, kept.emplace_back())) return failed;
+    }
+    return 0;
+}
+
+PlaceLocks::~PlaceLocks() {
+    for (const auto& [file, lock] : locks_) unlink(file.c_str());
+}
+
 DWORD PlaceLocks::add(std::vector<RestoreRecord::Place>& places) {
     for (RestoreRecord::Place& place : places) {
         const std::string path = folderOf(place);
         if (const DWORD failed = makeFolders(path, place.made)) return failed;
         const Descriptor reached = directoryToChange(path, LastName::followed);
         if (!reached.open()) return whyNotReached();
-        Descriptor folder(openat(reached.number(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
         struct stat facts;
-        if (!folder.open() || fstat(folder.number(), &facts) != 0) return errorFromErrno(errno);
+        if (fstat(reached.number(), &facts) != 0) return errorFromErrno(errno);
         place.number = facts.st_ino;
-        const std::pair<std::uint64_t, std::uint64_t> key(facts.st_dev, facts.st_ino);
-        if (folders_.contains(key)) continue;
-        if (flock(folder.number(), LOCK_EX | LOCK_NB) != 0)
-            return errno == EWOULDBLOCK ? ERROR_LOCK_VIOLATION : errorFromErrno(errno);
-        folders_.emplace(key, std::move(folder));
+        const std::string shared = memoryFolder();
+        std::error_code error;
+        if (shared.empty()) fs::create_directories(recordsFolder(), error);
+        const std::string file = (shared.empty() ? recordsFolder() : shared) + "/restored." +
+                                 std::to_string(facts.st_dev) + '-' + std::to_string(facts.st_ino);
+        if (locks_.contains(file)) continue;
+        Descriptor lock;
+        for (struct stat held{}; held.st_nlink == 0;) {  // who ends takes the file with it
+            lock = Descriptor(::open(file.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600));
+            if (!lock.open()) return errorFromErrno(errno);
+            if (flock(lock.number(), LOCK_EX | LOCK_NB) != 0)
+                return errno == EWOULDBLOCK ? ERROR_LOCK_VIOLATION : errorFromErrno(errno);
+            if (fstat(lock.number(), &held) != 0) return errorFromErrno(errno);
+        }
+        locks_.emplace(file, std::move(lock));
     }
     return 0;
 }

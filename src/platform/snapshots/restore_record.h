@@ -46,9 +46,13 @@ struct RestoreRecord {
     DWORD putAside();
     DWORD bringBack();  // only what was there before is there again
     DWORD removeAside();
+    // Out of the folders that it was put aside in, for people to decide on: `kept` is told where it is.
+    DWORD keepAside(std::vector<std::string>& kept) const;
     void forget() const;
 
     bool hasAnythingAside() const;
+    // Somebody has worked with the files since this was written last, whether he still does or not.
+    bool hasBeenUsedSince() const;
     bool meets(const RestoreRecord& other) const;
 
 private:
@@ -56,14 +60,20 @@ private:
     DWORD removeNew(const Place& place) const;
 };
 
-// Nobody else restores to these places while it lives, whatever machine directory they have.
+// Nobody else who acts as this user restores to these places while it lives, whatever machine directory he
+// has. The locks are on files of this user's own: whoever may look into a folder could lock that for ever.
 class PlaceLocks {
 public:
+    PlaceLocks() = default;
+    ~PlaceLocks();
+    PlaceLocks(const PlaceLocks&) = delete;
+    PlaceLocks& operator=(const PlaceLocks&) = delete;
+
     // ERROR_LOCK_VIOLATION when somebody does. Folders that are missing are made.
     DWORD add(std::vector<RestoreRecord::Place>& places);
 
 private:
-    std::map<std::pair<std::uint64_t, std::uint64_t>, Descriptor> folders_;  // by device and number
+    std::map<std::string, Descriptor> locks_;  // by their files
 };
 
 }  // namespace zar

@@ -8,7 +8,7 @@
 namespace zar {
 
 // Restores that were killed come to their end: what was there before is there again, and who worked with it
-// goes on. Answers where that was.
+// goes on. Answers where that was. Where somebody has worked with the files since, they stay, which is told.
 std::vector<std::string> endKilledRestores();
 
 // Whether the components of a writer are parts of one program: who stops it for one stops it for all.

@@ -31,6 +31,7 @@ Descriptor openStore(const std::string& directory) {
 // Nobody adds or removes sets meanwhile.
 Descriptor lockDirectory(const std::string& directory) {
     Descriptor lock = openStore(directory);
+    if (lock.open()) fchmod(lock.number(), 0700);  // whoever can open it could lock it for ever
     while (lock.open() && flock(lock.number(), LOCK_EX) != 0)
         if (errno != EINTR) return {};
     struct stat facts;
@@ -128,7 +129,8 @@ DWORD RecordStore::add(SetRecord& record, Descriptor& lock,
     // Whoever removes the last set takes the directory with it, at any moment before this one is there.
     while (failed == ENOENT) {
         std::error_code error;
-        std::filesystem::create_directories(directory_, error);
+        std::filesystem::create_directories(std::filesystem::path(directory_).parent_path(), error);
+        if (!error && mkdir(directory_.c_str(), 0700) != 0 && errno != EEXIST) return errorFromErrno(errno);
         if (error) return errorFromErrno(error.value());
         others = lockDirectory(directory_);
         if (others.open() && complete) complete(all());

@@ -231,6 +231,9 @@ TEST(Snapshots, whatAKilledRunLeftIsRemovedByTheNext) {
     waitpid(child, &status, 0);
     ASSERT_TRUE(WIFSIGNALED(status));
     ASSERT_FALSE(std::filesystem::is_empty(box.path(".zar-snapshots")));
+    struct stat facts;
+    ASSERT_EQ(stat(box.path(".zar-snapshots").c_str(), &facts), 0);
+    EXPECT_EQ(facts.st_mode & 077u, 0u) << "whoever can open it could lock it for ever";
     {
         SnapshotSet set;
         ASSERT_EQ(set.add(u"D:", {}), 0u);
@@ -281,7 +284,7 @@ TEST(Snapshots, aDatabaseThatItsProgramNeverUnlocksIsCopiedWhileNothingHappens) 
     data.device += u"\\data";
     EXPECT_EQ(checkedIn(data, "d.db"), "ok");
     // Its memory shared among programs is no file to keep.
-    EXPECT_EQ(namesIn(data.device), (std::vector<std::string>{"d.db", "d.db-journal", "d.db-wal", "other"}));
+    EXPECT_EQ(namesIn(data.device), (std::vector<std::string>{"d.db", "d.db-wal", "other"}));
 }
 
 TEST(Snapshots, aDriveWithoutAnythingToKeepNeedsNone) {

@@ -15,7 +15,6 @@
 
 #include "platform/errors.h"
 #include "platform/files/descriptor.h"
-#include "platform/files/object_ref.h"
 #include "platform/files/whole_copy.h"
 #include "platform/names/fences.h"
 #include "platform/snapshots/open_files.h"
@@ -67,12 +66,13 @@ bool share(const Descriptor& file, off_t from, off_t end) {
     return fcntl(file.number(), F_OFD_SETLK, &lock) == 0;
 }
 
-bool isLockedByOthers(const Descriptor& file, off_t byte) {
+// F_RDLCK, which whoever may read the file can have; F_WRLCK, for which he must be able to write; or F_UNLCK.
+short lockOfOthers(const Descriptor& file, off_t byte) {
     struct flock lock {};
     lock.l_type = F_WRLCK;
     lock.l_start = byte;
     lock.l_len = 1;
-    return fcntl(file.number(), F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
+    return fcntl(file.number(), F_OFD_GETLK, &lock) == 0 ? lock.l_type : short{F_UNLCK};
 }
 
 // Keeps the database's file as it is, and its log from being begun anew. SQLite itself would change both: a
@@ -98,7 +98,7 @@ public:
         if (journal_ != Journal::wal) return journal_ == Journal::rollback;
         // Who comes first makes the index anew, and needs it for himself.
         index_ = openToRead(file + "-shm");
-        return index_.open() && isLockedByOthers(index_, lockByte::anybody) && insist([&] {
+        return index_.open() && lockOfOthers(index_, lockByte::anybody) != F_UNLCK && insist([&] {
                    return share(index_, lockByte::anybody, lockByte::anybody + 1) &&
                           share(index_, lockByte::aReader, lockByte::aReader + 1) &&
                           share(index_, lockByte::checkpoint, lockByte::checkpoint + 1);
@@ -108,7 +108,7 @@ public:
     Journal journal() const { return journal_; }
     // The journal is of a transaction that has not reached the database yet. Else it is of one that was
     // killed.
-    bool isJournalInUse() const { return isLockedByOthers(database_, lockByte::reserved); }
+    bool isJournalInUse() const { return lockOfOthers(database_, lockByte::reserved) == F_WRLCK; }
 
 private:
     Descriptor database_, index_;
@@ -138,7 +138,7 @@ public:
     DWORD file(const char* end) {
         const std::string from = database_ + end, to = name(end);
         const Descriptor source = openToRead(from);
-        if (!source.open() && errno == ENOENT && *end) return nothing(end);
+        if (!source.open() && errno == ENOENT && *end) return hide(end);
         if (!source.open()) return whyNotReached();
         if (const int failed = copyWithAll(source, to.c_str())) return errorFromErrno(failed);
         struct stat one, other;  // it shall not look as if the file had changed hands
@@ -149,22 +149,24 @@ public:
         return 0;
     }
 
-    // An empty file replaces a stale one that a restore finds beside the database.
-    DWORD nothing(const char* end) {
-        const std::string to = name(end);
-        const Descriptor made(::open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
-        struct stat facts;
-        if (!made.open() || stat(database_.c_str(), &facts) != 0) return errorFromErrno(errno);
-        const ObjectRef object(made.number(), false);
-        const timespec times[2] = {facts.st_atim, facts.st_mtim};
-        if (object.setOwner(facts.st_uid, facts.st_gid) != 0 || object.setMode(facts.st_mode & 07777) != 0 ||
-            object.setTimes(times) != 0)
-            return errorFromErrno(errno);
-        copies_.push_back({database_ + end, to});
-        return 0;
+    // What SQLite works with beside the database. Others may have something of theirs under such a name: that
+    // stays what it is.
+    DWORD log(const char* end, bool isWorthNothing = false) {
+        const std::string at = database_ + end;
+        struct stat there, own;
+        if (lstat(at.c_str(), &there) != 0) return file(end);
+        if (stat(database_.c_str(), &own) != 0) return errorFromErrno(errno);
+        const SqliteFile kind = sqliteFileAt(at.c_str());
+        const bool isTheirs = S_ISREG(there.st_mode) && there.st_uid == own.st_uid;
+        if (kind == SqliteFile::none && !isTheirs) return 0;
+        return isWorthNothing && isTheirs && kind == SqliteFile::log ? hide(end) : file(end);
     }
 
-    void hide(const char* end) { copies_.push_back({database_ + end, ""}); }
+    // Nothing is there, also when the database's program makes it before the backup comes by.
+    DWORD hide(const char* end) {
+        copies_.push_back({database_ + end, ""});
+        return 0;
+    }
 
     // Makes a copy that is older than the database like it, page by page.
     DWORD refresh() {
@@ -209,8 +211,8 @@ DWORD copyQuiet(Copying& copying, const std::string& database) {
     std::array<State, 3> before;
     std::ranges::transform(files, before.begin(), State::of);
     std::this_thread::sleep_for(settled);
-    DWORD error = copying.file("-journal");
-    if (!error) error = copying.file("-wal");
+    DWORD error = copying.log("-journal");
+    if (!error) error = copying.log("-wal");
     if (!error) error = copying.file("");
     for (std::size_t i = 0; i < files.size() && !error; ++i)
         if (!(State::of(files[i]) == before[i])) error = ERROR_BUSY;
@@ -270,6 +272,21 @@ bool isDatabaseOpen(const char* file) {
     return journalOf(opened) != Journal::none && whyNoLease(opened) == EAGAIN;
 }
 
+std::vector<std::string> SqliteWriter::endsOfCompanions(const std::string& file) const {
+    std::vector<std::string> ends = {"-wal", "-shm", "-journal"};
+    struct stat own {};
+    const bool isThere = lstat(file.c_str(), &own) == 0;
+    std::erase_if(ends, [&](const std::string& end) {
+        const std::string at = file + end;
+        struct stat other;
+        if (lstat(at.c_str(), &other) != 0) return false;
+        const SqliteFile kind = sqliteFileAt(at.c_str());
+        const bool isTheirs = isThere && other.st_uid == own.st_uid;
+        return kind == SqliteFile::none || (kind == SqliteFile::empty && !isTheirs);
+    });
+    return ends;
+}
+
 std::vector<Component> SqliteWriter::components(const Wanted& wanted) {
     std::vector<Component> found;
     std::set<std::string> databases;  // also when only a journal is wanted
@@ -307,9 +324,8 @@ DWORD SqliteWriter::copy(const Component& component, const std::string& director
     while (error == ERROR_BUSY) {
         Reading still;
         if (still.begin(database, until)) {
-            error = still.journal() == Journal::wal ? copying.file("-wal")
-                    : still.isJournalInUse()        ? copying.nothing("-journal")
-                                                    : copying.file("-journal");
+            error = still.journal() == Journal::wal ? copying.log("-wal")
+                                                    : copying.log("-journal", still.isJournalInUse());
             if (!error && !early) error = copying.file("");
             if (!error && early && !(State::of(database) == before)) error = copying.refresh();
             break;
@@ -320,8 +336,7 @@ DWORD SqliteWriter::copy(const Component& component, const std::string& director
         if (error == ERROR_BUSY) copying.undo();
         if (std::chrono::steady_clock::now() >= until) break;
     }
-    copying.hide("-shm");
-    return error;
+    return error ? error : copying.log("-shm", true);
 }
 
 }  // namespace zar

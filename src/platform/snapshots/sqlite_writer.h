@@ -20,7 +20,7 @@ public:
     std::unique_ptr<Hold> hold(const Component& component, Deadline until) override;
     DWORD copy(const Component& component, const std::string& directory, Deadline until,
                std::vector<Copied>& copies) override;
-    std::vector<std::string> endsOfCompanions() const override { return {"-wal", "-shm", "-journal"}; }
+    std::vector<std::string> endsOfCompanions(const std::string& file) const override;
 };
 
 // The database that a journal beside it belongs to; any other file is its own.

@@ -125,12 +125,47 @@ TEST_F(ReadingDatabases, copiesTheJournalOfAKilledProgramAndPlaysNothingBack) {
     }
     const auto before = content();
     ASSERT_GT(before.at("d.db-journal").size(), 0U);
+    // Who may only read the database has put a lock where writers have theirs.
+    const Descriptor reader(::open(file_.c_str(), O_RDONLY | O_CLOEXEC));
+    struct flock lock {};
+    lock.l_type = F_RDLCK;
+    lock.l_start = 0x40000001;  // SQLite's
+    lock.l_len = 1;
+    ASSERT_EQ(fcntl(reader.number(), F_OFD_SETLK, &lock), 0);
     std::vector<Copied> copies;
     ASSERT_EQ(
         writer_.copy(component_, machine_.linuxPath("copy"), std::chrono::steady_clock::now() + 1h, copies),
         0U);
     EXPECT_EQ(content(), before);
     EXPECT_EQ(rowsOf(machine_.linuxPath("copy/database")), "1");
+}
+
+// Somebody's database may be called so that files of others seem to belong to it.
+TEST_F(ReadingDatabases, leavesAloneWhatOnlyHasSuchAName) {
+    OtherProgram(file_, "CREATE TABLE t(a)", sqlite3_close).finish();
+    machine_.write("data/d.db-journal/monday", "it rains");
+    machine_.write("data/d.db-shm", "precious");
+    machine_.write("data/d.db-wal", "precious");
+    std::vector<Copied> copies;
+    for (const bool writes : {false, true}) {
+        const Descriptor writer(::open(file_.c_str(), O_RDWR | O_CLOEXEC));
+        struct flock lock {};
+        lock.l_type = F_WRLCK;
+        lock.l_start = 0x40000001;  // SQLite's
+        lock.l_len = 1;
+        ASSERT_EQ(writes ? fcntl(writer.number(), F_OFD_SETLK, &lock) : 0, 0);
+        std::filesystem::remove_all(machine_.linuxPath("copy"));
+        std::filesystem::create_directory(machine_.linuxPath("copy"));
+        copies.clear();
+        ASSERT_EQ(writer_.copy(component_, machine_.linuxPath("copy"), std::chrono::steady_clock::now() + 1h,
+                               copies),
+                  0U);
+        for (const Copied& one : copies) {
+            EXPECT_NE(one.at, file_ + "-journal") << "it is a folder";
+            EXPECT_FALSE(one.copy.empty()) << one.at;
+        }
+    }
+    EXPECT_EQ(writer_.endsOfCompanions(file_), std::vector<std::string>()) << "a restore would move them";
 }
 
 // A large one is copied while it changes, and then made like it. Its owner can do that with all who read it.

@@ -30,7 +30,8 @@ struct Component {
 // Files of a component that a snapshot shows in the place of the live ones.
 struct Copied {
     std::string at;
-    std::string copy;  // none: there is nothing at that place
+    // None: there is nothing at that place. The same path: it is no part of the copy that it lies in.
+    std::string copy;
 };
 
 class Writer {
@@ -69,8 +70,8 @@ public:
     virtual DWORD check(const Component&, const std::vector<std::string>& /*files*/) { return 0; }
 
     // What else belongs to a file of a component, as the ends of its names: it is worth nothing to another
-    // state of the file.
-    virtual std::vector<std::string> endsOfCompanions() const { return {}; }
+    // state of the file. What others have put there under such a name does not.
+    virtual std::vector<std::string> endsOfCompanions(const std::string& /*file*/) const { return {}; }
     // A backup is over that these components were saved by.
     virtual DWORD saved(const std::vector<std::string>& /*components*/) { return 0; }
     // Around a restore of its files. ERROR_BUSY when nobody but its own programs can end the work with them.

@@ -651,6 +651,7 @@ private:
 }  // namespace
 
 Rc runStored(Client& client, Console& console, const CommandLine& line, const StoredCommand& command) {
+    endKilledRestores(console);
     return StoredRun(client, console, line, command).run();
 }
 
