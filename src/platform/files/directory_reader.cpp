@@ -109,8 +109,10 @@ DWORD DirectoryReader::open(std::u16string_view name, Links links, Network netwo
 
     path_ = path.view();
     const SnapshotView* const view = path.volume() ? path.volume()->view.get() : nullptr;
-    if (view && path.view().starts_with(path.volume()->directory))
-        copies_ = view->in(path.view().substr(path.volume()->directory.size()));
+    if (view) {
+        const std::string& top = path.volume()->directory;
+        copies_ = view->in(path.view().substr(path.view().starts_with(top) ? top.size() : 0));
+    }
     const bool isMount = facts.stx_attributes & STATX_ATTR_MOUNT_ROOT;
     const FileSystemKind kind = fileSystemKind(directory_);
     const std::string spelled = liveSpelling(path);

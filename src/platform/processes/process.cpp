@@ -265,7 +265,7 @@ void end(Process& process) {
     process.signal(SIGTERM);
     if (process.wait(std::chrono::steady_clock::now() + timeToEnd, {}) == WAIT_OBJECT_0) return;
     process.signal(SIGKILL);
-    process.wait({}, {});
+    process.wait(std::chrono::steady_clock::now() + timeToEnd, {});
 }
 
 }  // namespace
@@ -297,13 +297,19 @@ std::optional<ProgramResult> run(const Program& program, const std::stop_token& 
         output.read(result.output);
         errors.read(program.output == Output::errors ? result.output : result.errors);
     };
+    const auto until = std::chrono::steady_clock::now() + program.longest;
+    const bool isLimited = program.longest.count() > 0;
     // What the program started may hold the streams open: its own end is what counts.
     while (!process->ended()) {
         pollfd waits[] = {{process->descriptor(), POLLIN, 0},
                           {output.descriptor(), POLLIN, 0},
                           {errors.descriptor(), POLLIN, 0}};
-        poll(waits, 3, stop.stop_possible() ? stopCheck : -1);
+        poll(waits, 3, stop.stop_possible() || isLimited ? stopCheck : -1);
         take();
+        if (isLimited && std::chrono::steady_clock::now() >= until) {
+            end(*process);
+            return failWith(ERROR_SEM_TIMEOUT), std::nullopt;
+        }
         if (stop.stop_requested()) {
             end(*process);
             return failWith(ERROR_OPERATION_ABORTED), std::nullopt;

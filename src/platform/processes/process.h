@@ -33,6 +33,8 @@ struct Program {
     // Becomes somebody else's by itself: it gets neither our terminal nor files that we have open.
     bool isOthers = false;
     std::size_t most = SIZE_MAX;  // bytes that are captured of each; what follows is lost
+    // Then `run` ends it: ERROR_SEM_TIMEOUT. 0: never.
+    std::chrono::milliseconds longest = {};
 };
 
 struct ProgramResult {
@@ -46,7 +48,8 @@ struct ProgramResult {
 Program commandLine(std::u16string_view line);
 
 // Runs a program to its end. Nothing, with the last error set, when it could not be
-// started or when the caller was asked to stop; then the program is ended.
+// started or when the caller was asked to stop; then the program is ended. One that can't
+// be ended, for it waits for a file system that never answers, is left behind.
 std::optional<ProgramResult> run(const Program& program, const std::stop_token& stop = {});
 
 // Starts one and lets it go its way. The handle can be waited for; null with the last

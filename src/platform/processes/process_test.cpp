@@ -94,6 +94,13 @@ TEST(Programs, endWhenTheCallerIsAskedToStop) {
     std::filesystem::remove(runs);
 }
 
+TEST(Programs, haveTheTimeThatTheCallerGives) {
+    Program program = shell(u"exec sleep 600");
+    program.longest = std::chrono::milliseconds(1);
+    EXPECT_FALSE(run(program));
+    EXPECT_EQ(GetLastError(), ERROR_SEM_TIMEOUT);
+}
+
 TEST(Programs, oneThatReadsGetsWhatIsWritten) {
     HANDLE input = nullptr;
     const HANDLE process = startReader(shell(u"read a; test \"$a\" = hello", Output::inherit), &input);

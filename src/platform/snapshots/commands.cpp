@@ -15,6 +15,8 @@ namespace {
 
 constexpr int endedForTime = 124, killedForTime = 137;  // what `timeout` answers
 constexpr std::size_t mostSaid = 64 << 20;
+// `timeout` waits for what it has killed, and that may wait for a file system that never answers.
+constexpr std::chrono::seconds timeToBeKilled(3);
 
 using Words = std::vector<std::string>;
 
@@ -79,7 +81,11 @@ Program programOf(const TextCommand& command) {
     add({"sh", "-c", std::string(command.line)});
     std::vector<std::u16string> arguments;
     for (const std::string& word : words) arguments.push_back(toUtf16(word));
-    return {.arguments = std::move(arguments), .isOthers = user.isOther(), .most = mostSaid};
+    return {
+        .arguments = std::move(arguments),
+        .isOthers = user.isOther(),
+        .most = mostSaid,
+        .longest = command.longest.count() > 0 ? command.longest + timeToBeKilled : std::chrono::seconds()};
 }
 
 DWORD runCommand(const TextCommand& command, std::string& output, const std::stop_token& stop) {

@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <limits.h>
 #include <sys/stat.h>
+#include <sys/sysmacros.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -12,6 +13,7 @@
 
 #include "platform/files/descriptor.h"
 #include "platform/processes/each_program.h"
+#include "platform/snapshots/their_files.h"
 
 namespace zar {
 namespace {
@@ -62,13 +64,15 @@ std::vector<std::string> openFiles(const Wanted& wanted) {
         forEachOpenFile(process, [&](int files, const char* name, std::string_view path) {
             if (!isBelow(path, wanted.directory) || !wanted.includes(path)) return;
             // A program in a container may mean another file by that name.
-            struct stat its, here;
-            const std::string text(path);
-            if (fstatat(files, name, &its, 0) != 0 || !S_ISREG(its.st_mode) ||
-                stat(text.c_str(), &here) != 0 || its.st_dev != here.st_dev || its.st_ino != here.st_ino ||
-                own.contains({its.st_dev, its.st_ino}))
+            const Descriptor found = lookFor(path);
+            struct stat here;
+            struct statx its;
+            if (!found.open() || fstat(found.number(), &here) != 0 || !S_ISREG(here.st_mode) ||
+                statx(files, name, AT_STATX_DONT_SYNC, STATX_INO, &its) != 0 || its.stx_ino != here.st_ino ||
+                makedev(its.stx_dev_major, its.stx_dev_minor) != here.st_dev ||
+                own.contains({here.st_dev, here.st_ino}))
                 return;
-            paths.push_back(text);
+            paths.emplace_back(path);
         });
         return paths;
     });

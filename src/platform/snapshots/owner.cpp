@@ -11,7 +11,7 @@
 #include <sstream>
 
 #include "platform/machine.h"
-#include "platform/names/fences.h"
+#include "platform/snapshots/their_files.h"
 
 namespace zar {
 namespace {
@@ -23,9 +23,8 @@ std::optional<Owner> whoCanBeAsked(Owner owner) {
 }
 
 bool findItself(const std::string& path, struct stat& facts) {
-    const PlaceToChange place = placeToChange(path, LastName::asItIs);
-    return place.directory.open() &&
-           fstatat(place.directory.number(), place.name.c_str(), &facts, AT_SYMLINK_NOFOLLOW) == 0 &&
+    const Descriptor found = lookFor(path);
+    return found.open() && fstat(found.number(), &facts) == 0 &&
            (S_ISDIR(facts.st_mode) || S_ISREG(facts.st_mode));
 }
 

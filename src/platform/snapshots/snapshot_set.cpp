@@ -418,7 +418,11 @@ DWORD SnapshotSet::makeReadable(std::size_t index) {
     }
     auto view = std::make_shared<SnapshotView>(live);
     for (const auto* const copies : {&std::as_const(elsewhere), &volume.copies})
-        for (const Copied& copied : *copies) view->replace(copied.at.substr(live.size()), copied.copy);
+        for (const Copied& copied : *copies) {
+            const std::string at = copied.at.substr(live.size());
+            const bool stays = copied.copy == copied.at && tree.open();  // as the tree has it
+            view->replace(at, stays ? directory + at : copied.copy);
+        }
     current<Machine>()->paths().mapVolume(snapshots_[index].device, directory, std::move(view));
     return 0;
 }
@@ -628,7 +632,7 @@ DWORD SnapshotSet::expose(SetRecord record, std::size_t index, const std::string
     if (!directory.empty()) {
         DWORD error = placePieces(snapshotMakers(), volume, directory);
         for (const Copied& copied : volume.copies)
-            if (!error && !copied.copy.empty())
+            if (!error && !copied.copy.empty() && copied.copy != copied.at)
                 error = mountLive(copied.copy, directory + copied.at.substr(volume.directory.size()));
         if (error) {
             static_cast<void>(unmountAll(directory));

@@ -14,10 +14,15 @@ constexpr char nowhere[] = "/proc/self/nowhere";  // no process has that
 
 void SnapshotView::replace(std::string_view path, std::string copy) {
     const std::size_t slash = path.rfind('/');
-    std::vector<Name>& names = directories_[std::string(path.substr(0, slash))];
-    const std::string_view name = path.substr(slash + 1);
-    std::erase_if(names, [&](const Name& one) { return one.name == name; });
-    names.push_back({std::string(name), copy.empty() ? nowhere : std::move(copy)});
+    const Name name{std::string(path.substr(slash + 1)), copy.empty() ? nowhere : std::move(copy)};
+    const auto add = [&](const std::string& directory) {
+        std::vector<Name>& names = directories_[directory];
+        std::erase_if(names, [&](const Name& one) { return one.name == name.name; });
+        names.push_back(name);
+    };
+    // A folder that was replaced before is read where its copy is.
+    if (std::string folder; slash > 0 && find(path.substr(0, slash), folder)) add(folder);
+    add(std::string(path.substr(0, slash)));
 }
 
 const std::vector<SnapshotView::Name>* SnapshotView::in(std::string_view directory) const {

@@ -21,15 +21,15 @@ public:
     // The directory that it shows, without a slash at its end.
     const std::string& live() const { return live_; }
 
-    // Paths begin at the volume's root: "/a/b". An object without a copy is not there. All is said
-    // before the volume is used.
+    // Paths begin at the volume's root: "/a/b". An object without a copy is not there. What is replaced in a
+    // folder that is itself replaced comes after it. All is said before the volume is used.
     void replace(std::string_view path, std::string copy);
 
     struct Name {
         std::string name;
         std::string copy;
     };
-    // Those of one directory that are not its own; null when there is none.
+    // Those of one directory that are not its own; null when there is none. A copy goes by its whole path.
     const std::vector<Name>* in(std::string_view directory) const;
 
     // Where an object lies that is not in its place, or that lies below such a directory.

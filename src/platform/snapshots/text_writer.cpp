@@ -1,7 +1,6 @@
 #include "platform/snapshots/text_writer.h"
 
 #include <fcntl.h>
-#include <glob.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -21,12 +20,12 @@
 #include "platform/processes/handles.h"
 #include "platform/processes/process.h"
 #include "platform/processes/side_by_side.h"
-#include "platform/security/token.h"
+#include "platform/security/accounts.h"
 #include "platform/snapshots/commands.h"
 #include "platform/snapshots/owner.h"
+#include "platform/snapshots/their_files.h"
 #include "platform/text/letters.h"
 #include "platform/text/text.h"
-#include "platform/volumes/mount_table.h"
 
 namespace zar {
 namespace {
@@ -84,9 +83,9 @@ private:
     bool isStill_ = false;
 };
 
-bool isSameFile(const std::filesystem::path& one, const std::filesystem::path& other) {
-    constexpr int how = O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK;
-    const Descriptor a(::open(one.c_str(), how)), b(::open(other.c_str(), how));
+bool isSameFile(const Descriptor& one, const Descriptor& other) {
+    constexpr int how = O_RDONLY | O_CLOEXEC | O_NONBLOCK;
+    const Descriptor a(::open(pathOf(one).c_str(), how)), b(::open(pathOf(other).c_str(), how));
     std::vector<BYTE> ofA(1 << 16), ofB(ofA.size());  // for many small files, too
     DWORD countA = 1, countB = 1;
     while (countA > 0) {
@@ -99,40 +98,31 @@ bool isSameFile(const std::filesystem::path& one, const std::filesystem::path& o
 
 // A copy is new, what is in it need not be: files that did not change look as they did before, so that
 // they are not backed up again.
-void keepTimes(const std::filesystem::path& live, const std::filesystem::path& copy) {
+void keepTimes(const Descriptor& live, const Descriptor& copy) {
     struct stat facts, copied;
-    if (lstat(live.c_str(), &facts) != 0 || lstat(copy.c_str(), &copied) != 0) return;
+    if (!live.open() || !copy.open() || fstat(live.number(), &facts) != 0 ||
+        fstat(copy.number(), &copied) != 0)
+        return;
     const mode_t type = copied.st_mode & S_IFMT;
     if ((facts.st_mode & S_IFMT) != type) return;
     if (type == S_IFREG && (facts.st_size != copied.st_size || !isSameFile(live, copy))) return;
     std::error_code error;
     if (type == S_IFDIR)
-        for (const std::string& name : namesIn(copy, error)) keepTimes(live / name, copy / name);
+        for (const std::string& name : namesIn(pathOf(copy), error))
+            keepTimes(lookFor(name, &live), lookFor(name, &copy));
     const timespec times[2] = {facts.st_atim, facts.st_mtim};
-    utimensat(AT_FDCWD, copy.c_str(), times, AT_SYMLINK_NOFOLLOW);
+    utimensat(copy.number(), "", times, AT_EMPTY_PATH);
 }
 
 // Whether a process has anything in what will be read. The places are links below its folder in /proc;
-// without any, only the writer's own list can tell.
+// without any, only the writer's own list can tell: it has a time limit.
 bool mayMatter(const std::string& process, const std::vector<std::string>& places, const Wanted& wanted) {
-    const auto leadsTo = [](const std::string& link) {
-        std::error_code gone;
-        return std::filesystem::read_symlink(link, gone).string();
-    };
-    const auto isWanted = [&](const char* link) {
-        const std::string path = leadsTo(link);
-        return !path.empty() && wanted.includes(path);
-    };
     return places.empty() || wanted.isEverything() ||
            std::ranges::any_of(places, [&](const std::string& place) {
-               // Its list has a time limit, and we would have none.
-               const std::string first = place.substr(0, place.find('/'));
-               if (first != place && mayNotAnswer(leadsTo("/proc/" + process + '/' + first))) return true;
-               glob_t links{};
-               const bool any = glob(("/proc/" + process + '/' + place).c_str(), 0, nullptr, &links) == 0 &&
-                                std::any_of(links.gl_pathv, links.gl_pathv + links.gl_pathc, isWanted);
-               globfree(&links);
-               return any;
+               std::vector<std::string> paths;
+               return !linksOf(process, place, paths) ||
+                      std::ranges::any_of(paths,
+                                          [&](const std::string& path) { return wanted.includes(path); });
            });
 }
 
@@ -169,6 +159,14 @@ std::vector<NamedText> variablesOf(const Component& component) {
     return variables;
 }
 
+// No folder, for others may have something in there, and nothing of theirs.
+bool isFileOrNothing(const std::string& path, uid_t user) {
+    const Descriptor found = lookFor(path);
+    struct stat facts;
+    if (!found.open()) return errno == ENOENT;
+    return fstat(found.number(), &facts) == 0 && !S_ISDIR(facts.st_mode) && facts.st_uid == user;
+}
+
 std::string linesOf(const std::vector<std::string>& texts) {
     std::string lines;
     for (const std::string& text : texts) lines += (lines.empty() ? "" : "\n") + text;
@@ -176,6 +174,10 @@ std::string linesOf(const std::vector<std::string>& texts) {
 }
 
 }  // namespace
+
+uid_t TextWriter::userOfAsked(const Asked& asked) {
+    return Owner::fromText(asked.user).value_or(Owner{}).user;
+}
 
 TextWriter::TextWriter(std::string_view text) : text_(text), parts_(readText(text, {"component"})) {}
 
@@ -217,7 +219,9 @@ Component TextWriter::componentOf(const TextPart& part) const {
         component.name.erase(0, slash + 1);
     }
     component.files = part.all("files");
-    std::erase_if(component.files, [](const std::string& file) { return access(file.c_str(), F_OK) != 0; });
+    std::erase_if(component.files, [&](const std::string& file) {
+        return isOfOwners() ? !lookFor(file).open() : access(file.c_str(), F_OK) != 0;
+    });
     component.text = part;
     component.momentIsEnough = part.get("moment") == "enough";
     component.isCopied = !wordOf(component, "copy").empty() || !wordOf(component, "hold").empty();
@@ -238,9 +242,43 @@ std::vector<TextWriter::Asked> TextWriter::whoToAsk(const Wanted& wanted) const 
         if (its == owners.end()) its = owners.insert(its, {owner->text(), {}});
         its->processes.push_back(std::move(process));
     }
-    // People come before what they run as users of their own, of which each may have thousands.
-    std::ranges::sort(owners, {}, [](const Asked& one) { return Owner::fromText(one.user)->user; });
+    std::ranges::sort(owners, {}, userOfAsked);
     return owners;
+}
+
+// Nobody's programs cost others their time, whatever groups they have. Users without an account, of which
+// each person may have thousands, come after people and have it together.
+std::vector<DWORD> TextWriter::listAll(const std::vector<Asked>& asked,
+                                       std::vector<std::vector<TextPart>>& lists) const {
+    using Clock = std::chrono::steady_clock;
+    std::vector<DWORD> errors(asked.size());
+    const auto ask = [&](std::size_t i, Clock::time_point until) {
+        const auto rest = std::chrono::ceil<std::chrono::seconds>(until - Clock::now());
+        errors[i] = rest > 0s ? list(asked[i], rest, lists[i]) : ERROR_BUSY;
+        return rest > 0s;
+    };
+    std::vector<std::size_t> people, others;  // the first of each person's; all others
+    for (std::size_t i = 0; i < asked.size(); ++i) {
+        if (isOfOwners() && !accountBySid(sidOfUser(userOfAsked(asked[i]))))
+            others.push_back(i);
+        else if (i == 0 || !isOfOwners() || userOfAsked(asked[i - 1]) != userOfAsked(asked[i]))
+            people.push_back(i);
+    }
+    forEachIndex(people.size(), askedAtOnce, [&](std::size_t person) {
+        const std::size_t first = people[person];
+        const auto until = Clock::now() + timeToList();
+        for (std::size_t i = first; i < asked.size(); ++i) {
+            if (i > first && userOfAsked(asked[i]) != userOfAsked(asked[first])) break;
+            ask(i, until);
+        }
+    });
+    std::atomic<std::size_t> left = 0;
+    const auto until = Clock::now() + timeToList();
+    forEachIndex(others.size(), askedAtOnce, [&](std::size_t i) { left += !ask(others[i], until); });
+    if (left > 0)
+        tell(std::string(name()) + " of " + std::to_string(left) +
+             " users was not asked: too many others took too long to answer.");
+    return errors;
 }
 
 // Of its owner only what is theirs. Values that no command asks for are left out: a shell, or what it starts,
@@ -269,7 +307,9 @@ bool TextWriter::takeListed(const TextPart& listed, const Asked& asked, TextPart
                 continue;
         }
         const auto holds = [&](const std::string& file) { return isBelow(one.value, file); };
-        if (owner && one.word == "without" && std::ranges::none_of(files, holds)) continue;
+        if (owner && one.word == "without" &&
+            (std::ranges::none_of(files, holds) || !isFileOrNothing(one.value, owner->user)))
+            continue;
         part.set(one.word, one.value);
     }
     const std::string_view name = listed.get("component");
@@ -317,18 +357,7 @@ std::vector<Component> TextWriter::components(const Wanted& wanted) {
     std::vector<TextPart> parts(parts_.begin() + 1, parts_.end());
     if (!head().get("list").empty()) {
         std::vector<std::vector<TextPart>> lists(asked.size());
-        std::vector<DWORD> errors(asked.size());
-        std::atomic<std::size_t> left = 0;
-        const auto until = std::chrono::steady_clock::now() + timeToList();
-        forEachIndex(asked.size(), askedAtOnce, [&](std::size_t i) {
-            const auto rest =
-                std::chrono::ceil<std::chrono::seconds>(until - std::chrono::steady_clock::now());
-            errors[i] = rest > 0s ? list(asked[i], rest, lists[i]) : ERROR_BUSY;
-            if (rest <= 0s) ++left;
-        });
-        if (left > 0)
-            tell(std::string(name()) + " of " + std::to_string(left) +
-                 " users was not asked: too many others took too long to answer.");
+        const std::vector<DWORD> errors = listAll(asked, lists);
         for (std::vector<TextPart>& list : lists) std::ranges::move(list, std::back_inserter(parts));
         // Whose program does not answer spoils nothing for others.
         if (std::ranges::count(errors, 0u) == 0) error_ = errors.front();
@@ -384,16 +413,22 @@ DWORD TextWriter::copy(const Component& component, const std::string& directory,
     if (held && !held->isStill()) return ERROR_GEN_FAILURE;
     // Nobody puts anything else there any more, but what is in a copy may still change.
     if (fchown(folder.number(), geteuid(), getegid()) != 0) return errorFromErrno(errno);
-    const Owner owner = Owner::fromText(userOf(component)).value_or(Owner{});
     for (std::size_t i = 0; i < component.files.size(); ++i) {
         const std::string &file = component.files[i], name = std::to_string(i);
         struct stat live, copied;
         if (fstatat(folder.number(), name.c_str(), &copied, AT_SYMLINK_NOFOLLOW) != 0 ||
             lstat(file.c_str(), &live) != 0 || (S_ISLNK(copied.st_mode) && !S_ISLNK(live.st_mode)))
             return ERROR_FILE_NOT_FOUND;
-        const FilesOfUser theirs(owner.user, owner.group);
-        keepTimes(file, "/proc/self/fd/" + std::to_string(folder.number()) + '/' + name);
-        copies.push_back({file, directory + '/' + name});
+        const std::string copy = directory + '/' + name;
+        keepTimes(lookFor(file), lookFor(name, &folder));
+        copies.push_back({file, copy});
+        std::vector<std::string> others;
+        if (isOfOwners())
+            if (const DWORD error = findOthersFiles(file, copy, others)) return error;
+        for (const std::string& other : others) {
+            const std::string at = file + '/' + other;
+            copies.push_back({at, at});
+        }
     }
     return 0;
 }

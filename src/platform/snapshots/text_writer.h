@@ -76,8 +76,11 @@ private:
 
     const TextPart& head() const { return parts_.front(); }
     bool isOfOwners() const;
+    static uid_t userOfAsked(const Asked& asked);
     std::vector<Asked> whoToAsk(const Wanted& wanted) const;
     std::chrono::seconds timeToList() const;
+    std::vector<DWORD> listAll(const std::vector<Asked>& asked,
+                               std::vector<std::vector<TextPart>>& lists) const;
     DWORD list(const Asked& asked, std::chrono::seconds longest, std::vector<TextPart>& found) const;
     bool takeListed(const TextPart& listed, const Asked& asked, TextPart& part) const;
     Component componentOf(const TextPart& part) const;

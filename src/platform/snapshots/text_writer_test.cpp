@@ -1,6 +1,7 @@
 #include "platform/snapshots/text_writer.h"
 
 #include <gtest/gtest.h>
+#include <pwd.h>
 #include <sys/prctl.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -22,12 +23,13 @@ constexpr uid_t anna = 12345, bob = 12346;
 // Somebody else's program, which works in a folder.
 class ProgramOf {
 public:
-    ProgramOf(uid_t user, const std::string& name, const std::string& folder) {
+    ProgramOf(uid_t user, const std::string& name, const std::string& folder, gid_t group = 0) {
+        if (group == 0) group = user;
         int ready[2];
         if (pipe(ready) != 0) return;
         process_ = fork();
         if (process_ == 0) {
-            const bool isTheirs = setresgid(user, user, user) == 0 && setresuid(user, user, user) == 0 &&
+            const bool isTheirs = setresgid(group, group, group) == 0 && setresuid(user, user, user) == 0 &&
                                   chdir(folder.c_str()) == 0 && prctl(PR_SET_NAME, name.c_str()) == 0 &&
                                   prctl(PR_SET_DUMPABLE, 1) == 0;
             if (write(ready[1], isTheirs ? "y" : "n", 1) == 1) pause();
@@ -135,6 +137,65 @@ TEST(TextWriter, asksOwnersOfProgramsWithTheirRightsAboutTheirFiles) {
     EXPECT_NE(writer.hold(found[0], soon), nullptr);
     EXPECT_EQ(writer.stop(found[0]), 0u);
     EXPECT_EQ(box.read("tables/by"), std::to_string(anna) + "\n");
+}
+
+// The first person's programs answer once the second one was asked.
+TEST(TextWriter, hasTimeForEachPersonWhateverGroupsTheyUse) {
+    const passwd* const account = getpwnam("games");
+    const uid_t second = account ? account->pw_uid : 0;
+    const passwd* const other = getpwnam("daemon");
+    if (geteuid() != 0 || second == 0 || !other || other->pw_uid >= second)
+        GTEST_SKIP() << "needs root and the accounts 'daemon' and 'games'";
+    const uid_t first = other->pw_uid;
+    const TestMachine box;
+    const std::string name = "zar" + std::to_string(getpid());
+    std::filesystem::create_directory(box.linuxPath("his"));
+    for (std::filesystem::path up = box.linuxPath("his"); up != "/tmp" && up != "/"; up = up.parent_path())
+        ASSERT_EQ(chmod(up.c_str(), 0755), 0);
+    ASSERT_EQ(chown(box.linuxPath("his").c_str(), second, second), 0);
+    std::vector<std::unique_ptr<ProgramOf>> programs;
+    for (gid_t group = 200000; group < 200012; ++group)
+        programs.push_back(std::make_unique<ProgramOf>(first, name, "/", group));
+    programs.push_back(std::make_unique<ProgramOf>(second, name, box.linuxPath("his")));
+    const std::string his = box.linuxPath("his");
+    TextWriter writer("writer Shop\nruns " + name + "\nas its owner\nwithin 600\nlist if [ $(id -u) = " +
+                      std::to_string(first) + " ]; then\n  until [ -e " + his +
+                      "/asked ]; do sleep 0.05; done\n" + " else\n  touch " + his +
+                      "/asked; printf 'component c\\0files %s\\0' " + his + "\n fi\n");
+    EXPECT_EQ(writer.components({}).size(), 1u);
+}
+
+// What her program copies is hers. Bob's files lie in a folder of hers.
+TEST(TextWriter, copiesOfOwnersStandForNothingOfOthers) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs root";
+    const TestMachine box;
+    const std::string name = "zar" + std::to_string(getpid()), hers = box.linuxPath("hers");
+    for (const std::string file :
+         {"table", "letters/one", "both/his", "both/table", "hidden/deep/his", "own/x"})
+        box.write("hers/" + file, file);
+    for (const std::string file : {"letters", "letters/one", "both/his", "hidden/deep/his"})
+        ASSERT_EQ(chown((hers + '/' + file).c_str(), bob, bob), 0);
+    for (const std::string file :
+         {"", "/table", "/both", "/both/table", "/hidden", "/hidden/deep", "/own", "/own/x"})
+        ASSERT_EQ(chown((hers + file).c_str(), anna, anna), 0);
+    for (std::filesystem::path up = hers; up != "/tmp" && up != "/"; up = up.parent_path())
+        ASSERT_EQ(chmod(up.c_str(), 0755), 0);
+    const ProgramOf program(anna, name, hers);
+    TextWriter writer(
+        "writer Shop\nruns " + name + "\nas its owner\nlist printf 'component c\\0files %s\\0' " + hers +
+        "; printf 'without %s\\0' " + hers + "/table " + hers + "/letters " + hers + "/own " + hers +
+        "/both/his\ncopy mkdir -p \"$TO/both\" && touch \"$TO/both/his\" \"$TO/table\"\n");
+    const std::vector<Component> found = writer.components({});
+    ASSERT_EQ(found.size(), 1u);
+    EXPECT_EQ(found[0].text.all("without"), std::vector<std::string>{hers + "/table"}) << "a file of hers";
+    std::filesystem::create_directory(box.linuxPath("to"));
+    std::vector<Copied> copies;
+    const auto soon = std::chrono::steady_clock::now() + std::chrono::minutes(10);
+    ASSERT_EQ(writer.copy(found[0], box.linuxPath("to"), soon, copies), 0u);
+    std::vector<std::string> live;
+    for (const Copied& one : copies)
+        if (one.at == one.copy) live.push_back(one.at.substr(hers.size()));
+    EXPECT_EQ(live, (std::vector<std::string>{"/both/his", "/hidden", "/letters"}));
 }
 
 TEST(TextWriter, isNotHeldUpByAPersonWithManyUsers) {

@@ -1,12 +1,13 @@
 #include <sys/stat.h>
 
 #include <algorithm>
-#include <filesystem>
 
 #include "platform/errors.h"
+#include "platform/files/names_in.h"
 #include "platform/names/path_map.h"
 #include "platform/snapshots/sqlite_writer.h"
 #include "platform/snapshots/text_writer.h"
+#include "platform/snapshots/their_files.h"
 #include "platform/snapshots/writer.h"
 #include "platform/text/text.h"
 
@@ -32,25 +33,28 @@ public:
     }
 };
 
+std::uintmax_t sizeOf(const Descriptor& found, Size which) {
+    constexpr std::uintmax_t unit = 512;  // of st_blocks, whatever the file system
+    struct stat facts;
+    if (!found.open() || fstat(found.number(), &facts) != 0) return 0;
+    if (S_ISREG(facts.st_mode)) {
+        const auto length = static_cast<std::uintmax_t>(facts.st_size);
+        const auto taken = static_cast<std::uintmax_t>(facts.st_blocks) * unit;
+        return which == Size::copied ? length : std::min(length, taken);
+    }
+    std::uintmax_t size = 0;
+    std::error_code error;
+    if (S_ISDIR(facts.st_mode))
+        for (const std::string& name : namesIn(pathOf(found), error))
+            size += sizeOf(lookFor(name, &found), which);
+    return size;
+}
+
 }  // namespace
 
 std::uintmax_t sizeOfFiles(const Component& component, Size which) {
-    constexpr std::uintmax_t unit = 512;  // of st_blocks, whatever the file system
     std::uintmax_t size = 0;
-    const auto add = [&](const std::filesystem::path& file) {
-        struct stat facts;
-        if (lstat(file.c_str(), &facts) != 0 || !S_ISREG(facts.st_mode)) return;
-        const auto length = static_cast<std::uintmax_t>(facts.st_size);
-        const auto taken = static_cast<std::uintmax_t>(facts.st_blocks) * unit;
-        size += which == Size::copied ? length : std::min(length, taken);
-    };
-    for (const std::string& file : component.files) {
-        add(file);
-        std::error_code error;
-        constexpr auto skip = std::filesystem::directory_options::skip_permission_denied;
-        std::filesystem::recursive_directory_iterator all(file, skip, error), end;
-        for (; !error && all != end; all.increment(error)) add(*all);
-    }
+    for (const std::string& file : component.files) size += sizeOf(lookFor(file), which);
     return size;
 }
 

@@ -20,6 +20,7 @@ std::string withoutSlash(std::string path) {
 struct Line {
     MountedFileSystem mount;
     std::uint64_t id = 0;
+    bool isUsers = false;  // a program of an ordinary user serves it
 };
 
 // "36 35 98:0 /root /directory rw,noatime shared:1 - ext4 /dev/sda1 rw,errors=continue"
@@ -37,6 +38,10 @@ bool read(std::string_view text, Line& line) {
     line.mount.directory = withoutSlash(wordOfMounts(words[4]));
     line.mount.type = dash[1];
     line.mount.source = wordOfMounts(dash[2]);
+    constexpr std::string_view user = "user_id=";
+    const std::size_t server = dash[3].find(user);
+    line.isUsers = line.mount.type.starts_with("fuse") && server != dash[3].npos &&
+                   !dash[3].substr(server + user.size()).starts_with("0");
     line.mount.readOnly = dash[3] == "ro" || dash[3].starts_with("ro,");
     return true;
 }
@@ -108,6 +113,12 @@ bool mayNotAnswer(std::string_view path) {
             holder = std::move(line.mount);
     });
     return std::ranges::any_of(served, [&](std::string_view type) { return holder.type.starts_with(type); });
+}
+
+bool isServedByUser(std::uint64_t mount) {
+    bool isOthers = false;
+    forEachLine([&](const Line& line) { isOthers = isOthers || (line.id == mount && !line.isUsers); });
+    return !isOthers;
 }
 
 std::uint64_t diskOf(const std::string& path) {

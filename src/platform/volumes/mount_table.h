@@ -26,6 +26,10 @@ std::vector<MountedFileSystem> mountsOf(std::string_view directory);
 // looks there may wait for ever. The table of mounts alone tells.
 bool mayNotAnswer(std::string_view path);
 
+// Whether a program of an ordinary user serves what is mounted, by the id that `statx` has for it; also when
+// it is mounted no longer.
+bool isServedByUser(std::uint64_t mount);
+
 // Stands for the disk that a file lies on, as long as that stays mounted; 0 when there is no such file.
 std::uint64_t diskOf(const std::string& path);
 

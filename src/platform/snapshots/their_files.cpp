@@ -1,0 +1,139 @@
+#include "platform/snapshots/their_files.h"
+
+#include <fcntl.h>
+#include <fnmatch.h>
+#include <limits.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+
+#include "platform/errors.h"
+#include "platform/files/names_in.h"
+#include "platform/names/fences.h"
+#include "platform/volumes/mount_table.h"
+
+namespace zar {
+namespace {
+
+constexpr int mostLinks = 40;  // as the kernel has it
+constexpr std::size_t mostOfOthers = 1000;
+
+// As the system knows them: no file system is asked.
+bool look(const Descriptor& found, struct statx& facts) {
+    constexpr unsigned what = STATX_TYPE | STATX_MODE | STATX_UID | STATX_MNT_ID;
+    return found.open() && statx(found.number(), "", AT_EMPTY_PATH | AT_STATX_DONT_SYNC, what, &facts) == 0;
+}
+
+std::string targetOf(int folder, const char* name) {
+    char path[PATH_MAX];
+    const ssize_t length = readlinkat(folder, name, path, sizeof path);
+    return length > 0 ? std::string(path, static_cast<std::size_t>(length)) : std::string();
+}
+
+Descriptor fail(int reason) {
+    errno = reason;
+    return {};
+}
+
+}  // namespace
+
+Descriptor lookFor(std::string_view path, const Descriptor* folder) {
+    constexpr int how = O_PATH | O_NOFOLLOW | O_CLOEXEC;
+    std::string rest(path);
+    Descriptor at = folder && !path.starts_with('/') ? Descriptor(openat(folder->number(), ".", how))
+                                                     : Descriptor(::open("/", how));
+    struct statx here {};
+    if (!look(at, here)) return fail(errno);
+    for (int links = 0;;) {
+        rest.erase(0, std::min(rest.find_first_not_of('/'), rest.size()));
+        if (rest.empty()) return at;
+        const std::string name = rest.substr(0, rest.find('/'));
+        rest.erase(0, name.size());
+        Descriptor next(openat(at.number(), name.c_str(), how));
+        struct statx facts {};
+        if (!look(next, facts)) return fail(errno);
+        if (facts.stx_mnt_id != here.stx_mnt_id && isServedByUser(facts.stx_mnt_id)) return fail(EHOSTDOWN);
+        if (!S_ISLNK(facts.stx_mode) || rest.find_first_not_of('/') == rest.npos) {
+            at = std::move(next);
+            here = facts;
+            continue;
+        }
+        if (!isTrusted(facts.stx_uid) || !isTrusted(here.stx_uid)) return fail(EXDEV);
+        if (++links > mostLinks) return fail(ELOOP);
+        rest.insert(0, targetOf(next.number(), ""));
+        if (!rest.starts_with('/')) continue;
+        at = Descriptor(::open("/", how));
+        if (!look(at, here)) return fail(errno);
+    }
+}
+
+std::string pathOf(const Descriptor& found) {
+    return "/proc/self/fd/" + std::to_string(found.number());
+}
+
+bool linksOf(const std::string& process, const std::string& place, std::vector<std::string>& found) {
+    const std::size_t first = place.find('/'), last = place.rfind('/');
+    const std::string start = "/proc/" + process + '/' + place.substr(0, first);
+    std::string path = targetOf(AT_FDCWD, start.c_str());
+    if (path.empty()) return true;
+    if (first == place.npos) {
+        found.push_back(std::move(path));
+        return true;
+    }
+    const Descriptor top(::open(start.c_str(), O_PATH | O_CLOEXEC));
+    if (!top.open()) return true;  // it has ended
+    struct statx facts {};
+    if (mayNotAnswer(path) || !look(top, facts) || isServedByUser(facts.stx_mnt_id)) return false;
+    const Descriptor folder = lookFor(place.substr(first + 1, last - first), &top);
+    if (!folder.open()) return errno == ENOENT || errno == ENOTDIR;
+    if (!look(folder, facts) || !S_ISDIR(facts.stx_mode)) return !S_ISLNK(facts.stx_mode);
+    std::error_code error;
+    for (const std::string& name : namesIn(pathOf(folder), error))
+        if (fnmatch(place.c_str() + last + 1, name.c_str(), FNM_PERIOD) == 0)
+            if (std::string link = targetOf(folder.number(), name.c_str()); !link.empty())
+                found.push_back(std::move(link));
+    return !error;
+}
+
+DWORD findOthersFiles(const std::string& folder, const std::string& copy, std::vector<std::string>& found) {
+    const Descriptor live = lookFor(folder), copied = lookFor(copy);
+    struct statx own {};
+    if (!look(live, own) || !copied.open()) return errorFromErrno(errno);
+    if (!S_ISDIR(own.stx_mode)) return 0;
+    struct Folder {
+        std::string path;     // "" for all
+        std::string missing;  // the outermost folder on the way that the copy lacks
+    };
+    std::vector<Folder> left = {{}};
+    while (!left.empty()) {
+        const Folder one = std::move(left.back());
+        left.pop_back();
+        const Descriptor opened = lookFor(one.path, &live);
+        std::error_code error;
+        if (opened.open())
+            for (const std::string& name : namesIn(pathOf(opened), error)) {
+                const std::string path = one.path.empty() ? name : one.path + '/' + name;
+                struct statx facts {};
+                const Descriptor its = lookFor(name, &opened);
+                if (!its.open() && errno == ENOENT) continue;
+                if (!look(its, facts) || facts.stx_uid != own.stx_uid) {
+                    const std::string& stays = one.missing.empty() ? path : one.missing;
+                    if (found.empty() || found.back() != stays) found.push_back(stays);
+                    if (found.size() > mostOfOthers) return ERROR_NOT_SUPPORTED;
+                } else if (S_ISDIR(facts.stx_mode)) {
+                    struct statx there {};
+                    const bool isCopied =
+                        one.missing.empty() && look(lookFor(path, &copied), there) && S_ISDIR(there.stx_mode);
+                    left.push_back({path, isCopied ? "" : one.missing.empty() ? path : one.missing});
+                }
+            }
+        if (error) return errorFromErrno(error.value());
+    }
+    std::ranges::sort(found);
+    found.erase(std::ranges::unique(found).begin(), found.end());
+    return 0;
+}
+
+}  // namespace zar

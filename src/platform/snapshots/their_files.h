@@ -1,0 +1,30 @@
+// People's folders are looked at without asking a file system that a program of theirs serves: it may never
+// answer, and whoever has asked can't even be killed.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/files/descriptor.h"
+#include "platform/types.h"
+
+namespace zar {
+
+// What has this path, from the folder on when it is a relative one: good for its facts, and for its path
+// below. Links lead there only when somebody trusted has made them; the last name may be a link. Not open,
+// with errno set: EHOSTDOWN when such a file system is on the way.
+Descriptor lookFor(std::string_view path, const Descriptor* folder = nullptr);
+
+// By which what was found can be read.
+std::string pathOf(const Descriptor& found);
+
+// Where the links lead that are in a program's folder: "cwd", or "cwd/parts/*", below its own in /proc. False
+// when only its owner can tell.
+bool linksOf(const std::string& process, const std::string& place, std::vector<std::string>& found);
+
+// What a copy of a folder, made by the folder's owner, does not stand for: paths in the folder of what
+// belongs to somebody else, or of folders that the copy lacks and that hold such. Answers 0 or a Win32 code.
+DWORD findOthersFiles(const std::string& folder, const std::string& copy, std::vector<std::string>& found);
+
+}  // namespace zar

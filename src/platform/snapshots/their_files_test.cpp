@@ -1,0 +1,72 @@
+#include "platform/snapshots/their_files.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sched.h>
+#include <sys/mount.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <filesystem>
+
+#include "platform/test_machine.h"
+
+namespace zar {
+namespace {
+
+// In mounts of its own there is a file system at "hers/mnt" whose program never answers.
+int lookWhereNobodyAnswers(const std::string& hers) {
+    constexpr int isMissing = 77;
+    alarm(600);  // it could still be ended: no program has read the question
+    const int server = open("/dev/fuse", O_RDWR | O_CLOEXEC);
+    const std::string options =
+        "fd=" + std::to_string(server) + ",rootmode=40000,user_id=12345,group_id=12345,allow_other";
+    if (server < 0 || unshare(CLONE_NEWNS) != 0 ||
+        mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
+        mount("hers", (hers + "/mnt").c_str(), "fuse.hers", 0, options.c_str()) != 0)
+        return isMissing;
+    if (!lookFor(hers + "/file").open()) return 1;
+    for (const std::string name : {"/mnt", "/mnt/x", "//mnt/./x", "/../hers/mnt/x"})
+        if (lookFor(hers + name).open() || errno != EHOSTDOWN) return 2;
+    const Descriptor folder = lookFor(hers);
+    if (lookFor("mnt/x", &folder).open() || errno != EHOSTDOWN) return 3;
+    std::vector<std::string> links;
+    if (chdir(hers.c_str()) != 0 || !linksOf("self", "cwd/links/*", links) ||
+        links != std::vector<std::string>{"/x"})
+        return 4;
+    return linksOf("self", "cwd/led/*", links) ? 5 : 0;  // it leads there
+}
+
+TEST(TheirFiles, areFoundWithoutAskingTheirOwnFileSystems) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs root";
+    const TestMachine box;
+    const std::string hers = box.linuxPath("hers");
+    std::filesystem::create_directories(hers + "/mnt");
+    std::filesystem::create_directories(hers + "/links");
+    std::filesystem::create_symlink("/x", hers + "/links/1");
+    std::filesystem::create_symlink(hers + "/mnt", hers + "/led");
+    box.write("hers/file", "");
+    const pid_t child = fork();
+    if (child == 0) _exit(lookWhereNobodyAnswers(hers));
+    int status = 0;
+    waitpid(child, &status, 0);
+    ASSERT_TRUE(WIFEXITED(status)) << "it waited for an answer";
+    if (WEXITSTATUS(status) == 77) GTEST_SKIP() << "needs FUSE and mounts of its own";
+    EXPECT_EQ(WEXITSTATUS(status), 0);
+}
+
+TEST(TheirFiles, areNotBehindLinksOfOthers) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs root";
+    const TestMachine box;
+    box.write("real/file", "");
+    std::filesystem::create_symlink("real", box.linuxPath("link"));
+    EXPECT_TRUE(lookFor(box.linuxPath("link/file")).open());
+    ASSERT_EQ(lchown(box.linuxPath("link").c_str(), 12345, 12345), 0);
+    EXPECT_FALSE(lookFor(box.linuxPath("link/file")).open());
+    EXPECT_EQ(errno, EXDEV);
+}
+
+}  // namespace
+}  // namespace zar
