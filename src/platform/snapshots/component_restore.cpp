@@ -80,7 +80,8 @@ ComponentRestore::ComponentRestore(std::unique_ptr<Writer> writer, std::vector<P
         const Place place = places_[i];
         if (!writer_ || place.isFolder) continue;
         for (const std::string& end : writer_->endsOfCompanions(place.to))
-            places_.push_back({place.from + end, place.to + end, false});
+            if (std::ranges::find(places_, place.to + end, &Place::to) == places_.end())
+                places_.push_back({place.from + end, place.to + end, false});
     }
     std::vector<RestoreRecord::Place> to;
     for (const Place& place : places_) to.push_back({place.to, place.isFolder, {}});

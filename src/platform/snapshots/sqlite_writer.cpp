@@ -273,6 +273,7 @@ bool isDatabaseOpen(const char* file) {
 }
 
 std::vector<std::string> SqliteWriter::endsOfCompanions(const std::string& file) const {
+    if (databaseOf(file) != file) return {};
     std::vector<std::string> ends = {"-wal", "-shm", "-journal"};
     struct stat own {};
     const bool isThere = lstat(file.c_str(), &own) == 0;
@@ -292,11 +293,13 @@ std::vector<Component> SqliteWriter::components(const Wanted& wanted) {
     std::set<std::string> databases;  // also when only a journal is wanted
     for (const std::string& file : openFiles(wanted)) databases.insert(databaseOf(file));
     for (const std::string& file : databases)
-        if (journalOf(openToRead(file)) != Journal::none) {
+        if (const Journal journal = journalOf(openToRead(file)); journal != Journal::none) {
             const std::filesystem::path path(file);
-            const std::string folder = path.parent_path();
+            const std::string folder = path.parent_path(), log = file + "-wal";
+            // The last changes are in the log alone.
+            const bool hasLog = journal == Journal::wal && sqliteFileAt(log.c_str()) != SqliteFile::none;
             found.push_back({.name = path.filename(),
-                             .files = {file},
+                             .files = hasLog ? std::vector{file, log} : std::vector{file},
                              .recovers = true,
                              .path = folder.substr(1),
                              .caption = "in " + folder});
