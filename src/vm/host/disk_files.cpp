@@ -1,6 +1,9 @@
 #include "vm/host/disk_files.h"
 
+#include <sys/stat.h>
 #include <unistd.h>
+
+#include <filesystem>
 
 #include "platform/names/fences.h"
 
@@ -16,6 +19,25 @@ int openToChange(const std::string& file, int flags) {
 bool removeFile(const std::string& file) {
     const PlaceToChange place = placeToChange(file, LastName::asItIs);
     return place.directory.open() && unlinkat(place.directory.number(), place.name.c_str(), 0) == 0;
+}
+
+std::string ownFolderNear(const std::string& file) {
+    namespace fs = std::filesystem;
+    std::error_code error;
+    const fs::path folder = fs::canonical(fs::path(file).parent_path(), error);
+    struct stat last {
+    }, about{};
+    if (error || stat(folder.c_str(), &last) < 0) return "";
+    std::string nearest;
+    fs::path at;
+    for (const fs::path& name : folder) {
+        at /= name;
+        if (lstat(at.c_str(), &about) < 0 || !isTrusted(about.st_uid)) break;
+        const bool othersWrite = about.st_mode & (S_IWGRP | S_IWOTH);
+        if (!othersWrite && about.st_dev == last.st_dev && access(at.c_str(), W_OK) == 0) nearest = at;
+        if (othersWrite && !(about.st_mode & S_ISVTX)) break;  // there they can also exchange folders
+    }
+    return nearest;
 }
 
 }  // namespace zar

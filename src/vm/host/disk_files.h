@@ -12,4 +12,11 @@ namespace zar {
 int openToChange(const std::string& file, int flags = 0);
 bool removeFile(const std::string& file);
 
+// So begin the names of files in which a backup keeps what its machine overwrites.
+inline constexpr char scratchMark[] = ".zar-";
+
+// For what libvirt makes by its name: the folder of this file, or the nearest one above it on the same file
+// system, in which nobody else can put anything. Empty when there is none that we can write to.
+std::string ownFolderNear(const std::string& file);
+
 }  // namespace zar

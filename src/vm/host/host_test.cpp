@@ -10,6 +10,8 @@
 #include "platform/test_machine.h"
 #include "platform/text/text.h"
 #include "vm/host/change_steps.h"
+#include "vm/host/disk_files.h"
+#include "vm/host/disk_rights.h"
 #include "vm/host/exports.h"
 #include "vm/host/host.h"
 #include "vm/host/machine_text.h"
@@ -88,6 +90,62 @@ TEST(NewDisk, isNeverWhereSomebodysLinkLeads) {
     EXPECT_TRUE(disk.open(folder + "/web-vda.qcow2", "raw").failed());
     removeDisk(host.get(), folder + "/web-vda.qcow2");
     EXPECT_EQ(machine.read("other/web-vda.qcow2"), "root's");
+}
+
+// A qcow2 file's head, as far as it tells what is below.
+std::string imageUpon(const std::string& name) {
+    std::string head("QFI\xFB\0\0\0\3", 8);
+    const auto number = [&](std::size_t value, int bytes) {
+        while (bytes-- > 0) head += static_cast<char>(value >> (8 * bytes));
+    };
+    constexpr std::size_t size = 104;
+    number(name.empty() ? 0 : size, 8);
+    number(name.size(), 4);
+    head.resize(size);
+    return head + name;
+}
+
+// libvirt would open them with root's rights, and give them to the machine.
+TEST(DiskRights, areThoseOfWhoeverOwnsTheImage) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs root";
+    constexpr uid_t anna = 12345;
+    Connection host;
+    ASSERT_TRUE(host.open("test:///default").ok());
+    const TestMachine machine;
+    const std::string top = machine.folder() + "/C";
+    for (const std::string& folder : {machine.folder(), top})
+        std::filesystem::permissions(folder, std::filesystem::perms(0755));
+    machine.write("root/secret", "root's");
+    machine.write("root/disk", imageUpon(top + "/root/secret"));
+    machine.write("anna/base", imageUpon(""));
+    machine.write("anna/own", imageUpon("base"));
+    machine.write("anna/secret", imageUpon(top + "/root/secret"));
+    machine.write("anna/above", imageUpon("secret"));
+    machine.write("anna/hidden", imageUpon("json:{\"file\\u006eame\":\"" + top + "/root/secret\"}"));
+    std::filesystem::permissions(top + "/root/secret", std::filesystem::perms(0600));
+    std::filesystem::create_symlink(top + "/root/secret", top + "/anna/link");
+    std::filesystem::create_symlink("own", top + "/anna/own-link");
+    for (const auto& file : std::filesystem::directory_iterator(top + "/anna"))
+        ASSERT_EQ(lchown(file.path().c_str(), anna, anna), 0);
+    ASSERT_EQ(chown((top + "/anna").c_str(), anna, anna), 0);
+    struct {
+        const char* file;
+        bool fits;
+    } const cases[] = {{"root/disk", true},    {"anna/own", true},    {"anna/own-link", true},
+                       {"anna/secret", false}, {"anna/above", false}, {"anna/hidden", false},
+                       {"anna/link", false}};
+    for (const auto& c : cases) {
+        MachineDisk disk;
+        disk.target = "vda";
+        disk.format = "qcow2";
+        disk.file = top + '/' + c.file;
+        DiskRights rights(host.get());
+        EXPECT_EQ(rights.check(disk).ok(), c.fits) << c.file << ": " << lastFailure();
+        disk.below = {top + "/root/secret"};  // she has changed it since
+        EXPECT_TRUE(!c.fits || rights.hasOnlyChecked({disk}) == (c.file[0] == 'r')) << c.file;
+    }
+    EXPECT_EQ(ownFolderNear(top + "/root/disk"), top + "/root");
+    EXPECT_EQ(ownFolderNear(top + "/anna/own"), top) << "there she can put links";
 }
 
 Areas notEmpty(const std::vector<int>& disk) {

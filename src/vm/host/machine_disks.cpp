@@ -43,7 +43,8 @@ std::optional<std::vector<std::string>> toldBelow(const XmlNode& disk) {
 constexpr std::pair<std::string_view, int> groups[] = {
     {"vd", 0}, {"sd", 100}, {"hd", 200}, {"xvd", 300}, {"ubd", 400}};
 
-// The name of what a qcow2 file lies upon, as it stands there; empty for a whole one and for other formats.
+}  // namespace
+
 std::optional<std::string> backingNameIn(const std::string& file) {
     unsigned char begin[20] = {};
     std::ifstream header(file, std::ios::binary);
@@ -65,7 +66,7 @@ std::optional<std::string> backingNameIn(const std::string& file) {
 
 // A name as qcow2 files have it: a path, "file:PATH", or "json:{…}" with the path as "filename", also of a
 // part: "file.filename".
-std::string pathOf(std::string name, const std::string& above) {
+std::string backingPathOf(std::string name, const std::string& above) {
     if (name.starts_with("json:")) {
         constexpr std::string_view word = "filename\"";
         const std::size_t found = name.find(word);
@@ -77,8 +78,6 @@ std::string pathOf(std::string name, const std::string& above) {
     if (name.find(':') < name.find('/')) return "";  // on a network
     return (fs::path(above).parent_path() / name).lexically_normal();
 }
-
-}  // namespace
 
 int MachineDisk::number() const {
     for (const auto& [prefix, before] : groups) {
@@ -132,7 +131,7 @@ std::optional<std::vector<std::string>> MachineDisk::liesUpon() const {
         if (!fs::is_regular_file(next, error)) break;  // a raw device
         const std::optional<std::string> name = backingNameIn(next);
         if (!name) return std::nullopt;
-        next = pathOf(*name, next);
+        next = backingPathOf(*name, next);
         if (!next.empty()) files.push_back(next);
     }
     return files;

@@ -46,6 +46,12 @@ struct MachineDisk {
 // Without drives for CDs and floppies. A connection finds the files of volumes.
 std::vector<MachineDisk> disksOf(const XmlNode& domain, virConnect* connection);
 
+// The name of what a qcow2 file lies upon, as it stands there; empty for a whole one and for other formats.
+// Nothing when that can't be read.
+std::optional<std::string> backingNameIn(const std::string& file);
+// The path that such a name means; empty for what is no file.
+std::string backingPathOf(std::string name, const std::string& above);
+
 // What libvirt enciphers a disk with; it has two places for that.
 XmlNode encryptionOf(const XmlNode& disk);
 // The file with the variables of a machine's firmware, where its description names one.

@@ -19,6 +19,7 @@
 #include "filedata/codes.h"
 #include "platform/files/names_in.h"
 #include "vm/host/disk_files.h"
+#include "vm/host/disk_rights.h"
 #include "vm/host/disks_in_use.h"
 #include "vm/host/guest_facts.h"
 #include "vm/host/held_machine.h"
@@ -57,27 +58,27 @@ std::string folderOf(virConnect* connection, virDomain* machine) {
 }
 
 std::string scratchBegin(const std::string& uuid) {
-    return ".zar-" + uuid + '-';
+    return scratchMark + uuid + '-';
 }
 
-// Lies beside the disk, where there is room for all that the guest overwrites; elsewhere when nobody may
-// write there. Its name ends with our process.
+// Lies near the disk, where there is room for all that the guest overwrites: libvirt makes it by its name,
+// and would follow a link. Its own name ends with our process.
 std::string scratchOf(const MachineDisk& disk, const std::string& uuid, const std::string& folder) {
-    const std::string name = '/' + scratchBegin(uuid) + disk.target + '.' + std::to_string(getpid());
     std::error_code error;
-    const std::string beside = fs::path(disk.file).parent_path();
-    return (fs::is_regular_file(disk.file, error) && access(beside.c_str(), W_OK) == 0 ? beside : folder) +
-           name;
+    const std::string near = fs::is_regular_file(disk.file, error) ? ownFolderNear(disk.file) : "";
+    return (fs::path(near.empty() ? folder : near) / (scratchBegin(uuid) + disk.target)).string() + '.' +
+           std::to_string(getpid());
 }
 
 void removeScratch(const std::vector<MachineDisk>& disks, const std::string& uuid,
                    const std::string& folder) {
     std::error_code error;
     std::set<fs::path> folders{folder};
-    for (const MachineDisk& disk : disks) folders.insert(fs::path(disk.file).parent_path());
+    for (const MachineDisk& disk : disks)
+        folders.insert({fs::path(disk.file).parent_path(), ownFolderNear(disk.file)});
     for (const fs::path& each : folders)
         for (const std::string& name : namesIn(each, error))
-            if (name.starts_with(scratchBegin(uuid))) fs::remove(each / name, error);
+            if (name.starts_with(scratchBegin(uuid))) (void)removeFile(each / name);
 }
 
 // When the reader of such a disk leaves, QEMU ends with a failed assertion: also when the reader was killed.
@@ -216,12 +217,15 @@ Rc Moment::complete() {
 
 Rc Moment::prepare() {
     if (const Rc rc = cleanUp(host_, machine_.get()); rc.failed()) return rc;
+    DiskRights rights(host_.connection.get());
     if (virDomainIsActive(machine_.get()) != 1) {
         const LibvirtText definition(
             virDomainGetXMLDesc(machine_.get(), VIR_DOMAIN_XML_INACTIVE | VIR_DOMAIN_XML_SECURE));
         if (!definition) return failure();
         const XmlTree tree(definition.get());
         all_ = disksOf(tree.root(), host_.connection.get());
+        for (const MachineDisk& disk : all_)
+            if (const Rc rc = rights.check(disk); rc.failed()) return rc;
         if (const Rc rc = holdMachine(host_.connection.get(), tree.root()); rc.failed())
             return virDomainIsActive(machine_.get()) == 1
                        ? failure(rc::machineBusy, "another program has just started it")
@@ -237,6 +241,8 @@ Rc Moment::prepare() {
     hasAgent_ = state == VIR_DOMAIN_RUNNING && hasAgent(tree.root());  // a paused one does not answer
     isCopied_ = diesOfReaders(tree.root());
     disks_ = disksOf(tree.root(), host_.connection.get());
+    if (isHeld_ && !rights.hasOnlyChecked(disks_))
+        return failure(rc::hostRefused, "somebody exchanges its disks");
     if (!isHeld_) all_ = disks_;
     std::erase_if(disks_, [](const MachineDisk& disk) {
         return disk.file.empty() || disk.isPassing || disk.isMapping;
@@ -246,6 +252,9 @@ Rc Moment::prepare() {
     disks_.erase(fixed.begin(), fixed.end());
     folder_ = folderOf(host_.connection.get(), machine_.get());
     if (folder_.empty()) return failure(rc::hostRefused, "QEMU has no folder for its sockets");
+    for (const MachineDisk& disk : fixed_)  // these we open ourselves
+        if (const Rc rc = isHeld_ ? Rc() : rights.check(disk); rc.failed()) return rc;
+    for (const MachineDisk& disk : disks_) scratch_[disk.target] = scratchOf(disk, uuid_, folder_);
     return checkShared();
 }
 
@@ -287,7 +296,7 @@ std::string Moment::jobXml() const {
                 .set("incremental", last->second)
                 .set("exportbitmap", "changes-" + disk.target);
         if (isCopied_) node.add("driver").set("type", "qcow2");
-        node.add(isCopied_ ? "target" : "scratch").set("file", scratchOf(disk, uuid_, folder_));
+        node.add(isCopied_ ? "target" : "scratch").set("file", scratch_.at(disk.target));
     }
     return tree.text();
 }
@@ -302,8 +311,8 @@ Rc Moment::begin() {
     if (!isHeld_) {
         std::vector<GuestWatch::File> files;
         for (const MachineDisk& disk : disks_)
-            files.push_back({fs::path(scratchOf(disk, uuid_, folder_)).parent_path(),
-                             sizeOf(machine_.get(), disk).value_or(0)});
+            files.push_back(
+                {fs::path(scratch_.at(disk.target)).parent_path(), sizeOf(machine_.get(), disk).value_or(0)});
         watch_ = std::make_unique<GuestWatch>(machine_.get(), files, [this] { closeDisks(); });
     }
     // What is written until the job begins is in this backup and counts as changed in the next, too.
@@ -365,7 +374,7 @@ Rc Moment::open() {
         if (isCopied_) {
             // It ends with its last reader. Then the room of a file without a name is free.
             socket += '-' + disk.target;
-            const std::string copy = scratchOf(disk, uuid_, folder_);
+            const std::string& copy = scratch_.at(disk.target);
             copies_.emplace_back(openToChange(copy));
             const Rc shown = show(copy, "qcow2", disk.target, socket);
             (void)removeFile(copy);
@@ -439,10 +448,13 @@ Moment::~Moment() {
     // Now, not when the program that shows them has noticed: others may wait for the room.
     for (const Descriptor& copy : copies_) (void)copy.resize(0);
     if (isCopied_ && !isComplete_)
-        for (const MachineDisk& disk : disks_) (void)removeFile(scratchOf(disk, uuid_, folder_));
+        for (const auto& [target, file] : scratch_) (void)removeFile(file);
     watch_.reset();
     if (isHeld_ && !letGo(machine_.get()))
-        log("The machine was started during its backup, without its other devices");
+        log(std::string("The machine '") + virDomainGetName(machine_.get()) +
+            "' was let run during its backup, and has none of its devices but its disks. Shut it down and "
+            "start "
+            "it again.");
 }
 
 std::shared_ptr<NbdDisk> Moment::disk(const std::string& target) const {

@@ -85,9 +85,10 @@ private:
 
     Host& host_;
     Domain machine_;
-    std::string uuid_, folder_;             // where QEMU may have sockets
-    std::vector<MachineDisk> all_, disks_;  // the second without those that can't be read
-    std::vector<MachineDisk> fixed_;        // nor those that the machine can't write to
+    std::string uuid_, folder_;                   // where QEMU may have sockets
+    std::vector<MachineDisk> all_, disks_;        // the second without those that can't be read
+    std::vector<MachineDisk> fixed_;              // nor those that the machine can't write to
+    std::map<std::string, std::string> scratch_;  // of each disk: the file with what the guest overwrites
     std::map<std::string, Areas> inUse_;
     std::unique_ptr<GuestWatch> watch_;
     bool isHeld_ = false, hasJob_ = false, hasAgent_ = false;

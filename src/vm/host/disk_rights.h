@@ -1,0 +1,40 @@
+// libvirt opens the disks of a machine with root's rights and gives them to it. But whoever owns an image has
+// written into it what it lies upon, and whoever put a link there has chosen where it leads. So a machine
+// that we start for its backup gets nothing that they could not open themselves.
+//
+//     DiskRights rights(connection);
+//     for (const MachineDisk& disk : disks)
+//         if (const Rc rc = rights.check(disk); rc.failed()) return rc;
+//     ...                                     // the machine starts
+//     if (!rights.hasOnlyChecked(runningDisks)) ...
+#pragma once
+
+#include <sys/types.h>
+
+#include <set>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "vm/host/machine_disks.h"
+
+namespace zar {
+
+class DiskRights {
+public:
+    explicit DiskRights(virConnect* connection);
+
+    Rc check(const MachineDisk& disk);
+    // Of the disks in which others have a say: libvirt has found the same files.
+    bool hasOnlyChecked(const std::vector<MachineDisk>& disks) const;
+
+private:
+    bool decidesAlone(uid_t user) const;
+    Rc checkLinks(const std::string& file) const;
+
+    std::set<uid_t> ofMachines_;  // under whom they run: their disks may belong to them
+    std::set<std::pair<dev_t, ino_t>> checked_;
+    std::set<std::string> ofOthers_;  // "vda"
+};
+
+}  // namespace zar
