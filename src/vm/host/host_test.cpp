@@ -245,7 +245,9 @@ TEST(Host, makesAMachineFromADescription) {
     ASSERT_TRUE(visdkGetServiceContent(binding, u"test:///default").ok()) << visdkGetLastSOAPError();
     const std::string original =
         R"(<domain type='test'><name>web</name><uuid>11111111-2222-3333-4444-555555555555</uuid>
-<memory unit='KiB'>1048576</memory><vcpu>2</vcpu><os><type>hvm</type></os><devices>
+<memory unit='KiB'>1048576</memory><vcpu>2</vcpu><os><type>hvm</type></os><devices><emulator>/bin/true</emulator>
+<filesystem type='mount'><source dir='/'/><target dir='host'/></filesystem>
+<serial type='file'><source path='/etc/taken'/></serial>
 <disk type='file' device='disk'><driver name='qemu' type='qcow2'/><source file='/gone/a'/><target dev='vda'/><serial>s1</serial></disk>
 <disk type='file' device='disk'><source file='/gone/b'/><target dev='vdb'/></disk>
 <interface type='network'><mac address='52:54:00:00:00:01'/><source network='gone'/><model type='virtio'/></interface>
@@ -284,7 +286,11 @@ TEST(Host, makesAMachineFromADescription) {
                                    "<memory unit='KiB'>1048576</memory>", ">2</vcpu>", "<serial>s1</serial>",
                                    "web &amp; more-vda.qcow2", "52:54:00:00:00:01", "network='default'"})
         EXPECT_NE(text.find(part), text.npos) << part << " in " << text;
-    EXPECT_EQ(text.find("vdb"), text.npos);
+    for (const char* const part : {"vdb", "/bin/true", "filesystem", "/etc/taken"})
+        EXPECT_EQ(text.find(part), text.npos) << part << " in " << text;
+    std::vector<std::string> leftOut;
+    EXPECT_TRUE(visdkGetLeftOut(binding, leftOut).ok());
+    EXPECT_EQ(leftOut, (std::vector<std::string>{"emulator /bin/true", "filesystem /"}));
 
     // Beside the first one it has a UUID and an address of its own.
     wanted.name = store.keep(std::string("other"));

@@ -22,6 +22,7 @@
 #include "vm/host/enciphered_disk.h"
 #include "vm/host/exports.h"
 #include "vm/host/host.h"
+#include "vm/host/host_things.h"
 #include "vm/host/machine_removal.h"
 #include "vm/host/machine_text.h"
 #include "vm/host/made_disks.h"
@@ -78,10 +79,14 @@ public:
         if (!machine["os"]) fromLists(machine);
         if (const Rc rc = disks(machine); rc.failed()) return rc;
         cards(machine["devices"]);
+        std::set<std::string> made;
+        for (const NewFile& disk : disks_) made.insert(disk.file);
+        things_.removeUnknown(machine, made);
         settle(machine);
         return {};
     }
     std::string text() const { return tree_.text(); }
+    const std::vector<std::string>& leftOut() const { return things_.removed(); }
 
     // After the machine is there: who clears up after a kill finds them by it.
     Rc makeDisks() const {
@@ -259,7 +264,7 @@ private:
         const bool isElsewhere = nvram["source"] && variables.empty();  // on a network
         std::error_code error;
         if (nvram && !isElsewhere &&
-            (!is_directory(variables.parent_path(), error) ||
+            (!things_.has(nvram) || !is_directory(variables.parent_path(), error) ||
              DisksInUse(host_.connection.get()).of(variables).answer != FileUse::onlyOurs)) {
             if (nvram["source"])
                 nvram["source"].set("file", newVariables());
@@ -275,21 +280,23 @@ private:
             for (const auto& [element, attribute] : filesOfPorts)
                 if (XmlNode file = port[element];
                     file.get(attribute).starts_with('/') && (!isFound(port) || file.name() == "log"))
-                    file.set(attribute, placeOfPort(file.get(attribute)));
+                    file.set(attribute, placeOfPort(file.get(attribute), things_.has(file)));
         for (XmlNode screen : machine["devices"].all("graphics"))
             if (others_.screens.contains(screen.get("port"))) screen.set("port", "-1").set("autoport", "yes");
         XmlNode emulator = machine["devices"]["emulator"];
         if (emulator && !std::filesystem::exists(emulator.text(), error)) emulator.remove();
     }
 
-    // Where the folder is missing here, what is said at a port is kept with the disks.
-    std::string placeOfPort(const std::string& before) const {
+    // Where the folder is missing here, or the machine never had it, what is said at a port is kept with the
+    // disks.
+    std::string placeOfPort(const std::string& before, bool isKnown) const {
         std::filesystem::path place = before;
         std::error_code error;
-        if (!is_directory(place.parent_path(), error)) {
+        if (place == "/dev/null") return before;
+        if (!isKnown || !is_directory(place.parent_path(), error)) {
             const DatastorePath path = DatastorePath::parse(wanted_.files ? wanted_.files->vmPathName : "");
             const std::optional<Datastore> datastore = datastores_.find(path.datastore);
-            if (!datastore || !datastore->keepsFiles()) return before;
+            if (!datastore || !datastore->keepsFiles()) return isKnown ? before : "/dev/null";
             place = std::filesystem::path(datastore->path) / place.filename();
         }
         return others_.ports.contains(place) ? place.string() + '-' + nameOfFiles() : place.string();
@@ -353,6 +360,7 @@ private:
     Datastores datastores_;
     Others others_{host_.connection.get(), nameOfFiles()};
     XmlTree tree_;
+    HostThings things_{host_.connection.get(), tree_.root()};
     struct NewFile {
         Datastore datastore;
         std::string file, format;
@@ -425,6 +433,8 @@ Rc copyFile(const std::string& from, const std::string& to) {
     return failed ? failure(rc::ioFailure, from + ": " + std::strerror(failed)) : Rc();
 }
 
+thread_local std::vector<std::string> leftOut;  // of the last machine
+
 }  // namespace
 
 Rc visdkCreateVM(VimBinding* binding, Reference, const host::VirtualMachineConfigSpec& wanted, Reference,
@@ -438,6 +448,7 @@ Rc visdkCreateVM(VimBinding* binding, Reference, const host::VirtualMachineConfi
     Rc rc = domain ? writing.makeDisks() : failure();
     if (rc.ok()) {
         vm = host.machine(domain.get());
+        leftOut = writing.leftOut();
         return rc;
     }
     if (writing.isEnciphered())
@@ -448,6 +459,10 @@ Rc visdkCreateVM(VimBinding* binding, Reference, const host::VirtualMachineConfi
     const std::string why = lastFailure();
     if (domain) (void)removeMachine(host, domain.get(), nullptr, kept);
     return failure(rc, why);
+}
+Rc visdkGetLeftOut(VimBinding*, std::vector<std::string>& things) {
+    things = leftOut;
+    return {};
 }
 Rc visdkCreateChildVM(VimBinding* binding, Reference pool, const host::VirtualMachineConfigSpec& wanted,
                       Reference host, Reference& vm) {

@@ -5,6 +5,7 @@
 #include "vm/host/guest_facts.h"
 #include "vm/host/held_machine.h"
 #include "vm/host/host.h"
+#include "vm/host/host_things.h"
 #include "vm/host/machine_text.h"
 #include "vm/host/moment.h"
 #include "vm/model/machine_marks.h"
@@ -54,6 +55,7 @@ private:
     host::HostObject* configuration() {
         host::VirtualMachineConfigInfo* const info = configurationOf(machine_->source(), store_);
         info->extraConfig = packed(machine_->text(), store_);
+        HostThings::remember(machine_->source().xml);
         if (machine_->source().xml["devices"]["tpm"]["backend"].get("type") == "emulator") {
             auto* const setting = info->extraConfig.emplace_back(store_.make<host::OptionValue>());
             setting->key = host::ownTpm;

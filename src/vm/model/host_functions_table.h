@@ -56,6 +56,8 @@ FUNCTION(visdkGetChangeTrackingEnabled, Rc(VimBinding*, Reference vm, bool&))
 FUNCTION(visdkSetChangeTrackingEnabled, Rc(VimBinding*, Reference vm, bool wanted))
 FUNCTION(visdkCreateVM, Rc(VimBinding*, Reference folder, const host::VirtualMachineConfigSpec&, Reference host,
                            Reference pool, Reference& vm))
+// What the machine that this thread has just made did not get, since it belongs to this computer.
+FUNCTION(visdkGetLeftOut, Rc(VimBinding*, std::vector<std::string>& things))
 FUNCTION(visdkReconfigVM, Rc(VimBinding*, Reference vm, const host::VirtualMachineConfigSpec&))
 // Each disk of a machine or snapshot that the list has; of all without one.
 FUNCTION(visdkGetVMDKHardwareDeviceInfo, Rc(VimBinding*, Reference, std::vector<VmDiskDevice>&, const VmDisks*))

@@ -26,6 +26,12 @@ std::string namesOf(const std::vector<Entry*>& entries,
     return names.empty() ? "-" : names;
 }
 
+std::string listOf(const std::vector<std::string>& names) {
+    std::string list;
+    for (const std::string& name : names) list += (list.empty() ? "" : ", ") + name;
+    return list;
+}
+
 host::Answer<host::ConfigTarget> offered() {
     host::Answer<host::ConfigTarget> target;
     (void)visdk()->visdkQueryConfigTarget(vimP(), nullptr, nullptr, target);
@@ -65,6 +71,9 @@ Rc NewMachine::findOld() {
     }
     if (const Rc rc = diskStates(old_, oldStates_); rc.failed()) return rc;
     nlPrintf(2145, name_);
+    std::vector<std::string> snapshots;
+    if (visdk()->visdkTraverseVmSnapshot(vimP(), old_, snapshots).ok() && !snapshots.empty())
+        nlPrintf(17301, name_, listOf(snapshots));
     return disksThatGo(old_, description_, oldDisks_);
 }
 
@@ -112,6 +121,9 @@ Rc NewMachine::vmCreateNewVmMachine() {
     const Rc rc =
         visdkCreateOrUpdateVmWithDeviceOptions(vimP(), description_, vm_, MachineOrderKind::create, wishes);
     if (rc.failed() && rc != rc::vmNameInUse && old_) nlPrintf(24498, name_);
+    std::vector<std::string> leftOut;
+    if (rc.ok() && visdk()->visdkGetLeftOut(vimP(), leftOut).ok() && !leftOut.empty())
+        nlPrintf(17300, name_, listOf(leftOut));
     return explain(rc);
 }
 
