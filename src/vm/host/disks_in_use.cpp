@@ -13,6 +13,7 @@
 #include "platform/files/descriptor.h"
 #include "platform/files/names_in.h"
 #include "platform/processes/service_folder.h"
+#include "vm/host/disk_files.h"
 #include "vm/host/machine_disks.h"
 #include "vm/host/state_files.h"
 
@@ -174,6 +175,8 @@ FileUse DisksInUse::of(const std::string& file) const {
             MachineDisk image;
             image.file = fs::path(folder) / name;
             if (!fs::is_regular_file(image.file, error)) continue;
+            if (name.starts_with(scratchMark) && !isLocked(image.file))
+                continue;  // of a backup that was killed
             const std::optional<std::vector<std::string>> below = image.liesUpon();
             if (!below && othersMayRead(file)) doubt = "'" + image.file + "' can't be read, and may need it";
             if (below && std::ranges::any_of(*below, [&](const std::string& one) {

@@ -538,6 +538,8 @@ Rc visdkDeleteDatastoreFile(VimBinding* binding, Reference, const std::string& p
     std::error_code error;
     if (!file || !std::filesystem::exists(*file, error)) return failure(rc::notFound, path + " is not there");
     virConnect* const connection = Host::of(binding).connection.get();
+    if (!isMadeHere(connection, *file))
+        return failure(rc::accessDenied, "The disk '" + *file + "' stays: no restore has made it.");
     const FileUse use = DisksInUse(connection).of(*file);
     if (use.answer != FileUse::onlyOurs)
         return failure(rc::machineBusy, "The disk '" + *file + "' stays: " + use.why + '.');

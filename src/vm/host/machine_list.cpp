@@ -55,7 +55,8 @@ void describe(Host& host, virDomain* domain, const Datastores& datastores, std::
     entry.connectionStateInvalid = !xml;
     put(entry.connectionState, xml ? "connected" : "disconnected");
 
-    entry.vmPowerState = isHeld(xml) ? host::powerState::off : powerStateOf(domain);
+    entry.vmPowerState = powerStateOf(domain);  // somebody may have let one run that is held
+    if (isHeld(xml) && entry.vmPowerState != host::powerState::on) entry.vmPowerState = host::powerState::off;
     const GuestFacts guest = guestOf(domain, xml);
     put(entry.guestState, entry.vmPowerState == host::powerState::on ? "running" : "notRunning");
     put(entry.toolsRunningState, guest.hasAgent ? "guestToolsRunning" : "guestToolsNotRunning");

@@ -10,6 +10,7 @@
 #include "vm/host/disks_in_use.h"
 #include "vm/host/exports.h"
 #include "vm/host/half_copies.h"
+#include "vm/host/moment.h"
 #include "vm/host/new_disk.h"
 #include "vm/host/services.h"
 #include "vm/host/state_files.h"
@@ -98,6 +99,7 @@ Rc removeMachine(Host& host, virDomain* domain, const std::vector<std::string>* 
     const LibvirtText text(virDomainGetXMLDesc(domain, VIR_DOMAIN_XML_INACTIVE));
     if (!text) return failure();
     if (virDomainIsActive(domain) == 1) (void)virDomainDestroy(domain);
+    (void)Moment::cleanUp(host, domain);
     HalfCopies(domain).removeUnused();
     // They go first: who was interrupted finds the rest by the machine.
     const XmlTree tree(text.get());
