@@ -310,8 +310,11 @@ Rc mxReadInclExclFile(OptionInput& input, std::u16string_view path) {
     input.error.file = path;
     while (const std::optional<FileLine> line = nextLine(file)) {
         const OptionRow* row = line->row();
-        if (!row || !(row->sources & optionFrom::inclExclFile))
-            return refuseLine(input, *line, rc::optionInvalid);
+        if (!row || !(row->sources & optionFrom::inclExclFile)) {
+            const Rc refused = refuseLine(input, *line, rc::optionInvalid);
+            if (row) input.error.rc = rc::optionSource;  // it is an option, in the wrong file
+            return refused;
+        }
         if (const Rc rc = processLine(input, *line); rc.failed()) return rc;
     }
     return rc::success;

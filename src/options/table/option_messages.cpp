@@ -8,6 +8,7 @@
 #include "base/text/format.h"
 #include "base/text/nearest_word.h"
 #include "base/text/strings.h"
+#include "options/codes.h"
 #include "options/table/option_text.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
@@ -72,6 +73,7 @@ void clcOptionErrorMessage(const OptionError& error) {
         nlPrintf(1482, psGetClusterInitRc());
     } else {
         nlPrintf(1036, typedPathOf(error.file), error.lineNumber, error.line);
+        if (error.rc == rc::optionSource) return nlPrintf(17600, error.option);
         if (tellWhatFits(error)) return;
         for (const MessageOfCode& row : ofLine)
             if (row.rc == error.rc.number()) nlPrintf(row.message);

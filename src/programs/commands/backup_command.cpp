@@ -6,6 +6,7 @@
 #include "backup/backup_controller.h"
 #include "backup/walk/listed_objects.h"
 #include "base/codes.h"
+#include "base/files/file_replacement.h"
 #include "base/text/dates.h"
 #include "base/text/display_numbers.h"
 #include "base/text/format.h"
@@ -14,11 +15,14 @@
 #include "base/win32_rc.h"
 #include "filedata/codes.h"
 #include "filedata/object_access.h"
+#include "filespace/server_corr_table.h"
 #include "object/file_names.h"
 #include "options/statements/domain_names.h"
+#include "options/statements/statement_display.h"
 #include "options/statements/statement_matching.h"
 #include "platform/errors.h"
 #include "platform/files/files.h"
+#include "platform/files/home.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/security/accounts.h"
@@ -33,6 +37,7 @@
 #include "programs/earlier_key.h"
 #include "programs/file_lists.h"
 #include "programs/folder_turn.h"
+#include "programs/known_stores.h"
 #include "programs/remote_agent.h"
 #include "session/session.h"
 #include "session/session_check.h"
@@ -232,6 +237,23 @@ Rc beginBackup(QzcBackupController& controller, const std::shared_ptr<SessionObj
     return controller.bacInit(run);
 }
 
+// Who begins to encipher may take all that is stored for enciphered.
+void tellOfReadableBackups(Console& console, SessionObject& session) {
+    if (wantedDetail() == Detail::quiet) return;
+    const bool enciphers =
+        !mxTypedStatements(*optGetCurrentOptions(), IeMode::include, IeKind::encryption).empty();
+    const std::string file = homeDirectory() + "/machine/enciphers", now = enciphers ? "yes" : "no";
+    if (textOf(file) == now) return;
+    ServerCorrTable table;
+    const SessionLock lock(session);
+    if (enciphers && table.ctGetTable(session).ok() && table.ctGetCount() > 0)
+        console.say(
+            "INCLUDE.ENCRYPT enciphers what is backed up from now on. What is there already stays readable "
+            "until "
+            "'zarc incremental FOLDER -absolute' sends it again.");
+    (void)replaceFile(windowsPathOf(file), now);  // a note for people: nothing depends on it
+}
+
 void endKilledRestores(Console& console) {
     for (const std::string& place : endKilledRestores())
         console.say("A restore to " + place + " was killed. It has left nothing half done there now.");
@@ -266,6 +288,7 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     if (command.prepare)
         if (const Rc rc = command.prepare(session); rc.failed()) return rc;
     if (const Rc rc = useEarlierKey(client, session, console); rc.failed()) return rc;
+    tellOfReadableBackups(console, *session);
     RunOutput output(console, client.store());
     for (const std::u16string& operand : operands) output.expect(operand);
     if (list) output.expectAll();
