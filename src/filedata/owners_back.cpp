@@ -7,6 +7,7 @@
 #include "filedata/attributes/attribute_record.h"
 #include "filedata/data_handle.h"
 #include "platform/files/files.h"
+#include "platform/security/account_names.h"
 #include "platform/security/changed_security.h"
 
 namespace zar {
@@ -20,6 +21,21 @@ std::u16string folderOf(const DataHandle& object) {
 
 bool isRestoredByRoot() {
     return tokenUser() == sidOfUser(root);
+}
+
+// Where the accounts of the backup are those of the place, too, numbers tell who it is.
+void findOwner(DataHandle& object, std::vector<std::uint8_t>& descriptor) {
+    const AccountsHere& here = withAccountsHere(descriptor);
+    const bool isSame = here.missing.empty() && descriptor.size() >= here.descriptor.size() &&
+                        std::equal(here.descriptor.begin(), here.descriptor.end(), descriptor.begin());
+    // A link of root's would lead root's own programs.
+    const bool isLinkOfNobody = !here.missing.empty() && object.has(FILE_ATTRIBUTE_REPARSE_POINT);
+    const bool stays = isSame || isLinkOfNobody || OwnersByNumber::stand() ||
+                       (object.run && object.run->bringsOtherMachine()) || hasOtherAccounts(folderOf(object));
+    if (stays) return descriptor.resize(GetSecurityDescriptorLength(descriptor));
+    if (!here.missing.empty() && object.run && isRestoredByRoot())
+        object.run->ownerIsMissing(here.missing, object.name);
+    descriptor = here.descriptor;
 }
 
 // The entry may say what an ordinary user has made up. Whoever may write into a folder gets nothing by it
@@ -45,9 +61,24 @@ void doubt(DataHandle& object, std::vector<std::uint8_t>& descriptor) {
 
 }  // namespace
 
+std::vector<std::uint8_t> namesForBackup(const DataHandle& object,
+                                         const std::vector<std::uint8_t>& descriptor) {
+    thread_local std::u16string lastFolder;
+    thread_local bool isOther = false;
+    std::vector<std::uint8_t> names = namesOfAccounts(descriptor);
+    if (names.empty()) return names;
+    if (std::u16string folder = folderOf(object); folder != lastFolder) {
+        isOther = hasOtherAccounts(folder);
+        lastFolder = std::move(folder);
+    }
+    return isOther ? std::vector<std::uint8_t>() : names;
+}
+
 void takeSecurity(DataHandle& object, std::vector<std::uint8_t> descriptor) {
     const bool isLink = object.has(FILE_ATTRIBUTE_REPARSE_POINT);  // of which nobody could say anything
-    if (object.attrib.mod < levelOfInodes && isRestoredByRoot() && !isLink) {
+    if (object.attrib.mod >= levelOfInodes) {
+        findOwner(object, descriptor);
+    } else if (isRestoredByRoot() && !isLink) {
         doubt(object, descriptor);
         if (object.isDirectory() && object.run && !object.stoodBefore)
             object.run->ownerIsDoubtful(object.name);

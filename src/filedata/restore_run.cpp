@@ -5,6 +5,7 @@
 
 #include "base/files/files.h"
 #include "base/files/long_path.h"
+#include "base/messages/messages.h"
 #include "base/trace/trace.h"
 #include "filedata/blocks/security_access.h"
 #include "filedata/directory_creation.h"
@@ -59,6 +60,7 @@ RestoreRun::~RestoreRun() {
         if (!error) error = SetFileSecurityInfo(directory.get(), security);
         if (error) ZAR_TRACE(TR_FILEOPS, "'%s' stays its owner's alone: error %u\n", name, error);
     }
+    for (const auto& [owner, left] : missingOwners_) nlPrintf(17202, owner, left.first, left.count);
 }
 
 void RestoreRun::protectAtEnd(std::u16string directory, std::vector<std::uint8_t> security) {
@@ -85,6 +87,12 @@ bool RestoreRun::entryCame(std::u16string_view folder) {
 bool RestoreRun::lacksEntry(std::u16string_view folder) {
     const std::lock_guard guard(mutex_);
     return unknown_.contains(folder);
+}
+
+void RestoreRun::ownerIsMissing(const std::string& owner, const std::u16string& object) {
+    const std::lock_guard guard(mutex_);
+    Left& left = missingOwners_[owner];
+    if (left.count++ == 0) left.first = object;
 }
 
 void RestoreRun::ownerIsDoubtful(std::u16string_view folder) {

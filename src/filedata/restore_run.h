@@ -77,8 +77,13 @@ public:
     // Folders that this restore made, and whose owner is what the backup says, whoever has told it that.
     void ownerIsDoubtful(std::u16string_view folder);
     bool isOfDoubtfulOwner(std::u16string_view folder);
-    // All of the machine comes back: nobody knows better whose its folders are.
+    // All of the machine comes back: nobody knows better whose its folders are. Elsewhere it is another
+    // machine.
     void bringsMachine() { bringsMachine_ = true; }
+    bool bringsOtherMachine() const { return bringsMachine_ && !destination_.empty(); }
+
+    // Nobody here has the name of the object's owner. It is told at the end, once for each name.
+    void ownerIsMissing(const std::string& owner, const std::u16string& object);
 
     // A directory whose own protection would keep this restore from writing into it.
     void protectAtEnd(std::u16string directory, std::vector<std::uint8_t> security);
@@ -95,6 +100,11 @@ private:
     std::vector<std::pair<std::u16string, std::vector<std::uint8_t>>> unprotected_;
     std::set<std::u16string, std::greater<>> unknown_;  // folders without an entry, those inside first
     std::set<std::u16string, std::less<>> doubtful_;
+    struct Left {
+        std::u16string first;
+        std::size_t count = 0;
+    };
+    std::map<std::string, Left> missingOwners_;
 
     std::mutex clearing_;                      // nobody writes before it is done
     std::unordered_set<std::size_t> cleared_;  // hashes of directories

@@ -100,6 +100,8 @@ Rc SystemStateRestore::request(const std::optional<std::u16string>& folder, rest
         if (const Rc rc = psFileRemoveDirEx(staging_); rc.failed()) return rc;
         for (const std::u16string& one : {systemStateStaging(), staging_})
             if (const Rc rc = psCreatePrivateDir(one); rc.failed()) return rc;
+        if (std::ranges::find(objects_, u"ACCOUNTS", &SystemStateObject::keyword) != objects_.end())
+            byNumber_.emplace();
     }
     std::u16string place = folder.value_or(staging_);
     while (place.size() > 3 && place.ends_with(u'\\')) place.pop_back();

@@ -15,6 +15,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/security/account_names.h"
 #include "restore/restore_spec.h"
 #include "sysstate/state_groups.h"
 #include "sysstate/system_objects.h"
@@ -58,6 +59,7 @@ private:
     std::vector<SystemStateObject> objects_;
     std::vector<std::u16string> hives_;  // of the registry; empty: all
     std::u16string staging_, before_;
+    std::optional<OwnersByNumber> byNumber_;  // until their accounts are here
 };
 
 }  // namespace zar

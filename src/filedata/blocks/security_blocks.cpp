@@ -20,8 +20,12 @@ public:
 private:
     Rc collect(std::vector<std::uint8_t>& block) override {
         if (testFlag(TEST_LEGACYNTSECURITY)) return {};
-        return TransWin32RC(readFileSecurity(object_.file.get(), block),
-                            u"NTSecurityReadV2(): GetSecurityInfo", object_.snapshotErrors());
+        const Rc rc = TransWin32RC(readFileSecurity(object_.file.get(), block),
+                                   u"NTSecurityReadV2(): GetSecurityInfo", object_.snapshotErrors());
+        if (rc.failed()) return rc;
+        const std::vector<std::uint8_t> names = namesForBackup(object_, block);
+        block.insert(block.end(), names.begin(), names.end());
+        return rc;
     }
     Rc restore(ByteView block) override {
         if (!IsValidSecurityDescriptor(block)) return rc::attributesUnreadable;

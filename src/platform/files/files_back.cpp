@@ -17,6 +17,8 @@
 #include "platform/files/whole_copy.h"
 #include "platform/names/fences.h"
 #include "platform/names/path_map.h"
+#include "platform/security/changed_security.h"
+#include "platform/security/posix_security.h"
 #include "platform/text/error_texts.h"
 #include "platform/text/text.h"
 
@@ -40,11 +42,17 @@ bool sameTime(const timespec& one, const timespec& other) {
     return one.tv_sec == other.tv_sec && one.tv_nsec / kept == other.tv_nsec / kept;
 }
 
+std::uint32_t numberNow(const std::map<std::uint32_t, std::uint32_t>& numbers, std::uint32_t number) {
+    const auto found = numbers.find(number);
+    return found == numbers.end() ? number : found->second;
+}
+
 class Returning {
 public:
     explicit Returning(FilesBack& back)
         : back_(back), from_(linuxPath(back.from)), to_(linuxPath(back.to)), before_(linuxPath(back.before)) {
         for (const std::u16string& name : back.except) except_.push_back(namedBelow(name));
+        numbers_ = changedNumbers(from_ / "etc", to_ / "etc");
     }
 
     void bring(const fs::path& name) {
@@ -74,11 +82,28 @@ private:
         struct stat facts, there;
         if (std::ranges::find(except_, name) != except_.end()) return;
         if (lstat((from_ / name).c_str(), &facts) != 0) return failed(name, errno);
+        facts.st_uid = numberNow(numbers_.users, facts.st_uid);
+        facts.st_gid = numberNow(numbers_.groups, facts.st_gid);
         const bool isThere = lstat(place.c_str(), &there) == 0;
         if (S_ISDIR(facts.st_mode)) return bringDirectory(name, place, facts);
         if (isThere && isSame(name, place, facts, there)) return;
         if (isThere && !keep(name, place, there)) return;
+        if (const DWORD error = renumber(from_ / name)) return fail(name, error);
         if (move(name, place)) ++back_.replaced;
+    }
+
+    // Owner, group and whom its lists name.
+    DWORD renumber(const fs::path& path) const {
+        if (numbers_.empty()) return 0;
+        const ObjectRef object(path.c_str());
+        std::vector<BYTE> then;
+        if (const DWORD error = readSecurity(object, everyPart, then)) return error;
+        const std::vector<BYTE> now = withOtherSids(then, [&](const Sid& sid) {
+            if (const auto uid = uidOf(sid)) return sidOfUser(numberNow(numbers_.users, *uid));
+            if (const auto gid = gidOf(sid)) return sidOfGroup(numberNow(numbers_.groups, *gid));
+            return sid;
+        });
+        return now == then ? 0 : writeSecurity(object, everyPart, now);
     }
 
     bool isSame(const fs::path& name, const fs::path& place, const struct stat& facts,
@@ -151,6 +176,7 @@ private:
     FilesBack& back_;
     const fs::path from_, to_, before_;
     std::vector<fs::path> except_;
+    ChangedNumbers numbers_;
     DWORD error_ = 0;
 };
 

@@ -2,6 +2,8 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
+#include <map>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -19,9 +21,17 @@ struct FilesBack {
     std::size_t replaced = 0;                 // what came of it
     std::string problems = {};                // a line for each file that did not return
 
-    // "etc", a folder or a file. Answers 0 or the first Win32 code; the others return all the same.
+    // "etc", a folder or a file. Where the accounts lie beside it, it belongs to the same people as then,
+    // whatever their numbers are now. Answers 0 or the first Win32 code; the others return all the same.
     DWORD bring(std::u16string_view name);
 };
+
+// Which numbers people and groups of one folder "etc" have in another one, where these are others.
+struct ChangedNumbers {
+    std::map<std::uint32_t, std::uint32_t> users, groups;
+    bool empty() const { return users.empty() && groups.empty(); }
+};
+ChangedNumbers changedNumbers(const std::string& from, const std::string& to);
 
 // Users and groups return from the folder "etc" of one system to that of another. Whoever is there keeps
 // the number that owns files there; people, and root, get their passwords, shells and groups as they

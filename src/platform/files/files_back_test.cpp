@@ -1,5 +1,6 @@
 #include "platform/files/files_back.h"
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include "platform/names/fences.h"
@@ -46,6 +47,28 @@ TEST(FilesBack, goNowhereThroughLinksOfOthers) {
     EXPECT_EQ(back.bring(u"srv"), 0u) << back.problems;
     EXPECT_EQ(machine.read("secret/file"), "now, longer");
     EXPECT_EQ(machine.read("srv/shop/file"), "then");
+}
+
+TEST(FilesBack, belongToTheSamePeople) {
+    if (geteuid() != 0) GTEST_SKIP() << "gives files away";
+    TestMachine machine;
+    machine.write("back/etc/passwd", "anna:x:1000:1000::/:/bin/sh\nberta:x:1001:1001::/:/bin/sh\n");
+    machine.write("back/etc/group", "anna:x:1000:\nberta:x:1001:\n");
+    machine.write("etc/passwd", "berta:x:1000:1000::/:/bin/sh\nanna:x:1001:1001::/:/bin/sh\n");
+    machine.write("etc/group", "berta:x:1000:\nanna:x:1001:\n");
+    machine.write("back/srv/hers/file", "then");
+    for (const char* name : {"back/srv/hers", "back/srv/hers/file"})
+        ASSERT_EQ(chown(machine.linuxPath(name).c_str(), 1000, 1000), 0);
+    for (int times = 0; times < 2; ++times) {
+        FilesBack back{u"C:\\back", u"C:\\", u"C:\\before"};
+        EXPECT_EQ(back.bring(u"srv"), 0u) << back.problems;
+        for (const char* name : {"srv/hers", "srv/hers/file"}) {
+            struct stat facts;
+            ASSERT_EQ(stat(machine.linuxPath(name).c_str(), &facts), 0) << name;
+            EXPECT_EQ(facts.st_uid, 1001u) << name;
+            EXPECT_EQ(facts.st_gid, 1001u) << name;
+        }
+    }
 }
 
 TEST(AccountsBack, keepNumbersThatOwnFilesHere) {

@@ -16,6 +16,7 @@
 #include "platform/current.h"
 #include "platform/errors.h"
 #include "platform/processes/console.h"
+#include "platform/security/account_names.h"
 #include "platform/security/token.h"
 #include "platform/system_info.h"
 #include "platform/text/buffers.h"
@@ -202,6 +203,26 @@ FilesOfUser::FilesOfUser(uid_t user, gid_t group) : changes_(user != 0 && geteui
 
 FilesOfUser::~FilesOfUser() {
     if (changes_) takeFileIdentity(impersonated ? *impersonated : ownIdentity());
+}
+
+std::string nameOfUser(std::uint32_t number) {
+    User found;
+    return found.find(uid_t{number}) ? found.record.pw_name : "";
+}
+
+std::string nameOfGroup(std::uint32_t number) {
+    Group found;
+    return found.find(gid_t{number}) ? found.record.gr_name : "";
+}
+
+std::optional<std::uint32_t> userNamed(const std::string& name) {
+    User found;
+    return found.find(name) ? std::optional<std::uint32_t>(found.record.pw_uid) : std::nullopt;
+}
+
+std::optional<std::uint32_t> groupNamed(const std::string& name) {
+    Group found;
+    return found.find(name) ? std::optional<std::uint32_t>(found.record.gr_gid) : std::nullopt;
 }
 
 std::optional<Account> accountByName(std::u16string_view name) {

@@ -228,6 +228,23 @@ DWORD lockAccounts(const std::string& folder, Descriptor& lock) {
 
 }  // namespace
 
+ChangedNumbers changedNumbers(const std::string& from, const std::string& to) {
+    ChangedNumbers changed;
+    const auto compare = [&](std::string_view file, std::size_t fields, auto& numbers) {
+        const AccountFile then(from, file, fields);
+        AccountFile now(to, file, fields);
+        for (const Line& line : then.lines) {
+            const Line* const here = line.size() > 1 ? now.find(line[0]) : nullptr;
+            if (here && numberIn(*here, 2) != numberIn(line, 2))
+                numbers[static_cast<std::uint32_t>(numberIn(line, 2))] =
+                    static_cast<std::uint32_t>(numberIn(*here, 2));
+        }
+    };
+    compare("passwd", 7, changed.users);
+    compare("group", 4, changed.groups);
+    return changed;
+}
+
 DWORD bringAccountsBack(std::u16string_view from, std::u16string_view to, std::string& said) {
     const std::string here(LinuxPath(to).view());
     Descriptor lock;

@@ -6,6 +6,7 @@
 
 #include "platform/files/directory_reader.h"
 #include "platform/security/access_list.h"
+#include "platform/security/account_names.h"
 #include "platform/security/posix_acl.h"
 #include "platform/test_files.h"
 #include "platform/test_machine.h"
@@ -284,6 +285,50 @@ TEST(Security, aUserWithoutPrivilegesCannotGiveFilesAway) {
                                                                                      : 3;
     });
     EXPECT_EQ(error, 2);
+}
+
+TEST(Security, accountsAreFoundByTheirNames) {
+    if (geteuid() != 0) GTEST_SKIP() << "others keep their number, and give nothing away";
+    const auto daemon = userNamed("daemon"), games = userNamed("games");
+    const auto group = groupNamed("daemon");
+    if (!daemon || !games || !group) GTEST_SKIP() << "needs accounts that most systems have";
+    const auto with = [](std::vector<BYTE> descriptor, const std::vector<BYTE>& names) {
+        descriptor.insert(descriptor.end(), names.begin(), names.end());
+        return descriptor;
+    };
+    // Another computer: the same names with other numbers.
+    const auto fromThere = [&](std::vector<BYTE> descriptor, std::string_view owner) {
+        std::vector<BYTE> names = {'N', 'A', 'M', 'E'};
+        const auto add = [&](BYTE kind, std::uint32_t number, std::string_view name) {
+            names.push_back(kind);
+            for (int shift = 0; shift < 32; shift += 8) names.push_back(static_cast<BYTE>(number >> shift));
+            names.push_back(static_cast<BYTE>(name.size()));
+            names.insert(names.end(), name.begin(), name.end());
+        };
+        add(1, 4711, owner);
+        add(2, 4711, "daemon");
+        return with(std::move(descriptor), names);
+    };
+    const std::vector<BYTE> there = securityOf({4711, 4711, S_IFREG | 04640});
+    AccountsHere here = withAccountsHere(fromThere(there, "games"));
+    EXPECT_EQ(here.descriptor, securityOf({*games, *group, S_IFREG | 04640}));
+    EXPECT_EQ(here.missing, "");
+    here = withAccountsHere(fromThere(there, "who-has-no-account"));
+    EXPECT_EQ(here.descriptor, securityOf({0, *group, S_IFREG | 0640}));
+    EXPECT_EQ(here.missing, "who-has-no-account");
+
+    // Here all stays as it is, with names and without.
+    const std::vector<BYTE> own = securityOf({*daemon, *group, S_IFREG | 0640});
+    const std::vector<BYTE> names = namesOfAccounts(own);
+    EXPECT_FALSE(names.empty());
+    EXPECT_TRUE(namesOfAccounts(securityOf({0, 0, S_IFREG | 0640})).empty());
+    EXPECT_EQ(withAccountsHere(with(own, names)).descriptor, own);
+    EXPECT_EQ(withAccountsHere(own).descriptor, own);
+    for (std::size_t size = 0; size < names.size(); ++size)
+        EXPECT_EQ(
+            withAccountsHere(with(own, {names.begin(), names.begin() + static_cast<std::ptrdiff_t>(size)}))
+                .descriptor,
+            own);
 }
 
 TEST(Security, damagedDescriptorsAreRefused) {
