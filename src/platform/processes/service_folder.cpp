@@ -1,9 +1,11 @@
 #include "platform/processes/service_folder.h"
 
+#include <fcntl.h>
 #include <pwd.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cstdio>
 #include <cstdlib>
 
 #include "platform/files/shared_file.h"
@@ -29,8 +31,21 @@ std::string serviceFolder() {
     return ownFolder(std::string("/run/zarjournal-") + user.pw_name);
 }
 
+std::string ownFolderAmongOthers(const std::string& folder) {
+    const std::string own = ownFolder(folder);
+    if (!own.empty() || geteuid() != 0) return own;
+    std::string beside = folder + ".XXXXXX";
+    if (!mkdtemp(beside.data())) return {};
+    // At once, so that nobody is faster.
+    static_cast<void>(renameat2(AT_FDCWD, beside.c_str(), AT_FDCWD, folder.c_str(), RENAME_EXCHANGE));
+    std::remove(beside.c_str());
+    return ownFolder(folder);
+}
+
 std::string memoryFolder() {
-    return ownFolder("/dev/shm/zar-" + std::to_string(geteuid()));
+    const std::string user = std::to_string(geteuid());
+    const std::string folder = ownFolderAmongOthers("/dev/shm/zar-" + user);
+    return folder.empty() ? ownFolder("/run/user/" + user + "/zar") : folder;
 }
 
 std::string targetsFolder() {

@@ -15,6 +15,10 @@ std::string serviceFolder();
 // /dev/shm/zar-NUMBER, which lies in memory.
 std::string memoryFolder();
 
+// A folder of this user's own where others may make some, too, and may have taken the name: root takes it
+// back. Empty when that is not possible.
+std::string ownFolderAmongOthers(const std::string& folder);
+
 // Where zarmount shows the disks of backups: /run/zarmount for root, whose targets other users may open when
 // they are given to them.
 std::string targetsFolder();

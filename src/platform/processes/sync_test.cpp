@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -12,6 +13,7 @@
 #include <vector>
 
 #include "platform/errors.h"
+#include "platform/processes/service_folder.h"
 #include "platform/test_machine.h"
 #include "platform/text/text.h"
 
@@ -33,6 +35,21 @@ int exitStatus(pid_t id) {
     int status = 0;
     waitpid(id, &status, 0);
     return WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
+}
+
+TEST(MemoryFolder, isTakenBackFromOthers) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root takes from others";
+    TestMachine machine;
+    machine.write("common/zar-0/hers", "x");
+    const std::string folder = machine.linuxPath("common/zar-0");
+    ASSERT_EQ(chown(folder.c_str(), 1234, 1234), 0);
+    EXPECT_EQ(ownFolderAmongOthers(folder), folder);
+    struct stat facts;
+    ASSERT_EQ(stat(folder.c_str(), &facts), 0);
+    EXPECT_EQ(facts.st_uid, 0u);
+    EXPECT_EQ(facts.st_mode & 07777, 0700u);
+    EXPECT_TRUE(std::filesystem::is_empty(folder));
+    EXPECT_EQ(ownFolderAmongOthers(folder), folder);  // and stays
 }
 
 // Other machines' processes see it, too, and those of the same test that runs elsewhere.
