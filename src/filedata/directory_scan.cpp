@@ -1,6 +1,7 @@
 #include "filedata/directory_scan.h"
 
 #include <string>
+#include <utility>
 
 #include "base/codes.h"
 #include "base/current.h"
@@ -16,6 +17,7 @@
 #include "object/file_names.h"
 #include "platform/files/directory_reader.h"
 #include "platform/files/files.h"
+#include "platform/files/unfinished_files.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
@@ -62,7 +64,7 @@ private:
     Rc openFailure(DWORD error);
     Rc missingDirectory();
     bool advance();
-    bool isWanted() const;
+    bool isWanted();
     bool isTooLong(std::u16string_view name) const;
     void fill(DirEntry& entry);
 
@@ -79,7 +81,8 @@ private:
     DirectoryEntry found_;
     RecordMaker maker_;
     ExcludeCache* excluded_ = nullptr;
-    Rc end_;  // why no more entries come
+    bool cleared_ = false;  // of what killed processes have left
+    Rc end_;                // why no more entries come
 };
 
 Rc DirScan::begin() {
@@ -150,7 +153,12 @@ Rc DirScan::openFailure(DWORD error) {
     return rc::readFailed;
 }
 
-bool DirScan::isWanted() const {
+bool DirScan::isWanted() {
+    if (!single_ && isUnfinishedName(found_.name)) {
+        if (!request_.directory.volAliasInUse && !std::exchange(cleared_, true))
+            removeUnfinishedFiles(w32AddLongPathPrefix(path_.substr(0, base_)));
+        return false;
+    }
     const bool unknown = found_.error && found_.posix.mode == 0;
     const EntryKinds kind =
         found_.attributes & FILE_ATTRIBUTE_DIRECTORY ? EntryKinds::directories : EntryKinds::files;

@@ -10,6 +10,7 @@
 #include "filedata/data_handle.h"
 #include "object/file_names.h"
 #include "platform/files/files.h"
+#include "platform/files/restore_notes.h"
 #include "platform/files/run_time_files.h"
 #include "platform/text/unicode.h"
 #include "platform/time.h"
@@ -87,6 +88,14 @@ void keepWritable(const DataHandle& object) {
         object.run->protectAtEnd(object.name, object.security);
 }
 
+void noteComing(const DataHandle& object, RestoreNotes& notes) {
+    if (object.stoodBefore) notes.replaces(object.name);
+    if (object.besideIt.empty())
+        notes.comes(object.file.get());
+    else
+        notes.comes(object.besideIt);
+}
+
 }  // namespace
 
 Rc HlClose(DataHandle& object) {
@@ -112,10 +121,14 @@ Rc HlClose(DataHandle& object) {
     }
     described.note(setSecurity(object));  // last: what writes to a file takes set-id bits away
     if (object.isDirectory()) keepWritable(object);
+    RestoreNotes* const notes = object.run ? object.run->notes.get() : nullptr;
+    if (notes && whole.result().ok() && !object.isDirectory()) noteComing(object, *notes);
     if (whole.result().ok()) whole.note(object.close());
     object.stands = whole.result().ok() || whole.result() == rc::replacedAtRestart;
     const Rc missing = described.result();
     if (whole.result().ok() && (missing.ok() || missing == rc::privilegeNotHeld)) linkToOtherName(object);
+    if (notes && object.stands)
+        object.isDirectory() ? notes->standsFolder(object.name) : notes->stands(object.name);
     whole.note(described.result());
     ZAR_TRACE(TR_SDB, "HlClose(%s): rc = %d\n", object.name, whole.result());
     return whole.result();

@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <functional>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <set>
@@ -25,6 +26,8 @@
 #include "object/file_spec.h"
 
 namespace zar {
+
+class RestoreNotes;
 
 class RestoreRun {
 public:
@@ -84,6 +87,9 @@ public:
 
     // Nobody here has the name of the object's owner. It is told at the end, once for each name.
     void ownerIsMissing(const std::string& owner, const std::u16string& object);
+
+    // Of a restore that may have to go on later. Set before its first object.
+    std::shared_ptr<RestoreNotes> notes;
 
     // A directory whose own protection would keep this restore from writing into it.
     void protectAtEnd(std::u16string directory, std::vector<std::uint8_t> security);

@@ -27,6 +27,7 @@ inline constexpr Rc directoryObjectMissing{5822};
 inline constexpr Rc writtenSince{7150};           // a file here: after the restore was interrupted
 inline constexpr Rc folderUnknown{7151};          // the server has no version of it any more
 inline constexpr Rc deletionUnknown{7152};        // an object may only have been left out of backups
+inline constexpr Rc onOtherDisk{7160};            // than when the restore began
 inline constexpr Rc digestMismatch{6300};         // the data is not what was sent
 }  // namespace zar::rc
 // clang-format on

@@ -1,37 +1,89 @@
 #include "restore/earlier_runs.h"
 
+#include "base/text/dates.h"
 #include "filedata/attributes/attribute_reading.h"
 #include "filedata/blocks/hard_links.h"
-#include "platform/time.h"
+#include "filedata/object_access.h"
+#include "object/file_names.h"
+#include "platform/files/restore_notes.h"
+#include "restore/batches.h"
+#include "restore/codes.h"
+#include "restore/list_building.h"
 #include "restore/object_choice.h"
 #include "restore/restore_kind.h"
 #include "settings/client_options.h"
 
 namespace zar {
+namespace {
 
-bool standsAlready(const restListEntry& entry) {
+std::string notesOf(const dsDate& restore) {
+    return restore.isZero() ? std::string() : std::to_string(dateToTime(restore));
+}
+
+bool looksLike(const restListEntry& entry) {
     attrib_t local;
     return fioGetAttrib(getDestFileSpec(entry), local).ok() && local.fileSize == entry.attrib.fileSize &&
            !fioCmpWriteTime(entry.attrib, local) && !fioCmpWriteTime(local, entry.attrib);
 }
 
-bool writtenAfter(const restListEntry& entry, std::uint64_t moment) {
-    DirectoryEntry local;
-    return fioReadEntry(getDestFileSpec(entry), local) == 0 && steps(local.changeTime) > moment;
+}  // namespace
+
+Rc beginNotes(restoreSpec& spec, const dsDate& name, const dsDate& begun) {
+    constexpr std::uint64_t second = 1'000'000'000;
+    if (!spec.fileRun || spec.fileRun->notes) return {};
+    if (!spec.restart) forgetNotes(name);  // of another server
+    const auto since = begun.isZero() ? 0 : static_cast<std::uint64_t>(dateToTime(begun)) * second;
+    spec.fileRun->notes = std::make_shared<RestoreNotes>(notesOf(name), since);
+    const fileSpec_t& place = spec.destFileSpec ? *spec.destFileSpec : spec.srcFileSpec;
+    return spec.fileRun->notes->isSameDisk(fmGetPathName(place)) ? rc::success : rc::onOtherDisk;
+}
+
+void forgetNotes(const dsDate& name) {
+    if (!name.isZero()) RestoreNotes::remove(notesOf(name));
+}
+
+Standing standingOf(const restListEntry& entry) {
+    RestoreNotes* const notes = entry.spec->fileRun ? entry.spec->fileRun->notes.get() : nullptr;
+    using Found = RestoreNotes::Found;
+    switch (notes ? notes->find(fmGetFullName(getDestFileSpec(entry))) : Found::before) {
+        case Found::ours:
+            return Standing::whole;
+        case Found::touched:
+            return looksLike(entry) ? Standing::whole : Standing::writtenSince;
+        case Found::unproven:
+            return Standing::unproven;
+        case Found::others:
+            return Standing::writtenSince;
+        case Found::nothing:
+        case Found::before:
+            break;
+    }
+    return Standing::other;
 }
 
 Rc joinNamesOfRuns(restoreObj& restObj, restoreSpec& spec) {
-    if (!spec.fileRun || restObj.shared.globalData->replaceMode == Replace::no || spec.restoreIfNewer)
-        return {};
+    QzcRestoreGlobalData& forAll = *restObj.shared.globalData;
+    if (!spec.fileRun || forAll.replaceMode == Replace::no || spec.restoreIfNewer) return {};
     ObjectChoice choice(restObj, spec);
     const bool excludes = restObj.options->inclExcl && restObj.options->inclExcl->restoreExcludes;
+    const bool hasNotes = spec.fileRun->notes != nullptr;  // else all of it has just come
+    const bool mayHaveLost = hasNotes && spec.fileRun->notes->mayHaveLost();
+    std::vector<BackupObject> lost;
     const auto join = [&](BackupObject& object) -> Rc {
-        if (!(object.attrib.dep.hardLinksHash & markOfNames)) return {};
+        const bool hasNames = object.attrib.dep.hardLinksHash & markOfNames;
+        if (!hasNames && !mayHaveLost) return {};
         Rc told;
         if (!choice.wants(object, told)) return told;
         if (excludes && (object.attrib.flags & attribFlag::decision) == 0) return {};
         const restListEntry entry = choice.entryOf(object);
-        if (standsAlready(entry)) linkWrittenBefore(getDestFileSpec(entry), entry.attrib, *spec.fileRun);
+        const Standing standing = hasNotes           ? standingOf(entry)
+                                  : looksLike(entry) ? Standing::whole
+                                                     : Standing::other;
+        if (standing == Standing::whole && hasNames)
+            linkWrittenBefore(getDestFileSpec(entry), entry.attrib, *spec.fileRun);
+        const bool isGone =
+            standing == Standing::other && fioCheckFileAccess(getDestFileSpec(entry)).failed();
+        if (mayHaveLost && (isGone || standing == Standing::unproven)) lost.push_back(object);
         return {};
     };
     fileSpec_t names = spec.srcFileSpec;
@@ -49,7 +101,13 @@ Rc joinNamesOfRuns(restoreObj& restObj, restoreSpec& spec) {
                                  join, unreadable);
         if (rc.failed() && rc != Rc(abortReason::noMatch)) return rc;
     }
-    return {};
+    if (lost.empty()) return {};
+    const Replace mode = forAll.replaceMode.exchange(Replace::all);  // nothing else is in their places
+    for (BackupObject& object : lost)
+        if (rc = rpAddFileEntry(restObj, spec, std::move(object)); rc.failed()) return rc;
+    rc = rpProcessRestList(restObj, spec);
+    forAll.replaceMode = mode;
+    return rc;
 }
 
 }  // namespace zar

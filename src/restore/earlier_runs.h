@@ -1,23 +1,34 @@
 // What earlier runs of an interrupted restore have left at its destination.
 #pragma once
 
+#include <string>
+
 #include "base/rc.h"
+#include "base/text/ds_date.h"
 #include "restore/restore_list.h"
 #include "restore/restore_object.h"
 #include "restore/restore_spec.h"
 
 namespace zar {
 
-// True when the file that the entry describes is there, whole and unchanged.
-bool standsAlready(const restListEntry& entry);
+// What the run writes down of itself from now on. `name` is the server's for the restore, with none they are
+// for this process alone. `begun`: when an earlier run did, by our clock.
+// rc::onOtherDisk when that run has begun on a disk that is not mounted now.
+Rc beginNotes(restoreSpec& spec, const dsDate& name, const dsDate& begun = {});
+void forgetNotes(const dsDate& name);  // nobody goes on with it
 
-// True when somebody has written the file in its place after `moment`, a FILETIME value: whoever agreed to
-// lose what lay there did not mean this. A date that was set back doesn't hide it.
-bool writtenAfter(const restListEntry& entry, std::uint64_t moment);
+// What stands in the place of a file, by the notes of its restore.
+enum class Standing {
+    other,        // nothing, or what was there before
+    whole,        // the file, as it has come
+    unproven,     // the file, but it may never have reached the disk
+    writtenSince  // something that somebody has written there since, or moved
+};
+Standing standingOf(const restListEntry& entry);
 
 // Names of one file that different runs have written become names of one file again. Asks the
 // server for all names: it does not send again what has arrived. Files that the options protect
-// stay as they are.
+// stay as they are. What a computer that has stopped may have lost comes once more.
 Rc joinNamesOfRuns(restoreObj& restObj, restoreSpec& spec);
 
 }  // namespace zar

@@ -10,7 +10,10 @@
 #include "filedata/blocks/hard_links.h"
 #include "filedata/codes.h"
 #include "filedata/object_access.h"
+#include "object/file_names.h"
 #include "options/codes.h"
+#include "platform/files/restore_notes.h"
+#include "restore/codes.h"
 #include "restore/earlier_runs.h"
 #include "restore/failure_actions.h"
 #include "restore/object_questions.h"
@@ -171,31 +174,41 @@ bool StreamAnswer::isWanted(Object& object, Rc& told) {
     if (isBase) object.baseId = 0;
     const bool excludes = restObj_.options->inclExcl && restObj_.options->inclExcl->restoreExcludes;
     if (excludes && (object.attrib.flags & attribFlag::decision) == 0) return false;
-    if (object.isDirectory()) {
-        if (run_.hasDirectories) return false;
-        // The source itself and what lies above it are only made where they are missing, or were
-        // when the restore began. Who replaces everything means the source, too.
-        const std::size_t size = object.hl.size() + object.ll.size(), source = spec_.srcFileSpec.hl.size();
-        const bool isMade = size > source || (size == source && spec_.restart) ||
-                            choice_.isReplacedSource(object.stored.hl, object.stored.ll);
-        return isMade || fioCheckFileAccess(getDestFileSpec(object)) == rc::notFound;
-    }
+    if (object.isDirectory()) return isWantedFolder(object, told);
     run_.hasDirectories = true;
-    if (run_.repeats && standsAlready(object)) {
+    const Standing standing = run_.repeats ? standingOf(object) : Standing::other;
+    if (standing == Standing::whole) {
         restObj_.shared.databaseLogs->hasCome(getDestFileSpec(object));
-        if (spec_.fileRun) linkWrittenBefore(getDestFileSpec(object), object.attrib, *spec_.fileRun);
+        linkWrittenBefore(getDestFileSpec(object), object.attrib, *spec_.fileRun);
         return false;
     }
     if (isBase) return true;
-    if (run_.goesOnSince != 0 && writtenAfter(object, run_.goesOnSince)) {
+    if (spec_.restart && standing == Standing::writtenSince) {
         told = rpTellFailed(restObj_, object, rc::writtenSince);
         return false;
     }
+    if (standing == Standing::unproven) restObj_.replaceAnswer = ReplaceAnswer::replaceForced;
     if (restObj_.replaceAnswer != ReplaceAnswer::ask || !isInTheWay(object)) return true;
     rpSetEntryNotifyInfo(restObj_, object);
     const Rc answer = rcPromptFileExists(restObj_, object);
     if (answer.failed() && answer != answer::skip) told = answer;
     return answer.ok();
+}
+
+bool StreamAnswer::isWantedFolder(const Object& object, Rc& told) {
+    if (run_.hasDirectories) return false;
+    const fileSpec_t folder = getDestFileSpec(object);
+    if (spec_.restart && spec_.fileRun->notes) {
+        const RestoreNotes::Folder found = spec_.fileRun->notes->findFolder(fmGetFullName(folder));
+        if (found == RestoreNotes::Folder::onOtherDisk) told = rc::onOtherDisk;
+        if (found != RestoreNotes::Folder::same) return false;
+    }
+    // The source itself and what lies above it are only made where they are missing, or were
+    // when the restore began. Who replaces everything means the source, too.
+    const std::size_t size = object.hl.size() + object.ll.size(), source = spec_.srcFileSpec.hl.size();
+    const bool isMade = size > source || (size == source && spec_.restart) ||
+                        choice_.isReplacedSource(object.stored.hl, object.stored.ll);
+    return isMade || fioCheckFileAccess(folder) == rc::notFound;
 }
 
 bool StreamAnswer::isInTheWay(const Object& object) {
@@ -269,6 +282,7 @@ Rc StreamAnswer::offer(const VerbView& verb) {
     const auto info = readVerb<verb::RestoreObjectInfo>(verb);
     if (!info) return rc::outOfSequence;
     request_.timeStamp = info->timeStamp;
+    if (const Rc rc = beginNotes(spec_, info->timeStamp); rc.failed()) return rc;
     QzcRestoreController* const controller = restObj_.shared.controller;
     if (!controller || testFlag(TEST_NQRONESRVSESS)) return {};
     return controller->signalMonitor({.spec = std::make_shared<restoreSpec>(spec_),

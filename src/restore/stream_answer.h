@@ -30,9 +30,6 @@ struct StreamedRun {
     std::atomic<std::uint64_t> parts{0};      // that stand
     std::atomic<bool> repeats{false};         // objects may come that were restored before
     std::atomic<bool> hasDirectories{false};  // all of them: the server sends them first
-    // When an earlier run began that this one goes on with, as a FILETIME value of our clock; 0: there is
-    // none.
-    std::atomic<std::uint64_t> goesOnSince{0};
 
     // For a session that was lost: false for the last one. Two that are lost at once don't both
     // leave the rest to the other.
@@ -81,6 +78,7 @@ private:
     template <class Verb>
     Rc take(const Verb& verb, BackupObject& object);
     bool isWanted(Object& object, Rc& told);
+    bool isWantedFolder(const Object& object, Rc& told);
     bool isInTheWay(const Object& object);
     Rc mediaMount(const VerbView& verb);
     Rc offer(const VerbView& verb);

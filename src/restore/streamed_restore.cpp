@@ -42,12 +42,6 @@ StreamedRequest& streamedRequest(restoreSpec& spec) {
     return request;
 }
 
-// What was written in its first second may be older than the restore.
-std::uint64_t momentOfStart(SessionObject& session, const RestoreParameters& restart) {
-    const dsDate begun = ServerClock(session).toOurClock(restart.restStartTime);
-    return fileTimeOf(dateFromTime(dateToTime(begun) + 1));
-}
-
 bool readsBackupSet(const restoreSpec& spec) {
     return spec.corrTable && spec.corrTable->ctGetVolumes();
 }
@@ -125,7 +119,10 @@ Rc nqrNoQryRestore(restoreObj& restObj, restoreSpec& spec) {
     const bool isFirst = ++run.sessions == 1;
     if (isFirst) {
         if (const Rc rc = restObj.report(RestoreNews::processingStarts); rc.failed()) return rc;
-        if (spec.restart) run.goesOnSince = momentOfStart(*restObj.sessP, *spec.restart);
+        dsDate begun;
+        if (spec.restart) begun = ServerClock(*restObj.sessP).toOurClock(spec.restart->restStartTime);
+        if (spec.restart || readsBackupSet(spec))
+            if (const Rc rc = beginNotes(spec, request.timeStamp, begun); rc.failed()) return rc;
     }
 
     std::uint8_t phase = spec.restart && isFirst ? restorePhase::goesOn : restorePhase::begins;
@@ -172,6 +169,7 @@ Rc nqrNotifyEndOfNoQryRestore(restoreObj& restObj, restoreSpec& spec, Rc result)
         if (rc.ok()) rc = Rc(answer->abortReasonCode);
         ZAR_TRACE(TR_RESTORE, "nqrNotifyEndOfNoQryRestore: rc = %d\n", rc);
         failure.note(rc);
+        forgetNotes(streamedRequest(spec).timeStamp);
     }
     if (failure.result() != rc::abortedByUser && failure.result() != Rc(abortReason::noMatch))
         failure.note(restObj.report(RestoreNews::finished, failure.result()));

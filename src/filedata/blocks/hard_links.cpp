@@ -11,6 +11,7 @@
 #include "object/file_names.h"
 #include "platform/files/directory_reader.h"
 #include "platform/files/links.h"
+#include "platform/files/restore_notes.h"
 #include "system/paths/path_parsing.h"
 #include "system/paths/unc_names.h"
 
@@ -92,7 +93,9 @@ void linkWrittenBefore(const fileSpec_t& spec, const attrib_t& attrib, RestoreRu
     object.attrib = attrib;
     object.run = &run;
     run.clearUp(object.name);
+    if (run.notes) run.notes->replaces(object.name);
     linkToOtherName(object);
+    if (run.notes) run.notes->stands(object.name);
 }
 
 }  // namespace zar

@@ -12,15 +12,19 @@
 #include <charconv>
 #include <ctime>
 #include <memory>
+#include <utility>
 
 #include "platform/files/descriptor.h"
 #include "platform/files/open_file.h"
 #include "platform/names/path_map.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {
 
 constexpr std::string_view beginning = ".zar-";
+
+constexpr long long firstSecond = 1'500'000'000;  // no program of this kind is older
 
 // ".zar-<process>-<second of its first such file>-<number>"; 0 for any other name.
 pid_t ownerOf(std::string_view name) {
@@ -35,7 +39,7 @@ pid_t ownerOf(std::string_view name) {
         if (last != name.empty() || (!last && name.front() != '-')) return 0;
         if (!last) name.remove_prefix(1);
     }
-    return static_cast<pid_t>(parts[0]);
+    return parts[1] < firstSecond ? 0 : static_cast<pid_t>(parts[0]);
 }
 
 std::string ownBeginning() {
@@ -52,7 +56,37 @@ bool hasLivingOwner(int directory, const char* name) {
     return file.open() && flock(file.number(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
 }
 
+void removeIn(Descriptor folder, bool below) {
+    struct stat top {};
+    const auto close = [](DIR* open) { closedir(open); };
+    if (!folder.open() || fstat(folder.number(), &top) != 0) return;
+    const std::unique_ptr<DIR, decltype(close)> entries(fdopendir(folder.number()), close);
+    if (!entries) return;
+    const int directory = folder.release();
+    while (const dirent* entry = readdir(entries.get())) {
+        const std::string_view name = entry->d_name;
+        if (ownerOf(name) != 0 && !hasLivingOwner(directory, entry->d_name))
+            unlinkat(directory, entry->d_name, 0);
+        if (!below || name == "." || name == ".." || (entry->d_type != DT_DIR && entry->d_type != DT_UNKNOWN))
+            continue;
+        Descriptor inside(openat(directory, entry->d_name, O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NOFOLLOW));
+        struct stat facts {};
+        if (inside.open() && fstat(inside.number(), &facts) == 0 && facts.st_dev == top.st_dev)
+            removeIn(std::move(inside), below);
+    }
+}
+
+void removeIn(std::u16string_view directory, bool below) {
+    const LinuxPath path(directory, LinuxPath::For::makingInside);
+    if (!path.error())
+        removeIn(Descriptor(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NOFOLLOW)), below);
+}
+
 }  // namespace
+
+bool isUnfinishedName(std::u16string_view name) {
+    return name.starts_with(u".zar-") && ownerOf(toUtf8(name)) != 0;
+}
 
 std::string unfinishedFileName() {
     static std::atomic<unsigned> number{0};
@@ -64,15 +98,11 @@ void holdUnfinishedFile(HANDLE file) {
 }
 
 void removeUnfinishedFiles(std::u16string_view directory) {
-    const LinuxPath path(directory, LinuxPath::For::makingInside);
-    if (path.error()) return;
-    const auto close = [](DIR* open) { closedir(open); };
-    const std::unique_ptr<DIR, decltype(close)> entries(
-        fdopendir(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NOFOLLOW)), close);
-    if (!entries) return;
-    while (const dirent* entry = readdir(entries.get()))
-        if (ownerOf(entry->d_name) != 0 && !hasLivingOwner(dirfd(entries.get()), entry->d_name))
-            unlinkat(dirfd(entries.get()), entry->d_name, 0);
+    removeIn(directory, false);
+}
+
+void removeUnfinishedFilesBelow(std::u16string_view directory) {
+    removeIn(directory, true);
 }
 
 }  // namespace zar

@@ -1,5 +1,5 @@
 // Files that are written beside the place that they take when they are whole. What a killed
-// process has left of them goes when the next one writes there.
+// process has left of them goes when the next one writes there or lists the directory, and no backup has it.
 #pragma once
 
 #include <string>
@@ -16,7 +16,11 @@ std::string unfinishedFileName();
 // handle is open.
 void holdUnfinishedFile(HANDLE file);
 
+bool isUnfinishedName(std::u16string_view name);
+
 // Removes files with such names that have no living owner.
 void removeUnfinishedFiles(std::u16string_view directory);
+// Also in all folders below it, as far as they lie on the same disk.
+void removeUnfinishedFilesBelow(std::u16string_view directory);
 
 }  // namespace zar

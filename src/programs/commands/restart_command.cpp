@@ -7,12 +7,15 @@
 #include "base/text/format.h"
 #include "base/threads/shutdown.h"
 #include "filespace/known_names.h"
+#include "object/file_names.h"
+#include "platform/files/unfinished_files.h"
 #include "platform/names/path_map.h"
 #include "programs/backup_run.h"
 #include "programs/client.h"
 #include "programs/commands/commands.h"
 #include "programs/shown_names.h"
 #include "programs/stored_run.h"
+#include "restore/earlier_runs.h"
 #include "restore/restart_list.h"
 #include "restore/restore_controller.h"
 #include "session/conversation/server_clock.h"
@@ -136,6 +139,17 @@ Rc restartRestore(Client& client, Console& console, const CommandLine& line) {
     return failure.result();
 }
 
+// What a killed restore has left beside the files.
+void clearUpAfter(SessionObject& session, const restartEntry& entry) {
+    ServerCorrTable table;
+    ServerFileSpaces server(table, session);
+    QzcRestoreGlobalData ignored;
+    restoreSpec request;
+    if (restartSpec(entry, server, ignored, request).failed()) return;
+    removeUnfinishedFilesBelow(fmGetPathName(request.destFileSpec.value_or(request.srcFileSpec)));
+    forgetNotes(entry.restore.parameters.restStartTime);
+}
+
 Rc cancelRestore(Client& client, Console& console, const CommandLine& line) {
     std::shared_ptr<SessionObject> session;
     std::vector<restartEntry> entries;
@@ -145,6 +159,7 @@ Rc cancelRestore(Client& client, Console& console, const CommandLine& line) {
     FirstFailure failure;
     for (const restartEntry* entry : chosen) {
         const Rc rc = cuCancelRestore(*session, entry->restore.parameters);
+        if (rc.ok()) clearUpAfter(*session, *entry);
         if (rc.ok())
             console.say("Given up: " + shownPlaces(*entry) + ". What has come back stays.");
         else

@@ -1,0 +1,320 @@
+#include "platform/files/restore_notes.h"
+
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <sys/sysmacros.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <ctime>
+#include <filesystem>
+#include <functional>
+#include <span>
+#include <system_error>
+
+#include "platform/current.h"
+#include "platform/files/open_file.h"
+#include "platform/machine.h"
+#include "platform/names/fences.h"
+#include "platform/names/path_map.h"
+#include "platform/snapshots/exposure.h"
+#include "platform/volumes/volume_identity.h"
+
+namespace zar {
+namespace {
+
+namespace fs = std::filesystem;
+
+// A record has its kind and three numbers.
+enum Kind : std::uint64_t {
+    run = 1,     // begins: the computer's run, the moment
+    top = 2,     // the disk
+    folder = 3,  // its path, disk, number
+    coming = 4,  // a file: disk, number, time of change
+    standing = 5,
+    replaced = 6,  // one that keeps other names: disk, number, when it was written
+    synced = 7,    // disk, and the record up to which all is on it
+};
+
+constexpr std::int64_t syncedEvery = 60;  // seconds
+
+std::uint64_t numberOf(std::u16string_view text) {
+    return std::hash<std::u16string_view>()(text);
+}
+
+std::uint64_t nanoseconds(const statx_timestamp& time) {
+    return static_cast<std::uint64_t>(time.tv_sec) * 1'000'000'000 + time.tv_nsec;
+}
+
+fs::path folderOfNotes() {
+    const Machine* const machine = current<Machine>();
+    return machine ? machine->file("interrupted") : "/dev/null/interrupted";
+}
+
+// Those of restores that nobody went on with.
+void removeOld(const fs::path& notes) {
+    constexpr auto kept = std::chrono::days(30);
+    std::error_code failed;
+    for (fs::directory_iterator entry(notes, failed), end; !failed && entry != end; entry.increment(failed)) {
+        std::error_code gone;
+        if (const auto written = entry->last_write_time(gone);
+            !gone && written + kept < fs::file_time_type::clock::now())
+            fs::remove(entry->path(), gone);
+    }
+}
+
+Descriptor openNotes(const std::string& name) {
+    if (!name.empty()) {
+        const fs::path notes = folderOfNotes();
+        (void)mkdir(notes.c_str(), 0700);
+        removeOld(notes);
+        Descriptor file(
+            open((notes / name).c_str(), O_RDWR | O_CREAT | O_APPEND | O_NOFOLLOW | O_CLOEXEC, 0600));
+        struct stat facts {};
+        if (file.open() && fstat(file.number(), &facts) == 0 && isTrusted(facts.st_uid)) return file;
+    }
+    return Descriptor(memfd_create("restore", MFD_CLOEXEC));
+}
+
+}  // namespace
+
+RestoreNotes::RestoreNotes(const std::string& name, std::uint64_t begun)
+    : file_(openNotes(name)), synced_(time(nullptr)) {
+    std::uint64_t size = 0;
+    if (file_.size(size)) written_ = size / sizeof(Note);
+    (void)file_.resize(written_ * sizeof(Note));
+    // By the clock that files have, which may lag behind others. Who looks between two changes gets two
+    // times.
+    Facts now;
+    for (int change = 0; begun == 0 && change < 2; ++change) {
+        note({});
+        write();
+        (void)look(file_.number(), "", AT_EMPTY_PATH, now);
+    }
+    note({run, numberOf(runOfMachine()), begun == 0 ? now.changed : begun, 0});
+    write();
+}
+
+RestoreNotes::~RestoreNotes() {
+    write();
+}
+
+void RestoreNotes::remove(const std::string& name) {
+    std::error_code ignored;
+    fs::remove(folderOfNotes() / name, ignored);
+    fs::remove(folderOfNotes(), ignored);  // unless there are others
+}
+
+// --- What is there ---
+
+bool RestoreNotes::look(int folder, const char* path, int flags, Facts& facts) {
+    struct statx found {};
+    if (statx(folder, path, flags | AT_SYMLINK_NOFOLLOW, STATX_BASIC_STATS, &found) != 0) return false;
+    const std::uint64_t device = makedev(found.stx_dev_major, found.stx_dev_minor);
+    std::uint64_t volume = 0;
+    {
+        const std::lock_guard lock(mutex_);
+        if (const auto known = volumes_.find(device); known != volumes_.end()) volume = known->second;
+    }
+    if (volume == 0) {
+        const Descriptor object(*path ? openat(folder, path, O_PATH | O_NOFOLLOW | O_CLOEXEC) : dup(folder));
+        volume = volumeIdentity(object.number());
+        const std::lock_guard lock(mutex_);
+        volumes_[device] = volume;
+    }
+    facts = {.object = {volume, found.stx_ino},
+             .written = nanoseconds(found.stx_mtime),
+             .changed = nanoseconds(found.stx_ctime),
+             .names = S_ISDIR(found.stx_mode) ? 1 : found.stx_nlink};
+    return true;
+}
+
+bool RestoreNotes::look(const std::string& path, Facts& facts) {
+    return look(AT_FDCWD, path.c_str(), 0, facts);
+}
+
+bool RestoreNotes::look(std::u16string_view name, Facts& facts) {
+    const LinuxPath path(name);
+    return !path.error() && look(AT_FDCWD, path.c_str(), 0, facts);
+}
+
+// --- Writing ---
+
+void RestoreNotes::note(const Note& note) {
+    pending_.push_back(note);
+}
+
+// What can't be written is not known later: it comes once more, or stays and is named.
+void RestoreNotes::write() {
+    DWORD count = 0;
+    const std::span bytes(reinterpret_cast<const BYTE*>(pending_.data()), pending_.size() * sizeof(Note));
+    if (file_.write(bytes, count))
+        written_ += pending_.size();
+    else
+        (void)file_.resize(written_ * sizeof(Note));
+    pending_.clear();
+}
+
+bool RestoreNotes::isSameDisk(std::u16string_view place) {
+    fs::path there = std::string(LinuxPath(place).view());
+    Facts facts;
+    while (there.has_relative_path() && !look(there.string() + "/.", facts)) there = there.parent_path();
+    if (!look(there.string() + "/.", facts)) return true;
+    const std::lock_guard lock(mutex_);
+    read();
+    if (top_ != 0) return top_ == facts.object.first;
+    note({top, facts.object.first, 0, 0});
+    write();
+    return true;
+}
+
+void RestoreNotes::comes(HANDLE file) {
+    const OpenFile* const opened = openFile(file);
+    Facts facts;
+    if (!opened || opened->descriptor() < 0 || !look(opened->descriptor(), "", AT_EMPTY_PATH, facts)) return;
+    syncNowAndThen(opened->descriptor(), facts.object.first);
+    const std::lock_guard lock(mutex_);
+    note({coming, facts.object.first, facts.object.second, facts.changed});
+    write();
+}
+
+void RestoreNotes::comes(std::u16string_view hiddenName) {
+    Facts facts;
+    if (!look(hiddenName, facts)) return;
+    const std::lock_guard lock(mutex_);
+    note({coming, facts.object.first, facts.object.second, facts.changed});
+    write();
+}
+
+void RestoreNotes::replaces(std::u16string_view file) {
+    Facts facts;
+    if (!look(file, facts) || facts.names < 2) return;
+    const std::lock_guard lock(mutex_);
+    note({replaced, facts.object.first, facts.object.second, facts.written});
+}
+
+// It is written with the next one. Should there be none, the file is known as one that was coming.
+void RestoreNotes::stands(std::u16string_view file) {
+    Facts facts;
+    if (!look(file, facts)) return;
+    const std::lock_guard lock(mutex_);
+    note({standing, facts.object.first, facts.object.second, facts.changed});
+}
+
+void RestoreNotes::standsFolder(std::u16string_view name) {
+    Facts facts;
+    if (!look(name, facts)) return;
+    const std::lock_guard lock(mutex_);
+    note({folder, numberOf(name), facts.object.first, facts.object.second});
+    write();
+}
+
+void RestoreNotes::syncNowAndThen(int descriptor, std::uint64_t volume) {
+    std::uint64_t position = 0;
+    {
+        const std::lock_guard lock(mutex_);
+        const std::int64_t now = time(nullptr);
+        if (now < synced_ + syncedEvery) return;
+        synced_ = now;
+        write();
+        position = written_;
+    }
+    if (syncfs(descriptor) != 0) return;
+    const std::lock_guard lock(mutex_);
+    note({synced, volume, position, 0});
+    write();
+    (void)fdatasync(file_.number());
+}
+
+// --- Reading ---
+
+void RestoreNotes::read() {
+    write();
+    std::vector<Note> notes(4096);
+    while (read_ < written_) {
+        const std::uint64_t wanted = std::min<std::uint64_t>(notes.size(), written_ - read_),
+                            at = read_ * sizeof(Note);
+        DWORD count = 0;
+        const std::span room(reinterpret_cast<BYTE*>(notes.data()), wanted * sizeof(Note));
+        if (!file_.read(room, count, &at) || count < sizeof(Note)) return;
+        for (const Note& one : std::span(notes).first(count / sizeof(Note))) take(one, read_++);
+    }
+}
+
+void RestoreNotes::take(const Note& one, std::uint64_t position) {
+    const Object object{one.first, one.second};
+    switch (one.kind) {
+        case run:
+            if (begun_ == 0) begun_ = one.second;
+            mayHaveLost_ |= run_ != 0 && one.first != run_;
+            if (one.first != run_) since_ = position + 1;
+            run_ = one.first;
+            break;
+        case top:
+            top_ = one.first;
+            break;
+        case folder:
+            folders_.insert_or_assign(one.first, Object{one.second, one.third});
+            break;
+        case replaced:
+            if (const auto known = objects_.find(object); known != objects_.end()) {
+                if (known->second.kind == standing) known->second.kind = coming;  // ours, and changed by us
+                break;
+            }
+            [[fallthrough]];
+        case coming:
+        case standing:
+            objects_.insert_or_assign(object, Known{one.kind, one.third, position});
+            break;
+        case synced:
+            onDisk_[one.first] = one.second;
+            break;
+        default:
+            break;
+    }
+}
+
+bool RestoreNotes::isProven(const Object& object, const Known& known) const {
+    const auto synced = onDisk_.find(object.first);
+    return known.position >= since_ || (synced != onDisk_.end() && known.position < synced->second);
+}
+
+RestoreNotes::Found RestoreNotes::find(std::u16string_view file) {
+    Facts facts;
+    if (!look(file, facts)) return Found::nothing;
+    const std::lock_guard lock(mutex_);
+    read();
+    const auto found = objects_.find(facts.object);
+    if (found == objects_.end()) {
+        const bool isInside = std::ranges::any_of(
+            ofOthers_, [&](const std::u16string& folder) { return file.starts_with(folder + u'\\'); });
+        return isInside || facts.changed >= begun_ ? Found::others : Found::before;
+    }
+    const Known& known = found->second;
+    if (known.kind == replaced) return known.time == facts.written ? Found::before : Found::others;
+    const bool isSame = known.time == facts.changed;
+    if (!isSame && known.kind == standing && facts.names < 2) return Found::others;
+    if (!isProven(facts.object, known)) return Found::unproven;
+    return isSame ? Found::ours : Found::touched;
+}
+
+RestoreNotes::Folder RestoreNotes::findFolder(std::u16string_view name) {
+    Facts facts;
+    if (!look(name, facts)) return Folder::same;
+    const std::lock_guard lock(mutex_);
+    read();
+    const auto known = folders_.find(numberOf(name));
+    if (known == folders_.end() || known->second == facts.object) return Folder::same;
+    if (known->second.first != facts.object.first) return Folder::onOtherDisk;
+    ofOthers_.emplace(name);
+    return Folder::ofOthers;
+}
+
+bool RestoreNotes::mayHaveLost() {
+    const std::lock_guard lock(mutex_);
+    read();
+    return mayHaveLost_;
+}
+
+}  // namespace zar

@@ -1,0 +1,115 @@
+// What a restore writes down of itself, so that it knows its own files when they come once more: after a lost
+// line, or when somebody goes on with it after a kill. Size, date and place prove nothing: others may have
+// written the same there, moved another folder to it, or mounted one.
+//
+//     notes.comes(file);       it is whole, and takes its place next
+//     notes.stands(name);      nothing more is done to it
+//
+// They lie in the machine directory, one small record for each object. Any thread of the restore may use
+// them.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <mutex>
+#include <set>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+#include "platform/files/descriptor.h"
+#include "platform/types.h"
+
+namespace zar {
+
+class RestoreNotes {
+public:
+    // `name` tells the restore from others, and earlier runs of it have left their notes under it. Without a
+    // name, or where nothing can be kept, they are for this process alone. `begun` is when the first run did,
+    // if no notes tell: nanoseconds since 1970, and 0 for now.
+    explicit RestoreNotes(const std::string& name = {}, std::uint64_t begun = 0);
+    ~RestoreNotes();
+    RestoreNotes(const RestoreNotes&) = delete;
+    RestoreNotes& operator=(const RestoreNotes&) = delete;
+
+    static void remove(const std::string& name);
+
+    // Where it goes: false when an earlier run has begun on another disk there.
+    bool isSameDisk(std::u16string_view place);
+
+    void comes(HANDLE file);
+    void comes(std::u16string_view hiddenName);  // the same of one that has a name already
+    void replaces(std::u16string_view file);     // its other names stay, and were not changed by others
+    void stands(std::u16string_view file);
+    void standsFolder(std::u16string_view folder);
+
+    enum class Found {
+        nothing,
+        before,    // as it was when the restore began
+        ours,      // whole, and nobody has changed it
+        touched,   // ours, and we may have been about to give it this name or another one
+        unproven,  // ours, but the computer has stopped before it was on the disk
+        others,    // has come, or was changed, since the restore began
+    };
+    Found find(std::u16string_view file);
+
+    // What stands in the place of a folder that an earlier run has brought or met.
+    enum class Folder {
+        same,         // or none, or one of which nothing is known
+        ofOthers,     // so is what is in it
+        onOtherDisk,  // the right one is not mounted
+    };
+    Folder findFolder(std::u16string_view folder);
+
+    // The computer has stopped since the restore began: what earlier runs have brought may never have reached
+    // the disk.
+    bool mayHaveLost();
+
+private:
+    struct Note {
+        std::uint64_t kind, first, second, third;
+    };
+    struct Known {
+        std::uint64_t kind = 0, time = 0, position = 0;
+    };
+    using Object = std::pair<std::uint64_t, std::uint64_t>;  // its volume and its number there
+    struct HashObject {
+        std::size_t operator()(const Object& object) const {
+            return object.first * 31 + object.second * 0x9E3779B97F4A7C15;
+        }
+    };
+    struct Facts {
+        Object object;
+        std::uint64_t written = 0, changed = 0;  // nanoseconds since 1970
+        std::uint64_t names = 0;
+    };
+    bool look(const std::string& path, Facts& facts);
+    bool look(std::u16string_view name, Facts& facts);
+    bool look(int folder, const char* path, int flags, Facts& facts);
+    void note(const Note& note);
+    void write();
+    void read();
+    void take(const Note& note, std::uint64_t position);
+    void syncNowAndThen(int descriptor, std::uint64_t volume);
+    bool isProven(const Object& object, const Known& known) const;
+
+    std::mutex mutex_;
+    Descriptor file_;
+    std::vector<Note> pending_;
+    std::uint64_t written_ = 0, read_ = 0;  // records
+    std::uint64_t begun_ = 0;               // when the first run did
+    std::uint64_t run_ = 0;                 // of the computer
+    std::uint64_t since_ = 0;               // the first record since the computer has started
+    std::uint64_t top_ = 0;                 // the disk on which it began
+    std::int64_t synced_ = 0;               // a time in seconds
+    bool mayHaveLost_ = false;
+    std::map<std::uint64_t, std::uint64_t> volumes_;         // by their devices
+    std::map<std::uint64_t, std::uint64_t> onDisk_;          // of each volume the records up to here
+    std::unordered_map<Object, Known, HashObject> objects_;  // only once somebody has asked
+    std::unordered_map<std::uint64_t, Object> folders_;      // by their paths
+    std::set<std::u16string, std::less<>> ofOthers_;
+};
+
+}  // namespace zar

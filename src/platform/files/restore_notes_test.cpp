@@ -1,0 +1,109 @@
+#include "platform/files/restore_notes.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <filesystem>
+
+#include "platform/test_machine.h"
+
+namespace zar {
+namespace {
+
+using Found = RestoreNotes::Found;
+using Folder = RestoreNotes::Folder;
+
+class RestoreNotesTest : public testing::Test {
+protected:
+    // As a restore does it
+    void bring(RestoreNotes& notes, const std::string& name) {
+        box_.write(name + ".new", "restored");
+        notes.replaces(windowsName(name));
+        notes.comes(windowsName(name + ".new"));
+        std::filesystem::rename(box_.linuxPath(name + ".new"), box_.linuxPath(name));
+        notes.stands(windowsName(name));
+    }
+    // Files that are changed from now on have a later time.
+    void nextTick() {
+        const auto changed = [&] {
+            box_.write("probe", "");
+            std::filesystem::permissions(box_.linuxPath("probe"), std::filesystem::perms::owner_all);
+            struct stat facts {};
+            EXPECT_EQ(stat(box_.linuxPath("probe").c_str(), &facts), 0);
+            return std::pair(facts.st_ctim.tv_sec, facts.st_ctim.tv_nsec / 10'000'000);
+        };
+        for (const auto before = changed(); changed() == before;) {
+        }
+    }
+    static std::u16string windowsName(const std::string& name) {
+        std::u16string path = u"C:\\";
+        for (const char letter : name) path += letter == '/' ? u'\\' : static_cast<char16_t>(letter);
+        return path;
+    }
+    Found find(const std::string& name) { return RestoreNotes("1").find(windowsName(name)); }
+
+    TestMachine box_;
+};
+
+TEST_F(RestoreNotesTest, knowTheirOwnFilesAfterAKill) {
+    box_.write("docs/before", "old");
+    box_.write("docs/linked", "old");
+    std::filesystem::create_hard_link(box_.linuxPath("docs/linked"), box_.linuxPath("docs/other"));
+    nextTick();
+    {
+        RestoreNotes notes("1");
+        bring(notes, "docs/whole");
+        bring(notes, "docs/edited");
+        bring(notes, "docs/linked");
+    }
+    nextTick();
+    box_.write("docs/edited", "by hand!");
+    box_.write("docs/new", "by hand!");
+    EXPECT_EQ(find("docs/whole"), Found::ours);
+    EXPECT_EQ(find("docs/linked"), Found::ours);
+    EXPECT_EQ(find("docs/other"), Found::before) << "it only lost a name";
+    EXPECT_EQ(find("docs/before"), Found::before);
+    EXPECT_EQ(find("docs/edited"), Found::others);
+    EXPECT_EQ(find("docs/new"), Found::others);
+    EXPECT_EQ(find("docs/missing"), Found::nothing);
+
+    RestoreNotes::remove("1");
+    EXPECT_EQ(find("docs/whole"), Found::before) << "nothing is known of it any more";
+}
+
+TEST_F(RestoreNotesTest, knowAFileThatWasAboutToTakeItsName) {
+    box_.write("coming", "restored");
+    RestoreNotes("1").comes(windowsName("coming"));
+    std::filesystem::rename(box_.linuxPath("coming"), box_.linuxPath("here"));
+    EXPECT_EQ(find("here"), Found::touched);
+}
+
+TEST_F(RestoreNotesTest, noticeAFolderThatWasExchanged) {
+    box_.write("mine/file", "of before the restore");
+    box_.write("docs/a/file", "");
+    nextTick();
+    {
+        RestoreNotes notes("1");
+        notes.standsFolder(u"C:\\docs");
+        notes.standsFolder(u"C:\\docs\\a");
+    }
+    std::filesystem::remove_all(box_.linuxPath("docs/a"));
+    std::filesystem::rename(box_.linuxPath("mine"), box_.linuxPath("docs/a"));
+    RestoreNotes notes("1");
+    EXPECT_EQ(notes.findFolder(u"C:\\docs"), Folder::same);
+    EXPECT_EQ(notes.find(u"C:\\docs\\a\\file"), Found::before);
+    EXPECT_EQ(notes.findFolder(u"C:\\docs\\a"), Folder::ofOthers);
+    EXPECT_EQ(notes.find(u"C:\\docs\\a\\file"), Found::others);
+    EXPECT_EQ(notes.findFolder(u"C:\\docs\\missing"), Folder::same);
+    EXPECT_FALSE(notes.mayHaveLost());
+}
+
+TEST_F(RestoreNotesTest, areForThisProcessWithoutAName) {
+    RestoreNotes notes;
+    bring(notes, "file");
+    EXPECT_EQ(notes.find(u"C:\\file"), Found::ours);
+    EXPECT_FALSE(std::filesystem::exists(box_.machine().file("interrupted")));
+}
+
+}  // namespace
+}  // namespace zar
