@@ -7,11 +7,28 @@
 #include <system_error>
 
 #include "platform/files/home.h"
+#include "platform/files/links.h"
+#include "platform/names/path_map.h"
 #include "platform/snapshots/running_databases.h"
 #include "platform/volumes/mount_table.h"
 
 namespace zar {
 namespace {
+
+// How much of the path are folders that also lead to the other one.
+std::size_t commonFolders(std::string_view path, std::string_view other) {
+    const auto differ = std::ranges::mismatch(path, other);
+    const auto same = static_cast<std::size_t>(differ.in1 - path.begin());
+    const bool isWhole = differ.in2 == other.end() && (same == path.size() || path[same] == '/');
+    return isWhole ? same : path.substr(0, same).rfind('/') + 1;
+}
+
+// Without going through each folder above it, where it exists.
+std::string realFolder(const std::string& folder) {
+    std::error_code failed;
+    if (!std::filesystem::exists(folder, failed)) return std::filesystem::weakly_canonical(folder, failed);
+    return std::string(LinuxPath(followTrustedLinks(windowsPathOf(folder))).view());
+}
 
 // A folder with backups has the first two, the home of their owner the others.
 constexpr std::string_view catalogue = "/catalogue.db", keyOfStore = "/key", keyOfHome = "/krvpswd.key",
@@ -25,12 +42,23 @@ bool PlacesInUse::isSpecial(std::u16string_view name) {
 }
 
 std::string PlacesInUse::placeOf(const std::string& top, const std::string& file, bool isElsewhere) {
+    const std::string own = file.substr(0, file.rfind('/'));
+    std::size_t known = 0;  // of the path, which was asked about before
+    {
+        const std::lock_guard guard(lock_);
+        if (isBelow(free_, top)) known = commonFolders(own, free_);
+    }
     for (std::size_t end = file.find('/', top.size() + 1); end != file.npos; end = file.find('/', end + 1)) {
+        if (end <= known && end != own.size()) continue;
         const std::string folder = file.substr(0, end);
         const std::string_view name = std::string_view(file).substr(end);
         if (isInUse(folder + std::string(catalogue), holdsBackups(folder),
                     name == catalogue || name == keyOfStore, isElsewhere))
             return folder;
+    }
+    if (own.size() > top.size()) {
+        const std::lock_guard guard(lock_);
+        free_ = own;
     }
     for (const std::string_view name : {keyOfHome, registry}) {
         if (!file.ends_with(name) || file == top) continue;
@@ -49,9 +77,7 @@ std::string PlacesInUse::databaseOf(const std::string& top, const std::string& f
     const std::lock_guard guard(lock_);
     if (!databases_) databases_ = foldersOfRunningDatabases();
     if (databases_->empty() || file == top) return {};
-    std::error_code unreadable;
-    const std::string folder =
-        std::filesystem::weakly_canonical(std::filesystem::path(file).parent_path(), unreadable);
+    const std::string folder = realFolder(file.substr(0, file.rfind('/') + 1));
     const auto found = std::ranges::find_if(
         *databases_, [&](const std::string& database) { return isBelow(folder, database); });
     return found == databases_->end() ? std::string() : *found;

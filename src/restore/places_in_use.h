@@ -31,6 +31,7 @@ private:
 
     bool goesOn_ = false;
     std::mutex lock_;
+    std::string free_;                                   // neither this folder nor one above it is in use
     std::optional<std::vector<std::string>> databases_;  // that ran when it was first asked
     std::set<std::string> brought_;                      // by this restore: their marks
     std::set<std::string> told_;

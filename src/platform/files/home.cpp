@@ -114,8 +114,17 @@ bool isUnusedCopy(const std::string& file) {
 }
 
 bool holdsBackups(const std::string& folder) {
-    const auto has = [&](const char* name) { return access((folder + name).c_str(), F_OK) == 0; };
-    return has("/catalogue.db") && has("/key");
+    struct stat catalogue {};
+    struct stat key {};
+    struct stat top {};
+    const auto has = [&](const char* name, struct stat& facts) {
+        return lstat((folder + name).c_str(), &facts) == 0 && S_ISREG(facts.st_mode);
+    };
+    if (!has("/catalogue.db", catalogue) || !has("/key", key) || stat((folder + "/").c_str(), &top) != 0)
+        return false;
+    // Where everybody may write anybody can have made them.
+    const bool isOwners = catalogue.st_uid == top.st_uid && key.st_uid == top.st_uid;
+    return isOwners || (top.st_mode & S_IWOTH) == 0;
 }
 
 std::string ownerOf(const std::string& path) {

@@ -28,6 +28,7 @@ bool diskAnswers(const std::string& file);
 bool isUnusedCopy(const std::string& file);
 
 // Whether backups lie directly in the folder: their catalogue, and the key without which it is worth nothing.
+// In a folder where everybody may write they are its owner's.
 bool holdsBackups(const std::string& folder);
 
 // Who owns the file or folder, else the one above it; empty when that can't be told.

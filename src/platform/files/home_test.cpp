@@ -50,6 +50,19 @@ TEST_F(FolderOfAnna, getsWhatRootMadeThereForHer) {
     EXPECT_EQ(strangerOwning(folder_), "");
 }
 
+TEST_F(FolderOfAnna, holdsBackupsThatAreHers) {
+    for (const char* const name : {"store/catalogue.db", "store/key"}) {
+        EXPECT_FALSE(holdsBackups(folder_)) << name;
+        box_.write(name, "");
+        give(box_.linuxPath(name));
+    }
+    EXPECT_TRUE(holdsBackups(folder_));
+    EXPECT_EQ(lchown(folder_.c_str(), 0, 0), 0);
+    EXPECT_TRUE(holdsBackups(folder_)) << "nobody else can have made them";
+    EXPECT_EQ(chmod(folder_.c_str(), 01777), 0);
+    EXPECT_FALSE(holdsBackups(folder_)) << "everybody can";
+}
+
 TEST_F(FolderOfAnna, getsTheFoldersThatAreMadeInIt) {
     setenv("SUDO_UID", std::to_string(anna).c_str(), 1);
     box_.write("secret/file", "");

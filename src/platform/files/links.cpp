@@ -33,6 +33,10 @@ Descriptor openDirectory(const char* path, int from = AT_FDCWD) {
 
 // Whether a directory is the other one or lies in it, whatever names lead there.
 bool isWithin(Descriptor directory, const Descriptor& top) {
+    // The kernel's names tell at once what going up folder by folder would find out.
+    const std::string real = ObjectRef(directory.number(), true).currentPath(),
+                      folder = ObjectRef(top.number(), true).currentPath();
+    if (!folder.empty() && real.starts_with(folder + '/')) return true;
     struct stat wanted, here, above;
     if (fstat(top.number(), &wanted) != 0 || fstat(directory.number(), &here) != 0) return false;
     const auto same = [](const struct stat& a, const struct stat& b) {
