@@ -139,6 +139,26 @@ std::uint16_t deleteFileSpace(AdminChanges& changes, const AdminCommand& command
     return changes.removed("What " + node.name + " has stored of " + names);
 }
 
+std::uint16_t releaseBackup(AdminChanges& changes, const AdminCommand& command) {
+    StoredNode node;
+    if (const std::uint16_t refused = findNode(changes, command.operand(0), node)) return refused;
+    std::vector<StoredFileSpace> all;
+    Rc rc = changes.catalogue.listFileSpaces(node.id, all);
+    for (const StoredFileSpace& fileSpace : all) {
+        if (rc.failed()) break;
+        const std::string name = shownName(fileSpace);
+        if (command.operand(1) != name && command.operand(1) != std::to_string(fileSpace.id)) continue;
+        rc = GroupsInUse::letGoAll(changes.catalogue.sql(), fileSpace.id);
+        if (rc.ok())
+            return changes.done(changes.asks ? "A machine that still runs from a backup in " + name +
+                                                   " will lose its disks."
+                                             : "The backups in " + name + " are free to expire.");
+    }
+    if (rc.failed()) return changes.fail(rc);
+    return changes.fail(formatNarrow("Node %s has no file space %s; 'query use %s' lists what is in use.",
+                                     node.name, command.operand(1), node.name));
+}
+
 std::uint16_t updateClass(AdminChanges& changes, const AdminCommand& command) {
     const std::u16string name = toUtf16(inCapitals(command.operand(0)));
     const auto known = std::ranges::find(changes.policy.classes, name, &MgmtClass::name);

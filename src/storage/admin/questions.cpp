@@ -12,6 +12,7 @@
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "platform/volumes/volumes.h"
+#include "storage/catalogue/groups_in_use.h"
 #include "storage/catalogue/new_nodes.h"
 #include "storage/containers/store_check.h"
 
@@ -196,6 +197,35 @@ std::uint16_t fileSpaces(AdminQuestion& question, const AdminCommand& command) {
     if (found) answer.endTable();
     if (rc.failed()) return question.fail(rc);
     return found ? commandResult::done : nothing(question, command, "file space");
+}
+
+std::uint16_t uses(AdminQuestion& question, const AdminCommand& command) {
+    std::vector<GroupUse> all;
+    ObjectCatalogue& catalogue = question.catalogue;
+    Rc rc = GroupsInUse::list(catalogue.sql(), secondsNow(), all);
+    CommandAnswer& answer = question.answer;
+    bool found = false;
+    if (rc.ok())
+        rc = forFileSpaces(catalogue, command, [&](const std::string& node, const StoredFileSpace& fs) {
+            for (const GroupUse& use : all) {
+                if (use.fileSpace != fs.id) continue;
+                if (!std::exchange(found, true))
+                    answer.table("", {{"Node", widthOfNodes(catalogue)},
+                                      {"File space", 16},
+                                      {"Backup of", 19},
+                                      {"Stays until", 19}});
+                answer.text(node);
+                answer.text(shownName(fs));
+                answer.dateAndTime(use.inserted);
+                if (use.until == 0)
+                    answer.text("A machine has moved");
+                else
+                    answer.dateAndTime(use.until);
+            }
+        });
+    if (found) answer.endTable();
+    if (rc.failed()) return question.fail(rc);
+    return found ? commandResult::done : nothing(question, command, "backup in use");
 }
 
 std::uint16_t occupancy(AdminQuestion& question, const AdminCommand& command) {

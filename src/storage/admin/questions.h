@@ -16,6 +16,7 @@ std::uint16_t nodes(AdminQuestion& question, const AdminCommand& command);
 std::uint16_t fileSpaces(AdminQuestion& question, const AdminCommand& command);
 std::uint16_t occupancy(AdminQuestion& question, const AdminCommand& command);
 std::uint16_t classes(AdminQuestion& question, const AdminCommand& command);
+std::uint16_t uses(AdminQuestion& question, const AdminCommand& command);
 std::uint16_t processes(AdminQuestion& question, const AdminCommand& command);
 std::uint16_t check(AdminQuestion& question, const AdminCommand& command);
 std::uint16_t makeBackupSet(AdminQuestion& question, const AdminCommand& command);

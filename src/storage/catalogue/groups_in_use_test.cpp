@@ -1,7 +1,9 @@
 #include "storage/catalogue/groups_in_use.h"
 
 #include "base/threads/threads.h"
+#include "storage/catalogue/sqlite.h"
 #include "storage/test_store.h"
+#include "wire/group_use.h"
 
 namespace zar {
 namespace {
@@ -21,11 +23,11 @@ protected:
         EXPECT_EQ(client.end(), 0);
         return client.leader;
     }
-    static void use(StorageTestClient& reader, std::uint64_t leader) {
+    static void use(StorageTestClient& reader, std::uint64_t leader, ObjectPart part = {0, 512}) {
         verb::ObjectRtrvPartial question;
         question.repository = Repository::backup;
         question.versId = leader;
-        const std::vector<ObjectPart> parts = {{0, 512}};
+        const std::vector<ObjectPart> parts = {part};
         question.parts = parts;
         EXPECT_EQ(reader.begin(), Rc());
         EXPECT_EQ(send(reader.line, question), Rc());
@@ -79,6 +81,39 @@ TEST_F(UsedGroups, goWhenTheirReaderWasSilentForAnHour) {
     ASSERT_EQ(sql.run("UPDATE groupsInUse SET until = until - 3601"), Rc());
     EXPECT_EQ(remove(group), 0);
     EXPECT_EQ(members(), 0u);
+}
+
+// The computer that it runs on may be off for weeks.
+TEST_F(UsedGroups, stayForAMachineUntilItsOwnerOrAnAdministratorEndsThat) {
+    constexpr std::uint64_t number = 0xFEDCBA9876543211;
+    const auto say = [&](std::uint64_t leader, std::uint64_t what) {
+        StorageTestClient machine;
+        EXPECT_EQ(machine.open(server.commInfo()), Rc());
+        use(machine, leader, {number, what});
+        EXPECT_EQ(send(machine.line, verb::SignOff()), Rc());
+        EXPECT_EQ(machine.line.flushVerbs(), Rc());
+    };
+    SqlDatabase sql;
+    ASSERT_EQ(sql.open(u"C:\\storage\\catalogue.db"), Rc());
+    const auto uses = [&] {
+        std::vector<GroupUse> all;
+        EXPECT_EQ(GroupsInUse::list(sql, secondsNow(), all), Rc());
+        return std::ranges::count(all, 0, &GroupUse::until);
+    };
+    const std::uint64_t first = storeGroup(u"1");
+    say(first, groupUse::held);
+    const std::uint64_t second = storeGroup(u"2");
+    letYearsPass();
+    EXPECT_EQ(members(), 2u);
+    EXPECT_EQ(remove(first), 50);
+    EXPECT_EQ(uses(), 1);
+    say(first, groupUse::letGo);
+    EXPECT_EQ(uses(), 0);
+    while (remove(first) != 0) psThreadYield();  // its last session still signs off
+
+    say(second, groupUse::held);
+    EXPECT_EQ(GroupsInUse::letGoAll(sql, fs), Rc());
+    EXPECT_EQ(remove(second), 0);
 }
 
 }  // namespace

@@ -235,6 +235,15 @@ void ClientSession::useGroup(std::uint64_t leader) {
     if (rc.failed()) ZAR_TRACE(TR_SESSION, "storage server: group %llu may go, rc = %d\n", leader, rc);
 }
 
+void ClientSession::holdGroup(std::uint64_t leader, std::uint64_t number, bool isNeeded) {
+    CataloguePool::Lease catalogue;
+    Rc rc = store.catalogues.borrow(catalogue);
+    if (rc.ok() && catalogue->sql().canWrite())
+        rc = isNeeded ? GroupsInUse::hold(catalogue->sql(), leader, node, number)
+                      : GroupsInUse::letGo(catalogue->sql(), leader, node, number);
+    if (rc.failed()) ZAR_TRACE(TR_SESSION, "storage server: group %llu is not held, rc = %d\n", leader, rc);
+}
+
 void ClientSession::releaseGroups() {
     CataloguePool::Lease catalogue;
     if (reader_ != 0 && store.catalogues.borrow(catalogue).ok())

@@ -69,6 +69,8 @@ public:
     RestoreMoment setBegan;  // the backup set that the client asked for last
     // Nobody removes it meanwhile: see groups_in_use.h.
     void useGroup(std::uint64_t leader);
+    // Also while nobody reads from it.
+    void holdGroup(std::uint64_t leader, std::uint64_t number, bool isNeeded);
 
     // Of a session that has signed on to give commands. Its right may have been taken back.
     bool mayAdminister() const;

@@ -8,6 +8,7 @@
 #include "storage/verbs/client_session.h"
 #include "storage/verbs/verb_families.h"
 #include "wire/all_verbs.h"
+#include "wire/group_use.h"
 
 namespace zar {
 namespace {
@@ -40,8 +41,12 @@ Rc retrieveParts(ClientSession& session, const ReceivedVerb& received) {
     if (const Rc rc = session.parts().open(question.versId); rc.failed() && rc != rc::crcMismatch)
         return session.endQuestion(rc == rc::notFound || rc == rc::accessDenied ? abortReason::noMatch
                                                                                 : abortReason::of(rc));
-    if (session.parts().isAt(question.versId) && session.parts().leadsGroup())
+    if (session.parts().isAt(question.versId) && session.parts().leadsGroup()) {
         session.useGroup(question.versId);
+        if (question.parts.size() == 1 && question.parts[0].offset != 0)
+            session.holdGroup(question.versId, question.parts[0].offset,
+                              question.parts[0].length != groupUse::letGo);
+    }
     for (std::size_t i = 0; i < question.parts.size(); ++i) {
         // A part that is damaged leaves the others alone.
         Rc read = session.parts().isAt(question.versId) ? rc::success : session.parts().open(question.versId);

@@ -14,12 +14,14 @@
 #include <set>
 
 #include "admin/options.h"
+#include "base/crc32.h"
 #include "base/threads/thread_manager.h"
 #include "platform/errors.h"
 #include "platform/files/names_in.h"
 #include "platform/names/path_map.h"
 #include "platform/processes/console.h"
 #include "platform/processes/service_folder.h"
+#include "platform/system_info.h"
 #include "platform/text/text.h"
 #include "platform/volumes/file_mount.h"
 #include "programs/client.h"
@@ -34,6 +36,7 @@
 #include "vm/mount/target_mounter.h"
 #include "vm/restore/backup_contents.h"
 #include "vm/restore/codes.h"
+#include "wire/group_use.h"
 
 namespace zar {
 namespace {
@@ -45,7 +48,8 @@ constexpr char usage[] =
     "  zarmount -c mount view\n"
     "  zarmount -c mount again                what virtual machines run from, after a restart of this "
     "computer\n"
-    "  zarmount -c mount del -target NAME [-force]\n";
+    "  zarmount -c mount del -target NAME [-force]\n"
+    "  zarmount -c mount free ...             as add: no machine runs from it any more\n";
 
 using enum AgentStatus;
 
@@ -95,9 +99,9 @@ std::string lockFileOf(const std::string& folder) {
 
 // --- A target, for as long as it is mounted ---
 
-// The server removes nothing of a backup for an hour after somebody has asked for a part of its leader.
-Rc useBackup(vmAPISendData& api, std::uint64_t leader) {
-    const ObjectExtent first{0, 1};
+// The server removes nothing of a backup for an hour after somebody has asked for a part of its leader; see
+// group_use.h for longer.
+Rc useBackup(vmAPISendData& api, std::uint64_t leader, const ObjectExtent& first = {0, 1}) {
     if (const Rc rc = api.beginGetData({&first, 1}, leader); rc.failed()) return rc;
     const Rc rc = api.getObj(leader), ended = api.termGetDataWithObj();
     return rc == Rc(apiRc::moreData) || rc == Rc(apiRc::finished) ? ended : rc;
@@ -112,20 +116,38 @@ std::string whyNothingMounts() {
     return "Linux lets nothing be mounted here" + std::string(geteuid() == 0 ? "." : ". Try it with sudo.");
 }
 
+// By which the server knows the machine that needs the backup: the same for a target whenever it is shown.
+std::uint64_t numberOf(const std::string& target) {
+    const std::string whole = toUtf8(computerName()) + '/' + target;
+    const std::span bytes(reinterpret_cast<const std::uint8_t*>(whole.data()), whole.size());
+    return std::uint64_t{crc32c(bytes, 0)} << 32 | crc32c(bytes, 1) | 1;
+}
+
 class Target {
 public:
     explicit Target(const Order& order)
         : order_(order), folder_(folderOfTarget(order["-target"])), client_(console_) {}
 
     // Why not has been said.
+    AgentStatus letGo(const std::vector<std::string>& arguments) {
+        CommandLine line;
+        if (const AgentStatus status = begin(arguments, line); status != done) return status;
+        BackupContents backup;
+        Rc rc = openLine(line);
+        if (rc.ok()) rc = find(backup);
+        if (rc.ok())
+            rc = line_->with([&](vmAPISendData& api) {
+                return useBackup(api, backup.leader,
+                                 {numberOf(order_["-target"]), groupUse::letGo / sectorSize});
+            });
+        if (rc.failed()) console_.conclude(rc);
+        return rc.failed() ? mountFailed : done;
+    }
+
+    // The same.
     AgentStatus open(const std::vector<std::string>& arguments) {
-        constexpr Command showing{"mount", "", "FROMNODE", "", nullptr, true};
-        std::vector<std::string> words = {"query", "vmbackup"};
-        words.insert(words.end(), order_.settings.begin(), order_.settings.end());
-        CommandLine line = readCommandLine(words);
-        line.command = &showing;
-        if (!line.problem.empty()) return fail(line.problem, wrongParameters);
-        if (client_.start(line, arguments).failed()) return mountFailed;
+        CommandLine line;
+        if (const AgentStatus status = begin(arguments, line); status != done) return status;
         if (const Rc rc = order_.running.empty() ? openBackup(line) : openRunning(); rc.failed()) {
             console_.conclude(rc);
             return mountFailed;
@@ -139,6 +161,18 @@ public:
     void serve() { files_->serve(); }
 
 private:
+    static constexpr std::uint64_t sectorSize = 512;
+
+    AgentStatus begin(const std::vector<std::string>& arguments, CommandLine& line) {
+        constexpr Command showing{"mount", "", "FROMNODE", "", nullptr, true};
+        std::vector<std::string> words = {"query", "vmbackup"};
+        words.insert(words.end(), order_.settings.begin(), order_.settings.end());
+        line = readCommandLine(words);
+        line.command = &showing;
+        if (!line.problem.empty()) return fail(line.problem, wrongParameters);
+        return client_.start(line, arguments).failed() ? mountFailed : done;
+    }
+
     static AgentStatus fail(const std::string& why, AgentStatus status) {
         std::fprintf(stderr, "%s\n", why.c_str());
         return status;
@@ -149,25 +183,40 @@ private:
         return rc.ok() ? running_->show(disks_, homeDirectory()) : rc;
     }
 
-    Rc openBackup(const CommandLine& line) {
+    Rc openLine(const CommandLine& line) {
         std::shared_ptr<SessionObject> session;
         if (const Rc rc = client_.openSession(session); rc.failed()) return rc;
         line_.emplace(std::move(session), upperNode(toUtf16(line.options.value(u"FROMNODE"))));
-        return openDisks();
+        return {};
+    }
+
+    Rc openBackup(const CommandLine& line) {
+        const Rc rc = openLine(line);
+        return rc.ok() ? openDisks() : rc;
+    }
+
+    Rc find(BackupContents& backup) {
+        const dsDate date = dateOfAgent(order_["-date"]);
+        return line_->with([&](vmAPISendData& api) {
+            return vmGetRestoreDetails(api, toUtf16(order_["-vmname"]),
+                                       date.isZero() ? std::nullopt : std::optional(date), backup);
+        });
     }
 
     Rc openDisks() {
         BackupContents backup;
-        const dsDate date = dateOfAgent(order_["-date"]);
-        const Rc found = line_->with([&](vmAPISendData& api) {
-            return vmGetRestoreDetails(api, toUtf16(order_["-vmname"]),
-                                       date.isZero() ? std::nullopt : std::optional(date), backup);
-        });
-        if (found.failed()) return found;
+        if (const Rc rc = find(backup); rc.failed()) return rc;
         const auto use = [this, leader = backup.leader] {
             return line_->with([&](vmAPISendData& api) { return useBackup(api, leader); });
         };
         if (const Rc rc = use(); rc.failed()) return rc;
+        if (order_["-needed"] == "yes")
+            if (const Rc rc = line_->with([&](vmAPISendData& api) {
+                    return useBackup(api, backup.leader,
+                                     {numberOf(order_["-target"]), groupUse::held / sectorSize});
+                });
+                rc.failed())
+                return rc;
         const Rc begun = BeginNamedThread(keeper_, u"keeper", [use] {
             while (psThreadDelay(std::chrono::minutes(10)).ok()) (void)use();
         });
@@ -352,6 +401,7 @@ AgentStatus run(int argc, char** argv) {
     if (read(arguments, order)) {
         if (order.verb == "add") return add(order, arguments);
         if (order.verb == "del") return remove(order);
+        if (order.verb == "free") return Target(order).letGo(arguments);
         if (order.verb == "view") return view();
         if (order.verb == "again") return again(arguments);
     }

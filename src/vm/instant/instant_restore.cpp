@@ -64,13 +64,9 @@ Rc showBackupsAgain(const std::function<void(const std::string&)>& say) {
     for (const InstantRestoreDataSet& record : list.records())
         for (const vmFileLevelRestoreDiskData& target : record.Disks) {
             if (psFileExists(windowsPathOf(target.WindowsPath + "/volumes"))) continue;
-            MountTarget wanted{
-                target, toUtf16(record.OriginalMachineName), dateOfAgent(record.BackupDate), {}};
-            for (const InstantRestoreText& setting : record.Settings)
-                wanted.settings.push_back(toUtf16(setting.Text));
             std::string why;
             Rc rc = agent.hideDisks(record.OriginalMachineName, target, InUse::goes);
-            if (rc.ok()) rc = agent.showDisks(wanted, why);
+            if (rc.ok()) rc = agent.showDisks(targetOf(record, target), why);
             say(record.NewVMName + (rc.ok() ? " can be started: its backup is there again." : ": " + why));
             failure.note(rc);
         }
@@ -241,7 +237,8 @@ Rc FullVMInstantRestore::start(const InstantRequest& request, std::uint32_t type
     record_.BackupDate = dateForAgent(backup.date);
     if (rc = list_.add(record_); rc.failed()) return rc;
     std::string why;
-    rc = agent.showDisks({record_.Disks.front(), backup.vmName, backup.date, request.settings}, why);
+    rc = agent.showDisks(targetOf(record_, record_.Disks.front()), why);
+    const bool isHeld = rc.ok();
     if (rc.failed() && interrupted().ok()) news_.say(why);
     if (rc.ok()) rc = interrupted();
     if (rc.ok()) rc = makeMachine(request, description, variables);
@@ -250,8 +247,10 @@ Rc FullVMInstantRestore::start(const InstantRequest& request, std::uint32_t type
         return rc;
     }
     if (rc == rc::stillNeedsBackup) return rc;
-    if (agent.hideDisks(record_.OriginalMachineName, record_.Disks.front(), InUse::stays).ok())
+    if (agent.hideDisks(record_.OriginalMachineName, record_.Disks.front(), InUse::stays).ok()) {
+        if (isHeld) (void)agent.letGo(targetOf(record_, record_.Disks.front()), why);
         (void)list_.forget(record_);
+    }
     // Ctrl-C reaches the programs that were at work, too, and they fail.
     return interrupted().ok() ? rc : rc::abortedByUser;
 }

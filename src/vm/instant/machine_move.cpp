@@ -9,6 +9,7 @@
 #include "base/text/format.h"
 #include "base/threads/threads.h"
 #include "base/trace/trace_flags.h"
+#include "platform/text/text.h"
 #include "settings/current_options.h"
 #include "vm/instant/codes.h"
 #include "vm/instant/machine_status.h"
@@ -26,6 +27,13 @@ namespace zar {
 bool takesRoomAtOnce(const clientOptions& options) {
     return options.vmDiskProvision == VmDiskProvision::thick &&
            options.setBy[static_cast<std::size_t>(OptionId::vmDiskProvision)] != 0;
+}
+
+MountTarget targetOf(const InstantRestoreDataSet& record, const vmFileLevelRestoreDiskData& target) {
+    MountTarget wanted{target, toUtf16(record.OriginalMachineName), dateOfAgent(record.BackupDate), {}, true};
+    for (const InstantRestoreText& setting : record.Settings)
+        wanted.settings.push_back(toUtf16(setting.Text));
+    return wanted;
 }
 
 Rc MachineMove::run(Cleanup cleanup) {
@@ -153,17 +161,25 @@ Rc MachineMove::end() {
             return rc;
     if (vm_)
         if (const Rc rc = forgetReplaced(vm_, textsOf(record_.Replaced)); rc.failed()) return rc;
-    for (const InstantRestoreText& file : record_.Changes)
-        if (std::ranges::find(disks, file.Text, &VmDiskDevice::path) == disks.end() &&
-            visdk()->visdkDeleteDatastoreFile(vimP(), nullptr, file.Text, nullptr) == rc::machineBusy) {
-            news_.say(visdk()->visdkGetLastSOAPError() + " So the backup that it reads from stays, too.");
-            return rc::machineBusy;
-        }
+    for (const InstantRestoreText& file : record_.Changes) {
+        if (std::ranges::find(disks, file.Text, &VmDiskDevice::path) != disks.end()) continue;
+        const Rc rc = visdk()->visdkDeleteDatastoreFile(vimP(), nullptr, file.Text, nullptr);
+        if (rc == rc::accessDenied) news_.say(visdk()->visdkGetLastSOAPError());
+        if (rc != rc::machineBusy) continue;
+        news_.say(visdk()->visdkGetLastSOAPError() + " So the backup that it reads from stays, too.");
+        return rc;
+    }
     vmFileLevelRestoreMounter agent;
     if (const Rc rc = agent.init(); rc.failed()) return rc;
-    for (const vmFileLevelRestoreDiskData& target : record_.Disks)
+    for (const vmFileLevelRestoreDiskData& target : record_.Disks) {
         if (const Rc rc = agent.hideDisks(record_.OriginalMachineName, target, InUse::stays); rc.failed())
             return rc;
+        std::string why;
+        if (agent.letGo(targetOf(record_, target), why).failed())
+            news_.say(
+                "The backup is kept for " + record_.NewVMName +
+                " although nothing needs it any more, until an administrator types 'release backup': " + why);
+    }
     return list_.forget(record_);
 }
 

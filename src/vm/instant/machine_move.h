@@ -10,6 +10,7 @@
 #include "settings/client_options.h"
 #include "vm/instant/instant_records.h"
 #include "vm/model/machine_records.h"
+#include "vm/mount/target_mounter.h"
 
 namespace zar {
 
@@ -28,6 +29,9 @@ struct InstantNews {
 
 // Disks grow with what is written to them, unless people want their room taken at once.
 bool takesRoomAtOnce(const clientOptions& options);
+
+// One of its targets. The server keeps the backup until it is let go.
+MountTarget targetOf(const InstantRestoreDataSet& record, const vmFileLevelRestoreDiskData& target);
 
 class MachineMove {
 public:

@@ -78,10 +78,10 @@ dsDate dateOfAgent(std::string_view text) {
             number(18)};
 }
 
-// The disks of a machine are one target, for a volume may lie on several of them.
-Rc vmFileLevelRestoreMounter::showDisks(const MountTarget& wanted, std::string& why) const {
+AgentStatus vmFileLevelRestoreMounter::order(std::u16string_view verb, const MountTarget& wanted,
+                                             std::string& said) const {
     const Options options = optGetCurrentOptions();
-    std::vector<std::u16string> arguments = {u"add",
+    std::vector<std::u16string> arguments = {std::u16string(verb),
                                              u"-rep",
                                              repositoryOf(*options),
                                              u"-vmname",
@@ -98,9 +98,22 @@ Rc vmFileLevelRestoreMounter::showDisks(const MountTarget& wanted, std::string& 
                                              options->vmIscsiServerAddress,
                                              u"-StorageType",
                                              storageTypeOf(*options)};
+    if (wanted.isNeeded) arguments.insert(arguments.end(), {u"-needed", u"yes"});
     arguments.insert(arguments.end(), wanted.settings.begin(), wanted.settings.end());
+    return ExecuteShellCommand(std::move(arguments), said);
+}
+
+Rc vmFileLevelRestoreMounter::letGo(const MountTarget& wanted, std::string& why) const {
     std::string said;
-    const AgentStatus status = ExecuteShellCommand(std::move(arguments), said);
+    if (order(u"free", wanted, said) == AgentStatus::done) return {};
+    why = getQJSmessage(said);
+    return rc::targetFailed;
+}
+
+// The disks of a machine are one target, for a volume may lie on several of them.
+Rc vmFileLevelRestoreMounter::showDisks(const MountTarget& wanted, std::string& why) const {
+    std::string said;
+    const AgentStatus status = order(u"add", wanted, said);
     if (status == AgentStatus::done) return {};
     why = getQJSmessage(said);
     (void)errorLogWrite(status == AgentStatus::mountedAlready

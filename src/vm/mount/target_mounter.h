@@ -36,6 +36,7 @@ struct MountTarget {
     std::u16string machine;
     dsDate date;                           // of the backup
     std::vector<std::u16string> settings;  // "-storage=/srv/backups": what leads to the backup
+    bool isNeeded = false;                 // by a machine that runs from it: the server keeps it until letGo
 };
 
 enum class InUse : bool { stays, goes };
@@ -45,10 +46,15 @@ class vmFileLevelRestoreMounter : public WardelforVEMounter {
 public:
     // rc::targetFailed when it can't be shown; `why` is what the agent has said. The error log has it, too.
     Rc showDisks(const MountTarget& wanted, std::string& why) const;
+    // The machine has its own disks now, or is gone: the server need not keep the backup for it.
+    Rc letGo(const MountTarget& wanted, std::string& why) const;
     IsMounted isDiskMounted(std::string_view target) const;
     // Also when the agent was killed. A target that is not there is none to remove; one that stays because
     // somebody reads from it is a failure.
     Rc hideDisks(std::string_view machine, const vmFileLevelRestoreDiskData& target, InUse inUse) const;
+
+private:
+    AgentStatus order(std::u16string_view verb, const MountTarget& wanted, std::string& said) const;
 };
 
 }  // namespace zar

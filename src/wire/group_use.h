@@ -1,0 +1,12 @@
+// How a client keeps a machine's backup for a machine that runs from it: it asks for a part of the group's
+// leader, which has no data. Where the part begins is a number that the client chose, and its length tells
+// what is meant.
+#pragma once
+
+#include <cstdint>
+
+namespace zar::groupUse {
+
+inline constexpr std::uint64_t held = 512, letGo = 1024;
+
+}  // namespace zar::groupUse
