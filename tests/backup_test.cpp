@@ -32,6 +32,7 @@
 #include "platform/time.h"
 #include "platform/volumes/mounts.h"
 #include "reduction/lzw.h"
+#include "reduction/sealing/sealer.h"
 #include "session/session.h"
 #include "session/session_check.h"
 #include "session/sign_on/sign_on.h"
@@ -173,6 +174,22 @@ private:
         constexpr std::size_t headerSize = 11;
         ASSERT_GE(part.size(), headerSize);
         ASSERT_EQ(part[0], 0x80);
+        if (const auto header = SealHeader::read(part)) {
+            SealingKey key;
+            ASSERT_EQ(SealingKey::of(session->attr.generatedKeyPassword, header->salt, key), Rc());
+            SealedKey ofObject;
+            ASSERT_EQ(key.ofObject(part.first(SealHeader::size), ofObject), Rc());
+            Unsealer unsealer;
+            unsealer.begin(ofObject);
+            ASSERT_EQ(unsealer.put(part.subspan(SealHeader::size),
+                                   [&](ByteView plain) {
+                                       stream.insert(stream.end(), plain.begin(), plain.end());
+                                       return Rc();
+                                   }),
+                      Rc());
+            ASSERT_EQ(unsealer.finish(), Rc());
+            return;
+        }
         std::vector<std::uint8_t> data(part.begin() + headerSize, part.end());
         if (part[3] != 0) {
             Rc rc;
@@ -1001,7 +1018,9 @@ INSTANTIATE_TEST_SUITE_P(
         DataCase{"smallBuffer", "DISKBUFFSIZE 16\n", true},
         DataCase{"compressed", "COMPRESSION YES\nDISKBUFFSIZE 32\n", true},
         DataCase{"compressedIfSmaller", "COMPRESSION YES\nCOMPRESSALWAYS NO\nDISKBUFFSIZE 64\n", true},
-        DataCase{"enciphered", "ENCRYPTKEY GENERATE\nINCLUDE.ENCRYPT *\nDISKBUFFSIZE 32\n", true},
+        DataCase{"sealed", "ENCRYPTKEY GENERATE\nINCLUDE.ENCRYPT *\nDISKBUFFSIZE 32\n", true},
+        DataCase{"enciphered",
+                 "ENCRYPTKEY GENERATE\nENCRYPTIONTYPE AES128\nINCLUDE.ENCRYPT *\nDISKBUFFSIZE 32\n", true},
         DataCase{"compressedAndEnciphered",
                  "ENCRYPTKEY GENERATE\nENCRYPTIONTYPE AES256\nINCLUDE.ENCRYPT *\nCOMPRESSION YES\n"
                  "COMPRESSALWAYS NO\nDISKBUFFSIZE 32\n",

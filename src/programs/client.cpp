@@ -10,6 +10,7 @@
 #include "base/files/file_replacement.h"
 #include "base/files/files.h"
 #include "base/machine_guid.h"
+#include "base/messages/messages.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "options/files/chosen_store.h"
@@ -340,6 +341,7 @@ Rc Client::startOwnServer(SessionObject& session) {
         return rc;
     }
     tellLostData(console_, *server_, folder);
+    tellIfEarlier(folder);
     current<Machine>()->mounts().rememberMountOf(folder);
     if (begins && lacksItsDisk(folder))
         console_.say("No disk is mounted where " + folder +
@@ -355,6 +357,20 @@ Rc Client::startOwnServer(SessionObject& session) {
     if (rc != rc::alreadyExists) return rc;
     believeAll();  // the node keeps the password that it has at a zarserver with this folder
     return {};
+}
+
+// Who had the disk meanwhile may have kept a copy of it.
+void Client::tellIfEarlier(const std::string& folder) {
+    std::u16string name;
+    std::uint64_t next = 0;
+    if (server_->moment(name, next).failed() || !SeenStores(home_).isEarlier(toUtf8(name), next)) return;
+    nlPrintf(17504, folder);
+}
+
+void Client::noteMoment() {
+    std::u16string name;
+    std::uint64_t next = 0;
+    if (server_->moment(name, next).ok()) SeenStores(home_).note(toUtf8(name), next);
 }
 
 void Client::believeAll() {
@@ -424,6 +440,7 @@ Rc Client::findBackups(SessionObject& session) {
         return rc;
     }
     setNodeNameOption(session, node);
+    tellIfEarlier(folder);
     return server_->listenInProcess();
 }
 
@@ -462,6 +479,7 @@ void Client::leaveStore() {
     const std::lock_guard lock(storeMutex_);
     if (--sessions_ > 0 || !server_) return;
     if (!onlyReads_) (void)server_->cleanUp(std::chrono::seconds(30));
+    noteMoment();
     server_->stop();
     server_.reset();
     newcomer_.reset();

@@ -85,6 +85,8 @@ private:
     Rc checkStore(const std::u16string& storage);
     Rc startOwnServer(SessionObject& session);
     void believeAll();
+    void tellIfEarlier(const std::string& folder);
+    void noteMoment();
     Rc findBackups(SessionObject& session);
     std::shared_ptr<SessionObject> kept(std::shared_ptr<SessionObject> session);
     void leaveStore();

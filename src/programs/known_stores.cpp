@@ -113,6 +113,23 @@ std::string KnownStores::beginAnewText() const {
            forShell(file_);
 }
 
+std::uint64_t SeenStores::seen(const std::string& store) const {
+    std::istringstream lines(textOf(file_));
+    std::string name;
+    for (std::uint64_t next = 0; lines >> name >> next;)
+        if (name == store) return next;
+    return 0;
+}
+
+void SeenStores::note(const std::string& store, std::uint64_t next) const {
+    if (seen(store) == next) return;
+    std::istringstream lines(textOf(file_));
+    std::string name, others;
+    for (std::uint64_t its = 0; lines >> name >> its;)
+        if (name != store) others += name + ' ' + std::to_string(its) + '\n';
+    (void)replaceFile(windowsPathOf(file_), others + store + ' ' + std::to_string(next) + '\n');
+}
+
 std::string KnownStores::sharedText(const std::string& folder) {
     constexpr std::string_view expected[] = {"lost+found",   "System Volume Information",
                                              "$RECYCLE.BIN", "server.opt",

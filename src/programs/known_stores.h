@@ -2,6 +2,7 @@
 // would look as if nothing had happened.
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <vector>
 
@@ -40,6 +41,21 @@ public:
     static std::string sharedText(const std::string& folder);
 
 private:
+    const std::string file_;
+};
+
+// How far the stores had come when this home saw them last, by their own names.
+class SeenStores {
+public:
+    explicit SeenStores(const std::string& home) : file_(home + "/stores.seen") {}
+
+    // Somebody has put an earlier state in the place of a store: what came since is not in it.
+    bool isEarlier(const std::string& store, std::uint64_t next) const { return next < seen(store); }
+    void note(const std::string& store, std::uint64_t next) const;
+
+private:
+    std::uint64_t seen(const std::string& store) const;
+
     const std::string file_;
 };
 

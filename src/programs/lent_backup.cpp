@@ -28,6 +28,7 @@ std::shared_ptr<OptionSet> optionsOf(const LentFrom& lent) {
     (void)options->change([&](clientOptions& changed) {
         changed.asNodeName = lent.node;
         changed.offloadNodeName.clear();
+        changed.encryptKey = EncryptKey::none;  // this computer's own opens nothing there
         changed.snapshotProviderFs = SnapshotProvider::none;
         changed.setBy[static_cast<std::size_t>(OptionId::snapshotProviderFs)] = optionSource::application;
         changed.inclExcl.reset();

@@ -28,6 +28,9 @@ inline constexpr Rc baseInconsistent{4542};        // with what is known of it
 inline constexpr Rc baseFromThisRun{4549};
 inline constexpr Rc cacheDirectoryNotMade{4551};
 inline constexpr Rc encryptionKeyMissing{4581};
+inline constexpr Rc sealBroken{4586};              // what is enciphered was changed, or its end is missing
+inline constexpr Rc sealedElsewhere{4587};         // ... and it belongs to another object, or to another version
+inline constexpr Rc keyElsewhere{4588};            // another computer has it, whose files are backed up here
 inline constexpr Rc cryptoFailed{5801};            // the cryptographic library, outside the next four
 inline constexpr Rc cryptoMissing{5802};
 inline constexpr Rc encryptFailed{5803};

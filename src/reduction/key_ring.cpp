@@ -5,24 +5,25 @@
 
 #include "base/codes.h"
 #include "base/trace/trace.h"
+#include "reduction/cipher.h"
 #include "reduction/codes.h"
 
 namespace zar {
 
 // --- The keys of the process ---
 
-std::uint32_t KeyRing::add(const Secret& text, bool valid, KeyUse use) {
+std::uint32_t KeyRing::add(const Secret& text, bool valid, KeyUse use, std::u16string_view server) {
     const pkMutexGuard hold(mutex_);
     const std::uint32_t id = entries_.empty() ? 1 : entries_.back().id + 1;
-    entries_.push_back({id, text, use, valid});
+    entries_.push_back({id, text, use, valid, std::u16string(server)});
     ZAR_TRACE(TR_ENCRYPT, "PutKeyOnRing(): placed key(%d) on encrypt key ring.", id);
     return id;
 }
 
-std::uint32_t KeyRing::next(std::uint32_t id, KeyUse use, Secret& text) const {
+std::uint32_t KeyRing::next(std::uint32_t id, KeyUse use, std::u16string_view server, Secret& text) const {
     const pkMutexGuard hold(mutex_);
     const auto found = std::find_if(entries_.begin(), entries_.end(), [=](const Entry& e) {
-        return e.id > id && (e.valid || use == KeyUse::oldData || e.use == use);
+        return e.id > id && (use == KeyUse::oldData || e.use == use || (e.valid && e.server == server));
     });
     if (found == entries_.end()) {
         text.clear();
@@ -70,7 +71,7 @@ Secret keyRingObj::keyGetKeyFromRing() {
     KeyRing* const ring = current<KeyRing>();
     if (!ring) return {};
     if (at_ == 0) readSavedKeys(*ring, false);
-    at_ = ring->next(at_, use_, key_);
+    at_ = ring->next(at_, use_, owner_.server, key_);
     return key_;
 }
 
@@ -83,17 +84,18 @@ void keyRingObj::readSavedKeys(KeyRing& ring, bool migrate) {
     std::vector<Secret> keys;
     const Rc rc = store->readEncryptKeys(owner_, migrate, keys);
     ZAR_TRACE(TR_ENCRYPT, "ReadLocalEncryptKey(): got %d keys from getPassword(), rc = %d.", keys.size(), rc);
-    if (rc.failed()) return;
     for (const Secret& key : keys) {
-        if (!key.empty()) ring.add(key, true, use_);
+        if (!key.empty()) ring.add(key, true);
     }
+    if (Secret key; store->readServersKey(owner_, key).ok())
+        ring.add(key, true, KeyUse::oldData, owner_.server);
 }
 
 Rc keyRingObj::keyAddKeyToRing(const Secret& key) {
     KeyRing* const ring = current<KeyRing>();
     if (!ring || key.empty()) return rc::encryptionKeyMissing;
     if (key.size() > longestKeyText) return rc::invalidParameter;
-    at_ = ring->add(key, false, use_);
+    at_ = ring->add(key, false, use_, use_ == KeyUse::oldData ? std::u16string_view(owner_.server) : u"");
     key_ = key;
     if (use_ == KeyUse::newData) save(key);
     return {};
@@ -103,9 +105,12 @@ Rc keyRingObj::keyAddKeyToRing(const Secret& key) {
 void keyRingObj::save(const Secret& key) const {
     EncryptKeyStore* const store = current<EncryptKeyStore>();
     std::vector<Secret> saved;
-    if (saved_ == KeysSaved::no || !store || store->readEncryptKeys(owner_, false, saved) != rc::noPassword)
+    if (saved_ != KeysSaved::yes || !store || store->readEncryptKeys(owner_, false, saved) != rc::noPassword)
         return;
-    [[maybe_unused]] const Rc rc = store->writeEncryptKey(owner_, key);
+    const bool isChosen = use_ == KeyUse::newData;
+    if (Secret first; !isChosen && store->readServersKey(owner_, first).ok()) return;
+    [[maybe_unused]] const Rc rc =
+        isChosen ? store->writeEncryptKey(owner_, key) : store->writeServersKey(owner_, key);
     ZAR_TRACE(TR_ENCRYPT, "WriteLocalEncryptKey(): wrote encrypt key to local storage; rc=%d", rc);
 }
 
@@ -132,6 +137,20 @@ void keyRingObj::keyPurgeKeyRing() {
 
 keyRingObj keyRingObj::keyDupKeyRing(KeyOwner owner) const {
     return {std::move(owner), saved_, mayPrompt_, use_};
+}
+
+Rc sealingKeyOf(const Secret& text, const SealSalt& salt, SealingKey& key) {
+    KeyRing* const ring = current<KeyRing>();
+    return ring ? ring->sealing().find(text, salt, key) : SealingKey::of(text, salt, key);
+}
+
+SealSalt saltForNewData() {
+    SealSalt salt;
+    EncryptKeyStore* const store = current<EncryptKeyStore>();
+    if (store && store->readSalt(salt).ok()) return salt;
+    if (KeyRing* const ring = current<KeyRing>()) return ring->sealing().saltOfProcess();
+    static_cast<void>(utRand(salt.salt));
+    return salt;
 }
 
 void migrateEncryptKey(const KeyOwner& owner, KeysSaved saved) {

@@ -19,6 +19,7 @@
 #include "base/secret.h"
 #include "base/threads/mutex.h"
 #include "reduction/codes.h"
+#include "reduction/sealing/sealing_key.h"
 
 namespace zar {
 
@@ -40,6 +41,12 @@ public:
     // none. "migrate" moves them to the store's current layout.
     virtual Rc readEncryptKeys(const KeyOwner& owner, bool migrate, std::vector<Secret>& keys) = 0;
     virtual Rc writeEncryptKey(const KeyOwner& owner, const Secret& key) = 0;
+    // The one that opened what this server has, where nobody has chosen one: it may be a stranger's, and is
+    // good for no other server.
+    virtual Rc readServersKey(const KeyOwner&, Secret&) { return rc::noPassword; }
+    virtual Rc writeServersKey(const KeyOwner&, const Secret&) { return rc::noPassword; }
+    // A lasting one of this installation, so that whoever restores makes each key once.
+    virtual Rc readSalt(SealSalt&) { return rc::noPassword; }
 };
 
 // Asks the user for a key text and answers 0 when he gave one.
@@ -54,10 +61,11 @@ enum class KeyUse : bool { newData, oldData };
 class KeyRing {
 public:
     // Any thread may call.
-    std::uint32_t add(const Secret& text, bool valid, KeyUse use = KeyUse::newData);
-    // The first entry for this use behind the one with this id, which need not exist any more:
-    // its id and text, or 0 and an empty text at the end.
-    std::uint32_t next(std::uint32_t id, KeyUse use, Secret& text) const;
+    std::uint32_t add(const Secret& text, bool valid, KeyUse use = KeyUse::newData,
+                      std::u16string_view server = {});
+    // The first entry for this use at this server behind the one with this id, which need not exist any
+    // more: its id and text, or 0 and an empty text at the end.
+    std::uint32_t next(std::uint32_t id, KeyUse use, std::u16string_view server, Secret& text) const;
     bool empty() const;
     // True when nobody knew it before.
     bool setValid(const Secret& text);
@@ -70,19 +78,24 @@ public:
     // True for the first caller.
     bool beginMigration();
 
+    SealingKeys& sealing() { return sealing_; }
+
 private:
     struct Entry {
         std::uint32_t id;
         Secret text;
-        KeyUse use;  // that it was entered for
-        bool valid;  // it fitted data, or came from the store
+        KeyUse use;             // that it was entered for
+        bool valid;             // it fitted data, or came from the store
+        std::u16string server;  // that had the old data
     };
     mutable pkMutex mutex_;
     std::vector<Entry> entries_;
     bool migrated_ = false;
+    SealingKeys sealing_;
 };
 
-enum class KeysSaved : bool { no, yes };  // ENCRYPTKEY SAVE with PASSWORDACCESS GENERATE
+// ENCRYPTKEY SAVE with PASSWORDACCESS GENERATE. `before`: those that were saved until then are still read.
+enum class KeysSaved : std::uint8_t { no, yes, before };
 enum class MayPrompt : bool { no, yes };  // no for a service
 
 class keyRingObj {
@@ -124,6 +137,11 @@ private:
     std::uint32_t at_ = 0;
     Secret key_;  // at which the walk stands
 };
+
+// The key of a text under which objects are sealed, made once in this process.
+Rc sealingKeyOf(const Secret& text, const SealSalt& salt, SealingKey& key);
+// For what is sealed from now on.
+SealSalt saltForNewData();
 
 // For a session that opens with the option MIGRATEENCRYPTKEY: once in a process, moves the
 // saved keys to the store's current layout and puts them on the ring.

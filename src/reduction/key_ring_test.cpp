@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <map>
+#include <utility>
+
 #include "base/codes.h"
 #include "reduction/codes.h"
 
@@ -21,15 +24,25 @@ public:
         saved.push_back(key);
         return {};
     }
+    Rc readServersKey(const KeyOwner& owner, Secret& key) override {
+        if (!ofServers.contains(owner.server)) return rc::noPassword;
+        key = ofServers[owner.server];
+        return {};
+    }
+    Rc writeServersKey(const KeyOwner& owner, const Secret& key) override {
+        ofServers[owner.server] = key;
+        return {};
+    }
     std::vector<Secret> saved;
+    std::map<std::u16string, Secret> ofServers;
     int reads = 0, migrated = 0;
 };
 
 class KeyRingTest : public testing::Test {
 protected:
     static keyRingObj walk(KeysSaved saved = KeysSaved::no, MayPrompt prompt = MayPrompt::yes,
-                           KeyUse use = KeyUse::newData) {
-        return {{u"node", u"server"}, saved, prompt, use};
+                           KeyUse use = KeyUse::newData, std::u16string server = u"server") {
+        return {{u"node", std::move(server)}, saved, prompt, use};
     }
     static std::string next(keyRingObj& ring) { return std::string(ring.keyGetKeyFromRing().reveal()); }
     static void add(keyRingObj& ring, std::string_view key) {
@@ -100,8 +113,42 @@ TEST_F(KeyRingTest, aKeyMistypedForOldDataIsNeitherSavedNorUsedForNew) {
     EXPECT_EQ(next(backup), "");
     add(restore, "right");
     restore.keySetKeyValid();
-    EXPECT_EQ(store_.saved, std::vector<Secret>{Secret("right")});
     EXPECT_EQ(next(backup), "right");
+}
+
+// Whoever gave it may read what is enciphered with it.
+TEST_F(KeyRingTest, aKeyThatOpensOldDataIsGoodForItsServerAlone) {
+    const auto backup = [](const char16_t* server) {
+        return walk(KeysSaved::yes, MayPrompt::yes, KeyUse::newData, server);
+    };
+    keyRingObj restore = walk(KeysSaved::yes, MayPrompt::yes, KeyUse::oldData, u"strange");
+    add(restore, "a stranger's");
+    restore.keySetKeyValid();
+    keyRingObj own = backup(u"own"), strange = backup(u"strange");
+    EXPECT_EQ(next(own), "");
+    EXPECT_EQ(next(strange), "a stranger's");
+
+    KeyRing later;  // of the next process
+    const Present<KeyRing> present(later);
+    own = backup(u"own");
+    EXPECT_EQ(next(own), "");
+    add(own, "chosen");
+    EXPECT_EQ(store_.saved, std::vector<Secret>{Secret("chosen")});
+    KeyRing last;
+    const Present<KeyRing> presentToo(last);
+    strange = backup(u"strange");
+    EXPECT_EQ(next(strange), "chosen");
+    EXPECT_EQ(next(strange), "a stranger's");
+}
+
+TEST_F(KeyRingTest, whatWasSavedBeforeIsReadAndNothingIsAdded) {
+    store_.saved = {Secret("kept")};
+    keyRingObj restore = walk(KeysSaved::before, MayPrompt::no, KeyUse::oldData);
+    EXPECT_EQ(next(restore), "kept");
+    store_.saved.clear();
+    add(restore, "typed");
+    restore.keySetKeyValid();
+    EXPECT_TRUE(store_.saved.empty() && store_.ofServers.empty());
 }
 
 TEST_F(KeyRingTest, onlyRealAnswersBecomeKeys) {

@@ -1,1 +1,1 @@
-target_link_libraries(zar_reduction ${scope} OpenSSL::Crypto)
+target_link_libraries(zar_reduction ${scope} OpenSSL::Crypto zstd)

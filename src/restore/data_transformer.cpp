@@ -8,7 +8,10 @@
 #include "base/trace/trace.h"
 #include "filedata/codes.h"
 #include "reduction/codes.h"
+#include "reduction/sealing/sealed_names.h"
 #include "restore/codes.h"
+#include "restore/group_lists.h"
+#include "restore/read_objects.h"
 
 namespace zar {
 
@@ -18,8 +21,10 @@ static constexpr std::size_t decryptedAtOnce = 1 << 16;  // stays in the cache u
 DataTransformer::DataTransformer(restoreObj& restObj, Output output)
     : restObj_(restObj), output_(std::move(output)), keys_(restObj) {}
 
-void DataTransformer::begin(Secret ownKey, Expansion expansion) {
+void DataTransformer::begin(const restListEntry& entry, Secret ownKey, Expansion expansion) {
     beginPlain();
+    entry_ = &entry;
+    hasParts_ = isWhole_ = wasReadable_ = false;
     expansion_ = expansion;
     ownKey_ = std::move(ownKey);
     expect_ = Expect::header;
@@ -29,7 +34,7 @@ void DataTransformer::beginPlain() {
     ownKey_.clear();
     expect_ = Expect::data;
     held_ = 0;
-    compressed_ = expanding_ = encrypted_ = keyFound_ = false;
+    compressed_ = expanding_ = encrypted_ = keyFound_ = sealed_ = false;
     expansion_ = Expansion::now;
 }
 
@@ -46,6 +51,8 @@ std::size_t DataTransformer::headerSize() const {
         case 4:
         case 5:
             return 11;
+        case SealHeader::version:
+            return SealHeader::size;
         default:
             return 0;
     }
@@ -58,13 +65,15 @@ Rc DataTransformer::takeHeader(ByteView& bytes) {
         bytes = bytes.subspan(1);
     }
     const Rc rc = useHeader();
+    hasParts_ = true;
     held_ = 0;
     expect_ = Expect::data;
     return rc;
 }
 
 Rc DataTransformer::useHeader() {
-    encrypted_ = keyFound_ = false;
+    encrypted_ = keyFound_ = sealed_ = false;
+    if (header_[0] & headerFollows && header_[1] == SealHeader::version) return unseal();
     if (header_[0] & headerFollows) {
         if (headerSize() == 0) {
             ZAR_TRACE(TR_FDB, "invalid fdb version: %d\n", header_[1]);
@@ -83,6 +92,7 @@ Rc DataTransformer::useHeader() {
         compressed_ = header_[0] != 0;
     }
     if (compressed_ && expansion_ == Expansion::now) restObj_.expander.init();
+    wasReadable_ |= !encrypted_;
     if (!encrypted_) return {};
 
     if (!(check_.encryption & cryptoSupportedTypes())) {
@@ -97,15 +107,39 @@ Rc DataTransformer::useHeader() {
     return rc;
 }
 
+Rc DataTransformer::unseal() {
+    compressed_ = false;
+    const std::optional<SealHeader> header = SealHeader::read(header_);
+    if (!header) return rc::streamUnknown;
+    if (hasParts_) return rc::sealBroken;  // somebody has put others in front
+    SealingKey key;
+    if (const Rc rc = keys_.find(*header, ownKey_, key); rc.failed()) return rc;
+    SealedKey ofObject;
+    if (const Rc rc = key.ofObject(header_, ofObject); rc.failed()) return rc;
+    unsealer_.begin(ofObject);
+    wipe(ofObject.data(), ofObject.size());
+    sealed_ = true;
+    // Nobody but the sender could name the object so, or it does not open. A base has the date of another
+    // version: who needs it compares what it holds.
+    const bool isMember = entry_->spec && (entry_->spec->extras.find<GroupRestore>() ||
+                                           entry_->spec->extras.find<ReadObjects>());
+    const bool isIt =
+        isSealedAs(header->names, {entry_->fs, entry_->hl, entry_->ll}, isMember) &&
+        (entry_->isBase || header->names.mark == 0 || header->names.mark == sealedMarkOf(entry_->attrib));
+    return isIt ? rc::success : rc::sealedElsewhere;
+}
+
 // --- Data ---
 
 Rc DataTransformer::put(ByteView bytes) {
     if (bytes.empty()) return {};
+    if (isWhole_) return rc::sealBroken;  // ... or behind
     if (expect_ == Expect::headerOrData)
         expect_ = bytes.front() & headerFollows ? Expect::header : Expect::data;
     if (expect_ == Expect::header)
         if (const Rc rc = takeHeader(bytes); rc.failed()) return rc;
     if (bytes.empty()) return {};
+    if (sealed_) return unsealer_.put(bytes, output_);
     return encrypted_ ? decrypt(Piece::more, bytes) : expand(bytes);
 }
 
@@ -158,6 +192,12 @@ Rc DataTransformer::endExpanding() {
 
 Rc DataTransformer::finish() {
     if (held_ != 0) return rc::writeFailed;  // the data ended within its header
+    if (sealed_) {
+        if (const Rc rc = unsealer_.finish(); rc.failed()) return rc;
+        sealed_ = false;
+        isWhole_ = true;
+        return {};
+    }
     if (encrypted_ && keyFound_) {
         if (const Rc rc = decrypt(Piece::last, {}); rc.failed()) return rc;
         if (const Rc rc = cipher_->encDataTerm(); rc.failed()) return rc;

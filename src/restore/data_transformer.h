@@ -7,7 +7,7 @@
 //     rc = transformer.finish();                    after the last one
 //
 //   data flag   1 byte   0 plain, 1 to 127 compressed, from 128 on a header follows:
-//   version     1        2 to 5
+//   version     1        2 to 5; of 6 seal_format.h tells the rest
 //   compression 1        0 and 3: none, any other: LZW
 //   encryption  1        a cipher's bit; 0x80: the key can be tested
 //   writer      2        build, modification
@@ -29,6 +29,7 @@
 #include "base/text/bytes.h"
 #include "filedata/codes.h"
 #include "reduction/cipher.h"
+#include "reduction/sealing/sealer.h"
 #include "restore/codes.h"
 #include "restore/decryption_key.h"
 #include "restore/restore_object.h"
@@ -43,13 +44,14 @@ public:
 
     DataTransformer(restoreObj& restObj, Output output);
 
-    // `ownKey`: the object came with the password of its key. With Expansion::later compressed data
-    // is handed on as it is, and isCompressed() tells.
-    void begin(Secret ownKey = {}, Expansion expansion = Expansion::now);
+    // The entry stays until the object ends. `ownKey`: it came with the password of its key. With
+    // Expansion::later compressed data is handed on as it is, and isCompressed() tells.
+    void begin(const restListEntry& entry, Secret ownKey = {}, Expansion expansion = Expansion::now);
     // The object comes without anything in front.
     void beginPlain();
 
-    // Nothing of an object comes out before its key is known to fit, where that can be told.
+    // Nothing of an object comes out before its key is known to fit, where that can be told, and of a sealed
+    // one nothing that is not proven: rc::sealBroken, or rc::sealedElsewhere for what belongs to another.
     // rc::streamUnknown for a header that nobody knows, rc::cipherUnknown, the failures of
     // DecryptionKeys::find, those of expander and cipher, and what the output answers.
     Rc put(ByteView bytes);
@@ -62,6 +64,8 @@ public:
     Rc beginChunk(bool compressed);
 
     bool isCompressed() const { return compressed_; }
+    // Some of the object came readable.
+    bool wasReadable() const { return wasReadable_; }
 
 private:
     enum class Expect : std::uint8_t { header, headerOrData, data };
@@ -69,6 +73,7 @@ private:
     std::size_t headerSize() const;
     Rc takeHeader(ByteView& bytes);
     Rc useHeader();
+    Rc unseal();
     Rc decrypt(Piece piece, ByteView bytes);
     Rc expand(ByteView bytes);
     Rc endExpanding();
@@ -78,7 +83,7 @@ private:
     DecryptionKeys keys_;
 
     Expect expect_ = Expect::data;
-    std::array<std::uint8_t, 11> header_{};  // being put together
+    std::array<std::uint8_t, SealHeader::size> header_{};  // being put together
     std::size_t held_ = 0;
 
     bool compressed_ = false;
@@ -87,6 +92,11 @@ private:
     Secret ownKey_;
     KeyCheck check_;
     std::unique_ptr<Crypto> cipher_;
+    const restListEntry* entry_ = nullptr;
+    bool sealed_ = false;
+    bool wasReadable_ = false;
+    bool hasParts_ = false, isWhole_ = false;  // a sealed object is one part, and nothing follows it
+    Unsealer unsealer_;
     bool encrypted_ = false;
     bool keyFound_ = false;
     bool keyProven_ = false;

@@ -13,11 +13,14 @@ namespace zar {
 
 std::shared_ptr<keyRingObj> newKeyRing(const SessionObject& session, MayPrompt mayPrompt) {
     const Options options = session.options();
-    const bool saved =
-        options->encryptKey == EncryptKey::save && options->passwordAccess == PasswordAccess::generate;
+    // Who has the server keep the keys of new files still has older ones, and theirs.
+    const KeysSaved saved = options->passwordAccess != PasswordAccess::generate ? KeysSaved::no
+                            : options->encryptKey == EncryptKey::save           ? KeysSaved::yes
+                            : options->encryptKey == EncryptKey::generate       ? KeysSaved::before
+                                                                                : KeysSaved::no;
     return std::make_shared<keyRingObj>(
-        KeyOwner{session.attr.names.authorizingNode(), session.attr.serverName},
-        saved ? KeysSaved::yes : KeysSaved::no, mayPrompt, KeyUse::oldData);
+        KeyOwner{session.attr.names.authorizingNode(), session.attr.serverName}, saved, mayPrompt,
+        KeyUse::oldData);
 }
 
 DecryptionKeys::DecryptionKeys(restoreObj& restObj) : restObj_(restObj) {
@@ -26,10 +29,26 @@ DecryptionKeys::DecryptionKeys(restoreObj& restObj) : restObj_(restObj) {
 
 Rc DecryptionKeys::find(Crypto& cipher, const KeyCheck& check, ByteView data, const Secret& ownKey,
                         bool& proven) {
+    return find([&](const Secret& key, Fit& fit) { return CheckKeyValidity(cipher, check, data, key, fit); },
+                ownKey, proven);
+}
+
+Rc DecryptionKeys::find(const SealHeader& header, const Secret& ownKey, SealingKey& key) {
+    bool proven = false;
+    return find(
+        [&](const Secret& text, Fit& fit) {
+            const Rc rc = sealingKeyOf(text, header.salt, key);
+            fit = rc.ok() && key.check() == header.keyCheck ? Fit::yes : Fit::no;
+            return rc;
+        },
+        ownKey, proven);
+}
+
+Rc DecryptionKeys::find(const Try& test, const Secret& ownKey, bool& proven) {
     constexpr int mostAnswers = 5;
     Fit fit = Fit::no;
     const auto fits = [&](const Secret& key, Rc& rc) {
-        rc = CheckKeyValidity(cipher, check, data, key, fit);
+        rc = test(key, fit);
         proven = fit == Fit::yes;
         return rc.ok() && fit != Fit::no;
     };

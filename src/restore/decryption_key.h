@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 
@@ -11,6 +12,7 @@
 #include "reduction/cipher.h"
 #include "reduction/codes.h"
 #include "reduction/key_ring.h"
+#include "reduction/sealing/sealing_key.h"
 #include "restore/restore_object.h"
 #include "verbs/codes.h"
 
@@ -38,10 +40,14 @@ public:
     // rc::encryptionKeyMissing without a key and without anybody who enters one,
     // rc::encryptionKeyWrong when none fits, or the answer that the user gave instead.
     Rc find(Crypto& cipher, const KeyCheck& check, ByteView data, const Secret& ownKey, bool& proven);
+    // The same for what is sealed, which always proves its key.
+    Rc find(const SealHeader& header, const Secret& ownKey, SealingKey& key);
 
 private:
     enum class Fit : std::uint8_t { no, yes, unknown };
+    using Try = std::function<Rc(const Secret& key, Fit& fit)>;
 
+    Rc find(const Try& test, const Secret& ownKey, bool& proven);
     Rc CheckKeyValidity(Crypto& cipher, const KeyCheck& check, ByteView data, const Secret& key, Fit& fit);
     static Rc firstBytes(Crypto& cipher, Piece piece, ByteView data, const Secret& key, std::uint32_t& hash,
                          bool& enough);

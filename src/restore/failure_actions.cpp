@@ -86,6 +86,8 @@ constexpr Row rows[] = {
     {rc::encryptionKeyMissing,     {none,  goOn,  goOn,  goOn}},
     {rc::encryptionKeyUnproven,    {none,  goOn,  goOn,  goOn}},
     {rc::cipherUnknown,            {none,  goOn,  goOn,  goOn}},
+    {rc::sealBroken,               {none,  goOn,  goOn,  goOn}},
+    {rc::sealedElsewhere,          {none,  goOn,  goOn,  goOn}},
     {rc::cryptoFailed,             {none,  goOn,  stop,  none}},
     {rc::cryptoMissing,            {none,  goOn,  stop,  none}},
     {rc::decryptFailed,            {none,  goOn,  stop,  none}},

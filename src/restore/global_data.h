@@ -21,6 +21,8 @@ struct QzcRestoreGlobalData {
     std::atomic<Replace> replaceMode{Replace::prompt};
     std::atomic<bool> tapePrompt{true};
 
+    std::atomic<bool> toldOfReadable{false};  // of a file that should have been enciphered
+
     PlacesInUse placesInUse;
 
     // The answer that holds when an object begins.

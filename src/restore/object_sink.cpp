@@ -5,12 +5,18 @@
 
 #include "base/answer.h"
 #include "base/codes.h"
+#include "base/messages/messages.h"
 #include "base/trace/trace.h"
 #include "object/file_names.h"
 #include "options/codes.h"
+#include "options/statements/include_exclude.h"
+#include "options/statements/patterns.h"
+#include "options/statements/statement_matching.h"
 #include "restore/codes.h"
 #include "restore/object_questions.h"
 #include "restore/restore_kind.h"
+#include "settings/client_options.h"
+#include "system/paths/unc_names.h"
 
 namespace zar {
 namespace {
@@ -33,7 +39,7 @@ void ObjectSink::begin(const restListEntry& entry, Secret ownKey, Keep keep) {
     if (RestoreKind* const kind = kindOf(*entry.spec)) place_ = kind->placeOf(entry);
     if (!place_) place_ = restObj_.bases.placeOf(entry);
     keeps_ = keep == Keep::inMemory && !place_;
-    transformer_.begin(std::move(ownKey), keeps_ ? Expansion::later : Expansion::now);
+    transformer_.begin(entry, std::move(ownKey), keeps_ ? Expansion::later : Expansion::now);
     hasDigest_ = false;
     expected_.reset();
     serverMd5_ = {};
@@ -166,7 +172,20 @@ Rc ObjectSink::checkDigest() {
 
 Rc ObjectSink::complete() {
     if (const Rc rc = transformer_.finish(); rc.failed()) return rc;
+    if (transformer_.wasReadable() && entry_->attrib.fileSize != 0) tellIfReadable();
     return checkDigest();
+}
+
+// Who held the backups without their key can't encipher what he puts there.
+void ObjectSink::tellIfReadable() {
+    const clientOptions& options = *restObj_.options;
+    std::atomic<bool>& told = restObj_.shared.globalData->toldOfReadable;
+    if (told || !options.inclExcl || entry_->isBase || entry_->isDirectory()) return;
+    std::u16string name = fmGetRealFullName(fmNewFileSpec(entry_->fs, entry_->hl, entry_->ll));
+    if (LocalName local; psGetNonUncName(name, local).ok()) name = std::move(local.path);
+    const bool isCovered =
+        mxMatchOptionList(*options.inclExcl, name, IeKind::encryption, matchCase()) == IeMode::include;
+    if (isCovered && !fioAttribIsEncrypted(entry_->attrib) && !told.exchange(true)) nlPrintf(17503, name);
 }
 
 Rc ObjectSink::completeWithoutData() {

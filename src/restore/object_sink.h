@@ -71,6 +71,7 @@ private:
     Rc open();
     Rc atPlace(Rc rc);
     Rc checkDigest();
+    void tellIfReadable();
     Rc endChunk();
 
     restoreObj& restObj_;

@@ -12,6 +12,7 @@
 #include "session/session.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
+#include "settings/data_sealing.h"
 #include "status/codes.h"
 #include "system/machine/performance_counters.h"
 
@@ -26,7 +27,7 @@ QzcTaskStatus::QzcTaskStatus(std::shared_ptr<SessionObject> session, RunKind kin
                              std::u16string_view runName, Drain drain, const FileSpaceNames* fileSpaces)
     : session_(std::move(session)), drain_(drain), fileSpaces_(fileSpaces), block_(kind, runName) {
     const Options options = optGetCurrentOptions();
-    block_.encryptionType = options->encryptionType;
+    block_.encryptionType = sealsData(*options) ? EncryptionType::aes256 : options->encryptionType;
     block_.dedupOn = options->deduplication;
     block_.lanFreeSession = session_ && session_->attr.mode == SessionMode::lanFree;
 }

@@ -212,6 +212,17 @@ Rc StorageServer::registerNode(std::u16string_view name, const Secret& password)
     return transaction.commit();
 }
 
+Rc StorageServer::moment(std::u16string& name, std::uint64_t& next) {
+    if (const Rc rc = state_->store.open(); rc.failed()) return rc;
+    CataloguePool::Lease catalogue;
+    if (const Rc rc = state_->store.catalogues.borrow(catalogue); rc.failed()) return rc;
+    if (const Rc rc = catalogue->ownName(name); rc.failed()) return rc;
+    Rc rc;
+    next = static_cast<std::uint64_t>(
+        catalogue->sql().value(rc, "SELECT value FROM facts WHERE name = 'nextVersion'").value_or(0));
+    return rc;
+}
+
 // --- Maintenance ---
 
 Rc StorageServer::check(StoreCheck& check) {

@@ -82,6 +82,9 @@ public:
     };
     Rc nodes(std::vector<NodeHere>& nodes);
 
+    // The store's own name, and the number of its next version, which only grows.
+    Rc moment(std::u16string& name, std::uint64_t& next);
+
     // Makes a node. One that exists keeps its password: rc::alreadyExists when this is another one.
     Rc registerNode(std::u16string_view name, const Secret& password);
 

@@ -6,7 +6,7 @@ namespace zar {
 
 Crypto* PackingTools::cipherFor(const TxnItem& item, Rc& rc) {
     rc = {};
-    if (!item.encryption.on()) return nullptr;
+    if (!item.encryption.on() || item.encryption.sealed) return nullptr;
     if (!cipher_ || cipherIsFor_ != item.encryption.algorithm) {
         cipherIsFor_ = item.encryption.algorithm;
         cipher_ = new_Crypto(static_cast<std::uint8_t>(cipherIsFor_), rc);
@@ -32,6 +32,11 @@ std::span<std::uint8_t> PackingTools::blockArea(std::size_t index, std::size_t s
         area = {std::make_unique_for_overwrite<std::uint8_t[]>(size), size};
     }
     return {area.bytes.get(), size};
+}
+
+std::vector<std::uint8_t>& PackingTools::sealedArea(std::size_t index) {
+    if (sealed_.size() <= index) sealed_.resize(index + 1);
+    return sealed_[index];
 }
 
 ToolBox::Lease ToolBox::borrow() {

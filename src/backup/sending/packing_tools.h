@@ -7,6 +7,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <deque>
 #include <memory>
 #include <mutex>
 #include <span>
@@ -20,7 +21,7 @@ namespace zar {
 
 class PackingTools {
 public:
-    // Null for an object that is not enciphered, or with the reason.
+    // Null for an object that is not enciphered, or sealed, or with the reason.
     Crypto* cipherFor(const TxnItem& item, Rc& rc);
     cmCompressObj& compressor();
     // They hold until the next call for the same one.
@@ -28,6 +29,7 @@ public:
     std::span<std::uint8_t> outputArea(std::size_t size) { return areaOf(output_, size); }
     // One of several that are in use together. Nobody has written to it yet, or the last object has.
     std::span<std::uint8_t> blockArea(std::size_t index, std::size_t size);
+    std::vector<std::uint8_t>& sealedArea(std::size_t index);
 
 private:
     using Area = std::vector<std::uint8_t>;
@@ -42,6 +44,7 @@ private:
     std::unique_ptr<cmCompressObj> compressor_;
     Area input_, output_;
     std::vector<BlockArea> blocks_;
+    std::deque<Area> sealed_;
 };
 
 class ToolBox {

@@ -14,6 +14,7 @@
 #include "session/session.h"
 #include "session/session_functions.h"
 #include "settings/client_options.h"
+#include "settings/data_sealing.h"
 
 namespace zar {
 namespace {
@@ -107,13 +108,16 @@ Rc FulfillKeyPasswordNeeds(SessionObject& session, const clientOptions& options,
     if (statementFor(options, item.fileSpec, IeKind::encryption) != IeMode::include) return {};
     if (fioAttribIsEncrypted(item.attrib)) return {};  // by its file system
 
-    const EncrAlg algorithm = algorithmOf(options.encryptionType);
+    const bool sealed = sealsData(options) && cryptoSupportedTypes() & cipher::aes256;
+    const EncrAlg algorithm = sealed ? EncrAlg::aes256 : algorithmOf(options.encryptionType);
     if (options.encryptKey == EncryptKey::generate) {
         if (!sessTestFuncMap(session, ServerFunction::version5_5)) return rc::serverKeysMissing;
         item.fileSpec.extras.edit().encrKeyPassword = session.attr.generatedKeyPassword;
-        item.encryption = {algorithm, true, {}};
+        item.encryption = {algorithm, true, {}, sealed};
         return {};
     }
+
+    if (options.encryptKey == EncryptKey::none && !options.asNodeName.empty()) return rc::keyElsewhere;
 
     const bool saved = options.encryptKey == EncryptKey::save;
     if (saved && options.passwordAccess != PasswordAccess::generate) return rc::savedKeyNeedsGenerate;
@@ -129,7 +133,7 @@ Rc FulfillKeyPasswordNeeds(SessionObject& session, const clientOptions& options,
         };
         if (const Rc rc = ring.keyAskForKey(ask, key); rc.failed()) return rc;
     }
-    item.encryption = {algorithm, false, std::move(key)};
+    item.encryption = {algorithm, false, std::move(key), sealed};
     return {};
 }
 

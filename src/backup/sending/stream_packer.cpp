@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "backup/sending/chunk_packer.h"
+#include "backup/sending/sealed_packer.h"
 #include "base/codes.h"
 #include "base/trace/instrumentation.h"
 #include "base/trace/trace.h"
@@ -20,6 +21,13 @@ Rc StreamPacker::pack() {
         Crew* const helpers = item_.attrib.fileSize < worthHelp ? nullptr : verbs_.helpers();
         ChunkReader reader(rules_, tools_, item_, source_, helpers);
         ChunkPacker packer(tools_, item_, reader, verbs_);
+        const Rc rc = packer.pack();
+        bytesRead_ = packer.bytesRead();
+        bytesSent_ = packer.bytesSent();
+        return rc;
+    }
+    if (item_.encryption.sealed) {
+        SealedPacker packer(rules_, tools_, item_, source_, verbs_);
         const Rc rc = packer.pack();
         bytesRead_ = packer.bytesRead();
         bytesSent_ = packer.bytesSent();

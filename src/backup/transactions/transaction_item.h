@@ -67,6 +67,7 @@ struct ObjectEncryption {
     EncrAlg algorithm = EncrAlg::none;
     bool transparent = false;  // with a key that the server keeps
     Secret key;
+    bool sealed = false;  // in the form that proves itself, which ENCRYPTIONTYPE can replace by an old one
 
     bool on() const { return algorithm != EncrAlg::none; }
     // As attribute records and data headers have it.

@@ -193,8 +193,8 @@ std::u16string mxEntryText(const ieEntry& entry) {
 }
 
 std::vector<std::u16string> mxStatementLines(const clientOptions& options) {
-    constexpr IeKind ofBackups[] = {IeKind::all, IeKind::backup, IeKind::file, IeKind::fileBackup,
-                                    IeKind::compression};
+    constexpr IeKind ofBackups[] = {IeKind::all,        IeKind::backup,      IeKind::file,
+                                    IeKind::fileBackup, IeKind::compression, IeKind::encryption};
     const auto statements = statementsOf(options);
     std::vector<std::u16string> lines;
     for (const ieEntry& entry : statements->fileList) {

@@ -106,8 +106,13 @@ void addOwnStatements(OptionInput& input, bool someAreEnciphered, FirstFailure& 
     const std::u16string& cache = options.snapshotCacheLocation;  // of snapshots that a plug-in takes
     std::ranges::move(psBuildSnapshotCacheExclList(cache.empty() ? u"*:" : mxQuotePath(followLinks(cache))),
                       std::back_inserter(statements));
-    // What opens the enciphered files never lies readable beside them.
-    if (someAreEnciphered) statements.push_back(u"INCLUDE.ENCRYPTION *\\...\\krvpswd.key");
+    exclude(u"EXCLUDE", optJoinPath(options.configDir, u"stores.seen"));  // each backup changes it
+    // What opens the enciphered files never lies readable beside them. A crashed program's memory holds it.
+    for (const char16_t* option : {u"EXCLUDE", u"EXCLUDE.ARCHIVE"})
+        statements.push_back(std::u16string(option) + u" *\\...\\zarcrash.dmp");
+    if (someAreEnciphered)
+        for (const char16_t* key : {u"krvpswd.key", u"krvlocal.key"})
+            statements.push_back(std::u16string(u"INCLUDE.ENCRYPTION *\\...\\") + key);
     addStatements(input, StatementOrigin::generated, statements, failure);
 }
 

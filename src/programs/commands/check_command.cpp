@@ -1,6 +1,8 @@
 // Whether the backups in a folder of this machine are whole; and their catalogue made anew.
 #include <atomic>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "base/codes.h"
 #include "base/current.h"
@@ -8,6 +10,7 @@
 #include "base/text/format.h"
 #include "base/threads/shutdown.h"
 #include "localdb/codes.h"
+#include "options/node_name.h"
 #include "platform/files/files.h"
 #include "platform/files/home.h"
 #include "platform/names/path_map.h"
@@ -18,6 +21,7 @@
 #include "programs/known_stores.h"
 #include "programs/run_output.h"
 #include "programs/shown_names.h"
+#include "reduction/key_ring.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "storage/containers/store_repair.h"
@@ -59,11 +63,26 @@ Rc repair(StorageServer& server, Console& console, const std::string& folder) {
     return {};
 }
 
+// Those that this computer keeps, whichever server they are for.
+std::vector<Secret> knownKeys(StorageServer& server) {
+    std::vector<Secret> keys;
+    EncryptKeyStore* const store = current<EncryptKeyStore>();
+    const Options options = optGetCurrentOptions();
+    const std::u16string node = options->nodeName.empty() ? optComputerName() : options->nodeName;
+    std::u16string name;
+    std::uint64_t next = 0;
+    if (!store || server.moment(name, next).failed()) return keys;
+    (void)store->readEncryptKeys({node, name}, false, keys);
+    if (Secret key; store->readServersKey({node, name}, key).ok()) keys.push_back(std::move(key));
+    return keys;
+}
+
 Rc readAll(StorageServer& server, Console& console, const std::string& folder, bool quick, bool withNode) {
     std::atomic<bool> stopped{false};
     const StopAtInterrupt interrupt([&] { stopped = true; });
     StoreCheck check;
     check.quick = quick;
+    if (!quick) check.keys = knownKeys(server);
     std::uint64_t shown = 0;
     check.progress = [&](std::uint64_t done, std::uint64_t all) {
         if (!quick && done - shown >= all / 1000 + 1'000'000) {

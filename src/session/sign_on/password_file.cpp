@@ -15,7 +15,9 @@
 #include "platform/registry/product_keys.h"
 #include "platform/registry/registry.h"
 #include "platform/text/text.h"
+#include "platform/text/text_bytes.h"
 #include "reduction/codes.h"
+#include "reduction/digest.h"
 #include "session/codes.h"
 #include "session/prompts.h"
 #include "session/sign_on/password_records.h"
@@ -30,7 +32,8 @@ constexpr std::u16string_view nodes = ZAR_PRODUCT_KEY u"\\Nodes";
 constexpr std::u16string_view oldNodes = ZAR_PRODUCT_KEY u"\\BackupClient\\Nodes";
 
 constexpr std::u16string_view password = u"Password", pending = u"PasswordPending", encrypt = u"Encrypt",
-                              encryptOld = u"EncryptOld", keyRecord = u"PasswordKey", userIdValue = u"UserID";
+                              encryptOld = u"EncryptOld", encryptHere = u"EncryptHere",
+                              keyRecord = u"PasswordKey", userIdValue = u"UserID";
 constexpr std::size_t longestUserId = 64;
 
 // The keys before the one for new data, the first of all with 1.
@@ -258,8 +261,9 @@ void PasswordFile::followServer(std::u16string_view node, std::u16string_view se
             continue;
         (void)write(now, password, text);
         (void)write(now, keyRecord, here);
-        if (read(now, encrypt, node, text).failed() && read(before, encrypt, node, text).ok())
-            (void)write(now, encrypt, text);
+        for (const std::u16string_view key : {encrypt, encryptHere})
+            if (read(now, key, node, text).failed() && read(before, key, node, text).ok())
+                (void)write(now, key, text);
         return;
     }
 }
@@ -303,6 +307,34 @@ Rc PasswordFile::readEncryptKeys(const KeyOwner& owner, bool migrate, std::vecto
 Rc PasswordFile::writeEncryptKey(const KeyOwner& owner, const Secret& key) {
     const std::lock_guard lock(mutex_);
     return write(placeOf(nodes, owner.node, owner.server), encrypt, key);
+}
+
+Rc PasswordFile::readServersKey(const KeyOwner& owner, Secret& key) {
+    const std::lock_guard lock(mutex_);
+    return read(placeOf(nodes, owner.node, owner.server), encryptHere, owner.node, key);
+}
+
+Rc PasswordFile::writeServersKey(const KeyOwner& owner, const Secret& key) {
+    const std::lock_guard lock(mutex_);
+    return write(placeOf(nodes, owner.node, owner.server), encryptHere, key);
+}
+
+Rc PasswordFile::readSalt(SealSalt& salt) {
+    const std::lock_guard lock(mutex_);
+    if (!salt_) {
+        Secret bytes;
+        if (const Rc rc = installationKey(directory_ + u"krvlocal.key", bytes); rc.failed()) return rc;
+        Digest digest(DigestType::sha256);
+        Sha256Value value;
+        Rc rc = digest.DigestInit();
+        if (rc.ok()) rc = digest.DigestData(bytesOf("salt of sealed data"));
+        if (rc.ok()) rc = digest.DigestData(bytes.revealBytes());
+        if (rc.ok()) rc = digest.DigestFinal(value);
+        if (rc.failed()) return rc;
+        std::copy_n(value.begin(), salt_.emplace().salt.size(), salt_->salt.begin());
+    }
+    salt = *salt_;
+    return {};
 }
 
 Rc PasswordFile::changeEncryptKey(const KeyOwner& owner, const Secret& key) {

@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -69,6 +70,9 @@ public:
     // Keys of the node under every server, those of the named one first.
     Rc readEncryptKeys(const KeyOwner& owner, bool migrate, std::vector<Secret>& keys) override;
     Rc writeEncryptKey(const KeyOwner& owner, const Secret& key) override;
+    Rc readServersKey(const KeyOwner& owner, Secret& key) override;
+    Rc writeServersKey(const KeyOwner& owner, const Secret& key) override;
+    Rc readSalt(SealSalt& salt) override;
     // For what is encrypted from now on. Those before it stay known, for what there is.
     Rc changeEncryptKey(const KeyOwner& owner, const Secret& key);
 
@@ -100,6 +104,7 @@ private:
     const std::u16string directory_;
     std::mutex mutex_;  // guards records and key
     Secret key_;
+    std::optional<SealSalt> salt_;
 
     pkMutex lockHolder_;  // the thread that holds the lock file, and guards the next two
     unsigned lockDepth_ = 0;

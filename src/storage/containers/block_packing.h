@@ -15,15 +15,9 @@
 #include <vector>
 
 #include "base/text/bytes.h"
+#include "reduction/packing.h"
 
 namespace zar {
-
-inline constexpr std::uint64_t packedBlock = 128 << 10;
-
-// Adds the packed block, and tells its size. 0, and nothing added, for one that would hardly get smaller.
-std::size_t packBlock(ByteView plain, std::vector<std::uint8_t>& packed);
-// Fills the room, whose size is that of the block. False for what is not that block.
-bool expandBlock(ByteView stored, std::span<std::uint8_t> room);
 
 // Where the blocks of a packed stream lie in it.
 class BlockPlaces {

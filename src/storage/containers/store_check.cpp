@@ -15,6 +15,7 @@
 #include "storage/catalogue/packed_bytes.h"
 #include "storage/containers/container_file.h"
 #include "storage/containers/piece_reader.h"
+#include "storage/containers/seal_check.h"
 #include "storage/containers/stored_places.h"
 #include "storage/kept_sets.h"
 #include "storage/object_store.h"
@@ -104,7 +105,10 @@ private:
     Rc readAll(const PlacedStream& placed) {
         Rc rc = reader_.open(store_.containers, placed.stream, ContainerStore::Reader::windowSize);
         if (rc.failed()) return rc;
-        if (!placed.isPiece) return reader_.readAll(room_, [](ByteView) { return Rc(); });
+        if (!placed.isPiece) {
+            rc = reader_.readAll(room_, [](ByteView) { return Rc(); });
+            return rc.ok() && !check_.keys.empty() ? seals_.check(placed.id) : rc;
+        }
         StoredPiece piece;
         rc = findPiece(sql_, placed.id, piece);
         if (rc.ok()) rc = proof_.begin(piece.chunk, piece.compressed);
@@ -355,6 +359,7 @@ private:
     std::vector<std::uint8_t> room_;
     ChunkProof proof_;
     PieceReader pieces_{store_.containers};
+    SealCheck seals_{store_.containers, catalogue_, check_.keys};
     std::set<std::uint64_t> damagedPieces_, soundAgain_;
 };
 

@@ -6,8 +6,10 @@
 #include <cstdint>
 #include <functional>
 #include <string>
+#include <vector>
 
 #include "base/rc.h"
+#include "base/secret.h"
 #include "base/text/ds_date.h"
 
 namespace zar {
@@ -29,6 +31,8 @@ struct StoreCheck {
     // Hears of bytes read and to be read; false ends the check with rc::abortedByUser.
     std::function<bool(std::uint64_t done, std::uint64_t all)> progress;
     std::function<void(const DamagedObject&)> damaged;
+    // What is enciphered with them is opened, too.
+    std::vector<Secret> keys{};
 
     // What was found.
     std::uint64_t versions = 0, bytes = 0, damages = 0;

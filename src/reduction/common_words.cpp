@@ -1,4 +1,4 @@
-#include "storage/containers/common_words.h"
+#include "reduction/common_words.h"
 
 #include <algorithm>
 #include <array>

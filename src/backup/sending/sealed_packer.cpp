@@ -1,0 +1,158 @@
+#include "backup/sending/sealed_packer.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <new>
+#include <utility>
+
+#include "base/codes.h"
+#include "base/trace/instrumentation.h"
+#include "filedata/object_names.h"
+#include "reduction/cipher.h"
+#include "reduction/key_ring.h"
+#include "reduction/sealing/sealed_names.h"
+#include "verbs/server_names.h"
+
+namespace zar {
+namespace {
+
+constexpr std::uint64_t worthHelp = 1 << 20;
+constexpr std::size_t slotsWithHelp = 8;
+constexpr std::size_t leastRoom = 64;  // for a read
+
+Crew* helpersFor(const TxnItem& item, DataVerbs& verbs) {
+    return item.attrib.fileSize < worthHelp ? nullptr : verbs.helpers();
+}
+
+SealedNames namesOf(const TxnItem& item) {
+    const fileSpec_t& spec = item.fileSpec;
+    const NameBound bound = hasOtherFsName(spec)         ? NameBound::last
+                            : fioFsIsCaseSensitive(spec) ? NameBound::whole
+                                                         : NameBound::anyCase;
+    return {sealedNameOf({serverFsName(spec), spec.hl, spec.ll}, bound), sealedMarkOf(item.attrib)};
+}
+
+}  // namespace
+
+SealedPacker::SealedPacker(const PackingRules& rules, PackingTools& tools, const TxnItem& item,
+                           ObjectSource& source, DataVerbs& verbs)
+    : tools_(tools),
+      rules_(rules),
+      item_(item),
+      source_(source),
+      verbs_(verbs),
+      crew_(helpersFor(item, verbs)),
+      areaSize_(static_cast<std::size_t>(
+          std::clamp<std::uint64_t>(fioCalcStreamSize(item.attrib) + 1024, 2 * leastRoom, packedBlock))),
+      slots_(crew_ ? slotsWithHelp : 2) {}
+
+SealedPacker::~SealedPacker() {
+    for (Slot& slot : slots_) finish(slot);
+    wipe(key_.data(), key_.size());
+}
+
+// A piece is sealed when it is known whether another one follows.
+Rc SealedPacker::pack() {
+    Slot* last = nullptr;
+    std::uint64_t pieces = 0;
+    while (!ended_) {
+        Slot& next = slots_[pieces % slots_.size()];
+        if (const Rc rc = send(next); rc.failed()) return rc;
+        if (const Rc rc = fill(next); rc.failed()) return rc;
+        if (next.size == 0) break;
+        if (!last)
+            if (const Rc rc = begin(); rc.failed()) return rc;
+        if (last) seal(*last, Piece::more);
+        next.number = pieces++;
+        last = &next;
+    }
+    if (!last) return {};
+    seal(*last, Piece::last);
+    for (std::size_t i = 0; i < slots_.size(); ++i)
+        if (const Rc rc = send(slots_[(pieces + i) % slots_.size()]); rc.failed()) return rc;
+    return verbs_.SendVerb();
+}
+
+Rc SealedPacker::begin() {
+    const bool isRandom = item_.encryption.transparent;
+    SealHeader header{.salt = saltForNewData(), .names = namesOf(item_)};
+    if (isRandom) header.salt.costs = costsOfRandomText;
+    SealingKey key;
+    if (const Rc rc = sealingKeyOf(isRandom ? rules_.serversKey : item_.encryption.key, header.salt, key);
+        rc.failed())
+        return rc;
+    header.keyCheck = key.check();
+    if (const Rc rc = utRand(header.number); rc.failed()) return rc;
+    std::array<std::uint8_t, SealHeader::size> bytes;
+    header.write(bytes);
+    if (const Rc rc = key.ofObject(bytes, key_); rc.failed()) return rc;
+    return put(bytes);
+}
+
+Rc SealedPacker::fill(Slot& slot) {
+    const auto index = static_cast<std::size_t>(&slot - slots_.data());
+    slot.area = tools_.blockArea(index, areaSize_);
+    slot.size = 0;
+    while (!ended_ && slot.area.size() - slot.size >= leastRoom) {
+        std::size_t count = 0;
+        const Rc rc = source_.read(slot.area.subspan(slot.size), count, marker_);
+        ended_ = rc == rc::finished;
+        if (ended_) break;
+        if (rc.failed()) return rc;
+        slot.size += count;
+        bytesRead_ += count;
+        if (const Rc wanted = verbs_.goOn(count); wanted.failed()) return wanted;
+    }
+    return {};
+}
+
+void SealedPacker::seal(Slot& slot, Piece piece) {
+    slot.sealed = &tools_.sealedArea(static_cast<std::size_t>(&slot - slots_.data()));
+    slot.sealed->clear();
+    slot.done = false;
+    const auto work = [this, &slot, piece] {
+        const InstrInterval timed(InstrCategory::encryption);
+        try {
+            slot.rc = sealPiece(key_, slot.number, piece, slot.area.first(slot.size), *slot.sealed);
+        } catch (const std::bad_alloc&) {
+            slot.rc = rc::noMemory;
+        }
+        slot.done = true;
+        slot.done.notify_one();
+    };
+    if (crew_)
+        crew_->run(work);
+    else
+        work();
+}
+
+void SealedPacker::finish(Slot& slot) {
+    while (!slot.done && crew_->lendHand()) {
+    }
+    slot.done.wait(false);
+}
+
+Rc SealedPacker::send(Slot& slot) {
+    if (!slot.sealed) return {};
+    finish(slot);
+    if (slot.rc.failed()) return slot.rc;
+    return put(*std::exchange(slot.sealed, nullptr));
+}
+
+Rc SealedPacker::put(ByteView bytes) {
+    bytesSent_ += bytes.size();
+    while (!bytes.empty()) {
+        std::span<std::uint8_t> room;
+        if (const Rc rc = verbs_.getRoom(room); rc.failed()) return rc;
+        const ByteView some = bytes.first(std::min(bytes.size(), room.size()));
+        std::memcpy(room.data(), some.data(), some.size());
+        verbs_.add(some.size());
+        bytes = bytes.subspan(some.size());
+        if (some.size() == room.size())
+            if (const Rc rc = verbs_.SendVerb(); rc.failed()) return rc;
+    }
+    return {};
+}
+
+}  // namespace zar

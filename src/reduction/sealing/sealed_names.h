@@ -1,0 +1,33 @@
+// What ties sealed data to the object whose they are: where it lies and what it is called, and when it was
+// written last. A store that has given the data of one to another is found out.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+#include "object/attributes.h"
+#include "reduction/sealing/seal_format.h"
+
+namespace zar {
+
+struct ObjectPlaceNames {
+    std::u16string_view fs, hl, ll;
+};
+
+// How much of a name stays the same from backup to restore.
+enum class NameBound : std::uint8_t {
+    whole,
+    anyCase,  // on file systems that don't tell cases apart
+    last,     // of members of groups, whose paths name their file space: only the name itself
+};
+
+// Of the file space only the drive: computers get new names.
+std::uint64_t sealedNameOf(const ObjectPlaceNames& names, NameBound bound);
+
+// 0 for what may get other dates without new data.
+std::uint64_t sealedMarkOf(const attrib_t& attrib);
+
+// `isMember`: of a group.
+bool isSealedAs(const SealedNames& sealed, const ObjectPlaceNames& names, bool isMember);
+
+}  // namespace zar

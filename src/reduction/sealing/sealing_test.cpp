@@ -1,0 +1,186 @@
+// What is sealed opens with its key and as it was, or not at all.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <random>
+#include <string>
+#include <vector>
+
+#include "base/codes.h"
+#include "platform/text/text_bytes.h"
+#include "reduction/codes.h"
+#include "reduction/sealing/sealed_names.h"
+#include "reduction/sealing/sealer.h"
+
+namespace zar {
+namespace {
+
+using Bytes = std::vector<std::uint8_t>;
+
+constexpr SealCosts cheap{1, 1, 1};
+
+Bytes someData(std::size_t size, bool random) {
+    std::mt19937 chance(1);
+    Bytes data(size);
+    for (std::uint8_t& byte : data) byte = static_cast<std::uint8_t>(random ? chance() : 'a' + chance() % 4);
+    return data;
+}
+
+class Sealing : public testing::Test {
+protected:
+    Sealing() { EXPECT_EQ(SealingKey::of(Secret("key"), {cheap}, key_), Rc()); }
+
+    SealedKey keyOf(const SealHeader& header) const {
+        std::array<std::uint8_t, SealHeader::size> bytes;
+        header.write(bytes);
+        SealedKey key;
+        EXPECT_EQ(key_.ofObject(bytes, key), Rc());
+        return key;
+    }
+    // Each piece by itself.
+    static std::vector<Bytes> seal(const SealedKey& key, ByteView data) {
+        std::vector<Bytes> pieces;
+        do {
+            const ByteView some = data.first(std::min<std::size_t>(data.size(), packedBlock));
+            data = data.subspan(some.size());
+            const std::size_t number = pieces.size();
+            EXPECT_EQ(
+                sealPiece(key, number, data.empty() ? Piece::last : Piece::more, some, pieces.emplace_back()),
+                Rc());
+        } while (!data.empty());
+        return pieces;
+    }
+    static Rc open(const SealedKey& key, const std::vector<Bytes>& pieces, std::size_t step, Bytes& plain) {
+        plain.clear();
+        Bytes all;
+        for (const Bytes& piece : pieces) all.insert(all.end(), piece.begin(), piece.end());
+        Unsealer unsealer;
+        unsealer.begin(key);
+        for (ByteView left = all; !left.empty();) {
+            const ByteView some = left.first(std::min(step, left.size()));
+            left = left.subspan(some.size());
+            const Rc rc = unsealer.put(some, [&](ByteView bytes) {
+                plain.insert(plain.end(), bytes.begin(), bytes.end());
+                return Rc();
+            });
+            if (rc.failed()) return rc;
+        }
+        return unsealer.finish();
+    }
+
+    SealingKey key_;
+};
+
+TEST_F(Sealing, opensWhatItSealedInPiecesOfAnySize) {
+    const SealedKey key = keyOf({});
+    for (const std::size_t size : {1UL, 3000UL, 128UL << 10, (128UL << 10) + 1, 700'000UL})
+        for (const bool random : {false, true}) {
+            const Bytes data = someData(size, random);
+            const std::vector<Bytes> pieces = seal(key, data);
+            for (const std::size_t step : {7UL, 4096UL, 10'000'000UL}) {
+                Bytes plain;
+                EXPECT_EQ(open(key, pieces, step, plain), Rc()) << size << " " << step;
+                EXPECT_EQ(plain, data) << size << " " << step;
+            }
+        }
+}
+
+TEST_F(Sealing, findsWhateverWasChanged) {
+    const SealedKey key = keyOf({});
+    const Bytes data = someData(400'000, true);
+    const std::vector<Bytes> whole = seal(key, data);
+    ASSERT_EQ(whole.size(), 4U);
+    const struct {
+        const char* name;
+        std::function<void(std::vector<Bytes>&)> change;
+    } cases[] = {
+        {"the last piece is missing", [](auto& pieces) { pieces.pop_back(); }},
+        {"all are", [](auto& pieces) { pieces.clear(); }},
+        {"one is", [](auto& pieces) { pieces.erase(pieces.begin() + 1); }},
+        {"two have changed places", [](auto& pieces) { std::swap(pieces[0], pieces[1]); }},
+        {"one comes again", [](auto& pieces) { pieces.push_back(pieces.back()); }},
+        {"the end is cut off", [](auto& pieces) { pieces.back().resize(pieces.back().size() - 1); }},
+        {"something follows", [](auto& pieces) { pieces.push_back({0}); }},
+        {"a bit of the data", [](auto& pieces) { pieces[2][1000] ^= 1; }},
+        {"a bit of the proof", [](auto& pieces) { pieces[2].back() ^= 1; }},
+        {"a piece claims to be the last",
+         [](auto& pieces) {
+             pieces.resize(2);
+             pieces[1][0] |= 0x80;
+         }},
+        {"a piece claims to be huge", [](auto& pieces) { pieces[1][0] |= 0x3F; }},
+        {"a piece claims to be packed", [](auto& pieces) { pieces[1][0] ^= 0x40; }},
+    };
+    for (const auto& c : cases) {
+        std::vector<Bytes> pieces = whole;
+        c.change(pieces);
+        Bytes plain;
+        EXPECT_EQ(open(key, pieces, 5000, plain), rc::sealBroken) << c.name;
+        EXPECT_TRUE(std::equal(plain.begin(), plain.end(), data.begin())) << c.name;
+    }
+}
+
+// Each object has a key of its own: another header is another one.
+TEST_F(Sealing, theHeaderBelongsToWhatIsSealed) {
+    const SealHeader header{.names = {1, 2}};
+    const std::vector<Bytes> pieces = seal(keyOf(header), someData(100, true));
+    Bytes plain;
+    EXPECT_EQ(open(keyOf(header), pieces, 100, plain), Rc());
+    EXPECT_EQ(open(keyOf({.names = {1, 3}}), pieces, 100, plain), rc::sealBroken);
+    EXPECT_EQ(open(keyOf({.number = {1}, .names = {1, 2}}), pieces, 100, plain), rc::sealBroken);
+}
+
+TEST_F(Sealing, readsOnlyHeadersThatItCanAfford) {
+    std::array<std::uint8_t, SealHeader::size> bytes;
+    SealHeader{.keyCheck = 7, .names = {8, 9}}.write(bytes);
+    const auto read = SealHeader::read(bytes);
+    ASSERT_TRUE(read);
+    EXPECT_EQ(read->keyCheck, 7U);
+    EXPECT_EQ(read->names.mark, 9U);
+    EXPECT_EQ(read->salt, SealSalt());
+    EXPECT_FALSE(SealHeader::read(ByteView(bytes).first(57)));
+    for (const SealCosts& costs : {SealCosts{0, 8, 1}, SealCosts{20, 8, 1}, SealCosts{255, 255, 255},
+                                   SealCosts{15, 0, 1}, SealCosts{15, 8, 200}, SealCosts{15, 8, 0}}) {
+        SealHeader{.salt = {costs}}.write(bytes);
+        EXPECT_FALSE(SealHeader::read(bytes)) << int{costs.logN} << " " << int{costs.lanes};
+    }
+}
+
+TEST_F(Sealing, keysDependOnTextAndSalt) {
+    SealingKeys keys;
+    SealingKey same, otherText, otherSalt;
+    EXPECT_EQ(keys.find(Secret("key"), {cheap}, same), Rc());
+    EXPECT_EQ(keys.find(Secret("kez"), {cheap}, otherText), Rc());
+    EXPECT_EQ(keys.find(Secret("key"), {cheap, {1}}, otherSalt), Rc());
+    EXPECT_EQ(same.check(), key_.check());
+    EXPECT_NE(otherText.check(), key_.check());
+    EXPECT_NE(otherSalt.check(), key_.check());
+}
+
+TEST_F(Sealing, knowsAnObjectByItsNames) {
+    const ObjectPlaceNames names{u"\\\\desk\\c$", u"\\home\\anna", u"\\Letter"};
+    const struct {
+        const char* name;
+        ObjectPlaceNames names;
+        bool exactly, inAnyCase, asMember;
+    } cases[] = {
+        {"itself", names, true, true, true},
+        {"the computer has a new name", {u"\\\\new\\c$", names.hl, names.ll}, true, true, true},
+        {"another drive", {u"\\\\desk\\d$", names.hl, names.ll}, false, false, true},
+        {"another folder", {names.fs, u"\\home\\eve", names.ll}, false, false, true},
+        {"another name", {names.fs, names.hl, u"\\Letters"}, false, false, false},
+        {"another case", {names.fs, names.hl, u"\\letter"}, false, true, true},
+        {"cut elsewhere", {names.fs, u"\\home", u"\\anna\\Letter"}, true, true, false},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(isSealedAs({sealedNameOf(names, NameBound::whole), 0}, c.names, true), c.exactly) << c.name;
+        EXPECT_EQ(isSealedAs({sealedNameOf(names, NameBound::anyCase), 0}, c.names, true), c.inAnyCase)
+            << c.name;
+        const SealedNames ofMember{sealedNameOf(names, NameBound::last), 0};
+        EXPECT_EQ(isSealedAs(ofMember, c.names, true), c.asMember) << c.name;
+        EXPECT_FALSE(isSealedAs(ofMember, c.names, false)) << c.name;
+    }
+}
+
+}  // namespace
+}  // namespace zar

@@ -1,0 +1,84 @@
+#include "storage/containers/seal_check.h"
+
+#include <algorithm>
+
+#include "base/codes.h"
+#include "object/attributes.h"
+#include "reduction/codes.h"
+#include "reduction/sealing/sealed_names.h"
+#include "storage/catalogue/packed_bytes.h"
+#include "storage/containers/stored_verbs.h"
+#include "verbs/network_attributes.h"
+#include "wire/data_verbs.h"
+#include "wire/header.h"
+#include "wire/verb_reader.h"
+
+namespace zar {
+
+Rc SealCheck::check(std::uint64_t id) {
+    SqlRows rows = catalogue_.sql().query("SELECT * FROM objects WHERE id = ?", id);
+    if (!rows.next()) return rows.result();  // deleted meanwhile
+    const StoredVersion version = readVersion(rows);
+    if (version.stream.length == 0 || version.flags & StoredVersion::hasPieces) return {};
+    if (reader_.open(containers_, version.stream, ContainerStore::Reader::windowSize).failed())
+        return {};  // moved
+    verbs_.clear();
+    if (version.flags & StoredVersion::isPacked) {
+        std::vector<std::uint8_t> packed(static_cast<std::size_t>(version.stream.length));
+        if (reader_.read(packed).failed() || !unpackBytes(packed, verbs_)) return {};
+    }
+    ByteView unpacked = verbs_;
+    StoredVerbs verbs(verbs_.empty() ? version.stream.sent() : verbs_.size(),
+                      [&](std::span<std::uint8_t> room) {
+                          if (verbs_.empty()) return reader_.read(room);
+                          std::ranges::copy(unpacked.first(room.size()), room.begin());
+                          unpacked = unpacked.subspan(room.size());
+                          return Rc();
+                      });
+    room_.resize(verbBufferSize);
+    bool isSealed = false;
+    while (!verbs.atEnd()) {
+        std::size_t size = 0;
+        if (const Rc rc = verbs.next(room_, size); rc.failed()) return rc;
+        const auto verb = VerbView::of(ByteView(room_).first(size));
+        if (!verb || !(verb->is<verb::Data>() || verb->is<verb::ExtData>())) continue;
+        ByteView data = verb->body();
+        if (!isSealed) {
+            if (const Rc rc = begin(data, version, isSealed); rc.failed() || !isSealed) return rc;
+            data = data.subspan(SealHeader::size);
+        }
+        if (const Rc rc = unsealer_.put(data, [](ByteView) { return Rc(); }); rc.failed()) return rc;
+    }
+    return isSealed ? unsealer_.finish() : rc::success;
+}
+
+Rc SealCheck::begin(ByteView data, const StoredVersion& version, bool& isSealed) {
+    const auto header = SealHeader::read(data);
+    SealingKey key;
+    if (!header || !findKey(*header, key)) return {};
+    SealedKey ofObject;
+    if (const Rc rc = key.ofObject(data.first(SealHeader::size), ofObject); rc.failed()) return rc;
+    unsealer_.begin(ofObject);
+    isSealed = true;
+
+    StoredFileSpace fileSpace;
+    attrib_t attrib;
+    if (const Rc rc = catalogue_.findFileSpace(version.name.fileSpace, fileSpace); rc.failed()) return rc;
+    if (const Rc rc = NetToAttrib(version.info, attrib); rc.failed()) return rc;
+    const std::u16string fs = nameText(fileSpace.name), hl = nameText(version.name.hl),
+                         ll = nameText(version.name.ll);
+    const bool isMember = version.flags & StoredVersion::isMember;
+    const SealedNames& names = header->names;
+    return isSealedAs(names, {fs, hl, ll}, isMember) &&
+                   (names.mark == 0 || names.mark == sealedMarkOf(attrib))
+               ? rc::success
+               : rc::sealedElsewhere;
+}
+
+bool SealCheck::findKey(const SealHeader& header, SealingKey& key) {
+    return std::ranges::any_of(texts_, [&](const Secret& text) {
+        return keys_.find(text, header.salt, key).ok() && key.check() == header.keyCheck;
+    });
+}
+
+}  // namespace zar

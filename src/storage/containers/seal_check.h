@@ -1,0 +1,38 @@
+// Whether what clients have enciphered still opens with their keys, where those are known: then it is what
+// they have sent, and lies where they have sent it. Checksums tell only what this store was given.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "base/rc.h"
+#include "base/secret.h"
+#include "reduction/sealing/sealer.h"
+#include "storage/catalogue/catalogue.h"
+#include "storage/containers/containers.h"
+
+namespace zar {
+
+class SealCheck {
+public:
+    SealCheck(const ContainerStore& containers, ObjectCatalogue& catalogue, const std::vector<Secret>& keys)
+        : containers_(containers), catalogue_(catalogue), texts_(keys) {}
+
+    // Of a version whose stream is sound. 0 also for what is not sealed, or with a key that is not known
+    // here.
+    Rc check(std::uint64_t version);
+
+private:
+    Rc begin(ByteView header, const StoredVersion& version, bool& isSealed);
+    bool findKey(const SealHeader& header, SealingKey& key);
+
+    const ContainerStore& containers_;
+    ObjectCatalogue& catalogue_;
+    const std::vector<Secret>& texts_;
+    SealingKeys keys_;
+    ContainerStore::Reader reader_;
+    Unsealer unsealer_;
+    std::vector<std::uint8_t> room_, verbs_;
+};
+
+}  // namespace zar
