@@ -4,10 +4,11 @@
 //
 // The 12th read of a file below that folder fails; "memory 12" and "thread 12" have none. The note gets what
 // failed, and at the end how many calls of that kind there were; with 0 none fails. Programs that this one
-// starts are spared.
+// starts are spared. With "kill" the program is killed at a write.
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <pthread.h>
+#include <signal.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -26,8 +27,8 @@ void* __libc_memalign(std::size_t alignment, std::size_t size);
 
 namespace {
 
-enum class Kind { none, memory, thread, read, write, sync };
-constexpr const char* names[] = {"none", "memory", "thread", "read", "write", "sync"};
+enum class Kind { none, memory, thread, read, write, sync, kill };
+constexpr const char* names[] = {"none", "memory", "thread", "read", "write", "sync", "kill"};
 
 Kind kind = Kind::none;
 unsigned long wanted = 0;
@@ -51,7 +52,7 @@ __attribute__((constructor)) void begin() {
     unsetenv("LD_PRELOAD");
     note = static_cast<int>(
         syscall(SYS_openat, AT_FDCWD, file, O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600));
-    for (int one = 1; one < 6; ++one)
+    for (int one = 1; one < 7; ++one)
         if (std::strcmp(name, names[one]) == 0) kind = static_cast<Kind>(one);
 }
 
@@ -80,6 +81,7 @@ bool isTheirs(const void* caller) {
 }
 
 bool fails(Kind one, int file, const void* caller) {
+    if (one == Kind::write && kind == Kind::kill) one = kind;
     if (one != kind || isInside || !hasBegun) return false;
     isInside = true;
     const int before = errno;
@@ -93,6 +95,7 @@ bool fails(Kind one, int file, const void* caller) {
         char text[80];
         std::snprintf(text, sizeof text, "failed %s\n", names[static_cast<int>(one)]);
         write(text);
+        if (kind == Kind::kill) ::kill(getpid(), SIGKILL);
     }
     errno = before;
     isInside = false;

@@ -80,6 +80,7 @@ void linkToOtherName(const DataHandle& object) {
     const bool equal = mine.size == theirs.size && mine.lastWriteTime == theirs.lastWriteTime;
     ZAR_TRACE(TR_FILELINK, "%s and %s: joined already %d, equal %d\n", now.path, *other, joined, equal);
     if (joined || !equal) return;
+    if (object.run->notes) object.run->notes->comes(*other);  // a link changes it, also one that nobody keeps
     if (const DWORD error = replaceByLink(now.path, *other))
         static_cast<void>(nlMsgTextLogW(1707, now.path, *other, error, psGetErrorText(error)));
 }
