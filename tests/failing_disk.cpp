@@ -3,7 +3,7 @@
 //     export LD_PRELOAD=failing_disk.so FAILING_DISK="read /data/ 3 1"
 //
 // Of all reads of files whose paths hold "/data/" the third one fails, and one in all. With "open" it is the
-// opening that fails, as where too many files are open.
+// opening that fails, as where too many files are open, and with "lock" a lock, as on some network disks.
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <unistd.h>
@@ -34,12 +34,12 @@ bool fails(const char* kind, const char* path) {
     return call >= failure.first && call < failure.first + failure.count;
 }
 
-bool readFails(int file) {
+bool fails(const char* kind, int file) {
     char link[40], path[4096];
     std::snprintf(link, sizeof link, "/proc/self/fd/%d", file);
     const ssize_t length = readlink(link, path, sizeof path - 1);
     path[length > 0 ? length : 0] = 0;
-    return fails("read", path);
+    return fails(kind, path);
 }
 
 template <class Function>
@@ -49,7 +49,7 @@ Function next(const char* name) {
 
 ssize_t readOr(const char* name, int file, void* room, size_t size, off_t at) {
     static const auto real = next<ssize_t (*)(int, void*, size_t, off_t)>(name);
-    if (!readFails(file)) return real(file, room, size, at);
+    if (!fails("read", file)) return real(file, room, size, at);
     errno = EIO;
     return -1;
 }
@@ -74,6 +74,17 @@ ssize_t pread(int file, void* room, size_t size, off_t at) {
 }
 ssize_t pread64(int file, void* room, size_t size, off_t at) {
     return readOr("pread", file, room, size, at);
+}
+
+int fcntl(int file, int what, ...) {
+    static const auto real = next<int (*)(int, int, ...)>("fcntl");
+    va_list more;
+    va_start(more, what);
+    void* const with = va_arg(more, void*);
+    va_end(more);
+    if ((what != F_OFD_SETLK && what != F_OFD_SETLKW) || !fails("lock", file)) return real(file, what, with);
+    errno = ENOLCK;
+    return -1;
 }
 
 int open(const char* path, int how, ...) {

@@ -11,10 +11,12 @@
 #include "base/files/files.h"
 #include "base/files/log_file.h"
 #include "base/files/private_files.h"
+#include "base/messages/messages.h"
 #include "base/text/format.h"
 #include "localdb/codes.h"
 #include "platform/files/files.h"
 #include "platform/files/open_file_limit.h"
+#include "platform/names/path_map.h"
 #include "storage/catalogue/node_keys.h"
 #include "storage/catalogue/proxy_rights.h"
 #include "storage/containers/strange_parts.h"
@@ -67,8 +69,11 @@ Rc ObjectStore::enter(bool alone) {
     OVERLAPPED behindTheKey{0, 1};
     const DWORD how = LOCKFILE_FAIL_IMMEDIATELY | (alone ? LOCKFILE_EXCLUSIVE_LOCK : 0);
     if (LockFileEx(use_.get(), how, 0, 1, 0, &behindTheKey)) return {};
+    const bool isTaken = GetLastError() == ERROR_LOCK_VIOLATION;
     (void)use_.close();
-    return rc::fileInUse;
+    if (isTaken) return rc::fileInUse;
+    nlPrintf(17400, typedPathOf(directory_));
+    return rc::ioFailure;
 }
 
 Rc ObjectStore::open() {

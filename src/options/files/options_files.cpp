@@ -103,16 +103,16 @@ bool OptionsFileLock::take(clientOptions& options, std::u16string_view path) {
     }
     // Only pauses count: the whole machine may stand still, and with it who has the lock.
     std::chrono::milliseconds left = longestWait;
-    for (std::chrono::milliseconds pause{1}; lock_.lock(psLockFile::Wait::no).failed();
+    Rc rc = lock_.lock(psLockFile::Wait::no);
+    for (std::chrono::milliseconds pause{1}; rc == rc::fileInUse && left >= pause;
          pause = std::min(pause * 2, longestPause)) {
         ZAR_TRACE(TR_CONFIG, "Options file '%s' is in use.", path);
-        if (left < pause || psThreadDelay(pause).failed()) {
-            lock_.close();
-            return false;
-        }
+        if (psThreadDelay(pause).failed()) break;
         left -= pause;
+        rc = lock_.lock(psLockFile::Wait::no);
     }
-    return true;
+    if (rc.failed()) lock_.close();
+    return rc.ok();
 }
 
 // --- Finding the files ---

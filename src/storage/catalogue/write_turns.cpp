@@ -55,7 +55,8 @@ void WriteTurns::waitForProcesses() {
     const Clock::time_point end = Clock::now() + std::chrono::seconds(10);
     const auto get = [&](OVERLAPPED place) {
         bool has = take(file_, place);
-        while (!has && Clock::now() < end) {
+        // Where the file system has no locks, nobody else gets one either.
+        while (!has && GetLastError() == ERROR_LOCK_VIOLATION && Clock::now() < end) {
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
             has = take(file_, place);
         }

@@ -66,7 +66,10 @@ std::u16string ContainerStore::pathOf(std::uint32_t container) const {
 Rc ContainerStore::open(std::uint32_t id, DWORD disposition, Container& container) const {
     const Rc rc = openItself(container.file, pathOf(id), GENERIC_READ | GENERIC_WRITE, disposition);
     if (rc.failed()) return rc;
-    if (!LockFile(container.file.get(), 0, writerByteHigh, 1, 0)) return rc::fileInUse;
+    if (!LockFile(container.file.get(), 0, writerByteHigh, 1, 0)) {
+        const DWORD error = GetLastError();
+        return error == ERROR_LOCK_VIOLATION ? rc::fileInUse : TransWin32RC(error, u"containers");
+    }
     // It may have been removed before the lock was taken.
     if (!psFileExists(pathOf(id))) return rc::notFound;
     container.id = id;
