@@ -1,6 +1,9 @@
 #include "storage/catalogue/catalogue.h"
 
 #include <algorithm>
+#include <map>
+#include <mutex>
+#include <string>
 #include <utility>
 
 #include "base/codes.h"
@@ -67,6 +70,31 @@ void readFileSpace(const SqlRows& row, StoredFileSpace& fs) {
     number(fs.protectSize);
 }
 
+// Its views, and triggers that it should not have.
+Rc readPrograms(SqlDatabase& sql, std::map<std::string, std::string>& programs) {
+    SqlRows rows = sql.query("SELECT name, sql FROM sqlite_schema WHERE type IN ('view', 'trigger')");
+    while (rows.next()) programs.emplace(rows.text(0), rows.text(1));
+    return rows.result();
+}
+
+// Whoever has prepared a disk may have put others there, which would run here, also for ever.
+Rc checkPrograms(SqlDatabase& sql, std::int64_t version) {
+    static std::mutex mutex;
+    static std::map<std::int64_t, std::map<std::string, std::string>> ownOfVersion;
+    std::map<std::string, std::string> found;
+    if (const Rc rc = readPrograms(sql, found); rc.failed()) return rc;
+    const std::lock_guard lock(mutex);
+    auto& own = ownOfVersion[version];
+    if (own.empty()) {
+        SqlDatabase made;
+        Rc rc = made.openInMemory();
+        if (rc.ok()) rc = schema::climb(made, 0, version);
+        if (rc.ok()) rc = readPrograms(made, own);
+        if (rc.failed()) return rc;
+    }
+    return found == own ? rc::success : rc::dbCorrupt;
+}
+
 }  // namespace
 
 // Made beside and renamed: whoever opens it finds it finished, and of several processes the
@@ -107,6 +135,7 @@ Rc ObjectCatalogue::open(std::u16string_view path) {
     if (rc.failed()) return rc;
     if (application != schema::applicationId || version < 1) return rc::dbCorrupt;
     if (version > schema::top) return rc::dbDownlevel;
+    if (const Rc checked = checkPrograms(sql_, *version); checked.failed()) return checked;
     if (const Rc set = sql_.execute("PRAGMA synchronous = FULL; PRAGMA cache_size = -8192; "
                                     "PRAGMA temp_store = MEMORY; PRAGMA wal_autocheckpoint = 4000");
         set.failed())

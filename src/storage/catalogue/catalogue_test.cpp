@@ -71,6 +71,28 @@ std::int64_t versionOfCatalogue() {
     return sql.value(rc, "PRAGMA user_version").value_or(0);
 }
 
+// A disk may have been in a stranger's hands.
+TEST(Catalogue, runsNothingThatSomebodyElseHasPutThere) {
+    TestProcess process;
+    const std::u16string path = u"C:\\catalogue.db";
+    const char* const programs[] = {
+        "CREATE TRIGGER t AFTER INSERT ON nodes BEGIN DELETE FROM versions; END",
+        "DROP VIEW objects; CREATE VIEW objects AS WITH RECURSIVE r(id) AS (SELECT 1 UNION ALL SELECT id + 1 "
+        "FROM r) SELECT id FROM r",
+    };
+    for (const char* const program : programs) {
+        ASSERT_EQ(ObjectCatalogue::create(path), Rc());
+        ASSERT_EQ(ObjectCatalogue().open(path), Rc());
+        {
+            SqlDatabase sql;
+            ASSERT_EQ(sql.open(path), Rc());
+            ASSERT_EQ(sql.execute(program), Rc());
+        }
+        EXPECT_EQ(ObjectCatalogue().open(path), rc::dbCorrupt) << program;
+        std::filesystem::remove(process.machine.linuxPath("catalogue.db"));
+    }
+}
+
 TEST(Catalogue, anOldOneKeepsEveryVersion) {
     TestProcess process;
     makeFirstStore(process);
