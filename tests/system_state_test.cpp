@@ -4,12 +4,14 @@
 #include <algorithm>
 #include <atomic>
 #include <filesystem>
+#include <thread>
 
 #include "backup/backup_controller.h"
 #include "base/codes.h"
 #include "engine/test_engine.h"
 #include "options/files/option_lines.h"
 #include "options/table/option_text.h"
+#include "platform/processes/console.h"
 #include "platform/system_info.h"
 #include "restore/restore_controller.h"
 #include "session/session.h"
@@ -123,6 +125,9 @@ TEST_F(SystemState, returnsOntoTheMachineInOrder) {
     std::string order;
     EXPECT_EQ(restore.activate([&](const SystemObjectJob& job, Rc rc) {
         EXPECT_EQ(rc, Rc()) << job.said;
+        // Whoever ends the program now gets a whole machine first.
+        if (order.empty()) GenerateConsoleCtrlEvent(CTRL_SHUTDOWN_EVENT, 0);
+        while (!engine.shows("The machine is being changed")) std::this_thread::yield();
         order += toUtf8(job.object.keyword) + " ";
     }),
               Rc());

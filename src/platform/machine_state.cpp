@@ -124,7 +124,9 @@ DWORD StateObject::exportTo(std::u16string_view directory, std::string& said) co
 
 DWORD StateObject::run(std::string_view command, std::u16string_view from, std::u16string_view exported,
                        std::string& said) const {
-    return runFor(text_.get(command), {{"FROM", linuxPath(from)}, {"SAID", linuxPath(exported)}}, said);
+    std::string line(text_.get(command));
+    if (!line.empty()) line.insert(0, "trap '' INT HUP TERM\n");  // a change that has begun comes to its end
+    return runFor(line, {{"FROM", linuxPath(from)}, {"SAID", linuxPath(exported)}}, said);
 }
 
 DWORD StateObject::rebuild(const Rebuild& what, RebuildStep step, std::string& said) const {

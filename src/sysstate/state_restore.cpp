@@ -5,10 +5,12 @@
 #include "backup/groups/group_files.h"
 #include "base/codes.h"
 #include "base/files/private_files.h"
+#include "base/messages/messages.h"
 #include "base/text/dates.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "base/win32_rc.h"
+#include "platform/processes/console.h"
 #include "restore/group_lists.h"
 #include "session/session.h"
 #include "system/paths/file_removal.h"
@@ -29,6 +31,20 @@ std::vector<RestoredPlace> placesOfHives(const std::vector<std::u16string>& hive
         }
     return places;
 }
+
+BOOL changeEndsFirst(DWORD) {
+    nlPrintf(17551);
+    return TRUE;
+}
+
+// A machine between two states may not start again: whoever wants an end gets it when all is done.
+class ChangesMachine {
+public:
+    ChangesMachine() { SetConsoleCtrlHandler(changeEndsFirst, TRUE); }
+    ~ChangesMachine() { SetConsoleCtrlHandler(changeEndsFirst, FALSE); }
+    ChangesMachine(const ChangesMachine&) = delete;
+    ChangesMachine& operator=(const ChangesMachine&) = delete;
+};
 
 }  // namespace
 
@@ -131,6 +147,7 @@ Rc SystemStateRestore::rebuild(StateObject::Rebuild what, StateObject::RebuildSt
 }
 
 Rc SystemStateRestore::activate(const Told& told) {
+    const ChangesMachine endsFirst;
     const dsDate now = dateGetCurrent();
     before_ = formatText(u"C:\\var\\backups\\zar-%4.4d-%2.2d-%2.2d-%2.2d%2.2d%2.2d", now.year(), now.month,
                          now.day, now.hour, now.minute, now.second);

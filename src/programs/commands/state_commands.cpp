@@ -239,6 +239,7 @@ Rc restoreSystemState(Client& client, Console& console, const CommandLine& line)
         if (const Rc rc = waitForTurn(console, turn); rc.failed()) return rc;
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    std::optional<StopAtInterrupt> interrupt;  // until what came for the machine is removed
     SystemStateRestore restore(session);
     std::u16string unknown;
     if (const Rc rc = restore.find(keywords, line.options.pitDate, unknown); rc.failed()) {
@@ -257,12 +258,15 @@ Rc restoreSystemState(Client& client, Console& console, const CommandLine& line)
             "This backup is incomplete. 'zarc query systemstate -inactive' lists earlier ones, and "
             "-pitdate=DATE takes one.");
     if (!folder && !mayReplace(console, line, restore.version(), client.whose())) return rc::abortedByUser;
-    if (const Rc rc = bringSystemState(client, console, session, folder, restore); rc.failed() || folder) {
+    interrupt.emplace([] {});
+    Rc rc = bringSystemState(client, console, session, folder, restore);
+    if (rc.ok() && !folder && shutdownIsWished()) rc = rc::abortedByUser;
+    if (rc.failed() || folder) {
         if (!folder) console.fail("Not all of it could be had, so nothing on the machine was changed.");
         return rc;
     }
     std::size_t replaced = 0;
-    const Rc rc = restore.activate([&](const SystemObjectJob& job, Rc result) {
+    rc = restore.activate([&](const SystemObjectJob& job, Rc result) {
         const std::string name = formatNarrow("%-12s %s", job.object.keyword, job.object.title);
         result.ok() ? console.say(name) : console.fail(name + " did not return as a whole.");
         if (!job.said.empty()) console.say(job.said);
