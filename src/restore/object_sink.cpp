@@ -180,12 +180,19 @@ Rc ObjectSink::complete() {
 void ObjectSink::tellIfReadable() {
     const clientOptions& options = *restObj_.options;
     std::atomic<bool>& told = restObj_.shared.globalData->toldOfReadable;
-    if (told || !options.inclExcl || entry_->isBase || entry_->isDirectory()) return;
+    const bool wasEnciphered = entry_->attrib.encrAlg != EncrAlg::none;  // as the server says
+    const auto enciphers = [](const ieEntry& one) {
+        return one.kind == IeKind::encryption && one.mode == IeMode::include;
+    };
+    const bool mayBeCovered = options.inclExcl && std::ranges::any_of(options.inclExcl->fileList, enciphers);
+    if (told || entry_->isBase || entry_->isDirectory() || !(wasEnciphered || mayBeCovered)) return;
     std::u16string name = fmGetRealFullName(fmNewFileSpec(entry_->fs, entry_->hl, entry_->ll));
     if (LocalName local; psGetNonUncName(name, local).ok()) name = std::move(local.path);
-    const bool isCovered =
-        mxMatchOptionList(*options.inclExcl, name, IeKind::encryption, matchCase()) == IeMode::include;
-    if (isCovered && !fioAttribIsEncrypted(entry_->attrib) && !told.exchange(true)) nlPrintf(17503, name);
+    const auto isCovered = [&] {
+        return mxMatchOptionList(*options.inclExcl, name, IeKind::encryption, matchCase()) == IeMode::include;
+    };
+    if ((wasEnciphered || isCovered()) && !fioAttribIsEncrypted(entry_->attrib) && !told.exchange(true))
+        nlPrintf(17503, name);
 }
 
 Rc ObjectSink::completeWithoutData() {

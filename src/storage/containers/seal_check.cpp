@@ -19,7 +19,11 @@ Rc SealCheck::check(std::uint64_t id) {
     SqlRows rows = catalogue_.sql().query("SELECT * FROM objects WHERE id = ?", id);
     if (!rows.next()) return rows.result();  // deleted meanwhile
     const StoredVersion version = readVersion(rows);
-    if (version.stream.length == 0 || version.flags & StoredVersion::hasPieces) return {};
+    if (version.stream.length == 0) return {};
+    attrib_t attrib;
+    wasEnciphered_ = NetToAttrib(version.info, attrib).ok() && attrib.encrAlg != EncrAlg::none;
+    mark_ = sealedMarkOf(attrib);
+    if (version.flags & StoredVersion::hasPieces) return wasEnciphered_ ? rc::sealBroken : rc::success;
     if (reader_.open(containers_, version.stream, ContainerStore::Reader::windowSize).failed())
         return {};  // moved
     verbs_.clear();
@@ -53,6 +57,8 @@ Rc SealCheck::check(std::uint64_t id) {
 }
 
 Rc SealCheck::begin(ByteView data, const StoredVersion& version, bool& isSealed) {
+    const bool isReadable = data.size() > 3 && data[3] == 0;
+    if (isReadable && wasEnciphered_) return rc::sealBroken;  // somebody without the key has put it there
     const auto header = SealHeader::read(data);
     SealingKey key;
     if (!header || !findKey(*header, key)) return {};
@@ -62,15 +68,12 @@ Rc SealCheck::begin(ByteView data, const StoredVersion& version, bool& isSealed)
     isSealed = true;
 
     StoredFileSpace fileSpace;
-    attrib_t attrib;
     if (const Rc rc = catalogue_.findFileSpace(version.name.fileSpace, fileSpace); rc.failed()) return rc;
-    if (const Rc rc = NetToAttrib(version.info, attrib); rc.failed()) return rc;
     const std::u16string fs = nameText(fileSpace.name), hl = nameText(version.name.hl),
                          ll = nameText(version.name.ll);
     const bool isMember = version.flags & StoredVersion::isMember;
     const SealedNames& names = header->names;
-    return isSealedAs(names, {fs, hl, ll}, isMember) &&
-                   (names.mark == 0 || names.mark == sealedMarkOf(attrib))
+    return isSealedAs(names, {fs, hl, ll}, isMember) && (names.mark == 0 || names.mark == mark_)
                ? rc::success
                : rc::sealedElsewhere;
 }

@@ -32,6 +32,8 @@ private:
     SealingKeys keys_;
     ContainerStore::Reader reader_;
     Unsealer unsealer_;
+    bool wasEnciphered_ = false;  // as the version's attributes tell
+    std::uint64_t mark_ = 0;
     std::vector<std::uint8_t> room_, verbs_;
 };
 
