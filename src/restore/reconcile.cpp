@@ -20,6 +20,7 @@
 #include "restore/list_building.h"
 #include "restore/object_choice.h"
 #include "restore/request_steps.h"
+#include "restore/restore_kind.h"
 #include "session/session_check.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"
@@ -55,17 +56,40 @@ public:
                 if (const Rc rc = rpAddFileEntry(restObj_, spec_, std::move(object)); rc.failed()) return rc;
             }
         }
-        const Rc rc = rpProcessRestList(restObj_, spec_);
-        return rc.ok() && hasLinks_ ? joinNames() : rc;
-    }
-
-private:
-    // A file of the image may have got one more name since.
-    Rc joinNames() {
+        Rc rc = rpProcessRestList(restObj_, spec_);
         spec_.srcFileSpec.ll = u"\\*";
         if (spec_.srcFileSpec.hl.size() <= 1) spec_.srcFileSpec.hl = u"";
         if (what_.toNumber == 0) spec_.pitDate = what_.to;
-        return joinNamesOfRuns(restObj_, spec_);
+        // A file of the image may have got one more name since.
+        if (rc.ok() && hasLinks_) rc = joinNamesOfRuns(restObj_, spec_);
+        return rc.ok() && spec_.pitDate ? tellGoneVersions() : rc;
+    }
+
+private:
+    // The rules of the server keep no version for ever: of these files the image's is older than the moment
+    // that is wanted.
+    Rc tellGoneVersions() {
+        ObjectChoice choice(restObj_, spec_);
+        const auto tell = [&](const BackupObject& object) -> Rc {
+            if (!object.isDefunct) return {};
+            return object.ll.empty() ? choice.tellRequestFailed(rc::versionGone)
+                                     : choice.tellFailed(object, rc::versionGone);
+        };
+        fileSpec_t names = spec_.srcFileSpec;
+        for (const bool below : {false, true}) {
+            if (below) names.hl = names.hl.str() + names.space->dirDelimiter + u'*';
+            std::size_t unreadable = 0;
+            const Rc rc = RestoreKind().query(restObj_, spec_,
+                                              {.spec = names,
+                                               .objType = ObjType::file,
+                                               .node = spec_.nodeName,
+                                               .owner = spec_.ownerName,
+                                               .pitDate = what_.to,
+                                               .defunct = true},
+                                              tell, unreadable);
+            if (rc.failed() && rc != Rc(abortReason::noMatch)) return rc;
+        }
+        return {};
     }
 
     // Of an older image only the date is known. What the server heard of in its second may be older than it:
