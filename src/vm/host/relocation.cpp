@@ -1,6 +1,8 @@
 #include "vm/host/relocation.h"
 
 #include <algorithm>
+#include <chrono>
+#include <thread>
 
 #include "vm/host/change_steps.h"
 #include "vm/host/exports.h"
@@ -35,9 +37,22 @@ std::vector<MovingDisk> disksOfRunning(virDomain* domain) {
     return moving;
 }
 
-bool jobOf(virDomain* domain, const std::string& target, virDomainBlockJobInfo& info) {
+bool hasAnyJob(virDomain* domain, const std::string& target, virDomainBlockJobInfo& info) {
     info = {};
     return virDomainGetBlockJobInfo(domain, target.c_str(), &info, 0) == 1;
+}
+bool jobOf(virDomain* domain, const std::string& target, virDomainBlockJobInfo& info) {
+    return hasAnyJob(domain, target, info) && info.type == VIR_DOMAIN_BLOCK_JOB_TYPE_COPY;
+}
+
+// On a busy computer libvirt may take half a minute to notice that a backup has ended.
+void awaitEndOfBackup(virDomain* domain, const std::string& target) {
+    constexpr std::chrono::milliseconds longest = std::chrono::minutes(3), betweenLooks(100);
+    const auto limit = std::chrono::steady_clock::now() + longest;
+    virDomainBlockJobInfo info;
+    while (hasAnyJob(domain, target, info) && info.type != VIR_DOMAIN_BLOCK_JOB_TYPE_COPY &&
+           std::chrono::steady_clock::now() < limit)
+        std::this_thread::sleep_for(betweenLooks);
 }
 
 Rc copy(virDomain* domain, const MachineDisk& disk, const Datastore& place, Layout layout,
@@ -125,7 +140,9 @@ Rc visdkRelocateVM(VimBinding* binding, Reference vm, Reference datastore, Refer
     const Datastores datastores(host.connection.get());
     for (const MovingDisk& moving : disksOfRunning(domain.get())) {
         virDomainBlockJobInfo info;
-        if (!moving.readsFromElsewhere || jobOf(domain.get(), moving.disk.target, info)) continue;
+        if (!moving.readsFromElsewhere) continue;
+        awaitEndOfBackup(domain.get(), moving.disk.target);
+        if (jobOf(domain.get(), moving.disk.target, info)) continue;
         const std::string name =
             datastore ? Inventory::of(datastore)->key : datastores.pathOf(moving.disk.file).datastore;
         const std::optional<Datastore> place = datastores.find(name);
