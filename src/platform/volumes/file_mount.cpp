@@ -103,6 +103,7 @@ DWORD VolumeFile::mount(const How& how, FileMount& mounted) const {
     if (!made.isKnown()) return errno == ENODEV ? DWORD(ERROR_NOT_SUPPORTED) : failed();
     bool good = made.set("source", device_) && (!how.readOnly || made.setFlag("ro"));
     if (!how.subvolume.empty()) good = good && made.set("subvol", how.subvolume);
+    if (!how.subvolumeId.empty()) good = good && made.set("subvolid", how.subvolumeId);
     // Its superblock may want this computer to halt at an error.
     if (how.type == "ext4") good = good && made.set("errors", how.readOnly ? "continue" : "remount-ro");
     // The volume that it is a copy of may be mounted, too.
@@ -139,6 +140,23 @@ std::vector<std::string> FileMount::folders() const {
             found.push_back(entry->d_name);
     std::ranges::sort(found);
     return found;
+}
+
+std::vector<std::string> FileMount::subvolumes() const {
+    constexpr ino_t topOfEach = 256;
+    std::vector<std::string> found = folders();
+    std::erase_if(found, [&](const std::string& name) {
+        struct stat about;
+        return fstatat(mount_.number(), name.c_str(), &about, AT_SYMLINK_NOFOLLOW) != 0 ||
+               about.st_ino != topOfEach;
+    });
+    return found;
+}
+
+bool FileMount::isSame(const FileMount& other) const {
+    struct stat own, its;
+    return fstat(mount_.number(), &own) == 0 && fstat(other.mount_.number(), &its) == 0 &&
+           own.st_dev == its.st_dev && own.st_ino == its.st_ino;
 }
 
 bool FileMount::hasFolder(const std::string& path) const {

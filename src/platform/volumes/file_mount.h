@@ -31,7 +31,9 @@ class FileMount {
 public:
     // What lies in it. Links lead to nothing outside.
     bool read(const std::string& path, std::string& content) const;
-    std::vector<std::string> folders() const;  // at its top
+    std::vector<std::string> folders() const;     // at its top
+    std::vector<std::string> subvolumes() const;  // the same, of btrfs
+    bool isSame(const FileMount& other) const;    // the same subvolume of the same volume
     // With no link on the way.
     bool hasFolder(const std::string& path) const;
     bool has(const std::string& name) const;  // of any kind, at its top
@@ -60,8 +62,9 @@ public:
     DWORD open(const std::string& file);
 
     struct How {
-        std::string type;            // "ext4"
-        std::string subvolume = {};  // of btrfs; empty: the one that it is mounted with
+        std::string type;              // "ext4"
+        std::string subvolume = {};    // of btrfs; empty: the one that it is mounted with
+        std::string subvolumeId = {};  // the same by its number
         bool readOnly = true;
         FolderReader reader = {};  // of files without owners
     };

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <iterator>
+#include <set>
 
 #include "base/crc32.h"
 #include "base/text/format.h"
@@ -56,7 +57,8 @@ public:
     std::vector<DiskVolume> read() {
         Sector first{};
         if (disk_.read(0, first) && first[510] == 0x55 && first[511] == 0xAA) {
-            const bool isGpt = first[446 + 4] == 0xEE || first[462 + 4] == 0xEE;
+            bool isGpt = false;  // other entries may stand beside that one
+            for (unsigned i = 0; i < 4; ++i) isGpt |= Entry(first, i).type == 0xEE;
             if (!isGpt)
                 readMbr(first);
             else if (!readGpt(Must::beWhole))
@@ -130,18 +132,18 @@ private:
                 add(entry.start * sector, entry.count * sector, i + 1, idOf(i + 1),
                     kindOf(formatNarrow("%02x", unsigned{entry.type})));
         }
-        // Each logical partition has a table of its own, which leads to the next.
+        // Each logical partition has a table of its own, which leads to the next, wherever that lies.
         unsigned number = 5;
+        std::set<std::uint64_t> seen;
         for (std::uint64_t at = extended; at && number < mostPartitions; ++number) {
             Sector own{};
-            if (at >= disk_.size / sector || !disk_.read(at * sector, own) || own[510] != 0x55 ||
-                own[511] != 0xAA)
+            if (!seen.insert(at).second || at >= disk_.size / sector || !disk_.read(at * sector, own) ||
+                own[510] != 0x55 || own[511] != 0xAA)
                 return;
             const Entry here(own, 0), next(own, 1);
             if (here.type) add((at + here.start) * sector, here.count * sector, number, idOf(number), {});
-            const std::uint64_t following = extended + next.start;
-            if (!next.isExtended() || following <= at) return;
-            at = following;
+            if (!next.isExtended()) return;
+            at = extended + next.start;
         }
     }
 

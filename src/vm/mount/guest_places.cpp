@@ -64,24 +64,24 @@ bool isMeant(std::string_view source, const MountableVolume& volume) {
     for (const char* const start : {"PARTUUID=", "/dev/disk/by-partuuid/"})
         if (const auto value = rest(start))
             return !value->empty() && asciiLower(*value) == asciiLower(volume.partition);
-    if (const auto value = rest("/dev/mapper/")) return *value == volume.name;
+    const std::string_view name = std::string_view(volume.name).substr(0, volume.name.find(copyMark));
+    if (const auto value = rest("/dev/mapper/")) return *value == name;
     const auto device = rest("/dev/");
     if (!device) return false;
     const std::size_t slash = device->find('/');
-    if (slash == device->npos) return fileOfDevice(*device) == volume.name;
+    if (slash == device->npos) return fileOfDevice(*device) == name;
     std::string mapped;  // "vg/root", whose own hyphens the mapper doubles
     for (const char c : *device) {
         mapped += c == '/' ? '-' : c;
         if (c == '-') mapped += '-';
     }
-    return mapped == volume.name;
+    return mapped == name;
 }
 
-std::string subvolumeIn(std::string_view options) {
+std::string valueIn(std::string_view options, std::string_view name) {
     while (!options.empty()) {
         const std::string_view option = options.substr(0, options.find(','));
-        if (option.starts_with("subvol="))
-            return std::string(option.substr(option.starts_with("subvol=/") ? 8 : 7));
+        if (option.starts_with(name)) return std::string(option.substr(name.size()));
         options.remove_prefix(std::min(option.size() + 1, options.size()));
     }
     return {};
@@ -102,8 +102,11 @@ std::vector<GuestPlace> readGuestPlaces(std::string_view fstab, std::span<const 
         if (!place || volume == volumes.end() ||
             std::ranges::find(places, *place, &GuestPlace::place) != places.end())
             continue;
-        places.push_back({static_cast<std::size_t>(volume - volumes.begin()), *place,
-                          words.size() > 3 ? subvolumeIn(words[3]) : std::string()});
+        const std::string options = words.size() > 3 ? words[3] : std::string();
+        std::string subvolume = valueIn(options, "subvol=");
+        if (subvolume.starts_with('/')) subvolume.erase(0, 1);
+        places.push_back({static_cast<std::size_t>(volume - volumes.begin()), *place, subvolume,
+                          subvolume.empty() ? valueIn(options, "subvolid=") : std::string()});
     }
     std::ranges::stable_sort(places, {}, [](const GuestPlace& place) { return place.place.size(); });
     return places;

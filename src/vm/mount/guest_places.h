@@ -20,12 +20,16 @@ struct MountableVolume {
 
 struct GuestPlace {
     std::size_t volume = 0;
-    std::string place;      // "/home"
-    std::string subvolume;  // of btrfs; mostly empty
+    std::string place;             // "/home"
+    std::string subvolume;         // of btrfs; mostly empty
+    std::string subvolumeId = {};  // the same by its number, where that stands there
     friend bool operator==(const GuestPlace&, const GuestPlace&) = default;
 };
 
 // Those above others first. Places are cleaned: none leads out of the guest's root.
 std::vector<GuestPlace> readGuestPlaces(std::string_view fstab, std::span<const MountableVolume> volumes);
+
+// A second volume of the same name, from a copy of its disks: "vg-root~2". No name of LVM has this sign.
+inline constexpr char copyMark = '~';
 
 }  // namespace zar

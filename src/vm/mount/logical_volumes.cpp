@@ -9,6 +9,7 @@
 #include <set>
 #include <string_view>
 
+#include "vm/mount/guest_places.h"
 #include "vm/tables/little_endian.h"
 
 namespace zar {
@@ -125,6 +126,7 @@ struct Member {
     std::size_t place = 0;
     std::string text;
     bool isUsed = false;  // some group's text should be there
+    unsigned copy = 0;    // of several disks with one id, which LVM can't tell apart either
 };
 
 class MemberReader {
@@ -215,14 +217,15 @@ std::string mappedName(std::string_view group, std::string_view volume) {
 class GroupReader {
 public:
     // Its members are marked as known.
-    GroupReader(std::string_view name, const Section& group, std::span<const DiskVolume> places,
-                std::span<const Member> members, std::set<std::size_t>& known)
-        : name_(name), group_(group), places_(places) {
+    GroupReader(std::string_view name, const Section& group, unsigned copy,
+                std::span<const DiskVolume> places, std::span<const Member> members,
+                std::set<std::size_t>& known)
+        : name_(name), group_(group), copy_(copy), places_(places) {
         const Section* const disks = group.section("physical_volumes");
         if (!disks) return;
         for (const auto& [disk, facts] : disks->sections)
             for (const Member& member : members)
-                if (member.id == withoutHyphens(facts.text("id"))) {
+                if (member.copy == copy && member.id == withoutHyphens(facts.text("id"))) {
                     disks_[disk] = {member.place, facts.number("pe_start")};
                     known.insert(member.place);
                 }
@@ -238,6 +241,7 @@ public:
                 continue;
             if (isPool(facts)) continue;
             DiskVolume volume{mappedName(name_, name), {}, {}, {}};
+            if (copy_ > 0) volume.name += copyMark + std::to_string(copy_ + 1);
             if (!readParts(facts, volume.parts)) {
                 volume.parts.clear();
                 volume.kind = volumeKind::logical;
@@ -291,6 +295,7 @@ private:
 
     std::string_view name_;
     const Section& group_;
+    const unsigned copy_;
     std::span<const DiskVolume> places_;
     std::map<std::string, Disk, std::less<>> disks_;
 };
@@ -309,13 +314,15 @@ std::vector<DiskVolume> findLogicalVolumes(std::span<const ReadableDisk> disks,
         member->place = i;
         members.push_back(std::move(*member));
     }
+    std::map<std::string, unsigned> copies;
+    for (Member& member : members) member.copy = copies[member.id]++;
     // Each disk of a group has its text; the one that was written last counts.
-    std::map<std::string, std::pair<std::string, Section>> newest;  // by the group's id
+    std::map<std::pair<unsigned, std::string>, std::pair<std::string, Section>> newest;  // by the group's id
     for (const Member& member : members) {
         Section all;
         if (!TextReader(member.text).read(all)) continue;
         for (auto& [name, group] : all.sections) {
-            auto& known = newest[group.text("id")];
+            auto& known = newest[{member.copy, group.text("id")}];
             if (known.first.empty() || group.number("seqno") > known.second.number("seqno"))
                 known = {name, group};
         }
@@ -323,7 +330,7 @@ std::vector<DiskVolume> findLogicalVolumes(std::span<const ReadableDisk> disks,
     std::vector<DiskVolume> found;
     std::set<std::size_t> known;
     for (const auto& [id, group] : newest)
-        GroupReader(group.first, group.second, places, members, known).read(found);
+        GroupReader(group.first, group.second, id.first, places, members, known).read(found);
     for (const Member& member : members)
         if (member.isUsed && !known.contains(member.place))
             found.push_back(

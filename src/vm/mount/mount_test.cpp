@@ -133,10 +133,32 @@ TEST(DiskVolumes, arePartitionsAndLogicalVolumes) {
     EXPECT_EQ(unknown[0].kind, volumeKind::logical);
 }
 
+// Linux finds them all, and so does the machine.
+TEST(DiskVolumes, areFoundWhereverTheirTablesLead) {
+    const auto names = [](const std::vector<const Bytes*>& disks) {
+        std::vector<ReadableDisk> readables;
+        for (const Bytes* const disk : disks)
+            readables.push_back(readable(static_cast<std::uint32_t>(readables.size() + 1), *disk));
+        std::string all;
+        for (const DiskVolume& volume : findVolumes(readables)) all += volume.name + ' ';
+        return all;
+    };
+    Bytes backwards = mbrDisk();  // a partition was made in a gap
+    partition(backwards, 300, 1, 0x05, 50, 40);
+    partition(backwards, 150, 0, 0x83, 1, 30);
+    EXPECT_EQ(names({&backwards}), "disk1p1 disk1p5 disk1p6 disk1p7 ");
+    partition(backwards, 150, 1, 0x05, 200, 100);  // a ring
+    EXPECT_EQ(names({&backwards}), "disk1p1 disk1p5 disk1p6 disk1p7 ");
+    // A copy of a disk has its identity, too.
+    const Bytes a = lvmDisk(idA, lvmText()), b = lvmDisk(idB, lvmText());
+    EXPECT_EQ(names({&a, &b, &a, &b}), "my--vg-root my--vg-mirror my--vg-root~2 my--vg-mirror~2 ");
+}
+
 // A disk of 1000 sectors with the newer table, whose copy lies at its end.
 Bytes gptDisk(unsigned firstOfCopy) {
     Bytes disk(512 * 1000);
-    partition(disk, 0, 0, 0xEE, 1, 999);
+    partition(disk, 0, 0, 0x83, 100, 10);  // for systems that read only the older one
+    partition(disk, 0, 3, 0xEE, 1, 99);
     const auto table = [&](std::size_t header, std::size_t entries, unsigned first) {
         put(disk, entries * 512, std::string(16, 'x'));
         put(disk, entries * 512 + 32, first, 8);
@@ -239,6 +261,8 @@ TEST(GuestPlaces, areThoseOfTheTable) {
         {"/dev/my-vg/root / ext4", {{3, "/", ""}}},
         {"/dev/mapper/my--vg-root / ext4", {{3, "/", ""}}},
         {"/dev/vdb /b btrfs noatime,subvol=/@home", {{4, "/b", "@home"}}},
+        {"/dev/vdb /b btrfs subvolid=257,subvol=@home", {{4, "/b", "@home"}}},
+        {"/dev/vdb /b btrfs subvolid=257", {{4, "/b", "", "257"}}},
         {"UUID=aaaa /var/lib ext4\nUUID=bbbb /var xfs", {{1, "/var", ""}, {0, "/var/lib", ""}}},
         {"UUID=aaaa /../etc ext4", {}},
         {"UUID=aaaa none swap sw", {}},

@@ -4,6 +4,7 @@
 #include <charconv>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <iterator>
 #include <set>
 #include <sstream>
@@ -86,16 +87,29 @@ public:
     std::vector<vmFileLevelRestoreVolumeData> run() {
         if (!maySystemMount()) return runAsUser();
         findPlaces();
+        if (!doubt_.empty() && whom_ == MountedFor::backup) {
+            for (vmFileLevelRestoreVolumeData& record : records_) {
+                record.VolumeMountStatus = volumeStatus::failed;
+                record.mountErrorText = doubt_;
+            }
+            return std::move(records_);
+        }
         // Whatever has no place of its own, in the machine's table or in truth.
         unsigned number = 0;
-        for (std::size_t i = 0; i < volumes_.size(); ++i) {
-            const auto isOfThis = [&](const Opened& one) { return one.place.volume == i; };
-            if (!records_[i].VolumeMountStatus.empty() || std::ranges::any_of(opened_, isOfThis)) continue;
+        const auto add = [&](std::size_t volume, const std::string& subvolume) {
             std::string name;
             do name = formatNarrow("Volume%u", ++number);
             while (isTaken(name));
             added_.push_back(name);
-            open({i, '/' + name, {}});
+            open({volume, '/' + name, subvolume});
+        };
+        for (std::size_t i = 0; i < volumes_.size(); ++i) {
+            const auto isOfThis = [&](const Opened& one) { return one.place.volume == i; };
+            if (!records_[i].VolumeMountStatus.empty()) continue;
+            if (std::ranges::none_of(opened_, isOfThis))
+                add(i, {});
+            else if (volumes_[i].facts.type == "btrfs")
+                for (const std::string& subvolume : missingSubvolumes(i)) add(i, subvolume);
         }
         if (const DWORD error = makeTop()) {
             for (const Opened& one : opened_) note(one.place, volumeStatus::failed, systemText(error));
@@ -116,9 +130,11 @@ private:
         VolumeFile& file = files_[place.volume];
         if (isOpen_.insert(place.volume).second)
             if (const DWORD error = file.open(records_[place.volume].WindowsPath)) return error;
-        return file.mount(
-            {.type = volumes_[place.volume].facts.type, .subvolume = place.subvolume, .reader = reader_},
-            mount);
+        return file.mount({.type = volumes_[place.volume].facts.type,
+                           .subvolume = place.subvolume,
+                           .subvolumeId = place.subvolumeId,
+                           .reader = reader_},
+                          mount);
     }
 
     bool isNtfs(const GuestPlace& place) const { return volumes_[place.volume].facts.type == "ntfs"; }
@@ -134,8 +150,61 @@ private:
             opened_.push_back(std::move(one));
     }
 
-    // The root is the volume that has the machine's table, which tells of the others.
+    // Those that no table names, and that nothing shows which is opened. Copies of a system are none.
+    std::vector<std::string> missingSubvolumes(std::size_t volume) {
+        FileMount top;
+        constexpr char whole[] = "5";
+        if (mountOf({volume, "/", {}, whole}, top) != 0) return {};
+        std::vector<std::string> missing = top.subvolumes();
+        std::erase_if(missing, [&](const std::string& name) {
+            FileMount mount;
+            std::string text;
+            return top.read(name + "/etc/fstab", text) || mountOf({volume, "/", name}, mount) != 0 ||
+                   std::ranges::any_of(opened_, [&](const Opened& one) {
+                       return one.mount.isSame(mount) || one.mount.isSame(top);
+                   });
+        });
+        return missing;
+    }
+
+    // A volume, or a part of it, that has a table of a machine.
+    struct System {
+        GuestPlace place;
+        std::string table;
+        bool isOwn = false;  // which says that this is the root
+    };
+
+    bool isOwnRoot(const GuestPlace& place, const FileMount& mount, const std::string& table) {
+        for (GuestPlace& root : readGuestPlaces(table, std::span(volumes_).subspan(place.volume, 1))) {
+            if (root.place != "/") continue;
+            root.volume = place.volume;
+            FileMount named;
+            return volumes_[place.volume].facts.type != "btrfs" ||
+                   (mountOf(root, named) == 0 && named.isSame(mount));
+        }
+        return false;
+    }
+
+    // What the machine runs from says so itself. Copies and snapshots of it have its table, too, which names
+    // another place; only a disk that was copied whole can't be told from it.
     void findPlaces() {
+        std::vector<System> systems = findSystems();
+        if (std::ranges::any_of(systems, &System::isOwn)) std::erase_if(systems, std::not_fn(&System::isOwn));
+        if (systems.empty()) return;
+        if (systems.size() > 1) {
+            doubt_ = "its system may be that of " + volumes_[systems[0].place.volume].name + " or of " +
+                     volumes_[systems[1].place.volume].name + ", which is a copy";
+            return;
+        }
+        open(systems.front().place);
+        for (const GuestPlace& place : readGuestPlaces(systems.front().table, volumes_))
+            if (place.place != "/" && records_[place.volume].VolumeMountStatus.empty() &&
+                isThere(place.place) && opened_.size() < mostVolumes)
+                open(place);
+    }
+
+    std::vector<System> findSystems() {
+        std::vector<System> systems;
         for (std::size_t i = 0; i < volumes_.size(); ++i) {
             FileMount mount;
             const GuestPlace whole{i, "/", {}};
@@ -147,14 +216,14 @@ private:
             for (const std::string& top : tops) {
                 std::string text;
                 if (!mount.read((top.empty() ? top : top + '/') + "etc/fstab", text)) continue;
-                open({i, "/", top});
-                for (const GuestPlace& place : readGuestPlaces(text, volumes_))
-                    if (place.place != "/" && records_[place.volume].VolumeMountStatus.empty() &&
-                        isThere(place.place) && opened_.size() < mostVolumes)
-                        open(place);
-                return;
+                System system{{i, "/", top}, std::move(text)};
+                FileMount part;
+                if (!top.empty() && mountOf(system.place, part) != 0) continue;  // an ordinary folder
+                system.isOwn = isOwnRoot(system.place, top.empty() ? mount : part, system.table);
+                systems.push_back(std::move(system));
             }
         }
+        return systems;
     }
 
     // In the volume that will lie there.
@@ -321,6 +390,7 @@ private:
     std::vector<vmFileLevelRestoreVolumeData> records_;
     std::vector<Opened> opened_;      // those above others first
     std::vector<std::string> added_;  // folders that the machine does not have
+    std::string doubt_;               // why its root can't be told
 };
 
 }  // namespace
