@@ -111,7 +111,7 @@ void SealedPacker::seal(Slot& slot, Piece piece) {
     slot.sealed = &tools_.sealedArea(static_cast<std::size_t>(&slot - slots_.data()));
     slot.sealed->clear();
     slot.done = false;
-    const auto work = [this, &slot, piece] {
+    const auto work = [this, &slot, piece]() noexcept {
         const InstrInterval timed(InstrCategory::encryption);
         try {
             slot.rc = sealPiece(key_, slot.number, piece, slot.area.first(slot.size), *slot.sealed);
