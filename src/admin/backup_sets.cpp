@@ -85,8 +85,11 @@ Rc admMakeBackupSet(admState& state, std::string_view command) {
     }
 
     BackupSetFile set;
-    Rc rc = set.begin(path);
-    if (rc.ok()) rc = set.takeAll(*state.session, wanted, toUtf16(node));
+    if (set.begin(path).failed()) {
+        say("No file can be made at " + file + ": its folder is missing, or belongs to somebody else.");
+        return CommandEnd::refused;
+    }
+    Rc rc = set.takeAll(*state.session, wanted, toUtf16(node));
     if (rc.ok() && set.files() == 0) rc = abortReason::noMatch;
     if (rc == Rc(abortReason::noMatch)) {
         say("There are no such backups of " + node + ".");

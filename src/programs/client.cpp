@@ -346,7 +346,8 @@ Rc Client::startOwnServer(SessionObject& session) {
     if (begins && lacksItsDisk(folder))
         console_.say("No disk is mounted where " + folder +
                      " is: these backups lie on the computer's own disk, and are lost with it.");
-    else if (begins && folder == home_ + "/storage" && options->verbose)
+    else if (begins && folder == home_ + "/storage" && options->verbose &&
+             diskOf(home_) == diskOf(homeOfUser()))
         console_.say(
             "These backups lie in " + folder +
             ", on the same disk as your home, and are lost with it. 'zarc help incremental' tells how "

@@ -11,6 +11,7 @@
 #include "base/codes.h"
 #include "base/current.h"
 #include "base/files/files.h"
+#include "base/text/strings.h"
 #include "base/threads/shutdown.h"
 #include "engine/engine.h"
 #include "options/files/chosen_store.h"
@@ -23,6 +24,7 @@
 #include "session/session.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
+#include "storage/admin/command.h"
 #include "storage/containers/strange_parts.h"
 #include "storage/storage_server.h"
 
@@ -89,6 +91,16 @@ private:
     std::optional<StorageServer> server_;
 };
 
+// What can be typed is the same before there is anything to ask about.
+bool tellsCommands(const admState& state) {
+    const bool asked = StriCmp(state.command.reveal(), "help") == 0;
+    if (!asked || psFileExists(optGetCurrentOptions()->storage + u"\\data")) return false;
+    for (const CommandRow& row : adminCommands())
+        std::printf("%s %s\n    %s\n", std::string(row.words).c_str(), std::string(row.usage).c_str(),
+                    std::string(row.help).c_str());
+    return true;
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -133,6 +145,7 @@ int main(int argc, char** argv) {
             std::fputs("Which server is to be followed? Add -tcpserveraddress=HOST and -id=NAME.\n", stderr);
             return failed;
         }
+        if (isLocal && tellsCommands(state)) return 0;
         if (isLocal && server.emplace().start().failed()) return failed;
         state.session = new_SessionObject();
         if (!state.session) return failed;

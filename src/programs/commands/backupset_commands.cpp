@@ -84,7 +84,7 @@ void goOnBeside(Client& client, Console& console, SetVolumes& set) {
 
 // Somebody else may need the one that is there.
 bool mayReplace(Console& console, const std::string& file) {
-    if (!isBackupSet(enginePath(file)) || optGetCurrentOptions()->replace == Replace::all) return true;
+    if (!isBackupSet(changedPath(file)) || optGetCurrentOptions()->replace == Replace::all) return true;
     const std::optional<std::string> answer =
         console.ask("There is a backup set " + file + ". Replace it? (yes, no)");
     if (answer && answer->starts_with('y')) return true;
@@ -150,7 +150,7 @@ Rc makeBackupSet(Client& client, Console& console, const CommandLine& line) {
         console.fail("Into which file? For example: zarc make backupset /mnt/disk/may.set");
         return rc::invalidParameter;
     }
-    const std::u16string path = enginePath(line.operands.front());
+    const std::u16string path = changedPath(line.operands.front());
     if (const std::string why = BackupSetFile::refusal(path); !why.empty()) {
         console.fail(why);
         return rc::alreadyExists;

@@ -27,8 +27,8 @@ static Rc showChunks(Console& console, const SessionObject& session, const std::
     console.say(formatNarrow("Chunks of the server: %llu, %s of data, since %s", known.entries,
                              utFormatByteCount(known.chunkBytes), dateToString(known.reset)));
     if (dump.empty()) return {};
-    const Rc rc = database->Dump(enginePath(dump));
-    if (rc.failed()) console.fail(rc, enginePath(dump));
+    const Rc rc = database->Dump(changedPath(dump));
+    if (rc.failed()) console.fail(rc, changedPath(dump));
     return rc;
 }
 

@@ -326,7 +326,7 @@ Rc exposeLocal(Client&, Console& console, const CommandLine& line) {
     }
     CDataContainer version;
     if (const Rc rc = findVersion(console, line.operands[0], version); rc.failed()) return rc;
-    const std::u16string place = withoutSlash(enginePath(line.operands[1]));
+    const std::u16string place = withoutSlash(changedPath(line.operands[1]));
     if (const std::u16string node = toUtf16(line.options.value(u"NODENAME")); !node.empty()) {
         const Rc rc = exposeSnapshotForRemoteServer(version, node, place);
         if (rc.failed()) {
@@ -374,7 +374,7 @@ Rc exposeForeign(Client&, Console& console, const CommandLine& line) {
         return rc::invalidParameter;
     }
     const std::u16string document = enginePath(line.operands[0]),
-                         place = withoutSlash(enginePath(line.operands[1]));
+                         place = withoutSlash(changedPath(line.operands[1]));
     const Rc rc = exposeTransportableSnapshot(document, place);
     if (rc == rc::snapshotGone)
         console.fail("The disk with the version of " + typedPathOf(document) + " is not mounted here.");
@@ -406,7 +406,7 @@ Rc unexpose(Client& client, Console& console, const CommandLine& line) {
         return rc;
     }
     if (const std::optional<Rc> ended = unexposeMachine(client, console, line.operands[0], {})) return *ended;
-    const std::u16string place = withoutSlash(enginePath(line.operands[0]));
+    const std::u16string place = withoutSlash(changedPath(line.operands[0]));
     Rc rc = unexposeSnapshot(place);
     if (rc == rc::notFound) rc = unexposeTransportableSnapshot(place);
     if (rc == rc::notFound)
