@@ -1,11 +1,16 @@
 // Virtual machines that are backed up as one.
 #include <algorithm>
+#include <fstream>
+#include <set>
 
 #include "base/codes.h"
+#include "base/files/file_replacement.h"
 #include "base/text/dates.h"
 #include "base/text/display_numbers.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
+#include "platform/machine.h"
+#include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "programs/client.h"
 #include "programs/command_line.h"
@@ -15,12 +20,15 @@
 #include "session/session.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
+#include "system/paths/file_removal.h"
 #include "vm/chains/backup_check.h"
 #include "vm/groups/codes.h"
 #include "vm/groups/group_backup.h"
 #include "vm/groups/group_contents.h"
 #include "vm/machine/codes.h"
 #include "vm/machine/machine_hosts.h"
+#include "vm/model/host_functions.h"
+#include "vm/mount/target_mounter.h"
 #include "vm/mover/backup_queries.h"
 #include "vm/tables/object_names.h"
 
@@ -197,6 +205,33 @@ Rc queryGroups(Client& client, Console& console, const CommandLine& line) {
 
 namespace {
 
+// Which of its machines a restore was about to make. Whoever types it again after a kill gets the others.
+class GroupNote {
+public:
+    // Another group, or another backup of it, knows nothing of this one.
+    void read(const std::string& restore) {
+        std::ifstream text(file());
+        std::string line;
+        restore_ = restore;
+        if (!std::getline(text, line) || line != restore) return;
+        while (std::getline(text, line)) machines_.insert(toUtf16(line));
+    }
+    bool has(const std::u16string& machine) const { return machines_.contains(machine); }
+    Rc add(const std::u16string& machine) {
+        machines_.insert(machine);
+        std::string text = restore_ + '\n';
+        for (const std::u16string& each : machines_) text += toUtf8(each) + '\n';
+        return replaceFile(windowsPathOf(file()), text);
+    }
+    static void end() { (void)psFileRemove(windowsPathOf(file())); }
+
+private:
+    static std::string file() { return current<Machine>()->file("group-on-its-way"); }
+
+    std::string restore_;
+    std::set<std::u16string> machines_;
+};
+
 class GroupRestore {
 public:
     GroupRestore(Client& client, Console& console, const CommandLine& line)
@@ -230,6 +265,8 @@ private:
                                  "'; 'zarc query vapp -inactive' lists them.");
             return rc::notFound;
         }
+        note_.read(toUtf8(wanted->name) + ' ' + dateForAgent(wanted->date) + ' ' +
+                   toUtf8(optGetCurrentOptions()->vappName));
         const Rc rc = vmVddkVerifyRestoreVApp(*api_, *wanted, description_);
         if (rc == rc::groupIncomplete)
             console_.failMissing("The server has lost what the group '" + shown_ + "' consisted of.");
@@ -268,9 +305,19 @@ private:
         }
         VmList machines;
         if (const Rc rc = host.vmGetVMList({u"all-vm"}, machines); rc.failed()) return rc;
-        for (const auto& machine : machines) present_.emplace_back(machine->vi.vmName.view());
+        for (const auto& machine : machines) {
+            const std::u16string name(machine->vi.vmName.view());
+            present_.push_back(name);
+            std::vector<VmDiskDevice> disks;
+            if (note_.has(name) &&
+                visdk()->visdkGetVMDKHardwareDeviceInfo(vimP(), machine->vi.vmMoRefP, disks, nullptr).ok() &&
+                std::ranges::all_of(disks, &VmDiskDevice::isOurs))
+                back_.insert(name);
+        }
         return {};
     }
+    // A killed run has brought it back, and it has the disks that it got then.
+    bool isBack(const std::u16string& name) const { return back_.contains(name); }
     bool isPresent(const std::u16string& name) const {
         return std::ranges::any_of(present_, [&](const auto& other) { return StriCmp(other, name) == 0; });
     }
@@ -296,8 +343,9 @@ private:
         for (const std::unique_ptr<MachineGroup>& group : groups) {
             if (group->name() != name) continue;
             here = group.get();
-            if (std::ranges::none_of(group->machines(),
-                                     [&](const std::u16string& one) { return isPresent(one); }))
+            if (std::ranges::none_of(group->machines(), [&](const std::u16string& one) {
+                    return isPresent(one) && !isBack(one);
+                }))
                 continue;
             console_.fail("There is a group '" + toUtf8(name) +
                           "' with machines here. -vappname=NAME makes another one beside it.");
@@ -313,9 +361,16 @@ private:
         FirstFailure failure;
         for (const vmVAppVmRecord& machine : description_.machines) {
             const std::string shown = toUtf8(machine.name);
+            if (isBack(machine.name)) {
+                console_.say(shown + " is back already.");
+                belongs(machine.name);
+                ++restored;
+                continue;
+            }
             const std::u16string its = nameFor(machine.name);
             Rc rc = rc::groupIncomplete;
-            if (machine.date) rc = restoreAs(machine, its);
+            if (machine.date) rc = note_.add(its);
+            if (machine.date && rc.ok()) rc = restoreAs(machine, its);
             if (rc == rc::abortedByUser) return rc;
             if (rc.ok() || (other.empty() && its == machine.name)) belongs(its);
             if (rc.failed()) {
@@ -327,6 +382,7 @@ private:
             ++restored;
             if (its != machine.name) console_.say(shown + " is called " + toUtf8(its) + " here.");
         }
+        if (failure.result().ok()) GroupNote::end();
         if (restored == 0) return failure.result();
         if (!here || members != here->machines())
             if (const Rc rc = (here ? here : description_.group.get())->save(name, members); rc.failed()) {
@@ -355,6 +411,8 @@ private:
     std::unique_ptr<vmAPISendData> api_;
     vmVAppDescription description_;
     std::vector<std::u16string> present_;
+    GroupNote note_;
+    std::set<std::u16string> back_;
 };
 
 }  // namespace
