@@ -20,6 +20,7 @@
 #include "platform/files/run_time_files.h"
 #include "platform/files/unfinished_files.h"
 #include "platform/files/unnamed_file.h"
+#include "platform/security/changed_security.h"
 #include "platform/text/text.h"
 #include "platform/text/unicode.h"
 #include "platform/time.h"
@@ -59,10 +60,6 @@ Rc openToRead(DataHandle& object) {
     return GetFileType(object.file.get()) == FILE_TYPE_DISK ? rc::success : rc::notDiskFile;
 }
 
-bool isForced(const DataHandle& object) {
-    return object.mode == OpenMode::writeForced || object.mode == OpenMode::writeInUse;
-}
-
 // A file that is in the way: 0 when it may be replaced. It stays as it is.
 Rc checkFileInTheWay(const DataHandle& object, DWORD attributes) {
     if (object.mode == OpenMode::writeNew) return rc::alreadyExists;
@@ -76,7 +73,7 @@ Rc checkFileInTheWay(const DataHandle& object, DWORD attributes) {
         return error;
     };
     DWORD error = open();
-    if (error == ERROR_ACCESS_DENIED && isForced(object)) {
+    if (error == ERROR_ACCESS_DENIED && object.isForced()) {
         DWORD failed = 0;
         if (!uc_SetFileAttributes(object.name, FILE_ATTRIBUTE_NORMAL, failed)) return rc::accessDenied;
         error = open();
@@ -127,7 +124,8 @@ Rc makeReadyToWrite(DataHandle& object) {
         const bool directory = there.dwFileAttributes & FILE_ATTRIBUTE_DIRECTORY;
         object.stoodBefore = true;
         if (object.isDirectory()) {
-            object.stoodBefore = !run.entryCame(object.name);
+            object.stoodBefore =
+                !run.entryCame(object.name) && !isUnfinished(w32AddLongPathPrefix(object.name));
             return directory ? rc::success : rc::notDirectory;
         }
         return directory ? rc::accessDenied : checkFileInTheWay(object, there.dwFileAttributes);
@@ -135,7 +133,10 @@ Rc makeReadyToWrite(DataHandle& object) {
     if (error != ERROR_FILE_NOT_FOUND && error != ERROR_PATH_NOT_FOUND)
         return TransWin32RC(error, u"HlOpen(): GetFileAttributes");
     const Rc made = error == ERROR_PATH_NOT_FOUND ? makeFolders(object) : Rc();
-    return made.ok() && object.isDirectory() ? fioMakeObjectPath(spec, object.attrib) : made;
+    if (made.failed() || !object.isDirectory()) return made;
+    if (!object.getsSecurity()) return fioMakeObjectPath(spec, object.attrib);
+    const Rc rc = fioMakeDirectory(object.name, DirectoryFor::restore);
+    return rc == rc::alreadyExists ? Rc() : rc == rc::accessDenied ? Rc(rc::directoryNotMade) : rc;
 }
 
 void setCompression(const DataHandle& object) {
@@ -203,7 +204,7 @@ Rc DataHandle::make() {
         // The directory takes nothing new. The file that is there may still be written to.
     }
     DWORD error = 0;
-    if (!directory && isForced(*this)) uc_SetFileAttributes(name, FILE_ATTRIBUTE_NORMAL, error);
+    if (!directory && isForced()) uc_SetFileAttributes(name, FILE_ATTRIBUTE_NORMAL, error);
     const DWORD disposition = directory                    ? OPEN_EXISTING
                               : mode == OpenMode::writeNew ? CREATE_NEW
                                                            : CREATE_ALWAYS;
@@ -220,7 +221,7 @@ Rc DataHandle::make() {
     }
     if (!directory) setCompression(*this);
     // A file is a new one; a directory that is to be replaced loses what the backup has not got.
-    if (directory && stoodBefore && isForced(*this) && !streamFormat) removeNamedStreams(*this);
+    if (directory && stoodBefore && isForced() && !streamFormat) removeNamedStreams(*this);
     return {};
 }
 
@@ -296,7 +297,7 @@ Rc DataHandle::takeName() {
     const DWORD flags = mode == OpenMode::writeNew ? 0 : MOVEFILE_REPLACE_EXISTING;
     DWORD error = 0;
     bool moved = uc_MoveFileEx(besideIt, name, flags, error);
-    if (!moved && error == ERROR_ACCESS_DENIED && isForced(*this)) {
+    if (!moved && error == ERROR_ACCESS_DENIED && isForced()) {
         DWORD failed = 0;
         const DWORD attributes = uc_GetFileAttributes(name, failed);
         uc_SetFileAttributes(name, FILE_ATTRIBUTE_NORMAL, failed);

@@ -73,6 +73,11 @@ struct DataHandle {
         return spec.volAliasInUse && !spec.bSnapshotRoot ? SnapshotErrors::yes : SnapshotErrors::no;
     }
 
+    // The backup tells who may do what with the restored object.
+    bool getsSecurity() const { return keepsSecurity && attrib.dep.dwSecDescSize != 0; }
+    // What is there is to be as in the backup.
+    bool isForced() const { return mode == OpenMode::writeForced || mode == OpenMode::writeInUse; }
+
     DataHandle() = default;
     ~DataHandle();  // a file that was not finished goes
     DataHandle(const DataHandle&) = delete;

@@ -10,7 +10,7 @@
 #include "filedata/object_access.h"
 #include "object/file_names.h"
 #include "platform/files/files.h"
-#include "platform/security/security.h"
+#include "platform/security/changed_security.h"
 #include "system/codes.h"
 #include "system/paths/path_parsing.h"
 
@@ -38,7 +38,7 @@ public:
             there = std::min(path_.find(u'\\', there + 1), path_.size());
             const std::u16string_view directory = path_.substr(0, there);
             const bool isPrivate = folders_ && directory.size() > folders_->destination.size();
-            const Rc rc = fioMakeDirectory(directory, isPrivate ? DirectoryFor::owner : whom_);
+            const Rc rc = fioMakeDirectory(directory, isPrivate ? DirectoryFor::restore : whom_);
             if (rc.ok() && isPrivate) folders_->made.emplace_back(directory);
             if (rc.failed() && rc != rc::alreadyExists) {
                 static_cast<void>(trMsgPrintfIf(TR_FILEOPS, 20523, rc, directory));
@@ -132,8 +132,9 @@ Rc fioMakeDirs(std::u16string_view path) {
 
 Rc fioMakeDirectory(std::u16string_view path, DirectoryFor whom) {
     std::vector<BYTE> descriptor;
-    if (whom == DirectoryFor::owner) {
-        descriptor = ownerOnlyDirectorySecurity();
+    if (whom != DirectoryFor::everybody) {
+        const bool isOwners = whom == DirectoryFor::owner;
+        descriptor = isOwners ? ownerOnlyDirectorySecurity() : unfinishedFolderSecurity();
         if (descriptor.empty()) return rc::systemError;
     }
     const SECURITY_ATTRIBUTES security{descriptor, true};

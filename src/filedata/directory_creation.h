@@ -1,6 +1,7 @@
 // Making directories, with all that are missing above them.
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -33,7 +34,8 @@ Rc fioMkDirPath(const fileSpec_t& spec, std::u16string* failedAt = nullptr,
 Rc fioMakeObjectPath(const fileSpec_t& spec, const attrib_t& attrib);
 
 // By name: a directory, with its parents or alone. rc::alreadyExists for one that is there.
-enum class DirectoryFor : bool { everybody, owner };
+// One for a restore is its alone until it gets rights of its own.
+enum class DirectoryFor : std::uint8_t { everybody, owner, restore };
 Rc fioMakeDirs(std::u16string_view path);
 Rc fioMakeDirectory(std::u16string_view path, DirectoryFor whom = DirectoryFor::everybody);
 

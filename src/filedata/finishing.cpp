@@ -2,6 +2,7 @@
 #include "base/codes.h"
 #include "base/files/long_path.h"
 #include "base/messages/messages.h"
+#include "base/text/format.h"
 #include "base/trace/trace_diagnostics.h"
 #include "filedata/attributes/attribute_setting.h"
 #include "filedata/blocks/hard_links.h"
@@ -9,9 +10,12 @@
 #include "filedata/codes.h"
 #include "filedata/data_handle.h"
 #include "object/file_names.h"
+#include "platform/files/directory_reader.h"
 #include "platform/files/files.h"
 #include "platform/files/restore_notes.h"
 #include "platform/files/run_time_files.h"
+#include "platform/security/changed_security.h"
+#include "platform/snapshots/replaced_folders.h"
 #include "platform/text/unicode.h"
 #include "platform/time.h"
 #include "platform/volumes/device_control.h"
@@ -66,9 +70,38 @@ Rc setAttributes(DataHandle& object) {
                : TransWin32RC(error, u"HlClose(): SetFileAttributes");
 }
 
-Rc setSecurity(const DataHandle& object) {
+constexpr std::uint32_t everyRight = 0777;
+
+std::uint32_t rightsOf(const DataHandle& object) {
+    DirectoryEntry entry;
+    return readEntry(w32AddLongPathPrefix(object.name), entry) == 0 ? entry.posix.mode & everyRight : 0;
+}
+
+// Who may enter a folder now that could not before, or can't any more.
+void tellRights(const DataHandle& object, std::uint32_t before, std::uint32_t wanted) {
+    const std::uint32_t now = rightsOf(object);
+    const auto text = [](std::uint32_t mode) { return formatNarrow("%3.3o", mode); };
+    if (now & ~before)
+        nlPrintf(17205, object.name, text(now), text(before));
+    else if (before & ~now)
+        nlPrintf(17203, object.name, text(now), text(before));
+    else if (wanted & ~now)
+        nlPrintf(17204, object.name, text(now), text(wanted));
+}
+
+// A folder that was there keeps its owner, and a restore opens it to nobody unless it is to replace
+// everything. What the backup did not allow ends all the same.
+Rc setSecurity(DataHandle& object) {
     if (object.security.empty()) return {};
+    const bool isOld =
+        object.isDirectory() && object.stoodBefore && !object.has(FILE_ATTRIBUTE_REPARSE_POINT);
+    const std::uint32_t before = isOld ? rightsOf(object) : 0,
+                        wanted = modeOfSecurity(object.security) & everyRight;
+    if (isOld && !object.isForced() && !ReplacedFolders::contain(object.file.get()))
+        object.security = withRightsOfBoth(object.file.get(), object.security);
+    if (object.isDirectory() && !isOld) markUnfinished(object.file.get(), false);
     const DWORD error = SetFileSecurityInfo(object.file.get(), object.security);
+    if (!error && isOld) tellRights(object, before, wanted);
     if (!error) return {};
     ZAR_TRACE(TR_FILEOPS,
               "HlClose(): Win32 RC %d occured restoring NTFS Security Attributes on object '%s'.\n", error,
@@ -84,7 +117,7 @@ Rc setSecurity(const DataHandle& object) {
 void keepWritable(const DataHandle& object) {
     constexpr int toWrite = 2;
     if (!object.run || object.security.empty() || _waccess(object.name.c_str(), toWrite) == 0) return;
-    if (SetFileSecurityInfo(object.file.get(), ownerOnlyDirectorySecurity()) == 0)
+    if (SetFileSecurityInfo(object.file.get(), unfinishedFolderSecurity()) == 0)
         object.run->protectAtEnd(object.name, object.security);
 }
 

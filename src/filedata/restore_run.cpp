@@ -13,6 +13,7 @@
 #include "platform/files/links.h"
 #include "platform/files/object_ref.h"
 #include "platform/files/unfinished_files.h"
+#include "platform/security/changed_security.h"
 
 namespace zar {
 namespace {
@@ -45,7 +46,9 @@ DWORD giveToOwner(const std::u16string& folder) {
     const PosixFacts facts{inside.posix.owner, inside.posix.group, ownerAlone};
     DWORD error = 0;
     const FileHandle opened = openToProtect(folder, error);
-    return error ? error : SetFileSecurityInfo(opened.get(), securityOf(facts));
+    if (error) return error;
+    markUnfinished(opened.get(), true);  // its own entry may come with the next restore
+    return SetFileSecurityInfo(opened.get(), securityOf(facts));
 }
 
 }  // namespace

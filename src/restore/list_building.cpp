@@ -226,11 +226,11 @@ Rc ListBuilder::take(BackupObject& object, bool useTree) {
 Rc ListBuilder::addDirectory(std::u16string_view hl, std::u16string_view ll, Existing existing) {
     RestoredName place;
     if (rpBuildOneFile(spec_, hl, ll, place).failed()) return rc::finished;
-    const bool isReplaced = choice_.isReplacedSource(hl, ll);
-    if (!isReplaced && !rcCheckDirScope(spec_, hl, ll, place)) return rc::finished;
+    const bool isSource = choice_.isSource(hl, ll);
+    if (!isSource && !rcCheckDirScope(spec_, hl, ll, place)) return rc::finished;
     const fileSpec_t here = destinationSpec(spec_, place.hl, place.ll);
     const bool isMade = spec_.fileRun && spec_.fileRun->lacksEntry(fmGetFullName(here));
-    if (existing == Existing::skip && !isReplaced && !isMade && fioCheckFileAccess(here) != rc::notFound)
+    if (existing == Existing::skip && !isSource && !isMade && fioCheckFileAccess(here) != rc::notFound)
         return {};
     ZAR_TRACE(TR_RESTORE, "GetTopLevelDir2Restore(): issuing backup query for %s%s\n", hl, ll);
     choice_.passDirectories(true);

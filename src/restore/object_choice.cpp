@@ -35,18 +35,31 @@ bool ObjectChoice::wants(BackupObject& object, Rc& told) {
     }
     if (spec_.leavesOutFolders && isInSubfolder(object)) return false;
     if (objectType::isDirectory(object.attrib.type))
-        return isReplacedSource(object.hl, object.ll) ||
+        return isReplacedSource(object.hl, object.ll) || isSourceWithOtherRights(object) ||
                rcCheckDirScope(spec_, object.hl, object.ll, destination_);
     if (!spec_.bringsObjects || !(staysAsItIs(object, told) || goesToPlaceInUse())) return true;
     spec_.objectsAdded = true;
     return false;
 }
 
+bool ObjectChoice::isSource(std::u16string_view hl, std::u16string_view ll) const {
+    const fileSpec_t& source = spec_.srcFileSpec;
+    return spec_.bringsObjects && spec_.subdir && !spec_.destFileSpec && source.ll == u"\\*" &&
+           source.hl == std::u16string(hl).append(ll);
+}
+
 // What is there of the folder itself stays as it is, unless everything is to be replaced.
 bool ObjectChoice::isReplacedSource(std::u16string_view hl, std::u16string_view ll) const {
-    const fileSpec_t& source = spec_.srcFileSpec;
-    return restObj_.shared.globalData->replaceMode == Replace::all && spec_.bringsObjects && spec_.subdir &&
-           !spec_.destFileSpec && source.ll == u"\\*" && source.hl == std::u16string(hl).append(ll);
+    return restObj_.shared.globalData->replaceMode == Replace::all && isSource(hl, ll);
+}
+
+// What comes back into it may be for fewer people than can enter it now.
+bool ObjectChoice::isSourceWithOtherRights(const BackupObject& object) const {
+    attrib_t local;
+    const depAttrib_t& then = object.attrib.dep;
+    return then.dwSecDescSize != 0 && isSource(object.hl, object.ll) &&
+           fioGetAttrib(destinationSpec(spec_, object.hl, object.ll), local).ok() &&
+           (then.dwSecDescSize != local.dep.dwSecDescSize || then.securityCRC != local.dep.securityCRC);
 }
 
 restListEntry ObjectChoice::entryOf(const BackupObject& object) const {

@@ -44,7 +44,9 @@ public:
     Rc tellRequestFailed(Rc why);
 
     // The folder that the request names, to its own place.
+    bool isSource(std::u16string_view hl, std::u16string_view ll) const;
     bool isReplacedSource(std::u16string_view hl, std::u16string_view ll) const;
+    bool isSourceWithOtherRights(const BackupObject& object) const;
 
 private:
     bool isInSubfolder(const BackupObject& object) const;

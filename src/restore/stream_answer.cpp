@@ -207,7 +207,8 @@ bool StreamAnswer::isWantedFolder(const Object& object, Rc& told) {
     // when the restore began. Who replaces everything means the source, too.
     const std::size_t size = object.hl.size() + object.ll.size(), source = spec_.srcFileSpec.hl.size();
     const bool isMade = size > source || (size == source && spec_.restart) ||
-                        choice_.isReplacedSource(object.stored.hl, object.stored.ll);
+                        choice_.isReplacedSource(object.stored.hl, object.stored.ll) ||
+                        choice_.isSourceWithOtherRights(object.stored);
     return isMade || fioCheckFileAccess(folder) == rc::notFound;
 }
 

@@ -15,6 +15,7 @@ inline constexpr std::string_view ownAttributes = "user.zar.";
 inline constexpr char extrasAttribute[] = "user.zar.object";
 inline constexpr char extrasAttributeOfLink[] = "trusted.zar.object";  // links take no "user." ones
 inline constexpr char securityAttribute[] = "user.zar.security";
+inline constexpr char unfinishedAttribute[] = "user.zar.unfinished";  // of folders, see changed_security.h
 inline constexpr std::string_view largeStreamAttribute = "user.zar.large.";  // with the stream's name
 
 struct FileExtras {

@@ -11,6 +11,7 @@
 #include "platform/files/files.h"
 #include "platform/files/share_rules.h"
 #include "platform/names/name_errors.h"
+#include "platform/security/changed_security.h"
 #include "platform/security/posix_security.h"
 #include "platform/streams/named_streams.h"
 #include "platform/text/text.h"
@@ -76,7 +77,9 @@ BOOL CreateDirectoryW(const WCHAR* name, const SECURITY_ATTRIBUTES* security) {
     const LinuxPath path(name, LinuxPath::For::changing);
     if (path.error()) return failWith(path.error());
     const bool guarded = security && !security->securityDescriptor.empty();
-    if (mkdir(path.c_str(), guarded ? 0700 : 0777) != 0) return failWith(nameError(path, errno));
+    // Sticky from its first moment on, if it is to be: that tells a restore's unfinished folder.
+    const mode_t sticky = guarded ? modeOfSecurity(security->securityDescriptor) & S_ISVTX : 0;
+    if (mkdir(path.c_str(), guarded ? 0700 | sticky : 0777) != 0) return failWith(nameError(path, errno));
     if (!guarded) return TRUE;
     const DWORD failed = protectNew(ObjectRef(path.c_str()), security->securityDescriptor);
     if (failed) rmdir(path.c_str());

@@ -2,10 +2,14 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <utility>
 
 #include "platform/files/descriptor.h"
+#include "platform/files/extras.h"
+#include "platform/files/files.h"
+#include "platform/files/open_file.h"
 #include "platform/names/path_map.h"
 #include "platform/security/access_list.h"
 #include "platform/security/posix_dacl.h"
@@ -14,6 +18,7 @@ namespace zar {
 namespace {
 
 constexpr std::uint32_t specialRights = S_ISUID | S_ISGID;
+constexpr std::uint32_t unfinished = S_ISVTX | S_IRWXU;
 
 std::vector<BYTE> changedList(SecurityBytes bytes, const std::function<Sid(const Sid&)>& change) {
     auto list = readAccessList(bytes);
@@ -61,6 +66,28 @@ std::vector<BYTE> withoutSpecialRights(SecurityBytes descriptor) {
         const auto mode = modeOf(sid);
         return mode ? sidOfMode(*mode & ~specialRights) : sid;
     });
+}
+
+std::vector<BYTE> unfinishedFolderSecurity() {
+    return securityOf({geteuid(), getegid(), S_IFDIR | unfinished});
+}
+
+void markUnfinished(HANDLE folder, bool isUnfinished) {
+    const OpenFile* const file = openFile(folder);
+    if (!file) return;
+    if (isUnfinished)
+        static_cast<void>(file->object().setAttribute(unfinishedAttribute, "", 0));
+    else
+        static_cast<void>(file->object().removeAttribute(unfinishedAttribute));
+}
+
+bool isUnfinished(std::u16string_view folder) {
+    const LinuxPath path(folder);
+    const ObjectRef object(path.c_str());
+    struct statx facts;
+    if (path.error() || object.status(facts) != 0) return false;
+    if (facts.stx_mode == (S_IFDIR | unfinished)) return sidOfUser(facts.stx_uid) == tokenUser();
+    return facts.stx_mode == (S_IFDIR | S_IRWXU) && object.attribute(unfinishedAttribute, nullptr, 0) >= 0;
 }
 
 void goUp(std::u16string_view folder,

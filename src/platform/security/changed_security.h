@@ -22,6 +22,16 @@ std::uint32_t modeOfSecurity(SecurityBytes descriptor);
 bool givesSpecialRights(SecurityBytes descriptor);
 std::vector<BYTE> withoutSpecialRights(SecurityBytes descriptor);
 
+// For a folder that is there: its own owner and, of its rights, those that the descriptor gives as well.
+std::vector<BYTE> withRightsOfBoth(HANDLE folder, SecurityBytes descriptor);
+
+// What a folder has that a restore makes, until it gets its own rights: it is its owner's alone, and sticky.
+// After a restore that was killed the next one knows it by that; by a mark, when a restore has ended without
+// them.
+std::vector<BYTE> unfinishedFolderSecurity();
+void markUnfinished(HANDLE folder, bool isUnfinished);
+bool isUnfinished(std::u16string_view folder);
+
 // Who may put something into a folder besides root: who owns it, or a folder around it, and everybody where
 // all may write.
 struct FolderOwners {

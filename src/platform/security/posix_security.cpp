@@ -5,12 +5,14 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <utility>
 
 #include "platform/errors.h"
 #include "platform/files/extras.h"
 #include "platform/files/files.h"
 #include "platform/files/open_file.h"
 #include "platform/names/path_map.h"
+#include "platform/security/changed_security.h"
 #include "platform/security/posix_dacl.h"
 #include "platform/streams/named_streams.h"
 
@@ -218,7 +220,57 @@ bool applyPlain(const ObjectRef& object, const PosixFacts& facts) {
            PosixFacts{reached.stx_uid, reached.stx_gid, reached.stx_mode} == facts;
 }
 
+// What somebody may do whom lists name, or would: others' rights where they don't.
+std::uint16_t allowedTo(const PosixAclEntry& who, const Protection& protection) {
+    std::uint16_t allowed = protection.facts.mode & 7, mask = 7;
+    for (const PosixAclEntry& entry : protection.access) {
+        if (entry.kind == who.kind && entry.id == who.id) allowed = entry.allowed;
+        if (entry.kind == PosixAclEntry::mask) mask = entry.allowed;
+    }
+    return allowed & mask;
+}
+
+std::uint16_t allowedToGroup(std::uint32_t group, const Protection& protection) {
+    if (protection.facts.group != group) return allowedTo({PosixAclEntry::namedGroup, 0, group}, protection);
+    return protection.access.empty() ? protection.facts.mode >> 3 & 7
+                                     : allowedTo({PosixAclEntry::group, 0, 0}, protection);
+}
+
+Protection rightsOfBoth(const Protection& now, const Protection& then) {
+    Protection both = now;
+    both.access.clear();
+    const std::uint32_t common = now.facts.mode & then.facts.mode;
+    std::uint16_t mask = allowedToGroup(now.facts.group, now) & allowedToGroup(now.facts.group, then);
+    const std::uint16_t group = mask;
+    for (const Protection* one : {&now, &then})
+        for (PosixAclEntry entry : one->access) {
+            const bool isNamed = entry.kind == PosixAclEntry::user || entry.kind == PosixAclEntry::namedGroup;
+            entry.allowed = allowedTo(entry, now) & allowedTo(entry, then);
+            if (!isNamed || std::ranges::find(both.access, entry) != both.access.end()) continue;
+            both.access.push_back(entry);
+            mask |= entry.allowed;
+        }
+    if (!both.access.empty()) {
+        both.access.push_back({PosixAclEntry::owner, static_cast<std::uint16_t>(common >> 6 & 7), 0});
+        both.access.push_back({PosixAclEntry::group, group, 0});
+        both.access.push_back({PosixAclEntry::mask, mask, 0});
+        both.access.push_back({PosixAclEntry::other, static_cast<std::uint16_t>(common & 7), 0});
+        std::ranges::sort(both.access, {}, [](const auto& entry) { return std::pair(entry.kind, entry.id); });
+    }
+    const std::uint32_t special = (now.facts.mode & 07000) | (then.facts.mode & S_ISVTX);
+    both.facts.mode = (now.facts.mode & S_IFMT) | special | (common & 0707) | std::uint32_t{mask} << 3;
+    return both;
+}
+
 }  // namespace
+
+std::vector<BYTE> withRightsOfBoth(HANDLE folder, SecurityBytes descriptor) {
+    Protection now;
+    bool stored = false;
+    const OpenFile* const file = openFile(folder);
+    if (!file || readProtection(file->object(), now, stored) != 0) return {};
+    return descriptorOf(rightsOfBoth(now, meaningOf(takeApart(descriptor), everyPart, now)));
+}
 
 DWORD readSecurity(const ObjectRef& object, DWORD parts, std::vector<BYTE>& descriptor) {
     Protection protection;

@@ -7,6 +7,7 @@
 #include "platform/files/directory_reader.h"
 #include "platform/security/access_list.h"
 #include "platform/security/account_names.h"
+#include "platform/security/changed_security.h"
 #include "platform/security/posix_acl.h"
 #include "platform/test_files.h"
 #include "platform/test_machine.h"
@@ -329,6 +330,41 @@ TEST(Security, accountsAreFoundByTheirNames) {
             withAccountsHere(with(own, {names.begin(), names.begin() + static_cast<std::ptrdiff_t>(size)}))
                 .descriptor,
             own);
+}
+
+TEST(Security, aFolderGivesWhatBothGive) {
+    if (geteuid() != 0) GTEST_SKIP() << "gives files away";
+    using E = PosixAclEntry;
+    const PosixAcl hers = {
+        {E::owner, 7, 0}, {E::user, 7, 1234}, {E::group, 5, 0}, {E::mask, 7, 0}, {E::other, 5, 0}};
+    const struct {
+        const char* what;
+        std::uint32_t group, mode;
+        PosixAcl access;
+        std::uint32_t thenGroup, thenMode, isMode;
+    } cases[] = {
+        {"as before", 1, 0755, {}, 1, 0755, 0755},          {"open since", 1, 0755, {}, 1, 0700, 0700},
+        {"closed since", 1, 0700, {}, 1, 0755, 0700},       {"each in its way", 1, 0770, {}, 1, 0705, 0700},
+        {"another group", 1, 0775, {}, 2, 0771, 0711},      {"shared since", 1, 0777, {}, 1, 01777, 01777},
+        {"somebody's since", 1, 0775, hers, 1, 0750, 0750},
+    };
+    for (const auto& row : cases) {
+        TestMachine box;
+        const std::string path = box.linuxPath("d");
+        ASSERT_EQ(mkdir(path.c_str(), 0700), 0);
+        ASSERT_EQ(chown(path.c_str(), 1000, row.group), 0);
+        ASSERT_EQ(chmod(path.c_str(), row.mode), 0);
+        ASSERT_TRUE(row.access.empty() || writeAcl(ObjectRef(path.c_str()), AclUse::access, row.access) == 0);
+        const HANDLE folder = CreateFileW(u"C:\\d", READ_CONTROL | WRITE_DAC | WRITE_OWNER, FILE_SHARE_READ,
+                                          nullptr, OPEN_EXISTING, FILE_FLAG_BACKUP_SEMANTICS, nullptr);
+        const std::vector<BYTE> both =
+            withRightsOfBoth(folder, securityOf({2000, row.thenGroup, S_IFDIR | row.thenMode}));
+        EXPECT_TRUE(SetKernelObjectSecurity(folder, withoutSacl, both)) << row.what;
+        CloseHandle(folder);
+        EXPECT_EQ(factsAt(box, "d"), (PosixFacts{1000, row.group, S_IFDIR | row.isMode})) << row.what;
+        for (const PosixAclEntry& entry : aclAt(box, "d", AclUse::access))
+            EXPECT_TRUE(entry.kind != E::user || entry.allowed == 0) << row.what;
+    }
 }
 
 TEST(Security, damagedDescriptorsAreRefused) {

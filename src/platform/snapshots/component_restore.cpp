@@ -145,11 +145,16 @@ DWORD ComponentRestore::begin(const std::stop_token& stop) {
     if (const DWORD error = takeOver()) return error;
     if (const DWORD error = stopUsers(stop)) return error;
     if (const DWORD error = record_.putAside()) return error;
+    std::vector<std::string> folders;
+    for (const Place& place : places_)
+        if (place.isFolder) folders.push_back(place.to);
+    replacedFolders_.emplace(folders);
     return record_.write(RestoreRecord::Phase::coming);
 }
 
 DWORD ComponentRestore::end(bool succeeded) {
     if (!std::exchange(begun_, false)) return 0;
+    replacedFolders_.reset();
     DWORD first = 0;
     const auto note = [&](DWORD error) {
         if (first == 0) first = error;

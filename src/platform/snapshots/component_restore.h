@@ -11,10 +11,12 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <stop_token>
 #include <string>
 #include <vector>
 
+#include "platform/snapshots/replaced_folders.h"
 #include "platform/snapshots/restore_record.h"
 #include "platform/snapshots/writer.h"
 #include "platform/types.h"
@@ -51,6 +53,7 @@ private:
     PlaceLocks locks_;
     RestoreRecord record_;
     std::vector<TextPart> stopped_;  // of what the record names
+    std::optional<ReplacedFolders> replacedFolders_;
     bool begun_ = false;
     Files files_ = Files::asBefore;
 };
