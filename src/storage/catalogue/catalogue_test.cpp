@@ -12,6 +12,7 @@
 #include <filesystem>
 
 #include "base/text/format.h"
+#include "localdb/codes.h"
 #include "session/test_server.h"
 #include "storage/catalogue/schema.h"
 #include "storage/containers/containers.h"
