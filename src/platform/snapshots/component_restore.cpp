@@ -68,7 +68,7 @@ DWORD settle(Writer* writer, RestoreRecord& record, bool& isUsed) {
                 toUtf16(record.places.front().path +
                         " has been used since a restore to it was killed, and stays as it is. What "
                         "was there before that restore is now " +
-                        one + ": delete it when you don't need it."));
+                        one + ": delete it once you have seen that nothing is missing."));
     return error;
 }
 

@@ -59,6 +59,7 @@ DWORD exposeSnapshots(const SetRecord& record, std::u16string_view folder, std::
         for (const Piece& piece : volume.pieces)
             if (!failed && &piece != holder && piece.at.size() > top.size() && isBelow(piece.at, top))
                 failed = show(piece, "", spot + piece.at.substr(top.size()));
+    if (!failed) failed = showOnly(spot);
     if (failed) {
         static_cast<void>(unmountAll(spot));
         if (made) rmdir(held.c_str());

@@ -22,6 +22,9 @@ DWORD failed() {
     return errno == EPERM ? ERROR_PRIVILEGE_NOT_HELD : errorFromErrno(errno);
 }
 
+// What is shown gives nobody rights that he had not: whoever made it may have put programs of root's there.
+constexpr unsigned toBeSeen = MOUNT_ATTR_RDONLY | MOUNT_ATTR_NOSUID | MOUNT_ATTR_NODEV;
+
 DWORD attach(const Descriptor& mount, const std::string& at) {
     const Descriptor spot = directoryToChange(at, LastName::asItIs);
     constexpr unsigned both = MOVE_MOUNT_F_EMPTY_PATH | MOVE_MOUNT_T_EMPTY_PATH;
@@ -65,7 +68,7 @@ DWORD mountLive(const std::string& from, const std::string& at) {
     const Descriptor copy(open_tree(AT_FDCWD, name, OPEN_TREE_CLONE | OPEN_TREE_CLOEXEC | AT_NO_AUTOMOUNT));
     if (!copy.open()) return failed();
     mount_attr attributes = {};
-    attributes.attr_set = MOUNT_ATTR_RDONLY;
+    attributes.attr_set = toBeSeen;
     if (mount_setattr(copy.number(), "", AT_EMPTY_PATH, &attributes, sizeof attributes) != 0) return failed();
     return attach(copy, at);
 }
@@ -85,7 +88,7 @@ Descriptor make(const NewMount& mount) {
                       std::ranges::all_of(mount.flags, setFlag) &&
                       fsconfig(context.number(), FSCONFIG_CMD_CREATE, nullptr, nullptr, 0) == 0;
     if (!good) return {};
-    return Descriptor(fsmount(context.number(), FSMOUNT_CLOEXEC, mount.readOnly ? MOUNT_ATTR_RDONLY : 0u));
+    return Descriptor(fsmount(context.number(), FSMOUNT_CLOEXEC, mount.readOnly ? toBeSeen : 0u));
 }
 
 }  // namespace
@@ -98,6 +101,15 @@ Descriptor openNewMount(const NewMount& mount) {
 DWORD mountNew(const NewMount& mount, const std::string& at) {
     const Descriptor made = make(mount);
     return made.open() ? attach(made, at) : failed();
+}
+
+DWORD showOnly(const std::string& at) {
+    const Descriptor top = directoryToChange(at, LastName::asItIs);
+    mount_attr attributes = {};
+    attributes.attr_set = toBeSeen;
+    constexpr unsigned all = AT_EMPTY_PATH | AT_RECURSIVE;
+    return top.open() && mount_setattr(top.number(), "", all, &attributes, sizeof attributes) == 0 ? 0
+                                                                                                   : failed();
 }
 
 DWORD unmount(const std::string& at) {

@@ -47,6 +47,9 @@ DWORD mountNew(const NewMount& mount, const std::string& at);
 // The same without a place: its files are reached from the descriptor.
 Descriptor openNewMount(const NewMount& mount);
 
+// Whatever is mounted there and below, by commands of others, is good for nothing but reading from now on.
+DWORD showOnly(const std::string& at);
+
 DWORD unmount(const std::string& at);
 // What makers have placed there: some need one mount below the other. ERROR_INVALID_PARAMETER for none.
 DWORD unmountAll(const std::string& at);

@@ -24,6 +24,7 @@
 #include "platform/security/accounts.h"
 #include "platform/snapshots/open_files.h"
 #include "platform/snapshots/snapshot_view.h"
+#include "platform/snapshots/sqlite_writer.h"
 #include "platform/text/text.h"
 #include "platform/volumes/mounts.h"
 
@@ -238,9 +239,13 @@ DWORD SnapshotSet::add(std::u16string_view name, std::vector<std::string> folder
     }
     if (wanted.whole && !drive->live.empty()) return ERROR_NOT_SUPPORTED;
     std::ranges::stable_sort(pieces, {}, [](const Piece& piece) { return piece.at.size(); });
+    // The log of a database that nobody will read is worth nothing.
+    const auto isLeftOut = [&](const std::string& file) {
+        return isLeftOut_ && (isLeftOut_(file) || isLeftOut_(databaseOf(file)));
+    };
     for (const auto& writer : writers_)
         for (Component& component : writer->components(wanted))
-            if (!component.files.empty() && !(isLeftOut_ && std::ranges::all_of(component.files, isLeftOut_)))
+            if (!component.files.empty() && !std::ranges::all_of(component.files, isLeftOut))
                 drive->components.push_back({writer.get(), std::move(component)});
     if (!frozen && (drive->components.empty() || what == Of::devices)) return ERROR_NOT_SUPPORTED;
     record_.volumes.push_back({toUtf8(volume->name), "", volume->directory, std::move(pieces), {}});
@@ -634,6 +639,7 @@ DWORD SnapshotSet::expose(SetRecord record, std::size_t index, const std::string
         for (const Copied& copied : volume.copies)
             if (!error && !copied.copy.empty() && copied.copy != copied.at)
                 error = mountLive(copied.copy, directory + copied.at.substr(volume.directory.size()));
+        if (!error) error = showOnly(directory);
         if (error) {
             static_cast<void>(unmountAll(directory));
             return error;

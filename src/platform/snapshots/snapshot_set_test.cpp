@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <sqlite3.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 #include <sys/wait.h>
 
 #include <algorithm>
@@ -391,6 +392,10 @@ TEST(Snapshots, aKeptOneIsShownToEverybodyUntilThatEnds) {
     std::filesystem::create_directory(place);
     ASSERT_EQ(SnapshotSet::expose(SnapshotSet::kept().at(0), 0, place), 0u);
     EXPECT_EQ(readPath(u"C:\\shown\\file"), "then");
+    struct statvfs facts;
+    ASSERT_EQ(statvfs(place.c_str(), &facts), 0);
+    constexpr unsigned long seen = ST_RDONLY | ST_NOSUID | ST_NODEV;
+    EXPECT_EQ(facts.f_flag & seen, seen) << "it gives nobody rights";
     EXPECT_EQ(SnapshotSet::expose(SnapshotSet::kept().at(0), 0, {}), 0u);
     EXPECT_TRUE(std::filesystem::is_empty(place));
     EXPECT_EQ(SnapshotSet::remove(SnapshotSet::kept().at(0)), 0u);

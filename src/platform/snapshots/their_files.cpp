@@ -77,7 +77,7 @@ bool linksOf(const std::string& process, const std::string& place, std::vector<s
     const std::size_t first = place.find('/'), last = place.rfind('/');
     const std::string start = "/proc/" + process + '/' + place.substr(0, first);
     std::string path = targetOf(AT_FDCWD, start.c_str());
-    if (path.empty()) return true;
+    if (path.empty() && errno != EINVAL) return true;  // or it is a folder of the system's, like "fd"
     if (first == place.npos) {
         found.push_back(std::move(path));
         return true;
@@ -85,7 +85,8 @@ bool linksOf(const std::string& process, const std::string& place, std::vector<s
     const Descriptor top(::open(start.c_str(), O_PATH | O_CLOEXEC));
     if (!top.open()) return true;  // it has ended
     struct statx facts {};
-    if (mayNotAnswer(path) || !look(top, facts) || isServedByUser(facts.stx_mnt_id)) return false;
+    if ((!path.empty() && mayNotAnswer(path)) || !look(top, facts) || isServedByUser(facts.stx_mnt_id))
+        return false;
     const Descriptor folder = lookFor(place.substr(first + 1, last - first), &top);
     if (!folder.open()) return errno == ENOENT || errno == ENOTDIR;
     if (!look(folder, facts) || !S_ISDIR(facts.stx_mode)) return !S_ISLNK(facts.stx_mode);

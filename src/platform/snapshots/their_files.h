@@ -19,8 +19,8 @@ Descriptor lookFor(std::string_view path, const Descriptor* folder = nullptr);
 // By which what was found can be read.
 std::string pathOf(const Descriptor& found);
 
-// Where the links lead that are in a program's folder: "cwd", or "cwd/parts/*", below its own in /proc. False
-// when only its owner can tell.
+// Where the links lead that are in a program's folder: "cwd", "fd/*" or "cwd/parts/*" below its own in /proc.
+// False when only its owner can tell.
 bool linksOf(const std::string& process, const std::string& place, std::vector<std::string>& found);
 
 // What a copy of a folder, made by the folder's owner, does not stand for: paths in the folder of what

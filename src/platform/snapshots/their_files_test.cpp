@@ -8,6 +8,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <filesystem>
 
@@ -55,6 +56,15 @@ TEST(TheirFiles, areFoundWithoutAskingTheirOwnFileSystems) {
     ASSERT_TRUE(WIFEXITED(status)) << "it waited for an answer";
     if (WEXITSTATUS(status) == 77) GTEST_SKIP() << "needs FUSE and mounts of its own";
     EXPECT_EQ(WEXITSTATUS(status), 0);
+}
+
+TEST(TheirFiles, areThoseThatAProgramHasOpen) {
+    const TestMachine box;
+    box.write("file", "");
+    const Descriptor file(::open(box.linuxPath("file").c_str(), O_RDONLY | O_CLOEXEC));
+    std::vector<std::string> links;
+    EXPECT_TRUE(linksOf("self", "fd/*", links));
+    EXPECT_EQ(std::ranges::count(links, box.linuxPath("file")), 1);
 }
 
 TEST(TheirFiles, areNotBehindLinksOfOthers) {
