@@ -198,6 +198,14 @@ Rc SqlDatabase::execute(const char* statements) {
     return code == SQLITE_OK ? rc::success : failure(code);
 }
 
+// What a commit has written that failed at its end would count after a crash, when its data is gone. Another
+// one takes its place in the log.
+void SqlDatabase::writeOver() {
+    Rc rc;
+    const auto version = value(rc, "PRAGMA user_version");
+    if (version) (void)execute(("PRAGMA user_version = " + std::to_string(*version)).c_str());
+}
+
 sqlite3_stmt* SqlDatabase::prepare(const char* text, Rc& rc) {
     bindCode_ = SQLITE_OK;
     if (isTakenBack()) {

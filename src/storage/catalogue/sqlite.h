@@ -141,6 +141,7 @@ private:
     sqlite3_stmt* prepare(const char* statement, Rc& rc);
     Rc finish(sqlite3_stmt* statement);
     Rc failure(int code);
+    void writeOver();
     // What follows would be a change by itself.
     bool isTakenBack() const { return isChanging_ && sqlite3_get_autocommit(handle_); }
     int connect(const char* file, const char* fileSystem);
@@ -215,6 +216,7 @@ public:
         if (!open_) return;
         if (!database_.isTakenBack()) (void)database_.run("ROLLBACK");
         database_.isChanging_ = false;
+        if (hasFailed_) database_.writeOver();
     }
     SqlTransaction(const SqlTransaction&) = delete;
     SqlTransaction& operator=(const SqlTransaction&) = delete;
@@ -224,6 +226,7 @@ public:
         if (database_.isGone()) return rc::dbCannotOpen;
         const Rc rc = database_.run("COMMIT");
         if (rc.ok()) open_ = database_.isChanging_ = false;
+        hasFailed_ = rc.failed();
         return rc;
     }
 
@@ -231,7 +234,7 @@ private:
     SqlDatabase& database_;
     std::unique_lock<WriteTurns> turn_;
     Rc rc_;
-    bool open_;
+    bool open_, hasFailed_ = false;  // the commit
 };
 
 }  // namespace zar
