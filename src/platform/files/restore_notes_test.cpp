@@ -74,6 +74,7 @@ TEST_F(RestoreNotesTest, knowTheirOwnFilesAfterAKill) {
 TEST_F(RestoreNotesTest, knowAFileThatWasAboutToTakeItsName) {
     box_.write("coming", "restored");
     RestoreNotes("1").comes(windowsName("coming"));
+    nextTick();
     std::filesystem::rename(box_.linuxPath("coming"), box_.linuxPath("here"));
     EXPECT_EQ(find("here"), Found::touched);
 }

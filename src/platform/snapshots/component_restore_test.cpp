@@ -155,7 +155,13 @@ TEST_F(ComponentRestores, leaveWhatWasUsedSinceTheyWereKilled) {
     int status = 0;
     waitpid(child, &status, 0);
     ASSERT_EQ(status, 0);
-    put("db/two", "work of a week");
+    // Files' times go by a slow clock: it moves on first.
+    const auto work = [&] {
+        put("db/two", "work of a week");
+        return fs::last_write_time(at("db/two"));
+    };
+    for (const auto first = work(); work() == first;) {
+    }
     EXPECT_TRUE(endKilledRestores().empty());
     EXPECT_EQ(all(), "db/one=new db/two=work of a week log=new ");
     EXPECT_EQ(machine_.read("db.before-restore/one"), "old");
