@@ -141,6 +141,9 @@ Rc fioMakeDirectory(std::u16string_view path, DirectoryFor whom) {
     DWORD error = 0;
     const bool made = uc_CreateDirectory(path, error, descriptor.empty() ? nullptr : &security);
     ZAR_TRACE(TR_FILEOPS, "fioMakeDirectory():  Exit, dwRC '%d'\n", error);
+    // FAT refuses the sticky bit, and where its folders are their owner's alone that one can't be made.
+    if (!made && error == ERROR_PRIVILEGE_NOT_HELD && whom == DirectoryFor::restore)
+        return fioMakeDirectory(path, DirectoryFor::owner);
     return made ? Rc() : TransWin32RC(error, u"fioMakeDirectory:uc_CreateDirectory");
 }
 
