@@ -125,7 +125,8 @@ DWORD StateObject::exportTo(std::u16string_view directory, std::string& said) co
 DWORD StateObject::run(std::string_view command, std::u16string_view from, std::u16string_view exported,
                        std::string& said) const {
     std::string line(text_.get(command));
-    if (!line.empty()) line.insert(0, "trap '' INT HUP TERM\n");  // a change that has begun comes to its end
+    // A change that has begun comes to its end. What is started would never hear these signals either.
+    if (!line.empty() && command != "start") line.insert(0, "trap '' INT HUP TERM\n");
     return runFor(line, {{"FROM", linuxPath(from)}, {"SAID", linuxPath(exported)}}, said);
 }
 
