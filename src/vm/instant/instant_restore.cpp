@@ -238,7 +238,6 @@ Rc FullVMInstantRestore::start(const InstantRequest& request, std::uint32_t type
     if (rc = list_.add(record_); rc.failed()) return rc;
     std::string why;
     rc = agent.showDisks(targetOf(record_, record_.Disks.front()), why);
-    const bool isHeld = rc.ok();
     if (rc.failed() && interrupted().ok()) news_.say(why);
     if (rc.ok()) rc = interrupted();
     if (rc.ok()) rc = makeMachine(request, description, variables);
@@ -248,7 +247,8 @@ Rc FullVMInstantRestore::start(const InstantRequest& request, std::uint32_t type
     }
     if (rc == rc::stillNeedsBackup) return rc;
     if (agent.hideDisks(record_.OriginalMachineName, record_.Disks.front(), InUse::stays).ok()) {
-        if (isHeld) (void)agent.letGo(targetOf(record_, record_.Disks.front()), why);
+        // Also when it could not be shown: the server may have been told before that it is needed.
+        (void)agent.letGo(targetOf(record_, record_.Disks.front()), why);
         (void)list_.forget(record_);
     }
     // Ctrl-C reaches the programs that were at work, too, and they fail.
