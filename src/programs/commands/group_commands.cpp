@@ -317,7 +317,9 @@ private:
         return {};
     }
     // A killed run has brought it back, and it has the disks that it got then.
-    bool isBack(const std::u16string& name) const { return back_.contains(name); }
+    bool isBack(const std::u16string& name) const {
+        return std::ranges::any_of(back_, [&](const auto& other) { return StriCmp(other, name) == 0; });
+    }
     bool isPresent(const std::u16string& name) const {
         return std::ranges::any_of(present_, [&](const auto& other) { return StriCmp(other, name) == 0; });
     }
@@ -382,7 +384,6 @@ private:
             ++restored;
             if (its != machine.name) console_.say(shown + " is called " + toUtf8(its) + " here.");
         }
-        if (failure.result().ok()) GroupNote::end();
         if (restored == 0) return failure.result();
         if (!here || members != here->machines())
             if (const Rc rc = (here ? here : description_.group.get())->save(name, members); rc.failed()) {
@@ -391,6 +392,7 @@ private:
             }
         console_.say(
             formatNarrow("%s: %d of %d machines are back.", name, restored, description_.machines.size()));
+        if (failure.result().ok()) GroupNote::end();  // the group is known by now
         return failure.result();
     }
 
