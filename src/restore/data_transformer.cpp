@@ -10,8 +10,6 @@
 #include "reduction/codes.h"
 #include "reduction/sealing/sealed_names.h"
 #include "restore/codes.h"
-#include "restore/group_lists.h"
-#include "restore/read_objects.h"
 
 namespace zar {
 
@@ -121,10 +119,8 @@ Rc DataTransformer::unseal() {
     sealed_ = true;
     // Nobody but the sender could name the object so, or it does not open. A base has the date of another
     // version: who needs it compares what it holds.
-    const bool isMember = entry_->spec && (entry_->spec->extras.find<GroupRestore>() ||
-                                           entry_->spec->extras.find<ReadObjects>());
     const bool isIt =
-        isSealedAs(header->names, {entry_->fs, entry_->hl, entry_->ll}, isMember) &&
+        isSealedAs(header->names, {entry_->fs, entry_->hl, entry_->ll}) &&
         (entry_->isBase || header->names.mark == 0 || header->names.mark == sealedMarkOf(entry_->attrib));
     return isIt ? rc::success : rc::sealedElsewhere;
 }

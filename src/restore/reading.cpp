@@ -10,7 +10,6 @@
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "restore/batches.h"
-#include "restore/read_objects.h"
 #include "session/session.h"
 #include "system/paths/operands.h"
 #include "verbs/backup_answers.h"
@@ -18,6 +17,11 @@
 
 namespace zar {
 namespace {
+
+// Among a request's extras.
+struct ReadObjects {
+    ReadRequest::PlaceOf placeOf;
+};
 
 class Collected final : public FileDataMaker {
 public:

@@ -25,11 +25,16 @@ Crew* helpersFor(const TxnItem& item, DataVerbs& verbs) {
     return item.attrib.fileSize < worthHelp ? nullptr : verbs.helpers();
 }
 
+// What does not come back by the names that it is sent by has none here.
 SealedNames namesOf(const TxnItem& item) {
+    using enum AddCode;
+    static constexpr std::array named = {
+        backupFile,           backupDirectory,  backupLink,  archiveFile,
+        archiveFileAndDelete, archiveDirectory, archiveLink, archiveLinkAndDelete,
+    };
     const fileSpec_t& spec = item.fileSpec;
-    const NameBound bound = hasOtherFsName(spec)         ? NameBound::last
-                            : fioFsIsCaseSensitive(spec) ? NameBound::whole
-                                                         : NameBound::anyCase;
+    if (std::ranges::find(named, item.kind) == named.end() || hasOtherFsName(spec)) return {};
+    const NameBound bound = fioFsIsCaseSensitive(spec) ? NameBound::whole : NameBound::anyCase;
     return {sealedNameOf({serverFsName(spec), spec.hl, spec.ll}, bound), sealedMarkOf(item.attrib)};
 }
 

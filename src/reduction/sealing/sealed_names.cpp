@@ -1,6 +1,5 @@
 #include "reduction/sealing/sealed_names.h"
 
-#include <algorithm>
 #include <string>
 
 #include "base/text/strings.h"
@@ -10,16 +9,11 @@
 namespace zar {
 
 std::uint64_t sealedNameOf(const ObjectPlaceNames& names, NameBound bound) {
+    std::u16string drive(names.fs.substr(names.fs.rfind(u'\\') + 1));
+    StrUpr(drive);
     std::u16string text(1, static_cast<char16_t>(u'0' + static_cast<int>(bound)));
-    if (bound != NameBound::last) {
-        std::u16string drive(names.fs.substr(names.fs.rfind(u'\\') + 1));
-        StrUpr(drive);
-        text.append(drive).append(1, u'|').append(names.hl);
-    }
-    text += bound == NameBound::last
-                ? names.ll.substr(std::min(names.ll.find_first_not_of(u'\\'), names.ll.size()))
-                : names.ll;
-    if (bound != NameBound::whole) StrUpr(text);
+    text.append(drive).append(1, u'|').append(names.hl).append(names.ll);
+    if (bound == NameBound::anyCase) StrUpr(text);
     return shortDigestOf(toUtf8(text));
 }
 
@@ -30,10 +24,9 @@ std::uint64_t sealedMarkOf(const attrib_t& attrib) {
                                  : std::uint64_t{dep.DOW_wr_date} << 16 | dep.DOW_wr_time;
 }
 
-bool isSealedAs(const SealedNames& sealed, const ObjectPlaceNames& names, bool isMember) {
-    return sealed.name == sealedNameOf(names, NameBound::whole) ||
-           sealed.name == sealedNameOf(names, NameBound::anyCase) ||
-           (isMember && sealed.name == sealedNameOf(names, NameBound::last));
+bool isSealedAs(const SealedNames& sealed, const ObjectPlaceNames& names) {
+    return sealed.name == 0 || sealed.name == sealedNameOf(names, NameBound::whole) ||
+           sealed.name == sealedNameOf(names, NameBound::anyCase);
 }
 
 }  // namespace zar

@@ -18,7 +18,6 @@ struct ObjectPlaceNames {
 enum class NameBound : std::uint8_t {
     whole,
     anyCase,  // on file systems that don't tell cases apart
-    last,     // of members of groups, whose paths name their file space: only the name itself
 };
 
 // Of the file space only the drive: computers get new names.
@@ -27,7 +26,7 @@ std::uint64_t sealedNameOf(const ObjectPlaceNames& names, NameBound bound);
 // 0 for what may get other dates without new data.
 std::uint64_t sealedMarkOf(const attrib_t& attrib);
 
-// `isMember`: of a group.
-bool isSealedAs(const SealedNames& sealed, const ObjectPlaceNames& names, bool isMember);
+// Also when it was sealed without a name: images and members of groups come back under others.
+bool isSealedAs(const SealedNames& sealed, const ObjectPlaceNames& names);
 
 }  // namespace zar

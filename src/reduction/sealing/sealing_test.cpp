@@ -162,23 +162,20 @@ TEST_F(Sealing, knowsAnObjectByItsNames) {
     const struct {
         const char* name;
         ObjectPlaceNames names;
-        bool exactly, inAnyCase, asMember;
+        bool exactly, inAnyCase;
     } cases[] = {
-        {"itself", names, true, true, true},
-        {"the computer has a new name", {u"\\\\new\\c$", names.hl, names.ll}, true, true, true},
-        {"another drive", {u"\\\\desk\\d$", names.hl, names.ll}, false, false, true},
-        {"another folder", {names.fs, u"\\home\\eve", names.ll}, false, false, true},
-        {"another name", {names.fs, names.hl, u"\\Letters"}, false, false, false},
-        {"another case", {names.fs, names.hl, u"\\letter"}, false, true, true},
-        {"cut elsewhere", {names.fs, u"\\home", u"\\anna\\Letter"}, true, true, false},
+        {"itself", names, true, true},
+        {"the computer has a new name", {u"\\\\new\\c$", names.hl, names.ll}, true, true},
+        {"another drive", {u"\\\\desk\\d$", names.hl, names.ll}, false, false},
+        {"another folder", {names.fs, u"\\home\\eve", names.ll}, false, false},
+        {"another name", {names.fs, names.hl, u"\\Letters"}, false, false},
+        {"another case", {names.fs, names.hl, u"\\letter"}, false, true},
+        {"cut elsewhere", {names.fs, u"\\home", u"\\anna\\Letter"}, true, true},
     };
     for (const auto& c : cases) {
-        EXPECT_EQ(isSealedAs({sealedNameOf(names, NameBound::whole), 0}, c.names, true), c.exactly) << c.name;
-        EXPECT_EQ(isSealedAs({sealedNameOf(names, NameBound::anyCase), 0}, c.names, true), c.inAnyCase)
-            << c.name;
-        const SealedNames ofMember{sealedNameOf(names, NameBound::last), 0};
-        EXPECT_EQ(isSealedAs(ofMember, c.names, true), c.asMember) << c.name;
-        EXPECT_FALSE(isSealedAs(ofMember, c.names, false)) << c.name;
+        EXPECT_EQ(isSealedAs({sealedNameOf(names, NameBound::whole), 0}, c.names), c.exactly) << c.name;
+        EXPECT_EQ(isSealedAs({sealedNameOf(names, NameBound::anyCase), 0}, c.names), c.inAnyCase) << c.name;
+        EXPECT_TRUE(isSealedAs({}, c.names)) << c.name;
     }
 }
 

@@ -71,11 +71,9 @@ Rc SealCheck::begin(ByteView data, const StoredVersion& version, bool& isSealed)
     if (const Rc rc = catalogue_.findFileSpace(version.name.fileSpace, fileSpace); rc.failed()) return rc;
     const std::u16string fs = nameText(fileSpace.name), hl = nameText(version.name.hl),
                          ll = nameText(version.name.ll);
-    const bool isMember = version.flags & StoredVersion::isMember;
     const SealedNames& names = header->names;
-    return isSealedAs(names, {fs, hl, ll}, isMember) && (names.mark == 0 || names.mark == mark_)
-               ? rc::success
-               : rc::sealedElsewhere;
+    return isSealedAs(names, {fs, hl, ll}) && (names.mark == 0 || names.mark == mark_) ? rc::success
+                                                                                       : rc::sealedElsewhere;
 }
 
 bool SealCheck::findKey(const SealHeader& header, SealingKey& key) {
