@@ -81,9 +81,9 @@ public:
     void ownerIsDoubtful(std::u16string_view folder);
     bool isOfDoubtfulOwner(std::u16string_view folder);
     // All of the machine comes back: nobody knows better whose its folders are. Elsewhere it is another
-    // machine.
-    void bringsMachine() { bringsMachine_ = true; }
-    bool bringsOtherMachine() const { return bringsMachine_ && !destination_.empty(); }
+    // machine, and so it is here when it replaces the accounts that are there.
+    void bringsMachine(bool replaces) { bringsMachine_ = true, replacesAccounts_ = replaces; }
+    bool bringsOtherMachine() const { return bringsMachine_ && (replacesAccounts_ || !destination_.empty()); }
 
     // Nobody here has the name of the object's owner. It is told at the end, once for each name.
     void ownerIsMissing(const std::string& owner, const std::u16string& object);
@@ -96,7 +96,7 @@ public:
 
 private:
     const std::u16string destination_, top_;
-    std::atomic<bool> notGivenAway_{false}, goesOn_{false}, bringsMachine_{false};
+    std::atomic<bool> notGivenAway_{false}, goesOn_{false}, bringsMachine_{false}, replacesAccounts_{false};
     std::mutex mutex_;
     std::unordered_set<std::u16string> directories_;                 // that were written to lately
     std::unordered_map<std::u16string, std::u16string> firstNames_;  // by every name that was heard of

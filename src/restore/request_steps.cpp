@@ -67,7 +67,8 @@ void prepareForSpec(restoreObj& restObj, restoreSpec& spec) {
     const fileSpec_t& place = spec.destFileSpec ? *spec.destFileSpec : spec.srcFileSpec;
     spec.destExistingLen = findExistingDestPrefix(place);
     spec.fileRun = runFor(spec);
-    if (bringsMachine(spec)) spec.fileRun->bringsMachine();
+    const Replace mode = restObj.shared.globalData->replaceMode;
+    if (bringsMachine(spec)) spec.fileRun->bringsMachine(mode == Replace::yes || mode == Replace::all);
     spec.databaseLogs = restObj.shared.databaseLogs;
 }
 
