@@ -5,6 +5,7 @@
 #include "base/answer.h"
 #include "base/codes.h"
 #include "base/files/log_file.h"
+#include "base/files/long_path.h"
 #include "base/text/format.h"
 #include "base/trace/trace.h"
 #include "filedata/blocks/hard_links.h"
@@ -13,6 +14,7 @@
 #include "object/file_names.h"
 #include "options/codes.h"
 #include "platform/files/restore_notes.h"
+#include "platform/security/changed_security.h"
 #include "restore/codes.h"
 #include "restore/earlier_runs.h"
 #include "restore/failure_actions.h"
@@ -209,7 +211,8 @@ bool StreamAnswer::isWantedFolder(const Object& object, Rc& told) {
     const bool isMade = size > source || (size == source && spec_.restart) ||
                         choice_.isReplacedSource(object.stored.hl, object.stored.ll) ||
                         choice_.isSourceWithOtherRights(object.stored);
-    return isMade || fioCheckFileAccess(folder) == rc::notFound;
+    return isMade || fioCheckFileAccess(folder) == rc::notFound ||
+           isUnfinished(w32AddLongPathPrefix(fmGetFullName(folder)));
 }
 
 bool StreamAnswer::isInTheWay(const Object& object) {
