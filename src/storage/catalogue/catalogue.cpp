@@ -129,13 +129,17 @@ Rc ObjectCatalogue::create(std::u16string_view path) {
 Rc ObjectCatalogue::open(std::u16string_view path) {
     if (const Rc rc = sql_.open(path); rc.failed()) return rc;
     Rc rc;
-    const auto application = sql_.value(rc, "PRAGMA application_id");
-    if (rc.failed()) return rc;
-    const auto version = sql_.value(rc, "PRAGMA user_version");
-    if (rc.failed()) return rc;
-    if (application != schema::applicationId || version < 1) return rc::dbCorrupt;
-    if (version > schema::top) return rc::dbDownlevel;
-    if (const Rc checked = checkPrograms(sql_, *version); checked.failed()) return checked;
+    std::optional<std::int64_t> version;
+    {
+        const SqlMoment moment(sql_);  // another process may be upgrading it
+        const auto application = sql_.value(rc, "PRAGMA application_id");
+        if (rc.failed()) return rc;
+        version = sql_.value(rc, "PRAGMA user_version");
+        if (rc.failed()) return rc;
+        if (application != schema::applicationId || version < 1) return rc::dbCorrupt;
+        if (version > schema::top) return rc::dbDownlevel;
+        if (const Rc checked = checkPrograms(sql_, *version); checked.failed()) return checked;
+    }
     if (const Rc set = sql_.execute("PRAGMA synchronous = FULL; PRAGMA cache_size = -8192; "
                                     "PRAGMA temp_store = MEMORY; PRAGMA wal_autocheckpoint = 4000");
         set.failed())
