@@ -206,6 +206,9 @@ TEST_F(BackupSets, areTheOlderOneOrTheNewerOne) {
         }
         make(u"C:\\set", third);
     }
+    process_.machine.write("notes.unfinished", "somebody's");
+    EXPECT_EQ(BackupSetFile::settle(u"C:\\notes"), Rc());
+    EXPECT_EQ(process_.machine.read("notes.unfinished"), "somebody's");
     CloseSess(*session_);
 }
 

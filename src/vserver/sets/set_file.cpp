@@ -108,6 +108,13 @@ Rc lockSet(const FileHandle& file) {
                : rc::fileInUse;
 }
 
+// A killed run leaves the beginning of a set there, or an empty file.
+bool isSomebodys(std::u16string_view unfinished) {
+    std::uint64_t size = 0;
+    return psFileExists(unfinished) && !isBackupSet(unfinished) &&
+           (psFileGetFileSize(unfinished, size).failed() || size != 0);
+}
+
 // A link stays: what it leads to becomes the set.
 std::u16string placeOfSet(std::u16string_view path) {
     DWORD ignored = 0;
@@ -133,6 +140,9 @@ std::u16string volumeOfSet(std::u16string_view first, std::size_t number) {
 }
 
 std::string BackupSetFile::refusal(std::u16string_view path) {
+    if (const std::u16string beside = unfinishedVolume(placeOfSet(path), 1); isSomebodys(beside))
+        return typedPathOf(beside) + " is there already, and no backup set: it stays as it is. " +
+               "Give the set another name.";
     const std::string typed = typedPathOf(path);
     const DWORD attributes = GetFileAttributesW(std::u16string(path).c_str());
     if (attributes == INVALID_FILE_ATTRIBUTES || isBackupSet(path)) return {};
@@ -150,7 +160,7 @@ BackupSetFile::~BackupSetFile() {
 Rc BackupSetFile::settle(std::u16string_view typed) {
     const std::u16string path = placeOfSet(typed);
     const auto isLeft = [&](std::size_t number) { return psFileExists(unfinishedVolume(path, number)); };
-    if (!isLeft(1)) return {};
+    if (!isLeft(1) || isSomebodys(unfinishedVolume(path, 1))) return {};
     FileHandle first;
     Rc rc = psFileOpen(first, unfinishedVolume(path, 1), GENERIC_READ | GENERIC_WRITE,
                        FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, OPEN_EXISTING);
