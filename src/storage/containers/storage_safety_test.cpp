@@ -353,6 +353,7 @@ TEST(StorageSafety, aStoreWithALinkOrAPipeIsRefused) {
     // People link the folder itself, and have other things beside the backups.
     std::filesystem::create_directory_symlink(own, process.machine.linuxPath("link"));
     std::filesystem::create_symlink("nowhere", own + "photos");
+    std::filesystem::create_symlink("nowhere", own + "keynotes");
     EXPECT_EQ(StorageServer(u"C:\\link").open(), Rc());
 }
 

@@ -13,13 +13,12 @@ namespace zar {
 namespace {
 
 // People may keep other things beside them. A server's certificate may be a link.
-constexpr std::u16string_view files[] = {u"catalogue.", u"copied.opt", u"key",  u"machines",
-                                         u"reserve",    u"server.opt", u"turns"};
-constexpr std::u16string_view folders[] = {u"agent", u"data", u"engine", u"marks", u"rescue", u"sets"};
+constexpr std::u16string_view parts[] = {u"agent",   u"copied.opt", u"data",  u"engine",
+                                         u"key",     u"machines",   u"marks", u"rescue",
+                                         u"reserve", u"server.opt", u"sets",  u"turns"};
 
 bool isPart(std::u16string_view name) {
-    return std::ranges::find(folders, name) != std::end(folders) ||
-           std::ranges::any_of(files, [&](std::u16string_view file) { return name.starts_with(file); });
+    return name.starts_with(u"catalogue.") || std::ranges::find(parts, name) != std::end(parts);
 }
 
 std::optional<std::u16string> findStrange(const std::u16string& folder, bool isStore) {
