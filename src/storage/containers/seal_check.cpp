@@ -68,7 +68,10 @@ Rc SealCheck::begin(ByteView data, const StoredVersion& version, bool& isSealed)
     isSealed = true;
 
     StoredFileSpace fileSpace;
-    if (const Rc rc = catalogue_.findFileSpace(version.name.fileSpace, fileSpace); rc.failed()) return rc;
+    if (const Rc rc = catalogue_.findFileSpace(version.name.fileSpace, fileSpace); rc.failed()) {
+        isSealed = false;
+        return rc == rc::notFound ? rc::success : rc;  // deleted, and its versions go with the next clean-up
+    }
     const std::u16string fs = nameText(fileSpace.name), hl = nameText(version.name.hl),
                          ll = nameText(version.name.ll);
     const SealedNames& names = header->names;
