@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
+#include <filesystem>
 #include <random>
 
 #include "base/codes.h"
@@ -228,11 +229,15 @@ TEST_F(Patterns, matchAsAnExhaustiveSearchWould) {
 
 TEST_F(Patterns, mayBeTypedAsLinuxPaths) {
     const std::string root = machine_.folder() + "/C";
+    std::filesystem::create_directories(root + "/disk/anna");
+    std::filesystem::create_directory_symlink("disk/anna", root + "/linked");
     struct {
         std::string typed;
         const char16_t* pattern;
     } const cases[] = {
         {root + "/home/.../*.o", u"C:\\home\\...\\*.o"},
+        {root + "/linked/.../*.o", u"C:\\disk\\anna\\...\\*.o"},
+        {root + "/linked", u"C:\\linked"},
         {root + "/*", u"C:\\*"},
         {root + "/a:b/c?/d:e",
          u"C:\\a\xF03A"

@@ -8,6 +8,7 @@
 #include "base/text/words.h"
 #include "options/codes.h"
 #include "platform/files/home.h"
+#include "platform/files/links.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 
@@ -171,6 +172,7 @@ std::u16string optTypedPattern(std::u16string_view typed) {
     }
     std::u16string path = windowsPathOf(directory.empty() ? "/" : toUtf8(directory));
     if (path.empty()) return text;
+    path = followTrustedLinks(path);  // objects have their names without links: /home may lead elsewhere
     if (path.ends_with(u'\\')) path.pop_back();
     return path + rest;
 }
