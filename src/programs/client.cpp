@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <functional>
 #include <system_error>
 #include <thread>
 
@@ -360,18 +361,25 @@ Rc Client::startOwnServer(SessionObject& session) {
     return {};
 }
 
+// A copy in another folder goes its own way.
+static std::string nameOfSeen(std::u16string_view store, const std::string& folder) {
+    return toUtf8(store) + '@' + std::to_string(std::hash<std::string>()(folder));
+}
+
 // Who had the disk meanwhile may have kept a copy of it.
 void Client::tellIfEarlier(const std::string& folder) {
     std::u16string name;
     std::uint64_t next = 0;
-    if (server_->moment(name, next).failed() || !SeenStores(home_).isEarlier(toUtf8(name), next)) return;
-    nlPrintf(17504, folder);
+    if (server_->moment(name, next).ok() && SeenStores(home_).isEarlier(nameOfSeen(name, folder), next))
+        nlPrintf(17504, folder);
 }
 
 void Client::noteMoment() {
+    const std::string folder = typedPathOf(optGetCurrentOptions()->storage);
+    if (KnownStores::look(folder).failed()) return;  // to ask there would make new backups begin
     std::u16string name;
     std::uint64_t next = 0;
-    if (server_->moment(name, next).ok()) SeenStores(home_).note(toUtf8(name), next);
+    if (server_->moment(name, next).ok()) SeenStores(home_).note(nameOfSeen(name, folder), next);
 }
 
 void Client::believeAll() {
