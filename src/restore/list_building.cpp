@@ -9,12 +9,14 @@
 #include <utility>
 
 #include "base/codes.h"
+#include "base/files/long_path.h"
 #include "base/text/dates.h"
 #include "base/trace/trace.h"
 #include "filedata/codes.h"
 #include "filedata/object_access.h"
 #include "filedata/object_names.h"
 #include "object/file_names.h"
+#include "platform/security/changed_security.h"
 #include "restore/codes.h"
 #include "restore/destination_names.h"
 #include "restore/object_choice.h"
@@ -229,7 +231,9 @@ Rc ListBuilder::addDirectory(std::u16string_view hl, std::u16string_view ll, Exi
     const bool isSource = choice_.isSource(hl, ll);
     if (!isSource && !rcCheckDirScope(spec_, hl, ll, place)) return rc::finished;
     const fileSpec_t here = destinationSpec(spec_, place.hl, place.ll);
-    const bool isMade = spec_.fileRun && spec_.fileRun->lacksEntry(fmGetFullName(here));
+    const std::u16string name = fmGetFullName(here);
+    const bool isMade = (spec_.fileRun && spec_.fileRun->lacksEntry(name)) ||
+                        isUnfinished(w32AddLongPathPrefix(name));  // by this restore, or one that was killed
     if (existing == Existing::skip && !isSource && !isMade && fioCheckFileAccess(here) != rc::notFound)
         return {};
     ZAR_TRACE(TR_RESTORE, "GetTopLevelDir2Restore(): issuing backup query for %s%s\n", hl, ll);
