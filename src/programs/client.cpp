@@ -374,12 +374,14 @@ void Client::tellIfEarlier(const std::string& folder) {
         nlPrintf(17504, folder);
 }
 
-void Client::noteMoment() {
+// A session is just ending, and must not fail for want of a note.
+void Client::noteMoment() try {
     const std::string folder = typedPathOf(optGetCurrentOptions()->storage);
     if (KnownStores::look(folder).failed()) return;  // to ask there would make new backups begin
     std::u16string name;
     std::uint64_t next = 0;
     if (server_->moment(name, next).ok()) SeenStores(home_).note(nameOfSeen(name, folder), next);
+} catch (const std::system_error&) {  // it can't be read now
 }
 
 void Client::believeAll() {
