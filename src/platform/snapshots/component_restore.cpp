@@ -117,6 +117,7 @@ DWORD ComponentRestore::takeOver() {
 DWORD ComponentRestore::stopUsers(const std::stop_token& stop) {
     const std::vector<Component> users =
         writer_ ? usersOf(*writer_, record_.places) : std::vector<Component>();
+    if (writer_ && writer_->error()) return ERROR_BUSY;  // who gives no answer may work with the files
     if (writer_ && writer_->listsRunning())
         for (const Component& user : users)
             if (losesAPart(user, record_.places)) return ERROR_BUSY;

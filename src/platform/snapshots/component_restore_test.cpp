@@ -170,6 +170,12 @@ TEST_F(ComponentRestores, leaveWhatWasUsedSinceTheyWereKilled) {
     EXPECT_TRUE(RestoreRecord::all().empty()) << "settled for good";
 }
 
+TEST_F(ComponentRestores, touchNothingOfAProgramThatGivesNoAnswer) {
+    put("../machine/outside/shop", "writer Shop\nlist exit 1\n");
+    EXPECT_EQ(ComponentRestore(shop(), places()).begin(), DWORD{ERROR_BUSY});
+    EXPECT_EQ(all(), before);
+}
+
 TEST_F(ComponentRestores, takeTurns) {
     const Descriptor reader(::open(at("db").c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     ASSERT_EQ(flock(reader.number(), LOCK_EX), 0) << "whoever may look into a folder can do that";
