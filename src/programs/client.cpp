@@ -307,7 +307,7 @@ Rc Client::checkStore(const std::u16string& storage) {
 
 // The storage server inside the process. Who can read the folder can read it all: nobody has to
 // sign on for that.
-Rc Client::startOwnServer(SessionObject& session) {
+Rc Client::startOwnServer(SessionObject& session) try {
     const std::lock_guard lock(storeMutex_);
     if (server_) return {};
     const Options options = optGetCurrentOptions();
@@ -359,6 +359,9 @@ Rc Client::startOwnServer(SessionObject& session) {
     if (rc != rc::alreadyExists) return rc;
     believeAll();  // the node keeps the password that it has at a zarserver with this folder
     return {};
+} catch (const std::system_error&) {  // its disk may go between two looks at it
+    if (!console_.isStoreLost(rc::ioFailure)) throw;
+    return rc::ioFailure;
 }
 
 // A copy in another folder goes its own way.
