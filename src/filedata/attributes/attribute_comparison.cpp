@@ -25,6 +25,7 @@ struct Changes {
     bool shortName = false;
     bool clusterTime = false;
     bool hardLinks = false;
+    bool otherNames = false;  // it was one name of another file
     bool streamSize = false;
 
     bool data() const { return size || time || encryption || namedStreams || dfs; }
@@ -52,6 +53,13 @@ bool securityChanged(const attrib_t& stored, const attrib_t& found) {
     const bool hasCrc =
         (a.securityCRC || a.dwSecDescSize) && (stored.fs == FsCode::ntfs || stored.fs == FsCode::csvfs);
     return sizes || (hasCrc && a.securityCRC != (b.legacySecurityCRC ? b.legacySecurityCRC : b.securityCRC));
+}
+
+// A file that was written anew under several names, as restores do. Disks may change their number: then the
+// upper bits differ, too, and nothing tells one from the other.
+bool isOfOtherFile(std::uint64_t stored, std::uint64_t found) {
+    constexpr std::uint64_t ofInode = (std::uint64_t{1} << 48) - 1;
+    return stored != found && (stored & found & markOfNames) && ((stored ^ found) & ~ofInode) == 0;
 }
 
 Changes compare(const attrib_t& stored, const attrib_t& found, bool stubMayBeRecalled) {
@@ -85,6 +93,7 @@ Changes compare(const attrib_t& stored, const attrib_t& found, bool stubMayBeRec
     changes.shortName = options->enable8dot3NameSupport && a.cAlternateFileName != b.cAlternateFileName;
     changes.clusterTime = a.vorrelChangeTime != b.vorrelChangeTime;
     changes.hardLinks = a.hardLinksHash != b.hardLinksHash;
+    changes.otherNames = isOfOtherFile(a.hardLinksHash, b.hardLinksHash);
     return changes;
 }
 
@@ -115,7 +124,9 @@ void traceChanges(const attrib_t& stored, const attrib_t& found, const Changes& 
 
 AttribChange decide(const attrib_t& stored, attrib_t& found, const Changes& changes, bool* contentChanged) {
     const bool bothStreams = stored.dep.bNTBackupFormat && found.dep.bNTBackupFormat;
+    // By their mark earlier days join the names: it stays in the versions that they use.
     const bool backup = changes.time || changes.share || changes.encryption || changes.dfs ||
+                        changes.otherNames ||
                         (bothStreams ? changes.streamSize
                                      : changes.size || changes.security || changes.namedStreams ||
                                            changes.extendedState || changes.clusterTime);

@@ -62,6 +62,20 @@ TEST_F(Comparison, seesWhatPeopleDoToFiles) {
     }
 }
 
+// An earlier day may use the stored version together with names that are gone by now.
+TEST_F(Comparison, leavesTheMarkOfNamesInAnOlderVersion) {
+    run("echo text > f && ln f g");
+    const attrib_t before = read(u"C:\\f");
+    run("ln f h");
+    attrib_t now = read(u"C:\\f");
+    EXPECT_EQ(fioCmpAttribs(before, now), AttribChange::equal);
+    run("cp -p f n && mv n f && ln -f f g");
+    now = read(u"C:\\f");
+    EXPECT_EQ(fioCmpAttribs(before, now), AttribChange::backup);
+    now.dep.hardLinksHash ^= std::uint64_t{1} << 60;  // the disk has another number
+    EXPECT_EQ(fioCmpAttribs(before, now), AttribChange::update);
+}
+
 TEST_F(Comparison, followsItsRules) {
     attrib_t base;
     base.fs = FsCode::ntfs;
