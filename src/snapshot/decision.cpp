@@ -65,7 +65,9 @@ bool BaIsSnapshotFeatureReady(SnapshotProvider provider, const baSpec& spec, Rc&
     ProviderAnswer answer;
     reason = psQuerySnapshotProviderForFeature(SnapshotFeature::openFiles, provider, answer);
     if (reason.failed() || answer.provider != provider) return false;
-    if (provider != SnapshotProvider::vss) return true;
+    const auto* const differences = spec.extras.find<DifferenceRequest>();
+    const bool isThere = differences && !differences->existing.empty();
+    if (provider != SnapshotProvider::vss || isThere) return true;
     const std::vector<std::string> places = linuxPathsOf(readPlaces(spec));
     SnapshotSet trial;
     if (optGetCurrentOptions()->vssUseSystemProvider) trial.withoutHardware();

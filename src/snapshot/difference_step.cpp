@@ -84,8 +84,9 @@ std::int64_t lastUse(SessionObject& session, std::u16string_view fileSpace) {
 }
 
 // What is there already and is to be read in place of a new snapshot.
-std::string existingFor(const baSpec& spec, const WantedSnapshots& wanted, bool asBase) {
-    if (asBase ? !wanted.useExistingBase : !wanted.useLatest) return {};
+std::string existingFor(const baSpec& spec, const WantedSnapshots& wanted, bool isFirst) {
+    const bool asBase = isFirst && wanted.useExistingBase;
+    if (!asBase && !wanted.useLatest) return {};
     std::string set =
         setOfVersion(readFolder(spec), asBase ? wanted.baseSnapshotName : wanted.diffSnapshotName);
     if (set.empty()) nlPrintf(7594, folderForPeople(spec));
@@ -137,6 +138,9 @@ Rc DifferenceStep::queued(baSpec& spec, SessionObject& session) {
     if (!ofFiler && (!coversFolder(spec) || !canTellDifferences(fmGetRealVolume(spec.fileSpec), folder))) {
         nlPrintf(7593, folderForPeople(spec));
         (void)changeDifferenceBases([&](auto& bases) { std::erase_if(bases, isDoubtful); });
+        const auto* const wanted = spec.extras.find<WantedSnapshots>();
+        std::string existing = wanted ? existingFor(spec, *wanted, true) : std::string();
+        if (!existing.empty()) spec.extras.get<DifferenceRequest>().existing = std::move(existing);
         return {};
     }
     // The line stays as it is written now until this backup has come to its end: if it doesn't, the next
