@@ -5,10 +5,12 @@
 
 #include "backup/walk/known_objects.h"
 #include "base/codes.h"
+#include "base/messages/messages.h"
 #include "base/text/dates.h"
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
 #include "image/codes.h"
+#include "image/folder_volumes.h"
 #include "image/held_files.h"
 #include "image/image_object.h"
 #include "object/file_names.h"
@@ -78,7 +80,8 @@ Rc baIncrByImageDate(SessionObject& session, const fileSpec_t& volume, std::vect
     const auto last =
         std::ranges::max_element(images, {}, [](const auto& one) { return one.objectId.value(); });
     const ImageMoment moment = last == images.end() ? ImageMoment() : momentOf(*last);
-    if (moment.taken.isZero() || last->folder != folder) {
+    const auto since = FolderVolumes::of(folder, session).since(moment);
+    if (moment.taken.isZero() || last->folder != folder || since == FolderVolumes::Since::gone) {
         requests.push_back(baInitSpec(volume, RequestType::image));
         return {};
     }
@@ -99,9 +102,12 @@ Rc baIncrByImageDate(SessionObject& session, const fileSpec_t& volume, std::vect
         request.opType = RequestType::incremental;
         request.journaled = false;
         const std::size_t above = request.subPath ? request.fileSpec.hl.size() : 0;
-        known.holds = [held, above](std::u16string_view path, std::uint64_t fileIndex,
-                                    std::uint64_t changeTime) {
-            return path.size() <= above || held->holds(path.substr(above), fileIndex, changeTime);
+        // Of what another volume lacked the server has heard that it is gone.
+        const bool isTrusted = since == FolderVolumes::Since::alone;
+        known.holds = [held, above, isTrusted](std::u16string_view path, std::uint64_t fileIndex,
+                                               std::uint64_t changeTime) {
+            return path.size() <= above ||
+                   (isTrusted && held->holds(path.substr(above), fileIndex, changeTime));
         };
     }
     requests.push_back(std::move(request));
@@ -112,17 +118,15 @@ Rc baIncrByImageDate(SessionObject& session, const fileSpec_t& volume, std::vect
 
 namespace {
 
-// Names at the server, below the folder where the volume was.
-Rc findGone(restoreObj& restObj, const restoreSpec& spec, const fileSpec_t& folder, const dsDate& taken,
-            std::vector<GoneObject>& gone) {
-    const std::string file = goneListFile(spec.srcFileSpec);
-    fileSpec_t list = spec.srcFileSpec;
-    list.hl = u"*";
-    list.ll = u'\\' + toUtf16(file.substr(file.rfind('/') + 1));
-    std::string content;
-    const Rc rc = rpReadFile(restObj, spec, list, content);
-    if (rc.ok())
-        gone = goneObjects(content, taken, folder.hl.size() > 1 ? folder.hl.view() : std::u16string_view());
+constexpr std::uint64_t newest = ~std::uint64_t{0};  // also when an earlier day is wanted
+
+// What the server has of a file that this or another computer keeps about images. None is empty.
+Rc readNotes(restoreObj& restObj, const restoreSpec& spec, const std::string& file, std::uint64_t firstLater,
+             std::string& content) {
+    fileSpec_t notes = spec.srcFileSpec;
+    notes.hl = u"*";
+    notes.ll = u'\\' + toUtf16(file.substr(file.rfind('/') + 1));
+    const Rc rc = rpReadFile(restObj, spec, notes, content, firstLater);
     return rc == Rc(abortReason::noMatch) ? rc::success : rc;
 }
 
@@ -142,22 +146,38 @@ Rc restoreFilesAfterImage(restoreObj& restObj, const restoreSpec& spec, const pi
     source.hl = place.hl;
     source.ll = u"";
     destination.ll = u"";
+    const ImageMoment moment = momentOf(image);
+    std::string notes;
+    if (const Rc rc = readNotes(restObj, spec, FolderVolumes::filesOf(folder), newest, notes); rc.failed())
+        return rc;
+    const std::optional<ImageMoment> end = FolderVolumes(notes).endFor(moment, spec.pitDate);
+    ServerClock clock(*restObj.sessP);
+    if (end) nlPrintf(17555, dateToString(clock.toOurs(end->taken)), folder);
+
     std::vector<GoneObject> gone;
-    if (wanted.deletes)
-        if (const Rc rc = findGone(restObj, spec, place, dateIn(image.taken), gone); rc.failed()) return rc;
-    const dsDate now = ServerClock(*restObj.sessP).toTheirClock(dateGetCurrent());
-    std::uint64_t toNumber = 0;
-    if (!spec.pitDate)
-        if (const Rc rc = cuQryNumber(*restObj.sessP, toNumber); rc.failed()) return rc;
-    const Rc rc =
-        rpPitReconcileAfterImage(restObj, spec.nodeName,
-                                 {.source = source,
-                                  .destination = destination,
-                                  .image = momentOf(image),
-                                  .to = spec.pitDate.value_or(dateFromTime(dateToTime(now) + dateStep)),
-                                  .toNumber = toNumber,
-                                  .deletes = wanted.deletes,
-                                  .gone = gone});
+    if (wanted.deletes) {
+        const Rc rc =
+            readNotes(restObj, spec, goneListFile(spec.srcFileSpec), end ? end->firstLater : 0, notes);
+        if (rc.failed()) return rc;
+        gone =
+            goneObjects(notes, moment.taken, place.hl.size() > 1 ? place.hl.view() : std::u16string_view());
+    }
+    Reconcile what{.source = source,
+                   .destination = destination,
+                   .image = moment,
+                   .to = dateFromTime(dateToTime(clock.toTheirClock(dateGetCurrent())) + dateStep),
+                   .isNow = !spec.pitDate && !end,
+                   .deletes = wanted.deletes,
+                   .gone = gone};
+    if (end) {
+        what.to = end->taken;
+        what.toNumber = end->firstLater;
+    } else if (spec.pitDate) {
+        what.to = *spec.pitDate;
+    } else if (const Rc rc = cuQryNumber(*restObj.sessP, what.toNumber); rc.failed()) {
+        return rc;
+    }
+    const Rc rc = rpPitReconcileAfterImage(restObj, spec.nodeName, what);
     const DWORD ended = mount.end();
     return rc.ok() && ended ? TransWin32Err(ended) : rc;
 }

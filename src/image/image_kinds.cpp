@@ -38,6 +38,7 @@ void ImageKinds::join(BackupKinds& backups, RestoreKinds& restores) {
         if (!table->piFindPluginsByType(PluginType::image).empty()) restores.findImages = findImages;
     }
     backups.kinds[RequestType::image] = &backup_;
+    backups.steps.push_back(&folders_);
     restores.kinds[RestoreFunc::image] = &restore_;
     restores.kinds[RestoreFunc::deleteImage] = &delete_;
     backups.kinds[RequestType::nas] = backups.kinds[RequestType::nasDifferential] = &nasBackup_;

@@ -2,6 +2,7 @@
 // servers. The room joins the runs with them, and knows where the plug-in for volumes lies.
 #pragma once
 
+#include "image/folder_volumes.h"
 #include "image/groupware/groupware_kinds.h"
 #include "image/image_backup.h"
 #include "image/image_restore.h"
@@ -15,6 +16,7 @@ public:
 
 private:
     ImageBackup backup_;
+    FolderVolumesStep folders_;
     ImageRestore restore_;
     DeleteImages delete_;
     NasBackup nasBackup_;

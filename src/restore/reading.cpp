@@ -99,13 +99,14 @@ Rc ReadPlace::close(bool& stands) {
 }
 
 Rc rpReadFile(restoreObj& restObj, const restoreSpec& request, const fileSpec_t& pattern,
-              std::string& content) {
+              std::string& content, std::uint64_t firstLater) {
     content.clear();
+    const dsDate moment = firstLater == 0 ? request.pitDate.value_or(dsDate()) : dsDate();
     const Rc asked = cuBackQryEnh(*restObj.sessP, {.spec = pattern,
                                                    .objType = ObjType::file,
                                                    .node = request.nodeName,
                                                    .objState = ObjState::any,
-                                                   .pitDate = request.pitDate.value_or(dsDate())});
+                                                   .pitDate = moment});
     if (asked.failed()) return asked;
     std::optional<BackupObject> newest;
     {
@@ -113,7 +114,9 @@ Rc rpReadFile(restoreObj& restObj, const restoreSpec& request, const fileSpec_t&
         BackupObject object;
         Rc rc;
         while ((rc = cuGetBackQryResp(answers, object)).ok())
-            if (!newest || newest->record.objId < object.record.objId) newest = object;
+            if ((firstLater == 0 || object.record.objId < firstLater) &&
+                (!newest || newest->record.objId < object.record.objId))
+                newest = object;
         if (rc != rc::finished) return rc;
     }
     if (!newest) return Rc(abortReason::noMatch);

@@ -42,7 +42,8 @@ protected:
 };
 
 // The newest version, or that of the request's moment, of a file that `pattern` names; or rc::nothingFound.
+// With a number the newest that came before the version which has it.
 Rc rpReadFile(restoreObj& restObj, const restoreSpec& request, const fileSpec_t& pattern,
-              std::string& content);
+              std::string& content, std::uint64_t firstLater = 0);
 
 }  // namespace zar

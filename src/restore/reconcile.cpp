@@ -59,7 +59,7 @@ public:
         Rc rc = rpProcessRestList(restObj_, spec_);
         spec_.srcFileSpec.ll = u"\\*";
         if (spec_.srcFileSpec.hl.size() <= 1) spec_.srcFileSpec.hl = u"";
-        if (what_.toNumber == 0) spec_.pitDate = what_.to;
+        if (!what_.isNow) spec_.pitDate = what_.to;
         // A file of the image may have got one more name since.
         if (rc.ok() && hasLinks_) rc = joinNamesOfRuns(restObj_, spec_);
         return rc.ok() && spec_.pitDate ? tellGoneVersions() : rc;

@@ -23,7 +23,8 @@ struct Reconcile {
     const fileSpec_t& destination;
     ImageMoment image;
     dsDate to;                   // the moment that is wanted
-    std::uint64_t toNumber = 0;  // of the same, when it is now: dates of what there is may lie ahead
+    std::uint64_t toNumber = 0;  // of the same, where it is known: dates of what there is may lie ahead
+    bool isNow = false;
     bool deletes = true;
     std::vector<GoneObject> gone = {};  // since the image, besides those of which the server knows it
 };

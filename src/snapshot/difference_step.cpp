@@ -39,12 +39,6 @@ struct Neighbour {
     std::string server;
 };
 
-std::string ownerOf(SessionObject& session) {
-    const SessionAttributes& attr = session.attr;
-    return toUtf8(attr.serverName + u' ' + attr.serverAddress + u' ' + session.options()->storage + u'\n' +
-                  attr.names.node()) +
-           "\n";
-}
 std::string serverOf(const baSpec& spec, SessionObject& session) {
     return ownerOf(session) + toUtf8(fmGetRealFsName(spec.fileSpec));
 }
@@ -99,6 +93,13 @@ FolderChanges* changesOf(const baSpec& spec) {
 }
 
 }  // namespace
+
+std::string ownerOf(SessionObject& session) {
+    const SessionAttributes& attr = session.attr;
+    return toUtf8(attr.serverName + u' ' + attr.serverAddress + u' ' + session.options()->storage + u'\n' +
+                  attr.names.node()) +
+           "\n";
+}
 
 void DifferenceStep::join(BackupKinds& backups, RestoreKinds&) {
     backups.steps.push_back(this);

@@ -5,11 +5,16 @@
 // Whatever makes the earlier snapshot doubtful makes this backup look at everything.
 #pragma once
 
+#include <string>
+
 #include "backup/backup_kind.h"
 
 namespace zar {
 
 struct RestoreKinds;
+
+// For notes about what a server has of a node: others know nothing of it.
+std::string ownerOf(SessionObject& session);
 
 class DifferenceStep : public RequestStep, public ObjectFollower {
 public:

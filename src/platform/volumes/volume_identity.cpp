@@ -1,17 +1,23 @@
 #include "platform/volumes/volume_identity.h"
 
+#include <fcntl.h>
+#include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <sys/statfs.h>
 
+#include <cerrno>
+#include <cstring>
 #include <filesystem>
 #include <functional>
+#include <optional>
 #include <string>
 #include <system_error>
 
+#include "platform/files/descriptor.h"
+#include "platform/volumes/mount_table.h"
+
 namespace zar {
 namespace {
-
-constexpr auto xfs = 0x58465342;  // it says where it lies in place of what it is
 
 std::string uuidOfDevice(dev_t device) {
     std::error_code failed;
@@ -25,16 +31,64 @@ std::string uuidOfDevice(dev_t device) {
     return {};
 }
 
+// That of xfs, which containers, too, may ask for: they have no list of disks.
+std::string uuidOfXfs(dev_t device) {
+    struct Geometry {
+        std::uint32_t numbers[8];
+        std::uint64_t sizes[4];
+        std::uint8_t uuid[16];
+        std::uint32_t more[8];
+    } geometry{};
+    const std::optional<MountedFileSystem> mount = mountOfDevice(device);
+    if (!mount) return {};
+    const Descriptor top(open((mount->directory + "/").c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    struct stat facts {};
+    if (!top.open() || fstat(top.number(), &facts) != 0 || facts.st_dev != device ||
+        ioctl(top.number(), _IOR('X', 100, Geometry), &geometry) != 0)
+        return {};
+    std::string uuid;
+    for (std::size_t i = 0; i < sizeof geometry.uuid; ++i) {
+        if (i == 4 || i == 6 || i == 8 || i == 10) uuid += '-';
+        uuid += "0123456789abcdef"[geometry.uuid[i] >> 4];
+        uuid += "0123456789abcdef"[geometry.uuid[i] & 15];
+    }
+    return uuid;
+}
+
+struct Identity {
+    std::uint64_t number = 0;
+    bool isOwn = false;
+};
+
+Identity identityOf(int descriptor) {
+    constexpr auto xfs = 0x58465342;
+    struct statfs disk {};
+    struct stat facts {};
+    if (fstatfs(descriptor, &disk) != 0 || fstat(descriptor, &facts) != 0) return {};
+    std::uint64_t number = 0;
+    std::memcpy(&number, &disk.f_fsid, sizeof number);
+    // Some say where they lie in place of what they are: xfs, vfat.
+    const bool isPlace = number == 0 || number == facts.st_dev;
+    std::string name = isPlace ? uuidOfDevice(facts.st_dev) : std::string();
+    if (name.empty() && disk.f_type == xfs) name = uuidOfXfs(facts.st_dev);
+    const bool isOwn = !isPlace || !name.empty();
+    if (name.empty())
+        name = std::to_string(disk.f_fsid.__val[0]) + '.' + std::to_string(disk.f_fsid.__val[1]);
+    return {std::hash<std::string>()(std::to_string(disk.f_type) + ':' + name), isOwn};
+}
+
 }  // namespace
 
 std::uint64_t volumeIdentity(int descriptor) {
-    struct statfs disk {};
-    struct stat facts {};
-    if (fstatfs(descriptor, &disk) != 0 || fstat(descriptor, &facts) != 0) return 0;
-    std::string name = disk.f_type == xfs ? uuidOfDevice(facts.st_dev) : std::string();
-    if (name.empty())
-        name = std::to_string(disk.f_fsid.__val[0]) + '.' + std::to_string(disk.f_fsid.__val[1]);
-    return std::hash<std::string>()(std::to_string(disk.f_type) + ':' + name);
+    return identityOf(descriptor).number;
+}
+
+std::uint64_t volumeIn(const std::string& folder) {
+    constexpr std::uint64_t nothing = 1;
+    const Descriptor there(open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    if (!there.open()) return errno == ENOENT || errno == ENOTDIR ? nothing : 0;
+    const Identity identity = identityOf(there.number());
+    return identity.isOwn ? identity.number : 0;
 }
 
 }  // namespace zar

@@ -298,8 +298,7 @@ private:
             rc_ = rows.result();
         }
         // What is there now no rule has removed.
-        const bool isNow = question_.toNumber != 0;
-        if (found || isNow || rc_.failed() || !sameKind(ObjType::file, name.type)) return found;
+        if (found || isNow_ || rc_.failed() || !sameKind(ObjType::file, name.type)) return found;
         const Seconds to = secondsOf(question_.toDate);
         return catalogue_.sql()
             .value(
@@ -313,6 +312,7 @@ private:
     ObjectCatalogue& catalogue_;
     const verb::PITReconQry& question_;
     NamedMoment from_, to_;
+    const bool isNow_ = question_.toNumber != 0 && secondsOf(question_.toDate) >= secondsNow();
     ObjectFilter filter_;
     Rc rc_;  // of the catalogue; other failures are the connection's
 };
