@@ -13,6 +13,7 @@
 #include <map>
 #include <set>
 
+#include "platform/processes/sync.h"
 #include "platform/snapshots/restored_places.h"
 #include "platform/test_machine.h"
 
@@ -183,6 +184,7 @@ TEST_F(ComponentRestores, takeTurns) {
     ASSERT_EQ(first.begin(), 0u);
     put("db/one", "new");
     put("log", "new");
+    removeLeftNames();  // as each server does whose client shares memory with it
     EXPECT_EQ(ComponentRestore(nullptr, places()).begin(), DWORD{ERROR_LOCK_VIOLATION});
     EXPECT_TRUE(endKilledRestores().empty()) << "it lives";
     EXPECT_EQ(first.end(true), 0u);

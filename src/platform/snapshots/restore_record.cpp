@@ -380,11 +380,13 @@ DWORD PlaceLocks::add(std::vector<RestoreRecord::Place>& places) {
         struct stat facts;
         if (fstat(reached.number(), &facts) != 0) return errorFromErrno(errno);
         place.number = facts.st_ino;
+        // A folder of its own: every server that shares memory removes files that nobody shares.
         const std::string shared = memoryFolder();
+        const std::string folder = shared.empty() ? recordsFolder() : shared + "/restores";
         std::error_code error;
-        if (shared.empty()) fs::create_directories(recordsFolder(), error);
-        const std::string file = (shared.empty() ? recordsFolder() : shared) + "/restored." +
-                                 std::to_string(facts.st_dev) + '-' + std::to_string(facts.st_ino);
+        fs::create_directories(folder, error);
+        const std::string file =
+            folder + "/restored." + std::to_string(facts.st_dev) + '-' + std::to_string(facts.st_ino);
         if (locks_.contains(file)) continue;
         Descriptor lock;
         for (struct stat held{}; held.st_nlink == 0;) {  // who ends takes the file with it
