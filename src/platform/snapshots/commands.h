@@ -14,6 +14,9 @@
 
 namespace zar {
 
+// A value of a component that stops or starts for a restore: see TextCommand::lock.
+inline constexpr std::string_view programLock = "program lock";
+
 struct TextCommand {
     std::string_view line;
     std::vector<NamedText> variables;
@@ -22,6 +25,7 @@ struct TextCommand {
     std::string user = {};
     std::string directory = {};         // where; a Linux path
     std::chrono::seconds longest = {};  // it is ended then, with all that it started; 0: never
+    std::string lock = {};              // a file that is locked until it ends, also without this process
     bool isList = false;                // only its standard output counts, unless it fails
 };
 

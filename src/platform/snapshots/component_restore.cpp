@@ -4,6 +4,7 @@
 
 #include "platform/errors.h"
 #include "platform/machine.h"
+#include "platform/snapshots/commands.h"
 #include "platform/snapshots/restored_places.h"
 #include "platform/text/text.h"
 #include "platform/volumes/mount_table.h"
@@ -42,8 +43,9 @@ DWORD start(Writer& writer, const RestoreRecord& record, const std::vector<TextP
         writer.listsRunning() ? usersOf(writer, record.places) : std::vector<Component>();
     DWORD first = 0;
     for (const TextPart& text : stopped) {
-        const Component component{
+        Component component{
             .name = std::string(text.get("component")), .files = text.all("files"), .text = text};
+        component.text.set(programLock, record.lockOfPrograms());
         const auto isIt = [&](const Component& one) { return one.files == component.files; };
         if (std::ranges::any_of(running, isIt)) continue;
         if (const DWORD error = writer.start(component); first == 0) first = error;
@@ -54,9 +56,12 @@ DWORD start(Writer& writer, const RestoreRecord& record, const std::vector<TextP
 // The end of one that was killed. Who has worked with the files since has found them good, or has put them
 // right: they stay, and what was there before is his to delete.
 DWORD settle(Writer* writer, RestoreRecord& record, bool& isUsed) {
+    if (!record.waitForPrograms()) return ERROR_BUSY;
     const bool isAside = record.hasAnythingAside();
-    isUsed = (writer && writer->listsRunning() && !usersOf(*writer, record.places).empty()) ||
-             ((isAside || record.phase != RestoreRecord::Phase::moving) && record.hasBeenUsedSince());
+    const bool hasUsers = writer && writer->listsRunning() && !usersOf(*writer, record.places).empty();
+    if (writer && writer->error()) return ERROR_BUSY;  // who gives no answer may work with the files
+    isUsed =
+        hasUsers || ((isAside || record.phase != RestoreRecord::Phase::moving) && record.hasBeenUsedSince());
     if (record.phase == RestoreRecord::Phase::complete || !isAside) return record.removeAside();
     if (!isUsed) return record.bringBack();
     std::vector<std::string> kept;
@@ -101,7 +106,7 @@ DWORD ComponentRestore::takeOver() {
     for (RestoreRecord& left : RestoreRecord::all()) {
         if (!left.meets(record_) || !left.isReachable()) continue;
         if (const DWORD error = locks_.add(left.places)) return error;
-        if (!left.isThere()) continue;
+        if (!left.readAgain()) continue;
         bool isUsed = false;
         if (const DWORD error = settle(writer_.get(), left, isUsed)) return error;
         if (!isUsed && writer_ && left.writer == writer_->name())
@@ -129,9 +134,11 @@ DWORD ComponentRestore::stopUsers(const std::stop_token& stop) {
     for (const Component& user : users) {
         const auto isStopped = [&](const TextPart& one) { return one.all("files") == user.files; };
         if (!writer_->listsRunning() && std::ranges::any_of(stopped_, isStopped)) continue;
-        if (const DWORD error = writer_->stop(user, stop)) {
+        Component locked = user;
+        locked.text.set(programLock, record_.lockOfPrograms());
+        if (const DWORD error = writer_->stop(locked, stop)) {
             // It may have begun to stop.
-            if (error != ERROR_BUSY) static_cast<void>(writer_->start(user));
+            if (error != ERROR_BUSY) static_cast<void>(writer_->start(locked));
             return error;
         }
         std::erase_if(stopped_, isStopped);
@@ -196,7 +203,7 @@ std::vector<std::string> endKilledRestores() {
     std::vector<std::string> places;
     for (RestoreRecord& left : RestoreRecord::all()) {
         PlaceLocks locks;
-        if (!left.isReachable() || locks.add(left.places) != 0 || !left.isThere()) continue;
+        if (!left.isReachable() || locks.add(left.places) != 0 || !left.readAgain()) continue;
         const std::unique_ptr<Writer> writer = writerNamed(left.writer);
         bool isUsed = false;
         if (settle(writer.get(), left, isUsed) != 0) continue;

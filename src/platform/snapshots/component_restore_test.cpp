@@ -212,5 +212,43 @@ TEST_F(ComponentRestores, letProgramsGoOnThatAKilledOneStopped) {
     EXPECT_EQ(all(), after);
 }
 
+// What it had just called to stop a program does so without it.
+TEST_F(ComponentRestores, letAProgramGoOnThatIsStillBeingStopped) {
+    put("../machine/outside/shop",
+        "writer Shop\ncomponent stock\nfiles " + at("db") + "\nstop cd '" + at("") +
+            "'; touch stopping; until [ -e go ]; do sleep 0.01; done; rm running; touch stopped\nstart cd '" +
+            at("") + "'; touch running started\n");
+    const auto inAChild = [](const auto& work) {
+        const pid_t child = fork();
+        if (child == 0) {
+            work();
+            _exit(0);
+        }
+        return child;
+    };
+    const auto isThere = [&](const std::string& name) { return fs::exists(at(name)); };
+    const pid_t killed = inAChild([&] { (void)ComponentRestore(shop(), places()).begin(); });
+    while (!isThere("stopping")) {
+    }
+    kill(killed, SIGKILL);
+    waitpid(killed, nullptr, 0);
+    const pid_t next = inAChild([] { endKilledRestores(); });
+    const auto waits = [&] {
+        std::error_code error;
+        for (fs::directory_iterator one("/proc/" + std::to_string(next) + "/fd", error), end;
+             !error && one != end; one.increment(error))
+            if (std::error_code none; fs::read_symlink(*one, none).extension() == ".programs") return true;
+        return false;
+    };
+    while (!waits() && !isThere("started")) {
+    }
+    put("go", "");
+    waitpid(next, nullptr, 0);
+    while (!isThere("stopped")) {
+    }
+    EXPECT_TRUE(isThere("running"));
+    EXPECT_TRUE(RestoreRecord::all().empty());
+}
+
 }  // namespace
 }  // namespace zar

@@ -8,10 +8,12 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <system_error>
+#include <thread>
 
 #include "platform/errors.h"
 #include "platform/files/names_in.h"
@@ -26,6 +28,8 @@ namespace {
 
 namespace fs = std::filesystem;
 
+constexpr std::chrono::minutes longestProgram(11);  // they are ended after ten
+constexpr std::chrono::milliseconds betweenLooks(10);
 constexpr std::string_view phases[] = {"moving", "coming", "complete"};
 
 DWORD errorOf(const std::error_code& error) {
@@ -166,37 +170,53 @@ RestoreRecord RestoreRecord::begin(std::string writer, std::vector<Place> places
     return {newId(), std::move(writer), Phase::moving, std::move(places), {}};
 }
 
+bool RestoreRecord::readAgain() {
+    std::string text;
+    if (readWholeFile(recordsFolder() + "/" + id, text) != 0) return false;
+    RestoreRecord record;
+    record.id = id;
+    for (const TextPart& part : readText(text, {"place", "component"})) {
+        if (part.values().empty()) continue;
+        const std::string& kind = part.values().front().word;
+        if (kind == "place")
+            record.places.push_back({std::string(part.get("place")), part.get("kind") != "file",
+                                     std::string(part.get("made")),
+                                     std::strtoull(std::string(part.get("number")).c_str(), nullptr, 10)});
+        else if (kind == "component")
+            record.stopped.push_back(readText(part.get("component"), {}).front());
+        if (kind != "writer") continue;
+        record.writer = part.get("writer");
+        const auto phase = std::ranges::find(phases, part.get("phase"));
+        record.phase = static_cast<Phase>(phase == std::end(phases) ? 0 : phase - std::begin(phases));
+    }
+    *this = std::move(record);
+    return !places.empty();
+}
+
 std::vector<RestoreRecord> RestoreRecord::all() {
     std::vector<RestoreRecord> found;
     std::error_code none;
     for (const std::string& id : namesIn(recordsFolder(), none)) {
-        std::string text;
         if (id.find('.') != id.npos) continue;  // somebody is writing it, or was killed then
-        if (readWholeFile(recordsFolder() + "/" + id, text) != 0) continue;
         RestoreRecord record;
         record.id = id;
-        for (const TextPart& part : readText(text, {"place", "component"})) {
-            if (part.values().empty()) continue;
-            const std::string& kind = part.values().front().word;
-            if (kind == "place")
-                record.places.push_back(
-                    {std::string(part.get("place")), part.get("kind") != "file",
-                     std::string(part.get("made")),
-                     std::strtoull(std::string(part.get("number")).c_str(), nullptr, 10)});
-            else if (kind == "component")
-                record.stopped.push_back(readText(part.get("component"), {}).front());
-            if (kind != "writer") continue;
-            record.writer = part.get("writer");
-            const auto phase = std::ranges::find(phases, part.get("phase"));
-            record.phase = static_cast<Phase>(phase == std::end(phases) ? 0 : phase - std::begin(phases));
-        }
-        if (!record.places.empty()) found.push_back(std::move(record));
+        if (record.readAgain()) found.push_back(std::move(record));
     }
     return found;
 }
 
-bool RestoreRecord::isThere() const {
-    return zar::isThere(recordsFolder() + "/" + id);
+std::string RestoreRecord::lockOfPrograms() const {
+    return recordsFolder() + "/" + id + ".programs";
+}
+
+bool RestoreRecord::waitForPrograms() const {
+    const auto until = std::chrono::steady_clock::now() + longestProgram;
+    const Descriptor lock(::open(lockOfPrograms().c_str(), O_RDONLY | O_CLOEXEC));
+    while (lock.open() && flock(lock.number(), LOCK_EX | LOCK_NB) != 0) {
+        if (std::chrono::steady_clock::now() >= until) return false;
+        std::this_thread::sleep_for(betweenLooks);
+    }
+    return true;
 }
 
 bool RestoreRecord::isReachable() const {

@@ -38,8 +38,12 @@ struct RestoreRecord {
 
     static RestoreRecord begin(std::string writer, std::vector<Place> places);
     static std::vector<RestoreRecord> all();
-    bool isThere() const;      // nobody has ended it meanwhile
+    bool readAgain();          // once its places are locked: nobody has ended it meanwhile
     bool isReachable() const;  // its places are what they were
+
+    // A program that stops or starts somebody for it goes on when who called it is killed.
+    std::string lockOfPrograms() const;
+    bool waitForPrograms() const;  // false: one seems to hang
 
     // All answer 0 or a Win32 code.
     DWORD write(Phase next);  // what was done before is on the disks then

@@ -148,6 +148,7 @@ void tell(const std::string& text) {
 std::vector<NamedText> variablesOf(const Component& component) {
     std::vector<NamedText> variables;
     for (const NamedText& one : component.text.values()) {
+        if (one.word == programLock) continue;
         const std::string name = asciiUpper(one.word);
         // The component's own stands before that of all.
         const auto known = std::ranges::find(variables, name, &NamedText::word);
@@ -460,7 +461,8 @@ DWORD TextWriter::runFor(const Component& component, std::string_view word,
                    {.line = service,
                     .variables = {{"UNIT", std::string(unit)}},
                     .directory = "/",
-                    .longest = longestStop},
+                    .longest = longestStop,
+                    .lock = std::string(component.text.get(programLock))},
                    output, stop);
     const std::string_view line = wordOf(component, word);
     if (line.empty()) return 0;
@@ -469,7 +471,8 @@ DWORD TextWriter::runFor(const Component& component, std::string_view word,
                 .variables = variablesOf(component),
                 .user = isOfOwners() ? userOf(component) : "",
                 .directory = "/",
-                .longest = longestStop},
+                .longest = longestStop,
+                .lock = std::string(component.text.get(programLock))},
                output, stop);
 }
 
