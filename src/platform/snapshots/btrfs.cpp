@@ -183,12 +183,16 @@ DWORD BtrfsMaker::differences(const Piece& before, const Piece& after, const std
     return subvolumeDifferences(old, now, folder, before.of.empty() && after.of.empty(), found);
 }
 
-DWORD BtrfsMaker::bringBack(const Piece& piece) {
-    // What lies at the top has no name to give away, and others may share it.
-    if (piece.of.empty() || !piece.part.empty()) return ERROR_NOT_SUPPORTED;
-    const Descriptor top = openNewMount(topOf(piece.device, false));
+DWORD BtrfsMaker::bringBack(std::span<const Piece> pieces) {
+    std::vector<SubvolumeRevert> all;
+    for (const Piece& piece : pieces) {
+        // What lies at the top has no name to give away, and others may share it.
+        if (piece.of.empty() || !piece.part.empty()) return ERROR_NOT_SUPPORTED;
+        all.push_back({piece.of, piece.copy, piece.copy + spareEnd});
+    }
+    const Descriptor top = openNewMount(topOf(pieces.front().device, false));
     if (!top.open()) return errorFromErrno(errno);
-    return revertSubvolume(top, piece.of, piece.copy, piece.copy + spareEnd);
+    return revertSubvolumes(top, all);
 }
 
 CopyState BtrfsMaker::stateOf(const Piece& piece) {

@@ -2,6 +2,8 @@
 // `.zar-snapshots` at the top of their file system, each set with its record beside it.
 #pragma once
 
+#include <span>
+
 #include "platform/files/descriptor.h"
 #include "platform/snapshots/snapshot_maker.h"
 
@@ -17,7 +19,9 @@ public:
     std::string whyNot(DWORD error) override;
     DWORD place(const Piece& piece, const std::string& at) override;
     DWORD remove(const Piece& piece) override;
-    DWORD bringBack(const Piece& piece) override;
+    DWORD bringBack(const Piece& piece) override { return bringBack(std::span(&piece, 1)); }
+    // Pieces of one device, all or none; the outer ones come first.
+    DWORD bringBack(std::span<const Piece> pieces);
     std::vector<SetRecord> storedOn(const MountedFileSystem& mount) override;
     bool tellsDifferences() const override { return true; }
     DWORD differences(const Piece& before, const Piece& after, const std::string& folder,

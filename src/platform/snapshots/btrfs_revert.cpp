@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "platform/errors.h"
+#include "platform/files/names_in.h"
 #include "platform/snapshots/btrfs_subvolumes.h"
 #include "platform/volumes/mount_table.h"
 #include "platform/volumes/remount.h"
@@ -31,31 +32,31 @@ bool isSameFileSystem(const Descriptor& top, const std::string& directory) {
            ioctl(opened.number(), BTRFS_IOC_FS_INFO, &other) == 0 && std::ranges::equal(one.fsid, other.fsid);
 }
 
-// Where the subvolume, or a part of it, is mounted. What was unmounted is mounted again in the end: what
-// has its name then.
+// Where subvolumes, or parts of them, are mounted. What was unmounted is mounted again in the end: what has
+// their names then.
 class Mounts {
 public:
-    Mounts(const Descriptor& top, std::string subvolume) : top_(top), subvolume_(std::move(subvolume)) {}
+    explicit Mounts(const Descriptor& top) : top_(top) {}
     ~Mounts() {
         for (auto one = gone_.rbegin(); one != gone_.rend(); ++one) (void)one->mountAgain();
     }
     Mounts(const Mounts&) = delete;
     Mounts& operator=(const Mounts&) = delete;
 
-    DWORD unmountAll();
+    DWORD unmountAll(const std::vector<SubvolumeRevert>& all);
 
 private:
     const Descriptor& top_;
-    const std::string subvolume_;
     std::vector<UnmountedFileSystem> gone_;
 };
 
-DWORD Mounts::unmountAll() {
+DWORD Mounts::unmountAll(const std::vector<SubvolumeRevert>& all) {
     std::vector<MountedFileSystem> mounts = mountsOf("");
     std::ranges::reverse(mounts);  // those on others come first
     for (const MountedFileSystem& mount : mounts) {
         const std::string directory = mount.directory.empty() ? "/" : mount.directory;
-        if (mount.type != "btrfs" || !isBelow(mount.root, subvolume_) || !isSameFileSystem(top_, directory))
+        const auto isIn = [&](const SubvolumeRevert& one) { return isBelow(mount.root, one.subvolume); };
+        if (mount.type != "btrfs" || std::ranges::none_of(all, isIn) || !isSameFileSystem(top_, directory))
             continue;
         if (mount.root.find(',') != mount.root.npos) return ERROR_NOT_SUPPORTED;  // no option can name it
         UnmountedFileSystem gone;
@@ -81,42 +82,76 @@ bool listNested(const Descriptor& top, const std::string& subvolume, std::vector
     return true;
 }
 
+// A subvolume and its snapshot.
 class Exchange {
 public:
-    Exchange(const Descriptor& top, const std::string& subvolume, const std::string& spare,
-             const std::vector<std::string>& nested)
-        : top_(top), subvolume_(subvolume), spare_(spare), nested_(nested) {}
+    Exchange(const Descriptor& top, const SubvolumeRevert& what) : top_(top), what_(what) {}
 
-    bool hasPlaces() const {
-        return std::ranges::all_of(nested_, [&](const auto& path) { return isThere(top_, inSpare(path)); });
+    // Nothing that people see has changed then.
+    DWORD prepare() {
+        std::vector<Subvolume> all;
+        if (!listSubvolumes(top_, all) || !listNested(top_, what_.subvolume, nested_))
+            return ERROR_NOT_SUPPORTED;
+        isMissing_ = std::ranges::find(all, what_.subvolume, &Subvolume::path) == all.end();
+        if (isMissing_) return 0;
+        if (const DWORD error = snapshotSubvolume(top_, what_.snapshot, what_.spare, false)) return error;
+        // An empty directory keeps the place of a subvolume.
+        const bool hasPlaces = std::ranges::all_of(nested_, [&](const std::string& path) {
+            std::error_code error;
+            const Descriptor place = openIn(top_, inSpare(path));
+            return place.open() &&
+                   namesIn("/proc/self/fd/" + std::to_string(place.number()), error).empty() && !error;
+        });
+        return hasPlaces ? 0 : DWORD{ERROR_NOT_SUPPORTED};
     }
     DWORD run() {
-        if (const DWORD error = rename(subvolume_, spare_, RENAME_EXCHANGE)) return error;
-        // They were left behind in what is the spare one now; an empty directory keeps their place.
+        if (isMissing_) {
+            // Somebody has removed it. What holds it has an empty directory in its place at most.
+            const bool isTaken =
+                unlinkat(top_.number(), nameOf(what_.subvolume), AT_REMOVEDIR) != 0 && errno != ENOENT;
+            return isTaken ? DWORD{ERROR_NOT_SUPPORTED}
+                           : snapshotSubvolume(top_, what_.snapshot, what_.subvolume, false);
+        }
+        if (const DWORD error = rename(what_.subvolume, what_.spare, RENAME_EXCHANGE)) return error;
+        // They were left behind in what is the spare one now.
         DWORD error = 0;
         for (const std::string& path : nested_) {
             if (!error && unlinkat(top_.number(), nameOf(path), AT_REMOVEDIR) != 0)
                 error = errorFromErrno(errno);
             if (!error) error = rename(inSpare(path), path, 0);
         }
-        if (!error) return 0;
-        for (const std::string& path : nested_)
-            if (!isThere(top_, inSpare(path))) (void)rename(path, inSpare(path), 0);
-        (void)rename(subvolume_, spare_, RENAME_EXCHANGE);
+        if (error) undo();
         return error;
     }
+    void undo() {
+        if (isMissing_) {
+            (void)remove(what_.subvolume);
+            return;
+        }
+        for (const std::string& path : nested_)
+            if (!isThere(top_, inSpare(path))) (void)rename(path, inSpare(path), 0);
+        (void)rename(what_.subvolume, what_.spare, RENAME_EXCHANGE);
+    }
+    DWORD removeSpare() { return isThere(top_, what_.spare) ? remove(what_.spare) : 0; }
 
 private:
-    std::string inSpare(const std::string& path) const { return spare_ + path.substr(subvolume_.size()); }
+    std::string inSpare(const std::string& path) const {
+        return what_.spare + path.substr(what_.subvolume.size());
+    }
     DWORD rename(const std::string& from, const std::string& to, unsigned how) const {
         return renameat2(top_.number(), nameOf(from), top_.number(), nameOf(to), how) == 0
                    ? 0
                    : errorFromErrno(errno);
     }
+    DWORD remove(const std::string& path) const {
+        const std::size_t slash = path.rfind('/');
+        return removeSubvolume(openIn(top_, path.substr(0, slash)), path.substr(slash + 1));
+    }
 
     const Descriptor& top_;
-    const std::string &subvolume_, &spare_;
-    const std::vector<std::string>& nested_;
+    const SubvolumeRevert& what_;
+    std::vector<std::string> nested_;
+    bool isMissing_ = false;
 };
 
 }  // namespace
@@ -136,27 +171,21 @@ DWORD endRevert(const Descriptor& top, const std::string& subvolume, const std::
     return removeSubvolume(openIn(top, spare.substr(0, slash)), spare.substr(slash + 1));
 }
 
-DWORD revertSubvolume(const Descriptor& top, const std::string& subvolume, const std::string& snapshot,
-                      const std::string& spare) {
-    if (const DWORD error = endRevert(top, subvolume, spare)) return error;
-    std::vector<Subvolume> all;
-    if (!listSubvolumes(top, all)) return ERROR_NOT_SUPPORTED;
-    if (std::ranges::find(all, subvolume, &Subvolume::path) == all.end()) {
-        // Somebody has removed it. What holds it has an empty directory in its place at most.
-        const bool isTaken = unlinkat(top.number(), nameOf(subvolume), AT_REMOVEDIR) != 0 && errno != ENOENT;
-        return isTaken ? DWORD{ERROR_NOT_SUPPORTED} : snapshotSubvolume(top, snapshot, subvolume, false);
-    }
-    std::vector<std::string> nested;
-    if (!listNested(top, subvolume, nested)) return ERROR_NOT_SUPPORTED;
-    const std::size_t slash = spare.rfind('/');
-    const Descriptor folder = openIn(top, spare.substr(0, slash));
-    const auto removeSpare = [&] { return removeSubvolume(folder, spare.substr(slash + 1)); };
-    if (const DWORD error = snapshotSubvolume(top, snapshot, spare, false)) return error;
-    Exchange exchange(top, subvolume, spare, nested);
-    Mounts mounts(top, subvolume);
-    DWORD error = exchange.hasPlaces() ? mounts.unmountAll() : DWORD{ERROR_NOT_SUPPORTED};
-    if (!error) error = exchange.run();
-    const DWORD left = removeSpare();
+DWORD revertSubvolumes(const Descriptor& top, const std::vector<SubvolumeRevert>& all) {
+    for (const SubvolumeRevert& one : all)
+        if (const DWORD error = endRevert(top, one.subvolume, one.spare)) return error;
+    std::vector<Exchange> exchanges;
+    DWORD error = 0;
+    for (const SubvolumeRevert& one : all)
+        if (!error) error = exchanges.emplace_back(top, one).prepare();
+    Mounts mounts(top);
+    if (!error) error = mounts.unmountAll(all);
+    std::size_t done = 0;
+    for (; !error && done < exchanges.size(); done += error == 0) error = exchanges[done].run();
+    while (error && done > 0) exchanges[--done].undo();
+    DWORD left = 0;
+    for (Exchange& one : exchanges)
+        if (const DWORD failed = one.removeSpare(); left == 0) left = failed;
     return error ? error : left;
 }
 

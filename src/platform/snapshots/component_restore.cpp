@@ -8,6 +8,7 @@
 #include "platform/snapshots/restored_places.h"
 #include "platform/text/text.h"
 #include "platform/volumes/mount_table.h"
+#include "platform/volumes/remount.h"
 
 namespace zar {
 namespace {
@@ -200,6 +201,7 @@ bool isProgramMissing(std::string_view name, const std::vector<std::string>& pla
 }
 
 std::vector<std::string> endKilledRestores() {
+    mountWhatWasLeft();
     std::vector<std::string> places;
     for (RestoreRecord& left : RestoreRecord::all()) {
         PlaceLocks locks;

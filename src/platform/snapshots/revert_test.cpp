@@ -72,6 +72,36 @@ TEST(SnapshotRevert, givesAVolumeItsStateBack) {
     umount2(volume.c_str(), MNT_DETACH);
 }
 
+// What was a filled folder then is a subvolume now, in one of two.
+TEST(SnapshotRevert, bringsBackAllOrNothing) {
+    TestDisk disk("btrfs");
+    if (!disk.good()) GTEST_SKIP() << disk.needs();
+    TestMachine machine;
+    const std::string top = disk.directory(), outer = top + "/data", inner = outer + "/inner";
+    run("btrfs -q subvolume create " + outer);
+    run("btrfs -q subvolume create " + inner);
+    fs::create_directory(inner + "/box");
+    for (const std::string& folder : {outer, inner, inner + "/box"})
+        std::ofstream(folder + "/file") << "then";
+    machine.machine().paths().mapDrive(u'D', outer);
+    SnapshotSet set;
+    set.keep();
+    ASSERT_EQ(set.add(u"D:", {}), 0u);
+    ASSERT_EQ(set.take(), 0u);
+    fs::remove_all(inner + "/box");
+    run("btrfs -q subvolume create " + inner + "/box");
+    for (const std::string& folder : {outer, inner, inner + "/box"}) std::ofstream(folder + "/file") << "now";
+
+    EXPECT_EQ(SnapshotSet::bringBack(set.record(), outer), DWORD{ERROR_NOT_SUPPORTED});
+    for (const std::string& folder : {outer, inner, inner + "/box"})
+        EXPECT_EQ(contentOf(folder + "/file"), "now") << folder;
+    run("btrfs -q subvolume delete " + inner + "/box");
+    EXPECT_EQ(SnapshotSet::bringBack(set.record(), outer), 0u);
+    for (const std::string& folder : {outer, inner, inner + "/box"})
+        EXPECT_EQ(contentOf(folder + "/file"), "then") << folder;
+    EXPECT_EQ(SnapshotSet::remove(set.record()), 0u);
+}
+
 // Others have their files at the top, too.
 TEST(SnapshotRevert, leavesWhatCantBeExchanged) {
     TestDisk disk("btrfs");

@@ -22,6 +22,7 @@
 #include "platform/errors.h"
 #include "platform/machine.h"
 #include "platform/security/accounts.h"
+#include "platform/snapshots/btrfs.h"
 #include "platform/snapshots/open_files.h"
 #include "platform/snapshots/snapshot_view.h"
 #include "platform/snapshots/sqlite_writer.h"
@@ -538,8 +539,22 @@ DWORD SnapshotSet::bringBack(const SetRecord& record, const std::string& directo
                              return maker && maker->stateOf(piece) != CopyState::gone;
                          });
     if (!isWhole) return ERROR_NOT_SUPPORTED;
-    for (const Piece& piece : pieces)
-        if (const DWORD error = makerOf(all, piece)->bringBack(piece)) return error;
+    while (!pieces.empty()) {
+        const Piece first = pieces.front();
+        const auto others = std::ranges::stable_partition(pieces, [&](const Piece& piece) {
+            return piece.maker == first.maker && piece.device == first.device;
+        });
+        const std::span<const Piece> together(pieces.begin(), others.begin());
+        SnapshotMaker* const maker = makerOf(all, first);
+        DWORD error = 0;
+        if (auto* const btrfs = dynamic_cast<BtrfsMaker*>(maker))
+            error = btrfs->bringBack(together);
+        else
+            for (const Piece& piece : together)
+                if (!error) error = maker->bringBack(piece);
+        if (error) return error;
+        pieces.erase(pieces.begin(), others.begin());
+    }
     return 0;
 }
 

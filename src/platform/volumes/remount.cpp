@@ -8,10 +8,14 @@
 #include <sys/statvfs.h>
 
 #include <cerrno>
+#include <cstdlib>
 #include <utility>
 #include <vector>
 
 #include "platform/errors.h"
+#include "platform/snapshots/exposure.h"
+#include "platform/snapshots/texts.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {
@@ -35,6 +39,27 @@ bool isSameDevice(const std::string& one, const std::string& other) {
            S_ISBLK(second.st_mode) && first.st_rdev == second.st_rdev;
 }
 
+constexpr std::string_view unmounted = "unmounted";
+
+DWORD mountAs(const MountedFileSystem& mount, unsigned long flags) {
+    const std::string part = mount.type == "btrfs" ? "subvol=/" + mount.root : "";  // slashes may repeat
+    const char* const at = mount.directory.c_str();
+    return ::mount(mount.source.c_str(), at, mount.type.c_str(), flags, part.c_str()) == 0
+               ? 0
+               : errorFromErrno(errno);
+}
+
+std::string textOf(const MountedFileSystem& mount, unsigned long flags) {
+    TextPart text;
+    text.set("run", toUtf8(runOfMachine()));
+    text.set("at", mount.directory);
+    text.set("root", mount.root);
+    text.set("type", mount.type);
+    text.set("source", mount.source);
+    text.set("flags", std::to_string(flags));
+    return text.text();
+}
+
 // What was read of it before counts no more.
 void forgetContent(const std::string& device) {
     const Descriptor opened(::open(device.c_str(), O_RDONLY | O_CLOEXEC));
@@ -52,18 +77,32 @@ DWORD UnmountedFileSystem::unmount(const MountedFileSystem& mount) {
     if (mount_.directory.empty()) mount_.directory = "/";
     flags_ = flagsOf(mount_.directory);
     device_ = Descriptor(::open(mount_.source.c_str(), O_RDONLY | O_CLOEXEC));
+    if (const DWORD error = debt_.begin(unmounted, textOf(mount_, flags_))) return error;
     gone_ = umount2(mount_.directory.c_str(), UMOUNT_NOFOLLOW) == 0;
-    return gone_ ? 0 : errno == EBUSY ? ERROR_BUSY : errorFromErrno(errno);
+    const DWORD error = gone_ ? 0 : errno == EBUSY ? ERROR_BUSY : errorFromErrno(errno);
+    if (error) debt_.end();
+    return error;
 }
 
 DWORD UnmountedFileSystem::mountAgain() {
     if (!std::exchange(gone_, false)) return 0;
     const Descriptor device = std::move(device_);
-    const std::string part = mount_.type == "btrfs" ? "subvol=/" + mount_.root : "";  // slashes may repeat
-    return ::mount(mount_.source.c_str(), mount_.directory.c_str(), mount_.type.c_str(), flags_,
-                   part.c_str()) == 0
-               ? 0
-               : errorFromErrno(errno);
+    const DWORD error = mountAs(mount_, flags_);
+    debt_.end();
+    return error;
+}
+
+void mountWhatWasLeft() {
+    payDebts(unmounted, [](const std::string& text) {
+        const TextPart all = readText(text, {}).front();
+        const auto get = [&](std::string_view word) { return std::string(all.get(word)); };
+        const MountedFileSystem left{get("at"), get("root"), get("type"), get("source")};
+        const std::vector<MountedFileSystem> there = mountsOf(left.directory);
+        const bool isFree = there.empty() || there.front().directory != left.directory;
+        // A start of the machine has mounted what it should.
+        if (isFree && get("run") == toUtf8(runOfMachine()))
+            (void)mountAs(left, std::strtoul(get("flags").c_str(), nullptr, 10));
+    });
 }
 
 DWORD whileUnmounted(const std::string& device, const std::function<DWORD()>& change) {

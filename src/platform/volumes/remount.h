@@ -4,6 +4,7 @@
 #include <functional>
 #include <string>
 
+#include "platform/files/debts.h"
 #include "platform/files/descriptor.h"
 #include "platform/types.h"
 #include "platform/volumes/mount_table.h"
@@ -25,7 +26,11 @@ private:
     Descriptor device_;  // some devices go with their last user
     unsigned long flags_ = 0;
     bool gone_ = false;
+    Debt debt_;
 };
+
+// What a killed process has left unmounted is mounted again, unless something else is there now.
+void mountWhatWasLeft();
 
 // Runs what changes a device below its file system, which is mounted nowhere meanwhile. ERROR_BUSY while
 // somebody works there: then nothing runs.

@@ -254,6 +254,7 @@ Rc restoreLocal(Client& client, Console& console, const CommandLine& line) {
         console.fail("Which files? For example: zarc restore /srv/file -local=2");
         return rc::invalidParameter;
     }
+    endKilledRestores(console);
     CDataContainer version;
     if (const Rc rc = findVersion(console, line.options.value(u"SNAPSHOTID"), version); rc.failed())
         return rc;

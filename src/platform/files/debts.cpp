@@ -1,0 +1,74 @@
+#include "platform/files/debts.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cstdio>
+#include <filesystem>
+#include <system_error>
+
+#include "platform/errors.h"
+#include "platform/files/names_in.h"
+#include "platform/machine.h"
+
+namespace zar {
+namespace {
+
+std::string folderFor(std::string_view name) {
+    const Machine* const machine = current<Machine>();
+    return machine ? machine->file(name) : std::string();
+}
+
+// A text may be a command.
+bool isOwn(const Descriptor& file) {
+    struct stat facts;
+    return fstat(file.number(), &facts) == 0 && facts.st_uid == geteuid() && (facts.st_mode & 022) == 0;
+}
+
+}  // namespace
+
+DWORD Debt::begin(std::string_view folder, std::string_view text) {
+    static std::atomic<unsigned> count = 0;
+    const std::string place = folderFor(folder);
+    if (place.empty()) return 0;
+    std::error_code error;
+    std::filesystem::create_directories(place, error);
+    const std::string name = std::to_string(getpid()) + '-' + std::to_string(++count);
+    const std::string begun = place + "/." + name;  // nobody takes it before it is locked
+    file_ = place + '/' + name;
+    std::remove(begun.c_str());
+    lock_ = Descriptor(::open(begun.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+    DWORD written = 0;
+    const bool isNoted = lock_.open() && flock(lock_.number(), LOCK_EX) == 0 &&
+                         lock_.write({reinterpret_cast<const BYTE*>(text.data()), text.size()}, written) &&
+                         fdatasync(lock_.number()) == 0 && rename(begun.c_str(), file_.c_str()) == 0;
+    return isNoted ? 0 : errorFromErrno(errno);
+}
+
+void Debt::end() {
+    if (!file_.empty()) std::remove(file_.c_str());
+    file_.clear();
+    lock_.close();
+}
+
+void payDebts(std::string_view folder, const std::function<void(const std::string& text)>& pay) {
+    const std::string place = folderFor(folder);
+    std::error_code error;
+    for (const std::string& name : place.empty() ? std::vector<std::string>() : namesIn(place, error)) {
+        const std::string file = place + '/' + name;
+        const Descriptor lock(::open(file.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+        std::string text;
+        struct stat facts;
+        if (name.starts_with('.') || !lock.open() || flock(lock.number(), LOCK_EX | LOCK_NB) != 0 ||
+            fstat(lock.number(), &facts) != 0 || facts.st_nlink == 0 || !isOwn(lock) ||
+            readWholeFile("/proc/self/fd/" + std::to_string(lock.number()), text) != 0)
+            continue;
+        pay(text);
+        std::remove(file.c_str());
+    }
+}
+
+}  // namespace zar

@@ -1,0 +1,33 @@
+// What a process still has to do, should it be killed: written down before, in a folder of the machine's
+// directory, and done once by the next command that looks there.
+//
+//     Debt debt;
+//     DWORD error = debt.begin("unmounted", text);
+//     … /srv is not mounted …
+//     debt.end();
+//
+//     payDebts("unmounted", [](const std::string& text) { … });
+#pragma once
+
+#include <functional>
+#include <string>
+#include <string_view>
+
+#include "platform/files/descriptor.h"
+#include "platform/types.h"
+
+namespace zar {
+
+class Debt {
+public:
+    DWORD begin(std::string_view folder, std::string_view text);  // 0 or a Win32 code
+    void end();
+
+private:
+    std::string file_;
+    Descriptor lock_;  // this process lives
+};
+
+void payDebts(std::string_view folder, const std::function<void(const std::string& text)>& pay);
+
+}  // namespace zar
