@@ -15,17 +15,14 @@
 namespace zar {
 
 Rc exposeSnapshot(const CDataContainer& version, std::u16string_view directory, std::u16string& missing) {
-    // Seen in two places, it could not be told when the first one ends.
-    if (!version.getProperty(LmProperty::LM_EXPOSED_NAME).empty()) return rc::busy;
     const std::optional<SetRecord> record = snapshotsOf(version);
     if (!record) return rc::snapshotGone;
-    if (const DWORD error = exposeSnapshots(*record, versionFolder(version) + u'\\', directory, &missing))
+    return CLocalPolicyManager().lpmExpose(version.getDcId(), directory, [&]() -> Rc {
+        const DWORD error = exposeSnapshots(*record, versionFolder(version) + u'\\', directory, &missing);
         return error == ERROR_DIR_NOT_EMPTY ? rc::alreadyExists
                : error == ERROR_CANNOT_MAKE ? rc::directoryNotMade
                                             : TransWin32Err(error);
-    const Rc rc = CLocalPolicyManager().lpmSetSnapshotExposedName(version.getDcId(), directory);
-    if (rc.failed()) (void)unexposeSnapshots(directory);
-    return rc;
+    });
 }
 
 Rc unexposeSnapshot(std::u16string_view directory) {

@@ -458,6 +458,24 @@ Rc CLocalPolicyManager::lpmGetCapacityInfo(const SessionObject& session, LocalCa
     return {};
 }
 
+Rc CLocalPolicyManager::lpmExpose(std::u16string_view id, std::u16string_view directory,
+                                  const std::function<Rc()>& show) {
+    RepositoryLock repository;
+    if (const Rc rc = lock(repository); rc.failed()) return rc;
+    CDataContainer* const container = repository.find(id);
+    if (!container) return rc::notFound;
+    const std::u16string seen = container->getProperty(LM_EXPOSED_NAME);
+    if (!seen.empty() && (seen.starts_with(forRemoteServer) || isExposed(seen))) return rc::busy;
+    container->setProperty(LM_EXPOSED_NAME, std::u16string(directory));
+    container->setProperty(LM_EXPOSED_SINCE, runOfMachine());
+    Rc rc = commit(repository);
+    if (rc.ok()) rc = show();
+    if (rc.ok()) return rc;
+    if (CDataContainer* const shown = repository.find(id)) shown->setProperty(LM_EXPOSED_NAME, {});
+    (void)commit(repository);
+    return rc;
+}
+
 Rc CLocalPolicyManager::lpmSetSnapshotExposedName(std::u16string_view id, std::u16string_view name) {
     RepositoryLock repository;
     if (const Rc rc = lock(repository); rc.failed()) return rc;

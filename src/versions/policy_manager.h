@@ -10,6 +10,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <initializer_list>
 #include <map>
 #include <string>
@@ -56,6 +57,9 @@ public:
     Rc lpmQuery(std::vector<CDataContainer>& found);
     // Of those that were taken with the session's server.
     Rc lpmGetCapacityInfo(const SessionObject& session, LocalCapacity& capacity);
+    // What `show` does is noted first, so that whoever is killed leaves nothing that can't be ended. rc::busy
+    // while the version is seen: in two places, it could not be told when the first one ends.
+    Rc lpmExpose(std::u16string_view id, std::u16string_view directory, const std::function<Rc()>& show);
     // Where everybody can look into it; empty: nowhere any more. rc::busy while that is another place.
     Rc lpmSetSnapshotExposedName(std::u16string_view id, std::u16string_view name);
 

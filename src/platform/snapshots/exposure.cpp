@@ -1,5 +1,7 @@
 #include "platform/snapshots/exposure.h"
 
+#include <fcntl.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -8,6 +10,7 @@
 
 #include "platform/errors.h"
 #include "platform/machine.h"
+#include "platform/names/fences.h"
 #include "platform/names/path_map.h"
 #include "platform/snapshots/frozen_tree.h"
 #include "platform/snapshots/snapshot_maker.h"
@@ -41,7 +44,6 @@ DWORD exposeSnapshots(const SetRecord& record, std::u16string_view folder, std::
 
     const SnapshotMakers all = snapshotMakers();
     const Piece* holder = nullptr;  // of the folder itself
-    DWORD failed = ERROR_PATH_NOT_FOUND;
     for (const VolumeRecord& volume : record.volumes)
         for (const Piece& piece : volume.pieces)
             if (isBelow(top, piece.at)) holder = &piece;
@@ -54,17 +56,34 @@ DWORD exposeSnapshots(const SetRecord& record, std::u16string_view folder, std::
         if (error && missing) *missing = pathMap().toWindows(piece.at + inside);
         return error;
     };
-    if (holder) failed = show(*holder, top.substr(holder->at.size()), spot);
-    for (const VolumeRecord& volume : record.volumes)
-        for (const Piece& piece : volume.pieces)
-            if (!failed && &piece != holder && piece.at.size() > top.size() && isBelow(piece.at, top))
-                failed = show(piece, "", spot + piece.at.substr(top.size()));
-    if (!failed) failed = showOnly(spot);
-    if (failed) {
-        static_cast<void>(unmountAll(spot));
-        if (made) rmdir(held.c_str());
-    }
-    return failed;
+    // Nobody sees it before it is whole.
+    FrozenTree tree;
+    Descriptor whole;
+    const DWORD failed = tree.make(spot, [&]() -> DWORD {
+        if (!holder) return ERROR_PATH_NOT_FOUND;
+        if (const DWORD error = show(*holder, top.substr(holder->at.size()), spot)) return error;
+        for (const VolumeRecord& volume : record.volumes)
+            for (const Piece& piece : volume.pieces)
+                if (&piece != holder && piece.at.size() > top.size() && isBelow(piece.at, top))
+                    if (const DWORD error = show(piece, "", spot + piece.at.substr(top.size()))) return error;
+        if (const DWORD error = showOnly(spot)) return error;
+        whole =
+            Descriptor(open_tree(AT_FDCWD, spot.c_str(), OPEN_TREE_CLONE | OPEN_TREE_CLOEXEC | AT_RECURSIVE));
+        return whole.open() ? 0 : errorFromErrno(errno);
+    });
+    const Descriptor seen = directoryToChange(spot, LastName::asItIs);
+    constexpr unsigned both = MOVE_MOUNT_F_EMPTY_PATH | MOVE_MOUNT_T_EMPTY_PATH;
+    if (!failed && seen.open() && move_mount(whole.number(), "", seen.number(), "", both) == 0) return 0;
+    const DWORD reason = failed ? failed : errorFromErrno(errno);
+    if (made) rmdir(held.c_str());
+    return reason;
+}
+
+bool isExposed(std::u16string_view at) {
+    const LinuxPath place(at);
+    struct statx facts {};
+    return !place.error() && statx(AT_FDCWD, place.c_str(), AT_NO_AUTOMOUNT, 0, &facts) == 0 &&
+           (facts.stx_attributes & STATX_ATTR_MOUNT_ROOT) != 0;
 }
 
 DWORD unexposeSnapshots(std::u16string_view at) {

@@ -16,6 +16,9 @@ DWORD exposeSnapshots(const SetRecord& record, std::u16string_view folder, std::
 // The directory goes, too.
 DWORD unexposeSnapshots(std::u16string_view at);
 
+// Whether anything is seen there.
+bool isExposed(std::u16string_view at);
+
 // Differs each time when the machine has been started.
 std::u16string runOfMachine();
 
