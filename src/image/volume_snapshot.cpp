@@ -9,6 +9,7 @@
 #include "platform/volumes/disks/raw_volume.h"
 #include "settings/client_options.h"
 #include "snapshot/codes.h"
+#include "snapshot/quiet_time.h"
 #include "system/codes.h"
 #include "system/machine/commands.h"
 
@@ -49,10 +50,16 @@ Rc VolumeSnapshot::take(const std::string& device, const clientOptions& options,
     const auto taken = std::make_shared<TakenSnapshot>(std::u16string());
     const std::u16string drive = pathMap().toWindows(folder).substr(0, 2);
     if (taken->set.add(drive, {mount->directory}, SnapshotSet::Of::devices) != 0) return {};
-    if (const Rc rc = runFor(options.preSnapshotCmd, options, rc::commandBeforeFailed); rc.failed())
+    QuietTime quiet;
+    if (!options.preSnapshotCmd.empty() && !options.srvPrePostSnapDisabled)
+        quiet.begin(options.postSnapshotCmd);
+    if (const Rc rc = runFor(options.preSnapshotCmd, options, rc::commandBeforeFailed); rc.failed()) {
+        quiet.end();
         return rc;
+    }
     const DWORD error = taken->set.take();
     const Rc after = runFor(options.postSnapshotCmd, options, rc::commandAfterFailed);
+    quiet.end();
     const std::string copy = error ? std::string() : taken->set.deviceOf(mount->source);
     ZAR_TRACE(TR_IMAGE, "the snapshot of '%s' is '%s', error %u", device, copy, error);
     if (after.failed() || copy.empty()) return after;

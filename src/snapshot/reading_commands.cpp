@@ -37,6 +37,7 @@ Rc ReadingCommands::begin(baProducerCtx& ctx) {
         int answered = 0;
         if (!before_.empty()) {
             (void)tellText(*ctx.tasklet, nlMsgTextW(1785, before_));
+            quiet_.begin(after_);
             answered = answerOf(before_);
         }
         if (answered != 0) {
@@ -61,6 +62,7 @@ Rc ReadingCommands::runAfter(QzcTaskletStatus* tasklet) {
     const std::u16string text = nlMsgTextW(1791, after_);
     if (tasklet) (void)tellText(*tasklet, text);
     const int answered = answerOf(after_);
+    quiet_.end();
     if (answered == 0) return {};
     (void)errorLogWrite(nlMsgTextW(1792, answered));
     return rc::commandAfterFailed;

@@ -8,6 +8,7 @@
 #include <string>
 
 #include "backup/transactions/producer_context.h"
+#include "snapshot/quiet_time.h"
 
 namespace zar {
 
@@ -32,6 +33,7 @@ private:
     std::mutex mutex_;
     std::size_t expected_ = 0, reading_ = 0;
     bool isQuiet_ = false;
+    QuietTime quiet_;
     Rc failure_;  // of the command before
 };
 

@@ -18,6 +18,7 @@
 #include "settings/client_options.h"
 #include "snapshot/difference_book.h"
 #include "snapshot/plugin_records.h"
+#include "snapshot/quiet_time.h"
 #include "snapshot/snapshot_control.h"
 #include "system/machine/commands.h"
 #include "system/plugins/plugins.h"
@@ -36,7 +37,8 @@ constexpr auto betweenLooks = 1s;  // whether a snapshot is still there
 struct Set {
     SnapshotSet snapshots;
     bool taken = false;
-    std::vector<std::u16string> commandsRun;  // one that several volumes share runs once
+    std::vector<std::u16string> commandsRun;    // one that several volumes share runs once
+    std::map<std::u16string, QuietTime> quiet;  // by the commands that end it
 };
 
 struct OneVolume {
@@ -162,8 +164,11 @@ std::int16_t runCommand(std::uint32_t handle, SnapInformation* information, bool
     const std::u16string key = (post ? u">" : u"<") + command;
     if (std::ranges::find(run, key) != run.end()) return good;
     run.push_back(key);
+    const bool isNew = !post && !volume->set->quiet.contains(volume->postCommand);
+    if (isNew) volume->set->quiet[volume->postCommand].begin(volume->postCommand);
     ProgramResult result;
     const Rc rc = psCmdExecute(command, result);
+    if (post) volume->set->quiet[command].end();
     if (rc.ok() && result.status == 0) return good;
     information->commandResult = static_cast<std::uint32_t>(rc.failed() ? -1 : result.status);
     return post ? postCommandFailed : preCommandFailed;

@@ -44,6 +44,7 @@
 #include "session/transport/comm_object.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
+#include "snapshot/quiet_time.h"
 #include "snapshot/request_snapshot.h"
 #include "system/machine/cluster.h"
 #include "system/paths/directory_listing.h"
@@ -257,6 +258,13 @@ void tellOfReadableBackups(Console& console, SessionObject& session) {
 void endKilledRestores(Console& console) {
     for (const std::string& place : endKilledRestores())
         console.say("A restore to " + place + " was killed. It has left nothing half done there now.");
+    endQuietTimes([&](const std::string& command, int status) {
+        const std::string what = "A backup was killed before its POSTSNAPSHOTCMD. That has run now";
+        if (status == 0)
+            console.say(what + ": " + command);
+        else
+            console.fail(what + ", and failed: " + command);
+    });
 }
 
 Rc runBackup(Client& client, Console& console, const CommandLine& line, const BackupCommand& command) {
