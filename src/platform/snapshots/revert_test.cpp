@@ -1,10 +1,15 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/mount.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include "platform/errors.h"
+#include "platform/snapshots/restored_places.h"
 #include "platform/snapshots/snapshot_set.h"
 #include "platform/test_files.h"
 #include "platform/test_machine.h"
+#include "platform/volumes/remount.h"
 #include "platform/volumes/test_disk.h"
 
 namespace zar {
@@ -100,6 +105,29 @@ TEST(SnapshotRevert, bringsBackAllOrNothing) {
     for (const std::string& folder : {outer, inner, inner + "/box"})
         EXPECT_EQ(contentOf(folder + "/file"), "then") << folder;
     EXPECT_EQ(SnapshotSet::remove(set.record()), 0u);
+}
+
+TEST(SnapshotRevert, leavesNothingUnmountedWhenItIsKilled) {
+#ifdef __SANITIZE_THREAD__
+    GTEST_SKIP() << "it forks";
+#endif
+    TestDisk disk("btrfs");
+    if (!disk.good()) GTEST_SKIP() << disk.needs();
+    TestMachine machine;
+    std::ofstream(disk.directory() + "/file") << "there";
+    const Descriptor device(
+        ::open(disk.device().c_str(), O_RDONLY | O_CLOEXEC));  // it goes with its last user
+    const pid_t child = fork();
+    if (child == 0) {
+        UnmountedFileSystem gone;
+        _exit(static_cast<int>(gone.unmount(mountsOf(disk.directory()).front())));
+    }
+    int status = 0;
+    waitpid(child, &status, 0);
+    ASSERT_EQ(status, 0);
+    ASSERT_FALSE(fs::exists(disk.directory() + "/file"));
+    endKilledRestores();
+    EXPECT_EQ(contentOf(disk.directory() + "/file"), "there");
 }
 
 // Others have their files at the top, too.
