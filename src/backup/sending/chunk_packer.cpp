@@ -1,7 +1,6 @@
 #include "backup/sending/chunk_packer.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "reduction/lzw.h"
 
@@ -81,16 +80,8 @@ Rc ChunkPacker::putChunk(std::size_t index, const ChunkId& chunk, ByteView bytes
 
 Rc ChunkPacker::put(ByteView bytes) {
     bytesSent_ += bytes.size();
-    while (!bytes.empty()) {
-        std::span<std::uint8_t> room;
-        if (const Rc rc = verbs_.getRoom(room); rc.failed()) return rc;
-        const ByteView some = bytes.first(std::min(bytes.size(), room.size()));
-        std::memcpy(room.data(), some.data(), some.size());
-        verbs_.add(some.size());
-        bytes = bytes.subspan(some.size());
-        if (const Rc rc = verbs_.SendVerb(); rc.failed()) return rc;
-    }
-    return {};
+    const Rc rc = verbs_.put(bytes);
+    return rc.ok() ? verbs_.SendVerb() : rc;
 }
 
 }  // namespace zar

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cstring>
 #include <utility>
 
 #include "backup/sending/consumer_dedup.h"
@@ -28,6 +29,20 @@ std::uint32_t codeFor(const SessionObject& session) {
 }
 
 }  // namespace
+
+Rc DataVerbs::put(ByteView bytes) {
+    while (!bytes.empty()) {
+        std::span<std::uint8_t> room;
+        if (const Rc rc = getRoom(room); rc.failed()) return rc;
+        const ByteView some = bytes.first(std::min(bytes.size(), room.size()));
+        std::memcpy(room.data(), some.data(), some.size());
+        add(some.size());
+        bytes = bytes.subspan(some.size());
+        if (some.size() == room.size())
+            if (const Rc rc = SendVerb(); rc.failed()) return rc;
+    }
+    return {};
+}
 
 SentVerbs::SentVerbs(Way way, std::u16string_view storagePool)
     : DataVerbs(capacityFor(*way.session)),

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "base/rc.h"
+#include "base/text/bytes.h"
 #include "base/threads/crew.h"
 #include "filedata/backup_stream.h"
 #include "reduction/dedup/dedup.h"
@@ -37,6 +38,8 @@ public:
     virtual Rc getRoom(std::span<std::uint8_t>& room) = 0;
     void add(std::size_t bytes) { filled_ += bytes; }
     void dropFilled() { filled_ = 0; }
+    // Copies them into verbs, and sends those that are full.
+    Rc put(ByteView bytes);
 
     // Sends what was added, if anything.
     virtual Rc SendVerb() = 0;

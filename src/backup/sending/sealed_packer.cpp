@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cstring>
 #include <new>
 #include <utility>
 
@@ -147,17 +146,7 @@ Rc SealedPacker::send(Slot& slot) {
 
 Rc SealedPacker::put(ByteView bytes) {
     bytesSent_ += bytes.size();
-    while (!bytes.empty()) {
-        std::span<std::uint8_t> room;
-        if (const Rc rc = verbs_.getRoom(room); rc.failed()) return rc;
-        const ByteView some = bytes.first(std::min(bytes.size(), room.size()));
-        std::memcpy(room.data(), some.data(), some.size());
-        verbs_.add(some.size());
-        bytes = bytes.subspan(some.size());
-        if (some.size() == room.size())
-            if (const Rc rc = verbs_.SendVerb(); rc.failed()) return rc;
-    }
-    return {};
+    return verbs_.put(bytes);
 }
 
 }  // namespace zar
