@@ -34,14 +34,17 @@ Rc DecryptionKeys::find(Crypto& cipher, const KeyCheck& check, ByteView data, co
 }
 
 Rc DecryptionKeys::find(const SealHeader& header, const Secret& ownKey, SealingKey& key) {
+    if (!strange_.isWorthATry(header.salt)) return rc::encryptionKeyWrong;
     bool proven = false;
-    return find(
+    const Rc rc = find(
         [&](const Secret& text, Fit& fit) {
             const Rc rc = sealingKeyOf(text, header.salt, key);
             fit = rc.ok() && key.check() == header.keyCheck ? Fit::yes : Fit::no;
             return rc;
         },
         ownKey, proven);
+    if (rc == rc::encryptionKeyWrong) strange_.add(header.salt);
+    return rc;
 }
 
 Rc DecryptionKeys::find(const Try& test, const Secret& ownKey, bool& proven) {

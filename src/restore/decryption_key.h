@@ -13,6 +13,7 @@
 #include "reduction/codes.h"
 #include "reduction/key_ring.h"
 #include "reduction/sealing/sealing_key.h"
+#include "reduction/sealing/strange_salts.h"
 #include "restore/restore_object.h"
 #include "verbs/codes.h"
 
@@ -56,6 +57,7 @@ private:
     restoreObj& restObj_;
     std::optional<keyRingObj> ring_;  // a walk of its own
     Secret last_;                     // most objects have the key of the one before
+    StrangeSalts strange_;
 };
 
 }  // namespace zar

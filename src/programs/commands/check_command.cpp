@@ -104,6 +104,10 @@ Rc readAll(StorageServer& server, Console& console, const std::string& folder, b
     }
     if (rc.failed()) return rc;
     if (check.damages != 0 || wantedDetail() != Detail::quiet) console.say(describe(check));
+    if (check.unopened != 0 && wantedDetail() != Detail::quiet)
+        console.say(formatNarrow("%llu versions were not opened: their key is not known here, or they are "
+                                 "encrypted in the older form.",
+                                 check.unopened));
     if (check.damages == 0) return {};
     if (active > 0) console.say("The next backup sends again what still exists.");
     endWithAtLeast(active > 0 ? 8 : 4);

@@ -16,7 +16,7 @@
 namespace zar {
 namespace {
 
-constexpr std::size_t mostKept = 64;  // a prepared store may have a salt for each object
+constexpr std::size_t mostKept = 4096;  // a prepared store may have a salt for each object
 
 using MacContext = std::unique_ptr<EVP_MAC_CTX, decltype(&EVP_MAC_CTX_free)>;
 

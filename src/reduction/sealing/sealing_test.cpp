@@ -11,6 +11,7 @@
 #include "reduction/codes.h"
 #include "reduction/sealing/sealed_names.h"
 #include "reduction/sealing/sealer.h"
+#include "reduction/sealing/strange_salts.h"
 
 namespace zar {
 namespace {
@@ -155,6 +156,20 @@ TEST_F(Sealing, keysDependOnTextAndSalt) {
     EXPECT_EQ(same.check(), key_.check());
     EXPECT_NE(otherText.check(), key_.check());
     EXPECT_NE(otherSalt.check(), key_.check());
+}
+
+TEST(StrangeSalts, areTriedAThousandTimes) {
+    StrangeSalts strange;
+    const auto salt = [](std::size_t number) {
+        return SealSalt{cheap, {static_cast<std::uint8_t>(number), static_cast<std::uint8_t>(number >> 8)}};
+    };
+    for (std::size_t i = 0; i < StrangeSalts::most; ++i) {
+        EXPECT_TRUE(strange.isWorthATry(salt(i))) << i;
+        strange.add(salt(i));
+        strange.add(salt(0));
+    }
+    EXPECT_FALSE(strange.isWorthATry(salt(StrangeSalts::most)));
+    EXPECT_TRUE(strange.isWorthATry(salt(5)));  // somebody may type its key
 }
 
 TEST_F(Sealing, knowsAnObjectByItsNames) {

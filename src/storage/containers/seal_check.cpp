@@ -61,7 +61,10 @@ Rc SealCheck::begin(ByteView data, const StoredVersion& version, bool& isSealed)
     if (isReadable && wasEnciphered_) return rc::sealBroken;  // somebody without the key has put it there
     const auto header = SealHeader::read(data);
     SealingKey key;
-    if (!header || !findKey(*header, key)) return {};
+    if (!header || !findKey(*header, key)) {
+        unopened_ += header || wasEnciphered_;
+        return {};
+    }
     SealedKey ofObject;
     if (const Rc rc = key.ofObject(data.first(SealHeader::size), ofObject); rc.failed()) return rc;
     unsealer_.begin(ofObject);
@@ -80,9 +83,12 @@ Rc SealCheck::begin(ByteView data, const StoredVersion& version, bool& isSealed)
 }
 
 bool SealCheck::findKey(const SealHeader& header, SealingKey& key) {
-    return std::ranges::any_of(texts_, [&](const Secret& text) {
+    if (!strange_.isWorthATry(header.salt)) return false;
+    const bool found = std::ranges::any_of(texts_, [&](const Secret& text) {
         return keys_.find(text, header.salt, key).ok() && key.check() == header.keyCheck;
     });
+    if (!found) strange_.add(header.salt);
+    return found;
 }
 
 }  // namespace zar

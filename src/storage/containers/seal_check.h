@@ -8,6 +8,7 @@
 #include "base/rc.h"
 #include "base/secret.h"
 #include "reduction/sealing/sealer.h"
+#include "reduction/sealing/strange_salts.h"
 #include "storage/catalogue/catalogue.h"
 #include "storage/containers/containers.h"
 
@@ -21,6 +22,8 @@ public:
     // Of a version whose stream is sound. 0 also for what is not sealed, or with a key that is not known
     // here.
     Rc check(std::uint64_t version);
+    // So many are enciphered with a key that is not known here, or in the older form.
+    std::uint64_t unopened() const { return unopened_; }
 
 private:
     Rc begin(ByteView header, const StoredVersion& version, bool& isSealed);
@@ -30,8 +33,10 @@ private:
     ObjectCatalogue& catalogue_;
     const std::vector<Secret>& texts_;
     SealingKeys keys_;
+    StrangeSalts strange_;
     ContainerStore::Reader reader_;
     Unsealer unsealer_;
+    std::uint64_t unopened_ = 0;
     bool wasEnciphered_ = false;  // as the version's attributes tell
     std::uint64_t mark_ = 0;
     std::vector<std::uint8_t> room_, verbs_;

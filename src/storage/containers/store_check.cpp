@@ -49,6 +49,7 @@ public:
         while (rows.next()) containers.push_back(rows.number<std::uint32_t>(0));
         if (rc.ok()) rc = rows.result();
         for (std::size_t i = 0; i < containers.size() && rc.ok(); ++i) rc = checkContainer(containers[i]);
+        check_.unopened = seals_.unopened();
         if (rc.ok()) rc = reportUsers();
         if (rc.ok() && !check_.quick) rc = compareDigests();
         if (rc.ok()) rc = checkDeltas();

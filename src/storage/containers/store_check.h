@@ -36,6 +36,7 @@ struct StoreCheck {
 
     // What was found.
     std::uint64_t versions = 0, bytes = 0, damages = 0;
+    std::uint64_t unopened = 0;  // enciphered with others, or in the older form
 };
 
 // As people read it.
