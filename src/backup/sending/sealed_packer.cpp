@@ -24,17 +24,18 @@ Crew* helpersFor(const TxnItem& item, DataVerbs& verbs) {
     return item.attrib.fileSize < worthHelp ? nullptr : verbs.helpers();
 }
 
-// What does not come back by the names that it is sent by has none here.
+// What lies in another file space at the server comes back without its own one.
 SealedNames namesOf(const TxnItem& item) {
     using enum AddCode;
     static constexpr std::array named = {
-        backupFile,           backupDirectory,  backupLink,  archiveFile,
+        backupFile,           backupDirectory,  backupLink,  archiveFile,          image,
         archiveFileAndDelete, archiveDirectory, archiveLink, archiveLinkAndDelete,
     };
     const fileSpec_t& spec = item.fileSpec;
-    if (std::ranges::find(named, item.kind) == named.end() || hasOtherFsName(spec)) return {};
+    if (std::ranges::find(named, item.kind) == named.end()) return {};
     const NameBound bound = fioFsIsCaseSensitive(spec) ? NameBound::whole : NameBound::anyCase;
-    return {sealedNameOf({serverFsName(spec), spec.hl, spec.ll}, bound), sealedMarkOf(item.attrib)};
+    const std::u16string_view fs = hasOtherFsName(spec) ? u"" : serverFsName(spec);
+    return {sealedNameOf({fs, spec.hl, spec.ll}, bound), sealedMarkOf(item.attrib)};
 }
 
 }  // namespace

@@ -20,13 +20,14 @@ enum class NameBound : std::uint8_t {
     anyCase,  // on file systems that don't tell cases apart
 };
 
-// Of the file space only the drive: computers get new names.
+// Of the file space only the drive: computers get new names. Without one: what the server has in another file
+// space, such as members of groups.
 std::uint64_t sealedNameOf(const ObjectPlaceNames& names, NameBound bound);
 
-// 0 for what may get other dates without new data.
+// When it was written, or what is known of an image. 0 for what may get other dates without new data.
 std::uint64_t sealedMarkOf(const attrib_t& attrib);
 
-// Also when it was sealed without a name: images and members of groups come back under others.
+// Also when it was sealed without a name, as images and members of groups were.
 bool isSealedAs(const SealedNames& sealed, const ObjectPlaceNames& names);
 
 }  // namespace zar

@@ -177,19 +177,25 @@ TEST_F(Sealing, knowsAnObjectByItsNames) {
     const struct {
         const char* name;
         ObjectPlaceNames names;
-        bool exactly, inAnyCase;
+        bool exactly, inAnyCase, inAnyFileSpace;
     } cases[] = {
-        {"itself", names, true, true},
-        {"the computer has a new name", {u"\\\\new\\c$", names.hl, names.ll}, true, true},
-        {"another drive", {u"\\\\desk\\d$", names.hl, names.ll}, false, false},
-        {"another folder", {names.fs, u"\\home\\eve", names.ll}, false, false},
-        {"another name", {names.fs, names.hl, u"\\Letters"}, false, false},
-        {"another case", {names.fs, names.hl, u"\\letter"}, false, true},
-        {"cut elsewhere", {names.fs, u"\\home", u"\\anna\\Letter"}, true, true},
+        {"itself", names, true, true, true},
+        {"the computer has a new name", {u"\\\\new\\c$", names.hl, names.ll}, true, true, true},
+        {"another drive", {u"\\\\desk\\d$", names.hl, names.ll}, false, false, true},
+        {"another folder", {names.fs, u"\\home\\eve", names.ll}, false, false, false},
+        {"another name", {names.fs, names.hl, u"\\Letters"}, false, false, false},
+        {"another case", {names.fs, names.hl, u"\\letter"}, false, true, false},
+        {"cut elsewhere", {names.fs, u"\\home", u"\\anna\\Letter"}, true, true, true},
+        {"a member", {u"Shop", u"\\\\DESK\\C$|\\home\\anna", names.ll}, false, false, true},
+        {"... of a plain group", {u"Shop", u"\\\\DESK\\C$\\home\\anna", names.ll}, false, false, true},
+        {"another member", {u"Shop", u"\\\\DESK\\C$|\\home\\eve", names.ll}, false, false, false},
     };
+    const ObjectPlaceNames anywhere{{}, names.hl, names.ll};
     for (const auto& c : cases) {
         EXPECT_EQ(isSealedAs({sealedNameOf(names, NameBound::whole), 0}, c.names), c.exactly) << c.name;
         EXPECT_EQ(isSealedAs({sealedNameOf(names, NameBound::anyCase), 0}, c.names), c.inAnyCase) << c.name;
+        EXPECT_EQ(isSealedAs({sealedNameOf(anywhere, NameBound::whole), 0}, c.names), c.inAnyFileSpace)
+            << c.name;
         EXPECT_TRUE(isSealedAs({}, c.names)) << c.name;
     }
 }
