@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <memory>
 #include <string>
 #include <vector>
@@ -11,6 +12,7 @@
 #include "filespace/known_names.h"
 #include "image/image_backup.h"
 #include "image/image_callback.h"
+#include "image/plugin/volume_stream.h"
 #include "options/codes.h"
 #include "platform/processes/libraries.h"
 #include "runs.h"
@@ -268,6 +270,26 @@ TEST_F(Images, aNameThatDoesNotFitIsRefused) {
     ASSERT_EQ(image->imgOpen(), Rc());
     image->source.fs = std::u16string(2500, u'f');
     EXPECT_EQ(image->imgBeginQuery(), rc::nameTooLong);
+}
+
+// What comes first is kept until the end: a prepared image would fill the memory with one place.
+TEST(VolumeWriter, takesEachPlaceOnce) {
+    constexpr std::uint32_t size = 4096;
+    constexpr DWORD damaged = 13;
+    const VolumeStreamHead head{{'Z', 'A', 'R', 'I', 'M', 'A', 'G', 'E'}, 1, 0, 4 * size};
+    const auto put = [](VolumeWriter& writer, const auto& value) {
+        return writer.write({reinterpret_cast<const BYTE*>(&value), sizeof value});
+    };
+    for (const std::uint64_t next : {0u, size - 1, size}) {
+        RawVolume volume;
+        ASSERT_EQ(volume.create(testing::TempDir() + "each-place-once", 4 * size), DWORD{0});
+        VolumeWriter writer(volume);
+        EXPECT_EQ(writer.begin(), DWORD{0});
+        EXPECT_EQ(put(writer, head), DWORD{0});
+        EXPECT_EQ(put(writer, ImageRecord{0, size, ImageRecord::Kind::data}), DWORD{0});
+        EXPECT_EQ(put(writer, std::array<BYTE, size>{}), DWORD{0});
+        EXPECT_EQ(put(writer, ImageRecord{next, 0, ImageRecord::Kind::zeros}), next < size ? damaged : 0);
+    }
 }
 
 }  // namespace

@@ -117,6 +117,7 @@ DWORD VolumeWriter::begin() {
     beginning_.clear();
     wanted_ = sizeof(VolumeStreamHead);
     hasHead_ = ended_ = false;
+    done_ = 0;
     return volume_.zero({0, std::min(windowSize, volume_.size())});
 }
 
@@ -152,7 +153,9 @@ DWORD VolumeWriter::write(std::span<const BYTE> bytes) {
 }
 
 DWORD VolumeWriter::take(const ImageRecord& record) {
-    if (record.offset > volumeSize_ || record.length > volumeSize_ - record.offset) return damaged;
+    if (record.offset < done_ || record.offset > volumeSize_ || record.length > volumeSize_ - record.offset)
+        return damaged;
+    done_ = record.offset + record.length;
     const std::span<const BYTE> data = std::span<const BYTE>(collected_).subspan(sizeof record);
     switch (record.kind) {
         case ImageRecord::Kind::data:

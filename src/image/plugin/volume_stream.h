@@ -85,6 +85,7 @@ private:
     std::size_t wanted_ = 0;
     bool hasHead_ = false, ended_ = false;
     std::uint64_t volumeSize_ = 0;
+    std::uint64_t done_ = 0;  // of the volume: a prepared stream could write the same place for ever
     std::vector<Held> beginning_;
 };
 
