@@ -63,15 +63,6 @@ std::string linesOfServer(const clientOptions& options) {
     return formatNarrow("TCPSERVERADDRESS %s\nTCPPORT %u\n", options.tcpServerAddress, options.tcpPort);
 }
 
-// Where disks are mounted, and none is.
-bool lacksItsDisk(const std::string& folder) {
-    constexpr std::string_view places[] = {"/mnt/", "/media/", "/run/media/"};
-    const auto place = std::ranges::find_if(places, [&](auto one) { return folder.starts_with(one); });
-    const std::vector<MountedFileSystem> mounts = mountsOf(folder);
-    return place != std::end(places) && !mounts.empty() &&
-           mounts.front().directory.size() + 1 < place->size();
-}
-
 // Backups that are there may be root's; an empty folder only waits for its owner.
 std::string unchangeableText(const std::string& folder) {
     std::error_code why;
@@ -292,6 +283,9 @@ Rc Client::checkStore(const std::u16string& storage) {
     // New backups in the empty place of a disk would fill the one below, and hide when it comes back.
     if (const std::string lost = KnownStores::lostDiskText(folder); !lost.empty())
         return refuse(rc::notFound, lost);
+    if (!onlyReads_ || KnownStores::look(folder).failed())  // what is there can be read
+        if (const std::string missing = KnownStores(home_).missingDiskText(folder); !missing.empty())
+            return refuse(rc::notFound, missing);
     if (onlyReads_) return {};
     if (!canKeepFiles(folder)) {
         const bool isThere = GetFileAttributesW(storage.c_str()) != INVALID_FILE_ATTRIBUTES ||
@@ -344,9 +338,8 @@ Rc Client::startOwnServer(SessionObject& session) try {
     tellLostData(console_, *server_, folder);
     tellIfEarlier(folder);
     current<Machine>()->mounts().rememberMountOf(folder);
-    if (begins && lacksItsDisk(folder))
-        console_.say("No disk is mounted where " + folder +
-                     " is: these backups lie on the computer's own disk, and are lost with it.");
+    if (const std::string own = begins ? KnownStores::ownDiskText(folder) : ""; !own.empty())
+        console_.say(own);
     else if (begins && folder == home_ + "/storage" && options->verbose &&
              diskOf(home_) == diskOf(homeOfUser()))
         console_.say(

@@ -13,13 +13,33 @@
 #include "base/files/files.h"
 #include "platform/errors.h"
 #include "platform/files/files.h"
+#include "platform/files/links.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/volumes/mount_table.h"
 #include "platform/volumes/mounts.h"
+#include "platform/volumes/places_of_disks.h"
 #include "programs/shown_names.h"
 
 namespace zar {
+namespace {
+
+// Where file systems are mounted below the root that had backups, a line each: "disk 4711 /mnt/disk".
+constexpr std::string_view diskWord = "disk ";
+
+std::string realPath(const std::string& folder) {
+    return typedPathOf(followLinks(windowsPathOf(folder)));
+}
+
+std::string diskLine(std::uint64_t volume, const std::string& place) {
+    return std::string(diskWord) + std::to_string(volume) + ' ' + place;
+}
+
+std::string placeOf(const std::string& diskLine) {
+    return diskLine.substr(std::min(diskLine.find('/'), diskLine.size()));
+}
+
+}  // namespace
 
 std::string textOf(const std::string& path) {
     std::string text;
@@ -41,15 +61,46 @@ bool KnownStores::has(const std::string& folder) const {
 }
 
 void KnownStores::remember(const std::string& folder) const {
-    const std::string known = textOf(file_);
-    if (!hasLine(known, folder)) (void)replaceFile(windowsPathOf(file_), known + folder + '\n');
+    const HoldingDisk holder = diskHolding(realPath(folder));
+    const std::string& place = holder.directory;
+    const bool isNoted = holder.stays && !place.empty() && place.find('\n') == place.npos;
+    const std::string known = textOf(file_), disk = isNoted ? diskLine(holder.volume, place) : "";
+    if (hasLine(known, folder) && (disk.empty() || hasLine(known, disk))) return;
+    std::string lines;
+    std::istringstream before(known);
+    for (std::string line; std::getline(before, line);)
+        if (line != folder && (!line.starts_with(diskWord) || placeOf(line) != placeOf(disk)))
+            lines += line + '\n';
+    if (!disk.empty()) lines += disk + '\n';
+    (void)replaceFile(windowsPathOf(file_), lines + folder + '\n');
+}
+
+std::string KnownStores::missingDiskText(const std::string& folder) const {
+    const std::string real = realPath(folder);
+    const std::string place = placeWithoutDisk(real);
+    if (!place.empty() && !isBelow(home_, place))  // which is there: the table is of another computer
+        return "The disk for " + place + " is not mounted: " + folder +
+               " would lie on another one. This mounts it: sudo mount " + forShell(place) +
+               "\nIf there is none any more, remove its line from /etc/fstab.";
+    const HoldingDisk holder = diskHolding(real);
+    std::istringstream known(textOf(file_));
+    for (std::string line; std::getline(known, line);) {
+        const std::string was = line.starts_with(diskWord) ? placeOf(line) : "";
+        if (was.size() <= holder.directory.size() || !isBelow(real, was)) continue;
+        if (line == diskLine(holder.volume, was)) continue;  // it is there, without a mount of its own
+        return "The disk with the backups is missing: nothing is mounted at " + was +
+               ". Connect it. If the backups have moved, and lie in " + folder +
+               " without it from now on, this lets them be used: rm " + forShell(file_);
+    }
+    return {};
 }
 
 std::vector<std::string> KnownStores::inUse() const {
     std::vector<std::string> folders;
     std::istringstream known(textOf(file_));
     for (std::string folder; std::getline(known, folder);)
-        if (mayNotAnswer(folder) || psFileExists(windowsPathOf(folder + "/catalogue.db")))
+        if (!folder.starts_with(diskWord) &&
+            (mayNotAnswer(folder) || psFileExists(windowsPathOf(folder + "/catalogue.db"))))
             folders.push_back(folder);
     return folders;
 }
@@ -145,6 +196,15 @@ std::string KnownStores::sharedText(const std::string& folder) {
                "/backups.";
     }
     return {};
+}
+
+std::string KnownStores::ownDiskText(const std::string& folder) {
+    constexpr std::string_view places[] = {"/mnt/", "/media/", "/run/media/"};
+    const auto place = std::ranges::find_if(places, [&](auto one) { return folder.starts_with(one); });
+    if (place == std::end(places) || diskHolding(realPath(folder)).directory.size() + 1 >= place->size())
+        return {};
+    return "No disk is mounted where " + folder +
+           " is: these backups lie on the computer's own disk, and are lost with it.";
 }
 
 }  // namespace zar

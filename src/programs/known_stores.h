@@ -17,10 +17,13 @@ bool hasLine(const std::string& lines, const std::string& line);
 
 class KnownStores {
 public:
-    explicit KnownStores(const std::string& home) : file_(home + "/stores") {}
+    explicit KnownStores(const std::string& home) : home_(home), file_(home + "/stores") {}
 
     bool has(const std::string& folder) const;
     void remember(const std::string& folder) const;
+    // Its disk is not there: /etc/fstab has one for that place, or the backups were on one. Backups that
+    // begin or go on there would hide as soon as it comes. Else empty.
+    std::string missingDiskText(const std::string& folder) const;
     // Those with backups in them. Where a disk may not answer nobody looks.
     std::vector<std::string> inUse() const;
 
@@ -39,9 +42,11 @@ public:
     // Before backups begin in a folder that holds files of people, which are left out from then on; else
     // empty.
     static std::string sharedText(const std::string& folder);
+    // ... and where disks are mounted, and none is; else empty.
+    static std::string ownDiskText(const std::string& folder);
 
 private:
-    const std::string file_;
+    const std::string home_, file_;
 };
 
 // How far the stores had come when this home saw them last, by their own names.

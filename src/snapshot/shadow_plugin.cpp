@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <condition_variable>
+#include <filesystem>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -192,13 +193,17 @@ std::u16string remarkOn(const std::vector<MissingSnapshot>& missing) {
 // What people should know of a snapshot that was taken.
 std::u16string remarkOn(const Snapshot& snapshot, bool ofWriters) {
     std::u16string text;
+    std::error_code failed;
     for (const std::string& file : snapshot.restless)
-        text += ofWriters
-                    ? formatText(u"%s could not be kept still or copied by its program.\n", toUtf16(file))
-                    : formatText(
-                          u"%s is in use all the time and could not be kept still; it is read as "
-                          u"it is.\n",
-                          toUtf16(file));
+        text +=
+            ofWriters ? formatText(u"%s could not be kept still or copied by its program.\n", toUtf16(file))
+            : std::filesystem::file_size(file, failed) == 0
+                ? formatText(u"%s could not be copied by its program: its last backup stays the newest.\n",
+                             toUtf16(file))
+                : formatText(
+                      u"%s is in use all the time and could not be kept still; it is read as "
+                      u"it is.\n",
+                      toUtf16(file));
     std::set<std::string> types;
     for (const MountedFileSystem& mount : snapshot.live) types.insert(mount.type);
     std::string live;

@@ -1,5 +1,6 @@
 #include "storage/storage_server.h"
 
+#include <algorithm>
 #include <chrono>
 #include <future>
 #include <map>
@@ -20,6 +21,7 @@
 #include "session/transport/acceptor.h"
 #include "storage/catalogue/schema.h"
 #include "storage/containers/store_repair.h"
+#include "storage/kept_sets.h"
 #include "storage/maintenance.h"
 #include "storage/object_store.h"
 #include "storage/settings/settings_in_force.h"
@@ -176,6 +178,9 @@ Rc StorageServer::nodes(std::vector<NodeHere>& nodes) {
         "SELECT nodes.name, MAX(MAX(backStart, backComplete, lastBackup)) FROM nodes "
         "JOIN fileSpaces ON fileSpaces.node = nodes.id GROUP BY nodes.id ORDER BY nodes.name");
     while (rows.next()) nodes.push_back({toUtf16(rows.text(0)), dateFromTime(rows.number(1))});
+    for (const KeptSet& set : keptSets(state_->store))
+        if (!set.node.empty() && std::ranges::find(nodes, set.node, &NodeHere::name) == nodes.end())
+            nodes.push_back({set.node, dateFromTime(set.made)});
     return rows.result();
 }
 

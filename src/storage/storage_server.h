@@ -75,7 +75,7 @@ public:
     // For administrators who follow what the server says: that of the log belongs to it.
     LogListener& messages();
 
-    // The nodes that have file spaces here, each with the date of its last backup.
+    // The nodes that have file spaces or backup sets here, each with the date of its last backup.
     struct NodeHere {
         std::u16string name;
         dsDate lastBackup;

@@ -30,6 +30,7 @@
 #include "platform/files/files.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
+#include "platform/snapshots/snapshot_set.h"
 #include "platform/snapshots/sqlite_writer.h"
 #include "platform/volumes/mounts.h"
 #include "session/conversation/server_events.h"
@@ -466,6 +467,8 @@ bool OperandWalk::isUnusable(const fileSpec_t& object, const DirEntry& entry, Rc
     if (entry.state == DirEntry::State::good) return false;
     if (entry.state == DirEntry::State::notMounted)
         rc = passMissingDisk(object);
+    else if (SnapshotSet::whyRestless(typedPathOf(fmGetRealFullName(object))))  // which has been told
+        noteLeftOut(ctx_.list.tlGetFuncSpecInfo().get(), object, rc::accessDenied);
     else
         rc = fail(object, entry.state == DirEntry::State::corrupted ? rc::corruptedObject : rc::accessDenied,
                   &entry.attrib);

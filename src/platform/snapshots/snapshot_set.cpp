@@ -373,6 +373,13 @@ void SnapshotSet::copyComponents(std::size_t index) {
         } else {
             const auto time = std::chrono::steady_clock::now() - begun;
             std::filesystem::remove_all(directory, error);
+            // An empty file only stands for its copy. It can't be read behind this link: the last backup
+            // stays.
+            if (S_ISREG(facts.st_mode) && facts.st_size == 0 &&
+                std::filesystem::create_directory(directory, error)) {
+                std::filesystem::create_symlink("0", directory + "/0", error);
+                copies.push_back({component.files.front(), directory + "/0/0"});
+            }
             noteRestless(index, component, failed);
             lost_[user] += time;
             const std::lock_guard lock(restlessFiles().mutex);

@@ -152,13 +152,15 @@ int serve(const ServerCommand& command) {
     std::error_code denied;
     const std::string home = homeDirectory(), folder = realFolder(command.directory, denied);
     const KnownStores known(home);
+    if (const std::string missing = known.missingDiskText(folder); !missing.empty()) return fail(missing);
     const bool isMissing = !std::filesystem::exists(folder + "/data", denied) && !denied;
     if (known.has(folder) && (isMissing || KnownStores::isEmptied(folder)))
         return fail(KnownStores::goneText(folder) + known.beginAnewText());
     if (const std::string strange = strangePartText(windowsPathOf(folder)); !strange.empty())
         return fail(strange);
-    if (const std::string shared = KnownStores::sharedText(folder); !shared.empty())
-        std::printf("%s\n", shared.c_str());
+    if (KnownStores::look(folder).failed())
+        for (const std::string& text : {KnownStores::sharedText(folder), KnownStores::ownDiskText(folder)})
+            if (!text.empty()) std::printf("%s\n", text.c_str());
     Engine engine;
     EngineSettings settings;
     const std::string own = command.directory + (command.agentOf.empty() ? "/engine" : "/agent");

@@ -1,0 +1,20 @@
+// Places where disks are mounted, and those that /etc/fstab gives to them.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+namespace zar {
+
+// What a path lies on, or would lie on.
+struct HoldingDisk {
+    std::string directory;     // where it is mounted; empty for the root
+    std::uint64_t volume = 0;  // what it is known by elsewhere, too
+    bool stays = false;        // it is expected back after a restart
+};
+HoldingDisk diskHolding(const std::string& path);
+
+// Where the disk belongs that would hold a path, while nothing is mounted there. Else empty.
+std::string placeWithoutDisk(const std::string& path);
+
+}  // namespace zar
