@@ -1,4 +1,5 @@
 // The journal service as a program: zarjournal [-pipe=NAME]
+#include <cerrno>
 #include <chrono>
 #include <condition_variable>
 #include <cstdio>
@@ -21,6 +22,7 @@ constexpr char usage[] =
     "It serves root, and the user that it runs as.\n";
 
 constexpr char watchName[] = "changes";
+constexpr int neverWorks = 3;  // the system's service does not try again
 
 int run(std::u16string pipe) {
     zar::Shutdown shutdown;
@@ -29,8 +31,9 @@ int run(std::u16string pipe) {
     const bool goesOn = kept.open();
     zar::ChangeWatch watch(std::move(kept));
     if (!watch.open()) {
+        const bool isShort = errno == EMFILE || errno == ENFILE || errno == ENOMEM;
         std::perror("File systems can't be watched (this takes root, and Linux 6.5 or later)");
-        return 12;
+        return isShort ? 12 : neverWorks;
     }
     zar::ChangeJournal journal(watch);
     // Without somebody who keeps the watch open, nobody knows what happens until the next start.
@@ -51,6 +54,7 @@ int run(std::u16string pipe) {
     });
     std::puts("Ready");
     std::fflush(stdout);
+    zar::tellReady();
     // What changes again and again meanwhile counts once.
     std::unique_lock lock(mutex);
     while (!wished.wait_for(lock, std::chrono::seconds(1), [&] { return stops; })) {

@@ -21,6 +21,35 @@ std::string_view variable(const char* name) {
     return value ? value : "";
 }
 
+bool send(std::string text, const Descriptor* file = nullptr) {
+    const std::string_view socketPath = variable("NOTIFY_SOCKET");
+    sockaddr_un address{};
+    address.sun_family = AF_UNIX;
+    if (socketPath.empty() || socketPath.size() >= sizeof address.sun_path) return false;
+    std::memcpy(address.sun_path, socketPath.data(), socketPath.size());
+    if (address.sun_path[0] == '@') address.sun_path[0] = '\0';
+    const Descriptor socket(::socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+
+    iovec content{text.data(), text.size()};
+    alignas(cmsghdr) char room[CMSG_SPACE(sizeof(int))] = {};
+    msghdr message{};
+    message.msg_name = &address;
+    message.msg_namelen = static_cast<socklen_t>(offsetof(sockaddr_un, sun_path) + socketPath.size());
+    message.msg_iov = &content;
+    message.msg_iovlen = 1;
+    if (file) {
+        message.msg_control = room;
+        message.msg_controllen = sizeof room;
+        cmsghdr* const header = CMSG_FIRSTHDR(&message);
+        header->cmsg_level = SOL_SOCKET;
+        header->cmsg_type = SCM_RIGHTS;
+        header->cmsg_len = CMSG_LEN(sizeof(int));
+        const int number = file->number();
+        std::memcpy(CMSG_DATA(header), &number, sizeof number);
+    }
+    return socket.open() && sendmsg(socket.number(), &message, MSG_NOSIGNAL) > 0;
+}
+
 }  // namespace
 
 Descriptor takeKeptFile(const std::string& name) {
@@ -40,31 +69,11 @@ Descriptor takeKeptFile(const std::string& name) {
 }
 
 bool handOverFile(const std::string& name, const Descriptor& file) {
-    const std::string_view socketPath = variable("NOTIFY_SOCKET");
-    sockaddr_un address{};
-    address.sun_family = AF_UNIX;
-    if (socketPath.empty() || socketPath.size() >= sizeof address.sun_path) return false;
-    std::memcpy(address.sun_path, socketPath.data(), socketPath.size());
-    if (address.sun_path[0] == '@') address.sun_path[0] = '\0';
-    const Descriptor socket(::socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    return send("FDSTORE=1\nFDNAME=" + name, &file);
+}
 
-    std::string text = "FDSTORE=1\nFDNAME=" + name;
-    iovec content{text.data(), text.size()};
-    alignas(cmsghdr) char room[CMSG_SPACE(sizeof(int))] = {};
-    msghdr message{};
-    message.msg_name = &address;
-    message.msg_namelen = static_cast<socklen_t>(offsetof(sockaddr_un, sun_path) + socketPath.size());
-    message.msg_iov = &content;
-    message.msg_iovlen = 1;
-    message.msg_control = room;
-    message.msg_controllen = sizeof room;
-    cmsghdr* const header = CMSG_FIRSTHDR(&message);
-    header->cmsg_level = SOL_SOCKET;
-    header->cmsg_type = SCM_RIGHTS;
-    header->cmsg_len = CMSG_LEN(sizeof(int));
-    const int number = file.number();
-    std::memcpy(CMSG_DATA(header), &number, sizeof number);
-    return socket.open() && sendmsg(socket.number(), &message, MSG_NOSIGNAL) > 0;
+void tellReady() {
+    (void)send("READY=1");
 }
 
 }  // namespace zar

@@ -1,5 +1,5 @@
 // What systemd, or whoever speaks its protocol, does for a service that it runs: it keeps an open file
-// while the service is started anew, also after that was killed.
+// while the service is started anew, also after that was killed, and tells people whether it has started.
 #pragma once
 
 #include <string>
@@ -13,5 +13,8 @@ Descriptor takeKeptFile(const std::string& name);
 
 // False when nobody keeps it.
 bool handOverFile(const std::string& name, const Descriptor& file);
+
+// The service works now: whoever has started it waits for that.
+void tellReady();
 
 }  // namespace zar
