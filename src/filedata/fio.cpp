@@ -176,14 +176,23 @@ bool fioOnlyGrew(const fioHandle& handle) {
         static_cast<std::uint64_t>(size.QuadPart) < object.attrib.fileSize ||
         !SetFilePointerEx(object.file.get(), LARGE_INTEGER{}, nullptr, FILE_BEGIN))
         return false;
+    std::vector<SparseRange> holes = handle.reader_->holes();
+    if (!holes.empty() && largeHoles(object.file.get(), object.attrib.fileSize) != holes) return false;
+    holes.push_back({object.attrib.fileSize, 0});
     std::vector<std::uint8_t> room(256 << 10);
     std::uint32_t checksum = 0;
-    for (std::uint64_t left = object.attrib.fileSize; left > 0;) {
-        DWORD done = 0;
-        const auto wanted = static_cast<DWORD>(std::min<std::uint64_t>(left, room.size()));
-        if (!ReadFile(object.file.get(), room.data(), wanted, &done, nullptr) || done == 0) return false;
-        checksum = crc32c(std::span(room).first(done), checksum);
-        left -= done;
+    std::uint64_t at = 0;
+    for (const SparseRange& hole : holes) {
+        while (at < hole.offset) {
+            DWORD done = 0;
+            const auto wanted = static_cast<DWORD>(std::min<std::uint64_t>(hole.offset - at, room.size()));
+            if (!ReadFile(object.file.get(), room.data(), wanted, &done, nullptr) || done == 0) return false;
+            checksum = crc32c(std::span(room).first(done), checksum);
+            at += done;
+        }
+        at = hole.end();
+        const LARGE_INTEGER behind{static_cast<LONGLONG>(at)};
+        if (!SetFilePointerEx(object.file.get(), behind, nullptr, FILE_BEGIN)) return false;
     }
     return checksum == object.checksum;
 }

@@ -169,6 +169,44 @@ TEST_F(RichFile, tellsTheSenderWhereTheDataBegins) {
     EXPECT_EQ(describeObject(linux("back")), describeObject(linux("rich")));
 }
 
+// As parts without bytes, which the sender may write as it likes.
+TEST_F(Fio, tellsTheSenderOfLargeHoles) {
+    run("printf begin >holes && truncate -s 30M holes && printf middle >>holes && truncate -s 60M holes");
+    const attrib_t attrib = attribOf(name("holes"));
+    fioHandlePtr in, out;
+    ASSERT_EQ(fioOpen(specOf(name("holes")), &attrib, OpenMode::read, in), rc::success);
+    ASSERT_EQ(fioOpen(specOf(name("back")), &attrib, OpenMode::write, out), rc::success);
+    sendMarkerState marker;
+    marker.markerProtocol = marker.dataHeaderApart = true;
+    std::vector<std::uint8_t> room(1 << 20);
+    std::size_t count = 0, bytes = 0;
+    int holes = 0;
+    Rc rc;
+    while ((rc = fioRead(*in, room, count, &marker)).ok()) {
+        bytes += count;
+        if (std::exchange(marker.dataMarker, false)) {
+            ASSERT_EQ(fioOpen(specOf(name("back")), &attrib, OpenMode::write, out), rc::success);
+            ASSERT_EQ(fioWrite(*out, marker.dataHeader), rc::success);
+            if (count == 0) {
+                ++holes;
+                const std::vector<std::uint8_t> zeros(ByteReader(ByteView(marker.dataHeader).last(8)).u64());
+                ASSERT_EQ(fioWrite(*out, zeros), rc::success);
+            }
+        }
+        ASSERT_EQ(fioWrite(*out, std::span(room).first(count)), rc::success);
+    }
+    EXPECT_EQ(rc, rc::finished);
+    EXPECT_EQ(holes, 2);
+    EXPECT_LT(bytes, std::size_t{10} << 20);
+    ASSERT_EQ(fioClose(out), rc::success);
+    EXPECT_EQ(describeObject(linux("back")), describeObject(linux("holes")));
+
+    run("printf more >>holes");
+    EXPECT_TRUE(fioOnlyGrew(*in));
+    run("printf other | dd of=holes bs=1M seek=20 conv=notrunc status=none");
+    EXPECT_FALSE(fioOnlyGrew(*in));
+}
+
 TEST_F(RichFile, beginsAgainAfterRewind) {
     const Stream whole = streamOf(spec_, attrib_);
     fioHandlePtr file;

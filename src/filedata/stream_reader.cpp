@@ -5,6 +5,8 @@
 
 #include "base/codes.h"
 #include "base/trace/trace_diagnostics.h"
+#include "base/win32_rc.h"
+#include "platform/files/files.h"
 
 namespace zar {
 namespace {
@@ -55,9 +57,33 @@ Rc StreamReader::nextBlock(sendMarkerState& marker) {
                   static_cast<int>(row_->type), left_);
         mechanism_ = std::move(mechanism);
         blockHeaderDone_ = ranShort_ = false;
+        if (row_->type == BlockType::fileData && marker.markerProtocol && marker.dataHeaderApart) findHoles();
         return {};
     }
     return rc::finished;
+}
+
+void StreamReader::findHoles() {
+    const bool mayHave = object_.attrib.flags & attribFlag::sparseRanges;
+    if (!mayHave || object_.watch || object_.spec.extras->dataSourceInUse) return;
+    holes_ = largeHoles(object_.file.get(), left_);
+    if (!holes_.empty()) left_ = holes_.front().offset;
+}
+
+void StreamReader::beginHole() {
+    left_ = holes_[hole_].length;
+    inHole_ = true;
+    dataBegun_ = blockHeaderDone_ = false;
+}
+
+Rc StreamReader::passHole() {
+    const SparseRange& hole = holes_[hole_++];
+    left_ = (hole_ < holes_.size() ? holes_[hole_].offset : object_.attrib.fileSize) - hole.end();
+    inHole_ = dataBegun_ = blockHeaderDone_ = false;
+    const LARGE_INTEGER behind{static_cast<LONGLONG>(hole.end())};
+    return SetFilePointerEx(object_.file.get(), behind, nullptr, FILE_BEGIN)
+               ? Rc()
+               : TransWin32RC(GetLastError(), u"fioRead(): SetFilePointerEx", object_.snapshotErrors());
 }
 
 // False when there is no room for them; the next call goes on.
@@ -129,6 +155,7 @@ Rc StreamReader::read(std::span<std::uint8_t> room, std::size_t& count, sendMark
             return {};
         }
         if (!blockHeaderDone_ && !putHeaders(room, count, marker)) return {};
+        if (inHole_) return passHole();
         if (leavesFileData_ && row_->type == BlockType::fileData) {
             leftOut_ = std::exchange(left_, 0);
             return endBlock();
@@ -137,8 +164,12 @@ Rc StreamReader::read(std::span<std::uint8_t> room, std::size_t& count, sendMark
         if (count < room.size())
             if (const Rc rc = fill(room.subspan(count), bytes); rc.failed()) return rc;
         count += bytes;
-        if (left_ == 0)
-            if (const Rc rc = endBlock(); rc.failed()) return rc;
+        if (left_ > 0) continue;
+        if (hole_ < holes_.size()) {
+            beginHole();
+            return {};
+        }
+        if (const Rc rc = endBlock(); rc.failed()) return rc;
     }
     return {};
 }

@@ -11,6 +11,7 @@
 #include "filedata/blocks/mechanism.h"
 #include "filedata/blocks/sdb_vector.h"
 #include "filedata/data_handle.h"
+#include "filedata/holes.h"
 
 namespace zar {
 
@@ -18,17 +19,24 @@ class StreamReader {
 public:
     explicit StreamReader(DataHandle& object) : object_(object) {}
 
-    // As fioRead.
+    // As fioRead. To a sender that writes `dataHeader` itself, the large holes of a file are data parts
+    // without bytes: it finds their size there. The data between them are parts, too.
     Rc read(std::span<std::uint8_t> room, std::size_t& count, sendMarkerState& marker);
 
     // From now on read() ends behind the header of a file's own data, and goes on behind these.
     void leaveFileData() { leavesFileData_ = true; }
     std::uint64_t leftOut() { return std::exchange(leftOut_, 0); }  // bytes, since the last call
 
+    // Of the file, once its data was read.
+    const std::vector<SparseRange>& holes() const { return holes_; }
+
 private:
     bool applies(const SdbRow& row) const;
     void beginPart(sendMarkerState& marker);
     Rc nextBlock(sendMarkerState& marker);
+    void findHoles();
+    void beginHole();
+    Rc passHole();
     bool putHeaders(std::span<std::uint8_t> room, std::size_t& count, sendMarkerState& marker);
     Rc fill(std::span<std::uint8_t> room, std::size_t& count);
     Rc endBlock();
@@ -44,6 +52,9 @@ private:
     bool ranShort_ = false;  // nothing more comes from the mechanism: zeros
     bool leavesFileData_ = false;
     std::uint64_t leftOut_ = 0;
+    std::vector<SparseRange> holes_;
+    std::size_t hole_ = 0;  // the one that comes next
+    bool inHole_ = false;
 };
 
 }  // namespace zar

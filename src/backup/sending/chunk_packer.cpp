@@ -2,12 +2,49 @@
 
 #include <algorithm>
 
+#include "filedata/holes.h"
 #include "reduction/lzw.h"
 
 namespace zar {
 namespace {
 
 constexpr std::size_t smallestCompressed = 1025;
+
+// The data of a file that holds nothing but zeros, compressed.
+std::vector<std::uint8_t> packZeros(std::uint64_t size) {
+    std::vector<std::uint8_t> block(64 << 10), packed(static_cast<std::size_t>(size / 512));
+    ByteWriter header(block);
+    header.u8(streamVersion);
+    header.u8(static_cast<std::uint8_t>(BlockType::fileData));
+    header.u64(size);
+    cmCompressObj compressor;
+    std::span<std::uint8_t> room = packed;
+    ByteView input;
+    for (std::uint64_t left = 1 + blockHeaderSize + size; left > 0; left -= input.size()) {
+        input = ByteView(block).first(static_cast<std::size_t>(std::min<std::uint64_t>(left, block.size())));
+        ByteView some = input;
+        (void)compressor.process(some, room);
+        std::fill_n(block.begin(), 1 + blockHeaderSize, std::uint8_t{0});
+    }
+    input = {};
+    (void)compressor.process(input, room);
+    packed.resize(packed.size() - room.size());
+    return packed;
+}
+
+template <std::uint64_t size>
+ByteView packedZeros() {
+    static const std::vector<std::uint8_t> packed = packZeros(size);
+    return packed;
+}
+
+struct PackedHole {
+    std::uint64_t size;
+    ByteView (*bytes)();
+};
+constexpr PackedHole packedHoles[] = {{16 * holeUnit, packedZeros<16 * holeUnit>},
+                                      {4 * holeUnit, packedZeros<4 * holeUnit>},
+                                      {holeUnit, packedZeros<holeUnit>}};
 
 }  // namespace
 
@@ -28,6 +65,7 @@ Rc ChunkPacker::pack() {
 Rc ChunkPacker::put(const ChunkReader::Block& block) {
     if (const Rc wanted = verbs_.goOn(block.bytesRead); wanted.failed()) return wanted;
     bytesRead_ += block.bytesRead;
+    if (block.isHole()) return putHole(block);
     if (block.beginsPart)
         if (const Rc rc = beginPart(block.marker); rc.failed()) return rc;
     if (block.chunks.empty()) return put(block.bytes);
@@ -56,6 +94,23 @@ Rc ChunkPacker::beginPart(sendMarkerState marker) {
     }
     if (const Rc rc = verbs_.sendMarker(marker); rc.failed()) return rc;
     return verbs_.SendVerb();
+}
+
+// Beside the chunks: nobody has to make a digest of it, neither here nor when it is restored.
+Rc ChunkPacker::putHole(const ChunkReader::Block& block) {
+    sendMarkerState marker = block.marker;
+    std::uint64_t left = block.sizeOfPart();
+    for (const PackedHole& hole : packedHoles)
+        for (; left >= hole.size; left -= hole.size) {
+            std::span<std::uint8_t> room;
+            if (const Rc rc = verbs_.getRoom(room); rc.failed()) return rc;
+            putDataHeader(room, true, nullptr, false);
+            verbs_.add(dataHeaderSize);
+            marker.dataMarker = true;
+            if (const Rc rc = verbs_.sendMarker(marker); rc.failed()) return rc;
+            if (const Rc rc = put(hole.bytes()); rc.failed()) return rc;
+        }
+    return {};
 }
 
 // Compressed where that makes it smaller.

@@ -26,6 +26,7 @@ public:
 private:
     Rc put(const ChunkReader::Block& block);
     Rc beginPart(sendMarkerState marker);
+    Rc putHole(const ChunkReader::Block& block);
     Rc putChunk(std::size_t index, const ChunkId& chunk, ByteView bytes);
     Rc put(ByteView bytes);
 

@@ -40,6 +40,11 @@ ChunkReader::~ChunkReader() {
     waitUntil(lock, [this] { return !filling_ && !digesting_ && !summing_; });
 }
 
+std::uint64_t ChunkReader::Block::sizeOfPart() const {
+    constexpr std::size_t inFront = 2;
+    return ByteReader(ByteView(marker.dataHeader).subspan(inFront)).u64();
+}
+
 // --- Its owner ---
 
 Rc ChunkReader::next(const Block*& block) {
@@ -236,17 +241,21 @@ void ChunkReader::beginPart(Block& block) {
 
 void ChunkReader::cut(Block& block, ByteView bytes, bool isWhole) {
     const InstrInterval timed(InstrCategory::dedupFingerprint);
+    // Where a part is one chunk, servers leave out its size, and only in the first part they put it back.
+    const std::uint64_t tooLarge = behindHole_ ? block.sizeOfPart() : 0;
     ByteView left = bytes;
     while (inData_ && !left.empty()) {
         std::size_t size = RabinLocateFP(left, sizes_);
         if (size == 0 && !isWhole && left.size() < bytes.size()) break;
         if (size == 0) size = left.size();
+        if (size == tooLarge) size /= 2;
         block.chunks.push_back({{}, static_cast<std::uint32_t>(size)});
         left = left.subspan(size);
     }
     if (!inData_) left = {};
     block.bytes = bytes.first(bytes.size() - left.size());
     if (!left.empty()) carried_ = left;
+    behindHole_ = block.isHole();
 }
 
 }  // namespace zar

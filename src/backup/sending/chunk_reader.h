@@ -32,6 +32,12 @@ public:
         std::size_t bytesRead = 0;      // of the object
         bool beginsPart = false;
         sendMarkerState marker{};  // of the part that begins
+
+        // A part of a file's data that is all zeros has no bytes.
+        bool isHole() const {
+            return beginsPart && bytes.empty() && marker.part == sendMarkerState::Part::data;
+        }
+        std::uint64_t sizeOfPart() const;  // of such data
     };
 
     // The source is open. All of them outlive the reader, but for the item.
@@ -80,7 +86,7 @@ private:
     // --- Of the thread that reads ---
     sendMarkerState marker_;
     ByteView carried_;  // was read for the block before
-    bool begun_ = false, partBegins_ = false, inData_ = false, sourceEnded_ = false;
+    bool begun_ = false, partBegins_ = false, inData_ = false, behindHole_ = false, sourceEnded_ = false;
 
     ChunkHash hash_;               // of each chunk
     Digest md5_{DigestType::md5};  // of all
