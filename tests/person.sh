@@ -9,12 +9,12 @@ cd "$top" || exit 1
 export ZAR_HOME=$top/home
 failures=0
 
-# holds WHAT COMMAND...: the command succeeds
+# holds WHAT COMMAND...: the command succeeds. Else its line is told, and the one that called its function.
 holds() {
-    local what=$1
+    local what=$1 lines="${BASH_LINENO[*]}"
     shift
     "$@" && return
-    echo "FAILED: $what"
+    echo "FAILED in line ${lines% 0}: $what"
     sed 's/^/    /' said
     failures=$((failures + 1))
     return 1
