@@ -44,6 +44,7 @@ public:
         verb::DiKillProcess kill;
         if (verb.is<verb::DiBeginTxn>() || verb.is<verb::DiEndTxn>()) {
             backup_ = {};
+            rules_.clear();
             restore_ = {};
             return {};
         }
@@ -88,6 +89,10 @@ private:
     Rc backUp(const ReceivedVerb& received) {
         verb::DiBackup request;
         if (const Rc rc = received.read(request); rc.failed()) return end(rc);
+        if (request.isRemoteNode != 0 && request.fs.empty() && request.finished == 0) {
+            takeRules(request);
+            return {};
+        }
         backup_.operands.push_back({{request.fs.text({}), request.hl.text({}), request.ll.text({})},
                                     request.isSubdirsIncluded != 0,
                                     toUtf8(request.backupXML.text({}))});
@@ -106,12 +111,16 @@ private:
         return end(rc, exitStatus);
     }
 
+    void takeRules(const verb::DiBackup& request) {
+        const std::u16string rules = request.overrideInclExclList.text({});
+        for (std::size_t begin = 0, end; (end = rules.find(u'\n', begin)) != rules.npos; begin = end + 1)
+            rules_.push_back(rules.substr(begin, end - begin));
+    }
+
     // The disks belong to this machine, too: it has to have opened them to others.
     bool borrow(const verb::DiBackup& request, AgentReport& report) {
-        LentFrom lent{.node = request.remoteNodeName.text({})};
-        std::u16string rules = request.overrideInclExclList.text({});
-        for (std::size_t end; (end = rules.find(u'\n')) != rules.npos; rules.erase(0, end + 1))
-            lent.rules.push_back(rules.substr(0, end));
+        takeRules(request);
+        LentFrom lent{.node = request.remoteNodeName.text({}), .rules = std::exchange(rules_, {})};
         const OpenFolders open = work_.openFolders(visitor_);
         const std::u16string component = request.request.text({});
         if (!component.empty()) lent.component = readComponent(toUtf8(component));
@@ -417,6 +426,7 @@ private:
     const Secret& key_;
     AgentWork& work_;
     AgentBackup backup_;
+    std::vector<std::u16string> rules_;  // of the machine whose files they are
     AgentRestore restore_;
     ServedApplication application_;
     std::vector<FoundComponent> components_;      // that the visitor was told of

@@ -11,8 +11,10 @@
 #include "platform/files/links.h"
 #include "platform/names/fences.h"
 #include "platform/names/path_map.h"
+#include "platform/security/changed_security.h"
 #include "platform/text/text.h"
 #include "session/codes.h"
+#include "storage/containers/container_file.h"
 #include "system/codes.h"
 #include "wire/data_verbs.h"
 
@@ -26,23 +28,90 @@ Rc openToRead(std::u16string_view path, FileHandle& file) {
                       OPEN_EXISTING);
 }
 
+// Behind a file's data its rights are told where others tell an exit status: this bit, and the mode. Older
+// ends neither tell them nor ask.
+constexpr int rightsFollow = 0x10000;
+
+struct FileState {
+    std::uint64_t size = 0;
+    FileTimes times;
+};
+Rc stateOf(const FileHandle& file, FileState& state) {
+    const Rc rc = sizeOf(file, state.size);
+    return rc.ok() ? psFileGetTime(file, state.times) : rc;
+}
+
+// A file may grow meanwhile: it arrives as it was at some moment. One that was cut or written over does not.
 Rc sendData(CommObject& line, const FileHandle& file) {
+    FileState before, after;
+    if (const Rc rc = stateOf(file, before); rc.failed()) return rc;
+    std::uint64_t sent = 0;
     while (true) {
         BufferLease buffer = line.getBuffer();
         if (!buffer) return rc::commEnded;
         const std::span<std::uint8_t> room = buffer.room().subspan(shortHeader, longestPiece);
         std::size_t size = 0;
-        if (const Rc rc = psFileReadFull(file, room, size); rc.failed() || size == 0) return rc;
+        if (const Rc rc = psFileReadFull(file, room, size); rc.failed()) return rc;
+        if (size == 0) break;
+        sent += size;
         verb::Data piece;
         piece.data = room.first(size);
         if (const Rc rc = writeVerb(piece, buffer.room()); rc.failed()) return rc;
         if (const Rc rc = line.sendVerb(std::move(buffer)); rc.failed()) return rc;
     }
+    if (const Rc rc = stateOf(file, after); rc.failed()) return rc;
+    const bool isOther = before.size == after.size && before.times.lastWrite != after.times.lastWrite;
+    return sent < before.size || isOther ? rc::fileChanging : rc::success;
 }
+
+Rc endData(CommObject& line, const FileHandle& file, Rc sent) {
+    const int rights = sent.ok() ? rightsFollow | static_cast<int>(rightsElsewhere(file.get())) : 0;
+    return endRequest(line, sent, rights);
+}
+
+// A file that comes. A new one is its owner's alone, unless its sender says that others may read it; one that
+// takes the place of another keeps that one's rights. Long runs of zeros become holes.
+class ArrivingFile {
+public:
+    Rc begin(std::u16string_view path) {
+        isNew_ = !psFileExists(fileToReplace(path));
+        return file_.begin(path,
+                           isNew_ ? FileReplacement::Readers::owner : FileReplacement::Readers::asBefore);
+    }
+    Rc write(ByteView bytes) {
+        waiting_.insert(waiting_.end(), bytes.begin(), bytes.end());
+        return waiting_.size() < enough ? rc::success : writeWaiting(enough);
+    }
+    void hear(std::uint32_t rights) {
+        if (isNew_ && rights & rightsFollow) rights_ = rights;
+    }
+    Rc commit() {
+        if (const Rc rc = writeWaiting(waiting_.size()); rc.failed()) return rc;
+        if (rights_ != 0) giveNewFile(file_.file().get(), rights_);
+        return file_.commit();
+    }
+
+private:
+    static constexpr std::size_t enough = 256 * 1024;  // whole pages: each of them may be a hole
+
+    Rc writeWaiting(std::size_t count) {
+        if (const Rc rc = writeOn(file_.file(), written_, ByteView(waiting_).first(count)); rc.failed())
+            return rc;
+        written_ += count;
+        waiting_.erase(waiting_.begin(), waiting_.begin() + static_cast<std::ptrdiff_t>(count));
+        return {};
+    }
+
+    FileReplacement file_;
+    bool isNew_ = false;
+    std::uint32_t rights_ = 0;
+    std::uint64_t written_ = 0;
+    std::vector<std::uint8_t> waiting_;
+};
 
 // Until the other end ends the transaction. Pieces after a failure are read away, and the first
 // failure is the result. `lost` when the line is.
-Rc takeData(CommObject& line, FileReplacement* file, bool& lost) {
+Rc takeData(CommObject& line, ArrivingFile* file, bool& lost) {
     FirstFailure failure;
     ReceivedVerb received;
     while (true) {
@@ -55,6 +124,7 @@ Rc takeData(CommObject& line, FileReplacement* file, bool& lost) {
         }
         if (rc.ok() && received.read(end).ok()) {
             failure.note(resultOf(end));
+            if (file) file->hear(end.errorCode);
             return failure.result();
         }
         lost = true;
@@ -95,7 +165,7 @@ bool goesUp(std::u16string path) {
 // --- Who asks ---
 
 Rc icFileDataGet(CommObject& line, std::string_view remoteFile, std::u16string_view localFile) {
-    FileReplacement file;
+    ArrivingFile file;
     if (file.begin(localFile).failed()) return rc::notOpened;
     if (const Rc rc = ask(line, verb::IcPerformAction::sendFile, remoteFile); rc.failed()) return rc;
     bool lost = false;
@@ -109,7 +179,7 @@ Rc icFileDataPut(CommObject& line, std::u16string_view localFile, std::string_vi
     if (const Rc rc = ask(line, verb::IcPerformAction::takeFile, remoteFile); rc.failed()) return rc;
     const Rc sent = sendData(line, file);
     if (!line.isOpen()) return sent;
-    if (const Rc rc = endRequest(line, sent); rc.failed()) return rc;
+    if (const Rc rc = endData(line, file, sent); rc.failed()) return rc;
     Received<verb::DiEndTxn> answer;
     if (const Rc rc = receive(line, answer); rc.failed()) return rc;
     return sent.failed() ? sent : resultOf(*answer);
@@ -149,9 +219,9 @@ Rc answerFileAction(CommObject& line, const verb::IcPerformAction& action, const
         if (result.ok()) result = openToRead(path, file);
         if (result.ok() && GetFileType(file.get()) != FILE_TYPE_DISK) result = rc::notDiskFile;
         if (result.ok()) result = sendData(line, file);
-        return endRequest(line, result);
+        return endData(line, file, result);
     }
-    FileReplacement file;
+    ArrivingFile file;
     if (result.ok()) result = file.begin(path);
     bool lost = false;
     const Rc taken = takeData(line, result.ok() ? &file : nullptr, lost);

@@ -5,6 +5,8 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <fstream>
+#include <functional>
 #include <map>
 
 #include "base/codes.h"
@@ -12,6 +14,7 @@
 #include "c2c/codes.h"
 #include "c2c/node_files.h"
 #include "c2c/remote_files.h"
+#include "filedata/codes.h"
 #include "localdb/codes.h"
 #include "options/codes.h"
 #include "platform/errors.h"
@@ -121,6 +124,78 @@ TEST_F(FileTransfer, aFailureLeavesBothSidesAsTheyWere) {
     EXPECT_EQ(machine().read("open/here"), "old");
     EXPECT_EQ(machine().read("mine"), "mine");
     EXPECT_EQ(icFileDataGet(line(), "C:\\open\\here", u"C:\\mine"), Rc());  // the line goes on
+}
+
+// What was secret stays so, and holes take no room.
+TEST_F(FileTransfer, aNewFileIsNoMoreOpenThanThere) {
+    const mode_t before = umask(0022);
+    const std::string here = machine().linuxPath("sent"), there = machine().linuxPath("open/there"),
+                      back = machine().linuxPath("back");
+    machine().write("sent", "secret");
+    const auto modeOf = [](const std::string& file) {
+        struct stat facts {};
+        EXPECT_EQ(stat(file.c_str(), &facts), 0) << file;
+        return facts.st_mode & 07777;
+    };
+    const struct {
+        mode_t sent, arrived;
+    } cases[] = {{0600, 0600}, {0644, 0644}, {0755, 0755}, {0666, 0644}, {0640, 0600}, {04755, 0755}};
+    for (const auto& c : cases) {
+        std::filesystem::remove(there);
+        std::filesystem::remove(back);
+        ASSERT_EQ(chmod(here.c_str(), c.sent), 0);
+        ASSERT_EQ(icFileDataPut(line(), u"C:\\sent", "C:\\open\\there"), Rc());
+        EXPECT_EQ(modeOf(there), c.arrived) << std::oct << c.sent;
+        ASSERT_EQ(chmod(there.c_str(), c.sent), 0);
+        ASSERT_EQ(icFileDataGet(line(), "C:\\open\\there", u"C:\\back"), Rc());
+        EXPECT_EQ(modeOf(back), c.arrived) << std::oct << c.sent;
+    }
+    ASSERT_EQ(chmod(back.c_str(), 0640), 0);  // whoever reads it may do so on
+    ASSERT_EQ(icFileDataGet(line(), "C:\\open\\there", u"C:\\back"), Rc());
+    EXPECT_EQ(modeOf(back), 0640U);
+    umask(before);
+
+    constexpr std::uintmax_t size = 50'000'001;
+    std::filesystem::resize_file(here, size);
+    ASSERT_EQ(icFileDataPut(line(), u"C:\\sent", "C:\\open\\there"), Rc());
+    struct stat facts {};
+    ASSERT_EQ(stat(there.c_str(), &facts), 0);
+    EXPECT_EQ(static_cast<std::uintmax_t>(facts.st_size), size);
+    EXPECT_LT(facts.st_blocks * 512, 5'000'000);
+    EXPECT_EQ(machine().read("open/there"), machine().read("sent"));
+}
+
+// Its first half, or two halves of two days, would look like the file.
+TEST_F(FileTransfer, aFileThatChangesOnItsWayDoesNotArrive) {
+    const std::string there = machine().linuxPath("open/big");
+    const struct {
+        const char* what;
+        std::function<void()> change;
+        Rc result;
+    } cases[] = {
+        {"cut", [&] { std::filesystem::resize_file(there, 5'000'000); }, rc::fileChanging},
+        {"written over",
+         [&] { std::fstream(there, std::ios::in | std::ios::out).seekp(19'000'000) << "new"; },
+         rc::fileChanging},
+        {"written on", [&] { std::ofstream(there, std::ios::app) << "more"; }, rc::success},
+    };
+    for (const auto& c : cases) {
+        machine().write("open/big", std::string(20'000'000, 'x'));
+        std::filesystem::last_write_time(
+            there, std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
+        verb::IcPerformAction action;
+        action.appType = verb::IcPerformAction::files;
+        action.actionType = verb::IcPerformAction::sendFile;
+        action.fileName = std::u16string_view(u"C:\\open\\big");
+        ASSERT_EQ(send(line(), verb::DiBeginTxn()), Rc());
+        ASSERT_EQ(send(line(), action), Rc());
+        ReceivedVerb received;
+        verb::DiEndTxn end;
+        ASSERT_EQ(line().receiveVerb(received), Rc());  // most of it has no room on the line yet
+        c.change();
+        while (received.read(end).failed()) ASSERT_EQ(line().receiveVerb(received), Rc());
+        EXPECT_EQ(end.reason, c.result.number()) << c.what;
+    }
 }
 
 // Names are any bytes here; each comes as it is, and leads to its file.

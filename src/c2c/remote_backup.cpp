@@ -31,6 +31,22 @@ void take(const verb::DiStatsNew& statistics, RemoteNews& news) {
     }
 }
 
+// Many rules travel ahead, in verbs that name no files. An older agent takes those for files without a
+// snapshot, and refuses.
+Rc sendRules(CommObject& line, std::u16string& rules) {
+    constexpr std::size_t longest = 8000;  // beside all else that a verb holds
+    if (rules.size() <= longest) return {};
+    for (std::size_t size; !rules.empty(); rules.erase(0, size)) {
+        size = rules.size() <= longest ? rules.size() : rules.rfind(u'\n', longest) + 1;
+        if (size == 0) return rc::invalidParameter;
+        verb::DiBackup piece;
+        piece.isRemoteNode = true;
+        piece.overrideInclExclList = std::u16string_view(rules).substr(0, size);
+        if (const Rc rc = send(line, piece); rc.failed()) return rc;
+    }
+    return {};
+}
+
 }  // namespace
 
 Rc askForBackup(CommObject& line, const AgentBackup& backup) {
@@ -42,6 +58,7 @@ Rc askForBackup(CommObject& line, const AgentBackup& backup) {
         for (const std::u16string& line : backup.lent->rules) rules += line + u'\n';
         if (backup.lent->component) component = toUtf16(componentText(*backup.lent->component));
     }
+    if (const Rc rc = sendRules(line, rules); rc.failed()) return rc;
     for (const AgentOperand& operand : backup.operands) {
         verb::DiBackup request;
         request.fs = operand.names.fs;

@@ -49,6 +49,13 @@ Secret passwordOf(const AgentVisitor& visitor) {
     return pswdFGetOtherPswd(StoredKind::agent, ownLogin, login).ok() ? login.password : Secret();
 }
 
+// An open folder with this path somewhere in it; empty when there is none.
+std::string openAround(const std::string& path) {
+    for (const std::string& open : readMachineList(listOfFolders))
+        if (open != path && path.starts_with(open.ends_with('/') ? open : open + '/')) return open;
+    return {};
+}
+
 std::string nameOf(const ObjectNames& names) {
     return toUtf8(names.fs + names.hl + names.ll);
 }
@@ -375,6 +382,12 @@ int AgentProgram::changeFolders(const std::string& how, const std::string& folde
         console_.fail(rc, windowsPathOf(folder));
         return 12;
     }
+    if (how == "close")
+        if (const std::string around = openAround(path); !around.empty()) {
+            console_.fail(path + " stays open: it lies in " + around + ", which is. 'zaragent close " +
+                          around + "' closes all of that.");
+            return 12;
+        }
     const std::vector<std::string> open = readMachineList(listOfFolders);
     console_.say(open.empty() ? "No folder is open to other machines." : "Open to other machines:");
     for (const std::string& each : open) console_.say("  " + each);

@@ -18,6 +18,7 @@
 #include "platform/names/path_map.h"
 #include "platform/snapshots/lent_snapshot.h"
 #include "platform/text/text.h"
+#include "session/codes.h"
 #include "session/session.h"
 #include "settings/client_options.h"
 #include "snapshot/codes.h"
@@ -40,12 +41,9 @@ Rc OffloadDocuments::sendOnce(OffloadSession& session) {
     return *(result_ = rc);
 }
 
-Rc baHandleRemote(const baSpec& spec, const OffloadedRequest& offloaded, const OffloadReports& reports) {
-    constexpr std::int64_t onlySnapshot = 3;
-    if (testFlagNumber(TEST_VSSEXPIMP) == onlySnapshot) {
-        (void)errorLogWrite(u"baHandleRemote(): VSSEXPIMP TESTFLAG - bypassing offload.");
-        return {};
-    }
+namespace {
+
+Rc followRemote(const baSpec& spec, const OffloadedRequest& offloaded, const OffloadReports& reports) {
     OffloadClients* const clients = current<OffloadClients>();
     if (!clients) return rc::notOffered;
     std::unique_ptr<OffloadSession> session;
@@ -89,6 +87,21 @@ Rc baHandleRemote(const baSpec& spec, const OffloadedRequest& offloaded, const O
                 return rc::offloadFailed;
         }
     }
+}
+
+}  // namespace
+
+// A lost line to the other client is none to the server: people would look there.
+Rc baHandleRemote(const baSpec& spec, const OffloadedRequest& offloaded, const OffloadReports& reports) {
+    constexpr std::int64_t onlySnapshot = 3;
+    if (testFlagNumber(TEST_VSSEXPIMP) == onlySnapshot) {
+        (void)errorLogWrite(u"baHandleRemote(): VSSEXPIMP TESTFLAG - bypassing offload.");
+        return {};
+    }
+    const Rc rc = followRemote(spec, offloaded, reports);
+    if (!isCommFailure(rc)) return rc;
+    const Rc told = reports.text(nlMsgTextW(17620, offloaded.target.node));
+    return told == rc::abortedByUser ? told : rc::offloadFailed;
 }
 
 namespace {

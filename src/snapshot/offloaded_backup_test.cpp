@@ -84,7 +84,7 @@ TEST_F(OffloadedBackup, endsAsItEndedThere) {
         {{sent, good, sent, ends}, Rc(), 0},
         {{bad, good, ends}, Rc(5750), 1},
         {{good, breaks}, Rc(5750), 1},
-        {{good}, rc::commEnded, 0},
+        {{good}, Rc(5750), 0},  // its line is lost, not that to the server
     };
     for (const auto& one : cases) {
         failed_ = 0;

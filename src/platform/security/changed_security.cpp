@@ -4,6 +4,9 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cstdlib>
+#include <fstream>
+#include <string>
 #include <utility>
 
 #include "platform/files/descriptor.h"
@@ -19,6 +22,7 @@ namespace {
 
 constexpr std::uint32_t specialRights = S_ISUID | S_ISGID;
 constexpr std::uint32_t unfinished = S_ISVTX | S_IRWXU;
+constexpr std::uint32_t everyRight = S_IRWXU | S_IRWXG | S_IRWXO;
 
 std::vector<BYTE> changedList(SecurityBytes bytes, const std::function<Sid(const Sid&)>& change) {
     auto list = readAccessList(bytes);
@@ -29,6 +33,16 @@ std::vector<BYTE> changedList(SecurityBytes bytes, const std::function<Sid(const
         return !entry.sid.valid();
     });
     return makeAccessList(*list);
+}
+
+// Asking umask() itself would change it for a moment, for all threads.
+std::uint32_t ownUmask() {
+    constexpr std::string_view title = "Umask:";
+    std::ifstream status("/proc/self/status");
+    for (std::string line; std::getline(status, line);)
+        if (line.starts_with(title))
+            return static_cast<std::uint32_t>(std::strtoul(line.c_str() + title.size(), nullptr, 8));
+    return S_IRWXG | S_IRWXO;
 }
 
 }  // namespace
@@ -66,6 +80,19 @@ std::vector<BYTE> withoutSpecialRights(SecurityBytes descriptor) {
         const auto mode = modeOf(sid);
         return mode ? sidOfMode(*mode & ~specialRights) : sid;
     });
+}
+
+std::uint32_t rightsElsewhere(HANDLE handle) {
+    const OpenFile* const file = openFile(handle);
+    struct statx facts;
+    if (!file || file->object().status(facts) != 0) return 0;
+    const std::uint32_t everybody = facts.stx_mode & S_IRWXO;
+    return (facts.stx_mode & S_IRWXU) | everybody << 3 | everybody;
+}
+
+void giveNewFile(HANDLE handle, std::uint32_t rights) {
+    const OpenFile* const file = openFile(handle);
+    if (file) static_cast<void>(file->object().setMode(rights & everyRight & ~ownUmask()));
 }
 
 std::vector<BYTE> unfinishedFolderSecurity() {

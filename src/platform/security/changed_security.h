@@ -22,6 +22,12 @@ std::uint32_t modeOfSecurity(SecurityBytes descriptor);
 bool givesSpecialRights(SecurityBytes descriptor);
 std::vector<BYTE> withoutSpecialRights(SecurityBytes descriptor);
 
+// What may be done with a file on a machine where its groups are other people: they may what everybody may.
+std::uint32_t rightsElsewhere(HANDLE file);
+// For a new file of the caller's, which was its owner's alone so far. Its umask keeps back what it always
+// does.
+void giveNewFile(HANDLE file, std::uint32_t rights);
+
 // For a folder that is there: its own owner and, of its rights, those that the descriptor gives as well.
 std::vector<BYTE> withRightsOfBoth(HANDLE folder, SecurityBytes descriptor);
 

@@ -32,6 +32,8 @@ Rc finish(Console& console, const CommandLine& line, const std::string& there, R
         console.fail("The connection to " + line.agent + " is lost. No file was changed.");
     else if (rc == rc::notDiskFile)
         console.failMissing(there + " is a pipe or a device. Only files travel.");
+    else if (rc == rc::fileChanging)
+        console.fail(there + " has changed while it was read, and nothing was replaced. Try again.");
     else if (rc.failed())
         console.fail(rc, windowsPathOf(there));
     return rc;
@@ -60,7 +62,8 @@ Rc putFile(Console& console, const CommandLine& line) {
     std::string to = line.operands[1];
     if (to.ends_with('/')) to += nameOf(from);
     const Rc rc = icFileDataPut(agent.line(), windowsPathOf(from), to);
-    return rc == rc::notOpened ? finish(console, line, from, rc::notFound) : finish(console, line, to, rc);
+    if (rc == rc::notOpened) return finish(console, line, from, rc::notFound);
+    return finish(console, line, rc == rc::fileChanging ? from : to, rc);
 }
 
 Rc listFolder(Console& console, const CommandLine& line) {
