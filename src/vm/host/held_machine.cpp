@@ -5,7 +5,9 @@
 
 #include <algorithm>
 #include <array>
+#include <chrono>
 #include <cstdlib>
+#include <utility>
 
 namespace zar {
 namespace {
@@ -57,6 +59,37 @@ bool letGo(virDomain* machine) {
     if (virDomainGetState(machine, &state, nullptr, 0) == 0 && state == VIR_DOMAIN_RUNNING) return false;
     (void)virDomainDestroy(machine);
     return true;
+}
+
+HoldWatch::HoldWatch(virDomain* machine) : machine_(machine) {
+    thread_ = std::thread([this] {
+        constexpr auto betweenLooks = std::chrono::milliseconds(50);
+        std::unique_lock lock(mutex_);
+        while (!ends_.wait_for(lock, betweenLooks, [this] { return isOver_; })) look();
+    });
+}
+
+HoldWatch::~HoldWatch() {
+    (void)end();
+}
+
+void HoldWatch::look() {
+    int state = 0;
+    virDomainBlockStatsStruct disks{};
+    if (virDomainGetState(machine_, &state, nullptr, 0) != 0 || state != VIR_DOMAIN_RUNNING) return;
+    const bool hasWritten =
+        virDomainBlockStats(machine_, "", &disks, sizeof disks) != 0 || disks.wr_bytes > 0;
+    if (!hasWritten && virDomainSuspend(machine_) == 0) isWanted_ = true;
+}
+
+bool HoldWatch::end() {
+    {
+        const std::lock_guard lock(mutex_);
+        if (!std::exchange(isOver_, true)) look();
+    }
+    ends_.notify_all();
+    if (thread_.joinable()) thread_.join();
+    return isWanted_;
 }
 
 }  // namespace zar

@@ -232,6 +232,7 @@ Rc Moment::prepare() {
                        : rc;
         isHeld_ = true;
         machine_ = Domain(virDomainLookupByUUIDString(host_.connection.get(), uuid_.c_str()));
+        if (machine_) hold_ = std::make_unique<HoldWatch>(machine_.get());
     }
     const LibvirtText text = runningXml(machine_.get());
     if (!text) return failure();
@@ -450,11 +451,15 @@ Moment::~Moment() {
     if (isCopied_ && !isComplete_)
         for (const auto& [target, file] : scratch_) (void)removeFile(file);
     watch_.reset();
+    const bool isToStart = hold_ && hold_->end();
     if (isHeld_ && !letGo(machine_.get()))
         log(std::string("The machine '") + virDomainGetName(machine_.get()) +
             "' was let run during its backup, and has none of its devices but its disks. Shut it down and "
             "start "
             "it again.");
+    else if (isToStart && virDomainCreate(machine_.get()) < 0)
+        log(std::string("The machine '") + virDomainGetName(machine_.get()) +
+            "' was let run during its backup, and did not start after it. Start it again.");
 }
 
 std::shared_ptr<NbdDisk> Moment::disk(const std::string& target) const {

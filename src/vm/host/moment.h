@@ -21,6 +21,7 @@
 #include "vm/host/change_steps.h"
 #include "vm/host/guest_freeze.h"
 #include "vm/host/guest_watch.h"
+#include "vm/host/held_machine.h"
 #include "vm/host/host.h"
 #include "vm/host/nbd_disk.h"
 
@@ -91,6 +92,7 @@ private:
     std::map<std::string, std::string> scratch_;  // of each disk: the file with what the guest overwrites
     std::map<std::string, Areas> inUse_;
     std::unique_ptr<GuestWatch> watch_;
+    std::unique_ptr<HoldWatch> hold_;  // of a machine that was off
     bool isHeld_ = false, hasJob_ = false, hasAgent_ = false;
     bool isCopied_ = false;  // QEMU writes the disks as they were into files, which are read instead
     bool isComplete_ = false;
