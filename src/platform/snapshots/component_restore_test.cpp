@@ -227,9 +227,15 @@ TEST_F(ComponentRestores, letAProgramGoOnThatIsStillBeingStopped) {
         return child;
     };
     const auto isThere = [&](const std::string& name) { return fs::exists(at(name)); };
+    const auto hasEnded = [](pid_t child) {
+        siginfo_t info{};
+        return waitid(P_PID, static_cast<id_t>(child), &info, WEXITED | WNOHANG | WNOWAIT) != 0 ||
+               info.si_pid == child;
+    };
     const pid_t killed = inAChild([&] { (void)ComponentRestore(shop(), places()).begin(); });
-    while (!isThere("stopping")) {
+    while (!isThere("stopping") && !hasEnded(killed)) {
     }
+    ASSERT_TRUE(isThere("stopping"));
     kill(killed, SIGKILL);
     waitpid(killed, nullptr, 0);
     const pid_t next = inAChild([] { endKilledRestores(); });
@@ -240,7 +246,7 @@ TEST_F(ComponentRestores, letAProgramGoOnThatIsStillBeingStopped) {
             if (std::error_code none; fs::read_symlink(*one, none).extension() == ".programs") return true;
         return false;
     };
-    while (!waits() && !isThere("started")) {
+    while (!waits() && !hasEnded(next)) {
     }
     put("go", "");
     waitpid(next, nullptr, 0);
