@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "base/codes.h"
+#include "base/text/display_names.h"
 #include "base/text/format.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
@@ -58,7 +59,7 @@ Rc SignOnPrompts::askNewPassword(SessionObject&, PasswordChange& change) {
 }
 
 Rc SignOnPrompts::askRegistration(SessionObject&, Registration& registration) {
-    const std::string node = toUtf8(registration.node);
+    const std::string node = withoutControls(toUtf8(registration.node));  // strangers may choose it
     const std::string unknown =
         "The server does not know " + node +
         (registration.isElsewhere ? "; if it should, somebody else answers in its place. " : " yet. ");

@@ -5,6 +5,7 @@
 #include "base/codes.h"
 #include "base/current.h"
 #include "base/text/dates.h"
+#include "base/text/display_names.h"
 #include "filespace/server_corr_table.h"
 #include "options/statements/statement_display.h"
 #include "options/table/idle_options.h"
@@ -115,7 +116,7 @@ Rc queryFileSpaces(Client& client, Console& console, const CommandLine&) {
                                    toUtf8(vmNameOf(entry->fsName))
                          : entry->fsType == u"VSS" && vssParseFSName(entry->fsName, component).ok()
                              ? toUtf8(vssTitleOf(component))
-                             : machine + typedPathOf(entry->fsName)));
+                             : machine + withoutControls(typedPathOf(entry->fsName))));
     }
     const std::vector<FolderDate> folders =
         machine.empty() ? backupDates(client.store()) : std::vector<FolderDate>();
