@@ -6,8 +6,9 @@ namespace zar {
 
 std::vector<SparseRange> largeHoles(HANDLE file, std::uint64_t fileSize) {
     constexpr std::uint64_t between = 64 << 10;
-    // Compressed they still take a thousandth, and servers limit what an object has beside its chunks.
-    std::uint64_t most = std::uint64_t{40} << 30;
+    // Compressed they still take a thousandth, and servers limit what objects have beside their chunks, each
+    // by itself and those of a node that come at the same time.
+    std::uint64_t most = std::uint64_t{24} << 30;
     std::vector<SparseRange> data, holes;
     if (fileSize < holeUnit || QueryAllocatedRanges(file, fileSize, data).failed()) return holes;
     data.push_back({fileSize - between, between});
