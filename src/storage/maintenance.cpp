@@ -1,9 +1,11 @@
 #include "storage/maintenance.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdlib>
 #include <limits>
 #include <set>
+#include <string_view>
 #include <utility>
 
 #include "base/codes.h"
@@ -60,20 +62,53 @@ Rc readTime(ObjectCatalogue& catalogue, const PolicySet& policy, SoundTime& time
     });
 }
 
-Rc thinEndedIn(ObjectCatalogue& catalogue, const PolicySet& policy, const Period& period) {
-    Seconds ended = period.from;
+// How far a look at versions has come, in the order in which they have ended. One that was cut off goes on
+// there: those that stay, when they are many, would take all the time of each clean-up, and none of the
+// others would ever go.
+struct LookedAt {
+    Seconds begun = 0;   // 0: there is nothing to go on with
+    Seconds period = 0;  // from when
+    Seconds ended = 0;
     std::uint64_t last = 0;
+};
+
+constexpr std::string_view factOfLook = "lookedAt";
+
+LookedAt readLook(SqlDatabase& sql) {
+    SqlRows row = sql.query("SELECT value FROM facts WHERE name = ?", factOfLook);
+    if (!row.next()) return {};
+    ByteReader reader(row.bytes(0));
+    const auto time = [&reader] { return static_cast<Seconds>(reader.u64()); };
+    LookedAt look;
+    look.begun = time();
+    look.period = time();
+    look.ended = time();
+    look.last = reader.u64();
+    return reader.ok() ? look : LookedAt();
+}
+
+Rc keepLook(SqlDatabase& sql, const LookedAt& look) {
+    std::array<std::uint8_t, 32> value{};
+    ByteWriter writer(value);
+    for (const Seconds time : {look.begun, look.period, look.ended})
+        writer.u64(static_cast<std::uint64_t>(time));
+    writer.u64(look.last);
+    return sql.run("INSERT OR REPLACE INTO facts VALUES(?, ?)", factOfLook, ByteView(value));
+}
+
+Rc thinEnded(ObjectCatalogue& catalogue, const PolicySet& policy, Seconds until, LookedAt& look) {
     while (!threadStopRequested()) {
+        LookedAt next = look;
         std::set<std::pair<std::int64_t, std::vector<std::uint8_t>>> objects;
         std::size_t found = 0;
         {
             SqlRows rows = catalogue.sql().query(
                 "SELECT ended, id, directory, wholeName FROM versions WHERE ended IS NOT NULL AND ended <= ? "
                 "AND (ended, id) > (?, ?) ORDER BY ended, id LIMIT ?",
-                period.until, ended, last, stepVersions);
+                until, look.ended, look.last, stepVersions);
             while (rows.next()) {
-                ended = rows.number(0);
-                last = rows.number<std::uint64_t>(1);
+                next.ended = rows.number(0);
+                next.last = rows.number<std::uint64_t>(1);
                 objects.emplace(rows.number(2), copied(rows.bytes(3)));
                 ++found;
             }
@@ -86,8 +121,25 @@ Rc thinEndedIn(ObjectCatalogue& catalogue, const PolicySet& policy, const Period
             return failure.result();
         });
         if (rc.failed()) return rc;
+        look = next;
     }
     return rc::abortedByUser;
+}
+
+Rc removeExpired(ObjectCatalogue& catalogue, const PolicySet& policy, const SoundTime& time, Seconds since,
+                 LookedAt& look) {
+    const std::vector<Period> periods = periodsOf(policy, time, since);
+    auto period = std::ranges::find(periods, look.period, &Period::from);
+    bool goesOn = look.begun != 0 && period != periods.end();
+    if (!goesOn) {
+        look.begun = time.now();
+        period = periods.begin();
+    }
+    for (; period != periods.end(); ++period) {
+        if (!std::exchange(goesOn, false)) look = {look.begun, period->from, period->from, 0};
+        if (const Rc rc = thinEnded(catalogue, policy, period->until, look); rc.failed()) return rc;
+    }
+    return catalogue.sql().run("DELETE FROM lastCommits WHERE time < ?", secondsNow() - day);
 }
 
 // Rows of directories that hold nothing any more.
@@ -139,15 +191,13 @@ Rc settleVersions(ObjectStore& store, const PolicySet& policy) {
     return rc;
 }
 
-Rc removeExpired(ObjectStore& store, const PolicySet& policy, Seconds since) {
+Rc removeExpired(ObjectStore& store, const PolicySet& policy) {
     CataloguePool::Lease catalogue;
     SoundTime time;
     Rc rc = store.catalogues.borrow(catalogue);
     if (rc.ok()) rc = time.read(catalogue->sql(), secondsNow());
-    if (rc.failed()) return rc;
-    for (const Period& period : periodsOf(policy, time, since))
-        if (rc = thinEndedIn(*catalogue, policy, period); rc.failed()) return rc;
-    return catalogue->sql().run("DELETE FROM lastCommits WHERE time < ?", secondsNow() - day);
+    LookedAt look;
+    return rc.ok() ? removeExpired(*catalogue, policy, time, 0, look) : rc;
 }
 
 Rc removeOldArchives(ObjectStore& store, const PolicySet& policy) {
@@ -194,12 +244,15 @@ Rc removeOld(ObjectStore& store, const PolicySet& policy, ServerProcesses::Runni
     if (rc = time.keep(catalogue->sql(), 0); rc.failed()) return rc;  // also when nobody has changed anything
     if (last > time.now()) last = 0;
     running.state("removes versions whose days are over");
-    rc = removeExpired(store, policy, last);
+    LookedAt look = readLook(catalogue->sql());
+    rc = removeExpired(*catalogue, policy, time, last, look);
+    if (const Rc noted = keepLook(catalogue->sql(), look); rc.ok()) rc = noted;
     Seconds kept = 0;  // what restores needed that are over now
     if (rc.ok()) rc = RestoreMoments::takeKept(catalogue->sql(), kept);
     if (rc.ok() && kept != 0) {
-        rc = thinEndedIn(*catalogue, policy, {kept - 1, longestTime});
-        if (rc.failed()) (void)RestoreMoments::noteKept(catalogue->sql(), kept);
+        LookedAt ofKept{.ended = kept - 1};
+        rc = thinEnded(*catalogue, policy, longestTime, ofKept);
+        if (rc.failed()) (void)RestoreMoments::noteKept(catalogue->sql(), std::max(kept, ofKept.ended));
     }
     if (rc.ok()) rc = RestoreMoments::forget(catalogue->sql());
     if (rc.ok()) rc = removeOldArchives(store, policy);
@@ -209,8 +262,17 @@ Rc removeOld(ObjectStore& store, const PolicySet& policy, ServerProcesses::Runni
     if (rc.ok())
         rc = catalogue->sql().run("DELETE FROM confirmed WHERE version NOT IN (SELECT id FROM versions)");
     if (rc.ok()) rc = store.containers.removeLeftovers(*catalogue);
-    if (rc.ok()) rc = catalogue->sql().run("INSERT OR REPLACE INTO facts VALUES('cleanedAt', ?)", time.now());
-    return rc;
+    // What has come of age since the look began is for the next one.
+    if (rc.ok()) rc = catalogue->sql().run("INSERT OR REPLACE INTO facts VALUES('cleanedAt', ?)", look.begun);
+    return rc.ok() ? catalogue->sql().run("DELETE FROM facts WHERE name = ?", factOfLook) : rc;
+}
+
+// Who opens the store next goes on, even if nothing changes until then.
+void noteIfCutOff(ObjectStore& store, bool isCutOff) {
+    CataloguePool::Lease catalogue;
+    if (store.catalogues.borrow(catalogue).ok())
+        (void)catalogue->sql().run(isCutOff ? "INSERT OR IGNORE INTO facts VALUES('cleanUpLeft', 1)"
+                                            : "DELETE FROM facts WHERE name = 'cleanUpLeft'");
 }
 
 }  // namespace
@@ -229,6 +291,7 @@ Rc cleanUp(ObjectStore& store, const PolicySet& policy) {
     failure.note(describeUntold(store, policy));
     failure.note(copyCatalogue(store));
     store.keepReserve();
+    noteIfCutOff(store, failure.result() == rc::abortedByUser);
     return failure.result();
 }
 

@@ -16,8 +16,8 @@ Rc cleanUp(ObjectStore& store, const PolicySet& policy);
 Rc removeDeletedFileSpaces(ObjectStore& store, const PolicySet& policy);
 // Old versions follow their newest one to its class, where there are many.
 Rc settleVersions(ObjectStore& store, const PolicySet& policy);
-// Looks at the versions whose days may have ended since then, by default at all.
-Rc removeExpired(ObjectStore& store, const PolicySet& policy, Seconds since = 0);
+// Looks at all versions whose days may have ended.
+Rc removeExpired(ObjectStore& store, const PolicySet& policy);
 // Those whose last day is over.
 Rc removeOldArchives(ObjectStore& store, const PolicySet& policy);
 

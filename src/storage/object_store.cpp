@@ -118,6 +118,8 @@ Rc ObjectStore::openCatalogue() {
         if (rc.ok()) rc = catalogue->sql().run("INSERT OR IGNORE INTO facts VALUES('piecesProve', 1)");
         if (rc.failed()) return rc;
     }
+    Rc rc;
+    if (catalogue->sql().value(rc, "SELECT 1 FROM facts WHERE name = 'cleanUpLeft'")) changed = true;
     return catalogue->sql().canWrite() ? catchUp(*catalogue) : rc::success;
 }
 

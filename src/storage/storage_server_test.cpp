@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <array>
 #include <chrono>
 #include <filesystem>
 #include <functional>
@@ -339,6 +340,42 @@ TEST_F(StorageServerTest, daysEndVersionsToo) {
             Rc());
         EXPECT_EQ(server.server().expire(), Rc());
         EXPECT_EQ(client->find(fs, u"*", u"*", ObjState::any).size(), c.versions) << c.days;
+    }
+}
+
+// Before a look that is cut off would have come to the end, it would have begun again.
+TEST_F(StorageServerTest, aCleanUpGoesOnWhereTheLastOneStopped) {
+    const auto client = this->client();
+    const std::uint32_t fs = client->addFileSpace(u"fs");
+    SqlDatabase sql;
+    ASSERT_EQ(sql.open(u"C:\\storage\\catalogue.db"), Rc());
+    constexpr Seconds day = 86400;
+    const Seconds now = secondsNow(), last = now - 50 * day, begun = now - day;
+    for (const auto& [name, days] : {std::pair(u"seen", 100), std::pair(u"unseen", 90)}) {
+        for (const char* const content : {"1", "2"}) EXPECT_EQ(client->store(fs, u"\\", name, content), 0);
+        ASSERT_EQ(sql.run("UPDATE versions SET ended = ? WHERE ended > ?", now - days * day, last), Rc());
+    }
+    std::array<std::uint8_t, 32> look{};
+    ByteWriter writer(look);
+    for (const Seconds time : {begun, last - 60 * day, now - 95 * day})
+        writer.u64(static_cast<std::uint64_t>(time));
+    ASSERT_EQ(sql.run("INSERT OR REPLACE INTO facts VALUES('cleanedAt', ?)", last), Rc());
+    ASSERT_EQ(sql.run("INSERT INTO facts VALUES('lookedAt', ?)", ByteView(look)), Rc());
+    EXPECT_EQ(server.server().cleanUp(std::chrono::hours(1)), Rc());
+    EXPECT_EQ(client->find(fs, u"*", u"seen", ObjState::any).size(), 2U);
+    EXPECT_EQ(client->find(fs, u"*", u"unseen", ObjState::any).size(), 1U);
+    Rc rc;
+    EXPECT_EQ(sql.value(rc, "SELECT value FROM facts WHERE name = 'cleanedAt'"), begun);
+    EXPECT_EQ(sql.value(rc, "SELECT 1 FROM facts WHERE name = 'lookedAt'"), std::nullopt);
+
+    // Also when nothing has changed since.
+    ASSERT_EQ(sql.run("UPDATE facts SET value = ? WHERE name = 'cleanedAt'", last), Rc());
+    for (const std::size_t versions : {2U, 1U}) {
+        StorageServer next(TestStorageServer::directory, cleanedWhenTold({}));
+        ASSERT_EQ(next.listenInProcess(u"next"), Rc());
+        EXPECT_EQ(next.cleanUp(std::chrono::hours(1)), Rc());
+        EXPECT_EQ(client->find(fs, u"*", u"seen", ObjState::any).size(), versions);
+        ASSERT_EQ(sql.run("INSERT OR REPLACE INTO facts VALUES('cleanUpLeft', 1)"), Rc());
     }
 }
 

@@ -355,7 +355,7 @@ Rc ObjectCatalogue::dateActivation(PolicySet& policy) {
         SqlTransaction transaction(sql_);
         rc = transaction.begun();
         if (rc.ok()) rc = sql_.run("INSERT OR REPLACE INTO facts VALUES('policy', ?)", sum);
-        if (rc.ok()) rc = sql_.run("DELETE FROM facts WHERE name = 'cleanedAt'");
+        if (rc.ok()) rc = sql_.run("DELETE FROM facts WHERE name IN ('cleanedAt', 'lookedAt')");
         if (rc.ok() && known)
             rc = sql_.run("INSERT OR REPLACE INTO facts VALUES('policyActivation', ?)", secondsNow());
         if (rc.ok()) rc = transaction.commit();
