@@ -80,8 +80,11 @@ Rc ObjectStore::open() {
     std::lock_guard lock(mutex_);
     if (open_) return {};
     if (const Rc rc = enter(false); rc.failed()) return rc;
-    // Where it can't be, nobody writes.
-    if (psFileOpen(turns_, path(u"turns"), GENERIC_READ | GENERIC_WRITE,
+    // Whoever may read it can hold its locks. Where it can't be, nobody writes.
+    const std::u16string turns = path(u"turns");
+    if (!psFileExists(turns)) (void)psCreatePrivateFile(turns_, turns);
+    psMakePrivate(turns);
+    if (psFileOpen(turns_, turns, GENERIC_READ | GENERIC_WRITE,
                    FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, OPEN_ALWAYS)
             .ok())
         catalogues.shareTurnsBy(turns_.get());

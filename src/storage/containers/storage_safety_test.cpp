@@ -318,9 +318,12 @@ TEST(StorageSafety, onlyTheOwnerReadsWhatIsStored) {
     StoreRepair repair;
     EXPECT_EQ(repairStore(store, repair), Rc());
     EXPECT_EQ(rights("shared/catalogue.copy"), ownerOnly);
-    std::filesystem::permissions(process.machine.linuxPath("shared/catalogue.copy"), perms::others_read,
-                                 std::filesystem::perm_options::add);
+    EXPECT_EQ(rights("shared/turns"), ownerOnly) << "who may read it can lock it";
+    for (const char* const file : {"shared/catalogue.copy", "shared/turns"})  // of earlier versions
+        std::filesystem::permissions(process.machine.linuxPath(file), perms::others_read,
+                                     std::filesystem::perm_options::add);
     ASSERT_EQ(store.open(), Rc());
+    EXPECT_EQ(rights("shared/turns"), ownerOnly);
     EXPECT_EQ(copyCatalogue(store), Rc());
     EXPECT_EQ(rights("shared/catalogue.copy"), ownerOnly);
 }
