@@ -12,6 +12,8 @@
 #include <optional>
 
 #include "platform/files/descriptor.h"
+#include "platform/files/names_in.h"
+#include "platform/machine.h"
 #include "platform/names/fences.h"
 #include "platform/security/token.h"
 #include "vm/host/xml_tree.h"
@@ -57,6 +59,11 @@ bool isPlain(const std::string& name) {
            (first != name.npos && name.find(word, first + 1) == name.npos && name.find('\\') == name.npos);
 }
 
+// A device has nodes in several folders.
+std::pair<dev_t, ino_t> identityOf(const struct stat& about) {
+    return S_ISBLK(about.st_mode) ? std::pair(about.st_rdev, ino_t{}) : std::pair(about.st_dev, about.st_ino);
+}
+
 }  // namespace
 
 DiskRights::DiskRights(virConnect* connection) {
@@ -88,7 +95,7 @@ Rc DiskRights::check(const MachineDisk& disk) {
     for (std::size_t i = 0; i < most && !file.empty(); ++i) {
         struct stat about {};
         if (stat(file.c_str(), &about) < 0) return {};  // libvirt tells what is missing
-        checked_.emplace(about.st_dev, about.st_ino);
+        checked_.insert(identityOf(about));
         if (!S_ISREG(about.st_mode) || disk.format == "raw") return {};
         const std::optional<std::string> name = backingNameIn(file);
         const std::string below = name ? backingPathOf(*name, file) : "";
@@ -113,8 +120,24 @@ bool DiskRights::hasOnlyChecked(const std::vector<MachineDisk>& disks) const {
         files.push_back(disk.file);
         return std::ranges::all_of(files, [&](const std::string& file) {
             struct stat about {};
-            return stat(file.c_str(), &about) == 0 && checked_.contains({about.st_dev, about.st_ino});
+            return stat(file.c_str(), &about) == 0 && checked_.contains(identityOf(about));
         });
+    });
+}
+
+bool DiskRights::hasOpenOnlyChecked(const std::string& processFile) const {
+    std::string process;
+    if (ofOthers_.empty() || readWholeFile(processFile, process) != 0) return true;  // a libvirt of our own
+    const std::string files = "/proc/" + process + "/fd/";
+    std::error_code error;
+    const std::vector<std::string> names = namesIn(files, error);
+    return !error && std::ranges::all_of(names, [&](const std::string& name) {
+        struct stat link {
+        }, about{};
+        const bool isRead = lstat((files + name).c_str(), &link) == 0 && link.st_mode & S_IRUSR &&
+                            stat((files + name).c_str(), &about) == 0;
+        return !isRead || !(S_ISREG(about.st_mode) || S_ISBLK(about.st_mode)) ||
+               checked_.contains(identityOf(about));
     });
 }
 

@@ -27,6 +27,9 @@ public:
     Rc check(const MachineDisk& disk);
     // Of the disks in which others have a say: libvirt has found the same files.
     bool hasOnlyChecked(const std::vector<MachineDisk>& disks) const;
+    // So has the process of a machine that has nothing but its disks; a file of libvirt's holds its number.
+    // Somebody may have exchanged one for just as long as it was opened.
+    bool hasOpenOnlyChecked(const std::string& processFile) const;
 
 private:
     bool decidesAlone(uid_t user) const;

@@ -144,6 +144,20 @@ TEST(DiskRights, areThoseOfWhoeverOwnsTheImage) {
         disk.below = {top + "/root/secret"};  // she has changed it since
         EXPECT_TRUE(!c.fits || rights.hasOnlyChecked({disk}) == (c.file[0] == 'r')) << c.file;
     }
+    MachineDisk own;
+    own.target = "vda";
+    own.format = "qcow2";
+    own.file = top + "/anna/own";
+    DiskRights rights(host.get());
+    ASSERT_TRUE(rights.check(own).ok());
+    for (const std::string name : {"anna/base", "root/secret"}) {
+        const std::string process = machine.linuxPath("process");
+        const std::string start = "exec 3>&- 4>&- 5>&- 6>&- 7>&- 8>&- 9>&-; sleep 600 <" + top + '/' + name +
+                                  " >/dev/null 2>&1 & printf $! >" + process;
+        ASSERT_EQ(std::system(start.c_str()), 0);
+        EXPECT_EQ(rights.hasOpenOnlyChecked(process), name == "anna/base") << name;
+        ASSERT_EQ(std::system(("kill $(cat " + process + ')').c_str()), 0);
+    }
     EXPECT_EQ(ownFolderNear(top + "/root/disk"), top + "/root");
     EXPECT_EQ(ownFolderNear(top + "/anna/own"), top) << "there she can put links";
 }

@@ -242,7 +242,8 @@ Rc Moment::prepare() {
     hasAgent_ = state == VIR_DOMAIN_RUNNING && hasAgent(tree.root());  // a paused one does not answer
     isCopied_ = diesOfReaders(tree.root());
     disks_ = disksOf(tree.root(), host_.connection.get());
-    if (isHeld_ && !rights.hasOnlyChecked(disks_))
+    const std::string process = std::string("/run/libvirt/qemu/") + virDomainGetName(machine_.get()) + ".pid";
+    if (isHeld_ && (!rights.hasOnlyChecked(disks_) || !rights.hasOpenOnlyChecked(process)))
         return failure(rc::hostRefused, "somebody exchanges its disks");
     if (!isHeld_) all_ = disks_;
     std::erase_if(disks_, [](const MachineDisk& disk) {
