@@ -62,6 +62,7 @@ DWORD exposeSnapshots(const SetRecord& record, std::u16string_view folder, std::
     const DWORD failed = tree.make(spot, [&]() -> DWORD {
         if (!holder) return ERROR_PATH_NOT_FOUND;
         if (const DWORD error = show(*holder, top.substr(holder->at.size()), spot)) return error;
+        if (const DWORD error = closeToOthers(spot)) return error;
         for (const VolumeRecord& volume : record.volumes)
             for (const Piece& piece : volume.pieces)
                 if (&piece != holder && piece.at.size() > top.size() && isBelow(piece.at, top))

@@ -1,4 +1,4 @@
-// Shows kept snapshots to everybody on the machine.
+// Shows kept snapshots on the machine: to root, and to whom a folder of root's lets in.
 #pragma once
 
 #include <string>

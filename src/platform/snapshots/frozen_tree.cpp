@@ -4,6 +4,7 @@
 #include <linux/openat2.h>
 #include <sched.h>
 #include <sys/mount.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -110,6 +111,38 @@ DWORD showOnly(const std::string& at) {
     constexpr unsigned all = AT_EMPTY_PATH | AT_RECURSIVE;
     return top.open() && mount_setattr(top.number(), "", all, &attributes, sizeof attributes) == 0 ? 0
                                                                                                    : failed();
+}
+
+namespace {
+
+// Whether everybody can go there, or somebody else decides who can.
+bool isOpenToOthers(const std::string& at) {
+    for (std::size_t end = at.rfind('/'); end != at.npos && end > 0; end = at.rfind('/', end - 1)) {
+        struct stat facts {};
+        const bool isClosed = stat(at.substr(0, end).c_str(), &facts) == 0 && !(facts.st_mode & S_IXOTH);
+        if (isClosed && isTrusted(facts.st_uid)) return false;
+    }
+    return true;
+}
+
+}  // namespace
+
+DWORD closeToOthers(const std::string& at) {
+    if (!isOpenToOthers(at)) return 0;
+    const Descriptor shown(
+        open_tree(AT_FDCWD, at.c_str(), OPEN_TREE_CLONE | OPEN_TREE_CLOEXEC | AT_SYMLINK_NOFOLLOW));
+    if (!shown.open()) return failed();
+    Descriptor joined;
+    const DWORD error = withOwnMounts([&]() -> DWORD {
+        // Relative names, which can't be taken for more: the folder may be called "a:b".
+        const DWORD failure = mountNew({"tmpfs", "tmpfs", "mode", "0700", false}, at);
+        if (failure || chdir(at.c_str()) != 0 || mkdir("top", 0700) != 0 || mkdir("shown", 0700) != 0 ||
+            move_mount(shown.number(), "", AT_FDCWD, "shown", MOVE_MOUNT_F_EMPTY_PATH) != 0)
+            return failure ? failure : failed();
+        joined = make({"overlay", "then", "lowerdir", "top:shown"});
+        return joined.open() ? 0 : ERROR_NOT_SUPPORTED;
+    });
+    return error ? error : attach(joined, at);
 }
 
 DWORD unmount(const std::string& at) {

@@ -50,6 +50,11 @@ Descriptor openNewMount(const NewMount& mount);
 // Whatever is mounted there and below, by commands of others, is good for nothing but reading from now on.
 DWORD showOnly(const std::string& at);
 
+// Lets nobody but root into what is mounted there, whatever its owners have allowed: they may have closed it
+// since. What lies below is mounted afterwards. Where root has closed the way there, root has chosen who may
+// go.
+DWORD closeToOthers(const std::string& at);
+
 DWORD unmount(const std::string& at);
 // What makers have placed there: some need one mount below the other. ERROR_INVALID_PARAMETER for none.
 DWORD unmountAll(const std::string& at);
