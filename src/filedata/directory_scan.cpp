@@ -121,7 +121,7 @@ Rc DirScan::begin() {
     Machine* const machine = current<Machine>();
     if (!error && machine && reader_.leavesOutNetwork() && optGetCurrentOptions()->verbose)
         machine->noticeOnce(u"Network file systems are left out until they are named: zarc incremental " +
-                            toUtf16(typedPathOf(path_)));
+                            toUtf16(typedPathOf(realPath())));
     return error ? openFailure(error) : maker_.begin(spec);
 }
 

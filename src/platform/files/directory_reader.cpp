@@ -13,6 +13,7 @@
 #include <cstring>
 
 #include "platform/errors.h"
+#include "platform/files/descriptor.h"
 #include "platform/files/file_facts.h"
 #include "platform/files/files.h"
 #include "platform/files/locked_folders.h"
@@ -23,6 +24,7 @@
 #include "platform/text/text.h"
 #include "platform/volumes/mount_table.h"
 #include "platform/volumes/mounts.h"
+#include "platform/volumes/mounts_of_users.h"
 
 namespace zar {
 namespace {
@@ -95,6 +97,12 @@ DWORD DirectoryReader::open(std::u16string_view name, Links links, Network netwo
 
     const LinuxPath path(name);
     if (path.error()) return error_ = path.error();
+    spelled_ = liveSpelling(path);
+    isRootsWalk_ = network == Network::comeAlong && geteuid() == 0;
+    if (isRootsWalk_ && areSomeLeftToUsers() && isLeftToUser(AT_FDCWD, path.c_str())) {
+        empty_ = leavesOutNetwork_ = true;
+        return error_ = 0;
+    }
     constexpr int how = O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NONBLOCK;
     if (path.isHeld() || isFenced(path))
         directory_ = ::open(path.c_str(), how | O_NOFOLLOW);
@@ -115,10 +123,9 @@ DWORD DirectoryReader::open(std::u16string_view name, Links links, Network netwo
     }
     const bool isMount = facts.stx_attributes & STATX_ATTR_MOUNT_ROOT;
     const FileSystemKind kind = fileSystemKind(directory_);
-    const std::string spelled = liveSpelling(path);
     const bool isWalkedAlways = isWalked(directory_, kind, path.volume());
     leavesOutNetwork_ =
-        !isWalkedAlways && kind == FileSystemKind::network && !entersNetwork(spelled, isMount, network);
+        !isWalkedAlways && kind == FileSystemKind::network && !entersNetwork(spelled_, isMount, network);
     empty_ = path_.ends_with(snapshotStore) || leavesOutNetwork_ ||
              (!isWalkedAlways && kind == FileSystemKind::pseudo) ||
              (isMount && network == Network::comeAlong && beginsBackup(directory_));
@@ -128,13 +135,13 @@ DWORD DirectoryReader::open(std::u16string_view name, Links links, Network netwo
             // A snapshot is put together from mounts of its own.
             const bool belongs = kind == FileSystemKind::local ||
                                  (kind == FileSystemKind::network && network != Network::read);
-            if (!spelled.empty() && !view && belongs) mounts.remember(spelled);
-            if (machine->missedMounts().knows(spelled)) machine->missedMounts().forget(spelled);
-        } else if (mounts.knows(spelled)) {  // nothing is mounted, or another one that is not walked
+            if (!spelled_.empty() && !view && belongs) mounts.remember(spelled_);
+            if (machine->missedMounts().knows(spelled_)) machine->missedMounts().forget(spelled_);
+        } else if (mounts.knows(spelled_)) {  // nothing is mounted, or another one that is not walked
             return error_ = ERROR_NOT_READY;
         }
-        missingMounts_ = mounts.namesIn(spelled);
-        if (spelled == runtimeFolder && isMount && kind == FileSystemKind::passing &&
+        missingMounts_ = mounts.namesIn(spelled_);
+        if (spelled_ == runtimeFolder && isMount && kind == FileSystemKind::passing &&
             network == Network::comeAlong)
             onlyThose_ = namesOfDisksIn(runtimeFolder, mounts);
     }
@@ -165,6 +172,7 @@ bool DirectoryReader::fill() {
                               static_cast<unsigned char>(record[offsetof(dirent64, d_type)])});
         at += length;
     }
+    meetsUsersMounts_ = isRootsWalk_ && areSomeLeftToUsers();
     std::sort(names_.begin(), names_.end(), [](const Name& a, const Name& b) { return a.inode < b.inode; });
     return true;
 }
@@ -182,6 +190,10 @@ bool DirectoryReader::next(DirectoryEntry& entry) {
         if (!missingMounts_.empty()) std::erase(missingMounts_, name);
         if (copies_ && isCopied(name)) continue;
 
+        if (meetsUsersMounts_ && isLeftToUser(directory_, name)) {
+            describeCovered(place, entry);
+            return true;
+        }
         struct statx facts;
         FileExtras extras;
         entry.plain = entry.plainSecurity = false;
@@ -213,6 +225,23 @@ bool DirectoryReader::next(DirectoryEntry& entry) {
         appendWindowsName(entry.name, name);
         return true;
     }
+}
+
+// The folder that is there without the mount.
+void DirectoryReader::describeCovered(const Name& place, DirectoryEntry& entry) const {
+    const char* const name = buffer_.get() + place.offset;
+    const Descriptor below = withoutMounts(directory_);
+    struct statx facts {};
+    entry.error = 0;
+    if (!below.open() || statx(below.number(), name, AT_SYMLINK_NOFOLLOW, STATX_BASIC_STATS, &facts) != 0) {
+        entry.error = ERROR_ACCESS_DENIED;
+        facts = {};
+        facts.stx_mode = static_cast<std::uint16_t>(DTTOIF(place.type));
+    }
+    describe(facts, {}, entry);
+    entry.plain = entry.plainSecurity = true;
+    entry.name.clear();
+    appendWindowsName(entry.name, name);
 }
 
 bool DirectoryReader::isCopied(const char* name) const {

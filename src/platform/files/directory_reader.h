@@ -35,7 +35,8 @@ public:
     // The entry's memory is used again, so keep one entry for a whole walk.
     bool next(DirectoryEntry& entry);
 
-    // A network file system stands here, and a walk that came along found it empty.
+    // A network file system stands here, and a walk that came along found it empty. So does root's walk one
+    // that a program of an ordinary user serves, which is not even asked.
     bool leavesOutNetwork() const { return leavesOutNetwork_; }
 
     // 0 at the end of a directory that was read whole. Anything else: it was not.
@@ -50,6 +51,7 @@ private:
 
     bool fill();
     bool nextMissingMount(DirectoryEntry& entry);
+    void describeCovered(const Name& place, DirectoryEntry& entry) const;
     bool isCopied(const char* name) const;
     bool nextCopy(DirectoryEntry& entry);
 
@@ -58,7 +60,9 @@ private:
     bool empty_ = false;  // what this is the root of is not walked
     bool leavesOutNetwork_ = false;
     bool finished_ = false;
-    std::string path_;  // Linux path with a slash at its end
+    bool isRootsWalk_ = false, meetsUsersMounts_ = false;
+    std::string path_;     // Linux path with a slash at its end
+    std::string spelled_;  // as the mounts are known that somebody has named
     std::uint64_t volume_ = 0;
     std::unique_ptr<char[]> buffer_;
     std::vector<Name> names_;  // of one buffer, in the order of the disk

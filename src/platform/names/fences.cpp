@@ -18,6 +18,7 @@
 #include "platform/errors.h"
 #include "platform/names/path_map.h"
 #include "platform/snapshots/snapshot_view.h"
+#include "platform/volumes/mounts_of_users.h"
 
 namespace zar {
 namespace {
@@ -184,6 +185,11 @@ Descriptor directoryToChange(std::string_view path, LastName last) {
 }
 
 int openToCopy(const char* path, int flags) {
+    if (!(flags & O_DIRECTORY) && areSomeLeftToUsers() && isLeftToUser(AT_FDCWD, path)) {
+        const PlaceToChange place = placeToChange(path, LastName::asItIs);
+        const Descriptor folder = withoutMounts(place.directory.number());
+        return openat(folder.number(), place.name.c_str(), flags | O_NOFOLLOW);
+    }
     int top = AT_FDCWD;
     const char* name = path;
     if (std::string_view(path).starts_with(opened)) {

@@ -121,6 +121,7 @@ RecordStore store() {
 
 // What a snapshot would have to keep, if it could.
 bool isWorthTelling(const MountedFileSystem& mount, const std::string& directory) {
+    if (mount.type == "fuse" || mount.type.starts_with("fuse.")) return false;  // it may never answer
     const Descriptor opened(
         ::open(directory.empty() ? "/" : directory.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
     return !mount.readOnly && opened.open() && fileSystemKind(opened.number()) == FileSystemKind::local;

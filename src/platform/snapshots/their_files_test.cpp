@@ -2,8 +2,6 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
-#include <sched.h>
-#include <sys/mount.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -13,6 +11,7 @@
 #include <filesystem>
 
 #include "platform/test_machine.h"
+#include "platform/volumes/test_silent_mount.h"
 
 namespace zar {
 namespace {
@@ -20,14 +19,7 @@ namespace {
 // In mounts of its own there is a file system at "hers/mnt" whose program never answers.
 int lookWhereNobodyAnswers(const std::string& hers) {
     constexpr int isMissing = 77;
-    alarm(600);  // it could still be ended: no program has read the question
-    const int server = open("/dev/fuse", O_RDWR | O_CLOEXEC);
-    const std::string options =
-        "fd=" + std::to_string(server) + ",rootmode=40000,user_id=12345,group_id=12345,allow_other";
-    if (server < 0 || unshare(CLONE_NEWNS) != 0 ||
-        mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
-        mount("hers", (hers + "/mnt").c_str(), "fuse.hers", 0, options.c_str()) != 0)
-        return isMissing;
+    if (!mountSilent(hers + "/mnt")) return isMissing;
     if (!lookFor(hers + "/file").open()) return 1;
     for (const std::string name : {"/mnt", "/mnt/x", "//mnt/./x", "/../hers/mnt/x"})
         if (lookFor(hers + name).open() || errno != EHOSTDOWN) return 2;

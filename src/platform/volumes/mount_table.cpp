@@ -1,13 +1,22 @@
 #include "platform/volumes/mount_table.h"
 
 #include <fcntl.h>
+#include <poll.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cstdlib>
 #include <filesystem>
+#include <mutex>
+#include <utility>
 
+#include "platform/files/descriptor.h"
 #include "platform/machine.h"
+#include "platform/volumes/mounts.h"
+#include "platform/volumes/mounts_of_users.h"
 
 namespace zar {
 namespace {
@@ -21,6 +30,7 @@ struct Line {
     MountedFileSystem mount;
     std::uint64_t id = 0;
     bool isUsers = false;  // a program of an ordinary user serves it
+    bool isForAll = false;
 };
 
 // "36 35 98:0 /root /directory rw,noatime shared:1 - ext4 /dev/sda1 rw,errors=continue"
@@ -42,6 +52,7 @@ bool read(std::string_view text, Line& line) {
     const std::size_t server = dash[3].find(user);
     line.isUsers = line.mount.type.starts_with("fuse") && server != dash[3].npos &&
                    !dash[3].substr(server + user.size()).starts_with("0");
+    line.isForAll = dash[3].find("allow_other") != dash[3].npos;
     line.mount.readOnly = dash[3] == "ro" || dash[3].starts_with("ro,");
     return true;
 }
@@ -119,6 +130,43 @@ bool isServedByUser(std::uint64_t mount) {
     bool isOthers = false;
     forEachLine([&](const Line& line) { isOthers = isOthers || (line.id == mount && !line.isUsers); });
     return !isOthers;
+}
+
+bool isLeftToUser(int directory, const char* name) {
+    struct statx facts;
+    constexpr int how = AT_SYMLINK_NOFOLLOW | AT_NO_AUTOMOUNT | AT_STATX_DONT_SYNC;
+    if (statx(directory, name, how, STATX_TYPE | STATX_MNT_ID, &facts) != 0 ||
+        !(facts.stx_attributes & STATX_ATTR_MOUNT_ROOT))
+        return false;
+    Machine* const machine = current<Machine>();
+    bool found = false;
+    forEachLine([&](const Line& line) {
+        found |= line.id == facts.stx_mnt_id && line.isUsers && line.isForAll &&
+                 !(machine && machine->mounts().knows(line.mount.directory));
+    });
+    return found;
+}
+
+Descriptor withoutMounts(int directory) {
+    return Descriptor(static_cast<int>(
+        syscall(SYS_open_tree, directory, "", AT_EMPTY_PATH | OPEN_TREE_CLONE | OPEN_TREE_CLOEXEC)));
+}
+
+bool areSomeLeftToUsers() {
+    if (geteuid() != 0) return false;
+    static std::mutex mutex;
+    static Descriptor table;   // tells when something is mounted
+    static pid_t process = 0;  // a child may have mounts of its own
+    static bool found = false;
+    const std::lock_guard lock(mutex);
+    const bool isFirst = std::exchange(process, getpid()) != getpid();
+    if (isFirst) table = Descriptor(::open("/proc/self/mountinfo", O_RDONLY | O_CLOEXEC));
+    pollfd change{table.number(), POLLPRI, 0};
+    if (isFirst || poll(&change, 1, 0) != 0) {
+        found = false;
+        forEachLine([](const Line& line) { found |= line.isUsers && line.isForAll; });
+    }
+    return found;
 }
 
 std::uint64_t diskOf(const std::string& path) {
