@@ -3,13 +3,16 @@
 #include <algorithm>
 #include <array>
 #include <memory>
+#include <optional>
 #include <utility>
 
 #include "base/codes.h"
+#include "base/current.h"
 #include "base/trace/trace.h"
 #include "c2c/applications.h"
 #include "c2c/component_text.h"
 #include "c2c/file_transfer.h"
+#include "c2c/line_owner.h"
 #include "c2c/machine_mounts.h"
 #include "c2c/remote_files.h"
 #include "c2c/request_end.h"
@@ -111,6 +114,29 @@ private:
         return end(rc, exitStatus);
     }
 
+    bool isNode(const std::u16string& node) {
+        NodeProofs* const proofs = current<NodeProofs>();
+        return proofs && !node.empty() && proofs->isOf(line_, node);
+    }
+
+    // Without a node that he only claims.
+    const AgentVisitor& visitor() {
+        if (!known_) {
+            known_ = visitor_;
+            if (!isNode(visitor_.asNode)) known_->asNode.clear();
+        }
+        return *known_;
+    }
+
+    // The server is asked only where it matters: it may be away.
+    OpenFolders openFolders() {
+        NodeProofs* const proofs = current<NodeProofs>();
+        if (proofs && proofs->showsTo(visitor_.asNode)) return work_.openFolders(visitor());
+        AgentVisitor anybody = visitor_;
+        anybody.asNode.clear();
+        return work_.openFolders(anybody);
+    }
+
     void takeRules(const verb::DiBackup& request) {
         const std::u16string rules = request.overrideInclExclList.text({});
         for (std::size_t begin = 0, end; (end = rules.find(u'\n', begin)) != rules.npos; begin = end + 1)
@@ -121,7 +147,13 @@ private:
     bool borrow(const verb::DiBackup& request, AgentReport& report) {
         takeRules(request);
         LentFrom lent{.node = request.remoteNodeName.text({}), .rules = std::exchange(rules_, {})};
-        const OpenFolders open = work_.openFolders(visitor_);
+        if (!isNode(lent.node)) {
+            report.say("It acts for " + toUtf8(lent.node) +
+                       " when that one asks, and their server does not know that it does. Both computers and "
+                       "the server need the same version.");
+            return false;
+        }
+        const OpenFolders open = openFolders();
         const std::u16string component = request.request.text({});
         if (!component.empty()) lent.component = readComponent(toUtf8(component));
         const bool isComponent = isOneOf(backup_.type, RequestType::vssGroup, RequestType::vssImage);
@@ -161,7 +193,7 @@ private:
         for (const Replace known : {Replace::yes, Replace::no, Replace::all})
             if (request.replaceFile == static_cast<std::uint8_t>(known)) wanted.replace = known;
         wanted.pitDate = localFromUtc(request.pitDate);
-        const OpenFolders open = work_.openFolders(visitor_);
+        const OpenFolders open = openFolders();
         std::u16string file;
         for (AgentOperand& operand : wanted.operands) {
             const ObjectNames& names = operand.names;
@@ -395,17 +427,17 @@ private:
         const bool isFile = action.appType == verb::IcPerformAction::files &&
                             (action.actionType == verb::IcPerformAction::sendFile ||
                              action.actionType == verb::IcPerformAction::takeFile);
-        return isFile ? answerFileAction(line_, action, work_.openFolders(visitor_)) : end(rc::unexpected);
+        return isFile ? answerFileAction(line_, action, openFolders()) : end(rc::unexpected);
     }
 
     Rc list(const ReceivedVerb& received) {
         verb::DiFLRGetDirEntries question;
         const Rc rc = received.read(question);
-        return end(rc.ok() ? answerListing(line_, key_, question, work_.openFolders(visitor_)) : rc);
+        return end(rc.ok() ? answerListing(line_, key_, question, openFolders()) : rc);
     }
 
     MachineMounts* mounts() {
-        if (!mounts_) mounts_ = work_.mountsFor(visitor_);
+        if (!mounts_) mounts_ = work_.mountsFor(visitor());
         return mounts_.get();
     }
 
@@ -423,6 +455,7 @@ private:
 
     CommObject& line_;
     const AgentVisitor& visitor_;
+    std::optional<AgentVisitor> known_;  // as far as he has proven who he is
     const Secret& key_;
     AgentWork& work_;
     AgentBackup backup_;

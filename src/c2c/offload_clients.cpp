@@ -6,8 +6,10 @@
 #include "base/codes.h"
 #include "c2c/file_transfer.h"
 #include "c2c/known_agents.h"
+#include "c2c/line_owner.h"
 #include "c2c/remote_backup.h"
 #include "platform/text/text.h"
+#include "session/session.h"
 #include "snapshot/codes.h"
 
 namespace zar {
@@ -22,7 +24,9 @@ public:
                                         : toUtf8(target.address) + ":" + std::to_string(target.port);
         if (!callTo(address, call)) return rc::invalidParameter;
         if (!target.server.empty()) call.server = target.server;
-        return openKnownAgent(call, agent_);
+        const Rc rc = openKnownAgent(call, agent_);
+        if (rc.ok()) owner_ = claimLine(agent_.line(), optCurrentSet());
+        return rc;
     }
 
     Rc putFile(const std::u16string& local, const std::u16string& remote) override {
@@ -92,6 +96,7 @@ private:
     static constexpr int failedStatus = 8;
 
     AgentSession agent_;
+    std::shared_ptr<SessionObject> owner_;  // by which the agent knows whose files they are
     std::uint64_t sent_ = 0;
 };
 

@@ -158,7 +158,13 @@ Rc AgentMounts::findBackup(const std::string& target, BackupContents& backup) {
 }
 
 Rc AgentMounts::connect(const MountRequest& request, MountAnswer& answer) {
-    if (request.targets.size() != 1 || isConnected_ || visitor_.asNode.empty()) return rc::invalidParameter;
+    if (visitor_.asNode.empty()) {
+        answer.error =
+            "The server there does not know which node asks for this. Both computers and the server "
+            "need the same version.";
+        return rc::accessDenied;
+    }
+    if (request.targets.size() != 1 || isConnected_) return rc::invalidParameter;
     const std::string& target = request.targets.front().name;
     const OwnOptions own(optionsFor(visitor_.asNode));
     BackupContents backup;

@@ -5,12 +5,14 @@
 #include <iostream>
 
 #include "base/codes.h"
+#include "base/current.h"
 #include "base/messages/global_rc.h"
 #include "base/os_version.h"
 #include "base/product.h"
 #include "base/threads/mutex.h"
 #include "base/threads/shutdown.h"
 #include "c2c/agent.h"
+#include "c2c/line_owner.h"
 #include "c2c/machine_list.h"
 #include "options/codes.h"
 #include "options/node_name.h"
@@ -48,6 +50,27 @@ Secret passwordOf(const AgentVisitor& visitor) {
     StoredLogin login;
     return pswdFGetOtherPswd(StoredKind::agent, ownLogin, login).ok() ? login.password : Secret();
 }
+
+// As the server of this machine's backups knows them.
+class KnownNodes final : public NodeProofs {
+public:
+    explicit KnownNodes(Client& client) : client_(client) {}
+
+    bool showsTo(const std::u16string& node) override {
+        vmFileLevelRestoreLocalData shown;
+        return shown.ReadData().ok() && std::ranges::any_of(shown.dataSets(), [&](const auto& one) {
+                   return isShownFor(one, {.name = {}, .asNode = node});
+               });
+    }
+    bool isOf(const CommObject& line, const std::u16string& node) override {
+        std::shared_ptr<SessionObject> session;
+        return !optGetCurrentOptions()->tcpServerAddress.empty() && client_.openSession(session).ok() &&
+               isLineOf(*session, line, node);
+    }
+
+private:
+    Client& client_;
+};
 
 // An open folder with this path somewhere in it; empty when there is none.
 std::string openAround(const std::string& path) {
@@ -403,6 +426,8 @@ int AgentProgram::listen() {
         console_.fail(home + "/agent.pem and agent.key are no pair. Without them new ones are made.");
         return 12;
     }
+    KnownNodes nodes(client_);
+    const Present<NodeProofs> nodesPresent(nodes);
     AgentDoor door;
     door.facts = [this] { return AgentFacts{optComputerName(), psGetOsName(), server()}; };
     door.passwordOf = passwordOf;

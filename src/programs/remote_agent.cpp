@@ -1,17 +1,25 @@
 #include "programs/remote_agent.h"
 
+#include <algorithm>
+
 #include "base/codes.h"
+#include "base/current.h"
+#include "base/messages/global_rc.h"
 #include "base/text/format.h"
 #include "c2c/codes.h"
 #include "c2c/known_agents.h"
+#include "c2c/line_owner.h"
+#include "c2c/remote_files.h"
 #include "options/table/option_names.h"
 #include "platform/text/text.h"
 #include "reduction/codes.h"
 #include "session/codes.h"
+#include "session/prompts.h"
 #include "session/session.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/codes.h"
+#include "vm/mount/mount_list.h"
 
 namespace zar {
 namespace {
@@ -68,13 +76,41 @@ Rc open(Console& console, const std::string& address, AgentCall& call, const Sec
     return {};
 }
 
+bool isShownElsewhere() {
+    vmFileLevelRestoreLocalData shown;
+    return shown.ReadData().ok() &&
+           std::ranges::any_of(shown.dataSets(), [](const auto& one) { return !one.HostName.empty(); });
+}
+
+// What an agent shows to this node alone takes a sign-on at the server of both. Without one all else still
+// goes, and nobody is asked for anything.
+void showNode(AgentSession& agent) {
+    struct : SessionPrompts {
+        Rc askRegistration(SessionObject&, Registration&) override { return rc::nodeUnknown; }
+    } nobody;
+    const Present<SessionPrompts> present(nobody);
+    auto options = std::make_shared<OptionSet>(*optGetCurrentOptions());
+    (void)options->change([](clientOptions& changed) {
+        changed.password = Secret();  // was typed for the agent
+        return Rc();
+    });
+    // It asks the server when it first looks at its folders, and remembers the answer.
+    if (const std::shared_ptr<SessionObject> owner = claimLine(agent.line(), options))
+        (void)listRemoteFolder(agent.line(), "", [](const RemoteFile&) {});
+    else if (GlobalRC* const status = current<GlobalRC>())
+        status->clearAllRC();
+}
+
 }  // namespace
 
 Rc openAgent(Console& console, const CommandLine& line, AgentSession& agent) {
     AgentCall call;
     if (callTo(line.agent, call)) {
         call.who.asNode = optGetCurrentOptions()->nodeName;
-        return open(console, line.agent, call, typedPassword(line), agent);
+        const Rc rc = open(console, line.agent, call, typedPassword(line), agent);
+        if (rc.ok() && !optGetCurrentOptions()->tcpServerAddress.empty() && isShownElsewhere())
+            showNode(agent);
+        return rc;
     }
     console.fail("-agent=" + line.agent +
                  " is no machine. For example: -agent=anna-pc or -agent=anna-pc:1581");
@@ -97,7 +133,10 @@ Rc openAgentOf(Console& console, std::u16string_view machine, SessionObject& ses
     if (!callTo(address, call)) return rc::invalidParameter;
     call.who.asNode = session.attr.names.node();
     call.server = session.attr.serverName;
-    return open(console, address, call, {}, agent);
+    const Rc rc = open(console, address, call, {}, agent);
+    if (rc.ok())
+        (void)claimLine(session, agent.line());  // an older server can't tell: then the agent says so
+    return rc;
 }
 
 void tellFolderIsClosed(Console& console, const CommandLine& line, const std::string& there) {

@@ -67,6 +67,22 @@ void OpenSessions::Place::learn(std::int64_t password) {
     rights_.passwords.insert(password);
 }
 
+void OpenSessions::Place::claimLine(std::string mark) {
+    constexpr std::size_t most = 100;
+    const std::lock_guard lock(all_.mutex_);
+    lines_.push_back(std::move(mark));
+    if (lines_.size() > most) lines_.pop_front();
+}
+
+std::set<std::int64_t> OpenSessions::ownersOfLine(std::string_view mark) {
+    std::set<std::int64_t> owners;
+    const std::lock_guard lock(mutex_);
+    for (const Place* const place : places_)
+        if (!place->ends_ && std::ranges::find(place->lines_, mark) != place->lines_.end())
+            owners.insert(place->rights_.actsFor != 0 ? place->rights_.actsFor : place->guest_.node);
+    return owners;
+}
+
 std::size_t OpenSessions::sessionsBeside(const Guest& guest) const {
     return guest.isNew ? newSessions_ : shares_.at(guest.node).sessions;
 }

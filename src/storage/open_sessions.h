@@ -11,12 +11,14 @@
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
+#include <deque>
 #include <functional>
 #include <list>
 #include <map>
 #include <mutex>
 #include <set>
 #include <string>
+#include <string_view>
 
 namespace zar {
 
@@ -63,6 +65,8 @@ public:
 
         void actFor(std::int64_t node);
         void learn(std::int64_t password);
+        // It speaks with another client, too, over a line with this mark: see wire/line_owner.h.
+        void claimLine(std::string mark);
 
     private:
         friend class OpenSessions;
@@ -71,12 +75,16 @@ public:
         const Guest guest_;
         const Clock::time_point began_ = Clock::now();
         Rights rights_;
+        std::deque<std::string> lines_;  // the newest
         std::atomic<Clock::time_point> since_;
         bool isThere_ = false, ends_ = false;
     };
 
     // Of those that had begun by then. Younger ones know better.
     void endWithout(Clock::time_point then, const std::function<bool(const Rights& rights)>& areGood);
+
+    // The nodes whose line it is, or for which its client acts.
+    std::set<std::int64_t> ownersOfLine(std::string_view mark);
 
     // False when the node would have more than its share. Where all together have too much, the sessions of
     // the node that has most of it end, unless that is the one that asks. What it took is given back as a

@@ -7,6 +7,7 @@
 #include <deque>
 #include <map>
 #include <mutex>
+#include <set>
 #include <string>
 #include <thread>
 
@@ -43,6 +44,25 @@ TEST(OpenSessions, leaveRoomForOthers) {
     for (const std::int64_t node : {1, 2, 3, 4})
         EXPECT_TRUE(talking.emplace_back(busy, line, OpenSessions::Guest{node}).isThere());
     EXPECT_FALSE(Place(busy, line, {5}).isThere()) << "nobody is silent";
+}
+
+TEST(OpenSessions, tellWhoseLineItIsWhileTheyLast) {
+    using Nodes = std::set<std::int64_t>;
+    OpenSessions sessions(8);
+    CommObject line;
+    OpenSessions::Place anna(sessions, line, {1}), berta(sessions, line, {2});
+    anna.claimLine("A0");
+    berta.claimLine("B0");
+    EXPECT_EQ(sessions.ownersOfLine("A0"), Nodes{1});
+    EXPECT_EQ(sessions.ownersOfLine("A1"), Nodes());
+    {
+        OpenSessions::Place carl(sessions, line, {3});
+        carl.claimLine("A0");
+        EXPECT_EQ(sessions.ownersOfLine("A0"), (Nodes{1, 3}));
+    }
+    EXPECT_EQ(sessions.ownersOfLine("A0"), Nodes{1});
+    berta.actFor(3);
+    EXPECT_EQ(sessions.ownersOfLine("B0"), Nodes{3});
 }
 
 TEST(OpenSessions, countMemoryAndLinesOfANode) {

@@ -64,6 +64,9 @@ public:
     // Goes on as this node; the next transaction is its own. An empty name ends that.
     Rc actFor(std::u16string_view name);
 
+    // Null for a client in this process.
+    OpenSessions::Place* place() { return place_ ? &*place_ : nullptr; }
+
     PendingChanges& changes() { return *changes_; }
     PartReader& parts();
     RestoreMoment setBegan;  // the backup set that the client asked for last

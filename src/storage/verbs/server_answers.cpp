@@ -13,6 +13,7 @@
 #include "storage/verbs/verb_families.h"
 #include "vserver/item_pieces.h"
 #include "wire/all_verbs.h"
+#include "wire/line_owner.h"
 
 namespace zar {
 namespace {
@@ -113,11 +114,31 @@ Rc proxyEnd(ClientSession& session, const ReceivedVerb&) {
     return answerWith(session, answerOfSignOn(session, answer));
 }
 
+Rc claimLine(ClientSession& session, const std::u16string& mark) {
+    if (session.place()) session.place()->claimLine(toUtf8(mark));
+    return session.endQuestion(0);
+}
+
+Rc ownersOfLine(ClientSession& session, const std::u16string& mark) {
+    std::vector<std::u16string> names;
+    if (CataloguePool::Lease catalogue; session.store.catalogues.borrow(catalogue).ok())
+        for (const std::int64_t id : session.store.sessions.ownersOfLine(toUtf8(mark)))
+            if (StoredNode node; catalogue->findNode(id, node).ok()) names.push_back(toUtf16(node.name));
+    for (const std::u16string& name : names) {
+        verb::ProxyNodeQryResp answer;
+        answer.authTargetNode = name;
+        if (const Rc rc = send(session.line, answer); rc.failed()) return rc;
+    }
+    return session.endQuestion(names.empty() ? abortReason::noMatch : std::uint16_t{0});
+}
+
 // Who may act for a node is told to that node and to those.
 Rc agentsOf(ClientSession& session, const ReceivedVerb& verb) {
     verb::ProxyNodeQry question;
     if (const Rc rc = verb.read(question); rc.failed()) return rc;
     const std::u16string target = question.targetNode.text(session.line.textRules());
+    if (question.qryType == lineOwner::isMine) return claimLine(session, target);
+    if (question.qryType == lineOwner::isWhose) return ownersOfLine(session, target);
     StoredNode node;
     std::vector<ActingNode> all;
     {

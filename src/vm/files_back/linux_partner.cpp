@@ -2,6 +2,7 @@
 
 #include "base/trace/trace.h"
 #include "c2c/known_agents.h"
+#include "c2c/line_owner.h"
 #include "c2c/machine_mounts.h"
 #include "platform/text/text.h"
 #include "session/codes.h"
@@ -68,6 +69,7 @@ Rc vmAuthenticateLinux(std::string_view guestAddress, std::string_view user, con
     }
     AgentSession agent;
     if (const Rc rc = openKnownAgent(call, agent); rc.failed()) return rc;
+    static_cast<void>(claimLine(*session, agent.line()));
     MountAnswer answer;
     const Rc rc = askMounts(agent.line(),
                             {.action = MountAction::authenticateUser,
