@@ -1,10 +1,12 @@
-// One call fails, once, in the program that this is preloaded into: memory, a thread, or the disk.
+// Calls fail in the program that this is preloaded into: memory, a thread, or the disk.
 //
 //     LD_PRELOAD=failing_call.so FAILING_CALL="read 12 /srv/backup" FAILING_NOTE=file zarc ...
 //
-// The 12th read of a file below that folder fails; "memory 12" and "thread 12" have none. The note gets what
-// failed, and at the end how many calls of that kind there were; with 0 none fails. Programs that this one
-// starts are spared. With "kill" the program is killed at a write.
+// The 12th read of a file fails in whose path this stands, and one more of each number behind it: "read 12
+// /srv 5" lets five fail. "memory 12" and "thread 12" need no path. With "open" too many files are open, with
+// "lock" the file system has no locks, as some network disks, and with "kill" the program is killed at a
+// write. The note, if there is one, gets what failed, and at the end how many calls of that kind there were;
+// with 0 none fails. "timeout" before the program, and programs that it starts itself, are spared.
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <pthread.h>
@@ -14,9 +16,11 @@
 
 #include <atomic>
 #include <cerrno>
+#include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <iterator>
 
 extern "C" {
 void* __libc_malloc(std::size_t size);
@@ -27,32 +31,37 @@ void* __libc_memalign(std::size_t alignment, std::size_t size);
 
 namespace {
 
-enum class Kind { none, memory, thread, read, write, sync, kill };
-constexpr const char* names[] = {"none", "memory", "thread", "read", "write", "sync", "kill"};
+enum class Kind { none, memory, thread, read, write, sync, open, lock, kill };
+constexpr const char* names[] = {"none", "memory", "thread", "read", "write", "sync", "open", "lock", "kill"};
 
 Kind kind = Kind::none;
 unsigned long wanted = 0;
-char folder[512];
+char part[512];
 int note = -1;
 std::atomic<unsigned long> calls{0};
 std::atomic<bool> hasBegun{false};  // before main nobody could handle it
 int (*programsMain)(int, char**, char**) = nullptr;
-std::atomic<bool> hasFailed{false};
+std::atomic<long> left{1};  // that are to fail
 thread_local bool isInside __attribute__((tls_model("initial-exec"))) = false;
 
 void write(const char* text) {
-    syscall(SYS_write, note, text, std::strlen(text));
+    if (note >= 0) syscall(SYS_write, note, text, std::strlen(text));
 }
 
 __attribute__((constructor)) void begin() {
     const char* const call = std::getenv("FAILING_CALL");
     const char* const file = std::getenv("FAILING_NOTE");
     char name[16] = "";
-    if (!call || !file || std::sscanf(call, "%15s %lu %511s", name, &wanted, folder) < 2) return;
+    long count = 1;
+    if (!call || std::strcmp(program_invocation_short_name, "timeout") == 0 ||
+        std::sscanf(call, "%15s %lu %511s %ld", name, &wanted, part, &count) < 2)
+        return;
+    left = count;
     unsetenv("LD_PRELOAD");
-    note = static_cast<int>(
-        syscall(SYS_openat, AT_FDCWD, file, O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600));
-    for (int one = 1; one < 7; ++one)
+    if (file)
+        note = static_cast<int>(
+            syscall(SYS_openat, AT_FDCWD, file, O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600));
+    for (int one = 1; one < static_cast<int>(std::size(names)); ++one)
         if (std::strcmp(name, names[one]) == 0) kind = static_cast<Kind>(one);
 }
 
@@ -63,12 +72,15 @@ __attribute__((destructor)) void end() {
     write(text);
 }
 
-bool isBelowFolder(int file) {
-    char link[40], path[600];
+bool isMeant(int file) {
+    char link[40], path[4096];
     std::snprintf(link, sizeof link, "/proc/self/fd/%d", file);
-    const long size = syscall(SYS_readlinkat, AT_FDCWD, link, path, sizeof path);
-    const std::size_t length = std::strlen(folder);
-    return size > static_cast<long>(length) && std::strncmp(path, folder, length) == 0;
+    const long size = syscall(SYS_readlinkat, AT_FDCWD, link, path, sizeof path - 1);
+    path[size > 0 ? size : 0] = 0;
+    return std::strstr(path, part);
+}
+bool isMeant(const char* path) {
+    return !path || std::strstr(path, part);
 }
 
 // What the C library and the loader need for themselves they can't do without.
@@ -80,16 +92,18 @@ bool isTheirs(const void* caller) {
     return std::strncmp(library, "libc.", 5) == 0 || std::strncmp(library, "ld-", 3) == 0;
 }
 
-bool fails(Kind one, int file, const void* caller) {
+constexpr const char* noFile = nullptr;
+
+template <class File>
+bool fails(Kind one, File file, const void* caller) {
     if (one == Kind::write && kind == Kind::kill) one = kind;
     if (one != kind || isInside || !hasBegun) return false;
     isInside = true;
     const int before = errno;
     bool failing = false;
-    if (file < 0 || isBelowFolder(file)) {
+    if (isMeant(file)) {
         const unsigned long number = ++calls;
-        failing =
-            wanted != 0 && number >= wanted && !hasFailed && !isTheirs(caller) && !hasFailed.exchange(true);
+        failing = wanted != 0 && number >= wanted && left > 0 && !isTheirs(caller) && left-- > 0;
     }
     if (failing) {
         char text[80];
@@ -134,26 +148,26 @@ int __libc_start_main(Main main, int count, char** arguments, void (*begin)(), v
 }
 
 void* malloc(std::size_t size) noexcept {
-    FAIL(Kind::memory, -1, ENOMEM, nullptr);
+    FAIL(Kind::memory, noFile, ENOMEM, nullptr);
     return __libc_malloc(size);
 }
 void* calloc(std::size_t count, std::size_t size) noexcept {
-    FAIL(Kind::memory, -1, ENOMEM, nullptr);
+    FAIL(Kind::memory, noFile, ENOMEM, nullptr);
     return __libc_calloc(count, size);
 }
 void* realloc(void* before, std::size_t size) noexcept {
-    if (size != 0) FAIL(Kind::memory, -1, ENOMEM, nullptr);
+    if (size != 0) FAIL(Kind::memory, noFile, ENOMEM, nullptr);
     return __libc_realloc(before, size);
 }
 void* aligned_alloc(std::size_t alignment, std::size_t size) noexcept {
-    FAIL(Kind::memory, -1, ENOMEM, nullptr);
+    FAIL(Kind::memory, noFile, ENOMEM, nullptr);
     return __libc_memalign(alignment, size);
 }
 
 int pthread_create(pthread_t* thread, const pthread_attr_t* attributes, void* (*start)(void*),
                    void* argument) noexcept {
     NEXT(pthread_create);
-    if (fails(Kind::thread, -1, CALLER)) return EAGAIN;
+    if (fails(Kind::thread, noFile, CALLER)) return EAGAIN;
     return real(thread, attributes, start, argument);
 }
 
@@ -186,6 +200,39 @@ ssize_t pwrite64(int file, const void* bytes, std::size_t size, off64_t position
     NEXT(pwrite64);
     FAIL(Kind::write, file, EIO, -1);
     return real(file, bytes, size, position);
+}
+int open(const char* path, int how, ...) {
+    NEXT(open);
+    FAIL(Kind::open, path, EMFILE, -1);
+    va_list more;
+    va_start(more, how);
+    const mode_t mode = how & (O_CREAT | O_TMPFILE) ? va_arg(more, mode_t) : 0;
+    va_end(more);
+    return real(path, how, mode);
+}
+int open64(const char* path, int how, ...) {
+    va_list more;
+    va_start(more, how);
+    const mode_t mode = how & (O_CREAT | O_TMPFILE) ? va_arg(more, mode_t) : 0;
+    va_end(more);
+    return open(path, how | O_LARGEFILE, mode);
+}
+int fcntl64(int file, int what, ...) {
+    NEXT(fcntl64);
+    const bool isLock = what == F_SETLK || what == F_SETLKW || what == F_OFD_SETLK || what == F_OFD_SETLKW;
+    if (isLock) FAIL(Kind::lock, file, ENOLCK, -1);
+    va_list more;
+    va_start(more, what);
+    void* const with = va_arg(more, void*);
+    va_end(more);
+    return real(file, what, with);
+}
+int fcntl(int file, int what, ...) {
+    va_list more;
+    va_start(more, what);
+    void* const with = va_arg(more, void*);
+    va_end(more);
+    return fcntl64(file, what, with);
 }
 int fsync(int file) {
     NEXT(fsync);

@@ -330,7 +330,10 @@ Rc Client::startOwnServer(SessionObject& session) try {
     console_.noteStore(folder);
     if (onlyReads_) return findBackups(session);
     Secret password;
-    if (Rc rc = localServerPassword(password); rc.failed()) return rc;
+    if (Rc rc = localServerPassword(password); rc.failed()) {
+        console_.fail(rc, windowsPathOf(home_ + "/krvlocal.key"));
+        return rc;
+    }
     if (Rc rc = server_->listenInProcess(); rc.failed()) {
         console_.fail(rc, options->storage);
         return rc;

@@ -48,7 +48,10 @@ std::string textOf(const std::string& path) {
         error != ERROR_FILE_NOT_FOUND && error != ERROR_PATH_NOT_FOUND && error != ERROR_ACCESS_DENIED;
     // Half of it would take the place of the whole.
     if (error != 0 && isThere)
-        throw std::system_error(std::make_error_code(std::errc::io_error), path + " can't be read");
+        throw std::system_error(
+            std::make_error_code(error == ERROR_TOO_MANY_OPEN_FILES ? std::errc::too_many_files_open
+                                                                    : std::errc::io_error),
+            path + " can't be read");
     return text;
 }
 

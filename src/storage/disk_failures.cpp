@@ -3,13 +3,21 @@
 #include "base/current.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
+#include "storage/refused_locks.h"
 
 namespace zar {
 
-void tellDiskFailure(std::string_view file) {
-    const std::string text = nlMsgText(17450, file);
+static void tell(const std::string& text) {
     (void)errorLogWrite(text);
     if (DiskWatcher* const watcher = current<DiskWatcher>()) watcher->failed(text);
+}
+
+void tellDiskFailure(std::string_view file) {
+    tell(nlMsgText(17450, file));
+}
+
+void tellNoLocks(std::string_view folder) {
+    tell(nlMsgText(17400, folder));
 }
 
 }  // namespace zar

@@ -211,9 +211,9 @@ Rc listSetsOfServer(Client& client, Console& console) {
     SetVolumes none;
     if (const Rc rc = hlQryBackupSet(*session, {.name = u"*"}, none, sets); rc.failed()) return rc;
     if (sets.empty()) {
-        console.failMissing("No backup set is kept " + client.store() +
-                            ". What is in a file tells: zarc query backupset FILE");
-        return Rc(abortReason::noMatch);
+        console.say("No backup set is kept " + client.store() +
+                    ". What is in a file tells: zarc query backupset FILE");
+        return {};
     }
     console.say(formatNarrow("%-19s  %-10s  %s", "Made", "Kept until", "Name"));
     for (const ObjectSet& set : sets) {

@@ -261,6 +261,8 @@ constexpr Command table[] = {
     {"query backup", "[PATH...]",
      "INACTIVE FILESONLY DIRSONLY FILELIST PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME",
      "Lists what was backed up. Without a path: which folders.\n"
+     "All of 'zarc query' end with 8 when something that you named is missing, and with 0 when there is\n"
+     "just nothing to list.\n"
      "  -inactive              older versions and deleted files too\n"
      "  -subdir=yes            with all subfolders\n"
      "  -wildcardsareliteral   * and ? are letters of a name, and lines of a list are taken as they are\n"

@@ -195,9 +195,10 @@ Rc queryGroups(Client& client, Console& console, const CommandLine& line) {
             formatNarrow("%d of %d", version.info.getVmBackedUpCount(), version.info.getVmCount()),
             utFormatByteCount(version.info.getTotalSize()), version.isLast ? "A" : "I", version.name));
     }
-    if (any || !isFirst) return {};
-    console.failMissing(line.operands.empty() ? "There are no groups of virtual machines."
-                                              : "There is no group " + line.operands.front() + ".");
+    const bool hasShown = any || !isFirst;
+    if (!hasShown && line.operands.empty()) console.say("There are no groups of virtual machines.");
+    if (hasShown || line.operands.empty()) return {};
+    console.failMissing("There is no group " + line.operands.front() + ".");
     return rc::notFound;
 }
 

@@ -207,7 +207,7 @@ Rc runBackupThatStays(Client& client, Console& console, const CommandLine& line,
 Rc queryLocal(Client&, Console& console, const CommandLine& line) {
     std::vector<CDataContainer> versions;
     if (const Rc rc = listVersions(console, versions); rc.failed()) return rc;
-    if (versions.empty()) {
+    if (versions.empty() && line.operands.empty()) {
         console.say("This machine keeps no versions. 'zarc backup local FOLDER' makes one.");
         return {};
     }

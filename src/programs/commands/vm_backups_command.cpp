@@ -48,10 +48,9 @@ public:
         for (const vmQueryEntry& fileSpace : fileSpaces)
             if (isWanted(vmNameOf(fileSpace.hl)))
                 if (const Rc rc = showBackupsIn(fileSpace.hl); rc.failed()) return rc;
-        if (any_) return {};
-        console_.failMissing(line_.operands.empty()
-                                 ? "No virtual machine has been backed up yet."
-                                 : "There is no backup of " + line_.operands.front() + ".");
+        if (!any_ && line_.operands.empty()) console_.say("No virtual machine has been backed up yet.");
+        if (any_ || line_.operands.empty()) return {};
+        console_.failMissing("There is no backup of " + line_.operands.front() + ".");
         return rc::notFound;
     }
 

@@ -414,12 +414,14 @@ Rc queryWriterBackup(Client& client, Console& console, const CommandLine& line) 
     if (const Rc rc = findBackups(session, line, withDriveNamed(line.operands), backups); rc.failed())
         return rc;
     if (line.options.pitDate) keepNewest(backups);
+    if (backups.empty() && line.operands.empty() && !line.options.pitDate) {
+        console.say("No writer has been backed up yet: 'zarc backup writer NAME'.");
+        return {};
+    }
     if (backups.empty()) {
-        console.failMissing(line.operands.empty() && !line.options.pitDate
-                                ? "No writer has been backed up yet: 'zarc backup writer NAME'."
-                                : "There is no backup of " +
-                                      (line.operands.empty() ? "a writer" : line.operands.back()) +
-                                      noneUntilThen(line.options, "query writerbackup"));
+        console.failMissing("There is no backup of " +
+                            (line.operands.empty() ? "a writer" : line.operands.back()) +
+                            noneUntilThen(line.options, "query writerbackup"));
         return rc::notFound;
     }
     console.say(formatNarrow("%-19s  %-12s  %10s  %s  %s", "Backup date", "Type", "Size", "A/I",

@@ -9,6 +9,7 @@
 #include "base/threads/shutdown.h"
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
+#include "base/win32_rc.h"
 #include "platform/errors.h"
 #include "platform/processes/sync.h"
 #include "session/codes.h"
@@ -326,6 +327,8 @@ Rc listenSharedMemory(std::uint32_t port, std::unique_ptr<Listener>& listener) {
             listener = std::move(candidate);
             return {};
         }
+        if (GetLastError() == ERROR_TOO_MANY_OPEN_FILES)
+            return TransWin32RC(ERROR_TOO_MANY_OPEN_FILES, u"listenSharedMemory");
         if (port != 0) break;
     }
     return rc::alreadyExists;

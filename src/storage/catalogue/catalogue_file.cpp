@@ -3,6 +3,7 @@
 #include <sqlite3.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdint>
 #include <cstring>
 #include <new>
@@ -81,6 +82,17 @@ int pass(sqlite3_file* file, Arguments... arguments) {
     return (real->pMethods->*method)(real, arguments...);
 }
 
+// SQLite would wait for a file system that refuses locks as for somebody who has them.
+template <auto method, class... Arguments>
+int lock(sqlite3_file* file, Arguments... arguments) {
+    for (int tries = 0; tries < 2; ++tries) {
+        errno = 0;
+        const int code = pass<method, Arguments...>(file, arguments...);
+        if (code != SQLITE_BUSY || errno != ENOLCK) return code;
+    }
+    return SQLITE_IOERR_LOCK;
+}
+
 int controlFile(sqlite3_file* file, int request, void* argument) {
     if (request != hasChecks)
         return pass<&sqlite3_io_methods::xFileControl, int, void*>(file, request, argument);
@@ -97,7 +109,7 @@ int closeChecked(sqlite3_file* file) {
 // --- The log's index ---
 
 int mapIndex(sqlite3_file* file, int region, int size, int extend, void volatile** memory) try {
-    const int code = pass<&sqlite3_io_methods::xShmMap, int, int, int, void volatile**>(file, region, size,
+    const int code = lock<&sqlite3_io_methods::xShmMap, int, int, int, void volatile**>(file, region, size,
                                                                                         extend, memory);
     if (code != SQLITE_OK || !*memory) return code;
     const CheckedFile::Region mapped{const_cast<void*>(*memory), static_cast<std::size_t>(size)};
@@ -123,7 +135,7 @@ bool canChangeIndex(sqlite3_file* file) {
 // Who has such a lock writes to the index.
 int lockIndex(sqlite3_file* file, int first, int count, int flags) {
     constexpr int firstOfReaders = 3, taken = SQLITE_SHM_LOCK | SQLITE_SHM_EXCLUSIVE;
-    const int code = pass<&sqlite3_io_methods::xShmLock, int, int, int>(file, first, count, flags);
+    const int code = lock<&sqlite3_io_methods::xShmLock, int, int, int>(file, first, count, flags);
     if (code != SQLITE_OK || flags != taken || canChangeIndex(file)) return code;
     (void)pass<&sqlite3_io_methods::xShmLock, int, int, int>(file, first, count,
                                                              SQLITE_SHM_UNLOCK | SQLITE_SHM_EXCLUSIVE);
@@ -135,7 +147,7 @@ int lockIndex(sqlite3_file* file, int first, int count, int flags) {
 // The last one to close writes to it as well, and need not.
 int lockFile(sqlite3_file* file, int level) {
     if (level == SQLITE_LOCK_EXCLUSIVE && !canChangeIndex(file)) return SQLITE_BUSY;
-    return pass<&sqlite3_io_methods::xLock, int>(file, level);
+    return lock<&sqlite3_io_methods::xLock, int>(file, level);
 }
 
 void shareLog(sqlite3_file* file) {
@@ -172,7 +184,7 @@ constexpr Methods sharedMethods = {
 // SQLite wants the file for itself when it can't share the log's index. Nobody writes where
 // nothing can be written, so a reader's lock will do.
 int lockToRead(sqlite3_file* file, int level) {
-    return pass<&Methods::xLock, int>(file, std::min(level, SQLITE_LOCK_SHARED));
+    return lock<&Methods::xLock, int>(file, std::min(level, SQLITE_LOCK_SHARED));
 }
 
 int refuseWrite(sqlite3_file*, const void*, int, sqlite3_int64) {

@@ -15,6 +15,7 @@
 #include "storage/catalogue/catalogue_file.h"
 #include "storage/catalogue/packed_bytes.h"
 #include "storage/disk_failures.h"
+#include "storage/refused_locks.h"
 
 namespace zar {
 
@@ -109,6 +110,7 @@ Rc SqlDatabase::open(std::u16string_view path) {
     const bool readable =
         why == rc::diskFull || why == rc::ioFailure || why == rc::dbCannotOpen || why == rc::accessDenied;
     if (readable) {
+        if (code == SQLITE_IOERR_LOCK) (void)failure(code);  // a reason that people can do something about
         code = connect(name.c_str(), catalogueFile::onlyToRead());
         if (code == SQLITE_OK) code = look("PRAGMA locking_mode = EXCLUSIVE");
         whyReadOnly_ = why;
@@ -263,7 +265,10 @@ Rc SqlDatabase::failure(int code) {
     if (rc == rc::accessDenied && !canWrite()) return whyReadOnly_;
     if (rc == rc::abortedByUser) return rc;
     const char* const file = handle_ ? sqlite3_db_filename(handle_, "main") : nullptr;
-    if (rc == rc::ioFailure && file) tellDiskFailure(file);
+    if (code == SQLITE_IOERR_LOCK && file)
+        tellNoLocks(std::filesystem::path(file).parent_path().native());
+    else if (rc == rc::ioFailure && file)
+        tellDiskFailure(file);
     const char* const text = handle_ ? sqlite3_errmsg(handle_) : sqlite3_errstr(code);
     (void)errorLogWrite(formatNarrow("The storage server's catalogue: %s (%d)\n", text, code));
     return rc;

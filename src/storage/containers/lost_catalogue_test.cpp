@@ -6,6 +6,7 @@
 #include "base/codes.h"
 #include "base/text/format.h"
 #include "localdb/codes.h"
+#include "platform/files/files.h"
 #include "reduction/lzw.h"
 #include "session/test_server.h"
 #include "storage/catalogue/facts.h"
@@ -281,6 +282,46 @@ TEST_F(LostCatalogue, whatWasDeletedStaysDeleted) {
     const std::vector<FoundObject> found = client()->find(fs, u"*", u"*");
     ASSERT_EQ(found.size(), 1u);
     EXPECT_EQ(found[0].ll, u"kept");
+}
+
+// On a disk that fails, one container can't be read today, and another one tomorrow.
+TEST_F(LostCatalogue, whatWasDeletedStaysDeletedWhileNotAllCanBeRead) {
+    StorageSettings settings;
+    settings.containerSize = 100'000;
+    server.reset();
+    server = std::make_unique<TestStorageServer>(settings);
+    fs = client()->addFileSpace(u"fs");
+    for (const char16_t* name : {u"kept", u"secret"}) EXPECT_EQ(client()->store(fs, u"\\", name, "first"), 0);
+    EXPECT_EQ(client()->store(fs, u"\\", u"large", std::string(200'000, 's')), 0);
+    verb::ObjectDel del;
+    del.versId = client()->find(fs, u"\\", u"secret").at(0).id;
+    EXPECT_EQ(client()->change(del), 0);
+    EXPECT_EQ(client()->store(fs, u"\\", u"larger", std::string(200'000, 's')), 0);
+    EXPECT_EQ(client()->store(fs, u"\\", u"last", "last"), 0);
+    const std::string before = everything();
+    server.reset();
+    std::vector<std::u16string> containers;
+    for (const auto& entry : files::directory_iterator(file("data")))
+        containers.push_back(u"C:\\storage\\data\\" + entry.path().filename().u16string());
+    ASSERT_GE(containers.size(), 3u);
+    for (const std::u16string& first : containers)
+        for (const std::u16string& second : containers) {
+            if (first == second) continue;
+            SCOPED_TRACE(toUtf8(first + u" " + second));
+            server.reset();
+            files::remove(file("catalogue.db"));
+            files::remove(file("catalogue.copy"));
+            bool isTold = false;  // by the second container
+            for (const std::u16string& unread : {first, second}) {
+                isTold = isTold || !unread.ends_with(u'2');
+                FileHandle held;
+                ASSERT_EQ(psFileOpen(held, unread, GENERIC_READ, 0, OPEN_EXISTING), Rc());
+                EXPECT_EQ(repaired().taken.unread.size(), 1u);
+                EXPECT_EQ(client()->find(fs, u"\\", u"secret", ObjState::any).empty(), isTold);
+            }
+            EXPECT_TRUE(repaired().taken.unread.empty());
+            EXPECT_EQ(everything(), before);
+        }
 }
 
 TEST_F(LostCatalogue, anOlderOneLearnsWhatItMissed) {

@@ -43,6 +43,12 @@ Rc hasFact(SqlDatabase& sql, std::string_view name, bool& has) {
     return rc;
 }
 
+// While something is unread there are also these facts, by the numbers of containers and of versions:
+//     unread 7  where the part of container 7 ends that was taken in as a whole
+//     gone 12   told elsewhere of version 12, whose own container was unread
+// Catalogues of earlier versions have `unread` alone, with another value.
+constexpr int unreadIsListed = 2;
+
 // Whether the disk was given back some of its room.
 bool hasHoles(const FileHandle& file) {
     FILE_STANDARD_INFO info;
@@ -69,6 +75,7 @@ public:
     Rc find(const ContainerOnDisk& container) {
         std::uint64_t known = 0;
         Rc rc = knownEnd(sql_, container.id, known);
+        if (rc.ok() && known != wasRemoved) rc = findWhole(container.id, known);
         if (again_ && known != wasRemoved) known = 0;
         if (rc.failed() || container.size <= known) return rc;
         rc = openContainer(container.id);
@@ -85,8 +92,10 @@ public:
 
     Rc take() {
         std::ranges::sort(parts_, {}, &Part::number);
-        if (!taken_.unread.empty())
+        if (!taken_.unread.empty()) {
             if (const Rc rc = leaveRoomForUnread(); rc.failed()) return rc;
+            if (const Rc rc = again_ ? findVersions() : rc::success; rc.failed()) return rc;
+        }
         for (std::size_t next = 0; next < parts_.size();) {
             if (threadStopRequested()) return rc::abortedByUser;
             SqlTransaction transaction(sql_);
@@ -115,6 +124,11 @@ public:
                 "containers)");
             rc.failed())
             return rc;
+        if (const Rc rc =
+                sql_.run("DELETE FROM versions WHERE id IN (SELECT CAST(substr(name, 6) AS INTEGER) "
+                         "FROM facts WHERE name GLOB 'gone *')");
+            rc.failed())
+            return rc;
         if (const Rc rc = removeLostRows(sql_); rc.failed()) return rc;
         if (const Rc rc = settlePieces(); rc.failed()) return rc;
         // Days go on from the last one that is known.
@@ -135,6 +149,27 @@ public:
     }
 
 private:
+    Rc findWhole(std::uint32_t container, std::uint64_t known) {
+        Rc rc;
+        const auto isListed =
+            again_ ? sql_.value(rc, "SELECT 1 FROM facts WHERE name = 'unread' AND value = ?", unreadIsListed)
+                   : std::optional<std::int64_t>(1);
+        const auto until = sql_.value(rc, "SELECT value FROM facts WHERE name = 'unread ' || ?", container);
+        whole_[container] = !isListed ? 0 : until ? static_cast<std::uint64_t>(*until) : known;
+        return rc;
+    }
+
+    // What of a known part is not there has been removed. What told so may be unread now.
+    Rc findVersions() {
+        SqlRows rows = sql_.query("SELECT id FROM versions ORDER BY id");
+        while (rows.next()) versions_.push_back(rows.number<std::uint64_t>(0));
+        return rows.result();
+    }
+    bool isGone(std::uint64_t version) const {
+        return again_ && !taken_.unread.empty() && isKnown_ &&
+               !std::ranges::binary_search(versions_, version);
+    }
+
     // Their containers stay, and what is stored from now on gets none of their numbers.
     Rc leaveRoomForUnread() {
         constexpr std::uint64_t moreThanATransactionHas = 1 << 24;
@@ -154,7 +189,13 @@ private:
             "INSERT OR IGNORE INTO containers(id, size, live, firstId, lastId) "
             "VALUES(?, 0, 0, 0x7FFFFFFFFFFFFFFF, 0)",
             container);
-        return rc.ok() ? sql_.run("INSERT OR REPLACE INTO facts VALUES('unread', 1)") : rc;
+        return rc.ok() ? listUnread(container) : rc;
+    }
+    Rc listUnread(std::uint32_t container) {
+        const Rc rc = sql_.run("INSERT OR IGNORE INTO facts VALUES('unread', ?)", unreadIsListed);
+        return rc.ok() ? sql_.run("INSERT OR IGNORE INTO facts VALUES('unread ' || ?, ?)", container,
+                                  whole_[container])
+                       : rc;
     }
 
     struct Held {
@@ -185,7 +226,10 @@ private:
                          held->second.live, held->second.versions, held->second.firstId, held->second.lastId,
                          held->first);
         if (rc.ok()) rc = sql_.run("DELETE FROM facts WHERE name = 'unsettled'");
-        if (rc.ok() && taken_.unread.empty()) rc = sql_.run("DELETE FROM facts WHERE name = 'unread'");
+        if (rc.ok()) rc = sql_.run("DELETE FROM facts WHERE name = 'unread' OR name GLOB 'unread *'");
+        for (const std::uint32_t container : taken_.unread)
+            if (rc.ok()) rc = listUnread(container);
+        if (rc.ok() && taken_.unread.empty()) rc = sql_.run("DELETE FROM facts WHERE name GLOB 'gone *'");
         return rc.ok() ? transaction.commit() : rc;
     }
 
@@ -236,6 +280,7 @@ private:
         container_ = part.container;
         number_ = part.number;
         toldHere_ = 0;
+        isKnown_ = part.end <= whole_[part.container];
         if (rc = takeFacts(walk.facts()); rc.failed()) return rc;
         ++taken_.transactions;
         return sql_.run(
@@ -275,7 +320,7 @@ private:
             case Fact::gone:
                 facts(id);
                 facts(container);
-                return remove(id);
+                return remove(id, container);
             case Fact::emptied: {
                 std::uint32_t fileSpace = 0;
                 Repository repository{};
@@ -326,6 +371,7 @@ private:
                 ObjType::delta, ObjType::base, name.ll);
             if (rc.failed()) return rc;
         }
+        if (isGone(version.id)) return {};
         // Its room was given back, unless it has moved.
         if (stream.container == container_ && stream.length != 0 && hasHoles_ && isFreed(stream.start))
             return sql_.run("DELETE FROM versions WHERE id = ? AND container = ? AND start = ?", version.id,
@@ -334,7 +380,8 @@ private:
         ++taken_.versions;
         return sql_.run(
             "INSERT OR REPLACE INTO versions VALUES(?1, ?2, ?3, ?4, ?5, ?6, ?7, "
-            "ifnull(?8, (SELECT ended FROM versions WHERE id = ?1)), ?9, ?10, ?11, ?12, ?13, ?14, packed(?15), "
+            "ifnull(?8, (SELECT ended FROM versions WHERE id = ?1)), ?9, ?10, ?11, ?12, ?13, ?14, "
+            "packed(?15), "
             "?16, ifnull((SELECT endNumber FROM versions WHERE id = ?1), 0))",
             version.id, directory, storedName(name.ll), name.type, version.mgmtClass, version.copyGroup,
             version.inserted, version.active() ? std::nullopt : std::optional(version.ended),
@@ -396,13 +443,21 @@ private:
         return rc;
     }
 
-    Rc remove(std::uint64_t id) { return sql_.run("DELETE FROM versions WHERE id = ?", id); }
+    // Its own container may be read on a day when this one can't be.
+    Rc remove(std::uint64_t id, std::uint32_t container) {
+        const Rc rc = taken_.unread.contains(container)
+                          ? sql_.run("INSERT OR IGNORE INTO facts VALUES('gone ' || ?, 1)", id)
+                          : rc::success;
+        return rc.ok() ? sql_.run("DELETE FROM versions WHERE id = ?", id) : rc;
+    }
 
     ObjectStore& store_;
     SqlDatabase& sql_;
     TakenIn& taken_;
     std::vector<Part> parts_;
     const bool again_;
+    std::map<std::uint32_t, std::uint64_t> whole_;  // the ends of what was taken in of containers before
+    std::vector<std::uint64_t> versions_;           // that were there before
 
     ContainerStore::Reader reader_;
     std::vector<std::uint8_t> room_ = std::vector<std::uint8_t>(256 * 1024);
@@ -415,6 +470,7 @@ private:
 
     std::uint32_t container_ = 0;  // whose facts are taken
     std::uint64_t number_ = 0;     // of their transaction
+    bool isKnown_ = false;         // they were taken before
     std::uint64_t toldHere_ = 0, nextVersion_ = 0;
     std::uint64_t plain_ = 0;  // of the version or piece that comes next
     std::uint32_t fileSpace_ = 0;
