@@ -20,6 +20,7 @@
 #include "platform/text/letters.h"
 #include "platform/text/text.h"
 #include "programs/commands/commands.h"
+#include "programs/former_paths.h"
 #include "programs/lost_machine.h"
 #include "programs/shown_names.h"
 #include "settings/client_options.h"
@@ -472,6 +473,10 @@ static std::u16string followTrustedWay(std::u16string_view path) {
 
 std::u16string changedPath(std::string_view typed) {
     return pathBy(followTrustedWay, typed);
+}
+
+std::u16string formerPath(std::string_view typed) {
+    return pathBy([](std::u16string_view path) { return std::u16string(path); }, typed);
 }
 
 std::string othersLinkText(std::string_view typed) {

@@ -5,10 +5,12 @@
 
 #include "base/codes.h"
 #include "base/text/dates.h"
+#include "base/text/name_tests.h"
 #include "filespace/known_names.h"
 #include "platform/names/path_map.h"
 #include "programs/backed_up_folders.h"
 #include "programs/file_lists.h"
+#include "programs/former_paths.h"
 #include "programs/shown_names.h"
 #include "session/conversation/server_clock.h"
 #include "session/session.h"
@@ -108,6 +110,27 @@ std::u16string exactNameFirst(SessionObject& session, Console& console, KnownFil
     return exact;
 }
 
+// Whether there is something of a name, or of the folder that a pattern lies in.
+static bool isStored(SessionObject& session, KnownFileSpaces& server, std::u16string path,
+                     const StoredQuestion& question) {
+    if (const std::size_t pattern = path.find_first_of(u"*?"); pattern != path.npos)
+        path.resize(path.rfind(u'\\', pattern) + 1);
+    path.resize(path.find_last_not_of(u'\\') + 1);
+    fileSpec_t spec;
+    return parseRestOperand(path, server, spec).ok() && storedAs(session, spec, question) != Stored::nothing;
+}
+
+std::u16string storedPath(SessionObject& session, Console& console, KnownFileSpaces& server,
+                          const ServerCorrTable& fileSpaces, const std::string& typed,
+                          const StoredQuestion& question) {
+    std::u16string path = pathAtNode(fileSpaces, changedPath(typed), question.node);
+    const std::u16string former = pathAtNode(fileSpaces, formerPath(typed), question.node);
+    if (former != path && !isStored(session, server, path, question) &&
+        isStored(session, server, former, question))
+        path = former;
+    return exactNameFirst(session, console, server, std::move(path), question);
+}
+
 bool wasEmptied(SessionObject& session, const fileSpec_t& folder, const StoredQuestion& question) {
     const SessionLock lock(session);
     const fileSpec_t inside = insideOf(folder);
@@ -181,9 +204,7 @@ Rc showNamed(SessionObject& session, Console& console, const CommandLine& line,
     const bool subdir = optGetCurrentOptions()->subdir;
     const bool olderToo = line.options.has(u"INACTIVE") || line.options.pitDate;
     const bool archived = question.repository == Repository::archive;
-    const auto show = [&](const std::u16string& named) -> Rc {
-        std::u16string path =
-            exactNameFirst(session, console, server, pathAtNode(table, named, question.node), question);
+    const auto show = [&](std::u16string path, const std::u16string& named) -> Rc {
         fileSpec_t spec;
         if (const Rc rc = parseRestOperand(path, server, spec); rc.failed()) return rc;
         const bool namesInside = spec.hl.size() > 1 && path.ends_with(u'\\');
@@ -195,12 +216,15 @@ Rc showNamed(SessionObject& session, Console& console, const CommandLine& line,
         if (isFolder && !namesInside)
             if (const Rc rc = parseRestOperand(path += u'\\', server, spec); rc.failed()) return rc;
         const std::size_t before = list.shown_;
+        const bool hadFolders = list.hasFolders_;
         // Of some file spaces nothing was ever stored.
         Rc rc = spec.fsID != 0 ? list.show(spec) : rc::success;
         if (rc.ok() && spec.fsID != 0 && subdir) {
             spec.hl = (spec.hl == u"\\" ? u"" : spec.hl.str()) + u"\\*";
             rc = list.show(spec);
         }
+        // In other folders "x*" means names like these.
+        if (clmHasWildcards(spec.ll) && spec.ll != u"\\*") list.hasFolders_ = hadFolders;
         if (rc.failed() || list.shown_ > before) return rc;
         const std::string name = typedPathOf(named);
         const std::string advice = archived || olderToo ? "" : " -inactive shows deleted files, too.";
@@ -222,10 +246,15 @@ Rc showNamed(SessionObject& session, Console& console, const CommandLine& line,
         return Rc(abortReason::noMatch);
     };
     FirstFailure failure;
-    for (const std::string& typed : line.operands) failure.note(show(changedPath(typed)));
+    for (const std::string& typed : line.operands)
+        failure.note(show(storedPath(session, console, server, table, typed, question), changedPath(typed)));
     while (const auto entry = files ? files->next() : std::nullopt) {
         if (entry->rc.failed()) console.fail(entry->rc, entry->text);
-        failure.note(entry->rc.failed() ? entry->rc : show(entry->path));
+        failure.note(entry->rc.failed()
+                         ? entry->rc
+                         : show(exactNameFirst(session, console, server,
+                                               pathAtNode(table, entry->path, question.node), question),
+                                entry->path));
     }
     failure.note(checkListed(console, files));
     if (list.hasFolders_ && !subdir) console.remark("-subdir=yes shows what is in the folders, too.");

@@ -34,6 +34,11 @@ Stored storedAs(SessionObject& session, const fileSpec_t& spec, const StoredQues
 std::u16string exactNameFirst(SessionObject& session, Console& console, KnownFileSpaces& server,
                               std::u16string path, const StoredQuestion& question);
 
+// The path that the backups have for what was typed: as links lead now, or as it was before there were any.
+std::u16string storedPath(SessionObject& session, Console& console, KnownFileSpaces& server,
+                          const ServerCorrTable& fileSpaces, const std::string& typed,
+                          const StoredQuestion& question);
+
 // Whether all that a folder held was deleted here before its last backup.
 bool wasEmptied(SessionObject& session, const fileSpec_t& folder, const StoredQuestion& question);
 

@@ -7,6 +7,7 @@
 #include "base/text/display_numbers.h"
 #include "base/text/format.h"
 #include "options/policy/policy_object.h"
+#include "platform/files/files.h"
 #include "platform/text/letters.h"
 #include "platform/text/text.h"
 #include "programs/backup_run.h"
@@ -28,7 +29,9 @@ std::uint64_t filesBelow(const CommandLine& line) {
     for (const std::string& typed : line.operands) {
         const std::u16string path = changedPath(typed);
         const std::size_t last = path.rfind(u'\\');
-        const bool isFolder = isFolderHere(typed);
+        const DWORD attributes = GetFileAttributesW(path.c_str());
+        const bool isFolder =
+            attributes != INVALID_FILE_ATTRIBUTES && (attributes & FILE_ATTRIBUTE_DIRECTORY);
         DirectorySize size;
         if (isFolder && psFileGetDirSize(path, Subdirectories::yes, size).ok()) count += size.files;
         std::vector<FoundEntry> found;

@@ -163,7 +163,7 @@ void takeWholeFolders(restoreSpec& request, bool isCut, bool hasPreservePath) {
 
 bool isFolderHere(const std::string& typed) {
     if (namesFolder(typed)) return true;
-    const DWORD attributes = GetFileAttributesW(enginePath(typed).c_str());
+    const DWORD attributes = GetFileAttributesW(enginePath(typed + '/').c_str());  // also behind a link
     return attributes != INVALID_FILE_ATTRIBUTES && (attributes & FILE_ATTRIBUTE_DIRECTORY);
 }
 
@@ -261,7 +261,7 @@ private:
             return rc::invalidParameter;
         }
         if (last.stored != Stored::nothing || !isFolderHere(sources_.back())) return {};
-        destination_ = withoutEnd(paths_.back()) + u'\\';
+        destination_ = withoutEnd(changedPath(sources_.back() + '/')) + u'\\';
         sources_.pop_back();
         paths_.pop_back();
         return {};
@@ -284,8 +284,7 @@ private:
                      .description = toUtf16(options_.value(u"DESCRIPTION")),
                      .allVersions = !command_.bringsObjects};
         for (const std::string& typed : sources_)
-            paths_.push_back(exactNameFirst(*session_, console_, *server_,
-                                            pathAtNode(*table_, changedPath(typed), node_), question_));
+            paths_.push_back(storedPath(*session_, console_, *server_, *table_, typed, question_));
         return {};
     }
 
@@ -297,7 +296,7 @@ private:
             isFolderHere(sources_.front()) &&
             find(*session_, *server_, withoutEnd(paths_.front()), question_, only).ok() &&
             only.stored == Stored::nothing) {
-            destination_ = withoutEnd(paths_.front()) + u'\\';
+            destination_ = withoutEnd(changedPath(sources_.front() + '/')) + u'\\';
             paths_.clear();
         }
         if (!paths_.empty()) return {};
