@@ -91,6 +91,7 @@ std::string KnownStores::missingDiskText(const std::string& folder) const {
         const std::string was = line.starts_with(diskWord) ? placeOf(line) : "";
         if (was.size() <= holder.directory.size() || !isBelow(real, was)) continue;
         if (line == diskLine(holder.volume, was)) continue;  // it is there, without a mount of its own
+        if (isBelow(realPath(home_), was)) continue;         // this list lay there, too, and has moved
         return "The disk with the backups is missing: nothing is mounted at " + was +
                ". Connect it. If the backups have moved, and lie in " + folder +
                " without it from now on, this lets them be used: rm " + forShell(file_);
