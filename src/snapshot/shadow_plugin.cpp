@@ -171,6 +171,7 @@ std::int16_t runCommand(std::uint32_t handle, SnapInformation* information, bool
     const Rc rc = psCmdExecute(command, result);
     if (post) volume->set->quiet[command].end();
     if (rc.ok() && result.status == 0) return good;
+    if (isNew) volume->set->quiet[volume->postCommand].end();  // which does not follow one that has failed
     information->commandResult = static_cast<std::uint32_t>(rc.failed() ? -1 : result.status);
     return post ? postCommandFailed : preCommandFailed;
 }
