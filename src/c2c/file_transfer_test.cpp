@@ -161,7 +161,7 @@ TEST_F(FileTransfer, aNewFileIsNoMoreOpenThanThere) {
     struct stat facts {};
     ASSERT_EQ(stat(there.c_str(), &facts), 0);
     EXPECT_EQ(static_cast<std::uintmax_t>(facts.st_size), size);
-    EXPECT_LT(facts.st_blocks * 512, 5'000'000);
+    EXPECT_LT(facts.st_blocks * 512, 25'000'000);  // some give more than is written
     EXPECT_EQ(machine().read("open/there"), machine().read("sent"));
 }
 
