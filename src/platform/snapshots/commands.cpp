@@ -73,7 +73,10 @@ Program programOf(const TextCommand& command) {
     // Users can stop what is theirs, but not who measures the time.
     if (command.longest.count() > 0) add({"timeout", "-k", "1", std::to_string(command.longest.count())});
     // What a command has started, and leaves behind, has no part in the lock.
-    if (!command.lock.empty()) add({"flock", "--close", command.lock});
+    // Who holds it stays until the command has ended, or "timeout" would take that for ended, too.
+    if (!command.lock.empty())
+        add({"env", "--ignore-signal=TERM", "flock", "--close", command.lock, "env",
+             "--default-signal=TERM"});
     add(user.isOther() ? user.beginning() : Words{"env"});
     // A cron job has a shorter one, which lacks the programs for disks.
     const char* const path = std::getenv("PATH");
