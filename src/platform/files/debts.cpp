@@ -5,10 +5,13 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstdio>
 #include <filesystem>
 #include <system_error>
+#include <utility>
+#include <vector>
 
 #include "platform/errors.h"
 #include "platform/files/names_in.h"
@@ -57,7 +60,12 @@ void Debt::end() {
 void payDebts(std::string_view folder, const std::function<void(const std::string& text)>& pay) {
     const std::string place = folderFor(folder);
     std::error_code error;
-    for (const std::string& name : place.empty() ? std::vector<std::string>() : namesIn(place, error)) {
+    std::vector<std::string> names;
+    if (!place.empty()) names = namesIn(place, error);
+    // What was done last is paid first: one mount may lie in another.
+    std::ranges::sort(names, std::greater(),
+                      [](const std::string& one) { return std::pair(one.size(), one); });
+    for (const std::string& name : names) {
         const std::string file = place + '/' + name;
         const Descriptor lock(::open(file.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
         std::string text;
