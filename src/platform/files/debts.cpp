@@ -67,7 +67,7 @@ void payDebts(std::string_view folder, const std::function<void(const std::strin
                       [](const std::string& one) { return std::pair(one.size(), one); });
     for (const std::string& name : names) {
         const std::string file = place + '/' + name;
-        const Descriptor lock(::open(file.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+        const Descriptor lock(::open(file.c_str(), O_RDWR | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
         std::string text;
         struct stat facts;
         if (name.starts_with('.') || !lock.open() || flock(lock.number(), LOCK_EX | LOCK_NB) != 0 ||

@@ -212,7 +212,7 @@ std::string RestoreRecord::lockOfPrograms() const {
 bool RestoreRecord::waitForPrograms() const {
     const auto until = std::chrono::steady_clock::now() + longestProgram;
     const Descriptor lock(::open(lockOfPrograms().c_str(), O_RDONLY | O_CLOEXEC));
-    while (lock.open() && flock(lock.number(), LOCK_EX | LOCK_NB) != 0) {
+    while (lock.open() && flock(lock.number(), LOCK_SH | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
         if (std::chrono::steady_clock::now() >= until) return false;
         std::this_thread::sleep_for(betweenLooks);
     }
