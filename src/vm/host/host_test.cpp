@@ -152,9 +152,10 @@ TEST(DiskRights, areThoseOfWhoeverOwnsTheImage) {
     ASSERT_TRUE(rights.check(own).ok());
     for (const std::string name : {"anna/base", "root/secret"}) {
         const std::string process = machine.linuxPath("process");
-        // It has the file from its first moment on.
-        const std::string start = "exec 3>&- 4>&- 5>&- 6>&- 7>&- 8>&- 9>&-; exec 3<" + top + '/' + name +
-                                  "; sleep 600 >/dev/null 2>&1 & printf $! >" + process;
+        // It has the file from its first moment on, and opens no other: a program would open its libraries.
+        const std::string start = "exec 3>&- 4>&- 5>&- 6>&- 7>&- 8>&- 9>&-; rm -f " + process + "*; mkfifo " +
+                                  process + ".end; exec 3<" + top + '/' + name + " 4<>" + process +
+                                  ".end; { read line <&4; } >/dev/null 2>&1 & printf $! >" + process;
         ASSERT_EQ(std::system(start.c_str()), 0);
         EXPECT_EQ(rights.hasOpenOnlyChecked(process), name == "anna/base") << name;
         ASSERT_EQ(std::system(("kill $(cat " + process + ')').c_str()), 0);
