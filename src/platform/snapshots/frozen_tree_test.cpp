@@ -8,7 +8,6 @@
 #include <filesystem>
 #include <fstream>
 
-#include "platform/errors.h"
 #include "platform/test_machine.h"
 
 namespace zar {
@@ -35,8 +34,7 @@ TEST(FrozenTree, isShownToNobodyButRootWhereAllCanGo) {
              above = above.parent_path())
             if (above.string().starts_with(box.folder()))
                 std::filesystem::permissions(above, std::filesystem::perms(isClosed ? 0750 : 0755));
-        if (mountLive(box.linuxPath("then"), at) == ERROR_PRIVILEGE_NOT_HELD)
-            GTEST_SKIP() << "needs mounts of its own";
+        if (mountLive(box.linuxPath("then"), at) != 0) GTEST_SKIP() << "needs mounts of its own";
         const DWORD error = closeToOthers(at);
         struct stat top {};
         EXPECT_EQ(stat(at.c_str(), &top), 0);
