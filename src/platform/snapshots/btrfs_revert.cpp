@@ -130,9 +130,10 @@ public:
         }
         for (const std::string& path : nested_)
             if (!isThere(top_, inSpare(path))) (void)rename(path, inSpare(path), 0);
-        (void)rename(what_.subvolume, what_.spare, RENAME_EXCHANGE);
+        isStuck_ = rename(what_.subvolume, what_.spare, RENAME_EXCHANGE) != 0;
     }
-    DWORD removeSpare() { return isThere(top_, what_.spare) ? remove(what_.spare) : 0; }
+    // On a full disk it may be what people had, which found no way back.
+    DWORD removeSpare() { return !isStuck_ && isThere(top_, what_.spare) ? remove(what_.spare) : 0; }
 
 private:
     std::string inSpare(const std::string& path) const {
@@ -151,7 +152,7 @@ private:
     const Descriptor& top_;
     const SubvolumeRevert& what_;
     std::vector<std::string> nested_;
-    bool isMissing_ = false;
+    bool isMissing_ = false, isStuck_ = false;
 };
 
 }  // namespace
