@@ -69,8 +69,9 @@ Identity identityOf(int descriptor) {
     std::memcpy(&number, &disk.f_fsid, sizeof number);
     // Some say where they lie in place of what they are: xfs, vfat.
     const bool isPlace = number == 0 || number == facts.st_dev;
-    std::string name = isPlace ? uuidOfDevice(facts.st_dev) : std::string();
-    if (name.empty() && disk.f_type == xfs) name = uuidOfXfs(facts.st_dev);
+    // The list of disks follows a moment after a device has got another volume.
+    std::string name = disk.f_type == xfs ? uuidOfXfs(facts.st_dev) : std::string();
+    if (name.empty() && isPlace) name = uuidOfDevice(facts.st_dev);
     const bool isOwn = !isPlace || !name.empty();
     if (name.empty())
         name = std::to_string(disk.f_fsid.__val[0]) + '.' + std::to_string(disk.f_fsid.__val[1]);
