@@ -10,6 +10,7 @@
 #include "base/files/file_replacement.h"
 #include "base/files/files.h"
 #include "base/files/log_file.h"
+#include "base/files/long_path.h"
 #include "base/files/private_files.h"
 #include "base/messages/messages.h"
 #include "base/text/format.h"
@@ -17,6 +18,7 @@
 #include "platform/files/files.h"
 #include "platform/files/open_file_limit.h"
 #include "platform/names/path_map.h"
+#include "platform/security/security.h"
 #include "storage/catalogue/node_keys.h"
 #include "storage/catalogue/proxy_rights.h"
 #include "storage/containers/strange_parts.h"
@@ -82,7 +84,12 @@ Rc ObjectStore::open() {
     if (const Rc rc = enter(false); rc.failed()) return rc;
     // Whoever may read it can hold its locks. Where it can't be, nobody writes.
     const std::u16string turns = path(u"turns");
-    if (!psFileExists(turns)) (void)psCreatePrivateFile(turns_, turns);
+    const std::vector<BYTE> ownerOnly = ownerOnlySecurity();
+    const SECURITY_ATTRIBUTES security{ownerOnly};
+    DWORD error = 0;  // one that is there stays: others have its locks
+    turns_ = FileHandle(uc_CreateFile(turns, GENERIC_READ | GENERIC_WRITE,
+                                      FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, CREATE_NEW,
+                                      FILE_ATTRIBUTE_NORMAL, error, &security));
     psMakePrivate(turns);
     if (psFileOpen(turns_, turns, GENERIC_READ | GENERIC_WRITE,
                    FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, OPEN_ALWAYS)
