@@ -107,16 +107,17 @@ Rc queryFileSpaces(Client& client, Console& console, const CommandLine&) {
     console.say("Last backup          Files below");
     for (const ServerCorrEntryPtr& entry : table.ctGetSortedItems()) {
         vssCompInfo component;
+        const std::string below =
+            isVmFileSpace(entry->fsName)
+                ? (entry->fsName.starts_with(vappPrefix)         ? "virtual machines of "
+                   : entry->fsName.starts_with(vappMemberPrefix) ? "... with virtual machine "
+                                                                 : "virtual machine ") +
+                      toUtf8(vmNameOf(entry->fsName))
+            : entry->fsType == u"VSS" && vssParseFSName(entry->fsName, component).ok()
+                ? toUtf8(vssTitleOf(component))
+                : machine + typedPathOf(entry->fsName);
         console.say(
-            formatNarrow("%-19s  %s", shownDate(clock, lastBackupOf(*entry)),
-                         isVmFileSpace(entry->fsName)
-                             ? (entry->fsName.starts_with(vappPrefix)         ? "virtual machines of "
-                                : entry->fsName.starts_with(vappMemberPrefix) ? "... with virtual machine "
-                                                                              : "virtual machine ") +
-                                   toUtf8(vmNameOf(entry->fsName))
-                         : entry->fsType == u"VSS" && vssParseFSName(entry->fsName, component).ok()
-                             ? toUtf8(vssTitleOf(component))
-                             : machine + withoutControls(typedPathOf(entry->fsName))));
+            formatNarrow("%-19s  %s", shownDate(clock, lastBackupOf(*entry)), withoutControls(below)));
     }
     const std::vector<FolderDate> folders =
         machine.empty() ? backupDates(client.store()) : std::vector<FolderDate>();
