@@ -12,6 +12,7 @@
 #include <optional>
 #include <string>
 #include <system_error>
+#include <utility>
 
 #include "platform/files/descriptor.h"
 #include "platform/volumes/mount_table.h"
@@ -32,20 +33,14 @@ std::string uuidOfDevice(dev_t device) {
 }
 
 // That of xfs, which containers, too, may ask for: they have no list of disks.
-std::string uuidOfXfs(dev_t device) {
+std::string uuidOfXfs(const Descriptor& folder) {
     struct Geometry {
         std::uint32_t numbers[8];
         std::uint64_t sizes[4];
         std::uint8_t uuid[16];
         std::uint32_t more[8];
     } geometry{};
-    const std::optional<MountedFileSystem> mount = mountOfDevice(device);
-    if (!mount) return {};
-    const Descriptor top(open((mount->directory + "/").c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    struct stat facts {};
-    if (!top.open() || fstat(top.number(), &facts) != 0 || facts.st_dev != device ||
-        ioctl(top.number(), _IOR('X', 100, Geometry), &geometry) != 0)
-        return {};
+    if (!folder.open() || ioctl(folder.number(), _IOR('X', 100, Geometry), &geometry) != 0) return {};
     std::string uuid;
     for (std::size_t i = 0; i < sizeof geometry.uuid; ++i) {
         if (i == 4 || i == 6 || i == 8 || i == 10) uuid += '-';
@@ -53,6 +48,15 @@ std::string uuidOfXfs(dev_t device) {
         uuid += "0123456789abcdef"[geometry.uuid[i] & 15];
     }
     return uuid;
+}
+
+Descriptor topOf(dev_t device) {
+    const std::optional<MountedFileSystem> mount = mountOfDevice(device);
+    if (!mount) return {};
+    Descriptor top(open((mount->directory + "/").c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    struct stat facts {};
+    return top.open() && fstat(top.number(), &facts) == 0 && facts.st_dev == device ? std::move(top)
+                                                                                    : Descriptor();
 }
 
 struct Identity {
@@ -70,8 +74,11 @@ Identity identityOf(int descriptor) {
     // Some say where they lie in place of what they are: xfs, vfat.
     const bool isPlace = number == 0 || number == facts.st_dev;
     // The list of disks follows a moment after a device has got another volume.
-    std::string name = disk.f_type == xfs ? uuidOfXfs(facts.st_dev) : std::string();
+    std::string name;
+    if (disk.f_type == xfs)
+        name = uuidOfXfs(Descriptor(openat(descriptor, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC)));
     if (name.empty() && isPlace) name = uuidOfDevice(facts.st_dev);
+    if (name.empty() && disk.f_type == xfs) name = uuidOfXfs(topOf(facts.st_dev));
     const bool isOwn = !isPlace || !name.empty();
     if (name.empty())
         name = std::to_string(disk.f_fsid.__val[0]) + '.' + std::to_string(disk.f_fsid.__val[1]);
