@@ -147,7 +147,21 @@ std::vector<BYTE> storedDescriptor(const ObjectRef& object, const Protection& pr
     record.erase(record.begin(), record.begin() + static_cast<std::ptrdiff_t>(fingerprint.size()));
     if (!IsValidSecurityDescriptor(record) || !saysTheSame(record, protection)) return {};
     record.resize(GetSecurityDescriptorLength(record));
-    return record;
+    // Whom it leaves out, or nobody knows here, would be whoever restores the file: the inode tells who it
+    // is.
+    constexpr DWORD needed =
+        OWNER_SECURITY_INFORMATION | GROUP_SECURITY_INFORMATION | DACL_SECURITY_INFORMATION;
+    const TakenApart said = takeApart(record);
+    if ((said.present & needed) != needed) return {};
+    if (userFor(said.parts.owner) && groupFor(said.parts.group)) return record;
+    const std::vector<BYTE> lists = withOtherSids(record, [&](const Sid& sid) {
+        return sid == said.parts.owner   ? sidOfUser(protection.facts.owner)
+               : sid == said.parts.group ? sidOfGroup(protection.facts.group)
+                                         : sid;
+    });
+    std::vector<BYTE> known =
+        combine(OWNER_SECURITY_INFORMATION | GROUP_SECURITY_INFORMATION, descriptorOf(protection), lists);
+    return saysTheSame(known, protection) ? known : std::vector<BYTE>();
 }
 
 // The kernel takes a program's capabilities away when its owner changes.

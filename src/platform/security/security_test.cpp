@@ -47,11 +47,11 @@ bool hasAttributes(const TestMachine& box, const char* name) {
 }
 
 // S-1-5-21-...: an account of some Windows machine.
-const Sid foreigner(5, {21, 1, 2, 3, 1001});
+const Sid foreigner(5, {21, 1, 2, 3, 1001}), groupOfForeigner(5, {21, 1, 2, 3, 513});
 
 std::vector<BYTE> fromWindows(std::vector<AccessEntry> list, const Sid& owner = foreigner) {
     const std::vector<BYTE> dacl = makeAccessList(list);
-    return makeSecurityDescriptor({owner, Sid(5, {21, 1, 2, 3, 513}), dacl, {}, SE_DACL_PROTECTED});
+    return makeSecurityDescriptor({owner, groupOfForeigner, dacl, {}, SE_DACL_PROTECTED});
 }
 
 TEST(Security, carriesOwnerModeAndListsExactly) {
@@ -141,11 +141,17 @@ TEST(Security, keepsWhatWindowsSaidWhileNobodyChangesIt) {
     const std::vector<BYTE> given = fromWindows({{AccessEntry::allow, 0, 0x1F01FF, foreigner, {}},
                                                  {AccessEntry::allow, 0, 0x1200A9, Sid(5, {32, 545}), {}}});
     ASSERT_TRUE(SetFileSecurityW(u"C:\\f", withoutSacl, given));
-    EXPECT_EQ(securityAt(u"C:\\f"), given);
-    EXPECT_EQ(securityAt(u"C:\\f", 15), given);
-    EXPECT_EQ(factsAt(box, "f").mode & 07777, 0644u);  // documents do not become programs
+    const PosixFacts facts = factsAt(box, "f");
+    const std::vector<BYTE> kept = withOtherSids(given, [&](const Sid& sid) {  // whose it is here
+        return sid == foreigner          ? sidOfUser(facts.owner)
+               : sid == groupOfForeigner ? sidOfGroup(facts.group)
+                                         : sid;
+    });
+    EXPECT_EQ(securityAt(u"C:\\f"), kept);
+    EXPECT_EQ(securityAt(u"C:\\f", 15), kept);
+    EXPECT_EQ(facts.mode & 07777, 0644u);  // documents do not become programs
     ASSERT_EQ(chmod(box.linuxPath("f").c_str(), 0600), 0);
-    EXPECT_NE(securityAt(u"C:\\f"), given);
+    EXPECT_NE(securityAt(u"C:\\f"), kept);
     ASSERT_TRUE(SetFileSecurityW(u"C:\\f", withoutSacl, plain));
     EXPECT_EQ(securityAt(u"C:\\f"), plain);
     EXPECT_FALSE(hasAttributes(box, "f"));
@@ -205,6 +211,41 @@ TEST(Security, aStoredDescriptorIsNoProof) {
         ASSERT_TRUE(SetFileSecurityW(u"C:\\back", withoutSacl, row.claimed)) << row.what;
         EXPECT_EQ(factsAt(box, "back").mode & 07777, 0755u) << row.what;
     }
+}
+
+// A file would belong to root as soon as root has restored it.
+TEST(Security, aFileWithAnUnknownOwnerStaysWhoseItIs) {
+    if (geteuid() != 0) GTEST_SKIP() << "gives files away";
+    const std::vector<AccessEntry> entries = {{AccessEntry::allow, 0, 0x1F01FF, foreigner, {}},
+                                              {AccessEntry::allow, 0, 0x1200A9, everyone(), {}}};
+    const std::vector<BYTE> list = makeAccessList(entries);
+    const struct {
+        const char* what;
+        Sid owner, group;
+    } cases[] = {
+        {"of Windows", foreigner, groupOfForeigner},
+        {"the same twice", foreigner, foreigner},
+        {"no owner", {}, sidOfGroup(1234)},
+        {"no group", sidOfUser(1234), {}},
+        {"neither", {}, {}},
+    };
+    for (const auto& row : cases)
+        for (const mode_t mode : {0644u, 0755u, 0700u}) {
+            TestMachine box;
+            box.write("hers", "");
+            box.write("back", "");
+            const std::string path = box.linuxPath("hers");
+            ASSERT_EQ(chown(path.c_str(), 1234, 1234), 0);
+            ASSERT_EQ(chmod(path.c_str(), mode), 0);
+            const PosixFacts facts = factsAt(box, "hers");
+            const std::vector<BYTE> record =
+                recordOf(facts, makeSecurityDescriptor({row.owner, row.group, list, {}, 0}));
+            ASSERT_EQ(setxattr(path.c_str(), "user.zar.security", record.data(), record.size(), 0), 0);
+            ASSERT_TRUE(SetFileSecurityW(u"C:\\back", withoutSacl, securityAt(u"C:\\hers")));
+            const PosixFacts back = factsAt(box, "back");
+            EXPECT_EQ(back.owner, 1234u) << row.what << ' ' << std::oct << mode;
+            EXPECT_EQ(back.group, 1234u) << row.what << ' ' << std::oct << mode;
+        }
 }
 
 TEST(Security, aWindowsListOpensNothingThatItCloses) {
