@@ -171,6 +171,31 @@ TEST_F(ComponentRestores, leaveWhatWasUsedSinceTheyWereKilled) {
     EXPECT_TRUE(RestoreRecord::all().empty()) << "settled for good";
 }
 
+// With half of its files a program does not start, but notes that it has tried.
+TEST_F(ComponentRestores, bringBackWhatWasThereAfterAStartThatFailed) {
+    put("../machine/outside/shop", "writer Shop\ncomponent stock\nfiles " + at("db") + "\nfiles " +
+                                       at("log") + "\nwithout " + at("db/note") + "\nstop rm '" +
+                                       at("running") + "'\nstart touch '" + at("running") + "'\n");
+    const pid_t child = fork();
+    if (child == 0) {
+        ComponentRestore work(shop(), places());
+        if (work.begin() != 0) _exit(1);
+        bring("db/one");
+        _exit(0);  // without an end
+    }
+    int status = 0;
+    waitpid(child, &status, 0);
+    ASSERT_EQ(status, 0);
+    const auto note = [&] {
+        put("db/note", "started");
+        return fs::last_write_time(at("db/note"));
+    };
+    for (const auto first = note(); note() == first;) {
+    }
+    EXPECT_FALSE(endKilledRestores().empty());
+    EXPECT_EQ(all(), before);
+}
+
 TEST_F(ComponentRestores, touchNothingOfAProgramThatGivesNoAnswer) {
     put("../machine/outside/shop", "writer Shop\nlist exit 1\n");
     EXPECT_EQ(ComponentRestore(shop(), places()).begin(), DWORD{ERROR_BUSY});

@@ -277,6 +277,14 @@ bool RestoreRecord::hasAnythingAside() const {
 bool RestoreRecord::hasBeenUsedSince() const {
     struct stat record;
     if (stat((recordsFolder() + "/" + id).c_str(), &record) != 0) return false;
+    // What a program notes of its own start is no work: one that has failed writes it, too.
+    const auto isWork = [&](const fs::path& file) {
+        return std::ranges::none_of(stopped, [&](const TextPart& component) {
+            const std::vector<std::string> notes = component.all("without");
+            return std::ranges::find(notes, file.filename(),
+                                     [](const fs::path& note) { return note.filename(); }) != notes.end();
+        });
+    };
     return std::ranges::any_of(places, [&](const Place& place) {
         const HeldPlace held(place, nameAside(place));
         if (held.error()) return false;
@@ -285,15 +293,15 @@ bool RestoreRecord::hasBeenUsedSince() const {
             // A name is here or there, unless somebody has made it anew.
             if (!place.isFolder) return zar::isThere(held.what()) && zar::isThere(held.aside());
             return std::ranges::any_of(namesIn(held.aside(), error), [&](const std::string& name) {
-                return zar::isThere(held.what() / name);
+                return isWork(name) && zar::isThere(held.what() / name);
             });
         }
         if (!place.isFolder) return isWrittenSince(held.what(), record.st_mtim);
         for (const std::string& name : othersIn(held.what(), held.aside(), error)) {
-            if (isWrittenSince(held.what() / name, record.st_mtim)) return true;
+            if (isWork(name) && isWrittenSince(held.what() / name, record.st_mtim)) return true;
             fs::recursive_directory_iterator file(held.what() / name, error), end;
             for (; !error && file != end; file.increment(error))
-                if (isWrittenSince(*file, record.st_mtim)) return true;
+                if (isWork(*file) && isWrittenSince(*file, record.st_mtim)) return true;
         }
         return false;
     });
