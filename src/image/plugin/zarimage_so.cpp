@@ -1,6 +1,7 @@
 // The image plug-in that comes with the engine: reads and writes block devices and files that hold what
 // a device would. Of file systems that it knows it takes the used blocks alone.
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <map>
 #include <memory>
@@ -47,7 +48,7 @@ struct Conversation {
 };
 
 struct Plugin {
-    const ClientUtil* services = nullptr;
+    std::atomic<const ClientUtil*> services = nullptr;  // the same for all who begin
     std::mutex mutex;  // guards the table; a conversation belongs to one thread
     std::map<std::uint32_t, std::unique_ptr<Conversation>> open;
     std::uint32_t lastHandle = 0;
@@ -61,6 +62,9 @@ struct Plugin {
 Plugin& plugin() {
     static Plugin instance;
     return instance;
+}
+const ClientUtil* services() {
+    return plugin().services;
 }
 
 template <std::size_t size>
@@ -81,7 +85,7 @@ std::int16_t codeOf(DWORD error, std::int16_t whenInUse) {
         case ERROR_DIRECTORY:
             return unsupported;
         default:
-            return plugin().services->codeOf(error);
+            return services()->codeOf(error);
     }
 }
 
@@ -91,7 +95,7 @@ std::int16_t restoreCode(DWORD error) {
 
 std::int16_t linuxPathOf(const std::u16string& name, std::string& path) {
     path.resize(4096);
-    const std::int16_t rc = plugin().services->pathOf(name.c_str(), path.data(), path.size());
+    const std::int16_t rc = services()->pathOf(name.c_str(), path.data(), path.size());
     path.resize(std::strlen(path.c_str()));
     return rc;
 }
@@ -184,7 +188,7 @@ ZAR_ENTRY void piQueryApp(const PiQueryAppIn*, PiQueryAppOut* out) {
 
 ZAR_ENTRY std::int16_t piImgInit(const piImgInitBlock* in, piImgInitAnswer*) {
     plugin().services = static_cast<const ClientUtil*>(in->services);
-    return plugin().services && plugin().services->version >= 1 ? good : badHandle;
+    return services() && services()->version >= 1 ? good : badHandle;
 }
 
 ZAR_ENTRY std::int16_t piTerminate() {
@@ -215,13 +219,12 @@ ZAR_ENTRY std::int16_t piImgBeginQuery(const piImgQueryIn* in, piImgShortAnswer*
     return guarded([&] {
         conversation->answers.clear();
         conversation->next = 0;
-        return plugin().services->list(
-            in->state, conversation, [](void* context, const PluginObject* object) {
-                Answer answer{*object, object->fsName, object->hl, object->ll};
-                std::memcpy(&answer.facts, object->objectInfo,
-                            std::min<std::size_t>(object->objectInfoLength, sizeof answer.facts));
-                static_cast<Conversation*>(context)->answers.push_back(std::move(answer));
-            });
+        return services()->list(in->state, conversation, [](void* context, const PluginObject* object) {
+            Answer answer{*object, object->fsName, object->hl, object->ll};
+            std::memcpy(&answer.facts, object->objectInfo,
+                        std::min<std::size_t>(object->objectInfoLength, sizeof answer.facts));
+            static_cast<Conversation*>(context)->answers.push_back(std::move(answer));
+        });
     });
 }
 
@@ -292,7 +295,7 @@ ZAR_ENTRY std::int16_t piImgSend(const piImgSendIn* in, piImgSendOut* out, piImg
                     if (error) return codeOf(error, inUse);
                     return sending.news.progress(*count) ? good : aborted;
                 }};
-        const std::int16_t rc = plugin().services->store(&source);
+        const std::int16_t rc = services()->store(&source);
         out->count.set(sending.news.processed());
         return rc;
     });
@@ -317,7 +320,7 @@ ZAR_ENTRY std::int16_t piImgGet(const piImgGetIn* in, piImgGetOut*, piImgCallbac
                     return restoreCode(static_cast<Getting*>(context)->writer.write({bytes, size}));
                 },
             .end = [](void* context) { return restoreCode(static_cast<Getting*>(context)->writer.end()); }};
-        return plugin().services->fetch(in->objectId.value(), &target);
+        return services()->fetch(in->objectId.value(), &target);
     });
 }
 
