@@ -20,7 +20,6 @@
 #include "platform/text/letters.h"
 #include "platform/text/text.h"
 #include "programs/commands/commands.h"
-#include "programs/former_paths.h"
 #include "programs/lost_machine.h"
 #include "programs/shown_names.h"
 #include "settings/client_options.h"

@@ -82,6 +82,8 @@ std::u16string enginePath(std::string_view typed);
 // The same of what a command writes to, deletes or looks for in the backups: links of others don't lead
 // there.
 std::u16string changedPath(std::string_view typed);
+// ... without a look at links: what was backed up before one came in its place.
+std::u16string formerPath(std::string_view typed);
 // For who finds nothing because of that: where such a link leads. Else empty.
 std::string othersLinkText(std::string_view typed);
 // "*" and "?" as letters of a name.

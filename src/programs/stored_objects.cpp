@@ -10,7 +10,6 @@
 #include "platform/names/path_map.h"
 #include "programs/backed_up_folders.h"
 #include "programs/file_lists.h"
-#include "programs/former_paths.h"
 #include "programs/shown_names.h"
 #include "session/conversation/server_clock.h"
 #include "session/session.h"

@@ -14,5 +14,7 @@ public:
 };
 
 void tellDiskFailure(std::string_view file);
+// File systems that give no locks, as some network disks: backups can't lie there.
+void tellNoLocks(std::string_view folder);
 
 }  // namespace zar

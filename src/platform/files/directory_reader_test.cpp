@@ -1,7 +1,6 @@
 #include "platform/files/directory_reader.h"
 
 #include <gtest/gtest.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -37,13 +36,10 @@ TEST(DirectoryReader, asksNoFileSystemThatAUserServes) {
     const std::string mount = box.linuxPath("hers/mnt");
     std::filesystem::create_directories(mount);
     ASSERT_EQ(chown(mount.c_str(), 12345, 12345), 0);
-    const pid_t child = fork();
-    if (child == 0) _exit(walkWhereNobodyAnswers(mount));
-    int status = 0;
-    waitpid(child, &status, 0);
-    ASSERT_TRUE(WIFEXITED(status)) << "it waited for an answer";
-    if (WEXITSTATUS(status) == 77) GTEST_SKIP() << "needs FUSE and mounts of its own";
-    EXPECT_EQ(WEXITSTATUS(status), 0);
+    const int answer = answerOfProcess([&] { return walkWhereNobodyAnswers(mount); });
+    ASSERT_NE(answer, -1) << "it waited for an answer";
+    if (answer == 77) GTEST_SKIP() << "needs FUSE and mounts of its own";
+    EXPECT_EQ(answer, 0);
 }
 
 }  // namespace

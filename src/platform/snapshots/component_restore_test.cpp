@@ -106,6 +106,29 @@ protected:
         return false;
     }
 
+    // A restore without an end, which has brought these.
+    bool isKilledWith(const std::vector<std::string>& files, std::unique_ptr<Writer> writer) {
+        const pid_t child = fork();
+        if (child == 0) {
+            ComponentRestore work(std::move(writer), places());
+            if (work.begin() != 0) _exit(1);
+            for (const std::string& file : files) bring(file);
+            _exit(0);
+        }
+        int status = 0;
+        waitpid(child, &status, 0);
+        return status == 0;
+    }
+    // Files' times go by a slow clock: it moves on first.
+    void putLater(const std::string& name, std::string_view text) {
+        const auto write = [&] {
+            put(name, text);
+            return fs::last_write_time(at(name));
+        };
+        for (const auto first = write(); write() == first;) {
+        }
+    }
+
     static constexpr char before[] = "db/deep/two=old db/one=old log=old ";
     static constexpr char after[] = "db/one=new log=new ";
     TestMachine machine_;
@@ -145,24 +168,8 @@ TEST_F(ComponentRestores, endWholeWhereverTheyAreKilled) {
 
 // Somebody has found the new files good, and has worked with them for a week.
 TEST_F(ComponentRestores, leaveWhatWasUsedSinceTheyWereKilled) {
-    const pid_t child = fork();
-    if (child == 0) {
-        ComponentRestore work(nullptr, places());
-        if (work.begin() != 0) _exit(1);
-        bring("db/one");
-        bring("log");
-        _exit(0);  // without an end
-    }
-    int status = 0;
-    waitpid(child, &status, 0);
-    ASSERT_EQ(status, 0);
-    // Files' times go by a slow clock: it moves on first.
-    const auto work = [&] {
-        put("db/two", "work of a week");
-        return fs::last_write_time(at("db/two"));
-    };
-    for (const auto first = work(); work() == first;) {
-    }
+    ASSERT_TRUE(isKilledWith({"db/one", "log"}, nullptr));
+    putLater("db/two", "work of a week");
     EXPECT_TRUE(endKilledRestores().empty());
     EXPECT_EQ(all(), "db/one=new db/two=work of a week log=new ");
     EXPECT_EQ(machine_.read("db.before-restore/one"), "old");
@@ -176,22 +183,8 @@ TEST_F(ComponentRestores, bringBackWhatWasThereAfterAStartThatFailed) {
     put("../machine/outside/shop", "writer Shop\ncomponent stock\nfiles " + at("db") + "\nfiles " +
                                        at("log") + "\nwithout " + at("db/note") + "\nstop rm '" +
                                        at("running") + "'\nstart touch '" + at("running") + "'\n");
-    const pid_t child = fork();
-    if (child == 0) {
-        ComponentRestore work(shop(), places());
-        if (work.begin() != 0) _exit(1);
-        bring("db/one");
-        _exit(0);  // without an end
-    }
-    int status = 0;
-    waitpid(child, &status, 0);
-    ASSERT_EQ(status, 0);
-    const auto note = [&] {
-        put("db/note", "started");
-        return fs::last_write_time(at("db/note"));
-    };
-    for (const auto first = note(); note() == first;) {
-    }
+    ASSERT_TRUE(isKilledWith({"db/one"}, shop()));
+    putLater("db/note", "started");
     EXPECT_FALSE(endKilledRestores().empty());
     EXPECT_EQ(all(), before);
 }

@@ -3,7 +3,6 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -41,13 +40,10 @@ TEST(TheirFiles, areFoundWithoutAskingTheirOwnFileSystems) {
     std::filesystem::create_symlink("/x", hers + "/links/1");
     std::filesystem::create_symlink(hers + "/mnt", hers + "/led");
     box.write("hers/file", "");
-    const pid_t child = fork();
-    if (child == 0) _exit(lookWhereNobodyAnswers(hers));
-    int status = 0;
-    waitpid(child, &status, 0);
-    ASSERT_TRUE(WIFEXITED(status)) << "it waited for an answer";
-    if (WEXITSTATUS(status) == 77) GTEST_SKIP() << "needs FUSE and mounts of its own";
-    EXPECT_EQ(WEXITSTATUS(status), 0);
+    const int answer = answerOfProcess([&] { return lookWhereNobodyAnswers(hers); });
+    ASSERT_NE(answer, -1) << "it waited for an answer";
+    if (answer == 77) GTEST_SKIP() << "needs FUSE and mounts of its own";
+    EXPECT_EQ(answer, 0);
 }
 
 TEST(TheirFiles, areThoseThatAProgramHasOpen) {

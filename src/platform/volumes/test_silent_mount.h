@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <sched.h>
 #include <sys/mount.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <string>
@@ -20,6 +21,16 @@ inline bool mountSilent(const std::string& folder) {
     return server >= 0 && unshare(CLONE_NEWNS) == 0 &&
            mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
            mount("hers", folder.c_str(), "fuse.hers", 0, options.c_str()) == 0;
+}
+
+// What `work` answers in a process of its own; -1 when it was ended, since it waited for an answer.
+template <class Work>
+int answerOfProcess(const Work& work) {
+    const pid_t child = fork();
+    if (child == 0) _exit(work());
+    int status = 0;
+    waitpid(child, &status, 0);
+    return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
 }
 
 }  // namespace zar

@@ -15,7 +15,6 @@
 #include "storage/catalogue/catalogue_file.h"
 #include "storage/catalogue/packed_bytes.h"
 #include "storage/disk_failures.h"
-#include "storage/refused_locks.h"
 
 namespace zar {
 
