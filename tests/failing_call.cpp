@@ -4,9 +4,10 @@
 //
 // The 12th read of a file fails in whose path this stands, and one more of each number behind it: "read 12
 // /srv 5" lets five fail. "memory 12" and "thread 12" need no path. With "open" too many files are open, with
-// "lock" the file system has no locks, as some network disks, and with "kill" the program is killed at a
-// write. The note, if there is one, gets what failed, and at the end how many calls of that kind there were;
-// with 0 none fails. "timeout" before the program, and programs that it starts itself, are spared.
+// "lock" the file system has no locks, as some network disks. With "kill" the program is killed at a
+// write, with "rename" or "unlink" before a file gets another name, or loses it. The note, if there is one,
+// gets what failed, and at the end how many calls of that kind there were; with 0 none fails. "timeout"
+// before the program, and programs that it starts itself, are spared.
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <pthread.h>
@@ -31,8 +32,9 @@ void* __libc_memalign(std::size_t alignment, std::size_t size);
 
 namespace {
 
-enum class Kind { none, memory, thread, read, write, sync, open, lock, kill };
-constexpr const char* names[] = {"none", "memory", "thread", "read", "write", "sync", "open", "lock", "kill"};
+enum class Kind { none, memory, thread, read, write, sync, open, lock, kill, rename, unlink };
+constexpr const char* names[] = {"none", "memory", "thread", "read",   "write", "sync",
+                                 "open", "lock",   "kill",   "rename", "unlink"};
 
 Kind kind = Kind::none;
 unsigned long wanted = 0;
@@ -109,7 +111,7 @@ bool fails(Kind one, File file, const void* caller) {
         char text[80];
         std::snprintf(text, sizeof text, "failed %s\n", names[static_cast<int>(one)]);
         write(text);
-        if (kind == Kind::kill) ::kill(getpid(), SIGKILL);
+        if (kind >= Kind::kill) ::kill(getpid(), SIGKILL);
     }
     errno = before;
     isInside = false;
@@ -233,6 +235,26 @@ int fcntl(int file, int what, ...) {
     void* const with = va_arg(more, void*);
     va_end(more);
     return fcntl64(file, what, with);
+}
+int rename(const char* from, const char* to) noexcept {
+    NEXT(rename);
+    FAIL(Kind::rename, from, EIO, -1);
+    return real(from, to);
+}
+int renameat2(int folder, const char* from, int other, const char* to, unsigned how) noexcept {
+    NEXT(renameat2);
+    FAIL(Kind::rename, from, EIO, -1);
+    return real(folder, from, other, to, how);
+}
+int unlink(const char* path) noexcept {
+    NEXT(unlink);
+    FAIL(Kind::unlink, path, EIO, -1);
+    return real(path);
+}
+int unlinkat(int folder, const char* path, int how) noexcept {
+    NEXT(unlinkat);
+    FAIL(Kind::unlink, path, EIO, -1);
+    return real(folder, path, how);
 }
 int fsync(int file) {
     NEXT(fsync);

@@ -99,6 +99,30 @@ void removeUnfinished(std::u16string_view first, std::size_t volumes) {
     for (DWORD ignored = 0; volumes > 0; --volumes) uc_DeleteFile(unfinishedVolume(first, volumes), ignored);
 }
 
+bool isEmptyFile(std::u16string_view path) {
+    std::uint64_t size = 1;
+    return psFileGetFileSize(path, size).ok() && size == 0;
+}
+
+// An older, larger set has volumes behind those that take its place. An empty file beside each says so from
+// before the first one is replaced until it is gone, whoever is killed meanwhile.
+Rc markSurplus(std::u16string_view first, std::size_t number) {
+    const std::u16string beside = unfinishedVolume(first, number);
+    DWORD ignored = 0;
+    uc_DeleteFile(beside, ignored);
+    FileHandle mark;
+    return psFileOpen(mark, beside, GENERIC_WRITE, shared, CREATE_NEW);
+}
+
+void removeSurplus(std::u16string_view first, std::size_t volumes) {
+    std::size_t last = volumes;
+    while (isEmptyFile(unfinishedVolume(first, last + 1))) ++last;
+    for (DWORD ignored = 0; last > volumes; --last) {
+        if (!isBackupSet(volumeOfSet(first, last))) uc_DeleteFile(volumeOfSet(first, last), ignored);
+        uc_DeleteFile(unfinishedVolume(first, last), ignored);
+    }
+}
+
 // Whoever makes a set has its first file locked.
 Rc lockSet(const FileHandle& file) {
     OVERLAPPED behindAll{0, 1u << 30};
@@ -153,14 +177,20 @@ std::string BackupSetFile::refusal(std::u16string_view path) {
 }
 
 BackupSetFile::~BackupSetFile() {
-    if (!isPlaced_) removeUnfinished(path_, volumes_.size());
+    if (!isPlaced_) removeUnfinished(path_, std::max(volumes_.size(), marked_));
 }
 
 // Nothing is put in place before all is whole: once a volume is, the older set is gone, and the rest follows.
 Rc BackupSetFile::settle(std::u16string_view typed) {
     const std::u16string path = placeOfSet(typed);
     const auto isLeft = [&](std::size_t number) { return psFileExists(unfinishedVolume(path, number)); };
-    if (!isLeft(1) || isSomebodys(unfinishedVolume(path, 1))) return {};
+    if (!isLeft(1)) {
+        const std::size_t volumes =
+            countVolumes([&](std::size_t number) { return volumeOfSet(path, number); });
+        if (volumes > 0) removeSurplus(path, volumes);
+        return {};
+    }
+    if (isSomebodys(unfinishedVolume(path, 1))) return {};
     FileHandle first;
     Rc rc = psFileOpen(first, unfinishedVolume(path, 1), GENERIC_READ | GENERIC_WRITE,
                        FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, OPEN_EXISTING);
@@ -176,6 +206,7 @@ Rc BackupSetFile::settle(std::u16string_view typed) {
         return {};
     }
     for (; rc.ok() && left > 0; --left) rc = place(path, left);
+    if (rc.ok()) removeSurplus(path, volumes);
     return rc;
 }
 
@@ -280,13 +311,15 @@ Rc BackupSetFile::commit() {
     Rc rc = flush();
     for (const FileHandle& volume : volumes_)
         if (rc.ok()) rc = psFileSync(volume);
-    std::size_t older = older_;
+    for (std::size_t number = volumes_.size() + 1; rc.ok() && number <= older_; ++number) {
+        rc = markSurplus(path_, number);
+        if (rc.ok()) marked_ = number;
+    }
     for (std::size_t number = volumes_.size(); rc.ok() && number > 0; --number) {
         rc = place(path_, number);
         isPlaced_ |= rc.ok();
     }
-    for (DWORD ignored = 0; rc.ok() && older > volumes_.size(); --older)
-        uc_DeleteFile(volumeOfSet(path_, older), ignored);
+    if (rc.ok()) removeSurplus(path_, volumes_.size());
     return rc;
 }
 

@@ -86,6 +86,7 @@ private:
     bool isPlaced_ = false;                    // some of it: the rest must follow
     std::uint64_t volumeSize_ = 0, room_ = 0;  // in the last one
     std::size_t older_ = 0;                    // volumes of the set that was there
+    std::size_t marked_ = 0;                   // the last of those that go
     std::vector<std::uint8_t> waiting_;
     dsDate moment_;
     std::uint64_t entries_ = 0, files_ = 0, bytes_ = 0;
