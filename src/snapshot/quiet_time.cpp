@@ -16,6 +16,7 @@ void endQuietTimes(const std::function<void(const std::string& command, int stat
         ProgramResult result;
         const Rc rc = psCmdExecute(toUtf16(command), result);
         tell(command, rc.ok() ? result.status : -1);
+        return true;
     });
 }
 

@@ -140,7 +140,7 @@ Rc SystemStateBackup::openGroups(ObjEnumRequest& own) {
 
 Rc SystemStateBackup::close() {
     const bool isRead = std::ranges::all_of(parts_, [](const auto& part) { return part->rc.ok(); });
-    setSystemStateFacts(attrib_, begun_, isRead && takesOverAll_ && *lostNothing_);
+    setSystemStateFacts(attrib_, begun_, isRead && takesOverAll_ && !isMixture_ && *lostNothing_);
     attrib_.fileSize = takenOver_;
     for (std::size_t i = 0; i < std::min(sent_.size(), figures_->size()); ++i) {
         sent_[i]->figures = (*figures_)[i];

@@ -30,6 +30,8 @@ public:
     Rc begin(baSpec& request, const std::vector<std::u16string>& keywords = {});
     // `result` is the run's. Files that could not be read keep nobody from the others.
     Rc finish(Rc result);
+    // What the machine is now may be no state that it ever was in.
+    void noteMixture() { isMixture_ = true; }
 
     struct Part {
         explicit Part(SystemObject described) : object(std::move(described)), job(object) {}
@@ -58,6 +60,7 @@ private:
     dsDate begun_;
     std::uint64_t takenOver_ = 0;  // bytes of objects that stay as they were
     bool takesOverAll_ = true;     // nothing was missing in them
+    bool isMixture_ = false;
 };
 
 }  // namespace zar

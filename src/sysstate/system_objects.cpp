@@ -1,12 +1,14 @@
 #include "sysstate/system_objects.h"
 
 #include "base/files/private_files.h"
+#include "base/win32_rc.h"
 #include "system/paths/file_removal.h"
 
 namespace zar {
 namespace {
 
 constexpr std::u16string_view drive = u"C:";
+constexpr std::string_view stagings = "staging";
 
 }  // namespace
 
@@ -30,11 +32,20 @@ Rc SystemStateTurn::take(psLockFile::Wait wait) {
         isTaken_ = lock_.isAt(turnFile());
         if (!isTaken_) lock_.close();  // who had it has taken the file away
     }
-    return {};
+    return TransWin32Err(debt_.begin(stagings, ""));
 }
 
 SystemStateTurn::~SystemStateTurn() {
     if (isTaken_) (void)psFileRemove(turnFile());
+    debt_.end();
+}
+
+void clearSystemStateStaging() {
+    payDebts(stagings, [](const std::string&) {
+        SystemStateTurn turn;  // who has it clears up as well
+        if (turn.take(psLockFile::Wait::no).ok()) (void)psFileRemoveDirEx(systemStateStaging());
+        return true;
+    });
 }
 
 std::u16string SystemObjectJob::exported() const {

@@ -22,6 +22,7 @@
 
 #include "base/codes.h"
 #include "base/files/lock_file.h"
+#include "platform/files/debts.h"
 #include "platform/machine_state.h"
 #include "platform/snapshots/shadow_copies.h"
 
@@ -84,6 +85,10 @@ public:
 private:
     psLockFile lock_;
     bool isTaken_ = false;
+    Debt debt_;
 };
+
+// What killed ones have left there: it may hold passwords.
+void clearSystemStateStaging();
 
 }  // namespace zar

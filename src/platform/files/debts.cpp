@@ -39,8 +39,10 @@ DWORD Debt::begin(std::string_view folder, std::string_view text) {
     if (place.empty()) return 0;
     std::error_code error;
     std::filesystem::create_directories(place, error);
-    const std::string name = std::to_string(getpid()) + '-' + std::to_string(++count);
-    const std::string begun = place + "/." + name;  // nobody takes it before it is locked
+    std::string name;
+    do name = std::to_string(getpid()) + '-' + std::to_string(++count);
+    while (std::filesystem::exists(place + '/' + name, error));  // somebody had this number before
+    const std::string begun = place + "/." + name;               // nobody takes it before it is locked
     file_ = place + '/' + name;
     std::remove(begun.c_str());
     lock_ = Descriptor(::open(begun.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
@@ -57,7 +59,7 @@ void Debt::end() {
     lock_.close();
 }
 
-void payDebts(std::string_view folder, const std::function<void(const std::string& text)>& pay) {
+void payDebts(std::string_view folder, const std::function<bool(const std::string& text)>& pay) {
     const std::string place = folderFor(folder);
     std::error_code error;
     std::vector<std::string> names;
@@ -74,8 +76,7 @@ void payDebts(std::string_view folder, const std::function<void(const std::strin
             fstat(lock.number(), &facts) != 0 || facts.st_nlink == 0 || !isOwn(lock) ||
             readWholeFile("/proc/self/fd/" + std::to_string(lock.number()), text) != 0)
             continue;
-        pay(text);
-        std::remove(file.c_str());
+        if (pay(text)) std::remove(file.c_str());
     }
 }
 

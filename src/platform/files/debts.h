@@ -6,7 +6,7 @@
 //     … /srv is not mounted …
 //     debt.end();
 //
-//     payDebts("unmounted", [](const std::string& text) { … });
+//     payDebts("unmounted", [](const std::string& text) { …; return true; });
 #pragma once
 
 #include <functional>
@@ -28,6 +28,7 @@ private:
     Descriptor lock_;  // this process lives
 };
 
-void payDebts(std::string_view folder, const std::function<void(const std::string& text)>& pay);
+// `pay` answers whether that is settled: what waits for people is met again by the next command.
+void payDebts(std::string_view folder, const std::function<bool(const std::string& text)>& pay);
 
 }  // namespace zar

@@ -102,6 +102,7 @@ void mountWhatWasLeft() {
         // A start of the machine has mounted what it should.
         if (isFree && get("run") == toUtf8(runOfMachine()))
             (void)mountAs(left, std::strtoul(get("flags").c_str(), nullptr, 10));
+        return true;
     });
 }
 

@@ -39,6 +39,7 @@
 #include "programs/folder_turn.h"
 #include "programs/known_stores.h"
 #include "programs/remote_agent.h"
+#include "programs/state_run.h"
 #include "session/session.h"
 #include "session/session_check.h"
 #include "session/transport/comm_object.h"
@@ -46,6 +47,7 @@
 #include "settings/current_options.h"
 #include "snapshot/quiet_time.h"
 #include "snapshot/request_snapshot.h"
+#include "sysstate/system_objects.h"
 #include "system/machine/cluster.h"
 #include "system/paths/directory_listing.h"
 #include "system/paths/operands.h"
@@ -255,8 +257,9 @@ void tellOfReadableBackups(Console& console, SessionObject& session) {
     (void)replaceFile(windowsPathOf(file), now);  // a note for people: nothing depends on it
 }
 
-void endKilledRestores(Console& console) {
-    for (const std::string& place : endKilledRestores())
+bool endKilledRestores(Console& console) {
+    const std::vector<std::string> places = endKilledRestores();
+    for (const std::string& place : places)
         console.say("A restore to " + place + " was killed. It has left nothing half done there now.");
     endQuietTimes([&](const std::string& command, int status) {
         const std::string what = "A backup was killed before its POSTSNAPSHOTCMD. That has run now";
@@ -265,6 +268,8 @@ void endKilledRestores(Console& console) {
         else
             console.fail(what + ", and failed: " + command);
     });
+    clearSystemStateStaging();
+    return tellOfHalfStates(console) || !places.empty();
 }
 
 Rc runBackup(Client& client, Console& console, const CommandLine& line, const BackupCommand& command) {

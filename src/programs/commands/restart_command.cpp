@@ -14,6 +14,7 @@
 #include "programs/client.h"
 #include "programs/commands/commands.h"
 #include "programs/shown_names.h"
+#include "programs/state_run.h"
 #include "programs/stored_run.h"
 #include "restore/earlier_runs.h"
 #include "restore/restart_list.h"
@@ -50,9 +51,16 @@ const restartEntry* findTyped(const std::vector<restartEntry>& entries, const st
     return isNumber && number >= 1 && number <= entries.size() ? &entries[number - 1] : nullptr;
 }
 
+// A database comes back as a whole, or not at all.
+void tellOfNone(Console& console, bool wasKilled) {
+    console.say(wasKilled ? "It does not go on from there: to have it, type the same restore again."
+                          : "No restore was interrupted.");
+}
+
 // Those that were typed, or all.
 Rc choose(Client& client, Console& console, const CommandLine& line, std::shared_ptr<SessionObject>& session,
           std::vector<restartEntry>& entries, std::vector<const restartEntry*>& chosen) {
+    const bool wasKilled = endKilledRestores(console);
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     if (const Rc rc = findInterrupted(*session, entries); rc.failed()) return rc;
     for (const std::string& typed : line.operands) {
@@ -62,7 +70,7 @@ Rc choose(Client& client, Console& console, const CommandLine& line, std::shared
                      "\" is no interrupted restore: 'zarc query restore' shows their numbers.");
         return rc::notFound;
     }
-    if (entries.empty()) console.say("No restore was interrupted.");
+    if (entries.empty()) tellOfNone(console, wasKilled);
     if (chosen.empty())
         for (const restartEntry& entry : entries) chosen.push_back(&entry);
     return {};
@@ -96,10 +104,11 @@ Rc goOn(Client& client, Console& console, const std::shared_ptr<SessionObject>& 
 Rc queryRestores(Client& client, Console& console, const CommandLine&) {
     std::shared_ptr<SessionObject> session;
     std::vector<restartEntry> entries;
+    const bool wasKilled = endKilledRestores(console);
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     if (const Rc rc = findInterrupted(*session, entries); rc.failed()) return rc;
     if (entries.empty()) {
-        console.say("No restore was interrupted.");
+        tellOfNone(console, wasKilled);
         return {};
     }
     const SessionLock lock(*session);
@@ -151,6 +160,7 @@ void clearUpAfter(SessionObject& session, const restartEntry& entry) {
 }
 
 Rc cancelRestore(Client& client, Console& console, const CommandLine& line) {
+    if (line.operands.empty()) giveUpHalfStates(console);
     std::shared_ptr<SessionObject> session;
     std::vector<restartEntry> entries;
     std::vector<const restartEntry*> chosen;

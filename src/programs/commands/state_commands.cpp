@@ -7,8 +7,11 @@
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "base/threads/shutdown.h"
+#include "base/win32_rc.h"
+#include "platform/files/debts.h"
 #include "platform/names/path_map.h"
 #include "platform/security/accounts.h"
+#include "platform/snapshots/texts.h"
 #include "platform/text/text.h"
 #include "programs/backup_run.h"
 #include "programs/client.h"
@@ -96,6 +99,40 @@ private:
     const Figures figures_;
 };
 
+constexpr std::string_view halfStates = "half-states";
+
+// The command that makes a whole of it, also when newer backups have the mixture.
+std::string restoreAgain(const CommandLine& line, const std::vector<std::string>& objects,
+                         const dsDate& begun) {
+    std::string command = "zarc restore systemstate";
+    if (!line.machine.empty()) command += " " + forShell(toUtf8(line.machine) + ":");
+    for (const std::string& object : objects) command += " " + forShell(object);
+    const DateTexts texts = dateToStrings(begun);
+    for (const auto& [option, text] : {std::pair("-pitdate=", texts.date), {"-pittime=", texts.time}})
+        command += " " + forShell(option + text.substr(0, text.find_last_not_of(' ') + 1));
+    return command + optionsAgain(line);
+}
+
+bool isHalfState() {
+    bool isHalf = false;
+    payDebts(halfStates, [&](const std::string&) {
+        isHalf = true;
+        return false;
+    });
+    return isHalf;
+}
+
+// Those that a restore of these objects has brought to their end. Without names it was all of them.
+void endHalfStates(const std::vector<std::string>& objects) {
+    payDebts(halfStates, [&](const std::string& text) {
+        const std::vector<std::string> owed = readText(text, {}).front().all("object");
+        const auto hasCome = [&](const std::string& one) {
+            return std::ranges::any_of(objects, [&](const auto& other) { return StriCmp(one, other) == 0; });
+        };
+        return objects.empty() || (!owed.empty() && std::ranges::all_of(owed, hasCome));
+    });
+}
+
 bool isRoot(Console& console, std::string_view command) {
     if (RunningAsAdministrator()) return true;
     console.fail("The state of a machine is root's: sudo zarc " + std::string(command));
@@ -128,6 +165,25 @@ Rc bringSystemState(Client& client, Console& console, const std::shared_ptr<Sess
     return failure.result();
 }
 
+bool tellOfHalfStates(Console& console) {
+    payDebts(halfStates, [&](const std::string& text) {
+        console.complain(
+            "A restore of the system state was killed while it changed this machine: some of it is as it was "
+            "then, and some as it was before. This makes it whole:\n  " +
+            std::string(readText(text, {}).front().get("again")) +
+            "\n'zarc cancel restore' leaves all as it is now.");
+        return false;
+    });
+    return isHalfState();
+}
+
+void giveUpHalfStates(Console& console) {
+    payDebts(halfStates, [&](const std::string&) {
+        console.say("Given up: the restore of the system state. What has come back stays.");
+        return true;
+    });
+}
+
 Rc querySystemState(Client& client, Console& console, const CommandLine& line) {
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
@@ -137,10 +193,12 @@ Rc querySystemState(Client& client, Console& console, const CommandLine& line) {
     for (const SystemStateVersion& version : versions) {
         if (!version.isActive && !line.options.has(u"INACTIVE")) continue;
         if (shown++ == 0) console.say("Backups of the system state:");
-        console.say(
-            formatNarrow("  %-19s  %s  %s%s", dateToString(version.begun), version.isActive ? "A" : "I",
-                         utFormatByteCount(version.bytes),
-                         version.isComplete ? "" : ", incomplete: some of it could not be read or sent"));
+        console.say(formatNarrow(
+            "  %-19s  %s  %s%s", dateToString(version.begun), version.isActive ? "A" : "I",
+            utFormatByteCount(version.bytes),
+            version.isComplete
+                ? ""
+                : ", incomplete: some of it could not be read or sent, or a restore was killed"));
     }
     if (shown == 0)
         console.say("The system state has not been backed up yet: 'zarc backup systemstate' does it.");
@@ -176,6 +234,7 @@ void updateRecoveryClient(Console& console) {
 
 Rc backUpSystemState(Client& client, Console& console, const CommandLine& line) {
     if (!isRoot(console, "backup systemstate")) return rc::accessDenied;
+    endKilledRestores(console);
     SystemStateTurn turn;
     if (const Rc rc = waitForTurn(console, turn); rc.failed()) return rc;
     std::shared_ptr<SessionObject> session;
@@ -185,6 +244,10 @@ Rc backUpSystemState(Client& client, Console& console, const CommandLine& line) 
     const StopAtInterrupt interrupt([&] { output.stop(); });
     if (const Rc rc = vssCheckSystemWriters(); rc.failed()) return rc;
     SystemStateBackup backup(session);
+    if (isHalfState()) {
+        backup.noteMixture();
+        console.noteLeftOut();
+    }
     FirstFailure failure;
     {
         QzcBackupController controller;
@@ -265,6 +328,11 @@ Rc restoreSystemState(Client& client, Console& console, const CommandLine& line)
         if (!folder) console.fail("Not all of it could be had, so nothing on the machine was changed.");
         return rc;
     }
+    TextPart half;
+    half.set("again", restoreAgain(line, operands, restore.version().begun));
+    for (const std::string& object : operands) half.set("object", object);
+    Debt debt;
+    if (const DWORD error = debt.begin(halfStates, half.text())) return TransWin32Err(error);
     std::size_t replaced = 0;
     rc = restore.activate([&](const SystemObjectJob& job, Rc result) {
         const std::string name = formatNarrow("%-12s %s", job.object.keyword, job.object.title);
@@ -272,10 +340,13 @@ Rc restoreSystemState(Client& client, Console& console, const CommandLine& line)
         if (!job.said.empty()) console.say(job.said);
         replaced += job.replaced;
     });
+    debt.end();
+    if (rc.ok()) endHalfStates(operands);
     if (replaced > 0)
         console.say(formatNarrow("%llu files were replaced or are new; what they were lies in %s.", replaced,
                                  typedPathOf(restore.before())));
     console.say("Start the machine anew, so that all programs see what has changed.");
+    tellOfHalfStates(console);
     return rc;
 }
 
