@@ -12,6 +12,7 @@
 #include <sstream>
 
 #include "platform/errors.h"
+#include "platform/files/debts.h"
 #include "platform/files/names_in.h"
 #include "platform/machine.h"
 #include "platform/snapshots/btrfs_differences.h"
@@ -91,7 +92,46 @@ std::vector<std::string> snapshotsIn(const std::string& folder) {
     return found;
 }
 
+SubvolumeRevert revertOf(const Piece& piece) {
+    return {piece.of, piece.copy, piece.copy + spareEnd};
+}
+
+// What went back together with this one, which comes first.
+std::vector<SubvolumeRevert> revertedWith(const Descriptor& top, const Piece& piece) {
+    std::vector<SubvolumeRevert> all = {revertOf(piece)};
+    for (const SetRecord& record : storeOf(top).all())
+        if (piece.copy.find('/' + record.id + '/') != piece.copy.npos)
+            for (const VolumeRecord& volume : record.volumes)
+                for (const Piece& other : volume.pieces)
+                    if (other.device == piece.device && other.copy != piece.copy)
+                        all.push_back(revertOf(other));
+    return all;
+}
+
+constexpr std::string_view reverts = "reverts";
+
 }  // namespace
+
+void endKilledReverts() {
+    payDebts(reverts, [](const std::string& text) {
+        std::vector<SubvolumeRevert> all;
+        std::string device;
+        for (const TextPart& part : readText(text, {"piece"})) {
+            if (part.get("piece").empty()) continue;
+            const Piece piece = pieceOf(part);
+            device = piece.device;
+            all.push_back(revertOf(piece));
+        }
+        const Descriptor top = openNewMount(topOf(device, false));
+        // Each may have been the outermost. Its disk may be away.
+        bool isSettled = top.open();
+        for (std::size_t i = 0; isSettled && i < all.size(); ++i) {
+            std::swap(all.front(), all[i]);
+            isSettled = endRevert(top, all) == 0;
+        }
+        return isSettled;
+    });
+}
 
 std::vector<Piece> BtrfsMaker::plan(const MountedFileSystem& mount, const Wanted& wanted) {
     if (mount.type != "btrfs" || mount.readOnly) return {};
@@ -185,14 +225,20 @@ DWORD BtrfsMaker::differences(const Piece& before, const Piece& after, const std
 
 DWORD BtrfsMaker::bringBack(std::span<const Piece> pieces) {
     std::vector<SubvolumeRevert> all;
+    std::string text;
     for (const Piece& piece : pieces) {
         // What lies at the top has no name to give away, and others may share it.
         if (piece.of.empty() || !piece.part.empty()) return ERROR_NOT_SUPPORTED;
-        all.push_back({piece.of, piece.copy, piece.copy + spareEnd});
+        all.push_back(revertOf(piece));
+        text += textOf(piece);
     }
     const Descriptor top = openNewMount(topOf(pieces.front().device, false));
     if (!top.open()) return errorFromErrno(errno);
-    return revertSubvolumes(top, all);
+    Debt debt;
+    if (const DWORD error = debt.begin(reverts, text)) return error;
+    const DWORD error = revertSubvolumes(top, all);
+    debt.end();
+    return error;
 }
 
 CopyState BtrfsMaker::stateOf(const Piece& piece) {
@@ -216,7 +262,8 @@ DWORD BtrfsMaker::remove(const Piece& piece) {
     const std::string folder = piece.copy.substr(0, slash);
     const Descriptor target = openIn(top, folder);
     if (!target.open()) return errno == ENOENT ? 0 : errorFromErrno(errno);
-    if (const DWORD error = endRevert(top, piece.of, piece.copy + spareEnd)) return error;
+    if (openIn(top, piece.copy + spareEnd).open())
+        if (const DWORD error = endRevert(top, revertedWith(top, piece))) return error;
     if (const DWORD error = removeSubvolume(target, piece.copy.substr(slash + 1))) return error;
     const std::string path = "/proc/self/fd/" + std::to_string(top.number()) + "/";
     if (!snapshotsIn(path + folder).empty()) return 0;

@@ -32,4 +32,7 @@ private:
     std::vector<Descriptor> owners_;  // of sets, one for each file system
 };
 
+// Volumes that killed restores have half exchanged.
+void endKilledReverts();
+
 }  // namespace zar

@@ -70,33 +70,55 @@ bool isThere(const Descriptor& top, const std::string& path) {
     return faccessat(top.number(), nameOf(path), F_OK, AT_SYMLINK_NOFOLLOW) == 0;
 }
 
-// The subvolumes in another one. Those in them move with them.
+// The spare name as subvolumes are listed.
+std::string listed(const std::string& spare) {
+    return (spare.starts_with('/') ? "" : "/") + spare;
+}
+
+// Those in another one, the outer ones first.
 bool listNested(const Descriptor& top, const std::string& subvolume, std::vector<std::string>& nested) {
     std::vector<Subvolume> all;
     if (!listSubvolumes(top, all)) return false;
     std::ranges::sort(all, {}, &Subvolume::path);
     for (const Subvolume& one : all)
-        if (one.path != subvolume && isBelow(one.path, subvolume) &&
-            (nested.empty() || !isBelow(one.path, nested.back())))
-            nested.push_back(one.path);
+        if (one.path != subvolume && isBelow(one.path, subvolume)) nested.push_back(one.path);
     return true;
 }
 
-// A subvolume and its snapshot.
+bool isPart(const std::vector<SubvolumeRevert>& parts, const std::string& subvolume) {
+    return std::ranges::find(parts, subvolume, &SubvolumeRevert::subvolume) != parts.end();
+}
+
+DWORD remove(const Descriptor& top, const std::string& path) {
+    const std::size_t slash = path.rfind('/');
+    return removeSubvolume(openIn(top, path.substr(0, slash)), path.substr(slash + 1));
+}
+
+// A subvolume and its snapshot, with those in it that go back, too: all of it is built under the spare name,
+// and takes its place at once.
 class Exchange {
 public:
-    Exchange(const Descriptor& top, const SubvolumeRevert& what) : top_(top), what_(what) {}
+    Exchange(const Descriptor& top, const std::vector<SubvolumeRevert>& parts)
+        : top_(top), parts_(parts), own_(parts.front().subvolume), spare_(parts.front().spare) {}
 
     // Nothing that people see has changed then.
     DWORD prepare() {
         std::vector<Subvolume> all;
-        if (!listSubvolumes(top_, all) || !listNested(top_, what_.subvolume, nested_))
-            return ERROR_NOT_SUPPORTED;
-        isMissing_ = std::ranges::find(all, what_.subvolume, &Subvolume::path) == all.end();
-        if (isMissing_) return 0;
-        if (const DWORD error = snapshotSubvolume(top_, what_.snapshot, what_.spare, false)) return error;
-        // An empty directory keeps the place of a subvolume.
-        const bool hasPlaces = std::ranges::all_of(nested_, [&](const std::string& path) {
+        if (!listSubvolumes(top_, all)) return ERROR_NOT_SUPPORTED;
+        isMissing_ = std::ranges::find(all, own_, &Subvolume::path) == all.end();
+        for (const SubvolumeRevert& part : parts_) {
+            // An empty directory keeps the place of a subvolume.
+            const std::string place = inSpare(part.subvolume);
+            if (place != spare_ && unlinkat(top_.number(), nameOf(place), AT_REMOVEDIR) != 0)
+                return ERROR_NOT_SUPPORTED;
+            if (const DWORD error = snapshotSubvolume(top_, part.snapshot, place, false)) return error;
+        }
+        std::vector<std::string> nested;
+        if (!listNested(top_, own_, nested)) return ERROR_NOT_SUPPORTED;
+        for (const std::string& one : nested)  // those in the others move with them
+            if (!isPart(parts_, one) && (others_.empty() || !isBelow(one, others_.back())))
+                others_.push_back(one);
+        const bool hasPlaces = std::ranges::all_of(others_, [&](const std::string& path) {
             std::error_code error;
             const Descriptor place = openIn(top_, inSpare(path));
             return place.open() &&
@@ -107,15 +129,13 @@ public:
     DWORD run() {
         if (isMissing_) {
             // Somebody has removed it. What holds it has an empty directory in its place at most.
-            const bool isTaken =
-                unlinkat(top_.number(), nameOf(what_.subvolume), AT_REMOVEDIR) != 0 && errno != ENOENT;
-            return isTaken ? DWORD{ERROR_NOT_SUPPORTED}
-                           : snapshotSubvolume(top_, what_.snapshot, what_.subvolume, false);
+            const bool isTaken = unlinkat(top_.number(), nameOf(own_), AT_REMOVEDIR) != 0 && errno != ENOENT;
+            return isTaken ? DWORD{ERROR_NOT_SUPPORTED} : rename(spare_, own_, RENAME_NOREPLACE);
         }
-        if (const DWORD error = rename(what_.subvolume, what_.spare, RENAME_EXCHANGE)) return error;
+        if (const DWORD error = rename(own_, spare_, RENAME_EXCHANGE)) return error;
         // They were left behind in what is the spare one now.
         DWORD error = 0;
-        for (const std::string& path : nested_) {
+        for (const std::string& path : others_) {
             if (!error && unlinkat(top_.number(), nameOf(path), AT_REMOVEDIR) != 0)
                 error = errorFromErrno(errno);
             if (!error) error = rename(inSpare(path), path, 0);
@@ -124,61 +144,76 @@ public:
         return error;
     }
     void undo() {
-        if (isMissing_) {
-            (void)remove(what_.subvolume);
-            return;
-        }
-        for (const std::string& path : nested_)
+        for (const std::string& path : others_)
             if (!isThere(top_, inSpare(path))) (void)rename(path, inSpare(path), 0);
-        isStuck_ = rename(what_.subvolume, what_.spare, RENAME_EXCHANGE) != 0;
+        isStuck_ = rename(own_, spare_, isMissing_ ? RENAME_NOREPLACE : RENAME_EXCHANGE) != 0;
     }
     // On a full disk it may be what people had, which found no way back.
-    DWORD removeSpare() { return !isStuck_ && isThere(top_, what_.spare) ? remove(what_.spare) : 0; }
+    DWORD removeSpare() { return isStuck_ ? 0 : endRevert(top_, parts_); }
 
 private:
-    std::string inSpare(const std::string& path) const {
-        return what_.spare + path.substr(what_.subvolume.size());
-    }
+    std::string inSpare(const std::string& path) const { return spare_ + path.substr(own_.size()); }
     DWORD rename(const std::string& from, const std::string& to, unsigned how) const {
         return renameat2(top_.number(), nameOf(from), top_.number(), nameOf(to), how) == 0
                    ? 0
                    : errorFromErrno(errno);
     }
-    DWORD remove(const std::string& path) const {
-        const std::size_t slash = path.rfind('/');
-        return removeSubvolume(openIn(top_, path.substr(0, slash)), path.substr(slash + 1));
-    }
 
     const Descriptor& top_;
-    const SubvolumeRevert& what_;
-    std::vector<std::string> nested_;
+    const std::vector<SubvolumeRevert>& parts_;
+    const std::string &own_, &spare_;
+    std::vector<std::string> others_;
     bool isMissing_ = false, isStuck_ = false;
 };
 
+// Each begins with its outermost subvolume.
+using Tree = std::vector<SubvolumeRevert>;
+
+std::vector<Tree> treesOf(const std::vector<SubvolumeRevert>& all) {
+    std::vector<Tree> trees;
+    for (const SubvolumeRevert& one : all) {
+        const auto holder = std::ranges::find_if(
+            trees, [&](const Tree& tree) { return isBelow(one.subvolume, tree.front().subvolume); });
+        (holder == trees.end() ? trees.emplace_back() : *holder).push_back(one);
+    }
+    return trees;
+}
+
 }  // namespace
 
-DWORD endRevert(const Descriptor& top, const std::string& subvolume, const std::string& spare) {
-    if (!isThere(top, spare)) return 0;
-    const std::string holder = (spare.starts_with('/') ? "" : "/") + spare;  // as subvolumes are listed
+DWORD endRevert(const Descriptor& top, const std::vector<SubvolumeRevert>& parts) {
+    const SubvolumeRevert& outer = parts.front();
+    if (!isThere(top, outer.spare)) return 0;
+    const std::string holder = listed(outer.spare);
     std::vector<std::string> nested;
     if (!listNested(top, holder, nested)) return ERROR_NOT_SUPPORTED;
+    std::vector<std::string> old = {outer.spare};
+    std::string moved;
     for (const std::string& path : nested) {
-        const std::string place = subvolume + path.substr(holder.size());
+        const std::string place = outer.subvolume + path.substr(holder.size());
+        if (!moved.empty() && isBelow(path, moved)) continue;
+        if (isPart(parts, place)) {
+            old.push_back(path);
+            continue;
+        }
         (void)unlinkat(top.number(), nameOf(place), AT_REMOVEDIR);
         if (renameat2(top.number(), nameOf(path), top.number(), nameOf(place), RENAME_NOREPLACE) != 0)
             return errorFromErrno(errno);
+        moved = path;
     }
-    const std::size_t slash = spare.rfind('/');
-    return removeSubvolume(openIn(top, spare.substr(0, slash)), spare.substr(slash + 1));
+    for (; !old.empty(); old.pop_back())
+        if (const DWORD error = remove(top, old.back())) return error;
+    return 0;
 }
 
 DWORD revertSubvolumes(const Descriptor& top, const std::vector<SubvolumeRevert>& all) {
-    for (const SubvolumeRevert& one : all)
-        if (const DWORD error = endRevert(top, one.subvolume, one.spare)) return error;
+    const std::vector<Tree> trees = treesOf(all);
+    for (const Tree& tree : trees)
+        if (const DWORD error = endRevert(top, tree)) return error;
     std::vector<Exchange> exchanges;
     DWORD error = 0;
-    for (const SubvolumeRevert& one : all)
-        if (!error) error = exchanges.emplace_back(top, one).prepare();
+    for (const Tree& tree : trees)
+        if (!error) error = exchanges.emplace_back(top, tree).prepare();
     Mounts mounts(top);
     if (!error) error = mounts.unmountAll(all);
     std::size_t done = 0;

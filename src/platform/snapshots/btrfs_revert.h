@@ -22,7 +22,8 @@ struct SubvolumeRevert {
 // place for one.
 DWORD revertSubvolumes(const Descriptor& top, const std::vector<SubvolumeRevert>& all);
 
-// What a killed one has left under the spare name: subvolumes that were on their way come to their places.
-DWORD endRevert(const Descriptor& top, const std::string& subvolume, const std::string& spare);
+// What a killed one has left under the spare name of the first, which holds the rest: other subvolumes that
+// were on their way come to their places.
+DWORD endRevert(const Descriptor& top, const std::vector<SubvolumeRevert>& parts);
 
 }  // namespace zar

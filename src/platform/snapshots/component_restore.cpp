@@ -4,6 +4,7 @@
 
 #include "platform/errors.h"
 #include "platform/machine.h"
+#include "platform/snapshots/btrfs.h"
 #include "platform/snapshots/commands.h"
 #include "platform/snapshots/restored_places.h"
 #include "platform/text/text.h"
@@ -201,6 +202,7 @@ bool isProgramMissing(std::string_view name, const std::vector<std::string>& pla
 }
 
 std::vector<std::string> endKilledRestores() {
+    endKilledReverts();
     mountWhatWasLeft();
     std::vector<std::string> places;
     for (RestoreRecord& left : RestoreRecord::all()) {
