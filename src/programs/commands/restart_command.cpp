@@ -21,6 +21,7 @@
 #include "restore/restore_controller.h"
 #include "session/conversation/server_clock.h"
 #include "session/session.h"
+#include "wire/codes.h"
 
 namespace zar {
 namespace {
@@ -96,7 +97,10 @@ Rc goOn(Client& client, Console& console, const std::shared_ptr<SessionObject>& 
     if (failure.result().ok()) failure.note(controller.addRequest(std::move(request), LastOfUnit::yes));
     controller.setShutdownMark();
     failure.note(controller.waitTillComplete());
-    return failure.result();
+    if (failure.result() != Rc(abortReason::cannotRestart)) return failure.result();
+    console.say(
+        "Somebody else has gone on with it, or given it up: 'zarc query restore' shows what is left.");
+    return {};
 }
 
 }  // namespace
