@@ -15,6 +15,7 @@
 #include "platform/errors.h"
 #include "platform/files/names_in.h"
 #include "platform/files/shared_file.h"
+#include "platform/machine.h"
 #include "platform/network/pipe_end.h"
 #include "platform/processes/service_folder.h"
 #include "platform/system_info.h"
@@ -229,10 +230,16 @@ HANDLE openPipe(std::u16string_view name) {
 }
 
 void removeLeftPipes() {
-    std::error_code error;
-    for (const std::string& name : namesIn(serviceFolder(), error))
-        if (const std::size_t end = name.rfind(".socket"); end != name.npos)
-            SharedFile::removeLeft(serviceFolder() + "/" + name.substr(0, end), serviceFolder() + "/" + name);
+    const Machine* const machine = current<Machine>();
+    for (const std::string& folder : {serviceFolder(), machine ? machine->file("pipes") : std::string()}) {
+        std::error_code error;
+        for (const std::string& name : namesIn(folder, error)) {
+            const std::size_t end = name.rfind(".socket");
+            if (end == name.npos && folder == serviceFolder()) continue;  // it has other things, too
+            const std::string path = folder + "/" + name.substr(0, end);
+            SharedFile::removeLeft(path, path + ".socket");
+        }
+    }
 }
 
 void limitPipeWrites(HANDLE pipe, DWORD milliseconds) {

@@ -46,7 +46,7 @@ HANDLE openPipe(std::u16string_view name);
 // Writing fails when the other end takes nothing for so long; without this it waits.
 void limitPipeWrites(HANDLE pipe, DWORD milliseconds);
 
-// Takes away what killed services of this user have left.
+// Takes away what killed processes of this user have left.
 void removeLeftPipes();
 
 // Whether an administrator or the user of this process has the other end of a named pipe.

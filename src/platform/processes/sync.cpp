@@ -11,6 +11,7 @@
 
 #include "platform/errors.h"
 #include "platform/files/shared_file.h"
+#include "platform/machine.h"
 #include "platform/processes/service_folder.h"
 #include "platform/processes/threads.h"
 #include "platform/text/unicode.h"
@@ -240,9 +241,12 @@ std::span<BYTE> sectionMemory(HANDLE section) {
 }
 
 void removeLeftNames() {
-    std::error_code error;
-    std::filesystem::directory_iterator entry(memoryFolder(), error), end;
-    for (; !error && entry != end; entry.increment(error)) SharedFile::removeLeft(entry->path());
+    const Machine* const machine = current<Machine>();
+    for (const std::string& folder : {memoryFolder(), machine ? machine->file("objects") : std::string()}) {
+        std::error_code error;
+        std::filesystem::directory_iterator entry(folder, error), end;
+        for (; !error && entry != end; entry.increment(error)) SharedFile::removeLeft(entry->path());
+    }
 }
 
 void forgetName(HANDLE handle) {

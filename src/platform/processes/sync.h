@@ -41,8 +41,8 @@ std::span<BYTE> sectionMemory(HANDLE section);  // good while the handle is open
 // of them are killed.
 void forgetName(HANDLE object);
 
-// Removes what processes of this user have left under names that begin with "Global\" when they were
-// killed: it lies in memory.
+// Removes what processes of this user have left under names when they were killed: it lies in memory for those
+// that begin with "Global\", and in the machine's directory for others.
 void removeLeftNames();
 
 }  // namespace zar

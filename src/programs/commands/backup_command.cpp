@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <chrono>
 #include <filesystem>
 #include <functional>
 #include <system_error>
@@ -25,6 +26,8 @@
 #include "platform/files/home.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
+#include "platform/network/pipes.h"
+#include "platform/processes/sync.h"
 #include "platform/security/accounts.h"
 #include "platform/snapshots/restored_places.h"
 #include "platform/snapshots/sqlite_writer.h"
@@ -257,6 +260,21 @@ void tellOfReadableBackups(Console& console, SessionObject& session) {
     (void)replaceFile(windowsPathOf(file), now);  // a note for people: nothing depends on it
 }
 
+// What killed processes have left in this home.
+static void clearHome() {
+    removeLeftNames();
+    removeLeftPipes();
+    constexpr std::chrono::days longest(1);  // that somebody takes to write a file beside another one
+    std::error_code error;
+    for (std::filesystem::directory_iterator file(homeDirectory(), error), end; !error && file != end;
+         file.increment(error)) {
+        std::error_code gone;
+        if (file->path().filename().native().starts_with("$KRV.") &&
+            file->last_write_time(gone) + longest < std::filesystem::file_time_type::clock::now() && !gone)
+            std::filesystem::remove(file->path(), gone);
+    }
+}
+
 bool endKilledRestores(Console& console) {
     const std::vector<std::string> places = endKilledRestores();
     for (const std::string& place : places)
@@ -269,6 +287,7 @@ bool endKilledRestores(Console& console) {
             console.fail(what + ", and failed: " + command);
     });
     clearSystemStateStaging();
+    clearHome();
     return tellOfHalfStates(console) || !places.empty();
 }
 
