@@ -98,10 +98,14 @@ Rc makeReadyToWrite(DataHandle& object) {
     RestoreRun& run = object.run ? *object.run : anywhere;
     const bool usedDirectory = run.hasWrittenTo(object.name);
     const bool isPlain = fioIsPlainPath(below);
+    SetLastError(ERROR_SUCCESS);
     if (!isPlain || !(usedDirectory || run.mayWrite(object.name))) {
         traceErrorMsg(TR_FILEOPS, "fioOpen(): '%s' does not lie where this restore may write.\n",
                       object.name);
         if (!isPlain) return rc::invalidParameter;
+        if (const DWORD error = GetLastError();
+            error == ERROR_TOO_MANY_OPEN_FILES || error == ERROR_NOT_ENOUGH_MEMORY)
+            return TransWin32RC(error, u"mayWrite");  // nobody could look
         // Where somebody may not even look, nobody can tell what stands there.
         const bool isClosed = GetFileAttributesW(object.name.c_str()) == INVALID_FILE_ATTRIBUTES &&
                               GetLastError() == ERROR_ACCESS_DENIED;

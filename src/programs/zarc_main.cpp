@@ -9,8 +9,10 @@
 #include "base/messages/print.h"
 #include "base/product.h"
 #include "platform/processes/console.h"
+#include "platform/processes/memory_limit.h"
 #include "programs/client.h"
 #include "programs/commands/commands.h"
+#include "programs/given_means.h"
 #include "programs/option_uses.h"
 #include "programs/orderly_end.h"
 
@@ -27,7 +29,7 @@ int endWith(int status) {
 // Dozens of threads pass each other what they have read. With a heap for each of them, as is usual, most
 // memory would be what others have left; and large blocks go back to the system at once.
 void shareHeaps() {
-    mallopt(M_ARENA_MAX, 16);
+    if (!zar::saveMemoryUnderLimit()) mallopt(M_ARENA_MAX, 16);
     mallopt(M_MMAP_THRESHOLD, 1'000'000);
     mallopt(M_TRIM_THRESHOLD, 4'000'000);
 }
@@ -63,6 +65,10 @@ int run(int argc, char** argv) {
     if (const std::string idle = idleOptionText(line); !idle.empty()) {
         std::fprintf(stderr, "%s 'zarc help %s' lists the options that act there.\n", idle.c_str(),
                      std::string(command).c_str());
+        return 12;
+    }
+    if (const std::string lacking = lackingMeansText(); !lacking.empty()) {
+        std::fprintf(stderr, "%s\n", lacking.c_str());
         return 12;
     }
     arguments.erase(std::ranges::find(arguments, "--"), arguments.end());  // operands are no options

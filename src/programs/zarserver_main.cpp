@@ -3,11 +3,13 @@
 
 #include "platform/files/home.h"
 #include "platform/processes/console.h"
+#include "platform/processes/memory_limit.h"
 #include "programs/commands/server_command.h"
 #include "programs/orderly_end.h"
 #include "programs/version.h"
 
 static int run(int argc, char** argv) {
+    (void)zar::saveMemoryUnderLimit();
     zar::openStandardStreams();
     const std::vector<std::string> arguments(argv + 1, argv + argc);
     if (zar::tellsVersion("zarserver", arguments)) return 0;

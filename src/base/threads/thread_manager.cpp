@@ -10,8 +10,6 @@
 #include "base/threads/thread_record.h"
 #include "base/trace/instrumentation.h"
 #include "base/trace/trace_diagnostics.h"
-#include "base/win32_rc.h"
-#include "platform/errors.h"
 #include "platform/security/accounts.h"
 
 namespace zar {
@@ -218,8 +216,8 @@ Rc thrdMgr::start(std::shared_ptr<thrdRecord>& record, std::u16string_view name,
         const std::lock_guard lock(started->joining);
         started->thread =
             std::thread([started, entry = std::move(entry)]() mutable { run(started, std::move(entry)); });
-    } catch (const std::system_error& failure) {
-        rc = TransWin32RC(errorFromErrno(failure.code().value()), u"BeginNamedThread");
+    } catch (const std::system_error&) {
+        rc = rc::limitReached;
     } catch (const std::bad_alloc&) {
         rc = rc::noMemory;
     }

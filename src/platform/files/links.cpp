@@ -28,7 +28,9 @@ namespace zar {
 namespace {
 
 Descriptor openDirectory(const char* path, int from = AT_FDCWD) {
-    return Descriptor(openat(from, path, O_PATH | O_DIRECTORY | O_CLOEXEC));
+    Descriptor opened(openat(from, path, O_PATH | O_DIRECTORY | O_CLOEXEC));
+    if (!opened.open()) SetLastError(errorFromErrno(errno));
+    return opened;
 }
 
 // Whether a directory is the other one or lies in it, whatever names lead there.
@@ -72,7 +74,7 @@ bool staysBelow(std::u16string_view base, std::u16string_view path) {
     for (std::size_t end = path.rfind(u'\\'); end >= baseEnd; end = path.rfind(u'\\', end - 1)) {
         const LinuxPath parent(path.substr(0, end));
         if (parent.error() == ERROR_PATH_NOT_FOUND) continue;
-        if (parent.error()) return false;
+        if (parent.error()) return failWith(parent.error());
         if (Descriptor found = openDirectory(parent.c_str()); found.open())
             return isWithin(std::move(found), directory);
         struct stat link;

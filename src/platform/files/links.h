@@ -19,7 +19,8 @@ namespace zar {
 
 // True when no directory between `base` and `path` leads out of `base`, through a
 // symbolic link or otherwise. The last component itself may be missing or a link.
-// Restores ask this before they write where outside names tell them to.
+// Restores ask this before they write where outside names tell them to. The last
+// error tells what kept it from looking.
 bool staysBelow(std::u16string_view base, std::u16string_view path);
 // True when a link between `base` and `path` leads to another directory in `base`, where something else may
 // have the same name.

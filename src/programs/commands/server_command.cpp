@@ -21,6 +21,7 @@
 #include "platform/files/open_file_limit.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
+#include "programs/given_means.h"
 #include "programs/known_stores.h"
 #include "programs/own_certificate.h"
 #include "programs/shown_names.h"
@@ -149,6 +150,7 @@ ServerCommand readServerCommand(const std::vector<std::string>& arguments) {
 
 int serve(const ServerCommand& command) {
     raiseOpenFileLimit();  // each client needs some
+    if (const std::string lacking = lackingMeansText(); !lacking.empty()) return fail(lacking);
     std::error_code denied;
     const std::string home = homeDirectory(), folder = realFolder(command.directory, denied);
     const KnownStores known(home);
