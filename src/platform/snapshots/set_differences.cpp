@@ -51,6 +51,23 @@ bool SnapshotSet::canTellDifferences(const std::string& folder) const {
     return false;
 }
 
+bool SnapshotSet::isOfOtherVolume(const SetRecord& record, const std::string& folder) {
+    const std::vector<MountedFileSystem> mounts = mountsOf(folder);
+    const SnapshotMakers makers = snapshotMakers();
+    for (const VolumeRecord& volume : record.volumes) {
+        const Piece* const was = isBelow(folder, volume.directory) ? holderOf(volume, folder) : nullptr;
+        SnapshotMaker* const maker = was ? makerOf(makers, *was) : nullptr;
+        if (!maker || mounts.empty() || mounts.front().readOnly) continue;
+        const Wanted wanted{.id = record.id, .directory = volume.directory, .folders = {folder}, .whole = true};
+        const std::vector<Piece> now = maker->plan(mounts.front(), wanted);
+        // Storage systems know their disks by names of their own.
+        return std::ranges::none_of(now, [&](const Piece& piece) {
+            return piece.device == was->device || (maker->copiesDevices() && piece.of == was->of);
+        });
+    }
+    return false;
+}
+
 DWORD SnapshotSet::differences(const SetRecord& before, const SetRecord& after, const std::string& folder,
                                std::vector<Difference>& found) {
     const auto holds = [&](const VolumeRecord& volume) { return isBelow(folder, volume.directory); };

@@ -534,6 +534,7 @@ std::optional<SetRecord> SnapshotSet::find(const std::string& id) {
 }
 
 DWORD SnapshotSet::bringBack(const SetRecord& record, const std::string& directory) {
+    if (isOfOtherVolume(record, directory)) return ERROR_NOT_SUPPORTED;
     const SnapshotMakers all = snapshotMakers();
     std::vector<Piece> pieces;
     for (const VolumeRecord& volume : record.volumes)

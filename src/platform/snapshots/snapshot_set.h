@@ -129,6 +129,9 @@ public:
     // Whether a later set will tell what differs from this one in a folder, before it is taken.
     bool canTellDifferences(const std::string& folder) const;
 
+    // Whether a folder lies on another volume now than when the set was made.
+    static bool isOfOtherVolume(const SetRecord& record, const std::string& folder);
+
     // Takes away what ended runs have left behind. Taking a set does so, too.
     static void sweep();
     // Takes away what is kept so, but for these, and for what processes work with.
