@@ -177,6 +177,7 @@ Rc VhdxLog::apply(const PlacedFile& file, std::uint64_t at, std::span<std::uint8
 }
 
 Rc VhdxLog::takeIn(PlacedFile& file) const {
+    const std::uint64_t before = file.size();  // behind that there are zeros anyway
     if (fileSize_ > file.size())
         if (const Rc rc = file.resize(fileSize_); rc.failed()) return rc;
     const std::vector<std::uint8_t> zeros(vhdx::megabyte);
@@ -187,8 +188,9 @@ Rc VhdxLog::takeIn(PlacedFile& file) const {
             if (const Rc rc = file.write(start, sector); rc.failed()) return rc;
             continue;
         }
-        for (std::uint64_t at = start; at < change.end; at += zeros.size()) {
-            const std::size_t count = std::min<std::uint64_t>(zeros.size(), change.end - at);
+        const std::uint64_t end = std::min(change.end, before);
+        for (std::uint64_t at = start; at < end; at += zeros.size()) {
+            const std::size_t count = std::min<std::uint64_t>(zeros.size(), end - at);
             if (const Rc rc = file.write(at, std::span(zeros).first(count)); rc.failed()) return rc;
         }
     }

@@ -13,6 +13,7 @@ namespace {
 using vhdx::Block;
 
 constexpr std::uint64_t pageEntries = 32768;
+constexpr std::uint64_t mostMetadata = 64 * vhdx::megabyte;  // hosts keep some hundred bytes
 constexpr std::uint64_t placeMask = ~(vhdx::megabyte - 1);
 
 bool isSound(std::vector<std::uint8_t>& table) {  // by the checksum at 4
@@ -128,14 +129,17 @@ Rc VhdxFile::readMetadata() {
     if (count > vhdx::mostEntries) return rc::ioFailure;
     reader.moveTo(32);
     std::uint32_t found = 0;
+    std::uint64_t all = 0;  // items that lie over each other could be gigabytes
     for (std::uint16_t i = 0; i < count; ++i) {
         const VhdxGuid id = VhdxGuid::read(reader);
         const std::uint32_t offset = reader.u32(), length = reader.u32(), flags = reader.u32();
         reader.skip(4);
+        all += length;
+        if (all > mostMetadata) return rc::ioFailure;
         if (const Rc rc = readItem(id, offset, length, flags, found); rc.failed()) return rc;
     }
-    constexpr std::uint32_t all = 0x1F;
-    return (found & all) == all ? rc::success : rc::ioFailure;
+    constexpr std::uint32_t needed = 0x1F;
+    return (found & needed) == needed ? rc::success : rc::ioFailure;
 }
 
 Rc VhdxFile::readItem(const VhdxGuid& id, std::uint32_t offset, std::uint32_t length, std::uint32_t flags,

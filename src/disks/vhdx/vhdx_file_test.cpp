@@ -150,6 +150,71 @@ TEST(VhdxFile, aLogOfEndlessEntriesIsRefused) {
     EXPECT_EQ(VhdxLog().read(file, megabyte, length, identity), rc::ioFailure);
 }
 
+// One whole entry, whose zeros would fill every disk.
+TEST(VhdxFile, aLogWritesNoMoreThanTheFileHolds) {
+    const TestMachine machine;
+    const VhdxGuid identity = vhdx::metadata;
+    std::vector<std::uint8_t> log(vhdx::logSector);
+    const std::uint64_t size = 3 * megabyte;
+    ByteWriter entry(log, ByteOrder::little);
+    entry.u32(vhdx::signature("loge"));
+    entry.u32(0);
+    entry.u32(vhdx::logSector);
+    entry.u32(0);
+    entry.u64(1);
+    entry.u32(1);
+    entry.u32(0);
+    identity.write(entry);
+    entry.u64(size);
+    entry.u64(size);
+    entry.u32(vhdx::signature("zero"));
+    entry.u32(0);
+    entry.u64(std::uint64_t{1} << 60);
+    entry.u64(2 * megabyte);
+    entry.u64(1);
+    const std::uint32_t sum = ~crc32c(log, ~0u);
+    ByteWriter(std::span<std::uint8_t>(log).subspan(4), ByteOrder::little).u32(sum);
+    PlacedFile file;
+    ASSERT_TRUE(file.open(u"C:\\log", PlacedFile::Use::create).ok());
+    ASSERT_TRUE(file.resize(size).ok());
+    ASSERT_TRUE(file.write(megabyte, log).ok());
+    ASSERT_TRUE(file.write(size - 8, randomBytes(8, 1)).ok());
+    VhdxLog read;
+    ASSERT_TRUE(read.read(file, megabyte, megabyte, identity).ok());
+    ASSERT_FALSE(read.empty());
+    ASSERT_TRUE(read.takeIn(file).ok());
+    EXPECT_EQ(file.size(), size);
+    EXPECT_EQ(file.part(size - 8, 8), std::vector<std::uint8_t>(8));
+}
+
+// All items of its metadata are one megabyte, which lies there once.
+TEST(VhdxFile, itemsOverEachOtherTakeNoMemory) {
+    const TestMachine machine;
+    NewVhdx disk;
+    disk.size = 3 * megabyte;
+    ASSERT_TRUE(VhdxFile::create(u"C:\\disk", disk).ok());
+    VhdxFile whole;
+    ASSERT_TRUE(whole.open(u"C:\\disk").ok());
+    const VhdxFacts facts = whole.facts();
+    std::string bytes = machine.read("disk");
+    std::vector<std::uint8_t> table(vhdx::tableSize);
+    std::copy_n(bytes.begin() + static_cast<std::ptrdiff_t>(facts.metadataAt), table.size(), table.begin());
+    const std::size_t own = table[10];
+    const std::span<std::uint8_t> entries(table);
+    ByteWriter(entries.subspan(10), ByteOrder::little).u16(vhdx::mostEntries);
+    for (std::size_t i = own; i < vhdx::mostEntries; ++i) {
+        ByteWriter item(entries.subspan(32 + 32 * i), ByteOrder::little);
+        VhdxGuid id = vhdx::metadata;
+        id.write(item);
+        item.u32(0);
+        item.u32(static_cast<std::uint32_t>(facts.metadataLength));
+        item.u32(vhdx::isUsers);
+    }
+    std::ranges::copy(table, bytes.begin() + static_cast<std::ptrdiff_t>(facts.metadataAt));
+    machine.write("disk", bytes);
+    EXPECT_EQ(VhdxFile().open(u"C:\\disk"), rc::ioFailure);
+}
+
 TEST(VhdxFile, damagedFilesAreRefusedAtOnce) {
     const TestMachine machine;
     NewVhdx disk;
