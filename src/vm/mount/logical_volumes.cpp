@@ -18,6 +18,12 @@ namespace {
 constexpr std::uint64_t sector = 512;
 constexpr std::uint64_t longestText = std::uint64_t{16} << 20;
 
+// What all disks together may take here. Partitions that lie over each other show one text a thousand times.
+struct Room {
+    std::uint64_t text = std::uint64_t{64} << 20;
+    std::size_t words = 1 << 23;
+};
+
 std::uint64_t littleEndian64(const std::uint8_t* field) {
     return littleEndian(field) | std::uint64_t{littleEndian(field + 4)} << 32;
 }
@@ -54,7 +60,7 @@ struct Section {
 
 class TextReader {
 public:
-    explicit TextReader(std::string_view text) : text_(text) {}
+    TextReader(std::string_view text, Room& room) : text_(text), room_(room) {}
 
     bool read(Section& section, int depth = 0) {
         constexpr int deepest = 8;
@@ -91,6 +97,8 @@ private:
     }
 
     bool next(std::string& token) {
+        if (room_.words == 0) return false;
+        --room_.words;
         for (;; ++at_) {
             if (at_ < text_.size() && text_[at_] == '#') at_ = std::min(text_.find('\n', at_), text_.size());
             if (at_ >= text_.size() || text_[at_] == '\0') return false;
@@ -116,6 +124,7 @@ private:
     }
 
     std::string_view text_;
+    Room& room_;
     std::size_t at_ = 0;
 };
 
@@ -131,7 +140,8 @@ struct Member {
 
 class MemberReader {
 public:
-    MemberReader(const ReadableDisk& disk, const VolumePart& part) : disk_(disk), part_(part) {}
+    MemberReader(const ReadableDisk& disk, const VolumePart& part, Room& room)
+        : disk_(disk), part_(part), room_(room) {}
 
     std::optional<Member> read() {
         for (std::uint64_t at = 0; at < 4 * sector; at += sector) {
@@ -177,8 +187,10 @@ private:
         if (!readAt(start, header) || !std::equal(mark.begin(), mark.end(), header.begin() + 4)) return false;
         const std::uint64_t offset = littleEndian64(&header[40]), length = littleEndian64(&header[48]);
         member.isUsed = offset != 0;
-        if (offset < sector || offset >= size || length == 0 || length > std::min(size - sector, longestText))
+        if (offset < sector || offset >= size || length == 0 || length > std::min(size - sector, longestText) ||
+            length > room_.text)
             return false;
+        room_.text -= length;
         std::vector<std::uint8_t> bytes(length);
         const std::uint64_t before = std::min(length, size - offset);
         const std::span room(bytes);
@@ -190,6 +202,7 @@ private:
 
     const ReadableDisk& disk_;
     const VolumePart& part_;
+    Room& room_;
 };
 
 std::string withoutHyphens(std::string id) {
@@ -306,9 +319,10 @@ std::vector<DiskVolume> findLogicalVolumes(std::span<const ReadableDisk> disks,
                                            std::span<const DiskVolume> places, std::vector<bool>& isMember) {
     isMember.assign(places.size(), false);
     std::vector<Member> members;
+    Room room;
     for (std::size_t i = 0; i < places.size(); ++i) {
         const VolumePart& part = places[i].parts.front();
-        std::optional<Member> member = MemberReader(disks[part.disk], part).read();
+        std::optional<Member> member = MemberReader(disks[part.disk], part, room).read();
         if (!member) continue;
         isMember[i] = true;
         member->place = i;
@@ -320,7 +334,7 @@ std::vector<DiskVolume> findLogicalVolumes(std::span<const ReadableDisk> disks,
     std::map<std::pair<unsigned, std::string>, std::pair<std::string, Section>> newest;  // by the group's id
     for (const Member& member : members) {
         Section all;
-        if (!TextReader(member.text).read(all)) continue;
+        if (!TextReader(member.text, room).read(all)) continue;
         for (auto& [name, group] : all.sections) {
             auto& known = newest[{member.copy, group.text("id")}];
             if (known.first.empty() || group.number("seqno") > known.second.number("seqno"))

@@ -154,6 +154,35 @@ TEST(DiskVolumes, areFoundWhereverTheirTablesLead) {
     EXPECT_EQ(names({&a, &b, &a, &b}), "my--vg-root my--vg-mirror my--vg-root~2 my--vg-mirror~2 ");
 }
 
+// A thousand partitions are one place, with a long text of LVM.
+TEST(DiskVolumes, overEachOtherTakeNoMemory) {
+    constexpr unsigned count = 1000, first = 300;
+    Bytes member = lvmDisk(idA, lvmText()), disk(first * 512);
+    member.resize(2 << 20);
+    put(member, 512 + 32 + 40 + 40, 3 << 19, 8);
+    put(member, 8 * 512 + 48, 1 << 20, 8);
+    partition(disk, 0, 0, 0xEE, 1, 1);
+    put(disk, 512, "EFI PART");
+    put(disk, 512 + 72, 2, 8);
+    put(disk, 512 + 80, count, 4);
+    put(disk, 512 + 84, 128, 4);
+    for (std::size_t i = 0; i < count; ++i) {
+        put(disk, 1024 + 128 * i, std::string(16, 'x'));
+        put(disk, 1024 + 128 * i + 32, first, 8);
+        put(disk, 1024 + 128 * i + 40, first + member.size() / 512 - 1, 8);
+    }
+    disk.insert(disk.end(), member.begin(), member.end());
+    std::uint64_t taken = 0;
+    ReadableDisk counted = readable(1, disk);
+    counted.read = [&, read = counted.read](std::uint64_t at, std::span<std::uint8_t> room) {
+        taken += room.size();
+        return read(at, room);
+    };
+    EXPECT_EQ(findVolumes(std::span(&counted, 1)).size(), count);
+    EXPECT_GT(taken, 10u << 20);
+    EXPECT_LT(taken, 100u << 20);
+}
+
 // A disk of 1000 sectors with the newer table, whose copy lies at its end.
 Bytes gptDisk(unsigned firstOfCopy) {
     Bytes disk(512 * 1000);

@@ -118,8 +118,9 @@ private:
     }
 
     HiveValue readValue(DWORD offset) {
+        constexpr std::size_t facts = 20;  // also of one without name and data
         const Cell cell = cellAt(offset);
-        if (!cell.is("vk")) isDamaged_ = true;
+        if (!cell.is("vk") || !spend(facts)) isDamaged_ = true;
         HiveValue value{
             text(cell.part(20, cell.word(2)), cell.word(16) & plainValueName), cell.number(12), {}};
         const DWORD size = cell.number(4) & ~inPlace;

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <cstring>
 #include <random>
+#include <string_view>
 
 #include "platform/errors.h"
 #include "platform/registry/hives/hive_file.h"
@@ -111,6 +113,35 @@ TEST(OfflineRegistry, refusesWhatIsDamaged) {
         Hive read;
         static_cast<void>(readHive({reinterpret_cast<const BYTE*>(damaged.data()), damaged.size()}, read));
     }
+}
+
+// A list that names one small value again and again would take many times the file's room.
+TEST(OfflineRegistry, holdsNoMoreThanItsFile) {
+    std::vector<BYTE> file(hives::pageSize + (1 << 20));
+    const auto put = [&](std::size_t at, std::uint32_t number) {
+        std::memcpy(&file[at], &number, sizeof number);
+    };
+    constexpr std::uint32_t key = 32, value = 160, list = 256;  // behind the first page
+    const auto cell = [&](std::uint32_t at, std::uint32_t size, std::string_view kind) {
+        put(hives::pageSize + at, ~size + 1);
+        std::memcpy(&file[hives::pageSize + at + 4], kind.data(), kind.size());
+        return hives::pageSize + at + 4;
+    };
+    const auto bins = static_cast<std::uint32_t>(file.size() - hives::pageSize);
+    std::memcpy(file.data(), "regf", 4);
+    put(24, 5);
+    put(36, key);
+    put(40, bins);
+    put(508, hives::checksum(std::span(file).first(hives::pageSize)));
+    const std::size_t top = cell(key, 96, "nk");
+    put(top + 36, (bins - list - 4) / 4);
+    put(top + 40, list);
+    put(top + 44, hives::none);
+    cell(value, 32, "vk");
+    for (std::size_t at = cell(list, bins - list, ""); at < file.size(); at += 4) put(at, value);
+    Hive hive;
+    EXPECT_EQ(readHive(file, hive), DWORD{ERROR_REGISTRY_CORRUPT});
+    EXPECT_LT(hive.top->values.size(), bins / 16);
 }
 
 }  // namespace
