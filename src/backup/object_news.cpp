@@ -11,7 +11,7 @@ namespace zar {
 
 BackupEvent eventOf(const TxnItem& item, funcSpecInfo* funcSpec) {
     BackupEvent event;
-    event.action = static_cast<std::uint32_t>(item.kind);
+    event.action = item.kind;
     event.spec = &item.fileSpec;
     event.size = item.attrib.fileSize;
     event.objectType = item.attrib.type;
@@ -35,11 +35,16 @@ BackupEvent eventOf(const TxnItem& item, funcSpecInfo* funcSpec) {
     }
     event.fullSize = item.attrib.fileSize;
     if (funcSpec) {
-        event.requestType = static_cast<std::uint32_t>(funcSpec->request.opType);
+        noteRequest(event, funcSpec->request.opType);
         event.ofJournal = funcSpec->request.journaled;
         event.requestFailures = &funcSpec->failCount;
     }
     return event;
+}
+
+void noteRequest(BackupEvent& event, RequestType type) {
+    event.ofDifferences = type == RequestType::snapDiff;
+    event.ofVolume = type == RequestType::vssImage;
 }
 
 void reportInspected(QzcTaskletStatus& tasklet, const fileSpec_t& fileSpec, const attrib_t& attrib) {
@@ -53,7 +58,7 @@ void reportInspected(QzcTaskletStatus& tasklet, const fileSpec_t& fileSpec, cons
 Rc reportFailed(QzcTaskletStatus& tasklet, funcSpecInfo* funcSpec, const fileSpec_t& fileSpec, Rc why,
                 const attrib_t* attrib) {
     BackupEvent event;
-    event.action = static_cast<std::uint32_t>(AddCode::backupFile);
+    event.action = AddCode::backupFile;
     event.spec = &fileSpec;
     event.result = why;
     event.inFileList = fileSpec.fileListEntry;
@@ -63,7 +68,7 @@ Rc reportFailed(QzcTaskletStatus& tasklet, funcSpecInfo* funcSpec, const fileSpe
         event.objectType = attrib->type;
     }
     if (funcSpec) {
-        event.requestType = static_cast<std::uint32_t>(funcSpec->request.opType);
+        noteRequest(event, funcSpec->request.opType);
         event.requestFailures = &funcSpec->failCount;
         if (why == rc::fileSpaceWaits && funcSpec->request.srvCorrTable)
             if (const auto atServer = funcSpec->request.srvCorrTable->ctFindCorrItem(fileSpec.fsID))
@@ -84,9 +89,9 @@ void noteLeftOut(const funcSpecInfo* funcSpec, const fileSpec_t& fileSpec, Rc wh
 }
 
 Rc tellText(QzcTaskletStatus& tasklet, std::u16string_view text, const fileSpec_t* spec,
-            std::uint32_t subCode) {
+            StatusChange::To about) {
     StatusChange news;
-    news.subCode = subCode;
+    news.to = about;
     news.spec = spec;
     news.text = text;
     return tasklet.ccMsgStatus(news);

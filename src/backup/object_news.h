@@ -11,6 +11,8 @@
 namespace zar {
 
 BackupEvent eventOf(const TxnItem& item, funcSpecInfo* funcSpec);
+// What the statistics must know of the request.
+void noteRequest(BackupEvent& event, RequestType type);
 
 // It counts among those that were looked at.
 void reportInspected(QzcTaskletStatus& tasklet, const fileSpec_t& fileSpec, const attrib_t& attrib);
@@ -25,10 +27,9 @@ Rc reportFailed(QzcTaskletStatus& tasklet, funcSpecInfo* funcSpec, const TxnItem
 // Tells only those who follow the objects of a run. Without a request nothing.
 void noteLeftOut(const funcSpecInfo* funcSpec, const fileSpec_t& fileSpec, Rc why = {});
 
-// A text for people. `subCode`: what it is about, as StatusChange has it.
-inline constexpr std::uint32_t plainText = 11;
+// A text for people, and what it is about.
 Rc tellText(QzcTaskletStatus& tasklet, std::u16string_view text, const fileSpec_t* spec = nullptr,
-            std::uint32_t subCode = plainText);
+            StatusChange::To about = StatusChange::To::text);
 
 // Tells while a lost session is opened again.
 RestartNotify reopenNews(std::shared_ptr<QzcTaskletStatus> tasklet);

@@ -84,7 +84,7 @@ void completeRequest(txnConCtx& ctx, funcSpecInfo& funcSpec) {
     }
     if (kind && kind->reportsItsEnd()) {
         StatusChange end;
-        end.subCode = aborted ? 32 : 8;
+        end.to = aborted ? StatusChange::To::requestAborted : StatusChange::To::requestEnded;
         end.selector = static_cast<std::uint32_t>(funcSpec.rc().number());
         end.spec = &request.fileSpec;
         end.value = static_cast<std::int32_t>(funcSpec.failCount);

@@ -68,7 +68,7 @@ Rc tellOfBackup(txnConCtx& ctx, txnSpec& spec, const piImgCallbackMsg& message) 
         case Event::status:
         case Event::number: {
             StatusChange change;
-            change.subCode = message.type == 10 ? 10 : 11;
+            change.to = message.type == 10 ? StatusChange::To::operationPrepares : StatusChange::To::text;
             change.spec = &item.fileSpec;
             change.largeNumber = message.value;
             return tasklet.ccMsgStatus(change);

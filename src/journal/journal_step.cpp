@@ -136,7 +136,8 @@ bool JournalStep::walks(baProducerCtx& ctx, baSpec& spec, Rc& result) {
     journal->hasNewRules = rulesChangedSince(journal->rules, *ctx.session);
     if (!spec.extras.find<JournalPart>()->isAsked) return false;
     const auto walksAll = [&](MessageNumber why) {
-        (void)tellText(*ctx.tasklet, nlMsgTextW(why, folderForPeople(spec)), &spec.fileSpec, 0);
+        (void)tellText(*ctx.tasklet, nlMsgTextW(why, folderForPeople(spec)), &spec.fileSpec,
+                       StatusChange::To::same);
         return false;
     };
     if (journal->state == JnlEventCode::journalInvalidActive) return walksAll(7562);
@@ -156,9 +157,8 @@ bool JournalStep::walks(baProducerCtx& ctx, baSpec& spec, Rc& result) {
     if (changes.empty() || changes.front().name != journal->folder)
         changes.insert(changes.begin(), {JnlEventCode::backupFileorDir, journal->folder, false, 0});
     if (changes.front().isDirectory) return walksAll(7561);
-    constexpr std::uint32_t journalBackup = 14;
     (void)tellText(*ctx.tasklet, nlMsgTextW(7560, folderForPeople(spec), changes.size()), &spec.fileSpec,
-                   journalBackup);
+                   StatusChange::To::journalBackup);
     spec.requestDone = true;
     result = baIncrementalOf(ctx, spec, objectsOf(changes, *journal));
     return true;

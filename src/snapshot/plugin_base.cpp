@@ -11,8 +11,6 @@
 namespace zar {
 namespace {
 
-constexpr std::uint32_t textNews = 11;  // a status change that is only a text
-
 // One beside the given, for the news of a plug-in alone.
 Rc openOwnSession(std::shared_ptr<SessionObject>& session) {
     const std::shared_ptr<SessionObject> own = new_SessionObject(session->optionSet);
@@ -78,7 +76,7 @@ std::shared_ptr<QzcPIBase::CallBack> QzcPIBase::callBack() const {
 
 void QzcPIBase::tellPeople(std::u16string_view text) const {
     StatusChange news;
-    news.subCode = textNews;
+    news.to = StatusChange::To::text;
     news.text = text;
     if (const auto to = callBack())
         to->tell([&](QzcTaskletStatus& tasklet) { (void)tasklet.ccMsgStatus(news); });

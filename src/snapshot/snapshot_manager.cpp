@@ -148,7 +148,7 @@ Rc QzcPISnapshot::retrying(std::string_view what, Try once) const {
         ZAR_TRACE(TR_SNAPSHOT, "%s: the provider is busy; again in %u seconds\n", what, retryWait_);
         if (const auto to = callBack()) {
             StatusChange news;
-            news.subCode = 33;  // waiting for writers
+            news.to = StatusChange::To::writersWait;
             news.argument = retryWait_;
             to->tell([&](QzcTaskletStatus& tasklet) { (void)tasklet.ccMsgStatus(news); });
         }

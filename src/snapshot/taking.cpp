@@ -35,9 +35,9 @@ bool isOfCommand(Rc rc) {
     return rc == rc::commandBeforeFailed || rc == rc::commandAfterFailed;
 }
 
-void tellStatus(baProducerCtx& ctx, std::uint32_t kind, std::u16string_view text, std::uint32_t number = 0) {
+void tellStatus(baProducerCtx& ctx, StatusChange::To to, std::u16string_view text, std::uint32_t number = 0) {
     StatusChange news;
-    news.subCode = kind;
+    news.to = to;
     news.argument = number;
     news.text = text;
     (void)ctx.tasklet->ccMsgStatus(news);
@@ -48,11 +48,10 @@ void baSendStatusText(baProducerCtx& ctx, std::u16string_view text) {
 }
 
 Rc BaWaitForVssWriters(baProducerCtx& ctx, SnapshotRequestor* requestor, const QzcPISnapshot& manager) {
-    constexpr std::uint32_t waitingForWriters = 33;
     if (!requestor) return {};
     Rc rc = requestor->checkWriterStatus();
     for (std::uint32_t tries = 0; rc == rc::writersBusy && tries < manager.retryCount(); ++tries) {
-        tellStatus(ctx, waitingForWriters, {}, manager.retryWait());
+        tellStatus(ctx, StatusChange::To::writersWait, {}, manager.retryWait());
         if (const Rc stopped = psSleepSeconds(manager.retryWait()); stopped.failed()) return stopped;
         rc = requestor->checkWriterStatus();
     }
@@ -176,9 +175,8 @@ Rc BaAccessSnapshot(baSpec& spec, SnapshotRequest& own) {
 }
 
 Rc BaHandleSystemPostSnapshotCmd(baProducerCtx& ctx, const SnapshotRequest& own) {
-    constexpr std::uint32_t systemCommand = 36;
     if (own.postCommand.empty()) return {};
-    if (!own.postCommandName.empty()) tellStatus(ctx, systemCommand, own.postCommandName);
+    if (!own.postCommandName.empty()) tellStatus(ctx, StatusChange::To::systemCommand, own.postCommandName);
     ProgramResult result;
     const Rc rc = psCmdExecute(own.postCommand, result);
     const int status = rc.failed() ? -1 : result.status;

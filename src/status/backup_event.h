@@ -10,6 +10,7 @@
 #include "base/rc.h"
 #include "base/secret.h"
 #include "object/file_spec.h"
+#include "status/add_codes.h"
 #include "status/tasklet_messages.h"
 
 namespace zar {
@@ -44,14 +45,15 @@ enum class BackupNews : std::uint16_t {
 
 // One record for all news; each fills what it has to say.
 struct BackupEvent {
-    std::uint32_t action = 0;  // of the object in its transaction, 1 to 49
+    AddCode action = AddCode::none;  // of the object in its transaction
     const fileSpec_t* spec = nullptr;
     std::uint64_t size = 0;
     std::uint16_t objectType = 0;  // attrib_t::type
     Rc result;
 
-    std::uint32_t requestType = 0;
     bool ofJournal = false;
+    bool ofDifferences = false;  // between two snapshots: such requests count their objects apart
+    bool ofVolume = false;       // whose files nobody has inspected
     bool encrypted = false;
     bool skipped = false;     // by choice, so it is no failure
     bool uncounted = false;   // a member that its group counts
@@ -92,9 +94,28 @@ struct Transfer {
     std::uint8_t percentage = 0;
 };
 
-// A change of what the worker does, by the sub-codes that the runs use.
+// A change of what the worker does.
 struct StatusChange {
-    std::uint32_t subCode = 0;
+    // Plug-ins may send other numbers.
+    enum class To : std::uint32_t {
+        same = 0,  // with a text
+        systemObjectBegins = 6,
+        systemObject = 7,
+        requestEnded = 8,
+        snapDiffQuery = 9,
+        operationPrepares = 10,  // one of the server
+        text = 11,
+        operationMoves = 12,
+        operationFinishes = 13,
+        journalBackup = 14,
+        requestAborted = 32,
+        writersWait = 33,
+        systemCommand = 36,
+        volume = 38,  // `selector`: it is copied, read, written, checked
+        serverWaits = 40,
+        snapDiffEnded = 48,
+    };
+    To to = To::same;
     std::uint32_t argument = 0, secondArgument = 0;
     std::u16string_view text, secondText;
     std::uint32_t selector = 0;

@@ -21,97 +21,102 @@ namespace {
 
 constexpr std::uint64_t largeObjectThreshold = 32767;
 
-constexpr std::uint32_t fileSpecRequest = 44;
-constexpr std::uint32_t groupAction = 42;
-
 bool isDirectory(std::uint16_t type) {
     return objectType::isDirectory(type);
 }
 
-// Result codes of failures that the snapshot and image steps have told already.
+// The codes of both lists have their names in rooms that this one can't see.
+
+// Failures that the snapshot and image steps have told already.
 bool isToldElsewhere(Rc rc) {
-    constexpr int codes[] = {650, 651, 652, 657, 659, 662, 663, 668, 671, 672, 673, 702, 703};
-    return std::ranges::binary_search(codes, rc.number());
+    constexpr int ofTheirs[] = {650, 651, 652, 657, 659, 662, 663, 668, 671, 672, 673, 702, 703};
+    return std::ranges::binary_search(ofTheirs, rc.number());
 }
 
 // Failures whose message takes the file space alone.
 bool namesFileSpaceOnly(Rc rc) {
-    constexpr int codes[] = {124, 133, 600, 601, 919, 4358};
-    return std::ranges::binary_search(codes, rc.number());
+    constexpr int ofFileSpaces[] = {124, 133, 600, 601, 919, 4358};
+    return std::ranges::binary_search(ofFileSpaces, rc.number());
 }
 
 // What the display says while a worker does something; other kinds leave it as it was.
 struct KindText {
-    std::uint16_t kind;
+    StatusKind kind;
     MessageNumber text;
     std::uint32_t subKind = 0;  // of reopening
 };
 constexpr KindText kindTexts[] = {
-    {1, 11576},    {2, 11577}, {3, 11578}, {4, 11584, 1}, {4, 11586, 3}, {4, 11587, 4},
-    {4, 11585, 5}, {5, 11579}, {6, 11580}, {13, 15298},   {14, 1180},    {15, 1182},
-    {17, 24016},   {18, 310},  {30, 1756}, {31, 1757},    {32, 1758},    {33, 1759},
+    {StatusKind::processing, 11576},
+    {StatusKind::waiting, 11577},
+    {StatusKind::inspecting, 11578},
+    {StatusKind::reopening, 11584, QzcTaskletMsgReopen::begins},
+    {StatusKind::reopening, 11585, QzcTaskletMsgReopen::tells},
+    {StatusKind::reopening, 11586, QzcTaskletMsgReopen::waits},
+    {StatusKind::reopening, 11587, QzcTaskletMsgReopen::failed},
+    {StatusKind::restoring, 11579},
+    {StatusKind::waitingForFiles, 11580},
+    {StatusKind::recoveryMedia, 15298},
+    {StatusKind::snapDiffQuery, 1180},
+    {StatusKind::operationPrepares, 1182},
+    {StatusKind::operationMoves, 24016},
+    {StatusKind::operationFinishes, 310},
+    {StatusKind::volumeCopied, 1756},
+    {StatusKind::volumeRead, 1757},
+    {StatusKind::volumeWritten, 1758},
+    {StatusKind::volumeChecked, 1759},
 };
 
 void countCommitted(const BackupEvent& event, TaskletCounters& counters) {
-    const auto is = [&](auto... actions) {
-        return ((event.action == static_cast<std::uint32_t>(actions)) || ...);
-    };
-    const bool stored = is(1, 2, 4, 6, 21, 23, 24, 29, 31), ofGroup = is(33, 42), manyAtOnce = is(49);
-    if (stored || is(34, 37, 40) || (ofGroup && !event.uncounted)) ++counters.objectsSent;
-    if (is(5)) ++counters.objectsExpired;
-    if (is(8)) ++counters.objectsRebound;
-    if (is(9, 27)) ++counters.objectsUpdated;
-    if (is(7, 38)) ++counters.objectsDeleted;
-    // The local file goes after its archive copy is safe, unless it can't.
-    if (is(25, 28, 32)) ++(event.localDelete.ok() ? counters.objectsDeleted : counters.objectsSent);
-    if (ofGroup && event.requestType == 49) counters.bytesInspected += event.size;
-    if (manyAtOnce) {
-        counters.objectsInspected += event.count;
-        counters.bytesTransferred += event.bytesPostCompress;
+    using enum AddCodeRow::Count;
+    const AddCodeRow::Count count = rowOf(event.action).count;
+    switch (count) {
+        case none:
+            return;
+        case sentAsWhole:
+            if (!event.uncounted) ++counters.objectsSent;
+            if (event.ofVolume) counters.bytesInspected += event.size;
+            break;
+        case sent:
+            ++counters.objectsSent;
+            break;
+        case many:
+            counters.objectsInspected += event.count;
+            counters.bytesTransferred += event.bytesPostCompress;
+            break;
+        case sentByOthers:
+            ++counters.objectsSent;
+            return;
+        case expired:
+            ++counters.objectsExpired;
+            return;
+        case rebound:
+            ++counters.objectsRebound;
+            return;
+        case updated:
+            ++counters.objectsUpdated;
+            return;
+        case deleted:
+            ++counters.objectsDeleted;
+            return;
+        case moved:  // the local file goes after its archive copy is safe, unless it can't
+            ++(event.localDelete.ok() ? counters.objectsDeleted : counters.objectsSent);
+            return;
     }
-    if (!stored && !ofGroup && !manyAtOnce) return;
 
+    const bool isSingle = count == sent;
     counters.bytesPreCompress += event.bytesPreCompress;
     counters.bytesPostCompress += event.bytesPostCompress;
     for (std::size_t i = 0; i < event.dedup.size(); ++i) counters.dedup[i] += event.dedup[i];
     counters.dedupExtents += event.dedupExtents;
     for (std::size_t i = 0; i < event.lanFree.size(); ++i)
-        if (stored || i == 2) counters.lanFree[i] += event.lanFree[i];
-    if (!stored) return;
+        if (isSingle || i == 2) counters.lanFree[i] += event.lanFree[i];
+    if (!isSingle) return;
     counters.subfileBaseBytes += event.bytesPreCompress;
     if (event.subfile) {
         ++counters.subfileObjects;
         counters.subfileBaseBytes += event.fullSize - event.deltaSize;
     }
     if (event.encrypted) ++counters.objectsEncrypted;
-}
-
-std::uint32_t auditMessageOf(std::uint32_t action) {
-    switch (action) {
-        case 1:
-        case 2:
-        case 4:
-        case 23:
-            return 1651;
-        case 5:
-            return 1657;
-        case 6:
-        case 24:
-        case 25:
-        case 28:
-        case 29:
-        case 31:
-        case 32:
-            return 1652;
-        case 7:
-        case 38:
-            return 1658;
-        case 9:
-        case 27:
-            return 1653;
-        default:
-            return 0;
-    }
 }
 
 }  // namespace
@@ -199,9 +204,8 @@ void QzcTaskletStatus::SetStatusMsg(StatusKind kind, std::uint32_t type, std::ui
     if (kind == kind_ && kind != StatusKind::reopening && kind != StatusKind::systemObject) return;
     kind_ = kind;
     std::u16string& text = display_.statusText;
-    const auto row = std::ranges::find_if(kindTexts, [&](const KindText& each) {
-        return each.kind == static_cast<std::uint16_t>(kind) && each.subKind == subKind;
-    });
+    const auto row = std::ranges::find_if(
+        kindTexts, [&](const KindText& each) { return each.kind == kind && each.subKind == subKind; });
     if (traceOn(TR_THREAD))
         text = formatText(u" (TID:%d)", psThreadSelf());
     else if (kind == StatusKind::systemObject)
@@ -294,7 +298,7 @@ Rc QzcTaskletStatus::ccBackStatusCallbackRoutine(BackupNews news, const BackupEv
 Rc QzcTaskletStatus::started(const BackupEvent& event) {
     {
         const Lock lock(mutex_);
-        if (event.action == groupAction) counters_.bytesInspected += event.size;
+        if (event.action == AddCode::virtualMachine) counters_.bytesInspected += event.size;
         show(namesOf(event.spec), event.size);
         transactionCount_ = event.count + event.secondCount;
         if (transactionCount_ != 0) counters_.transactionObjects = transactionCount_;
@@ -311,7 +315,7 @@ void QzcTaskletStatus::committed(const BackupEvent& event) {
     }
     const ObjectNames names = namesOf(event.spec);
     if (audits_ && !(isDirectory(event.objectType) && testFlag(TEST_ARVEXAUDITNODIR)))
-        audit(auditMessageOf(event.action), names);
+        audit(rowOf(event.action).audit.number(), names);
     if (!event.changedWhileRead) return;
     const std::u16string warning = nlMsgTextLogW(1830, names.fs, names.hl, names.ll);
     (void)tell<QzcTaskletMsg>(TaskletMsgId::changedWhileRead, [&](auto& message) { message.text = warning; });
@@ -348,10 +352,10 @@ Rc QzcTaskletStatus::failed(const BackupEvent& event) {
 
 void QzcTaskletStatus::inspected(BackupNews news, const BackupEvent& event) {
     const Lock lock(mutex_);
-    const bool counts = !event.ofJournal && event.requestType != fileSpecRequest;
+    const bool counts = !event.ofJournal && !event.ofDifferences;
     switch (news) {
         case BackupNews::inspected:
-            if (event.requestType == fileSpecRequest) {
+            if (event.ofDifferences) {
                 ++counters_.snapDiffObjects;
             } else if (counts && (event.objectType & 0xF000) != objectType::unmappableName) {
                 if (!event.uncounted) ++counters_.objectsInspected;
@@ -397,7 +401,9 @@ Rc QzcTaskletStatus::sent(BackupNews news, const BackupEvent& event) {
     return tell<QzcTaskletMsgSent>(TaskletMsgId::sent, [&](auto& message) {
         message.names = namesOf(event.spec);
         message.transactionCount = transactionCount_;
-        message.action = assigned ? (event.objectType == 2 ? 2 : 1) : event.subfile ? 48 : event.action;
+        message.action = assigned        ? (event.objectType == 2 ? 2 : 1)
+                         : event.subfile ? 48
+                                         : static_cast<std::uint32_t>(event.action);
         message.objectType = event.objectType;
         message.size = event.size;
         message.isDirectory = isDirectory(event.objectType);
@@ -476,8 +482,8 @@ Rc QzcTaskletStatus::ccMsgStatus(const StatusChange& change) {
         endStatusOnlyWait();
         statusArgument_ = change.argument;
         const StatusOfChange status = statusOfChange(change);
-        if (status.kind != 0) SetStatusMsg(static_cast<StatusKind>(status.kind), change.argument);
-        if (change.subCode == 40) {
+        if (status.kind != StatusKind::none) SetStatusMsg(status.kind, change.argument);
+        if (change.to == StatusChange::To::serverWaits) {
             display_.statusText = nlMsgTextW(11588);
             if (!display_.statusText.empty()) display_.statusText.pop_back();
         }

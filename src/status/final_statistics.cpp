@@ -58,18 +58,20 @@ private:
 };
 
 bool wantsReport(const QzcStatusBlock& block, const clientOptions& options) {
-    if (!isOneOf(block.operation, 0, 1, 2, 14, 15, 21) || options.clientView != ClientView::express)
-        return false;
+    const bool isWanted = isImage(block.operation) || isOneOf(block.operation, RunKind::incremental,
+                                                              RunKind::selective, RunKind::incrByDate);
+    if (!isWanted || options.clientView != ClientView::express) return false;
     const Environment* environment = current<Environment>();
     return !environment || environment->zarCdp != u"1";
 }
 
 void recordInEventLog(const std::vector<StatisticsLine>& lines, const QzcStatusBlock& block) {
     std::vector<std::u16string> texts{u" "};
-    if (!isOneOf(block.operation, 5, 6, 20, 22))
-        texts.push_back(isOneOf(block.operation, 3) ? u"Archive" : u"Backup");
+    const bool brings = isOneOf(block.operation, RunKind::restore, RunKind::retrieve, RunKind::nasRestore,
+                                RunKind::imageRestore);
+    if (!brings) texts.push_back(block.operation == RunKind::archive ? u"Archive" : u"Backup");
     for (const StatisticsLine& line : lines) texts.push_back(nlMsgTextW(line.message, line.value));
-    const std::uint16_t category = isOneOf(block.operation, 5, 6, 20, 22) ? 3 : 2;
+    const std::uint16_t category = brings ? 3 : 2;
     psReportEvent(texts, EventSeverity::information, category, EventSource::client);
 }
 

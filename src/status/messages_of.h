@@ -35,9 +35,9 @@ Rc QzcTaskletStatus::tell(TaskletMsgId id, Fill fill) {
 // The display name of a type bit of system objects.
 std::u16string systemObjectTypeName(std::uint32_t type);
 
-// What a sub-code of a status change stands for.
+// What a status change stands for.
 struct StatusOfChange {
-    std::uint16_t kind = 0;  // 0: as before
+    StatusKind kind = StatusKind::none;  // as before
     std::uint32_t firstValue = 0, thirdValue = 0;
     bool hasExtraText = false;
 };

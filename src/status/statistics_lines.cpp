@@ -10,11 +10,19 @@
 namespace zar {
 namespace {
 
+using enum RunKind;
+
+bool isRestore(RunKind kind) {
+    return isOneOf(kind, restore, nasRestore, imageRestore, restoreOther);
+}
+
 MessageNumber objectsMessageOf(RunKind kind) {
-    if (isOneOf(kind, 0, 1, 2, 14, 15, 16, 17, 21, 25, 26, 27, 29, 39, 42, 43)) return 14954;
-    if (isOneOf(kind, 4, 36, 41)) return 14957;
-    if (isOneOf(kind, 5, 20, 22, 28, 40)) return 14955;
-    if (isOneOf(kind, 6)) return 14956;
+    if (isDeletion(kind)) return 14957;
+    if (isRestore(kind)) return 14955;
+    if (kind == retrieve) return 14956;
+    if (isImage(kind) || isOneOf(kind, incremental, selective, incrByDate, backupOther, nasBackup, group,
+                                 groupOther, groupLast, backupLast, comparison, vmScan, vmBackup))
+        return 14954;
     return 14953;
 }
 
@@ -57,16 +65,17 @@ private:
 std::vector<StatisticsLine> Lines::make() {
     const RunKind kind = block_.operation;
     const MessageNumber objects = objectsMessageOf(kind);
-    if (isOneOf(kind, 28)) {
+    if (kind == deleteMany) {
         add(total_.objectsFailed == 0 ? MessageNumber(2029) : MessageNumber(2030), u"");
         return lines_;
     }
-    if (isOneOf(kind, 4, 5, 6, 17, 20, 22, 35, 36, 39, 40, 41)) {
-        if (isOneOf(kind, 39)) add(14952, total_.objectsInspected);
+    if (isDeletion(kind) || isRestore(kind) ||
+        isOneOf(kind, retrieve, nasBackup, updateObjects, comparison)) {
+        if (kind == comparison) add(14952, total_.objectsInspected);
         add(objects, total_.objectsSent);
         add(14959, total_.objectsFailed);
-        if (isOneOf(kind, 35)) add(14960, total_.objectsUpdated);
-        if (isOneOf(kind, 17, 20)) return lines_;
+        if (kind == updateObjects) add(14960, total_.objectsUpdated);
+        if (isOneOf(kind, nasBackup, nasRestore)) return lines_;
     } else {
         allCounts();
     }
@@ -77,14 +86,14 @@ std::vector<StatisticsLine> Lines::make() {
 void Lines::allCounts() {
     const RunKind kind = block_.operation;
     add(14952, total_.objectsInspected);
-    if (isOneOf(kind, 26) || total_.objectsAssigned != 0) add(14951, total_.objectsAssigned);
+    if (kind == groupOther || total_.objectsAssigned != 0) add(14951, total_.objectsAssigned);
     add(objectsMessageOf(kind), total_.objectsSent);
     add(14958, total_.objectsRebound);
     add(14960, total_.objectsUpdated);
     add(14957, total_.objectsDeleted);
     add(14970, total_.objectsExpired);
     add(14959, total_.objectsFailed);
-    if (kind == RunKind::vmBackup) add(14287, total_.objectsSkipped);
+    if (kind == vmBackup) add(14287, total_.objectsSkipped);
     add(14197, total_.objectsEncrypted);
     if (total_.objectsEncrypted != 0) add(14196, nlMsgTextW(encryptionMessageOf(block_.encryptionType)));
     if (block_.snapDiff) add(14939, total_.snapDiffObjects);
@@ -103,13 +112,13 @@ void Lines::allCounts() {
 
 void Lines::closing() {
     const RunKind kind = block_.operation;
-    addBytes(14961, isOneOf(kind, 14, 15, 21, 43) ? total_.bytesPostCompress : total_.bytesTransferred);
-    if (block_.lanFreeSession && !isOneOf(kind, 4, 36, 41))
-        addBytes(14971, total_.lanFree[isOneOf(kind, 5, 6, 20, 22, 28, 40) ? 3 : 2]);
+    addBytes(14961, isImage(kind) || kind == vmBackup ? total_.bytesPostCompress : total_.bytesTransferred);
+    if (block_.lanFreeSession && !isDeletion(kind))
+        addBytes(14971, total_.lanFree[isRestore(kind) || kind == retrieve ? 3 : 2]);
     add(14963, utFormatUInt32(static_cast<std::uint32_t>(total_.transferTime / 10000), 2));
     add(14966, utFormatRate(total_.bytesTransferred, total_.transferTime));
     add(14967, utFormatRate(total_.bytesTransferred, block_.elapsedTime));
-    if (!isOneOf(kind, 5, 6, 22)) {
+    if (!isOneOf(kind, restore, retrieve, imageRestore)) {
         add(14968, formatText(u"%d", block_.compressionPercent));
         if (dedup_) add(14981, hundredths(block_.dedupReduction));
         add(14976, hundredths(block_.totalReduction));

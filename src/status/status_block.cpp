@@ -65,8 +65,12 @@ TaskletCounters& TaskletCounters::operator+=(const TaskletCounters& other) {
 QzcStatusBlock::QzcStatusBlock(RunKind kind, std::u16string_view name)
     : operation(kind),
       runName(name),
-      subfilePossible(isOneOf(kind, 0, 1, 25, 26, 43)),
-      compressionPercent(isOneOf(kind, 4, 5, 6, 8, 22, 36, 41) ? -999 : 0) {}
+      subfilePossible(isOneOf(kind, RunKind::incremental, RunKind::selective, RunKind::group,
+                              RunKind::groupOther, RunKind::vmBackup)),
+      compressionPercent(isDeletion(kind) || isOneOf(kind, RunKind::restore, RunKind::retrieve,
+                                                     RunKind::recall, RunKind::imageRestore)
+                             ? -999
+                             : 0) {}
 
 void QzcStatusBlock::ccComputeStats() {
     using Microseconds = std::chrono::duration<double, std::micro>;
@@ -84,7 +88,7 @@ void QzcStatusBlock::ccComputeStats() {
     }
 
     std::uint64_t sent = total.bytesTransferred;
-    if (isOneOf(operation, 14, 15, 21, 43) && total.bytesPostCompress != 0)
+    if ((isImage(operation) || operation == RunKind::vmBackup) && total.bytesPostCompress != 0)
         sent = std::min(sent, total.bytesPostCompress);
     totalReduction = sent == 0 && total.bytesPreCompress != 0
                          ? 0
@@ -98,7 +102,8 @@ void QzcStatusBlock::ccComputeStats() {
 void QzcStatusBlock::ccAddFailure(Rc rc, MessageNumber message, const ObjectNames& names) {
     if (rc == rc::fileChanging || rc == rc::skippedByUser || rc == rc::excludedFromBackup) return;
     const std::u16string fs(strFsDisplayName(names.fs, names.hl));
-    std::u16string name = isOneOf(operation, 14, 15, 21, 22) ? fs : fs + names.hl + names.ll;
+    std::u16string name =
+        isImage(operation) || operation == RunKind::imageRestore ? fs : fs + names.hl + names.ll;
     if (name.size() > longestFailureName) name.replace(longestFailureName - 3, name.npos, u"...");
     std::u16string text = nlMsgTextW(message, fs, names.hl, names.ll);
     if (text.empty()) return;

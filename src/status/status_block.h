@@ -16,8 +16,8 @@
 
 namespace zar {
 
-// What a run does. It decides which lines its final statistics have; the
-// kinds without a name here are those of images, groups and virtual machines.
+// What a run does. It decides which lines its final statistics have. Those with
+// "other" and "last" in their names are the same as far as statistics go.
 enum class RunKind : std::uint32_t {
     incremental = 0,
     selective = 1,
@@ -26,12 +26,37 @@ enum class RunKind : std::uint32_t {
     deleteObjects = 4,
     restore = 5,
     retrieve = 6,
+    recall = 8,  // of migrated files
+    image = 14,
+    imageOther = 15,
+    backupOther = 16,
+    nasBackup = 17,
+    nasRestore = 20,
+    snapshotImage = 21,
+    imageRestore = 22,
+    group = 25,  // system state and the like
+    groupOther = 26,
+    groupLast = 27,
+    deleteMany = 28,  // tells only whether all are gone
+    backupLast = 29,
+    updateObjects = 35,
+    deleteOther = 36,
+    comparison = 39,
+    restoreOther = 40,
+    deleteLast = 41,
+    vmScan = 42,
     vmBackup = 43,
 };
 
 template <class... Kinds>
 constexpr bool isOneOf(RunKind kind, Kinds... kinds) {
-    return ((static_cast<std::uint32_t>(kind) == static_cast<std::uint32_t>(kinds)) || ...);
+    return ((kind == kinds) || ...);
+}
+constexpr bool isImage(RunKind kind) {
+    return isOneOf(kind, RunKind::image, RunKind::imageOther, RunKind::snapshotImage);
+}
+constexpr bool isDeletion(RunKind kind) {
+    return isOneOf(kind, RunKind::deleteObjects, RunKind::deleteOther, RunKind::deleteLast);
 }
 
 enum class CacheState : std::uint8_t { done = 0, initial = 1, running = 2 };

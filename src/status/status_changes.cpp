@@ -6,42 +6,66 @@
 namespace zar {
 namespace {
 
+using To = StatusChange::To;
+
 struct Row {
-    std::uint32_t subCode;
-    std::uint16_t kind;
+    To to;
+    StatusKind kind;
 };
 
-// Sorted by sub-code.
-constexpr Row kindOfSubCode[] = {
-    {6, 7},   {7, 7},   {8, 12},  {9, 14},  {10, 15}, {11, 16}, {12, 17}, {13, 18}, {14, 19},
-    {15, 20}, {16, 21}, {17, 23}, {18, 24}, {32, 22}, {33, 25}, {34, 26}, {35, 27}, {36, 28},
-    {37, 29}, {39, 35}, {40, 36}, {48, 37}, {49, 38}, {50, 39}, {51, 40},
+// In the order of their numbers. Those without a name come from plug-ins alone.
+constexpr Row kindOfChange[] = {
+    {To::systemObjectBegins, StatusKind::systemObject},
+    {To::systemObject, StatusKind::systemObject},
+    {To::requestEnded, StatusKind::requestEnded},
+    {To::snapDiffQuery, StatusKind::snapDiffQuery},
+    {To::operationPrepares, StatusKind::operationPrepares},
+    {To::text, StatusKind::text},
+    {To::operationMoves, StatusKind::operationMoves},
+    {To::operationFinishes, StatusKind::operationFinishes},
+    {To::journalBackup, StatusKind::journalBackup},
+    {To{15}, StatusKind{20}},
+    {To{16}, StatusKind{21}},
+    {To{17}, StatusKind{23}},
+    {To{18}, StatusKind{24}},
+    {To::requestAborted, StatusKind::requestAborted},
+    {To::writersWait, StatusKind::writersWait},
+    {To{34}, StatusKind{26}},
+    {To{35}, StatusKind{27}},
+    {To::systemCommand, StatusKind::systemCommand},
+    {To{37}, StatusKind{29}},
+    {To{39}, StatusKind{35}},
+    {To::serverWaits, StatusKind::serverWaits},
+    {To::snapDiffEnded, StatusKind::snapDiffEnded},
+    {To{49}, StatusKind{38}},
+    {To{50}, StatusKind{39}},
+    {To{51}, StatusKind{40}},
 };
 
-constexpr std::uint32_t selectorsOfSubCode8[] = {1, 3, 12, 16, 17, 18, 24, 25, 29, 30, 38, 125, 241};
-constexpr std::uint32_t withExtraText[] = {11, 35, 36, 37, 49};
+constexpr std::uint32_t reasonsOfAnEnd[] = {1, 3, 12, 16, 17, 18, 24, 25, 29, 30, 38, 125, 241};
+constexpr To withExtraText[] = {To::text, To{35}, To::systemCommand, To{37}, To{49}};
 
 }  // namespace
 
 StatusOfChange statusOfChange(const StatusChange& change) {
     StatusOfChange status;
-    const auto row = std::ranges::lower_bound(kindOfSubCode, change.subCode, {}, &Row::subCode);
-    if (row != std::end(kindOfSubCode) && row->subCode == change.subCode) status.kind = row->kind;
-    if (change.subCode == 38 && change.selector >= 1 && change.selector <= 5)
-        status.kind = static_cast<std::uint16_t>(29 + change.selector);
+    const auto row = std::ranges::lower_bound(kindOfChange, change.to, {}, &Row::to);
+    if (row != std::end(kindOfChange) && row->to == change.to) status.kind = row->kind;
+    if (change.to == To::volume && change.selector >= 1 && change.selector <= 5)
+        status.kind = static_cast<StatusKind>(29 + change.selector);
 
-    if (change.subCode == 6) status.firstValue = 265;
-    if (change.subCode == 32 && change.selector == 101) status.firstValue = 101;
-    if (change.subCode == 16) status.thirdValue = change.secondArgument;
-    if (change.subCode == 8) {
+    if (change.to == To::systemObjectBegins) status.firstValue = 265;
+    if (change.to == To::requestAborted && change.selector == 101) status.firstValue = 101;
+    if (change.to == To{16}) status.thirdValue = change.secondArgument;
+    if (change.to == To::requestEnded) {
         if (change.secondValue == 0)
             status.firstValue = 104;
         else if (change.value > 0)
             status.firstValue = 0xFFFFFFFF;
-        else if (std::ranges::binary_search(selectorsOfSubCode8, change.selector))
+        else if (std::ranges::binary_search(reasonsOfAnEnd, change.selector))
             status.firstValue = change.selector;
     }
-    status.hasExtraText = std::ranges::binary_search(withExtraText, change.subCode);
+    status.hasExtraText = std::ranges::binary_search(withExtraText, change.to);
     return status;
 }
 

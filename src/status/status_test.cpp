@@ -27,7 +27,7 @@ protected:
         BackupEvent event;
         event.spec = &file_;
         event.size = size;
-        event.action = 1;
+        event.action = AddCode::backupFile;
         event.objectType = 0x249;
         event.result = result;
         return event;
@@ -86,6 +86,32 @@ TEST_F(Status, aRunAddsUpWhatItsWorkersReport) {
         EXPECT_EQ(block.total.bytesInspected, 40000u);
         EXPECT_EQ(block.total.bytesTransferred, 40000u);
     });
+}
+
+TEST_F(Status, whatIsCommittedCountsOnceWithTheBytesThatWeSent) {
+    struct {
+        AddCode action;
+        std::uint32_t TaskletCounters::*counter;
+        bool hasBytes;
+    } const cases[] = {
+        {AddCode::backupDirectory, &TaskletCounters::objectsSent, true},
+        {AddCode::virtualMachine, &TaskletCounters::objectsSent, true},
+        {AddCode::nas, &TaskletCounters::objectsSent, false},  // the file server has sent them
+        {AddCode::expire, &TaskletCounters::objectsExpired, false},
+        {AddCode::rebind, &TaskletCounters::objectsRebound, false},
+        {AddCode::archiveFileAndDelete, &TaskletCounters::objectsDeleted, false},
+    };
+    for (const auto& c : cases) {
+        QzcTaskStatus run(nullptr, RunKind::incremental, {}, QzcTaskStatus::Drain::byWorkers);
+        BackupEvent event = about(1);
+        event.action = c.action;
+        event.bytesPreCompress = 7;
+        EXPECT_EQ(run.ccAddTasklet(nullptr)->ccBackStatusCallbackRoutine(BackupNews::committed, event), Rc());
+        run.readStatistics([&](const QzcStatusBlock& block) {
+            EXPECT_EQ(block.total.*c.counter, 1u) << static_cast<int>(c.action);
+            EXPECT_EQ(block.total.bytesPreCompress, c.hasBytes ? 7u : 0u) << static_cast<int>(c.action);
+        });
+    }
 }
 
 TEST_F(Status, aQuestionWaitsForItsAnswerAndAnAbortReachesEveryWorker) {

@@ -8,12 +8,12 @@
 #include <memory>
 #include <string>
 
-#include "backup/transactions/add_codes.h"
 #include "base/extras.h"
 #include "base/rc.h"
 #include "base/secret.h"
 #include "object/attributes.h"
 #include "object/file_spec.h"
+#include "status/add_codes.h"
 #include "status/tasklet_messages.h"
 
 namespace zar {

@@ -452,7 +452,7 @@ Rc OperandWalk::compareEach(const fileSpec_t& directory, const DirEntryList& ent
 Rc OperandWalk::inspect(const fileSpec_t& object, const attrib_t& attrib) {
     BackupEvent event;
     event.spec = &object;
-    event.requestType = static_cast<std::uint32_t>(spec_.opType);
+    noteRequest(event, spec_.opType);
     event.objectType = attrib.type;
     event.size = attrib.fileSize;
     const Rc answer = ctx_.tasklet->ccBackStatusCallbackRoutine(BackupNews::inspected, event);

@@ -97,9 +97,8 @@ Rc BackupNewsOfDatabases::hear(const piTqkCallbackMsg& message, std::uint64_t by
 }
 
 Rc BackupNewsOfDatabases::finished(const piTqkCallbackMsg& message) {
-    constexpr std::uint32_t countsOfAll = 49;
     BackupEvent event;
-    event.action = countsOfAll;
+    event.action = AddCode::databases;
     event.count = message.inspected;
     if (message.version >= withCounters) {
         event.bytesPostCompress = message.sent.value();

@@ -76,10 +76,10 @@ bool BackupOperationNews::isStopped() const {
 }
 
 // Once for each change.
-Rc BackupOperationNews::tellChange(std::uint32_t subCode) {
-    if (std::exchange(toldChange_, subCode) == subCode) return {};
+Rc BackupOperationNews::tellChange(StatusChange::To to) {
+    if (std::exchange(toldChange_, to) == to) return {};
     StatusChange change;
-    change.subCode = subCode;
+    change.to = to;
     change.spec = &spec_.items.front().fileSpec;
     return ctx_.tasklet->ccMsgStatus(change);
 }
@@ -95,14 +95,14 @@ std::optional<Rc> BackupOperationNews::hear(const OperationProgress& progress, s
             answer = tellMoved();
             break;
         case OperationState::prepares:
-            answer = tellChange(10);
+            answer = tellChange(StatusChange::To::operationPrepares);
             break;
         case OperationState::moves:
-            answer = tellChange(12);
+            answer = tellChange(StatusChange::To::operationMoves);
             (void)tellMoved();
             break;
         case OperationState::finishes:
-            answer = tellChange(13);
+            answer = tellChange(StatusChange::To::operationFinishes);
             break;
         case OperationState::waits: {
             if (std::exchange(toldWait_, true)) break;

@@ -54,13 +54,13 @@ public:
     bool isStopped() const override;
 
 private:
-    Rc tellChange(std::uint32_t subCode);
+    Rc tellChange(StatusChange::To to);
     std::optional<Rc> ended(const OperationProgress& progress, Rc result);
 
     txnConCtx& ctx_;
     txnSpec& spec_;
     bool toldWait_ = false;
-    std::uint32_t toldChange_ = 0;
+    StatusChange::To toldChange_ = StatusChange::To::same;
 };
 
 // Tells the run of a restore, and answers why it failed.
@@ -75,7 +75,7 @@ private:
     bool toldWait_ = false;
 };
 
-// All operations that the server carries out now: rc::nothingFound for none.
+// All operations that the server carries out now: abortReason::noMatch for none.
 Rc queryRemoteOps(SessionObject& session, std::vector<ServerOperation>& operations);
 
 }  // namespace zar
