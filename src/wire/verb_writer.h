@@ -1,6 +1,4 @@
-// Writes verbs from their descriptions.
-//
-// A verb is a struct in namespace zar::verb (verb::BackIns) with
+// Writes verbs from their descriptions. A verb is a struct in namespace zar::verb (verb::BackIns) with
 //
 //     static constexpr std::uint32_t code;
 //     static constexpr std::size_t fixedPart;  // the variable area begins here
@@ -17,7 +15,9 @@
 //     field.rest("data", data);                 everything behind the fixed part
 //     field.ahead(22, version);                 read before its turn: fields in front depend on it
 //
-// A verb whose length counts bytes behind its variable area has `spareBytes`.
+// A verb whose length counts bytes behind its variable area has `spareBytes`. Earlier releases read it, too,
+// and find names where they have always begun. So a fixed part stays as long as it is (verb_sizes.cpp) and no
+// field moves: a new one goes behind the last, into the gap at the end, or into a new verb.
 //
 // A sender fills the struct and writes it straight into the buffer that is sent:
 //

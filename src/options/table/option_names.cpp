@@ -255,7 +255,6 @@ constexpr OptionName names[] = {
     {u"MODE",                             4,  mode,                             command},
     {u"METHOD",                           4,  method,                           server},
     {u"MONITOR",                          3,  monitor,                          command},
-    {u"EXPORTPARAMETER",                  7,  exportParameter,                  local},
     {u"MOUNTID",                          6,  mountId,                          local},
     {u"MOUNTPOINT",                       6,  mountPoint,                       local},
     {u"MOUNTTAG",                         6,  mountTag,                         local},
@@ -500,7 +499,7 @@ public:
     }
 
     // In either case.
-    const OptionName* find(std::u16string_view word) const {
+    constexpr const OptionName* find(std::u16string_view word) const {
         const Word& found = words_[word.empty() ? 0 : placeOf(word)];
         return found.length && !word.empty() ? &names[found.name] : nullptr;
     }
@@ -533,6 +532,14 @@ private:
     std::array<Word, 1 << bits> words_{};
 };
 constexpr Words words;
+
+// E2AOBJNAME can't be written at all.
+constexpr bool isTakenByAnother(const OptionName& name) {
+    const OptionName* const found = words.find(name.name);
+    return found && found != &name;
+}
+static_assert(std::ranges::none_of(names, isTakenByAnother),
+              "the whole name of an option is an abbreviation of one above it: that needs a longer minimum");
 
 constexpr auto byId = [] {
     std::array<const OptionName*, optionIdLimit> table{};

@@ -1,5 +1,7 @@
+#include <algorithm>
 #include <array>
 #include <cstddef>
+#include <iterator>
 
 #include "options/statements/statement_kinds.h"
 #include "options/table/option_callbacks.h"
@@ -556,6 +558,8 @@ constexpr auto byId = [] {
     for (const OptionRow& row : table) rows[static_cast<std::size_t>(row.id)] = &row;
     return rows;
 }();
+static_assert(std::ranges::count(byId, nullptr) + std::size(table) == byId.size(),
+              "two options have one number");
 
 }  // namespace
 
