@@ -292,6 +292,11 @@ bool CancelPendingRestart(SessionObject& session, const fileSpec_t& backedUp) {
     return cancelled;
 }
 
+bool isLineLost(Rc rc) {
+    return isCommFailure(rc) ||
+           (rc.number() <= rc::tlsFailed.number() && rc.number() >= rc::serverSilent.number());
+}
+
 Rc findSendFailState(TxnItem& item) {
     constexpr Rc stops[] = {rc::abortedByUser, rc::noMemory,      rc::unexpected,    rc::unmappedError,
                             rc::notUsable,     rc::systemError,   rc::outOfSequence, rc::unknownCommMethod,
@@ -303,7 +308,7 @@ Rc findSendFailState(TxnItem& item) {
         return std::ranges::find(codes, item.status) != std::end(codes);
     };
 
-    if (item.status.number() < -49 || isOneOf(stops)) return stopWith(item, item.status);
+    if (isLineLost(item.status) || isOneOf(stops)) return stopWith(item, item.status);
     if (isOneOf(fails)) {
         item.state.fail();
     } else if (item.status == rc::notConfirmed) {
@@ -341,7 +346,7 @@ TxnVerdict judge(const txnSpec& spec) {
 void reportBlamed(txnConCtx& ctx, txnSpec& spec) {
     // What the server refuses concerns every object; else one may have stopped the others.
     // None of them has to do with a lost line, or with a person's wish.
-    if (spec.result.number() < -49 || spec.result == rc::abortedByUser) return;
+    if (isLineLost(spec.result) || spec.result == rc::abortedByUser) return;
     if (spec.result != spec.vote.reason && spec.result != rc::noServerSpace)
         std::erase_if(spec.items, [](const TxnItem& item) { return !item.state.isFatal(); });
     tlReportFailedObjects(ctx, spec, spec.result);

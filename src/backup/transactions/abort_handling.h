@@ -21,6 +21,10 @@ bool isGoneAlready(const TxnItem& item, std::uint16_t reason, std::uint32_t obje
 Rc findAbortState(txnConCtx& ctx, const txnSpec& spec, TxnItem& item, std::uint16_t reason,
                   std::uint32_t objects);
 
+// No object is to blame: the line is lost, or of no use any more as the server is silent or unproven. Unlike
+// isCommFailure this does not say that another try may help.
+bool isLineLost(Rc rc);
+
 // After a send that failed with the item's status.
 Rc findSendFailState(TxnItem& item);
 

@@ -33,10 +33,6 @@ namespace {
 
 constexpr std::uint32_t triesBeforeAside = 2, mostTries = 4;
 
-bool isCommunicationFailure(Rc rc) {
-    return rc.number() < -49;
-}
-
 void delayForTest(TestFlag flag) {
     if (testFlag(flag)) (void)psThreadDelay(std::chrono::milliseconds(testFlagNumber(flag)));
 }
@@ -304,7 +300,7 @@ Rc CommitLoop::end(Round& round) {
     const InstrInterval timed(InstrCategory::endTxnVerb);
     if (round.clientAborts) {
         const Rc rc = round.transaction.abort(abortReason::byClient);
-        if (isCommunicationFailure(rc)) return rc;
+        if (isLineLost(rc)) return rc;
         for (TxnItem& item : spec_.items) {
             if (!item.state.awaitsVote()) continue;
             item.state.notSent();

@@ -140,9 +140,4 @@ private:
 // whenSilent.
 bool serverGreets(const CommInfo& info, std::chrono::milliseconds limit, const std::stop_token& aborted);
 
-// Codes of -50 and below say that the connection failed, not that the server
-// refused: only they are worth another try or another server. Failures of TLS
-// and of the server's identity are not among them.
-bool isCommFailure(Rc rc);
-
 }  // namespace zar
