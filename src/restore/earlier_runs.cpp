@@ -10,6 +10,7 @@
 #include "restore/codes.h"
 #include "restore/list_building.h"
 #include "restore/object_choice.h"
+#include "restore/object_questions.h"
 #include "restore/restore_kind.h"
 #include "settings/client_options.h"
 
@@ -65,7 +66,6 @@ Rc joinNamesOfRuns(restoreObj& restObj, restoreSpec& spec) {
     QzcRestoreGlobalData& forAll = *restObj.shared.globalData;
     if (!spec.fileRun || forAll.replaceMode == Replace::no || spec.restoreIfNewer) return {};
     ObjectChoice choice(restObj, spec);
-    const bool excludes = restObj.options->inclExcl && restObj.options->inclExcl->restoreExcludes;
     const bool hasNotes = spec.fileRun->notes != nullptr;  // else all of it has just come
     const bool mayHaveLost = hasNotes && spec.fileRun->notes->mayHaveLost();
     std::vector<BackupObject> lost;
@@ -74,7 +74,7 @@ Rc joinNamesOfRuns(restoreObj& restObj, restoreSpec& spec) {
         if (!hasNames && !mayHaveLost) return {};
         Rc told;
         if (!choice.wants(object, told)) return told;
-        if (excludes && (object.attrib.flags & attribFlag::decision) == 0) return {};
+        if (rcIsExcluded(restObj, object.attrib)) return {};
         const restListEntry entry = choice.entryOf(object);
         const Standing standing = hasNotes           ? standingOf(entry)
                                   : looksLike(entry) ? Standing::whole

@@ -5,9 +5,7 @@
 #include "base/codes.h"
 #include "filedata/attributes/attribute_reading.h"
 #include "filedata/codes.h"
-#include "filedata/object_access.h"
 #include "restore/codes.h"
-#include "restore/object_questions.h"
 #include "session/session.h"
 #include "settings/client_options.h"
 
@@ -18,7 +16,6 @@ static constexpr std::size_t mostObjects = 4094;  // whose ids fit into a small 
 bool NextBatch::take() {
     const std::size_t ofServer = restObj_.sessP->attr.txnGroupLimit;  // 0: none is asked
     const std::size_t most = ofServer == 0 ? mostObjects : std::min(ofServer, mostObjects);
-    const bool excludes = restObj_.options->inclExcl && restObj_.options->inclExcl->restoreExcludes;
     std::uint64_t bytes = 0;
     std::size_t ids = 0;
     noteDirectories();
@@ -29,7 +26,7 @@ bool NextBatch::take() {
         if (list_.isIgnored(at_)) continue;
         restListEntry& entry = taken_.emplace_back(list_.entry(at_), at_).entry;
         triedAny_ = true;
-        if (excludes && (entry.attrib.flags & attribFlag::decision) == 0) {
+        if (rcIsExcluded(restObj_, entry.attrib)) {
             taken_.pop_back();
             continue;
         }
@@ -60,12 +57,8 @@ Rc NextBatch::check(const restListEntry& entry) {
 
 // A local file that somebody must be asked about, or that stays.
 bool NextBatch::isInTheWay(const restListEntry& entry) {
-    if (restObj_.shared.globalData->answerAtStart() != ReplaceAnswer::ask || entry.isDirectory())
-        return false;
-    // A directory that was empty before this restore is looked at once.
-    const auto [known, isNew] = wasEmpty_.try_emplace(entry.destHl.data());
-    if (isNew) known->second = rcPlaceIsNew(entry);
-    return !known->second && fioCheckFileAccess(getDestFileSpec(entry)) != rc::notFound;
+    return restObj_.shared.globalData->answerAtStart() == ReplaceAnswer::ask && !entry.isDirectory() &&
+           places_.has(entry);
 }
 
 void NextBatch::noteDirectories() {

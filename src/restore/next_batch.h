@@ -8,9 +8,9 @@
 #include <cstddef>
 #include <cstdint>
 #include <deque>
-#include <unordered_map>
 #include <vector>
 
+#include "restore/object_questions.h"
 #include "restore/restore_object.h"
 
 namespace zar {
@@ -51,7 +51,7 @@ private:
     std::vector<Refused> refused_;
     std::vector<std::size_t> directories_;
     bool triedAny_ = false;
-    std::unordered_map<const char16_t*, bool> wasEmpty_;  // by the list's one copy of a path
+    TakenPlaces places_;
 };
 
 }  // namespace zar

@@ -4,10 +4,13 @@
 #include "base/codes.h"
 #include "base/text/dates.h"
 #include "filedata/attributes/attribute_reading.h"
+#include "filedata/object_access.h"
 #include "object/file_names.h"
+#include "options/statements/include_exclude.h"
 #include "platform/errors.h"
 #include "platform/files/directory_reader.h"
 #include "restore/codes.h"
+#include "settings/client_options.h"
 
 namespace zar {
 std::uint64_t fileTimeOf(const dsDate& date) {
@@ -16,11 +19,23 @@ std::uint64_t fileTimeOf(const dsDate& date) {
                          : static_cast<std::uint64_t>((dateToTime(date) + from1601To1970) * unitsInSecond);
 }
 
-bool rcPlaceIsNew(const restListEntry& entry) {
+bool rcIsExcluded(const restoreObj& restObj, const attrib_t& attrib) {
+    const auto& statements = restObj.options->inclExcl;
+    return statements && statements->restoreExcludes && (attrib.flags & attribFlag::decision) == 0;
+}
+
+// The directory that the object goes to is missing, or empty.
+static bool placeIsNew(const restListEntry& entry) {
     DirectoryReader reader;
     DirectoryEntry first;
     const DWORD error = reader.open(fmGetPathName(getDestFileSpec(entry)));
     return error == ERROR_PATH_NOT_FOUND || (!error && !reader.next(first) && !reader.error());
+}
+
+bool TakenPlaces::has(const restListEntry& entry) {
+    const auto [known, isFirst] = wasNew_.try_emplace(std::u16string(entry.destHl));
+    if (isFirst) known->second = placeIsNew(entry);
+    return !known->second && fioCheckFileAccess(getDestFileSpec(entry)) != rc::notFound;
 }
 
 Rc rcPromptFileExists(restoreObj& restObj, const restListEntry& entry) {

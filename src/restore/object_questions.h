@@ -5,6 +5,9 @@
 //     anything else            the restore ends with it
 #pragma once
 
+#include <string>
+#include <unordered_map>
+
 #include "base/codes.h"
 #include "filedata/fio.h"
 #include "restore/codes.h"
@@ -15,8 +18,19 @@ namespace zar {
 // A date of this machine as files have it; 0 for no date.
 std::uint64_t fileTimeOf(const dsDate& date);
 
-// The directory that the object goes to is missing, or empty.
-bool rcPlaceIsNew(const restListEntry& entry);
+// An EXCLUDE.RESTORE keeps it where it is.
+bool rcIsExcluded(const restoreObj& restObj, const attrib_t& attrib);
+
+// The places of a restore, as far as somebody may have files there.
+class TakenPlaces {
+public:
+    // A file of the object's name that is there already.
+    bool has(const restListEntry& entry);
+
+private:
+    // By directory. One that was missing or empty before the restore is looked at once.
+    std::unordered_map<std::u16string, bool> wasNew_;
+};
 
 // About the local file that is in the object's place, if there is one. 0 to restore the object,
 // answer::skip to leave the local one alone.

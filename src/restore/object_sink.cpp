@@ -12,6 +12,7 @@
 #include "options/statements/include_exclude.h"
 #include "options/statements/patterns.h"
 #include "options/statements/statement_matching.h"
+#include "platform/files/files.h"
 #include "restore/codes.h"
 #include "restore/object_questions.h"
 #include "restore/restore_kind.h"
@@ -196,10 +197,10 @@ void ObjectSink::tellIfReadable() {
 }
 
 Rc ObjectSink::completeWithoutData() {
-    constexpr std::uint32_t reparsePoint = 0x400;
     const attrib_t& attrib = entry_->attrib;
     const bool holdsData = !entry_->isDirectory() && attrib.fileSize != 0;
-    if (open_ || holdsData || attrib.dep.dwFileAttributes & reparsePoint) return rc::dataMissing;
+    if (open_ || holdsData || attrib.dep.dwFileAttributes & FILE_ATTRIBUTE_REPARSE_POINT)
+        return rc::dataMissing;
     transformer_.beginPlain();
     return complete();
 }

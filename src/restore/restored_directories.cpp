@@ -3,12 +3,12 @@
 #include "base/trace/trace.h"
 #include "filedata/attributes/attribute_setting.h"
 #include "object/file_names.h"
+#include "platform/files/files.h"
 
 namespace zar {
 
 void setDirectoryDate(const restListEntry& entry) {
-    constexpr std::uint32_t reparsePoint = 0x400;
-    if (entry.attrib.dep.dwFileAttributes & reparsePoint) return;
+    if (entry.attrib.dep.dwFileAttributes & FILE_ATTRIBUTE_REPARSE_POINT) return;
     const fileSpec_t directory = getDestFileSpec(entry);
     if (!entry.spec->fileRun || !entry.spec->fileRun->mayWrite(fmGetFullName(directory))) return;
     if (const Rc rc = fioSetDirAttrib(directory, entry.attrib); rc.failed())

@@ -18,7 +18,6 @@
 #include "restore/codes.h"
 #include "restore/earlier_runs.h"
 #include "restore/failure_actions.h"
-#include "restore/object_questions.h"
 #include "restore/restore_controller.h"
 #include "session/conversation/transaction.h"
 #include "session/session.h"
@@ -174,8 +173,7 @@ bool StreamAnswer::isWanted(Object& object, Rc& told) {
     object.destLl = object.place.ll;
     object.isBase = isBase;
     if (isBase) object.baseId = 0;
-    const bool excludes = restObj_.options->inclExcl && restObj_.options->inclExcl->restoreExcludes;
-    if (excludes && (object.attrib.flags & attribFlag::decision) == 0) return false;
+    if (rcIsExcluded(restObj_, object.attrib)) return false;
     if (object.isDirectory()) return isWantedFolder(object, told);
     run_.hasDirectories = true;
     const Standing standing = run_.repeats ? standingOf(object) : Standing::other;
@@ -190,7 +188,7 @@ bool StreamAnswer::isWanted(Object& object, Rc& told) {
         return false;
     }
     if (standing == Standing::unproven) restObj_.replaceAnswer = ReplaceAnswer::replaceForced;
-    if (restObj_.replaceAnswer != ReplaceAnswer::ask || !isInTheWay(object)) return true;
+    if (restObj_.replaceAnswer != ReplaceAnswer::ask || !places_.has(object)) return true;
     rpSetEntryNotifyInfo(restObj_, object);
     const Rc answer = rcPromptFileExists(restObj_, object);
     if (answer.failed() && answer != answer::skip) told = answer;
@@ -213,13 +211,6 @@ bool StreamAnswer::isWantedFolder(const Object& object, Rc& told) {
                         choice_.isSourceWithOtherRights(object.stored);
     return isMade || fioCheckFileAccess(folder) == rc::notFound ||
            isUnfinished(w32AddLongPathPrefix(fmGetFullName(folder)));
-}
-
-bool StreamAnswer::isInTheWay(const Object& object) {
-    // A directory that was empty before this restore is looked at once.
-    const auto [known, isFirst] = wasNew_.try_emplace(object.place.hl);
-    if (isFirst) known->second = rcPlaceIsNew(object);
-    return !known->second && fioCheckFileAccess(getDestFileSpec(object)) != rc::notFound;
 }
 
 void StreamAnswer::takeId(std::uint64_t id) {

@@ -2,7 +2,7 @@
 // attributes, in transactions that are confirmed once their objects stand.
 //
 //     StreamAnswer answer(restObj, spec, run);
-//     rc = answer.receive();       after cuNoQryRestore
+//     const Rc rc = answer.receive();  // after cuNoQryRestore
 //
 // What can't be settled on the way is on the restore list afterwards: an object that is put
 // together when it is asked for by itself, or one that must be written by who can ask.
@@ -13,11 +13,11 @@
 #include <memory>
 #include <optional>
 #include <string>
-#include <unordered_map>
 #include <vector>
 
 #include "base/text/ds_date.h"
 #include "restore/object_choice.h"
+#include "restore/object_questions.h"
 #include "restore/receiving.h"
 #include "restore/restored_directories.h"
 
@@ -79,7 +79,6 @@ private:
     Rc take(const Verb& verb, BackupObject& object);
     bool isWanted(Object& object, Rc& told);
     bool isWantedFolder(const Object& object, Rc& told);
-    bool isInTheWay(const Object& object);
     Rc mediaMount(const VerbView& verb);
     Rc offer(const VerbView& verb);
     Rc judge(Object& object, const ObjectResult& result);
@@ -99,8 +98,8 @@ private:
     bool wanted_ = false;     // the last one that the server announced
     Rc partFailed_;
     bool over_ = false;
-    std::unordered_map<std::u16string, bool> wasNew_;  // directories
-    std::u16string skippedVolume_;                     // nobody is asked again about it
+    TakenPlaces places_;
+    std::u16string skippedVolume_;  // nobody is asked again about it
 };
 
 }  // namespace zar

@@ -5,6 +5,7 @@
 
 #include "base/codes.h"
 #include "base/trace/trace.h"
+#include "platform/files/files.h"
 #include "restore/codes.h"
 #include "restore/object_questions.h"
 
@@ -87,9 +88,8 @@ bool WriteBehind::belongsToLast(const WholeObject& object) const {
 }
 
 void WriteBehind::give(WholeObject object) {
-    constexpr std::uint32_t reparsePoint = 0x400;
     places_.insert(placeOf(*object.entry));
-    if (object.entry->attrib.dep.dwFileAttributes & reparsePoint) {
+    if (object.entry->attrib.dep.dwFileAttributes & FILE_ATTRIBUTE_REPARSE_POINT) {
         links_.push_back(std::move(object));
         return;
     }

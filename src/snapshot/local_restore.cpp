@@ -15,6 +15,7 @@
 #include "filedata/object_names.h"
 #include "localdb/codes.h"
 #include "object/file_names.h"
+#include "platform/files/files.h"
 #include "platform/names/path_map.h"
 #include "restore/codes.h"
 #include "restore/failure_actions.h"
@@ -104,8 +105,8 @@ Rc SnapshotQuery::look(const std::u16string& directory, bool below) {
             continue;
         }
         if ((entry.attrib.type & objectType::kind) > 2) continue;  // devices, pipes and sockets
-        constexpr std::uint32_t reparsePoint = 0x400;
-        if (below && entry.isDirectory() && !(entry.attrib.dep.dwFileAttributes & reparsePoint) &&
+        if (below && entry.isDirectory() &&
+            !(entry.attrib.dep.dwFileAttributes & FILE_ATTRIBUTE_REPARSE_POINT) &&
             !holdsBackupsNow(directory + entry.name.str()))
             directories.push_back(directory + entry.name.str());
         if (isMeant && matches(entry.name, ll_) && (entry.isDirectory() ? wantsDirectories_ : wantsFiles_))
