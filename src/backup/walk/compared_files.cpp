@@ -92,22 +92,22 @@ bool ComparedFiles::isInDoubt(std::uint64_t changeTime, const dsDate& backedUp) 
     return changeTime >= lastMoment_ || lastMoment_ > soon_ || lastIsForeign_;
 }
 
-bool ComparedFiles::isSettled(std::u16string_view path, std::uint64_t changeTime, const dsDate& backedUp) {
+bool ComparedFiles::isSettled(std::u16string_view path, std::uint64_t state, const dsDate& backedUp) {
     if (!isRead_) known_ = read();
     isRead_ = true;
     const std::uint64_t key = keyOf(path, backedUp);
     const auto isIn = [&](const Files& files) {
         const auto known = files.find(key);
-        return known != files.end() && known->second == changeTime;
+        return known != files.end() && known->second == state;
     };
     if (isIn(known_.recent)) return true;
     const bool isSettled = isIn(known_.earlier);
-    if (isSettled) noted_[key] = changeTime;  // so that it stays
+    if (isSettled) noted_[key] = state;  // so that it stays
     return isSettled;
 }
 
-void ComparedFiles::note(std::u16string_view path, std::uint64_t changeTime, const dsDate& backedUp) {
-    noted_[keyOf(path, backedUp)] = changeTime;
+void ComparedFiles::note(std::u16string_view path, std::uint64_t state, const dsDate& backedUp) {
+    noted_[keyOf(path, backedUp)] = state;
 }
 
 }  // namespace zar

@@ -27,12 +27,12 @@ public:
     // Whether a file that was changed at `changeTime`, a FILETIME value, may hold something else than the
     // version that the server took at `backedUp`: also when somebody else sent that. Asked of every file.
     bool isInDoubt(std::uint64_t changeTime, const dsDate& backedUp);
-    // Somebody has looked, and it holds the same.
-    bool isSettled(std::u16string_view path, std::uint64_t changeTime, const dsDate& backedUp);
-    void note(std::u16string_view path, std::uint64_t changeTime, const dsDate& backedUp);
+    // Somebody has looked, and it holds the same. `state`: any number that changes with the file.
+    bool isSettled(std::u16string_view path, std::uint64_t state, const dsDate& backedUp);
+    void note(std::u16string_view path, std::uint64_t state, const dsDate& backedUp);
 
 private:
-    using Files = std::unordered_map<std::uint64_t, std::uint64_t>;  // when each was changed last
+    using Files = std::unordered_map<std::uint64_t, std::uint64_t>;  // the state of each
     struct Book {
         Files earlier, recent;    // asked for before `since`, and from then on
         std::uint64_t since = 0;  // a FILETIME value

@@ -99,11 +99,12 @@ private:
         fileSpec_t spec;
         attrib_t attrib, stored;
         dsDate insDate;
-        std::uint64_t objId = 0, changeTime = 0;
+        std::uint64_t objId = 0, state = 0;
         Updates updates = Updates::no;
     };
     static void readWhenAlone(const fileSpec_t& object, DirEntry& entry);
-    bool isInDoubt(const fileSpec_t& object, DirEntry& entry, const ServerObject& server);
+    std::optional<std::uint64_t> stateInDoubt(const fileSpec_t& object, DirEntry& entry,
+                                              const ServerObject& server);
     Rc settleDoubts();
 
     // --- What is known to have changed ---
@@ -364,10 +365,10 @@ Rc IncrementalWalk::compareBoth(const fileSpec_t& object, DirEntry& entry, const
     // The server is told of what has become again what it was before the image.
     const bool isBack = image_ && server.objId < lastImage_ && !isInImage(object, entry);
     const Updates updates{isDue && (change == AttribChange::update || isBack)};
-    if (!isDue || isStub || !isInDoubt(object, entry, server))
-        return keepVersion(object, attrib, server, updates);
-    doubts_.push_back(
-        {object, attrib, *server.attrib, server.insDate, server.objId, entry.changeTime, updates});
+    std::optional<std::uint64_t> state;
+    if (isDue && !isStub) state = stateInDoubt(object, entry, server);
+    if (!state) return keepVersion(object, attrib, server, updates);
+    doubts_.push_back({object, attrib, *server.attrib, server.insDate, server.objId, *state, updates});
     constexpr std::size_t together = 500;
     return doubts_.size() < together ? Rc() : settleDoubts();
 }
@@ -403,22 +404,26 @@ void IncrementalWalk::readWhenAlone(const fileSpec_t& object, DirEntry& entry) {
     entry.fileIndex = now.fileIndex;
 }
 
-// It was changed after the server got it, and neither its size nor its date says how.
-bool IncrementalWalk::isInDoubt(const fileSpec_t& object, DirEntry& entry, const ServerObject& server) {
-    if (!compared_ || entry.isDirectory()) return false;
+// Of one that was changed after the server got it, while neither its size nor its date says how. As
+// ComparedFiles notes it.
+std::optional<std::uint64_t> IncrementalWalk::stateInDoubt(const fileSpec_t& object, DirEntry& entry,
+                                                           const ServerObject& server) {
+    if (!compared_ || entry.isDirectory()) return {};
     bool mayDiffer = true;
+    std::uint64_t state = 0;
     if (server.attrib->dep.changeMark != 0) {
         if (fioIsStill(*server.attrib, entry.attrib) && !(server.attrib->dep.changeMark & justChanged))
-            return false;
+            return {};
         // Two versions may have one date: noted is which of them was compared with what.
-        entry.changeTime = entry.attrib.dep.changeMark + 3 * server.attrib->dep.changeMark;
+        state = entry.attrib.dep.changeMark + 3 * server.attrib->dep.changeMark;
     } else {  // of an older version only its date is known
         readWhenAlone(object, entry);
         const std::uint64_t came = folders_.cameAt(object);
         mayDiffer = compared_->isInDoubt(std::max(entry.changeTime, came), server.insDate);
-        entry.changeTime ^= came;  // both tell whether it is still what was compared
+        state = entry.changeTime ^ came;  // both tell whether it is still what was compared
     }
-    return mayDiffer && !compared_->isSettled(fmGetRealFullName(object), entry.changeTime, server.insDate);
+    if (!mayDiffer || compared_->isSettled(fmGetRealFullName(object), state, server.insDate)) return {};
+    return state;
 }
 
 // What holds the same makes no new version: others would be thrown out by a change of rights.
@@ -433,7 +438,7 @@ Rc IncrementalWalk::settleDoubts() {
     for (std::size_t i = 0; rc.ok() && i < doubts.size(); ++i) {
         Doubt& doubt = doubts[i];
         if (files[i].isSame) {
-            compared_->note(fmGetRealFullName(doubt.spec), doubt.changeTime, doubt.insDate);
+            compared_->note(fmGetRealFullName(doubt.spec), doubt.state, doubt.insDate);
             if (!group_ && doubt.objId < lastImage_)
                 doubt.updates = Updates::yes;  // the image may hold another content
             rc = keepVersion(doubt.spec, doubt.attrib, {{}, &doubt.stored, doubt.insDate, doubt.objId},
