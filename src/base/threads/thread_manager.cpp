@@ -10,6 +10,7 @@
 #include "base/threads/thread_record.h"
 #include "base/trace/instrumentation.h"
 #include "base/trace/trace_diagnostics.h"
+#include "platform/processes/threads.h"
 #include "platform/security/accounts.h"
 
 namespace zar {
@@ -75,6 +76,7 @@ Rc resultOf(const std::function<Rc()>& entry) try { return entry(); } catch (con
 void run(const std::shared_ptr<thrdRecord>& record, std::function<Rc()> entry) {
     const SignOff signOff{*record};
     enterThread(record);
+    nameCurrentThread(record->place.name);
     if (instrObj* const instrumentation = instrObj::started ? current<instrObj>() : nullptr)
         instrumentation->instrThreadBegin();
     RevertToSelf();  // whoever its creator acted as

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <fstream>
 #include <latch>
 #include <mutex>
 #include <string>
@@ -108,15 +109,18 @@ TEST_F(Threads, letTheirValuesGoFromTheLastKeyToTheFirst) {
 TEST_F(Threads, knowTheirNames) {
     const std::u16string longName(40, u'n');
     std::u16string name;
+    std::string shownToDebuggers;
     std::int32_t index = 0;
     ManagedThread worker;
     ASSERT_TRUE(BeginNamedThread(worker, longName, [&] {
                     name = thrdmgrGetThreadName();
+                    std::ifstream("/proc/thread-self/comm") >> shownToDebuggers;
                     index = thrdmgrGetThreadIndex();
                     return Rc(7);
                 }).ok());
     worker.join();
     EXPECT_EQ(name, longName.substr(0, 32));
+    EXPECT_EQ(shownToDebuggers, std::string(15, 'n'));
     EXPECT_EQ(index, 1);
     EXPECT_EQ(worker.result(), Rc(7));
     EXPECT_EQ(thrdmgrGetThreadName(), u"main");

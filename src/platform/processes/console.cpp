@@ -19,6 +19,7 @@
 #include <vector>
 
 #include "platform/errors.h"
+#include "platform/processes/threads.h"
 #include "platform/text/unicode.h"
 
 namespace zar {
@@ -87,6 +88,7 @@ private:
             sigaction(events[i].signal, &action, nullptr);
         }
         watcher_ = std::thread([this, end = ends[0]] {
+            nameCurrentThread(u"signals");
             unsigned char signal;
             while (read(end, &signal, 1) == 1) tell(signal);
             close(end);

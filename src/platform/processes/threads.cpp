@@ -1,5 +1,6 @@
 #include "platform/processes/threads.h"
 
+#include <sys/prctl.h>
 #include <sys/resource.h>
 #include <sys/syscall.h>
 #include <unistd.h>
@@ -57,6 +58,13 @@ DWORD GetCurrentThreadId() {
 
 HANDLE GetCurrentThread() {
     return reinterpret_cast<HANDLE>(~std::uintptr_t{1});
+}
+
+void nameCurrentThread(std::u16string_view name) {
+    char letters[16]{};  // memory may be short where threads start
+    std::ranges::transform(name.substr(0, sizeof letters - 1), letters,
+                           [](char16_t letter) { return letter < 0x80 ? static_cast<char>(letter) : '?'; });
+    prctl(PR_SET_NAME, letters);
 }
 
 void Sleep(DWORD milliseconds) {

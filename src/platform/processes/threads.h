@@ -1,6 +1,8 @@
 // What a thread can ask about itself, and priorities.
 #pragma once
 
+#include <string_view>
+
 #include "platform/types.h"
 
 // The kernel's thread id, unique on the machine while the thread lives. Where the
@@ -9,6 +11,9 @@
 DWORD GetCurrentThreadId();
 
 HANDLE GetCurrentThread();  // a pseudo handle: means whoever uses it
+
+// Debuggers and `top -H` show the name of the calling thread, its first 15 letters.
+void nameCurrentThread(std::u16string_view name);
 
 void Sleep(DWORD milliseconds);
 

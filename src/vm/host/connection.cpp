@@ -10,6 +10,7 @@
 #include <thread>
 #include <utility>
 
+#include "platform/processes/threads.h"
 #include "vm/model/codes.h"
 
 namespace zar {
@@ -28,6 +29,7 @@ void listen() {
         virEventAddTimeout(
             1000, [](int, void*) {}, nullptr, nullptr);
         std::thread([] {
+            nameCurrentThread(u"libvirt events");
             for (;;) (void)virEventRunDefaultImpl();
         }).detach();
         return true;

@@ -14,6 +14,7 @@
 #include <thread>
 #include <utility>
 
+#include "platform/processes/threads.h"
 #include "vm/host/machine_disks.h"
 #include "vm/host/state_files.h"
 
@@ -124,7 +125,10 @@ struct GuestWatch::Looker {
         }
         for (const Domain& each : standing.now()) standing.stoodBefore.insert(uuidOf(each.get()));
         (void)replaceLines(noteOf(watched), {standing.stoodBefore.begin(), standing.stoodBefore.end()});
-        thread = std::thread([this] { run(); });
+        thread = std::thread([this] {
+            nameCurrentThread(u"guest watch");
+            run();
+        });
     }
 
     // As fast as it went since the last look, the room is gone within a few more.

@@ -9,6 +9,8 @@
 #include <cstdlib>
 #include <utility>
 
+#include "platform/processes/threads.h"
+
 namespace zar {
 namespace {
 
@@ -63,6 +65,7 @@ bool letGo(virDomain* machine) {
 
 HoldWatch::HoldWatch(virDomain* machine) : machine_(machine) {
     thread_ = std::thread([this] {
+        nameCurrentThread(u"held machine");
         constexpr auto betweenLooks = std::chrono::milliseconds(50);
         std::unique_lock lock(mutex_);
         while (!ends_.wait_for(lock, betweenLooks, [this] { return isOver_; })) look();
