@@ -16,9 +16,9 @@
 #include "platform/current.h"
 #include "platform/files/open_file.h"
 #include "platform/machine.h"
+#include "platform/machine_run.h"
 #include "platform/names/fences.h"
 #include "platform/names/path_map.h"
-#include "platform/snapshots/exposure.h"
 #include "platform/volumes/volume_identity.h"
 
 namespace zar {

@@ -19,12 +19,6 @@
 
 namespace zar {
 
-std::u16string runOfMachine() {
-    std::string id;
-    (void)readWholeFile("/proc/sys/kernel/random/boot_id", id);
-    return toUtf16(id.substr(0, id.find('\n')));
-}
-
 DWORD exposeSnapshots(const SetRecord& record, std::u16string_view folder, std::u16string_view at,
                       std::u16string* missing) {
     const LinuxPath shown(folder), place(at);

@@ -19,7 +19,4 @@ DWORD unexposeSnapshots(std::u16string_view at);
 // Whether anything is seen there.
 bool isExposed(std::u16string_view at);
 
-// Differs each time when the machine has been started.
-std::u16string runOfMachine();
-
 }  // namespace zar

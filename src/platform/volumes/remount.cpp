@@ -13,7 +13,7 @@
 #include <vector>
 
 #include "platform/errors.h"
-#include "platform/snapshots/exposure.h"
+#include "platform/machine_run.h"
 #include "platform/snapshots/texts.h"
 #include "platform/text/text.h"
 
