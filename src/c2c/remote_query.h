@@ -10,7 +10,7 @@
 
 namespace zar {
 
-// Hands each version on, and the texts that the agent has for people. rc::nothingFound when there is nothing.
+// Hands each version on, and the texts that the agent has for people. abortReason::noMatch for none.
 Rc queryBackups(CommObject& line, const AgentQuery& query,
                 const std::function<void(const FoundBackup&)>& found,
                 const std::function<void(const std::string&)>& say);

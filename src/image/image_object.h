@@ -97,7 +97,7 @@ enum class ImageUse : bool { query, all };
 std::unique_ptr<ImageObject> new_ImageObject(SessionObject& session, ImageUse use, std::uint32_t objectSet,
                                              Rc& rc);
 
-// Asks for the images of its source, and closes it: rc::finished, or rc::nothingFound for none.
+// Asks for the images of its source, and closes it: rc::finished, or abortReason::noMatch for none.
 Rc baRunImageQuery(ImageObject& image);
 
 // What the plug-in calls with its news. The answer goes to the image object of the message.

@@ -62,7 +62,7 @@ protected:
     std::size_t shown_ = 0;
     bool hasFolders_ = false;
 };
-// Shows what the operands name, and the files of a list. rc::nothingFound when there is nothing of one.
+// Shows what the operands name, and the files of a list. abortReason::noMatch when there is nothing of one.
 Rc showNamed(SessionObject& session, Console& console, const CommandLine& line,
              const StoredQuestion& question, StoredList& list);
 // All that there is, in every file space of a node; empty: the session's.

@@ -2,7 +2,7 @@
 // said so in front.
 //
 //     DataTransformer transformer(restObj, [&](ByteView plain) { return write(plain); });
-//     transformer.begin();                          for each object
+//     transformer.begin(entry);                     for each object
 //     rc = transformer.put(bytes);                  as they arrive, in pieces of any size
 //     rc = transformer.finish();                    after the last one
 //

@@ -41,11 +41,11 @@ struct GroupRestore {
     std::u16string alternateStagingRoot;  // metadata documents go there, when it is set
 };
 
-// All members of a group, and of those in it. rc::nothingFound when the request names none that is complete.
+// All members of a group, and of those in it. abortReason::noMatch when the request names no complete one.
 Rc rpBuildGroupList(restoreObj& restObj, restoreSpec& spec);
 
-// The files of components, rc::nothingFound without any; their metadata documents; of the directory service
-// its database alone.
+// The files of components, abortReason::noMatch without any; their metadata documents; of the directory
+// service its database alone.
 Rc rpBuildVssFileList(restoreObj& restObj, restoreSpec& spec);
 Rc rpBuildVssXmlFileList(restoreObj& restObj, restoreSpec& spec);
 Rc rpBuildVssComponentFileList(restoreObj& restObj, restoreSpec& spec);

@@ -18,7 +18,7 @@ struct WholeFolders {
     std::vector<std::shared_ptr<restoreSpec>> found;
 };
 
-// rc::nothingFound when the server has none. `objectsAdded` tells whether something was decided on.
+// abortReason::noMatch when the server has none. `objectsAdded` tells whether something was decided on.
 Rc rpBuildQueryList(restoreObj& restObj, restoreSpec& spec);
 
 // One object that is known already, with the directories above it that are missing here.

@@ -41,7 +41,7 @@ protected:
     fioHandlePtr stream_;
 };
 
-// The newest version, or that of the request's moment, of a file that `pattern` names; or rc::nothingFound.
+// The newest version, or that of the request's moment, of what `pattern` names; or abortReason::noMatch.
 // With a number the newest that came before the version which has it.
 Rc rpReadFile(restoreObj& restObj, const restoreSpec& request, const fileSpec_t& pattern,
               std::string& content, std::uint64_t firstLater = 0);

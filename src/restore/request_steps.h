@@ -23,8 +23,8 @@ Rc rpSetupRestSpec(restoreObj& restObj, restoreSpec& spec);
 // Fills the restore list. That nothing matches is no failure here.
 Rc rpPreRestoreProcessing(restoreObj& restObj, restoreSpec& spec);
 
-// The requests of one kind that came together; the last one says what is done. rc::nothingFound when there
-// was nothing to do.
+// The requests of one kind that came together; the last one says what is done. Without anything to
+// do abortReason::noMatch.
 Rc ProcessRequest(restoreObj& restObj, std::span<restoreSpec* const> unit);
 
 }  // namespace zar

@@ -34,7 +34,7 @@ Rc buildOptionsInfo(const restoreSpec& spec, Replace replaceMode, std::vector<st
 // rc::outOfSequence for options that nobody can read.
 Rc createRestartEntry(RestartableRestore restore, restartEntry& entry);
 
-// rc::nothingFound when there are none. One that can't be read is left out.
+// abortReason::noMatch when there are none. One that can't be read is left out.
 Rc rpQueryRestartList(SessionObject& session, std::u16string_view node, std::u16string_view owner,
                       std::vector<restartEntry>& entries);
 

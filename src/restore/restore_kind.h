@@ -41,14 +41,14 @@ struct RestoreKind {
     virtual Rc query(restoreObj& restObj, const restoreSpec& spec, const BackupQuery& question,
                      const Take& take, std::size_t& unreadable);
 
-    // Fills the restore list. rc::nothingFound when nothing matches.
+    // Fills the restore list. abortReason::noMatch when nothing matches.
     virtual Rc buildList(restoreObj& restObj, restoreSpec& spec);
 
     // Takes the data of an object of the list. None: a file does.
     virtual std::unique_ptr<ObjectPlace> placeOf(const restListEntry&) { return nullptr; }
 
-    // Works the requests of a unit through; the last one says what is done. rc::nothingFound when there was
-    // nothing to do.
+    // Works the requests of a unit through; the last one says what is done. Without anything to do
+    // abortReason::noMatch.
     virtual Rc process(restoreObj& restObj, std::span<restoreSpec* const> unit);
 };
 
@@ -69,7 +69,7 @@ struct RestoreKinds {
     RestoreKind* local = nullptr;    // for every one with a LocalSource
     // Tells the server that all sessions of such a restore have ended. `result` is the run's.
     std::function<Rc(restoreObj&, restoreSpec&, Rc result)> endNoQuery;
-    // Images of volumes at the server: rc::finished, or rc::nothingFound. None: nobody knows images.
+    // Images of volumes at the server: rc::finished, or abortReason::noMatch. None: nobody knows images.
     std::function<Rc(SessionObject&, const fileSpec_t&)> findImages;
     // A person chooses among the objects of the list. rc::storedKindUnknown while there is none to ask.
     std::function<Rc(restoreObj&, restoreSpec&)> choose;

@@ -48,7 +48,7 @@ struct KeptStream {
     std::optional<Md5Value> digest;  // of all chunks
 
     std::size_t size() const;
-    // `room` is for expanded data. rc::directoryObjectMissing when the chunks are not what was sent.
+    // `room` is for expanded data. rc::digestMismatch when the chunks are not what was sent.
     Rc writeTo(ObjectPlace& place, cmExpandObj& expander, std::span<std::uint8_t> room) const;
 };
 

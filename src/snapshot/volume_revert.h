@@ -31,8 +31,8 @@ public:
         : snapshotSet_(std::move(snapshotSet)), storage_(std::move(storage)) {}
 
     // `directory`: the volume's, a Linux path. Databases that work there stop for it, when their writers know
-    // how. rc::ioFailure when somebody works there: nothing has changed. rc::providerMissing when only a copy
-    // of its files can do it. rc::notUsable when the volume is not mounted any more.
+    // how. rc::volumeLocked when somebody works there: nothing has changed. rc::providerMissing when only a
+    // copy of its files can do it. rc::notUsable when the volume is not mounted any more.
     Rc run(const std::string& directory);
 
 private:

@@ -36,7 +36,7 @@ Rc regActivateWin2kReg(std::u16string_view directory, std::u16string_view saveDi
 // name with ".sav". -1 for a file that is no hive.
 Rc RegActivateRegistryFile(std::u16string_view file, std::u16string saveFile = {});
 
-// Single ones of what was backed up: "SYSTEM", "DEFAULT" for that of the users. Else rc::nothingFound.
+// Single ones of what was backed up: "SYSTEM", "DEFAULT" for that of the users. Else rc::notFound.
 Rc activateHives(std::u16string_view directory, std::u16string_view saveDirectory,
                  const std::vector<std::u16string>& keys);
 

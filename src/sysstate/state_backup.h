@@ -26,7 +26,7 @@ public:
     SystemStateBackup& operator=(const SystemStateBackup&) = delete;
 
     // An object that can't be read is left out, which `parts` tell. With keywords the others stay in the new
-    // backup as they were in the last one. rc::nothingFound when this machine has no object of such a name.
+    // backup as they were in the last one. rc::notFound when this machine has no object of such a name.
     Rc begin(baSpec& request, const std::vector<std::u16string>& keywords = {});
     // `result` is the run's. Files that could not be read keep nobody from the others.
     Rc finish(Rc result);

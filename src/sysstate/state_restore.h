@@ -1,7 +1,7 @@
 // The machine's state comes back: into a folder, where nobody acts on it, or onto the machine itself.
 //
 //     SystemStateRestore restore(session);
-//     Rc rc = restore.find(keywords, pitDate);
+//     Rc rc = restore.find(keywords, pitDate, unknown);
 //     if (rc.ok()) rc = restore.request(folder, spec);       for the restore's controller
 //     if (rc.ok()) rc = restore.activate(done);              onto the machine: the objects take it in turn
 //
@@ -30,7 +30,7 @@ public:
     SystemStateRestore& operator=(const SystemStateRestore&) = delete;
 
     // The newest backup, or that of a moment. Without keywords all of its objects are meant;
-    // "registry/SYSTEM" is a part of one. rc::nothingFound without a backup, or `unknown` is no object of it.
+    // "registry/SYSTEM" is a part of one. rc::notFound without a backup, or `unknown` is no object of it.
     Rc find(const std::vector<std::u16string>& keywords, const std::optional<dsDate>& pitDate,
             std::u16string& unknown);
     const SystemStateVersion& version() const { return version_; }
@@ -39,7 +39,7 @@ public:
     Rc request(const std::optional<std::u16string>& folder, restoreSpec& spec);
 
     // Tells of each object what became of it. All are tried; the first failure is the result.
-    // rc::waitForVolume when one could not be prepared: nothing has changed then.
+    // When one could not be prepared, nothing has changed.
     using Told = std::function<void(const SystemObjectJob& job, Rc rc)>;
     Rc activate(const Told& told);
     // After a request for the machine, of its disks: an empty one is laid out, see StateObject::rebuild.

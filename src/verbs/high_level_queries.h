@@ -43,21 +43,21 @@ struct FoundVersion {
 };
 
 // The newest version of a file or directory. Without an answer the result is the server's:
-// rc::nothingFound for no match. With answers that are all too late it is 0 and nothing found().
+// abortReason::noMatch for none. With answers that are all too late it is 0 and nothing found().
 Rc hlQryNewestBackup(SessionObject& session, const VersionQuery& query, FoundVersion& newest);
 
 // The newest version of a directory or file, and how it stands to a group.
 struct GroupCheck {
     enum class Kind : std::uint8_t {
         none,
-        ledBy,   // rc::nothingFound when a version has another group leader
+        ledBy,   // abortReason::noMatch when a version has another group leader
         member,  // rc::groupMember when a version belongs to the group, else 2; all states are asked for
     } kind = Kind::none;
     std::uint64_t groupId = 0;
 };
 Rc hlQryObjList(SessionObject& session, const VersionQuery& query, GroupCheck group, FoundVersion& newest);
 
-// The newest active version that belongs to a group. rc::nothingFound when there is none.
+// The newest active version that belongs to a group. abortReason::noMatch when there is none.
 Rc hlQryObjectVersion(SessionObject& session, const VersionQuery& query, std::uint64_t groupId,
                       FoundVersion& version);
 
@@ -82,8 +82,8 @@ struct ServerDirQuery {
     bool archived = false;  // the directories of archives, in place of those of backups
 };
 // Fills the tree with the server's directories. Asks for them alone where everybody's objects
-// may be seen; else for all files, whose paths then stand without attributes. rc::nothingFound when the
-// server has nothing there. `skipped` counts what nobody could read.
+// may be seen; else for all files, whose paths then stand without attributes. Without any there
+// abortReason::noMatch. `skipped` counts what nobody could read.
 Rc hlQryServerDirs(SessionObject& session, const ServerDirQuery& query, DirTree& tree,
                    std::size_t* skipped = nullptr);
 

@@ -44,7 +44,7 @@ public:
     Rc offloadTo(AgentSession& agent);
 
     // What a writer has; empty names: all. A component goes by its name, or by its whole path.
-    // rc::nothingFound when there is nothing of the name.
+    // rc::notFound when there is nothing of the name.
     Rc find(std::u16string_view writer, std::u16string_view component, std::vector<vssCompInfo>& found);
 
     // Opens the component's groups at the server, one for each destination, and fills the request. An

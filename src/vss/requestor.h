@@ -177,7 +177,7 @@ public:
     Rc SetTimestampFromString(std::u16string_view text);  // 14 digits, else rc::invalidParameter
     // Those of a backup that the session's node has at its server.
     Rc useDocumentsOf(const SessionObject& session, const dsDate& backupTime);
-    // What the writer said of a component when it was backed up: type and files; or rc::nothingFound.
+    // What the writer said of a component when it was backed up: type and files; or rc::notFound.
     Rc readComponent(vssCompInfo& component);
     Rc readWriter(std::u16string_view name, WriterMetadataPtr& writer);  // from its saved document
     Rc SetStagingDirImport(std::u16string_view docPath);

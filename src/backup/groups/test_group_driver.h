@@ -62,7 +62,7 @@ inline Rc handleFileSpec(std::u16string_view fsName, ClientCorrTable& clientTabl
     return rc == Rc(abortReason::noMatch) ? rc::success : rc;
 }
 
-// The group of the format's names that restores see; rc::nothingFound when there is none.
+// The group of the format's names that restores see; abortReason::noMatch when there is none.
 inline Rc vssQueryGroups(SessionObject& session, const TestGroupFormat& format, ObjType type,
                          std::uint64_t& id, ClientCorrTable& clientTable, ServerCorrTable& serverTable) {
     fileSpec_t spec;
@@ -102,7 +102,7 @@ inline Rc createTestGroup(SessionObject& session, const GroupLeader& like, TestG
     return rc;
 }
 
-// rc::nothingFound when there is nothing that an incremental or differential group could build on.
+// abortReason::noMatch when there is nothing that an incremental or differential group could build on.
 inline Rc vssCreateTestGroups(SessionObject& session, TestGroupFormat& format, ClientCorrTable& clientTable,
                               ServerCorrTable& serverTable, std::ostream& out) {
     fileSpec_t spec;

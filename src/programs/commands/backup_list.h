@@ -11,7 +11,7 @@ namespace zar {
 
 class SessionObject;
 
-// What the server has under the names of the line. rc::nothingFound when there is nothing of one.
+// What the server has under the names of the line. abortReason::noMatch when there is nothing of one.
 Rc listBackups(SessionObject& session, Console& console, const CommandLine& line,
                const std::function<Rc(const FoundBackup&)>& take);
 

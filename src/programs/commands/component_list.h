@@ -9,7 +9,7 @@
 
 namespace zar {
 
-// Of one writer, or of all. What can't be asked is told; rc::pathNotFound when there is nothing of that name.
+// Of one writer, or of all. What can't be asked is told; rc::notFound when there is nothing of that name.
 Rc listComponents(Console& console, std::u16string_view writer,
                   const std::function<Rc(const FoundComponent&)>& take);
 

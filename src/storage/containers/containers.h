@@ -5,9 +5,9 @@
 // the last transaction is an unfinished one; the next writer cuts it off.
 //
 //     ContainerStore::Writer writer;
-//     if (Rc rc = store.borrow(writer); rc.failed()) return rc;
+//     Rc rc = store.borrow(catalogue, writer);
 //     writer.begin();
-//     rc = writer.append(bytes); ...
+//     rc = writer.append(bytes);          // as often as it takes
 //     StoredStream stream = writer.end();
 //     rc = writer.sync();                 // now the catalogue may name the stream
 //     writer.keep(number, facts);         // without it everything is taken back

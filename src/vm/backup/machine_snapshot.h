@@ -2,7 +2,7 @@
 // end.
 //
 //     MachineSnapshot snapshot(machine, options, utility);
-//     rc = snapshot.vmVddkFullVMPrePareToOpenVMDKs();
+//     Rc rc = snapshot.vmVddkFullVMPrePareToOpenVMDKs(quiesce);
 //     for (SnapshotDisk& disk : snapshot.disks()) ... disk.reader->read(...)
 //     rc = snapshot.vmVddkFullVMCloseVMDKs();
 #pragma once

@@ -194,7 +194,7 @@ public:
         std::uint8_t flag1 = 1, flag2 = 1;
     };
     Rc beginQuery(const Query& query);
-    // 140 with an object; 0 at the end; rc::nothingFound when nothing matches. Everything else is a failure,
+    // 140 with an object; 0 at the end; apiRc::noMatch when nothing matches. Everything else is a failure,
     // also behind some objects: what came so far is not the whole answer then.
     Rc getNextQueryResp(vmQueryResp& found);
     Rc endQuery();
@@ -207,7 +207,7 @@ public:
     // at the end termGetData.
     Rc beginGetData(std::span<const ObjectExtent> extents, std::uint64_t id);
     Rc initGetData(std::uint64_t id);  // the whole object, ready to be read
-    Rc getObj(std::uint64_t id);       // rc::dataFollows, or rc::finished when it has no more data
+    Rc getObj(std::uint64_t id);       // apiRc::moreData, or apiRc::finished when it has no more data
     Rc getData(std::span<std::uint8_t> room, std::uint32_t& count);
     Rc endGetObj();
     Rc termGetData(std::uint64_t* lanFreeBytes = nullptr);

@@ -1,6 +1,6 @@
 // The tables of one disk on their way between its local folder and the server.
 //
-//     VmCreateLocalJobDir(job)
+//     VmCreateLocalJobDir(backup, job)
 //     VmRetrieveCTLFiles(backup, disk, wanted, tables, earlier)     unless the disk is sent whole
 //     ...                                                           its data; the tables note where it goes
 //     VmBackupControlFiles(backup, disk, tables, earlier.objects)
