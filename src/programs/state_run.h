@@ -20,6 +20,6 @@ Rc bringSystemState(Client& client, Console& console, const std::shared_ptr<Sess
 // Restores that were killed while they changed the machine have left parts of two states. Each command says
 // so until the same restore has come to its end, or people have given it up. False when there are none.
 bool tellOfHalfStates(Console& console);
-void giveUpHalfStates(Console& console);
+bool giveUpHalfStates(Console& console);  // the same
 
 }  // namespace zar

@@ -58,9 +58,9 @@ void tellOfNone(Console& console, bool wasKilled) {
                           : "No restore was interrupted.");
 }
 
-// Those that were typed, or all.
+// Those that were typed, or all. `isSaid`: people know already what there was besides.
 Rc choose(Client& client, Console& console, const CommandLine& line, std::shared_ptr<SessionObject>& session,
-          std::vector<restartEntry>& entries, std::vector<const restartEntry*>& chosen) {
+          std::vector<restartEntry>& entries, std::vector<const restartEntry*>& chosen, bool isSaid = false) {
     const bool wasKilled = endKilledRestores(console);
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     if (const Rc rc = findInterrupted(*session, entries); rc.failed()) return rc;
@@ -71,7 +71,7 @@ Rc choose(Client& client, Console& console, const CommandLine& line, std::shared
                      "\" is no interrupted restore: 'zarc query restore' shows their numbers.");
         return rc::notFound;
     }
-    if (entries.empty()) tellOfNone(console, wasKilled);
+    if (entries.empty() && !isSaid) tellOfNone(console, wasKilled);
     if (chosen.empty())
         for (const restartEntry& entry : entries) chosen.push_back(&entry);
     return {};
@@ -164,11 +164,11 @@ void clearUpAfter(SessionObject& session, const restartEntry& entry) {
 }
 
 Rc cancelRestore(Client& client, Console& console, const CommandLine& line) {
-    if (line.operands.empty()) giveUpHalfStates(console);
+    const bool isSaid = line.operands.empty() && giveUpHalfStates(console);
     std::shared_ptr<SessionObject> session;
     std::vector<restartEntry> entries;
     std::vector<const restartEntry*> chosen;
-    if (const Rc rc = choose(client, console, line, session, entries, chosen); rc.failed()) return rc;
+    if (const Rc rc = choose(client, console, line, session, entries, chosen, isSaid); rc.failed()) return rc;
     const SessionLock lock(*session);
     FirstFailure failure;
     for (const restartEntry* entry : chosen) {

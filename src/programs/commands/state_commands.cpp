@@ -177,11 +177,14 @@ bool tellOfHalfStates(Console& console) {
     return isHalfState();
 }
 
-void giveUpHalfStates(Console& console) {
+bool giveUpHalfStates(Console& console) {
+    bool isAny = false;
     payDebts(halfStates, [&](const std::string&) {
+        isAny = true;
         console.say("Given up: the restore of the system state. What has come back stays.");
         return true;
     });
+    return isAny;
 }
 
 Rc querySystemState(Client& client, Console& console, const CommandLine& line) {
