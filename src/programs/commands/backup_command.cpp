@@ -266,10 +266,14 @@ static void clearHome() {
     removeLeftPipes();
     constexpr std::chrono::days longest(1);  // that somebody takes to write a file beside another one
     std::error_code error;
-    for (std::filesystem::directory_iterator file(homeDirectory(), error), end; !error && file != end;
-         file.increment(error)) {
+    for (std::filesystem::recursive_directory_iterator file(homeDirectory(), error), end;
+         !error && file != end; file.increment(error)) {
+        const std::string name = file->path().filename();
+        // Backups, streams and the like are many, and others clear them up.
+        if ((file.depth() == 0 && name != "machine") || (file.depth() == 1 && name != "velk.sys"))
+            file.disable_recursion_pending();
         std::error_code gone;
-        if (file->path().filename().native().starts_with("$KRV.") &&
+        if (name.starts_with("$KRV.") &&
             file->last_write_time(gone) + longest < std::filesystem::file_time_type::clock::now() && !gone)
             std::filesystem::remove(file->path(), gone);
     }
