@@ -267,6 +267,27 @@ Rc removeOld(ObjectStore& store, const PolicySet& policy, ServerProcesses::Runni
     return rc.ok() ? catalogue->sql().run("DELETE FROM facts WHERE name = ?", factOfLook) : rc;
 }
 
+// After many versions have gone at once most of the catalogue is empty. A part of that stays for the next
+// ones.
+Rc shrinkCatalogue(ObjectStore& store) {
+    constexpr std::int64_t worthIt = 4096, together = 1000;  // pages
+    CataloguePool::Lease catalogue;
+    Rc rc = store.catalogues.borrow(catalogue);
+    if (rc.failed()) return rc;
+    SqlDatabase& sql = catalogue->sql();
+    const std::int64_t all = sql.value(rc, "PRAGMA page_count").value_or(0);
+    std::int64_t unused = rc.ok() ? sql.value(rc, "PRAGMA freelist_count").value_or(0) : 0;
+    if (rc.failed() || unused < worthIt || unused < all / 2) return rc;
+    for (const std::int64_t stay = (all - unused) / 4; rc.ok() && unused > stay; unused -= together) {
+        if (threadStopRequested()) return rc::abortedByUser;
+        SqlTransaction transaction(sql);
+        rc = transaction.begun();
+        if (rc.ok()) rc = sql.execute("PRAGMA incremental_vacuum(1000)");
+        if (rc.ok()) rc = transaction.commit();
+    }
+    return rc;
+}
+
 // Who opens the store next goes on, even if nothing changes until then.
 void noteIfCutOff(ObjectStore& store, bool isCutOff) {
     CataloguePool::Lease catalogue;
@@ -287,6 +308,7 @@ Rc cleanUp(ObjectStore& store, const PolicySet& policy) {
     failure.note(removeOld(store, policy, running));
     running.state("gives back the room of what was removed");
     failure.note(reclaimSpace(store, policy));
+    failure.note(shrinkCatalogue(store));
     running.state("copies the catalogue");
     failure.note(describeUntold(store, policy));
     failure.note(copyCatalogue(store));

@@ -109,10 +109,11 @@ Rc ObjectCatalogue::create(std::u16string_view path) {
         // Nobody needs it half made, so it goes to the disk once, at the end.
         SqlDatabase sql;
         rc = sql.open(beside);
-        // Each table begins with a page of its own: small ones keep the store of a small folder small.
+        // Each table begins with a page of its own: small ones keep the store of a small folder small. Pages
+        // that hold nothing any more can go back to the disk.
         if (rc.ok())
             rc = sql.execute(
-                "PRAGMA page_size = 2048; PRAGMA synchronous = OFF; "
+                "PRAGMA page_size = 2048; PRAGMA auto_vacuum = INCREMENTAL; PRAGMA synchronous = OFF; "
                 "PRAGMA journal_mode = OFF; BEGIN");
         if (rc.ok()) rc = schema::climb(sql, 0);
         if (rc.ok()) rc = sql.execute("PRAGMA application_id = 0x5A415243; COMMIT");

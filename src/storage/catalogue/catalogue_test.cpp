@@ -341,6 +341,26 @@ TEST(Catalogue, keepsEachVersionOfADeletedFileForItsDays) {
     }
 }
 
+TEST(Catalogue, givesItsRoomBackOnceMostOfItHasGone) {
+    TestProcess process;
+    TestStorageServer server;
+    StorageTestClient client;
+    ASSERT_EQ(client.open(server.commInfo()), Rc());
+    const std::uint32_t fs = client.addFileSpace(u"fs");
+    ASSERT_EQ(client.store(fs, u"\\", u"f", "x"), 0);
+    SqlDatabase sql;
+    ASSERT_EQ(sql.open(u"C:\\storage\\catalogue.db"), Rc());
+    ASSERT_EQ(sql.execute("INSERT INTO facts VALUES('large', zeroblob(20000000));"
+                          "DELETE FROM facts WHERE name = 'large'"),
+              Rc());
+    EXPECT_EQ(server.server().cleanUp(std::chrono::hours(1)), Rc());
+    Rc rc;
+    EXPECT_LT(sql.value(rc, "PRAGMA page_count").value_or(1'000'000), 3000);
+    EXPECT_EQ(sql.value(rc, "PRAGMA wal_checkpoint(TRUNCATE)"), 0);
+    EXPECT_LT(std::filesystem::file_size(process.machine.linuxPath("storage/catalogue.db")), 6'000'000u);
+    EXPECT_EQ(client.find(fs, u"\\", u"f", ObjState::any).size(), 1u);
+}
+
 TEST(Catalogue, fewerVersionsHoldForFilesThatStayAsTheyAre) {
     TestProcess process;
     TestStorageServer server(settingsWith(process.machine, "CLASS SOME 9 9 NOLIMIT 365\n"));
