@@ -156,14 +156,17 @@ Rc tellWhatThereIs(Client& client, Console& console, const CommandLine& line) {
     }
     const bool restores = line.command->words == "restore";
     const std::string there = "There are backups " + client.store() + ":";
-    restores ? console.fail("Restore what? " + there) : console.say(there);
+    restores ? console.fail("Restore what? " + there) : console.remark(there);
     for (const std::u16string& folder : folders) console.say("  " + typedPathOf(folder));
     (void)tellSavedDatabases(session, console);
     const std::string machine = line.machine.empty() ? "" : toUtf8(line.machine) + ":";
-    console.say((restores ? "For example, to a folder beside what is here:\n  zarc restore "
-                          : "For example, what is in the first:\n  zarc query backup ") +
-                machine + forShell(typedPathOf(folders.front())) + (restores ? " /tmp/old/" : "") +
-                optionsAgain(line));
+    const std::string first = machine + forShell(typedPathOf(folders.front()));
+    if (restores)
+        console.say("For example, to a folder beside what is here:\n  zarc restore " + first + " /tmp/old/" +
+                    optionsAgain(line));
+    else
+        console.remark("For example, what is in the first:\n  zarc query backup " + first +
+                       optionsAgain(line));
     (void)tellOtherKinds(*session, console, line, stored);
     return restores ? rc::invalidParameter : rc::success;
 }

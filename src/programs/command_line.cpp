@@ -95,14 +95,20 @@ DateParse readDay(std::string_view typed, dsDate& day, std::vector<std::string>&
             read);
     };
     if (first == 4) return asWritten("Y", "m", "d", day);
-    dsDate dayFirst = day, monthFirst = day;
-    const bool isDayFirst = asWritten("d", "m", "Y", dayFirst) == DateParse::valid;
-    const bool isMonthFirst = separator != "." && asWritten("m", "d", "Y", monthFirst) == DateParse::valid;
-    if (isDayFirst && isMonthFirst && dayFirst != monthFirst)
-        for (const dsDate& one : {dayFirst, monthFirst})
-            others.push_back(formatNarrow("%04d-%02d-%02d", one.year(), one.month, one.day));
-    day = isDayFirst ? dayFirst : monthFirst;
-    return isDayFirst || isMonthFirst ? DateParse::valid : DateParse::invalid;
+    std::vector<dsDate> days;
+    const auto mayBe = [&](std::string_view a, std::string_view b, std::string_view c) {
+        dsDate read = day;
+        if (asWritten(a, b, c, read) == DateParse::valid && std::ranges::find(days, read) == days.end())
+            days.push_back(read);
+    };
+    mayBe("d", "m", "Y");
+    if (separator != ".") mayBe("m", "d", "Y");
+    if (separator != ".") mayBe("Y", "m", "d");  // "26-12-27"
+    if (days.empty()) return DateParse::invalid;
+    for (const dsDate& one : days)
+        if (days.size() > 1) others.push_back(formatNarrow("%04d-%02d-%02d", one.year(), one.month, one.day));
+    day = days.front();
+    return DateParse::valid;
 }
 
 std::vector<std::string_view> wordsOf(std::string_view text) {
@@ -233,8 +239,10 @@ std::string CommandOptions::value(std::u16string_view name) const {
 
 std::string CommandOptions::again() const {
     std::string text;
-    for (const auto& [name, value] : given_)
-        text += " " + forShell("-" + asciiLower(toUtf8(name)) + (value.empty() ? "" : "=" + value));
+    for (const auto& [name, value] : given_) {
+        const std::string typed = name == u"SNAPSHOTID" ? "local" : asciiLower(toUtf8(name));
+        text += " " + forShell("-" + typed + (value.empty() ? "" : "=" + value));
+    }
     return text;
 }
 
@@ -379,7 +387,13 @@ Rc applySettings(const std::vector<CommandLine::Setting>& settings, OptionInput&
         const std::u16string value = valueOf(optGetOptionName(name), setting.value);
         if (Rc rc = optSetOptionAnySource(input, name, value, optionSource::application); rc.failed()) {
             // Without the value: it may be a password.
-            if (const OptionName* const option = optGetOptionName(name); option && setting.value.empty())
+            const OptionName* const option = optGetOptionName(name);
+            if (option && option->id == OptionId::inclExcl && !setting.value.empty())
+                std::fprintf(stderr,
+                             "-%s needs a file that can be read, and in it lines with INCLUDE and EXCLUDE "
+                             "alone.\n",
+                             asciiLower(toUtf8(option->name)).c_str());
+            else if (option && setting.value.empty())
                 std::fprintf(stderr, "%s\n", fitForOutput(needsValue(setting.name)).c_str());
             else if (option)
                 std::fprintf(stderr, "-%s %s.\n", asciiLower(toUtf8(option->name)).c_str(),

@@ -33,6 +33,11 @@ Rc openFileList(Console& console, const CommandLine& line, std::shared_ptr<FileL
 }
 
 Rc checkListed(Console& console, const std::shared_ptr<FileList>& list) {
+    if (list && list->hasPatterns())
+        console.complain(
+            "A line of a list names one file or folder, and no pattern. With -wildcardsareliteral * and ? "
+            "are "
+            "letters of its name; a pattern is typed behind the command, in quotes.");
     if (!list || !list->hasOnlyComments()) return {};
     console.failMissing(
         "The list names no files. Lines that begin with # or * are comments; a file of such a name is typed "

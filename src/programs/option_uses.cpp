@@ -41,6 +41,8 @@ enum Group : std::uint32_t {
 constexpr std::uint32_t sends = files | archives | versions | images | writers | state | machines;
 constexpr std::uint32_t brings = restores | restarts | imageRestores | writerRestores | stateRestores;
 constexpr std::uint32_t ofMachines = machines | machineRestores | shownMachines;
+constexpr std::uint32_t travels = sends & ~versions;         // a version stays where its files are
+constexpr std::uint32_t chosen = files | images | machines;  // by EXCLUDE; an archive has its own
 
 constexpr struct {
     std::string_view words;
@@ -94,7 +96,13 @@ Group groupOf(const Command& command) {
 
 constexpr std::string_view sending = "It is about how something is sent to the backups.",
                            snapshots = "It is about snapshots that are taken for a backup.",
-                           machineText = "It is about virtual machines.", bringing = "It is about restores.";
+                           machineText = "It is about virtual machines.", bringing = "It is about restores.",
+                           archiveText = "It is about archives.", imageText = "It is about images.",
+                           stateText = "It is about the state of the machine.",
+                           elsewhere = "No command here does what it is about.",
+                           statements =
+                               "It says what is backed up. Name what you mean, or let a program choose: "
+                               "-filelist=- takes what it prints.";
 
 // Of options that are missing here each acts everywhere.
 struct Row {
@@ -104,30 +112,46 @@ struct Row {
 };
 // clang-format off
 constexpr Row rows[] = {
-    {subdir, files | archives | versions | restores | stored, "It is about files in folders."},
+    {subdir, files | archives | restores | stored, "It is about files in folders."},
     {replace, brings | machineRestores | sets, "Nothing is replaced here."},
     {followSymbolic, files | archives | brings, bringing},
     {quotesAreLiteral, files | archives | restores | stored, "It is about lists of files."},
     {archMc, archives, "It is about archives; a line 'INCLUDE PATTERN CLASS' in zar.opt gives backups to a class."},
-    {archSymlinkAsFile, archives, "It is about archives."},
+    {archSymlinkAsFile, archives, archiveText},
     {backMc, sends & ~archives, sending},
     {dirMc, sends, sending},
     {domain, files | images | state, "It is about backups without a name."},
-    {domainImage, images, "It is about images."},
+    {domainImage, images, imageText},
     {domainSnapshot, files | images, snapshots},
     {offloadNodeName, sends, "Another machine can only back up."},
 
-    {compression, sends, sending}, {compressAlways, sends, sending}, {encryptionType, sends, sending},
-    {deduplication, sends, sending}, {enableDedupCache, sends, sending},
+    {exclude, chosen, statements}, {excludeBackup, chosen, statements}, {excludeFile, chosen, statements},
+    {excludeFileBackup, chosen, statements}, {excludeDir, chosen, statements}, {excludeFs, chosen, statements},
+    {includeBackup, chosen, statements}, {includeFile, chosen, statements},
+    {excludeAttributeSymlink, chosen, statements}, {includeAttributeSymlink, chosen, statements},
+    {excludeArchive, archives, archiveText}, {includeArchive, archives, archiveText},
+    {excludeImage, images, imageText}, {includeImage, images, imageText},
+    {excludeRestore, restores | imageRestores, "It is about restores of files."},
+    {excludeSystemObject, files | state, stateText}, {includeSystemObject, files | state, stateText},
+    {excludeSystemService, files | state, stateText}, {includeSystemState, files | state, stateText},
+    {includeVm, machines, machineText}, {includeVapp, machines, machineText}, {includeVmDisk, machines, machineText},
+    {excludeVmDisk, machines, machineText}, {includeVmSnapshotAttempts, machines, machineText},
+    {includeVmKrvVss, machines, machineText}, {excludeVmSystemService, machines, machineText},
+    {excludeSpaceMgmt, 0, elsewhere}, {excludeFileSpaceMgmt, 0, elsewhere},
+    {excludeFsNas, 0, elsewhere}, {includeFsNas, 0, elsewhere},
+    {inclExcl, sends | restores, statements},
+
+    {compression, travels, sending}, {compressAlways, travels, sending}, {encryptionType, travels, sending},
+    {deduplication, travels, sending}, {enableDedupCache, travels, sending},
     {dedupCachePath, sends | cache, sending}, {dedupCacheSize, sends | cache, sending},
-    {subfileBackup, sends, sending},
+    {subfileBackup, travels, sending},
     {subfileCachePath, sends | cache, sending}, {subfileCacheSize, sends | cache, sending},
     {changingRetries, sends, sending}, {memoryEfficientBackup, sends, sending}, {diskCacheLocation, sends, sending},
     {autoFsRename, sends, sending}, {preserveLastAccessDate, sends, sending}, {resetArchiveAttribute, sends, sending},
     {skipNtSecurityCrc, sends, sending}, {checkReparseContent, sends, sending}, {dfsBackupMntPnt, sends, sending},
-    {skipMigrated, sends, sending}, {imageGapSize, images, "It is about images."},
-    {backupRegistry, files | state, "It is about the state of the machine."},
-    {systemStateBackupMethod, files | state, "It is about the state of the machine."},
+    {skipMigrated, sends, sending}, {imageGapSize, images, imageText},
+    {backupRegistry, files | state, stateText},
+    {systemStateBackupMethod, files | state, stateText},
     {skipMissingSysWFiles, files | state | writers, sending},
 
     {snapshotProviderFs, sends, snapshots}, {snapshotProviderImage, sends, snapshots},
@@ -169,14 +193,10 @@ bool isStatement(OptionId id) {
 }
 
 Row rowOf(OptionId id) {
-    constexpr std::string_view statements =
-        "It says what is backed up. Name what you mean, or let a program choose: "
-        "-filelist=- takes what it prints.";
-    if (id == excludeRestore) return {id, restores | imageRestores, "It is about restores of files."};
-    if (id == inclExcl) return {id, sends | restores, statements};
-    if (isStatement(id)) return {id, sends, statements};
-    const Row* const found = std::ranges::find(rows, id, &Row::id);
-    return found == std::end(rows) ? Row{id, ~0U, {}} : *found;
+    if (const std::string_view why = optWhyIdle(id); !why.empty()) return {id, 0, why};
+    if (const Row* const found = std::ranges::find(rows, id, &Row::id); found != std::end(rows))
+        return *found;
+    return isStatement(id) ? Row{id, travels, statements} : Row{id, ~0U, {}};
 }
 
 }  // namespace
@@ -186,15 +206,23 @@ bool optionActsIn(OptionId id, const Command& command) {
     return group == shownOptions || (rowOf(id).acts & group) != 0;
 }
 
+// What leaves files out where EXCLUDE does not.
+static std::string_view ownExclude(const Command& command) {
+    if (optionActsIn(excludeRestore, command))
+        return "-exclude.restore=PATTERN leaves files out of a restore.";
+    if (optionActsIn(excludeArchive, command))
+        return "-exclude.archive=PATTERN leaves files out of an archive.";
+    return {};
+}
+
 std::string idleOptionText(const CommandLine& line) {
     if (!line.command) return {};
     for (const CommandLine::Setting& setting : line.settings) {
         const OptionName* const option = optGetOptionName(toUtf16(setting.name));
         if (!option || optionActsIn(option->id, *line.command)) continue;
-        const bool mayBeExcluded = isStatement(option->id) && optionActsIn(excludeRestore, *line.command);
+        const std::string_view own = isStatement(option->id) ? ownExclude(*line.command) : std::string_view();
         return "-" + setting.name + " does nothing in 'zarc " + std::string(line.command->words) + "'. " +
-               (mayBeExcluded ? "-exclude.restore=PATTERN leaves files out of a restore."
-                              : std::string(rowOf(option->id).about));
+               std::string(own.empty() ? rowOf(option->id).about : own);
     }
     return {};
 }
@@ -206,7 +234,7 @@ std::vector<std::string> optionsOf(const Command& command) {
     for (const OptionName& name : optAllNames()) {
         const OptionRow* const row = optGetOptionRow(name.id);
         if (row && row->reading.form != OptionForm::operand && optNameEntryOfId(name.id) == &name &&
-            optWhyIdle(name.id).empty() && !isEverywhere(name.id) && optionActsIn(name.id, command))
+            !isEverywhere(name.id) && optionActsIn(name.id, command))
             names.push_back("-" + asciiLower(toUtf8(name.name)));
     }
     return names;

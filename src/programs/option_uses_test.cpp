@@ -29,6 +29,7 @@ TEST(OptionUses, nothingIsTakenAndIgnored) {
         for (const OptionName& name : optAllNames()) {
             if (!optGetOptionRow(name.id) || optNameEntryOfId(name.id) != &name) continue;
             const std::string typed = asciiLower(toUtf8(name.name));
+            if (!optGetOptionName(name.name)) continue;  // which nobody can type
             const CommandLine line = readCommandLine(typedTo(command, "-" + typed + "=2"));
             if (!line.problem.empty() || line.settings.empty()) continue;  // an operand of the command
             const std::string said = idleOptionText(line);
@@ -45,7 +46,11 @@ TEST(OptionUses, costNoFiles) {
         {{"restore", "docs", "-exclude=a.txt"}, false},
         {{"delete", "backup", "docs", "-exclude=a.txt"}, false},
         {{"incremental", "docs", "-exclude=a.txt"}, true},
-        {{"archive", "docs", "-exclude=a.txt"}, true},
+        {{"archive", "docs", "-deletefiles", "-exclude=a.txt"}, false},
+        {{"archive", "docs", "-deletefiles", "-exclude.archive=a.txt"}, true},
+        {{"incremental", "docs", "-exclude.archive=a.txt"}, false},
+        {{"backup", "local", "docs", "-exclude=a.txt"}, false},
+        {{"incremental", "docs", "-preschedulecmd=dump"}, false},
         {{"restore", "docs", "-exclude.restore=a.txt"}, true},
         {{"expire", "docs", "-subdir=no"}, true},
         {{"make", "backupset", "may.set", "-subdir=no"}, false},

@@ -6,6 +6,7 @@
 #include "base/codes.h"
 #include "base/text/dates.h"
 #include "base/text/name_tests.h"
+#include "base/text/strings.h"
 #include "filespace/known_names.h"
 #include "platform/names/path_map.h"
 #include "programs/backed_up_folders.h"
@@ -27,20 +28,27 @@
 namespace zar {
 namespace {
 
-// A set has no index: it is looked through up to the object.
-Stored storedInSet(SessionObject& session, const fileSpec_t& spec, const ServerCorrTable& set) {
+// A set has no index: it is looked through until `isEnough` of an object in the folder of the spec.
+template <class IsEnough>
+void lookThroughSet(SessionObject& session, const fileSpec_t& spec, const ServerCorrTable& set,
+                    IsEnough&& isEnough) {
     const ServerCorrEntryPtr fileSpace = set.ctFindCorrItem(spec.fsID);
     std::optional<SetVolumes> volumes = set.ctGetVolumes();
-    if (!fileSpace || !volumes || cuObjectSetContentsQuery(session, {.spec = spec}).failed())
-        return Stored::nothing;
+    if (!fileSpace || !volumes || cuObjectSetContentsQuery(session, {.spec = spec}).failed()) return;
     AnswerLoop answers(session, answeringVolumes(session, *volumes));
     TocEntry entry;
-    while (cuGetObjectSetTocResp(answers, session, entry).ok()) {
-        if (entry.object.ll != spec.ll || entry.object.hl != spec.hl || entry.fsName != fileSpace->fsName)
-            continue;
-        return objectType::isDirectory(entry.object.attrib.type) ? Stored::folder : Stored::file;
-    }
-    return Stored::nothing;
+    while (cuGetObjectSetTocResp(answers, session, entry).ok())
+        if (entry.object.hl == spec.hl && entry.fsName == fileSpace->fsName && isEnough(entry.object)) return;
+}
+
+Stored storedInSet(SessionObject& session, const fileSpec_t& spec, const ServerCorrTable& set) {
+    Stored stored = Stored::nothing;
+    lookThroughSet(session, spec, set, [&](const BackupObject& object) {
+        if (object.ll != spec.ll) return false;
+        stored = objectType::isDirectory(object.attrib.type) ? Stored::folder : Stored::file;
+        return true;
+    });
+    return stored;
 }
 
 // By its newest version, or the only one of a moment.
@@ -90,6 +98,21 @@ std::string othersThatFit(SessionObject& session, const fileSpec_t& pattern, std
 }
 
 }  // namespace
+
+std::vector<std::u16string> foldersOfSetThatFit(SessionObject& session, const fileSpec_t& pattern,
+                                                const ServerCorrTable& set, bool& hasFiles) {
+    std::set<std::u16string> folders;  // a set may name one several times
+    const SessionLock lock(session);
+    lookThroughSet(session, pattern, set, [&](const BackupObject& object) {
+        if (!StrWildMatch(object.ll, pattern.ll, u'*', u'?', false)) return false;
+        if (objectType::isDirectory(object.attrib.type))
+            folders.insert(object.ll);
+        else
+            hasFiles = true;
+        return false;
+    });
+    return {folders.begin(), folders.end()};
+}
 
 std::u16string exactNameFirst(SessionObject& session, Console& console, KnownFileSpaces& server,
                               std::u16string path, const StoredQuestion& question) {

@@ -3,6 +3,7 @@
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "filespace/server_corr_table.h"
 #include "object/file_spec.h"
@@ -28,6 +29,10 @@ struct StoredQuestion {
     bool allVersions = false;              // all are meant: a folder when one of them is
 };
 Stored storedAs(SessionObject& session, const fileSpec_t& spec, const StoredQuestion& question = {});
+
+// Names of folders in a set that a pattern fits, "\\plans". The pattern itself means the files that do.
+std::vector<std::u16string> foldersOfSetThatFit(SessionObject& session, const fileSpec_t& pattern,
+                                                const ServerCorrTable& set, bool& hasFiles);
 
 // What was typed may hold "*" or "?": an object of exactly that name comes before others that would fit,
 // which are told. A path as pathAtNode has it.

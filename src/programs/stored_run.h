@@ -25,6 +25,7 @@ struct StoredCommand {
     bool bringsObjects = true;           // then a folder behind the others takes them
     bool isSingle = false;               // one object; what stands behind it is its new name
     std::optional<SetVolumes> set = {};  // read in place of a server; without operands all of it
+    std::string typedSet = {};           // as it stood before the other operands
     std::function<void(restoreSpec& request)> choose = {};  // what else the command says of each request
 };
 // "old/" and "." are folders, whatever there is.
@@ -32,7 +33,10 @@ bool namesFolder(std::string_view typed);
 // As cp has it: what names a folder or is one here.
 bool isFolderHere(const std::string& typed);
 // The last name takes the others, or comes back as they do: the lines that say which.
-void refuseTwoMeanings(Console& console, const CommandLine& line, std::span<const std::string> others);
+void refuseTwoMeanings(Console& console, const CommandLine& line, std::span<const std::string> others,
+                       const std::string& typedSet = {});
+// The last name can be neither.
+void refuseUnknownPlace(Console& console, const std::string& typed);
 
 // A pattern means the folders that fit it with all that is in them. `isCut`: nobody wants subfolders.
 void takeWholeFolders(restoreSpec& request, bool isCut, bool hasPreservePath);

@@ -129,8 +129,10 @@ std::vector<std::u16string> meantBy(Console& console, const std::vector<std::u16
                                     EntryKinds::all);
             if (found.size() > 1)
                 console.say(formatNarrow(
-                    "There is %s itself, and it alone is meant. As a pattern it would fit %s others, too.",
-                    typedPathOf(exact), utFormatUInt64(found.size() - 1)));
+                    "There is %s itself, and it alone is meant. As a pattern it would fit %s, too.",
+                    typedPathOf(exact),
+                    found.size() == 2 ? std::string("another one")
+                                      : formatNarrow("%s others", utFormatUInt64(found.size() - 1))));
             meant.push_back(exact);
             continue;
         }

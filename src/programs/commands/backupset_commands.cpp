@@ -9,6 +9,7 @@
 #include "base/text/display_names.h"
 #include "base/text/display_numbers.h"
 #include "base/text/format.h"
+#include "base/text/name_tests.h"
 #include "base/threads/shutdown.h"
 #include "filespace/known_names.h"
 #include "filespace/server_corr_table.h"
@@ -25,6 +26,8 @@
 #include "settings/client_options.h"
 #include "system/paths/operands.h"
 #include "system/paths/unc_names.h"
+#include "verbs/backup_answers.h"
+#include "verbs/backup_queries.h"
 #include "verbs/tables_of_contents.h"
 #include "vm/mover/server_groups.h"
 #include "vserver/sets/set_file.h"
@@ -102,6 +105,28 @@ bool readSize(const std::string& typed, std::uint64_t& size) {
     return true;
 }
 
+// What a pattern fits: folders come with all that is in them, and the pattern itself means the files.
+Rc findFitting(SessionObject& session, const fileSpec_t& pattern, std::vector<fileSpec_t>& folders,
+               bool& hasFiles) {
+    const SessionLock lock(session);
+    if (const Rc rc = cuBackQryEnh(session, {.spec = pattern, .objState = ObjState::active}); rc.failed())
+        return rc;
+    BackupAnswers answers(session);
+    BackupObject object;
+    Rc rc;
+    while ((rc = cuGetBackQryResp(answers, object)).ok()) {
+        if (!objectType::isDirectory(object.attrib.type)) {
+            hasFiles = true;
+            continue;
+        }
+        fileSpec_t folder = pattern;
+        folder.hl = (object.hl == u"\\" ? u"" : object.hl) + object.ll;
+        folder.ll = u"\\*";
+        folders.push_back(std::move(folder));
+    }
+    return rc == rc::finished || rc == Rc(abortReason::noMatch) ? rc::success : rc;
+}
+
 // The objects below what was typed; without anything those of all file spaces.
 Rc findWanted(SessionObject& session, Console& console, std::span<const std::string> typed,
               std::vector<fileSpec_t>& wanted) {
@@ -124,11 +149,23 @@ Rc findWanted(SessionObject& session, Console& console, std::span<const std::str
             add(spec, true);
         }
     for (const std::string& name : typed) {
-        std::u16string path = changedPath(name);
+        std::u16string path = storedPath(session, console, server, table, name, {});
         fileSpec_t spec;
         if (const Rc rc = parseRestOperand(path, server, spec); rc.failed()) return rc;
         const bool isAll = spec.fsID != 0 && path.ends_with(u'\\');
-        const Stored stored = isAll ? Stored::folder : storedAs(session, spec);
+        Stored stored = isAll ? Stored::folder : storedAs(session, spec);
+        if (!isAll && spec.fsID != 0 && clmHasWildcards(spec.ll)) {
+            std::vector<fileSpec_t> folders;
+            bool hasFiles = false;
+            if (const Rc rc = findFitting(session, spec, folders, hasFiles); rc.failed()) return rc;
+            if (!hasFiles && folders.empty()) stored = Stored::nothing;
+            if (stored != Stored::nothing && spec.ll == u"\\*") {
+                add(spec, true);
+                continue;
+            }
+            for (const fileSpec_t& folder : folders) add(folder, true);
+            if (!hasFiles && !folders.empty()) continue;
+        }
         if (stored == Stored::nothing) {
             console.failMissing("There is no such backup. (" + name + ")");
             return Rc(abortReason::noMatch);
@@ -198,7 +235,7 @@ Rc restoreBackupSet(Client& client, Console& console, const CommandLine& line) {
     goOnBeside(client, console, set);
     CommandLine rest = line;
     rest.operands.erase(rest.operands.begin());
-    return runStored(client, console, rest, {.set = set});
+    return runStored(client, console, rest, {.set = set, .typedSet = line.operands.front()});
 }
 
 namespace {

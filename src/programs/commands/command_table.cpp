@@ -69,7 +69,7 @@ constexpr Command table[] = {
      "  -vmmaxparallel=4       four at a time\n"
      "  -vmbackupupdateguid=yes   goes on with the backups of another machine that had the name\n"
      "  zarc backup vm web \"db*\"\n"
-     "  zarc backup vm \"web:-vmdk=Hard Disk 2\"     # without it; 'query vm -detail' has them\n",
+     "  zarc backup vm \"web:-vmdk=Hard Disk 2\"   # without it: 'query vm -detail'\n",
      backUpMachines},
     {"backup vapp", "[GROUP...]", "",
      "Backs up several virtual machines as one. A text in machine/outside of the home names them:\n"
@@ -114,6 +114,7 @@ constexpr Command table[] = {
      "later backups and deletions don't touch them. That is a year, unless their class says otherwise\n"
      "('ARCHIVE CLASS NOLIMIT' in 'server.opt' beside the backups keeps them for good).\n"
      "  -description=TEXT      to find them by\n"
+     "  -exclude.archive=PATTERN   leaves files out; EXCLUDE is for backups, and an archive has them all\n"
      "  -deletefiles           removes the files here once they are safe; one that\n"
      "                         changed meanwhile stays. At a terminal it asks before; -noprompt does not\n"
      "  -wildcardsareliteral   * and ? are letters of a name, and lines of a list are taken as they are\n"
@@ -133,15 +134,20 @@ constexpr Command table[] = {
     {"make backupset", "FILE [FOLDER...]", "SIZE",
      "Writes what is in the backups now into one plain file, to be kept elsewhere: it needs no\n"
      "server, no catalogue and no password to be read, so keep it where nobody else reads it.\n"
-     "Without a folder: everything that this machine has backed up.\n"
+     "Without a folder: everything that this machine has backed up. A pattern brings the folders that fit "
+     "it\n"
+     "with all that is in them.\n"
      "  -replace=all           in place of an older set, without asking\n"
+     "  -wildcardsareliteral   * and ? are letters of a name\n"
      "  -size=4G               in several files of this size, for disks that take no larger ones\n"
      "  zarc make backupset /mnt/disk/may.set\n"
      "  zarc restore backupset /mnt/disk/may.set          # on any machine\n",
      makeBackupSet},
     {"restore backupset", "FILE|NAME [SOURCE...] [DESTINATION]", "IFNEWER FILESONLY DIRSONLY PRESERVEPATH",
      "Brings back what is in a backup set, all or only files and folders that are named, to the\n"
-     "old places or below DESTINATION, which ends in /. A NAME is that of a set which the server keeps.\n"
+     "old places or below DESTINATION. The last name is that when it ends in /, or is a folder here that is\n"
+     "not in the set. A NAME is that of a set which the server keeps.\n"
+     "  -wildcardsareliteral   * and ? are letters of a name\n"
      "  zarc restore backupset /mnt/disk/may.set /tmp/all/\n"
      "  zarc restore backupset /mnt/disk/may.set /home/anna/letters /tmp/old/\n",
      restoreBackupSet, true},
@@ -229,7 +235,8 @@ constexpr Command table[] = {
      "  -subdir=no             of a folder only the files that lie directly in it\n"
      "  -wildcardsareliteral   * and ? are letters of a name, and lines of a list are taken as they are\n"
      "  -followsymbolic=yes    to their old places also where links of other users lead now\n"
-     "  -local=NUMBER          from a version that this machine keeps: 'zarc query local'\n"
+     "  -local=NUMBER          from a version that this machine keeps: 'zarc query local'; names mean the\n"
+     "                         same there\n"
      "  -instantrestore        with it: a btrfs subvolume, or a storage system's disk, becomes at once\n"
      "                         what the version was, and loses all that came since\n"
      "  -fromnode=NAME         another machine's files, which it lets this one read\n"
@@ -280,6 +287,7 @@ constexpr Command table[] = {
      "DESCRIPTION FILESONLY DIRSONLY FILELIST FROMNODE FROMDATE FROMTIME TODATE TOTIME",
      "Lists archived files, how long they are kept, and whether they are held.\n"
      "Without a path and a description: the descriptions that there are.\n"
+     "  -wildcardsareliteral   * and ? are letters of a name, and lines of a list are taken as they are\n"
      "  zarc query archive -description=\"accounts*\"\n",
      queryArchive, true},
     {"query capacity", "", "",
@@ -357,13 +365,13 @@ constexpr Command table[] = {
      "  zarc query vmbackup web -inactive\n",
      queryVmBackup, true},
     {"scan vm", "[MACHINE...]", "",
-     "Finds out which databases run in virtual machines with Windows, and tells the server.\n"
+     "Finds databases in virtual machines with Windows, and tells the server.\n"
      "It takes a login in the machine (zarc set password -type=guest MACHINE USER), and the programs\n"
      "for guests in the folders vmkrvvss and vmscan beside zarc.\n"
      "  zarc scan vm web \"db*\"\n",
      scanMachines},
     {"query vapp", "[GROUP...]", "INACTIVE",
-     "Lists groups of virtual machines that are backed up as one, and their backups.\n"
+     "Lists groups of machines that are backed up as one, and their backups.\n"
      "  -inactive              older backups, too\n",
      queryGroups, true},
     {"query writerbackup", "[WRITER [COMPONENT]]", "INACTIVE PITDATE PITTIME",
@@ -372,7 +380,7 @@ constexpr Command table[] = {
      "  -inactive              superseded backups, too\n",
      queryWriterBackup, true},
     {"check vm", "[MACHINE...]", "PITDATE PITTIME",
-     "Tells whether the last backup of a virtual machine is whole: whether the server has all that\n"
+     "Tells whether the last backup of a machine is whole: whether the server has all that\n"
      "it needs, without reading its data. What is missing is named. 'zarc check' reads all data.\n"
      "  -pitdate=DATE -pittime=TIME   the last one before that\n"
      "  zarc check vm web\n",
@@ -412,12 +420,17 @@ constexpr Command table[] = {
      expire},
     {"hold archive", "[PATH...]", "DESCRIPTION FILESONLY DIRSONLY FILELIST",
      "Nobody can delete these archives, and no last day ends them, until they are released.\n"
+     "  -wildcardsareliteral   * and ? are letters of a name, and lines of a list are taken as they are\n"
      "  zarc hold archive -description=\"case 17\"\n",
      holdArchive},
-    {"release archive", "[PATH...]", "DESCRIPTION FILESONLY DIRSONLY FILELIST", "Ends a hold.\n",
+    {"release archive", "[PATH...]", "DESCRIPTION FILESONLY DIRSONLY FILELIST",
+     "Ends a hold.\n"
+     "  -wildcardsareliteral   * and ? are letters of a name, and lines of a list are taken as they are\n",
      releaseArchive},
     {"activate archive", "[PATH...]", "DESCRIPTION FILESONLY DIRSONLY FILELIST",
-     "Tells that what the archives waited for has happened: their days begin to count.\n", activateArchive},
+     "Tells that what the archives waited for has happened: their days begin to count.\n"
+     "  -wildcardsareliteral   * and ? are letters of a name, and lines of a list are taken as they are\n",
+     activateArchive},
     {"expose local", "NUMBER DIRECTORY", "NODENAME",
      "Shows a version to everybody on this machine, in a new or empty directory, until unexpose or\n"
      "the next start of the machine. Nobody can change it.\n"
@@ -471,7 +484,7 @@ constexpr Command table[] = {
      "  zarc -agent=anna-pc put report.pdf /srv/exchange/\n",
      asksForAgent},
     {"grant vm", "MACHINE", "NODENAME",
-     "Lets another machine read the backups of a virtual machine.\n"
+     "Lets another machine read a virtual machine's backups.\n"
      "  -node=NAME             the machine, as the server knows it; \"*\" is every one\n"
      "  zarc grant vm web -node=BERTA\n"
      "  zarc expose vm web /mnt/then -fromnode=ANNA       # there\n",

@@ -10,10 +10,12 @@
 #include "base/text/format.h"
 #include "base/text/name_tests.h"
 #include "filedata/codes.h"
+#include "object/file_names.h"
 #include "platform/files/files.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/processes/console.h"
+#include "platform/text/letters.h"
 #include "platform/text/text.h"
 #include "platform/volumes/mounts.h"
 #include "programs/backup_run.h"
@@ -23,6 +25,7 @@
 #include "programs/commands/exposed_machines.h"
 #include "programs/console.h"
 #include "programs/local_versions.h"
+#include "programs/stored_objects.h"
 #include "programs/stored_run.h"
 #include "restore/restore_kind.h"
 #include "settings/client_options.h"
@@ -66,9 +69,49 @@ std::string diskIsMissing(const CDataContainer& version) {
                         typedPathOf(versionFolder(version)));
 }
 
-bool isFolderIn(const VersionFiles& files, const std::string& typed) {
-    const std::u16string path = withoutSlash(changedPath(typed)), volume = files.volumeOf(path);
-    return !volume.empty() && isFolder(volume + path.substr(2));
+Stored storedIn(const VersionFiles& files, const std::u16string& path) {
+    const std::u16string volume = files.volumeOf(path);
+    if (clmHasWildcards(path)) return Stored::file;
+    const DWORD attributes =
+        volume.empty() ? INVALID_FILE_ATTRIBUTES : GetFileAttributesW((volume + path.substr(2)).c_str());
+    return attributes == INVALID_FILE_ATTRIBUTES   ? Stored::nothing
+           : attributes & FILE_ATTRIBUTE_DIRECTORY ? Stored::folder
+                                                   : Stored::file;
+}
+
+// As for restores from a server: the last of several names takes the others when it ends in a slash, or is a
+// folder here that the version does not have.
+Rc takePlace(Console& console, const CommandLine& line, const VersionFiles& files,
+             std::vector<std::string>& sources, std::u16string& place) {
+    if (sources.size() < 2) return {};
+    const std::string& last = sources.back();
+    if (!namesFolder(last)) {
+        const Stored stored = storedIn(files, withoutSlash(changedPath(last)));
+        if (stored == Stored::file) return {};
+        if (stored == Stored::folder) {
+            refuseTwoMeanings(console, line, std::span(sources).first(sources.size() - 1));
+            return rc::invalidParameter;
+        }
+        if (!isFolderHere(last)) {
+            console.noteMissing();
+            refuseUnknownPlace(console, last);
+            return rc::notFound;
+        }
+    }
+    place = withoutSlash(changedPath(last)) + u'\\';
+    sources.pop_back();
+    return {};
+}
+
+// A version has one state of each file, and whole folders.
+std::string idleForVersions(const CommandLine& line) {
+    constexpr std::u16string_view idle[] = {u"LATEST",   u"INACTIVE", u"PITDATE", u"PITTIME",  u"FROMDATE",
+                                            u"FROMTIME", u"TODATE",   u"TOTIME",  u"FROMNODE", u"FILELIST"};
+    for (const std::u16string_view name : idle)
+        if (line.options.has(name)) return asciiLower(toUtf8(name));
+    const Options options = optGetCurrentOptions();
+    const std::uint16_t setBy = options->setBy[static_cast<std::size_t>(OptionId::subdir)];
+    return !options->subdir && (setBy & optionSource::application) != 0 ? "subdir=no" : "";
 }
 
 // What a typed name means in a version: an object, all that is in a folder, or a pattern.
@@ -76,6 +119,9 @@ Rc findInVersion(const VersionFiles& files, const std::string& typed, restoreSpe
     std::u16string path = withoutSlash(changedPath(typed));
     const std::u16string volume = files.volumeOf(path);
     if (volume.empty()) return rc::notFound;
+    // A name that was quoted in the shell comes before others that would fit it.
+    if (const std::u16string exact = withoutPatterns(path); storedIn(files, exact) != Stored::nothing)
+        path = exact;
     if (!clmHasWildcards(path)) {
         const DWORD attributes = GetFileAttributesW((volume + path.substr(2)).c_str());
         if (attributes == INVALID_FILE_ATTRIBUTES) return rc::notFound;
@@ -254,6 +300,12 @@ Rc restoreLocal(Client& client, Console& console, const CommandLine& line) {
         console.fail("Which files? For example: zarc restore /srv/file -local=2");
         return rc::invalidParameter;
     }
+    if (const std::string idle = idleForVersions(line); !idle.empty()) {
+        console.fail("-" + idle +
+                     " does nothing with -local: a version has one state of each file, and "
+                     "whole folders.");
+        return rc::invalidParameter;
+    }
     endKilledRestores(console);
     CDataContainer version;
     if (const Rc rc = findVersion(console, line.options.value(u"SNAPSHOTID"), version); rc.failed())
@@ -267,14 +319,7 @@ Rc restoreLocal(Client& client, Console& console, const CommandLine& line) {
         return rc;
     }
     std::u16string destination;
-    if (sources.size() > 1 && isFolderHere(sources.back())) {
-        if (!namesFolder(sources.back()) && isFolderIn(files, sources.back())) {
-            refuseTwoMeanings(console, line, std::span(sources).first(sources.size() - 1));
-            return rc::invalidParameter;
-        }
-        destination = withoutSlash(changedPath(sources.back())) + u'\\';
-        sources.pop_back();
-    }
+    if (const Rc rc = takePlace(console, line, files, sources, destination); rc.failed()) return rc;
     std::shared_ptr<VolumeRevert> revert;
     if (line.options.has(u"INSTANTRESTORE")) {
         if (const Rc rc = askBeforeReplacing(); rc.failed()) return rc;
@@ -296,7 +341,7 @@ Rc restoreLocal(Client& client, Console& console, const CommandLine& line) {
         Rc rc = findInVersion(files, typed, *request);
         if (rc.ok() && !destination.empty())
             rc = parseDestOperand(destination, &request->srcFileSpec, request->destFileSpec.emplace());
-        if (clmHasWildcards(changedPath(typed)))
+        if (clmHasWildcards(fmGetFullName(request->srcFileSpec)))
             takeWholeFolders(*request, false, line.options.has(u"PRESERVEPATH"));
         failure.note(rc);
         if (rc == rc::notFound) {

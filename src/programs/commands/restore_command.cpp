@@ -167,9 +167,16 @@ bool isFolderHere(const std::string& typed) {
     return attributes != INVALID_FILE_ATTRIBUTES && (attributes & FILE_ATTRIBUTE_DIRECTORY);
 }
 
-void refuseTwoMeanings(Console& console, const CommandLine& line, std::span<const std::string> others) {
+void refuseUnknownPlace(Console& console, const std::string& typed) {
+    console.fail("\"" + typed + "\" is no folder here, and not in the backup. Nothing was restored.\n" +
+                 "A new folder to restore into is typed with a / at its end: " + typed + "/");
+}
+
+void refuseTwoMeanings(Console& console, const CommandLine& line, std::span<const std::string> others,
+                       const std::string& typedSet) {
     const std::string agent = line.agent.empty() ? "" : "-agent=" + forShell(line.agent) + ' ';
-    const std::string command = "\n  zarc " + agent + std::string(line.command->words);
+    const std::string command = "\n  zarc " + agent + std::string(line.command->words) +
+                                (typedSet.empty() ? "" : ' ' + forShell(typedSet));
     const std::string options = line.options.again() + optionsAgain(line), last = line.operands.back();
     std::string names;
     for (const std::string& name : others) names += ' ' + forShell(name);
@@ -209,6 +216,7 @@ public:
         if (command_.set || byDescription_)
             if (const Rc rc = findEverything(); rc.failed()) return rc;
         if (const Rc rc = checkDestination(); rc.failed()) return rc;
+        if (command_.set) takeFoldersOfSet();
         FirstFailure failure;
         if (const Rc rc = makeRequests(failure); rc.failed()) return rc;
         return work(failure);
@@ -257,7 +265,8 @@ private:
         Source last;
         if (find(*session_, *server_, paths_.back(), everything, last).failed()) return {};
         if (last.stored == Stored::folder) {
-            refuseTwoMeanings(console_, line_, std::span(sources_).first(sources_.size() - 1));
+            refuseTwoMeanings(console_, line_, std::span(sources_).first(sources_.size() - 1),
+                              command_.typedSet);
             return rc::invalidParameter;
         }
         if (last.stored != Stored::nothing || !isFolderHere(sources_.back())) return {};
@@ -319,6 +328,24 @@ private:
         return Rc(abortReason::noMatch);
     }
 
+    // A set is read as it stands, and tells nobody which folders a pattern fits: each is asked for by its
+    // name.
+    void takeFoldersOfSet() {
+        std::vector<std::u16string> paths;
+        for (const std::u16string& path : paths_) {
+            fileSpec_t spec;
+            const bool fitsSome = !path.ends_with(u'\\') && parseRestOperand(path, *server_, spec).ok() &&
+                                  clmHasWildcards(spec.ll) && spec.ll != u"\\*";
+            bool hasFiles = !fitsSome;
+            const std::size_t before = paths.size();
+            if (fitsSome)
+                for (const std::u16string& name : foldersOfSetThatFit(*session_, spec, *table_, hasFiles))
+                    paths.push_back(path.substr(0, path.rfind(u'\\')) + name + u'\\');
+            if (hasFiles || paths.size() == before) paths.push_back(path);
+        }
+        paths_ = std::move(paths);
+    }
+
     // A folder that can take nothing is told of once, and not for each file. It may hold some that can be
     // replaced.
     Rc checkDestination() {
@@ -370,10 +397,7 @@ private:
             const bool isLast = &path == &paths_.back();
             if (command_.bringsObjects && rc.ok() && source.stored == Stored::nothing && isLast &&
                 destination_.empty() && (sources_.size() > 1 || (command_.set && !psFileExists(path)))) {
-                const std::string typed = sources_.back();
-                console_.fail("\"" + typed +
-                              "\" is no folder here, and not in the backup. Nothing was restored.\n" +
-                              "A new folder to restore into is typed with a / at its end: " + typed + "/");
+                refuseUnknownPlace(console_, sources_.back());
                 return rc::notFound;
             }
             if (rc.ok() && !destination_.empty())

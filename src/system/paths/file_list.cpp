@@ -47,7 +47,7 @@ std::optional<FileList::Entry> FileList::next() {
     return entry;
 }
 
-Rc FileList::read(std::u16string_view line, Entry& entry) const {
+Rc FileList::read(std::u16string_view line, Entry& entry) {
     entry.text = line.substr(0, longestEntry);
     if (line.find(u'\0') != line.npos) return rc::namesApartByZeros;
     if (quotesAreLiteral_ || allIsLiteral_)
@@ -61,7 +61,9 @@ Rc FileList::read(std::u16string_view line, Entry& entry) const {
     }
     if (entry.text.size() > longestEntry) return rc::pathTooLong;
     entry.path = toPath_(entry.text);
-    return entry.path.find_first_of(u"*?") == entry.path.npos ? rc::success : rc::notFound;
+    if (entry.path.find_first_of(u"*?") == entry.path.npos) return {};
+    hasPatterns_ = true;
+    return rc::notFound;
 }
 
 }  // namespace zar

@@ -36,16 +36,19 @@ public:
     std::optional<Entry> next();
     // How many entries came so far.
     std::uint32_t count() const { return count_; }
+    // Whether a line was refused as a pattern.
+    bool hasPatterns() const { return hasPatterns_; }
     // At its end: there are lines, and none of them names anything.
     bool hasOnlyComments() const { return count_ == 0 && file_.lineNumber() > 0; }
 
 private:
-    Rc read(std::u16string_view line, Entry& entry) const;
+    Rc read(std::u16string_view line, Entry& entry);
 
     const ToPath toPath_;
     const bool quotesAreLiteral_, allIsLiteral_;
     ConfigFile file_;
     std::uint32_t count_ = 0;
+    bool hasPatterns_ = false;
 };
 
 }  // namespace zar
