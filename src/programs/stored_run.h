@@ -38,6 +38,8 @@ void refuseTwoMeanings(Console& console, const CommandLine& line, std::span<cons
 // The last name can be neither.
 void refuseUnknownPlace(Console& console, const std::string& typed);
 
+// "-subdir=no": of a folder only what lies directly in it.
+bool leavesOutSubfolders();
 // A pattern means the folders that fit it with all that is in them. `isCut`: nobody wants subfolders.
 void takeWholeFolders(restoreSpec& request, bool isCut, bool hasPreservePath);
 

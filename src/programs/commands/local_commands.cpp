@@ -109,9 +109,7 @@ std::string idleForVersions(const CommandLine& line) {
                                             u"FROMTIME", u"TODATE",   u"TOTIME",  u"FROMNODE", u"FILELIST"};
     for (const std::u16string_view name : idle)
         if (line.options.has(name)) return asciiLower(toUtf8(name));
-    const Options options = optGetCurrentOptions();
-    const std::uint16_t setBy = options->setBy[static_cast<std::size_t>(OptionId::subdir)];
-    return !options->subdir && (setBy & optionSource::application) != 0 ? "subdir=no" : "";
+    return leavesOutSubfolders() ? "subdir=no" : "";
 }
 
 // What a typed name means in a version: an object, all that is in a folder, or a pattern.

@@ -85,13 +85,6 @@ std::optional<PreservePath> preservePathOf(std::string_view value) {
     return std::nullopt;
 }
 
-// "-subdir=no": of a folder only what lies directly in it.
-bool leavesOutSubfolders() {
-    const Options options = optGetCurrentOptions();
-    const std::uint16_t setBy = options->setBy[static_cast<std::size_t>(OptionId::subdir)];
-    return !options->subdir && (setBy & optionSource::application) != 0;
-}
-
 std::u16string withoutEnd(std::u16string path) {
     while (path.ends_with(u'\\')) path.pop_back();
     return path;
@@ -142,6 +135,12 @@ Rc findByDescription(SessionObject& session, const CommandOptions& options, std:
 }
 
 }  // namespace
+
+bool leavesOutSubfolders() {
+    const Options options = optGetCurrentOptions();
+    const std::uint16_t setBy = options->setBy[static_cast<std::size_t>(OptionId::subdir)];
+    return !options->subdir && (setBy & optionSource::application) != 0;
+}
 
 bool namesFolder(std::string_view typed) {
     const std::string_view last = typed.substr(typed.find_last_of("/\\") + 1);

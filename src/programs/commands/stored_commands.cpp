@@ -7,10 +7,14 @@
 #include "programs/command_line.h"
 #include "programs/console.h"
 #include "programs/stored_run.h"
+#include "settings/client_options.h"
+#include "settings/current_options.h"
 #include "verbs/archive_updates.h"
 
 namespace zar {
 namespace {
+
+constexpr std::string_view ofImages = "the images of";
 
 // What a deletion takes is gone for good, so somebody has to say yes.
 bool isConfirmed(Console& console, const CommandLine& line, std::string_view what,
@@ -23,7 +27,14 @@ bool isConfirmed(Console& console, const CommandLine& line, std::string_view wha
         return false;
     }
     std::string names;
-    for (const std::string& typed : line.operands) names += " " + typed;
+    bool hasPattern = false;
+    for (const std::string& typed : line.operands) {
+        names += " " + typed;
+        hasPattern |= typed.find_first_of("*?") != typed.npos;
+    }
+    if (hasPattern && what != ofImages && !optGetCurrentOptions()->wildcardsAreLiteral &&
+        !leavesOutSubfolders())
+        names += ", of folders all that is in them,";
     if (line.options.has(u"FILELIST"))
         names += (names.empty() ? "" : " and") + std::string(" what the list ") +
                  line.options.value(u"FILELIST") + " names";
@@ -65,7 +76,7 @@ Rc deleteVersions(Client& client, Console& console, const CommandLine& line, Res
     std::string_view how = " from the server for good";
     if (*state == StateSelector::inactive)
         how = " from the server for good, also the last ones of files that are deleted here";
-    else if (line.options.toDate)
+    else if (line.options.toDate || line.options.pitDate)
         how = " from the server for good, also the only ones of what has not changed since then";
     if (!isConfirmed(console, line, what, how)) return rc::abortedByUser;
     const auto choose = [&](restoreSpec& request) { request.stateSelector = *state; };
@@ -91,7 +102,7 @@ Rc deleteBackup(Client& client, Console& console, const CommandLine& line) {
 }
 
 Rc deleteImage(Client& client, Console& console, const CommandLine& line) {
-    return deleteVersions(client, console, line, RestoreFunc::deleteImage, "the images of");
+    return deleteVersions(client, console, line, RestoreFunc::deleteImage, ofImages);
 }
 
 Rc expire(Client& client, Console& console, const CommandLine& line) {
