@@ -8,7 +8,6 @@
 #include "platform/errors.h"
 #include "platform/files/descriptor.h"
 #include "platform/machine.h"
-#include "platform/names/path_map.h"
 #include "platform/snapshots/snapshot_set.h"
 #include "platform/snapshots/texts.h"
 #include "platform/text/text.h"
@@ -69,15 +68,12 @@ bool compareSnapshots(const std::string& earlier, const std::string& later, cons
 std::string setOfVersion(std::u16string_view folder, std::u16string_view number) {
     std::vector<CDataContainer> versions;  // the oldest first
     if (CLocalPolicyManager().lpmQuery(versions).failed()) return {};
-    const LinuxPath path(folder);
     const auto fits = [&](const CDataContainer& version) {
         const std::u16string its = versionFolder(version);
         const bool holds =
             folder.starts_with(its) && (folder.size() == its.size() || folder[its.size()] == u'\\');
-        if (!holds || (!number.empty() && toUtf16(std::to_string(version.number())) != number)) return false;
-        // Another volume may have been mounted there.
-        const std::optional<SetRecord> set = snapshotsOf(version);
-        return !set || path.error() || !SnapshotSet::isOfOtherVolume(*set, std::string(path.view()));
+        return holds && (number.empty() || toUtf16(std::to_string(version.number())) == number) &&
+               !isOfOtherVolume(version, folder);
     };
     const auto last = std::ranges::find_if(versions.rbegin(), versions.rend(), fits);
     return last == versions.rend() ? "" : toUtf8(last->getProperty(LmProperty::LM_SNAPSHOTSET_ID));

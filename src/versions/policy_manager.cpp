@@ -391,8 +391,17 @@ Rc CLocalPolicyManager::registerVersion(SessionObject& session, const fileSpec_t
     for (const auto& [id, value] : properties) container.setProperty(id, value);
     noteCapacity(container);
     const CDataContainer made = container;
-    const std::vector<std::u16string> tooMany =
-        planExpiry(repository.containers, localPolicyFor(session, fileSpec), made, dateGetCurrent());
+    const LocalPolicy policy = localPolicyFor(session, fileSpec);
+    std::vector<std::u16string> tooMany =
+        planExpiry(repository.containers, policy, made, dateGetCurrent());
+    if (!tooMany.empty()) {  // each volume that takes its turn in the folder keeps as many
+        std::vector<CDataContainer> ofVolume = repository.containers;
+        const std::u16string folder = versionFolder(made);
+        std::erase_if(ofVolume, [&](const CDataContainer& one) {
+            return one.isInUse() && versionFolder(one) == folder && isOfOtherVolume(one, folder);
+        });
+        tooMany = planExpiry(ofVolume, policy, made, dateGetCurrent());
+    }
     if (const Rc rc = commit(repository); rc.failed()) return rc;
     if (filersSnapshot(made).empty()) {
         bool stillMade = false;

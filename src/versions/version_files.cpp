@@ -44,6 +44,14 @@ std::u16string versionFolder(const CDataContainer& version) {
     return folder + version.getProperty(LmProperty::LM_FOLDER);
 }
 
+bool isOfOtherVolume(const CDataContainer& version, std::u16string_view folder) {
+    const LinuxPath path(folder);
+    const std::optional<SetRecord> set =
+        SnapshotSet::find(toUtf8(version.getProperty(LmProperty::LM_SNAPSHOTSET_ID)));
+    if (!set || path.error()) return false;
+    return SnapshotSet::isOfOtherVolume(*set, path.view() == "/" ? "" : std::string(path.view()));
+}
+
 bool isOnFiler(const CDataContainer& version) {
     return version.has(LmProperty::LM_PROVIDER_TYPE, u"11");
 }

@@ -18,6 +18,9 @@ namespace zar {
 // "C:\srv": what the version is of.
 std::u16string versionFolder(const CDataContainer& version);
 
+// Whether a folder ("C:\srv\docs") of it lies on another volume now.
+bool isOfOtherVolume(const CDataContainer& version, std::u16string_view folder);
+
 // A file server has taken it, and says how long it stays.
 bool isOnFiler(const CDataContainer& version);
 // Where the filer that keeps a version shows its snapshot, beside the files; empty for other versions.
