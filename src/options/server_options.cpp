@@ -86,6 +86,15 @@ bool actsHere(OptionId id) {
     return std::ranges::find(acting, id) != std::end(acting);
 }
 
+// Whoever has prepared a disk would have backups on it that end well, and hold nothing.
+bool leavesOut(const OptionName& name, const clientOptions& options) {
+    if (options.commMethod != CommMethod::tsMem) return false;  // a server has its own folder left out
+    using enum OptionId;
+    constexpr OptionId onlyHow[] = {excludeCompression, excludeDedup, excludeEncryption, excludeSubfile};
+    if (std::ranges::find(onlyHow, name.id) != std::end(onlyHow)) return false;
+    return name.name.starts_with(u"EXCLUDE") || name.name.starts_with(u"DOMAIN") || name.id == subdir;
+}
+
 Rc refuseEncryption(std::u16string_view name, std::u16string_view value) {
     nlPrintf(2227, name, value);
     ZAR_TRACE(TR_CONFIG, "Disable <%s %s> from server due to SRVOPTSETENCRYPTIONDISABLED\n", name, value);
@@ -96,7 +105,7 @@ Rc setFromServer(OptionInput& input, const OptionName& name, const ServerOption&
                  std::uint16_t source) {
     const OptionsFrom anywhere(input, optionFrom::anywhere);
     const bool before = std::exchange(input.anyProgram, true);
-    const Rc rc = (source & unprovenServer) && actsHere(item.id)
+    const Rc rc = (source & unprovenServer) && (actsHere(item.id) || leavesOut(name, input.options))
                       ? rc::serverOptionRefused
                       : optProcessOptionLine(input, name, item.value, 0, mode, source);
     input.anyProgram = before;
