@@ -12,6 +12,7 @@
 #include "object/file_names.h"
 #include "platform/files/directory_reader.h"
 #include "platform/files/files.h"
+#include "platform/files/object_ref.h"
 #include "platform/files/restore_notes.h"
 #include "platform/files/run_time_files.h"
 #include "platform/security/changed_security.h"
@@ -113,6 +114,17 @@ Rc setSecurity(DataHandle& object) {
     return TransWin32RC(error, u"HlClose(): SetFileSecurityInfo");
 }
 
+// Root's own links lead root, also in later restores.
+Rc giveLinkAway(DataHandle& object) {
+    constexpr PosixFacts nobodys{65534, 65534, 0120777};
+    BY_HANDLE_FILE_INFORMATION facts;
+    const bool isLink = GetFileInformationByHandle(object.file.get(), &facts) &&
+                        (facts.dwFileAttributes & FILE_ATTRIBUTE_REPARSE_POINT) != 0;
+    if (!isLink || !object.run->leadsAway(object.nameNow())) return {};
+    const DWORD error = SetFileSecurityInfo(object.file.get(), securityOf(nobodys));
+    return error ? TransWin32RC(error, u"HlClose(): SetFileSecurityInfo") : Rc();
+}
+
 // A directory that its owner may not write to would stay without its files.
 void keepWritable(const DataHandle& object) {
     constexpr int toWrite = 2;
@@ -153,6 +165,7 @@ Rc HlClose(DataHandle& object) {
         described.note(setAttributes(object));
     }
     described.note(setSecurity(object));  // last: what writes to a file takes set-id bits away
+    if (object.run && WithoutSpecialRights::stands()) described.note(giveLinkAway(object));
     if (object.isDirectory()) keepWritable(object);
     RestoreNotes* const notes = object.run ? object.run->notes.get() : nullptr;
     if (notes && whole.result().ok() && !object.isDirectory()) noteComing(object, *notes);

@@ -7,6 +7,7 @@
 #include "filedata/attributes/attribute_record.h"
 #include "filedata/data_handle.h"
 #include "platform/files/files.h"
+#include "platform/files/object_ref.h"
 #include "platform/security/account_names.h"
 #include "platform/security/changed_security.h"
 
@@ -83,6 +84,8 @@ void takeSecurity(DataHandle& object, std::vector<std::uint8_t> descriptor) {
         if (object.isDirectory() && object.run && !object.stoodBefore)
             object.run->ownerIsDoubtful(object.name);
     }
+    if (WithoutSpecialRights::stands() && !object.isDirectory() && givesSpecialRights(descriptor))
+        WithoutSpecialRights::lose(object.name);
     object.security = std::move(descriptor);
 }
 

@@ -114,7 +114,9 @@ bool RestoreRun::isOfDoubtfulOwner(std::u16string_view folder) {
 
 bool RestoreRun::mayWrite(std::u16string_view name) {
     // A link that came from backups which a stranger could write seems to be root's own. It leads nowhere.
-    const std::u16string_view top = WithoutSpecialRights::stands() ? top_ : destination_;
+    // What comes for a database or the machine has a place apart.
+    const bool staysInTop = WithoutSpecialRights::stands() && name.starts_with(top_);
+    const std::u16string_view top = staysInTop ? top_ : destination_;
     const std::u16string_view base = top.empty() ? volumeOf(name) : top;
     if (name == base.substr(0, base.find_last_not_of(u'\\') + 1)) return true;  // the destination itself
     return staysBelow(base, name);
@@ -122,6 +124,14 @@ bool RestoreRun::mayWrite(std::u16string_view name) {
 
 bool RestoreRun::wouldOverwriteOthers(std::u16string_view name) const {
     return !top_.empty() && leadsElsewhereIn(top_, name);
+}
+
+bool RestoreRun::leadsAway(std::u16string_view link) const {
+    if (!WithoutSpecialRights::stands() || top_.empty()) return false;
+    const std::size_t end = top_.find_last_not_of(u'\\') + 1;
+    const bool isInTop = link.starts_with(top_) && link.find(u'\\', end) != link.npos;
+    return leadsOut(isInTop ? top_ : link.substr(0, link.rfind(u'\\') + 1),
+                    link);  // it may be the top itself
 }
 
 void RestoreRun::writesTo(std::u16string_view name) {

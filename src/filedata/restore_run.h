@@ -46,6 +46,9 @@ public:
     // A link stands in the place of a folder, and leads to where other objects of this restore belong.
     bool wouldOverwriteOthers(std::u16string_view name) const;
 
+    // A link of backups that a stranger could write leads out of what comes back.
+    bool leadsAway(std::u16string_view link) const;
+
     // The object's directory exists, and this restore may write there: no need to ask again.
     void writesTo(std::u16string_view name);
     bool hasWrittenTo(std::u16string_view name);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <functional>
+#include <sstream>
 #include <system_error>
 #include <thread>
 
@@ -24,6 +25,7 @@
 #include "platform/files/names_in.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
+#include "platform/security/accounts.h"
 #include "platform/text/text.h"
 #include "platform/volumes/mount_table.h"
 #include "platform/volumes/mounts.h"
@@ -35,6 +37,7 @@
 #include "reduction/cipher.h"
 #include "reduction/crypto_library.h"
 #include "reduction/digest.h"
+#include "session/conversation/own_stores.h"
 #include "session/session.h"
 #include "session/session_check.h"
 #include "session/sign_on/connecting.h"
@@ -104,14 +107,20 @@ void tellLostData(Console& console, StorageServer& server, const std::string& fo
                             " are gone. The next backup of each folder sends again what still exists.");
 }
 
+// This home's own, as stores note it; empty when there is none.
+std::string idOfHome() {
+    MachineGuid id;
+    std::string text;
+    if (utGuidEnsure(id).ok())
+        for (const std::uint8_t byte : id) text += formatNarrow("%02x", byte);
+    return text;
+}
+
 // Two that go by one name take each other's files for deleted. Who writes there is noted in the folder, and
 // of each name the last one at the end. Whether this one is new among them.
 bool tellOfOtherMachine(Console& console, const std::string& folder, const clientOptions& options) {
-    MachineGuid id;
-    if (utGuidEnsure(id).failed()) return false;
-    const std::string name = toUtf8(options.nodeName) + " ";
-    std::string own = name;
-    for (const std::uint8_t byte : id) own += formatNarrow("%02x", byte);
+    const std::string id = idOfHome(), name = toUtf8(options.nodeName) + " ", own = name + id;
+    if (id.empty()) return false;
     const std::string file = folder + "/machines", lines = textOf(file);
     std::string others;
     std::string_view last;
@@ -137,6 +146,35 @@ bool tellOfOtherMachine(Console& console, const std::string& folder, const clien
     }
     (void)replaceFile(windowsPathOf(file), others + own + '\n');
     return isNewHere;
+}
+
+// Earlier versions have noted in the stores alone what this home had written there.
+void noteEarlierStores(const std::string& home) {
+    const OwnStores own(home);
+    if (psFileExists(windowsPathOf(own.file()))) return;
+    const std::string id = idOfHome();
+    for (const std::string& folder : KnownStores(home).inUse()) {
+        std::string machines, name, its;
+        if (mayNotAnswer(folder) || readWholeFile(folder + "/machines", machines) != 0) continue;
+        const std::string mark = OwnStores::markOf(folder);
+        for (std::istringstream lines(machines); !mark.empty() && lines >> name >> its;) {
+            if (its != id) continue;
+            own.note(mark);
+            own.note(OwnStores::lineOf(mark, toUtf16(name)));
+        }
+    }
+    own.note("# Backups that were begun here");  // this was done
+}
+
+// The whole machine, as it was: without its programs' rights it would be another one.
+bool bringsMachine(const CommandLine& line) {
+    const std::string_view words = line.command->words;
+    if (words == "restore systemstate") return true;
+    const bool isSet = words == "restore backupset";
+    if ((words != "restore" && !isSet) || std::ranges::find(line.operands, "/") == line.operands.end())
+        return false;
+    // A folder beside this machine may only be for a look.
+    return line.operands.size() == (isSet ? 2U : 1U) || optGetCurrentOptions()->replace == Replace::all;
 }
 
 // Questions and restores look for what must be there.
@@ -188,6 +226,7 @@ Rc Client::start(const CommandLine& line, std::vector<std::string> arguments) {
     }
     onlyReads_ = line.command->onlyReads;
     machine_ = line.machine;
+    fromNode_ = toUtf16(line.options.value(u"FROMNODE"));
     using enum SignOnPrompts::Registers;
     prompts_.registers = line.registers ? always : storesAtServer(*line.command) ? whenConfirmed : never;
     home_ = homeDirectory();
@@ -215,6 +254,7 @@ Rc Client::start(const CommandLine& line, std::vector<std::string> arguments) {
         };
     const Rc rc = engine_.dsInitProgram(std::move(settings));
     if (rc.ok()) {
+        bringsMachine_ = bringsMachine(line);
         promptsPresent_.emplace(prompts_);
         crashReports_.emplace(windowsPathOf(home_));
         if (!borrowedHome_) tellIdleOptions(console_, home_ + "/machine/idle-options");
@@ -317,7 +357,7 @@ Rc Client::startOwnServer(SessionObject& session) try {
     }
     if (const Rc rc = checkStore(options->storage); rc.failed()) return rc;
     const std::string folder = typedPathOf(options->storage);
-    for (const char* const part : {"/data", "/catalogue.db"}) doubt(folder + part);
+    if (!borrowedHome_) noteEarlierStores(home_);
     if (!leftStore_) leftStore_.emplace(folder);
     settings.authentication = !onlyReads_;
     const bool begins = !onlyReads_ && KnownStores::look(folder).failed();
@@ -326,6 +366,8 @@ Rc Client::startOwnServer(SessionObject& session) try {
         tellOfServerBefore();
         if (const std::string shared = KnownStores::sharedText(folder); !shared.empty()) console_.say(shared);
     }
+    const bool isNew = begins && !psFileExists(options->storage + u"\\catalogue.db") &&
+                       !psFileExists(options->storage + u"\\key");
     server_.emplace(options->storage, std::move(settings));
     console_.noteStore(folder);
     if (onlyReads_) return findBackups(session);
@@ -351,6 +393,8 @@ Rc Client::startOwnServer(SessionObject& session) try {
             "another one is chosen.");
     KnownStores(home_).remember(folder);
     if (tellOfOtherMachine(console_, folder, *options)) newcomer_.emplace();
+    noteOwnBackups(folder, options->nodeName, isNew);
+    doubtStore(folder, options->nodeName);
     const Rc rc = server_->registerNode(options->nodeName, password);
     if (rc != rc::alreadyExists) return rc;
     believeAll();  // the node keeps the password that it has at a zarserver with this folder
@@ -410,8 +454,41 @@ bool Client::isSomebodyElses(const std::string& folder) {
     return !owner.empty();
 }
 
-void Client::doubt(const std::string& source) {
-    if (!withoutRights_ && isOfStranger(source)) withoutRights_.emplace();
+// What begins here is this home's own.
+void Client::noteOwnBackups(const std::string& folder, std::u16string_view node, bool isNew) {
+    std::vector<StorageServer::NodeHere> nodes;
+    if (server_->nodes(nodes).failed()) return;
+    const OwnStores own(home_);
+    const std::string mark = OwnStores::markOf(folder);
+    if (mark.empty()) return;
+    if (isNew) own.note(mark);
+    if (std::ranges::none_of(nodes, [&](const auto& known) { return StriCmp(known.name, node) == 0; }))
+        own.note(OwnStores::lineOf(mark, node));
+}
+
+void Client::doubtStore(const std::string& folder, std::u16string_view node) {
+    if (isOfStranger(folder + "/data") || isOfStranger(folder + "/catalogue.db")) return doubt();
+    const OwnStores own(home_);
+    const std::string mark = OwnStores::markOf(folder);
+    for (const std::u16string_view each : {node, std::u16string_view(fromNode_)}) {
+        const std::string line = OwnStores::lineOf(mark, each);
+        if (!each.empty() && !own.has(line))
+            doubt("If these backups are yours, this lets the next restore bring all rights: echo '" + line +
+                  "' >>" + forShell(own.file()));
+    }
+}
+
+void Client::doubt(const std::string& help) {
+    if (withoutRights_ || bringsMachine_ || !RunningAsAdministrator()) return;
+    withoutRights_.emplace();
+    help_ = help;
+}
+
+void Client::tellLostRights() {
+    if (!withoutRights_) return;
+    if (const auto lost = WithoutSpecialRights::takeLost(); lost.count > 0)
+        nlPrintf(17210, lost.first, lost.count,
+                 help_.empty() ? "If you know the program, 'chmod' or 'setcap' gives it back." : help_);
 }
 
 // New backups in its place would look as if nothing had happened.
@@ -450,6 +527,7 @@ Rc Client::findBackups(SessionObject& session) {
         return rc;
     }
     setNodeNameOption(session, node);
+    doubtStore(folder, node);
     tellIfEarlier(folder);
     return server_->listenInProcess();
 }
@@ -546,7 +624,7 @@ Rc Client::openBackupSet(const SetVolumes& set, std::shared_ptr<SessionObject>& 
     if (const Rc rc = checkSession(*opened); rc.failed()) return rc;
     session = std::move(opened);
     set_ = typedPathOf(set.name);
-    doubt(set_);
+    doubt();
     ServerCorrTable fileSpaces;
     fileSpaces.ctSetVolumes(set);
     return goByMachine(fileSpaces, *session, console_, machine_, whose_, others_);

@@ -50,9 +50,8 @@ public:
     std::shared_ptr<SessionObject> newSession();
     // A backup set in place of a server or a storage folder.
     Rc openBackupSet(const SetVolumes& set, std::shared_ptr<SessionObject>& session);
-    // Who owns this file of backups could have put a program there that runs as root when it comes back: when
-    // that is a stranger, none gets such rights from now on.
-    void doubt(const std::string& source);
+    // At the end of a command: which programs came back with fewer rights.
+    void tellLostRights();
     // Where the backups are: "in /home/anna/.zar/storage", "on backup.example.org, of ANNA-PC".
     std::string store() const;
     // The other machine that they are of; empty for this one.
@@ -92,6 +91,11 @@ private:
     void leaveStore();
     void tellOfServerBefore();
     std::string lastServer() const { return home_ + "/machine/last-server"; }
+    void noteOwnBackups(const std::string& folder, std::u16string_view node, bool isNew);
+    // Whoever has written these backups could have put a program there that runs as root when it comes back.
+    // Unless this home is proven to have done so, none gets such rights from now on.
+    void doubtStore(const std::string& folder, std::u16string_view node);
+    void doubt(const std::string& help = {});
     bool isSomebodyElses(const std::string& folder);
     bool isStoreGone(const std::string& folder);
     Rc signOn(SessionObject& session);
@@ -101,8 +105,9 @@ private:
     std::optional<BorrowedHome> borrowedHome_;
     std::optional<LeftToOwner> leftHome_, leftStore_;  // given at the end, when nothing is written any more
     std::optional<WithoutSpecialRights> withoutRights_;
-    bool onlyReads_ = false;
-    std::u16string machine_;  // was typed
+    std::string help_;  // for who wants them
+    bool onlyReads_ = false, bringsMachine_ = false;
+    std::u16string machine_, fromNode_;  // were typed
     std::u16string whose_;
     std::vector<std::u16string> others_;
     std::string set_;

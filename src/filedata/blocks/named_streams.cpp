@@ -22,6 +22,7 @@
 #include "filedata/data_handle.h"
 #include "platform/files/files.h"
 #include "platform/files/ntfs_facts.h"
+#include "platform/files/object_ref.h"
 #include "platform/text/text.h"
 #include "platform/volumes/volumes.h"
 
@@ -220,7 +221,10 @@ Rc NamedStreams::makeStream(bool narrow) {
     if (name.find_first_of(notInNames) != name.npos) return rc::streamNotCreated;
     streamName_ = std::move(name);
     const bool isRefused = object_.withoutSpecialRights && streamName_ == capabilitiesStream;
-    if (isRefused) nlPrintf(17200, object_.name);
+    if (isRefused)
+        nlPrintf(17200, object_.name);
+    else if (streamName_ == capabilitiesStream && WithoutSpecialRights::stands())
+        WithoutSpecialRights::lose(object_.name);
     if (!isRefused && openNamedStream(object_, streamName_, GENERIC_WRITE, CREATE_ALWAYS, stream_).failed())
         leaveOut();
     expect_ = Expect::data;

@@ -103,6 +103,14 @@ bool leadsElsewhereIn(std::u16string_view base, std::u16string_view path) {
     return false;
 }
 
+bool leadsOut(std::u16string_view base, std::u16string_view link) {
+    const LinuxPath path(link), top(base);
+    Descriptor folder = path.error() ? Descriptor() : openDirectory(path.c_str());
+    if (!folder.open()) return path.error() || errno != ENOTDIR;
+    const Descriptor around = top.error() ? Descriptor() : openDirectory(top.c_str());
+    return !around.open() || !isWithin(std::move(folder), around);
+}
+
 std::optional<std::u16string> realPathOf(std::u16string_view path) {
     const LinuxPath typed(path);
     if (typed.error() || typed.isShortened()) return std::nullopt;

@@ -8,11 +8,15 @@
 #include <atomic>
 #include <cerrno>
 #include <cstdio>
+#include <mutex>
 #include <string_view>
+#include <utility>
 
 namespace zar {
 
 static std::atomic<int> withoutRights{0};
+static std::mutex losing;
+static WithoutSpecialRights::Lost lost;  // under it
 
 ObjectRef::Door ObjectRef::door() const {
     Door door;
@@ -76,7 +80,11 @@ int ObjectRef::setOwner(uid_t owner, gid_t group) const {
 }
 
 int ObjectRef::setMode(mode_t mode) const {
-    if (WithoutSpecialRights::stands()) mode &= ~static_cast<mode_t>(S_ISUID | S_ISGID);
+    if (mode & (S_ISUID | S_ISGID) && WithoutSpecialRights::stands()) {
+        struct statx facts;  // a folder only gives its group to what is made there
+        const bool isFolder = status(facts) == 0 && S_ISDIR(facts.stx_mode);
+        mode &= ~static_cast<mode_t>(isFolder ? S_ISUID : S_ISUID | S_ISGID);
+    }
     if (path_) return fchmodat(AT_FDCWD, path_, mode, AT_SYMLINK_NOFOLLOW);
     return pathOnly_ ? chmod(door().path, mode) : fchmod(descriptor_, mode);
 }
@@ -111,6 +119,16 @@ WithoutSpecialRights::~WithoutSpecialRights() {
 
 bool WithoutSpecialRights::stands() {
     return withoutRights.load() > 0;
+}
+
+void WithoutSpecialRights::lose(std::u16string_view program) {
+    const std::lock_guard lock(losing);
+    if (lost.count++ == 0) lost.first = program;
+}
+
+WithoutSpecialRights::Lost WithoutSpecialRights::takeLost() {
+    const std::lock_guard lock(losing);
+    return std::exchange(lost, {});
 }
 
 }  // namespace zar

@@ -57,6 +57,14 @@ public:
     WithoutSpecialRights& operator=(const WithoutSpecialRights&) = delete;
 
     static bool stands();
+
+    // What would have had some, for who tells of it.
+    struct Lost {
+        std::u16string first;
+        std::size_t count = 0;
+    };
+    static void lose(std::u16string_view program);
+    static Lost takeLost();
 };
 
 }  // namespace zar

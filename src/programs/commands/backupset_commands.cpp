@@ -76,7 +76,6 @@ void goOnBeside(Client& client, Console& console, SetVolumes& set) {
     if (isKeptByServer(set)) return;
     set.next = [&client, &console, told, first = set.name](VolumeOrder, SetVolumes& volume) -> Rc {
         volume.name = volumeOfSet(first, volume.number);
-        client.doubt(typedPathOf(volume.name));
         if (psFileExists(volume.name)) return {};
         if (!std::exchange(*told, true))
             console.fail(typedPathOf(first) + " ends in the middle: it was not copied whole, or " +

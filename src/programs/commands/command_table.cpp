@@ -3,6 +3,7 @@
 
 #include "base/current.h"
 #include "base/messages/global_rc.h"
+#include "programs/client.h"
 #include "programs/command_line.h"
 #include "programs/commands/commands.h"
 #include "programs/commands/remote_commands.h"
@@ -529,8 +530,10 @@ std::span<const Command> allCommands() {
 // The process return code, which every message has raised. A failure of the whole command, or of
 // something that was named, is more than a warning; one without a message is an error.
 int carryOut(Client& client, Console& console, const CommandLine& line) {
-    return concludeWith(console, line.agent.empty() ? line.command->run(client, console, line)
-                                                    : carryOutThere(console, line));
+    if (!line.agent.empty()) return concludeWith(console, carryOutThere(console, line));
+    const Rc rc = line.command->run(client, console, line);
+    client.tellLostRights();
+    return concludeWith(console, rc);
 }
 
 int concludeWith(Console& console, Rc rc) {

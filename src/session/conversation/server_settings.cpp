@@ -18,6 +18,7 @@
 #include "platform/volumes/mount_table.h"
 #include "session/codes.h"
 #include "session/conversation/answer_loop.h"
+#include "session/conversation/own_stores.h"
 #include "session/session.h"
 #include "session/session_functions.h"
 #include "session/sign_on/authentication.h"
@@ -63,7 +64,8 @@ bool mayGiveCommands(const SessionObject& session) {
             return !psFileExists(windowsPathOf(file)) || isOwn(file);
         };
         return isInOwnHome(folder) && isOwn(folder) && isWrittenHere("/server.opt") &&
-               isWrittenHere("/copied.opt");
+               isWrittenHere("/copied.opt") &&
+               OwnStores(homeDirectory()).has(OwnStores::markOf(folder));  // and not copied to there
     }
     return session.attr.sessionKeyEstablished && isPrivate(session);
 }
