@@ -34,8 +34,10 @@ Rc beginNotes(restoreSpec& spec, const dsDate& name, const dsDate& begun) {
     if (!spec.fileRun || spec.fileRun->notes) return {};
     if (!spec.restart) forgetNotes(name);  // of another server
     const auto since = begun.isZero() ? 0 : static_cast<std::uint64_t>(dateToTime(begun)) * second;
-    spec.fileRun->notes = std::make_shared<RestoreNotes>(notesOf(name), since);
     const fileSpec_t& place = spec.destFileSpec ? *spec.destFileSpec : spec.srcFileSpec;
+    std::u16string what;
+    if (!spec.restart) what = fmGetFullName(spec.srcFileSpec) + u'\n' + fmGetFullName(place);
+    spec.fileRun->notes = std::make_shared<RestoreNotes>(notesOf(name), since, what);
     return spec.fileRun->notes->isSameDisk(fmGetPathName(place)) ? rc::success : rc::onOtherDisk;
 }
 

@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <ctime>
 #include <filesystem>
 #include <functional>
@@ -28,7 +29,7 @@ namespace fs = std::filesystem;
 
 // A record has its kind and three numbers.
 enum Kind : std::uint64_t {
-    run = 1,     // begins: the computer's run, the moment
+    run = 1,     // begins: the computer's run, the moment, what is restored
     top = 2,     // the disk
     folder = 3,  // its path, disk, number
     coming = 4,  // a file: disk, number, time of change
@@ -43,6 +44,10 @@ std::uint64_t numberOf(std::u16string_view text) {
     return std::hash<std::u16string_view>()(text);
 }
 
+std::uint64_t subjectFrom(std::u16string_view what) {
+    return what.empty() ? 0 : numberOf(what);
+}
+
 std::uint64_t nanoseconds(const statx_timestamp& time) {
     return static_cast<std::uint64_t>(time.tv_sec) * 1'000'000'000 + time.tv_nsec;
 }
@@ -52,23 +57,33 @@ fs::path folderOfNotes() {
     return machine ? machine->file("interrupted") : "/dev/null/interrupted";
 }
 
+// What the restore is about that has these notes: they begin with its first run, or with a look at the clock.
+std::uint64_t subjectOf(const fs::path& notes) {
+    std::array<std::uint64_t, 12> records{};
+    const Descriptor file(open(notes.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+    if (read(file.number(), records.data(), sizeof records) <= 0) return 0;
+    return records[0] == run ? records[3] : records[8] == run ? records[11] : 0;
+}
+
 // Those of restores that nobody went on with.
-void removeOld(const fs::path& notes) {
+void removeOld(const fs::path& notes, const std::string& own, std::uint64_t subject) {
     constexpr auto kept = std::chrono::days(30);
     std::error_code failed;
     for (fs::directory_iterator entry(notes, failed), end; !failed && entry != end; entry.increment(failed)) {
         std::error_code gone;
-        if (const auto written = entry->last_write_time(gone);
-            !gone && written + kept < fs::file_time_type::clock::now())
-            fs::remove(entry->path(), gone);
+        const auto written = entry->last_write_time(gone);
+        const bool isOld = !gone && written + kept < fs::file_time_type::clock::now();
+        const bool isReplaced =
+            subject != 0 && entry->path().filename() != own && subjectOf(entry->path()) == subject;
+        if (isOld || isReplaced) fs::remove(entry->path(), gone);
     }
 }
 
-Descriptor openNotes(const std::string& name) {
+Descriptor openNotes(const std::string& name, std::uint64_t subject) {
     if (!name.empty()) {
         const fs::path notes = folderOfNotes();
         (void)mkdir(notes.c_str(), 0700);
-        removeOld(notes);
+        removeOld(notes, name, subject);
         Descriptor file(
             open((notes / name).c_str(), O_RDWR | O_CREAT | O_APPEND | O_NOFOLLOW | O_CLOEXEC, 0600));
         struct stat facts {};
@@ -79,8 +94,8 @@ Descriptor openNotes(const std::string& name) {
 
 }  // namespace
 
-RestoreNotes::RestoreNotes(const std::string& name, std::uint64_t begun)
-    : file_(openNotes(name)), synced_(time(nullptr)) {
+RestoreNotes::RestoreNotes(const std::string& name, std::uint64_t begun, std::u16string_view what)
+    : file_(openNotes(name, subjectFrom(what))), synced_(time(nullptr)) {
     std::uint64_t size = 0;
     if (file_.size(size)) written_ = size / sizeof(Note);
     (void)file_.resize(written_ * sizeof(Note));
@@ -92,7 +107,7 @@ RestoreNotes::RestoreNotes(const std::string& name, std::uint64_t begun)
         write();
         (void)look(file_.number(), "", AT_EMPTY_PATH, now);
     }
-    note({run, numberOf(runOfMachine()), begun == 0 ? now.changed : begun, 0});
+    note({run, numberOf(runOfMachine()), begun == 0 ? now.changed : begun, subjectFrom(what)});
     write();
 }
 

@@ -28,8 +28,10 @@ class RestoreNotes {
 public:
     // `name` tells the restore from others, and earlier runs of it have left their notes under it. Without a
     // name, or where nothing can be kept, they are for this process alone. `begun` is when the first run did,
-    // if no notes tell: nanoseconds since 1970, and 0 for now.
-    explicit RestoreNotes(const std::string& name = {}, std::uint64_t begun = 0);
+    // if no notes tell: nanoseconds since 1970, and 0 for now. `what` says what is restored, and where to:
+    // whoever begins with that anew does not go on with an earlier one, whose notes go.
+    explicit RestoreNotes(const std::string& name = {}, std::uint64_t begun = 0,
+                          std::u16string_view what = {});
     ~RestoreNotes();
     RestoreNotes(const RestoreNotes&) = delete;
     RestoreNotes& operator=(const RestoreNotes&) = delete;
