@@ -131,6 +131,7 @@ DWORD StateObject::run(std::string_view command, std::u16string_view from, std::
 }
 
 DWORD StateObject::rebuild(const Rebuild& what, RebuildStep step, std::string& said) const {
+    constexpr const char* words[] = {"list", "check", "make"};
     if (isInUse(what.device)) {
         said = what.device +
                " is in use, and 'lsblk' shows by what: something on it is mounted ('umount' ends that), "
@@ -138,12 +139,13 @@ DWORD StateObject::rebuild(const Rebuild& what, RebuildStep step, std::string& s
         return ERROR_BUSY;
     }
     return runFor(text_.get("rebuild"),
-                  {{"STEP", step == RebuildStep::check ? "check" : "make"},
+                  {{"STEP", words[static_cast<std::size_t>(step)]},
                    {"DISK", toUtf8(what.disk)},
                    {"DEVICE", what.device},
                    {"PLACE", linuxPath(what.place)},
                    {"SAID", linuxPath(what.exported)},
-                   {"MAP", linuxPath(what.map)}},
+                   {"MAP", linuxPath(what.map)},
+                   {"AFTER", what.afterRoot ? "root" : ""}},
                   said);
 }
 

@@ -18,6 +18,7 @@
 // the one with what `export` had written.
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -51,9 +52,11 @@ public:
         std::string device;            // "/dev/sdb"
         std::u16string place;          // where it is mounted afterwards
         std::u16string exported, map;  // what was saved; the list of what is mounted, which comes into being
+        bool afterRoot = false;        // the disk with the root is laid out before it
     };
-    enum class RebuildStep : bool { check, make };
-    // Checks answer ERROR_BUSY for a disk in use, and write nothing. `said` is what would be lost then.
+    // Only the last one writes to a disk. `said` is a line for each of the machine's disks, then what would
+    // be lost. ERROR_BUSY for a disk in use.
+    enum class RebuildStep : std::uint8_t { list, check, make };
     DWORD rebuild(const Rebuild& what, RebuildStep step, std::string& said) const;
 
 private:

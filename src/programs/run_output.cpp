@@ -324,11 +324,14 @@ Rc RunOutput::answerPlain(const QzcTaskletMsg& question) {
 
 Rc RunOutput::answerKey(QzcTaskletMsgKey& question) {
     if (noKey_ || !console_.isAttended()) return rc::encryptionKeyMissing;
+    // What a backup has written down itself is nothing that people know by its name.
+    std::string what = shownPath(question.names);
+    if (what.starts_with("/velk.sys/")) what = "the backups " + store_;
     // A wrong letter in a new key would lock the backup for ever.
     const auto ask = [&] {
         return question.msgID == TaskletMsgId::keyWanted
                    ? console_.askNewSecret("Choose a key for what is encrypted, and keep it well:")
-                   : console_.askSecret("Encryption key of " + shownPath(question.names) + ":");
+                   : console_.askSecret("Encryption key of " + what + ":");
     };
     std::optional<Secret> typed = ask();
     while (typed && typed->size() > longestKeyText) {

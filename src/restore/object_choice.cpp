@@ -26,7 +26,15 @@ dsDate endOfVersion(const restoreSpec& spec, const qryRespObj_t& version) {
     return isNewest ? dsDate() : version.expDate;
 }
 
+bool OtherDisks::hold(std::u16string_view hl) const {
+    return std::ranges::any_of(folders, [&](const std::u16string& folder) {
+        return hl.starts_with(folder) && (hl.size() == folder.size() || hl[folder.size()] == u'\\');
+    });
+}
+
 bool ObjectChoice::wants(BackupObject& object, Rc& told) {
+    if (const auto* const others = spec_.extras.find<OtherDisks>(); others && others->hold(object.hl))
+        return false;
     if (!passesDirectories_ && !isInWindow(object)) return false;
     if (statements_ && statements_->restoreExcludes) rpCheckRestoreExclude(object);
     if (const Rc named = rpBuildOneFile(spec_, object.hl, object.ll, destination_); named.failed()) {

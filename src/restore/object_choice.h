@@ -10,6 +10,8 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
+#include <vector>
 
 #include "base/rc.h"
 #include "options/statements/include_exclude.h"
@@ -24,6 +26,12 @@ namespace zar {
 
 // Until when the server took a version for the newest; none: it still does, or the request names a moment.
 dsDate endOfVersion(const restoreSpec& spec, const qryRespObj_t& version);
+
+// Among a request's extras: folders such as "\\home", in which nothing is wanted.
+struct OtherDisks {
+    std::vector<std::u16string> folders;
+    bool hold(std::u16string_view hl) const;
+};
 
 class ObjectChoice {
 public:

@@ -27,29 +27,41 @@ constexpr std::string_view scriptName = "rebuild";
 // Only the shell's own commands: there may be no others. The first "%s" is the programs' folder, the second
 // the loader. That looks for libraries where it lies itself, whatever characters the path has.
 constexpr std::string_view script = R"(#!/bin/sh
-# An empty disk becomes what this machine's was. In any rescue system with sfdisk and the mkfs of the file
-# systems, as root:
+# An empty disk becomes what this machine's was. In any rescue system with util-linux and the mkfs of the
+# file systems, as root:
 #     sh rebuild /dev/sda
-#     sh rebuild /dev/sda sdb /dev/sdc     # and /dev/sdc what its disk sdb was
+#     sh rebuild /dev/sda sdb /dev/sdc             # and /dev/sdc what its disk sdb was
+#     sh rebuild /dev/sda -pitdate=2026-12-24      # as it was then
 # Everything else is a command of zarc with these backups:
 #     sh rebuild query backup
 case $0 in */*) here=${0%%/*} ;; *) here=. ;; esac
 here=$(CDPATH= cd "$here" && pwd) || exit
 machine=${here##*/}
+case $here in
+*[!A-Za-z0-9/._-]*) ZAR_TYPED_AS="sh '$here/rebuild'" ;;
+*) ZAR_TYPED_AS="sh $here/rebuild" ;;
+esac
+export ZAR_TYPED_AS ZAR_GOES_ON=
+# A program of the disk itself is tried: some systems mount so that none starts.
+"$here/%s/%s" --help >/dev/null 2>&1
+if [ $? = 126 ]; then
+    echo "This disk is mounted so that no program on it starts. That changes it:" >&2
+    echo "mount -o remount,exec '$(df -P "$here" | sed -n '$s/.*%% //p')'" >&2
+    exit 1
+fi
 zarc() {
     exec "$here/%s/%s" --library-path '$ORIGIN' "$here/%s/zarc" "-storage=${here%%/*/*}" "$@"
 }
 case ${1:-} in
 '') echo "sh rebuild DEVICE: it becomes the disk of $machine" ;;
 /dev/*)
-    [ $(($# %% 2)) = 1 ] || { echo "Each further disk goes with its new device: sh rebuild $1 sdb /dev/sdc"; exit 1; }
-    (zarc restore systemstate "$machine:" asr "$1" /mnt/new/ -asrmode=yes) || exit
-    shift
-    while [ $# -gt 1 ]; do
-        (zarc restore systemstate "$machine:" "asr/$1" "$2" /mnt/new/ -asrmode=yes) || exit
-        shift 2
+    (ZAR_GOES_ON=yes; zarc restore systemstate "$machine:" asr "$@" /mnt/new/ -asrmode=yes) || exit
+    # Options such as -pitdate are for the files, too.
+    for one do
+        shift
+        case $one in -[Nn][Oo][Pp]*) ;; -*) set -- "$@" "$one" ;; esac
     done
-    zarc restore "$machine:/" /mnt/new/ -subdir=yes -replace=all
+    zarc restore "$machine:/" /mnt/new/ "$@" -subdir=yes -replace=all
     ;;
 *) zarc "$@" ;;
 esac
@@ -148,8 +160,8 @@ Rc writeRecoveryClient(std::u16string_view store, std::u16string_view node, std:
     const std::u16string programs = folder + u'\\' + toUtf16(version);
     if (!isWhole(programs, pieces)) rc = writePieces(programs, pieces);
     if (rc.ok())
-        rc =
-            replaceFile(folder + u'\\' + toUtf16(scriptName), formatNarrow(script, version, loader, version));
+        rc = replaceFile(folder + u'\\' + toUtf16(scriptName),
+                         formatNarrow(script, version, loader, version, loader, version));
     if (rc.ok()) removeOthers(folder, version);
     return rc;
 }

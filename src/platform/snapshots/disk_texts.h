@@ -76,24 +76,62 @@ copy      mkdir "$TO" && cd "$TO" && lsblk -J -b -O >disks.json && cp /proc/self
 caption   partition tables and file systems, as text
 )text";
 
-// `rebuild` runs twice. With STEP=check it writes nothing, says what stands in the way, or what is on the
+// `rebuild` runs three times. With STEP=list it says what each disk of the backup was:
+//
+//     sda 8.6GB lost loader / /boot/efi      "here" is still connected; "-" does not start by itself
+//
+// With STEP=check it writes nothing, says what stands in the way, or what is on the
 // disk that will be lost. With STEP=make it lays out the disk, and the list of what is mounted comes into
 // being. DISK is a disk of the backup, empty for the one with the root; DEVICE the new one; PLACE where it is
-// mounted.
+// mounted; AFTER not empty when the root's disk is laid out before it.
 inline constexpr std::string_view diskObjectText = R"text(object    ASR
 title     disks and partitions, as text
 writer    ASR Writer
 rebuild   no() { echo "$*"; exit 1; }
-          size_of() { numfmt --to=si --suffix=B --format=%.1f "$1"; }
+          # Rescue systems may have little more than busybox. Its own programs of these names do less, and its
+          # shell would take them first.
+          path_to() (
+              IFS=:
+              for dir in $PATH; do
+                  case $(readlink -f "$dir/$1") in */busybox) continue ;; esac
+                  [ ! -x "$dir/$1" ] || { echo "$dir/$1"; exit; }
+              done
+              exit 1
+          )
+          is_there() { path_to "$1" >/dev/null; }
+          for one in blkid flock mke2fs mkswap mountpoint; do eval "$one() { \"\$(path_to $one)\" \"\$@\"; }"; done
+          lacks=
+          for one in blkid flock lsblk mountpoint wipefs; do is_there $one || lacks="$lacks $one"; done
+          [ -z "$lacks" ] || no "This system lacks$lacks: install the package util-linux."
+          size_of() {
+              echo "$1" | awk '{ unit = split("B KB MB GB TB PB", units); n = $1
+                                 for (i = 1; n >= 1000 && i < unit; i++) n /= 1000
+                                 tenths = int(n * 10); if (tenths < n * 10) tenths++
+                                 printf "%.1f%s\n", tenths / 10, units[i] }'
+          }
           # What came from the store as a link or a device would be written through, and names of volume groups
           # become arguments.
-          find "$SAID" "${MAP%/*/*}" ! -type f ! -type d -delete 2>/dev/null
-          LC_ALL=C find "$SAID/Layout" -type f \( -name '-*' -o -name '*[!A-Za-z0-9_+.!-]*' \) -delete 2>/dev/null
+          find "$SAID" "${MAP%/*/*}" ! -type f ! -type d -exec rm -f {} + 2>/dev/null
+          LC_ALL=C find "$SAID/Layout" -type f \( -name '-*' -o -name '*[!A-Za-z0-9_+.!-]*' \) -exec rm -f {} + 2>/dev/null
           cd "$SAID/Layout" && [ -e root ] || no "This backup is older than the rebuilding of disks. 'zarc restore" \
               "systemstate asr FOLDER/' brings its partition tables as files: lay out the disk by them, by hand."
           # The programs that a killed run has started go on.
           export LVM_SUPPRESS_FD_WARNINGS=1
           exec 8<"$MACHINE" && flock -n 8 || no "An earlier run was killed and its programs still work on a disk. Wait for them."
+          if [ "$STEP" = list ]; then
+              # From the disks themselves: without udev lsblk knows none.
+              lsblk -nrpo KNAME | while read -r one; do blkid -p -o value -s UUID "$one"; done >"$SAID/here" 2>/dev/null
+              for disk in $(ls | sed -n 's/^\([A-Za-z0-9][A-Za-z0-9_-]*\)[.]volumes$/\1/p'); do
+                  size=$(size_of "$(sed -n '1s/^size \([0-9]*\) .*/\1/p' "$disk.volumes")") state=lost starts=-
+                  sed 1d "$disk.volumes" | cut -d ' ' -f 4 | grep -vx -e - >"$SAID/ids"
+                  ! grep -qxFf "$SAID/ids" "$SAID/here" || state=here
+                  [ "$(tr -d '\000' <"$disk.loader" | head -c 1 | wc -c)" = 0 ] || starts=loader
+                  printf '%s ' "$disk" "${size:--}" $state $starts
+                  awk 'NR == FNR { on[$1]; next } $1 in on { printf "%s ", $3 }' "$disk.volumes" mounted
+                  echo
+              done 2>/dev/null
+              exit 0
+          fi
           typed=$DISK
           if [ -z "$DISK" ]; then
               others=$(sed 's/^[^ ]* //' root | grep -vxE 'disk|part|lvm' | sort -u | tr '\n' ' ')
@@ -122,7 +160,7 @@ rebuild   no() { echo "$*"; exit 1; }
           why_not() {
               case $2 in disk | [0-9]* | /dev/mapper/*) ;; *) echo "it lay on $2"; return ;; esac
               maker=$(maker_of "$3") || { echo "$3 can't be made here"; return; }
-              command -v "$maker" >/dev/null || { echo "$maker is missing here"; return; }
+              is_there "$maker" || { echo "$maker is missing here"; return; }
               [ ! -e "$1.devices" ] || [ "$(wc -l <"$1.devices")" = 1 ] || echo "it lay on several disks"
               if [ "$3" = LVM2_member ]; then
                   group=$(group_of "$4") || { echo "its volume group was not saved"; return; }
@@ -154,6 +192,7 @@ rebuild   no() { echo "$*"; exit 1; }
               # Without its loader's files the disk would not start, and a program can be had.
               missing=$(while read -r name why; do grep -qE "^$name .* /(boot|efi)(/|$)" mounted && echo "$why"; done <"$SAID/left" |
                   grep -m 1 ' is missing here')
+              [ ! -e "$DISK.partitions" ] || is_there sfdisk || no "sfdisk is missing here: install it in the rescue system."
               [ -z "$lost" ] || no "The root can't be laid out: $lost."
               [ -z "$missing" ] || no "The disk would not start, for $missing: install it in the rescue system."
               # A GPT has a copy at its end: a sector, and 128 bytes for each of its lines.
@@ -187,14 +226,21 @@ rebuild   no() { echo "$*"; exit 1; }
               done || exit
               [ -n "$typed" ] || grep -q ' /$' "$SAID/places" ||
                   no "The backup does not say what the root was, so it can't be laid out. Take an earlier one with -pitdate."
-              grep -q ' /$' "$SAID/places" || mountpoint -q "$PLACE" ||
+              grep -q ' /$' "$SAID/places" || [ -n "$AFTER" ] || mountpoint -q "$PLACE" ||
                   no "Nothing is mounted at $PLACE: the disk with the root comes first."
+              leads_inside() {  # from PLACE, without a link on its way
+                  case $1/ in *//* | */./* | */../*) return 1 ;; esac
+                  way=$1
+                  while [ -n "$way" ]; do
+                      [ ! -L "$PLACE$way" ] || return 1
+                      way=${way%/*}
+                  done
+              }
               while read -r name root at; do
                   at=$(printf %b "$at")
                   case $at in /*) ;; *) no "The backup names a mount point that is none: $at." ;; esac
                   case /$(printf %b "$root")/ in */../*) no "The backup names a part of a file system that is none: $root." ;; esac
-                  [ "$(readlink -m "$PLACE$at")" = "$(readlink -m "$PLACE/")${at%/}" ] ||
-                      no "The mount point $at would lie outside of $PLACE."
+                  leads_inside "${at%/}" || no "The mount point $at would lie outside of $PLACE."
                   at=$PLACE$at
                   [ -z "$(ls -A "$at" 2>/dev/null)" ] || no "There are files in $at: name an empty folder."
               done <"$SAID/places"
@@ -323,7 +369,9 @@ rebuild   no() { echo "$*"; exit 1; }
               node=$(node_of "${place%% *}") at=$(printf %b "$at") root=$(printf %b "$root")
               settle
               mkdir -p "$PLACE$at" || exit
-              case $made in *' btrfs '*) mount -o "subvol=$root" "$node" "$PLACE$at" ;; *) mount "$node" "$PLACE$at" ;; esac || exit
+              type=${place#* } type=${type%% *}  # which not every "mount" finds out
+              if [ "$type" = btrfs ]; then mount -t btrfs -o "subvol=$root" "$node" "$PLACE$at"
+              else mount -t "$type" "$node" "$PLACE$at"; fi || exit
               at=$PLACE$at at=${at%/}
               mounted=$(printf '%s\n%s.' "$at" "$mounted") mounted=${mounted%.}  # a line each, the last one first
               printf '%s|%s|1\n' "$(printf %s "$at" | tr '|' _)" "$node" >>"$MAP"
@@ -331,16 +379,6 @@ rebuild   no() { echo "$*"; exit 1; }
           settle
           trap - EXIT HUP INT TERM PIPE
           while read -r name why; do echo "Not made: what was on $name, for $why."; done <"$SAID/left"
-          # Told once, with the disk that comes first.
-          grep -q ' /$' "$SAID/places" || exit 0
-          for other in $(ls | sed -n 's/^\([A-Za-z0-9][A-Za-z0-9_-]*\)[.]volumes$/\1/p'); do
-              # One that is here is not lost, such as the one with the backups.
-              sed 1d "$other.volumes" | cut -d ' ' -f 4 | grep -vx -e - >"$SAID/ids"
-              [ "$other" = "$DISK" ] || lsblk -nro UUID | grep -qxFf "$SAID/ids" ||
-                  ! awk 'NR == FNR { on[$1] = 1; next } $1 in on { found = 1 } END { exit !found }' \
-                  mounted "$other.volumes" ||
-                  echo "The machine had another disk. If it is lost, too, the same command lays it out with asr/$other and the new DEVICE."
-          done
 )text";
 
 // The firmware's list of what it can start. FILE has what `efibootmgr -v` said of another day.
@@ -355,7 +393,9 @@ if [ -z "$disk" ] || [ -z "$loader" ]; then
         "choose it in the firmware's menu."
     exit 0
 fi
-part=$(lsblk -nrpo KNAME,PARTUUID | awk -v id="$disk" 'tolower($2) == tolower(id) { print $1; exit }')
+part=$(lsblk -nrpo KNAME | while read -r one; do echo "$one $(blkid -p -o value -s PART_ENTRY_UUID "$one" 2>/dev/null)"; done |
+    awk -v id="$disk" 'tolower($2) == tolower(id) && !found { print $1; found = 1 }')
+[ -n "$part" ] || exit 0  # the loader's disk is another one
 number=$(cat "/sys/class/block/${part##*/}/partition")
 whole=/dev/$(basename "$(readlink -f "/sys/class/block/${part##*/}/..")")
 set -- -c -d "$whole" -p "$number" -L "${line%%$tab*}" -l "$loader"

@@ -8,6 +8,7 @@
 #include "programs/commands/commands.h"
 #include "programs/commands/remote_commands.h"
 #include "programs/console.h"
+#include "programs/rebuilt_place.h"
 
 namespace zar {
 namespace {
@@ -211,7 +212,8 @@ constexpr Command table[] = {
      "On a rescue system an empty disk becomes this machine's again: it gets the partitions, file\n"
      "systems and loader of the one that held /, and is mounted below the folder. What brings the\n"
      "files then is shown.\n"
-     "  asr DEVICE FOLDER/ -asrmode=yes       asr/sdb for another disk of the machine\n"
+     "  asr DEVICE FOLDER/ -asrmode=yes       asr/sdb for another disk of the machine, or both at once:\n"
+     "                         asr DEVICE sdb DEVICE FOLDER/\n"
      "  -replace=all           takes a disk that is not empty, without asking\n"
      "  zarc restore systemstate asr /dev/sda /mnt/new/ -asrmode=yes \\\n"
      "      -storage=/mnt/disk/backups\n",
@@ -530,10 +532,13 @@ std::span<const Command> allCommands() {
 // The process return code, which every message has raised. A failure of the whole command, or of
 // something that was named, is more than a warning; one without a message is an error.
 int carryOut(Client& client, Console& console, const CommandLine& line) {
-    if (!line.agent.empty()) return concludeWith(console, carryOutThere(console, line));
-    const Rc rc = line.command->run(client, console, line);
-    client.tellLostRights();
-    return concludeWith(console, rc);
+    const bool isHere = line.agent.empty();
+    const Rc rc = isHere ? line.command->run(client, console, line) : carryOutThere(console, line);
+    if (isHere) client.tellLostRights();
+    const int status = concludeWith(console, rc);
+    if (status != 0 && typedProgram() != "zarc")  // what was said may name commands
+        console.say("Here zarc is typed as: " + typedProgram());
+    return status;
 }
 
 int concludeWith(Console& console, Rc rc) {

@@ -75,8 +75,6 @@ Rc queryOptions(Client& client, Console& console, const CommandLine& line);
 Rc backUpSystemState(Client& client, Console& console, const CommandLine& line);
 // "restore systemstate asr DEVICE"
 Rc rebuildDisk(Client& client, Console& console, const CommandLine& line);
-// What it has left to people, again as the last words of a restore into that folder, until one succeeds.
-void tellWhatIsLeft(Console& console, const std::u16string& place, Rc restored);
 Rc restoreSystemState(Client& client, Console& console, const CommandLine& line);
 Rc queryDirectoryObjects(Client& client, Console& console, const CommandLine& line);
 Rc restoreDirectoryObjects(Client& client, Console& console, const CommandLine& line);

@@ -1,5 +1,9 @@
 // An empty disk becomes one of this machine's again: "restore systemstate asr DEVICE FOLDER/ -asrmode=yes".
 #include <algorithm>
+#include <filesystem>
+#include <iterator>
+#include <system_error>
+#include <vector>
 
 #include "base/codes.h"
 #include "base/files/file_replacement.h"
@@ -8,9 +12,12 @@
 #include "platform/files/home.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
+#include "platform/volumes/mount_table.h"
 #include "programs/client.h"
 #include "programs/commands/commands.h"
 #include "programs/known_stores.h"
+#include "programs/lost_disks.h"
+#include "programs/rebuilt_place.h"
 #include "programs/shown_names.h"
 #include "programs/state_run.h"
 #include "session/session.h"
@@ -29,15 +36,28 @@ bool isTyped(const CommandLine& line, OptionId id, std::u16string_view value) {
     });
 }
 
-// What brings the files, from the same backups and the same day.
+// The same backups, and the same day. The script of a rescue system names them itself.
+std::string sameBackups(const CommandLine& line) {
+    const OptionId storage = typedProgram() == "zarc" ? OptionId::asrMode : OptionId::storage;
+    std::string options =
+        optionsAgain(line, {OptionId::asrMode, OptionId::replace, OptionId::subdir, storage});
+    if (line.options.has(u"PITDATE")) options += " " + forShell("-pitdate=" + line.options.value(u"PITDATE"));
+    if (line.options.has(u"PITTIME")) options += " " + forShell("-pittime=" + line.options.value(u"PITTIME"));
+    return options;
+}
+
+// What brings the files.
 std::string nextCommand(const CommandLine& line, const std::string& place) {
     const std::string root = line.machine.empty() ? "/" : toUtf8(line.machine) + ":/";
-    std::string command = "zarc restore " + forShell(root) + " " + forShell(place) +
-                          " -subdir=yes -replace=all" +
-                          optionsAgain(line, {OptionId::asrMode, OptionId::replace, OptionId::subdir});
-    if (line.options.has(u"PITDATE")) command += " " + forShell("-pitdate=" + line.options.value(u"PITDATE"));
-    if (line.options.has(u"PITTIME")) command += " " + forShell("-pittime=" + line.options.value(u"PITTIME"));
-    return command;
+    return typedProgram() + " restore " + forShell(root) + " " + forShell(place) +
+           " -subdir=yes -replace=all" + sameBackups(line);
+}
+
+// What adds another disk of the machine.
+std::string commandFor(const LostDisk& disk, const CommandLine& line, const std::string& place) {
+    const std::string machine = line.machine.empty() ? "" : forShell(toUtf8(line.machine) + ":") + " ";
+    return typedProgram() + " restore systemstate " + machine + "asr/" + disk.name + " DEVICE " +
+           forShell(place) + " -asrmode=yes" + sameBackups(line);
 }
 
 bool mayOverwrite(Console& console, const CommandLine& line, const std::string& lost) {
@@ -46,7 +66,7 @@ bool mayOverwrite(Console& console, const CommandLine& line, const std::string& 
     if (answer && !answer->empty() && std::string_view("yes").starts_with(*answer)) return true;
     console.fail(
         answer ? "Nothing was written."
-               : "Nobody is here to agree, so nothing was written: -replace=all takes the disk as it is.");
+               : "Nobody is here to agree, so nothing was written: -replace=all goes on without asking.");
     return false;
 }
 
@@ -57,6 +77,72 @@ Rc rebuild(const SystemStateRestore& restore, const StateObject::Rebuild& what, 
     const Rc rc = restore.rebuild(what, step, said);
     while (said.ends_with('\n')) said.pop_back();
     return rc;
+}
+
+// One of the backup, and the new one that becomes what it was.
+struct Pair {
+    std::string name;  // "sda"; empty until it is known which one had the root
+    std::string device;
+    LostDisk* disk = nullptr;
+};
+
+// "asr /dev/sda sdb /dev/sdc": also "asr/sdb".
+std::vector<Pair> readPairs(const CommandLine& line) {
+    std::vector<Pair> pairs;
+    for (std::size_t i = 0; i + 2 < line.operands.size(); i += 2) {
+        std::string name = line.operands[i];
+        if (const std::size_t slash = name.find('/'); slash != name.npos)
+            name.erase(0, slash + 1);
+        else if (i == 0)
+            name.clear();
+        pairs.push_back({.name = name, .device = line.operands[i + 1]});
+    }
+    return pairs;
+}
+
+// Finds the disks that were typed. What is wrong with them; empty: nothing.
+std::string findDisks(std::vector<Pair>& pairs, std::vector<LostDisk>& disks) {
+    for (Pair& pair : pairs) {
+        const auto disk = std::ranges::find_if(disks, [&](const LostDisk& one) {
+            return pair.name.empty() ? one.holds("/") : one.name == pair.name;
+        });
+        if (disk == disks.end() && pair.name.empty()) continue;  // the check tells why
+        if (disk == disks.end()) {
+            std::string all;
+            for (const LostDisk& one : disks) all += (all.empty() ? "" : "; ") + one.text();
+            return "The backup has no disk " + pair.name + ". It has: " + all + ".";
+        }
+        if (disk->isNew) return "The disk " + disk->name + " is named twice.";
+        disk->isNew = true;
+        pair.disk = &*disk;
+        const auto fileOf = [](const Pair& one) {
+            std::error_code ignored;
+            return std::filesystem::weakly_canonical(one.device, ignored);
+        };
+        const auto isSame = [&](const Pair& other) {
+            return &other != &pair && fileOf(other) == fileOf(pair);
+        };
+        if (std::ranges::any_of(pairs, isSame)) return pair.device + " can't become two disks.";
+    }
+    return {};
+}
+
+// The outer file systems are mounted first.
+void putInOrder(std::vector<Pair>& pairs) {
+    const auto isAround = [](const Pair& one, const Pair& other) {
+        return one.disk && other.disk && one.disk != other.disk &&
+               std::ranges::any_of(one.disk->places, [&](const std::string& place) {
+                   return std::ranges::any_of(other.disk->places, [&](const std::string& inner) {
+                       return place == "/" || isBelow(inner, place);
+                   });
+               });
+    };
+    for (auto next = pairs.begin(); next != pairs.end(); ++next) {
+        const auto first = std::find_if(next, pairs.end(), [&](const Pair& pair) {
+            return std::none_of(next, pairs.end(), [&](const Pair& other) { return isAround(other, pair); });
+        });
+        if (first != pairs.end()) std::rotate(next, first, first + 1);
+    }
 }
 
 // Tells what is mounted where, by the list that the rebuilding has left.
@@ -70,27 +156,16 @@ Rc showVolumes(Console& console, const SessionObject& session, const std::u16str
     return {};
 }
 
-// The folder, and what is left to people when it has its files.
-std::string leftFile() {
-    return homeDirectory() + "/machine/left-to-do";
-}
-void keepWhatIsLeft(const std::u16string& place, const std::string& left) {
-    const std::u16string file = windowsPathOf(leftFile());
-    (void)(left.empty() ? psFileRemove(file) : replaceFile(file, toUtf8(place) + '\n' + left));
-}
-
 }  // namespace
 
-void tellWhatIsLeft(Console& console, const std::u16string& place, Rc restored) {
-    const std::string text = textOf(leftFile()), start = toUtf8(place) + '\n';
-    if (!text.starts_with(start)) return;
-    console.say(text.substr(start.size()));
-    if (restored.ok()) keepWhatIsLeft(place, {});
-}
-
 Rc rebuildDisk(Client& client, Console& console, const CommandLine& line) {
-    const std::string& disk = line.operands[0];
-    const std::string& place = line.operands[2];
+    const std::string& place = line.operands.back();
+    std::vector<Pair> pairs = readPairs(line);
+    if (line.operands.size() % 2 == 0 ||
+        std::ranges::any_of(pairs, [](const Pair& pair) { return !pair.device.starts_with('/'); })) {
+        console.fail("Each further disk goes with its new device: /dev/sda sdb /dev/sdc");
+        return rc::invalidParameter;
+    }
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     SystemStateRestore restore(session);
@@ -108,34 +183,73 @@ Rc rebuildDisk(Client& client, Console& console, const CommandLine& line) {
         return rc;
     }
 
-    const std::u16string map = restore.staging() + u"\\vss_staging\\ASR\\krvvolmap.txt";
-    const std::size_t slash = std::min(disk.find('/'), disk.size());
-    const StateObject::Rebuild what{.disk = toUtf16(disk.substr(std::min(slash + 1, disk.size()))),
-                                    .device = line.operands[1],
-                                    .place = changedPath(place),
-                                    .exported = {},
-                                    .map = map};
+    StateObject::Rebuild what{.disk = {},
+                              .device = {},
+                              .place = changedPath(place),
+                              .exported = {},
+                              .map = restore.staging() + u"\\vss_staging\\ASR\\krvvolmap.txt"};
     std::string said;
-    Rc rc = rebuild(restore, what, StateObject::RebuildStep::check, said);
-    if (rc.failed()) {
-        console.fail(said + " Nothing was written.");
-        return rc;
+    const auto refuse = [&](Rc why, const std::string& text) {
+        console.fail(text + " Nothing was written.");
+        return why;
+    };
+    // Before anything is written all of it was looked at.
+    if (const Rc rc = rebuild(restore, what, StateObject::RebuildStep::list, said); rc.failed())
+        return refuse(rc, said);
+    std::vector<LostDisk> disks = readLostDisks(said);
+    if (const std::string wrong = findDisks(pairs, disks); !wrong.empty())
+        return refuse(rc::invalidParameter, wrong);
+    putInOrder(pairs);
+    const bool hasRoot = pairs.front().disk && pairs.front().disk->holds("/");
+    const auto step = [&](const Pair& pair, StateObject::RebuildStep one) {
+        what.disk = toUtf16(pair.name);
+        what.device = pair.device;
+        what.afterRoot = hasRoot && &pair != &pairs.front();
+        return rebuild(restore, what, one, said);
+    };
+    std::string lost;
+    for (const Pair& pair : pairs) {
+        if (const Rc rc = step(pair, StateObject::RebuildStep::check); rc.failed()) return refuse(rc, said);
+        if (!said.empty()) lost += (lost.empty() ? "" : " ") + said;
     }
-    if (!mayOverwrite(console, line, said)) return rc::abortedByUser;
-    rc = rebuild(restore, what, StateObject::RebuildStep::make, said);
-    if (rc.failed()) {
-        console.fail(said);
-        return rc;
+    StoredFolders stored(*session, line.options.pitDate);
+    if (const std::string missing = missingForStart(stored, disks); !missing.empty())
+        return refuse(rc::notFound, "The machine would not start: the backups " +
+                                        std::string(line.options.pitDate ? "of that day " : "") +
+                                        "have no files of " + missing + ".");
+    if (const std::string away = disksMissingForStart(disks); hasRoot && !away.empty())
+        lost += (lost.empty() ? "" : " ") + ("The machine does not start without " + away) +
+                ": that is not here, and has no new device.";
+    if (!mayOverwrite(console, line, lost)) return rc::abortedByUser;
+    for (const Pair& pair : pairs) {
+        if (const Rc rc = step(pair, StateObject::RebuildStep::make); rc.failed()) {
+            console.fail(said);
+            return rc;
+        }
+        if (const Rc rc = showVolumes(console, *session, restore.staging()); rc.failed()) return rc;
+        if (!said.empty()) console.say(said);
     }
-    if (rc = showVolumes(console, *session, restore.staging()); rc.failed()) return rc;
-    if (!said.empty()) console.say(said);
     const std::u16string firmware = restore.staging() + u"\\velk.sys\\ASR\\Layout\\firmware";
     std::string left;
     if (psFileExists(firmware)) (void)BCDImportExport(firmware, BootConfiguration::restore, left);
     if (!left.empty()) console.say(left);
-    keepWhatIsLeft(what.place, left);
-    console.say(
-        "The disk is laid out. This brings its files; then unmount, take out the rescue medium, and start:");
+    if (hasRoot) {
+        std::vector<std::string> others;
+        for (const LostDisk& disk : disks) {
+            if (disk.isNew) continue;
+            std::ranges::copy_if(disk.places, std::back_inserter(others),
+                                 [&](const std::string& folder) { return stored.hasIn(folder); });
+            if (!disk.isHere && !disk.places.empty())
+                console.say("The machine had another disk, " + disk.text() +
+                            ". If it is lost, too, this makes the disk DEVICE what it was:\n" +
+                            commandFor(disk, line, place));
+        }
+        keepRebuiltPlace(what.place, others, left);
+    } else {
+        addToRebuiltPlace(what.place, left);
+    }
+    if (scriptGoesOn()) return console.say("The disk is laid out, and now gets its files."), rc::success;
+    console.say("The disk is laid out. This brings its files:");
     console.say(nextCommand(line, place));
     return {};
 }

@@ -13,6 +13,7 @@
 #include "programs/backup_run.h"
 #include "programs/client.h"
 #include "programs/commands/commands.h"
+#include "programs/rebuilt_place.h"
 #include "programs/shown_names.h"
 #include "programs/state_run.h"
 #include "programs/stored_run.h"
@@ -94,13 +95,17 @@ Rc goOn(Client& client, Console& console, const std::shared_ptr<SessionObject>& 
         controller.getGlobalData().placesInUse.goOn();
         failure.note(restartSpec(entry, server, controller.getGlobalData(), *request));
     }
+    if (!entry.destination.empty()) leaveOtherDisksOut(*request, entry.destination, console);
     if (failure.result().ok()) failure.note(controller.addRequest(std::move(request), LastOfUnit::yes));
     controller.setShutdownMark();
     failure.note(controller.waitTillComplete());
-    if (failure.result() != Rc(abortReason::cannotRestart)) return failure.result();
-    console.say(
-        "Somebody else has gone on with it, or given it up: 'zarc query restore' shows what is left.");
-    return {};
+    if (failure.result() == Rc(abortReason::cannotRestart)) {
+        console.say(
+            "Somebody else has gone on with it, or given it up: 'zarc query restore' shows what is left.");
+        return {};
+    }
+    if (!entry.destination.empty()) tellWhatIsLeft(console, entry.destination, failure.result());
+    return failure.result();
 }
 
 }  // namespace

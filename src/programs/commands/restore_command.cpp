@@ -26,6 +26,7 @@
 #include "programs/commands/commands.h"
 #include "programs/file_lists.h"
 #include "programs/other_machines.h"
+#include "programs/rebuilt_place.h"
 #include "programs/saved_databases.h"
 #include "programs/shown_names.h"
 #include "programs/stored_objects.h"
@@ -420,6 +421,7 @@ private:
                 folder->isFolderItself = true;
             }
             requests_.push_back(newRequest(source.spec, target));
+            if (target) leaveOtherDisksOut(*requests_.back(), destination_, console_);
             const bool isOfFiles =
                 command_.func != RestoreFunc::image && command_.func != RestoreFunc::deleteImage;
             if (clmHasWildcards(source.spec.ll) && !source.path.ends_with(u'\\') && isOfFiles)

@@ -9,6 +9,7 @@
 #include "base/threads/shutdown.h"
 #include "base/win32_rc.h"
 #include "platform/files/debts.h"
+#include "platform/files/home.h"
 #include "platform/names/path_map.h"
 #include "platform/security/accounts.h"
 #include "platform/snapshots/texts.h"
@@ -289,12 +290,16 @@ Rc restoreSystemState(Client& client, Console& console, const CommandLine& line)
     std::vector<std::string> operands = line.operands;
     const std::optional<std::u16string> folder = takeFolder(operands);
     if (wantsDisk(operands, folder.has_value())) {
-        const bool isWhole = folder && operands.size() == 2 && isDisk(operands.front());
+        const bool isWhole = folder && operands.size() >= 2 && isDisk(operands.front());
         if (!isWhole || !optGetCurrentOptions()->asrMode)
             return console.fail(howDisksReturn), rc::invalidParameter;
         if (!isRoot(console, "restore systemstate")) return rc::accessDenied;
         SystemStateTurn turn;
         const Rc rc = waitForTurn(console, turn);
+        if (rc.failed() && !canKeepFiles("/"))
+            console.fail(
+                "This system can only be read, and the description of the disks comes onto it first. This "
+                "changes it: mount -o remount,rw /");
         return rc.ok() ? rebuildDisk(client, console, line) : rc;
     }
     std::vector<std::u16string> keywords;
