@@ -88,6 +88,16 @@ Rc checkPlace(Console& console, const std::string& to) {
     return rc::notFound;
 }
 
+// "/dev/sdc1/" is that device, and what it holds is as dear.
+std::string withoutIdleSlash(const std::string& typed) {
+    const std::string plain = typed.substr(0, typed.find_last_not_of('/') + 1);
+    std::error_code ignored;
+    const auto type = std::filesystem::status(plain, ignored).type();
+    const bool isThere =
+        type != std::filesystem::file_type::none && type != std::filesystem::file_type::not_found;
+    return isThere && type != std::filesystem::file_type::directory ? plain : typed;
+}
+
 // Empty for a device that nobody works with, and for a file.
 std::string whereMounted(const std::string& device) {
     std::error_code error;
@@ -209,9 +219,10 @@ Rc restoreImage(Client& client, Console& console, const CommandLine& line) {
         console.fail("-deletefiles belongs to -incremental, which brings the files back that came later.");
         return rc::invalidParameter;
     }
-    if (line.operands.size() == 2)
-        if (const Rc rc = checkPlace(console, line.operands[1]); rc.failed()) return rc;
     CommandLine named = line;
+    for (std::string& typed : named.operands) typed = withoutIdleSlash(typed);
+    if (named.operands.size() == 2)
+        if (const Rc rc = checkPlace(console, named.operands[1]); rc.failed()) return rc;
     if (const Rc rc = nameDevices(console, named); rc.failed()) return rc;
     if (const std::string folder = whereMounted(named.operands.back()); !folder.empty()) {
         console.fail(named.operands.back() + " is mounted at " + folder + ": unmount it first.");

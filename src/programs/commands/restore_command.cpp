@@ -303,10 +303,14 @@ private:
         Source only;
         if (command_.bringsObjects && paths_.size() == 1 && destination_.empty() &&
             isFolderHere(sources_.front()) &&
-            find(*session_, *server_, withoutEnd(paths_.front()), question_, only).ok() &&
-            only.stored == Stored::nothing) {
-            destination_ = withoutEnd(changedPath(sources_.front() + '/')) + u'\\';
-            paths_.clear();
+            find(*session_, *server_, withoutEnd(paths_.front()), question_, only).ok()) {
+            if (only.stored == Stored::nothing) {
+                destination_ = withoutEnd(changedPath(sources_.front() + '/')) + u'\\';
+                paths_.clear();
+            } else {
+                console_.remark("Only " + sources_.front() + " itself comes back. As " + sources_.front() +
+                                "/ it takes all.");
+            }
         }
         if (!paths_.empty()) return {};
         takesEverything_ = true;
@@ -502,6 +506,9 @@ private:
             console_.fail(
                 "'zarc query archive' tells which archives there are, and -description=NAME means all of "
                 "one.");
+        else if (result == Rc(abortReason::noMatch) && command_.set)
+            console_.failMissing("Nothing of that name is in the set. 'zarc query backupset " +
+                                 forShell(command_.typedSet) + "' lists what is.");
         else if (result == Rc(abortReason::noMatch) && command_.func == RestoreFunc::image)
             console_.fail("'zarc query image -inactive' tells which images there are.");
         else if (result == Rc(abortReason::noMatch) && tellFirstBackups())

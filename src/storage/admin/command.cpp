@@ -94,7 +94,9 @@ void AdminCommand::findRow() {
         problem = "It is typed so: " + usage;
     for (const auto& [name, value] : options_)
         if (!allowsOption(*row, name))
-            problem = "There is no \"" + name + "=\" here. It is typed so: " + usage;
+            problem = (name.starts_with('-') ? "What begins with - stands before the command. "
+                                             : "There is no \"" + name + "=\" here. ") +
+                      "It is typed so: " + usage;
 }
 
 std::string_view AdminCommand::operand(std::size_t index) const {
