@@ -46,6 +46,13 @@ constexpr std::string_view opened = "/proc/self/fd/";  // the kernel alone knows
 
 std::atomic<int> othersLead{0};
 
+// Whether others may put something there, or exchange what is there. Only root's folders are looked at for
+// their group: of most people's own nobody else is a member.
+bool othersMayWrite(const struct stat& folder) {
+    const bool isOfGroup = geteuid() == 0 && folder.st_gid != 0 && folder.st_gid != folder.st_uid;
+    return folder.st_mode & (isOfGroup ? S_IWGRP | S_IWOTH : S_IWOTH);
+}
+
 uid_t ownerOfRoot() {
     struct stat root {};
     return stat("/", &root) == 0 ? root.st_uid : 0;
@@ -82,7 +89,7 @@ public:
             const bool isLink = other.open() && fstat(other.number(), &facts) == 0 && S_ISLNK(facts.st_mode);
             if (isLast && !(isLink && last_ == LastName::followed)) return {std::move(at_), name};
             if (!isLink) return fail(reason);
-            if (!follow(other, facts.st_uid)) return fail(errno);
+            if (!follow(other)) return fail(errno);
         }
         return {};
     }
@@ -113,12 +120,11 @@ private:
     Descriptor enter(const std::string& name) const {
         return Descriptor(openat(at_.number(), name.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
     }
-    bool follow(const Descriptor& link, uid_t maker) {
-        struct stat folder {};
+    bool follow(const Descriptor& link) {
         char target[PATH_MAX];
         const ssize_t length = readlinkat(link.number(), "", target, sizeof target);
-        if (length < 0 || fstat(at_.number(), &folder) != 0) return false;
-        const bool mayLead = othersLead.load() > 0 || (isTrusted(maker) && isTrusted(folder.st_uid));
+        if (length < 0) return false;
+        const bool mayLead = othersLead.load() > 0 || isTrustedLink(at_, link);
         if (!mayLead || ++links_ > mostLinks) {
             errno = mayLead ? ELOOP : EXDEV;
             return false;
@@ -146,6 +152,24 @@ bool isTrusted(uid_t user) {
     static const uid_t ofMachine = ownerOfRoot();  // who has no number in a namespace of its own
     const uid_t self = geteuid();
     return user == 0 || user == self || user == ofMachine || (self == 0 && user == callerOfRoot());
+}
+
+bool isTrustedLink(const Descriptor& folder, const Descriptor& link) {
+    struct stat facts {}, here{}, above{};
+    if (fstat(link.number(), &facts) != 0 || !isTrusted(facts.st_uid)) return false;
+    // Where all may write, some may give a link of root's another name of theirs.
+    const bool hasOneName = facts.st_nlink == 1;
+    Descriptor at(openat(folder.number(), ".", O_PATH | O_DIRECTORY | O_CLOEXEC));
+    for (bool isAbove = false; at.open() && fstat(at.number(), &here) == 0; isAbove = true) {
+        // In a folder like /tmp nobody moves what is somebody else's.
+        const bool keepsPlaces = here.st_mode & S_ISVTX && (isAbove || hasOneName);
+        if (!isTrusted(here.st_uid) || (othersMayWrite(here) && !keepsPlaces)) return false;
+        at = Descriptor(openat(at.number(), "..", O_PATH | O_DIRECTORY | O_CLOEXEC));
+        if (!at.open()) return errno == EACCES;  // closed to whom this process works for
+        if (fstat(at.number(), &above) != 0) return false;
+        if (above.st_dev == here.st_dev && above.st_ino == here.st_ino) return true;  // the root
+    }
+    return false;
 }
 
 OthersLinksLead::OthersLinksLead() {

@@ -60,6 +60,9 @@ Descriptor openWithoutLinks(const std::string& directory);
 // called it with "sudo".
 bool isTrusted(uid_t user);
 
+// Whether only such a user can have put this link into the folder, and the folder to where it is.
+bool isTrustedLink(const Descriptor& folder, const Descriptor& link);
+
 // As long as one stands, links that others have put somewhere are gone through as well.
 class OthersLinksLead {
 public:
@@ -70,8 +73,8 @@ public:
 };
 
 // Where something is made, changed or removed: a name in a directory that is held open, so that
-// nobody can put another one in its place. Links lead there only when somebody trusted has made them, in a
-// folder that belongs to somebody trusted: a link elsewhere may have been put there a moment ago.
+// nobody can put another one in its place. Only trusted links lead there: another one may have been put
+// there a moment ago.
 struct PlaceToChange {
     Descriptor directory;  // not open, with errno set; EXDEV: a link of somebody else is on the way
     std::string name;      // "." for the directory itself

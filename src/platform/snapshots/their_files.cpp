@@ -60,7 +60,7 @@ Descriptor lookFor(std::string_view path, const Descriptor* folder) {
             here = facts;
             continue;
         }
-        if (!isTrusted(facts.stx_uid) || !isTrusted(here.stx_uid)) return fail(EXDEV);
+        if (!isTrustedLink(at, next)) return fail(EXDEV);
         if (++links > mostLinks) return fail(ELOOP);
         rest.insert(0, targetOf(next.number(), ""));
         if (!rest.starts_with('/')) continue;
