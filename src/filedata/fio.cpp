@@ -10,7 +10,9 @@
 #include "base/trace/instrumentation.h"
 #include "base/trace/trace_diagnostics.h"
 #include "base/trace/trace_flags.h"
+#include "filedata/attributes/attribute_comparison.h"
 #include "filedata/attributes/attribute_reading.h"
+#include "filedata/attributes/attribute_record.h"
 #include "filedata/codes.h"
 #include "filedata/data_handle.h"
 #include "filedata/stream_reader.h"
@@ -166,6 +168,22 @@ bool fioChangedWhileRead(const fioHandle& handle) {
     if (!GetFileInformationByHandle(object.file.get(), &now)) return true;
     const std::uint64_t size = std::uint64_t{now.nFileSizeHigh} << 32 | now.nFileSizeLow;
     return size != object.attrib.fileSize || steps(now.ftLastWriteTime) != object.attrib.dep.ftLastWriteTime;
+}
+
+bool fioIsWhatWasSeen(const fioHandle& handle) {
+    const DataHandle& object = *handle.object_;
+    BY_HANDLE_FILE_INFORMATION facts;
+    FILE_BASIC_INFO times;
+    if (!GetFileInformationByHandle(object.file.get(), &facts) ||
+        !GetFileInformationByHandleEx(object.file.get(), FileBasicInfo, &times, sizeof times))
+        return false;
+    DirectoryEntry entry;
+    entry.volume = 1;  // any one: the name leads to it
+    entry.fileIndex = std::uint64_t{facts.nFileIndexHigh} << 32 | facts.nFileIndexLow;
+    entry.changeTime = fileTime(static_cast<std::uint64_t>(times.ChangeTime.QuadPart));
+    attrib_t now;
+    now.dep.changeMark = RecordMaker().markOfChange(object.name, entry);
+    return fioIsStill(object.attrib, now);
 }
 
 bool fioOnlyGrew(const fioHandle& handle) {

@@ -76,6 +76,8 @@ Rc fioClose(fioHandlePtr& handle, bool* stands = nullptr);
 bool fioChangedWhileRead(const fioHandle& handle);
 // It did, but only behind what was read: a log. Reads the file once more.
 bool fioOnlyGrew(const fioHandle& handle);
+// The attributes that it was opened with are of this very file, and not of another one that had its name.
+bool fioIsWhatWasSeen(const fioHandle& handle);
 
 // --- The data of a file by itself ---
 

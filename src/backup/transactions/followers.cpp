@@ -11,15 +11,16 @@
 #include "filedata/attributes/attribute_reading.h"
 #include "filedata/attributes/attribute_record.h"
 #include "filedata/codes.h"
-#include "filedata/object_access.h"
 #include "localdb/node_replication_table.h"
 #include "object/file_names.h"
 #include "platform/files/files.h"
+#include "platform/names/fences.h"
 #include "platform/names/path_map.h"
 #include "platform/time.h"
 #include "session/session.h"
 #include "session/session_functions.h"
 #include "settings/client_options.h"
+#include "system/paths/file_removal.h"
 #include "system/paths/path_parsing.h"
 #include "verbs/file_space_verbs.h"
 
@@ -37,6 +38,17 @@ std::uint64_t markOf(const attrib_t& attrib) {
     return attrib.dep.changeMark | justChanged;
 }
 
+// A file's name in its folder, which is held: who may exchange folders on the way can't put another file in
+// the place of the one that was looked at.
+struct HeldName {
+    explicit HeldName(std::u16string_view name)
+        : place(placeToChange(LinuxPath(name).view(), LastName::asItIs)),
+          path(w32AddLongPathPrefix(windowsPathOf(place.path()))) {}
+
+    const PlaceToChange place;
+    const std::u16string path;
+};
+
 DataType dataTypeOf(const txnSpec& spec) {
     return spec.listKind == ListKind::archive ? DataType::archive : DataType::backup;
 }
@@ -50,6 +62,7 @@ Rc ArchivedFileRemover::remove(const fileSpec_t& live, const TxnItem& item) {
     const bool hasNames = read.dep.hardLinksHash != 0;
     if (hasNames) lock.lock();
     if (const Rc rc = fioGetAttrib(live, now); rc.failed()) return rc;
+    const std::uint64_t mark = markOf(now);
     // A link that was archived as its file: the file is what may have changed, and the link goes.
     const bool isLink = now.dep.bVolMountPoint && !read.dep.bVolMountPoint;
     if (isLink)
@@ -58,18 +71,21 @@ Rc ArchivedFileRemover::remove(const fileSpec_t& live, const TxnItem& item) {
         for (auto next = marks_.end(); (next = marks_.find(markOf(read))) != marks_.end();)
             read.dep.changeMark = next->second;
     if (!fioIsStill(read, now)) return rc::fileChanging;
-    return hasNames && !isLink ? removeName(live, markOf(now)) : fioDelete(live);
+    return removeName(live, mark, hasNames && !isLink);
 }
 
 // Its other names have another mark from now on.
-Rc ArchivedFileRemover::removeName(const fileSpec_t& file, std::uint64_t mark) {
+Rc ArchivedFileRemover::removeName(const fileSpec_t& file, std::uint64_t mark, bool hasOthers) {
     const std::u16string name = w32AddLongPathPrefix(fmGetFullName(file));
+    const HeldName held(name);
     DirectoryEntry entry;
-    DWORD error = readEntry(name, entry);
-    const FileHandle open(uc_CreateFile(name, FILE_READ_ATTRIBUTES,
+    DWORD error = readEntry(held.path, entry);
+    if (error || (RecordMaker().markOfChange(name, entry) | justChanged) != mark) return rc::fileChanging;
+    if (!hasOthers) return psFileRemove(held.path);
+    const FileHandle open(uc_CreateFile(held.path, FILE_READ_ATTRIBUTES,
                                         FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, OPEN_EXISTING,
                                         FILE_FLAG_BACKUP_SEMANTICS | FILE_FLAG_OPEN_REPARSE_POINT, error));
-    const Rc rc = fioDelete(file);
+    const Rc rc = psFileRemove(held.path);
     FILE_BASIC_INFO after;
     if (rc.failed() || !GetFileInformationByHandleEx(open.get(), FileBasicInfo, &after, sizeof after))
         return rc;

@@ -16,7 +16,7 @@ struct ArchivedFileRemover final : ObjectFollower {
 
 private:
     Rc remove(const fileSpec_t& live, const TxnItem& item);
-    Rc removeName(const fileSpec_t& file, std::uint64_t mark);
+    Rc removeName(const fileSpec_t& file, std::uint64_t mark, bool hasOthers);
 
     // With each of its names that goes, the mark of a file changes: what it was, and what it became.
     std::mutex mutex_;
