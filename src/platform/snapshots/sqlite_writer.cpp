@@ -10,6 +10,7 @@
 #include <csignal>
 #include <cstring>
 #include <filesystem>
+#include <limits>
 #include <set>
 #include <thread>
 
@@ -129,6 +130,13 @@ struct State {
     }
 };
 
+// Holes are skipped: anybody's file may be one of exabytes.
+std::uint64_t nextData(const Descriptor& file, std::uint64_t at) {
+    const off_t data = lseek(file.number(), static_cast<off_t>(at), SEEK_DATA);
+    if (data < 0) return errno == ENXIO ? std::numeric_limits<std::uint64_t>::max() : at;
+    return static_cast<std::uint64_t>(data);
+}
+
 // The copies of one database in a directory.
 class Copying {
 public:
@@ -180,7 +188,9 @@ public:
         std::vector<BYTE> now(1 << 20), then(now.size());
         const auto size = static_cast<std::uint64_t>(facts.st_size);
         DWORD error = 0, count = 1, old = 0, written = 0;
-        for (std::uint64_t at = 0; !error && at < size && count > 0; at += count) {
+        for (std::uint64_t at = 0; !error && count > 0; at += count) {
+            at = std::min(nextData(from, at), nextData(to, at));
+            if (at >= size) break;
             const bool good =
                 from.read(now, count, &at) && to.read(std::span(then).first(count), old, &at) &&
                 (std::equal(now.begin(), now.begin() + count, then.begin(), then.begin() + old) ||

@@ -168,9 +168,10 @@ TEST_F(ReadingDatabases, leavesAloneWhatOnlyHasSuchAName) {
     EXPECT_EQ(writer_.endsOfCompanions(file_), std::vector<std::string>()) << "a restore would move them";
 }
 
-// A large one is copied while it changes, and then made like it. Its owner can do that with all who read it.
+// A large one is copied while it changes, and then made like it. Its owner can do that with all who read it,
+// and make it as long as he likes: it takes no room.
 TEST_F(ReadingDatabases, outlivesAFileThatIsCutShortMeanwhile) {
-    constexpr off_t length = 300 << 20;
+    constexpr off_t length = off_t{4} << 40;
     OtherProgram(file_, "PRAGMA page_size=4096; CREATE TABLE t(a)", sqlite3_close).finish();
     const std::jthread owner([&](const std::stop_token& stop) {
         const Descriptor file(::open(file_.c_str(), O_RDWR | O_CLOEXEC));
