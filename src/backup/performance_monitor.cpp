@@ -4,6 +4,7 @@
 
 #include "backup/backup_kind.h"
 #include "base/trace/trace.h"
+#include "platform/volumes/silent_mounts.h"
 
 namespace zar {
 namespace {
@@ -31,7 +32,9 @@ QzcBaPerformanceMonitor::QzcBaPerformanceMonitor(QzcBackupController& controller
 
 void QzcBaPerformanceMonitor::Monitor() {
     Clock::time_point next = Clock::now() + interval_;
+    SilentMounts silent;
     while (!isOver()) {
+        silent.end();
         keepGoing();
         controller_.waitForChange(std::min(next, Clock::now() + patience_));
         bringIn();

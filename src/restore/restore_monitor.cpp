@@ -3,12 +3,15 @@
 #include "base/codes.h"
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
+#include "platform/volumes/silent_mounts.h"
 
 namespace zar {
 
 void QzcRestoreMonitor::Monitor() {
+    SilentMounts silent;
     for (std::uint64_t seen = 0;;) {
         controller_.waitForChange(seen, controller_.run_.tick);
+        silent.end();
         if (threadStopRequested()) controller_.setAbortFlag();
         if (const Rc rc = HandleQueue(); rc.failed()) {
             controller_.setRunRc(rc);

@@ -29,6 +29,7 @@ std::string withoutSlash(std::string path) {
 struct Line {
     MountedFileSystem mount;
     std::uint64_t id = 0;
+    std::string device;    // "0:57"
     bool isUsers = false;  // a program of an ordinary user serves it
     bool isForAll = false;
 };
@@ -44,6 +45,7 @@ bool read(std::string_view text, Line& line) {
     const auto dash = std::find(words.begin(), words.end(), "-");
     if (words.size() < 7 || words.end() - dash < 4) return false;
     line.id = std::strtoull(std::string(words[0]).c_str(), nullptr, 10);
+    line.device = words[2];
     line.mount.root = withoutSlash(wordOfMounts(words[3]));
     line.mount.directory = withoutSlash(wordOfMounts(words[4]));
     line.mount.type = dash[1];
@@ -75,6 +77,12 @@ void forEachLine(Take take) {
         if (read(rest.substr(0, end), line)) take(line);
         rest.remove_prefix(std::min(end + 1, rest.size()));
     }
+}
+
+// Nobody has named it.
+bool isLeft(const Line& line) {
+    Machine* const machine = line.isUsers && line.isForAll ? current<Machine>() : nullptr;
+    return line.isUsers && line.isForAll && !(machine && machine->mounts().knows(line.mount.directory));
 }
 
 }  // namespace
@@ -138,11 +146,16 @@ bool isLeftToUser(int directory, const char* name) {
     if (statx(directory, name, how, STATX_TYPE | STATX_MNT_ID, &facts) != 0 ||
         !(facts.stx_attributes & STATX_ATTR_MOUNT_ROOT))
         return false;
-    Machine* const machine = current<Machine>();
     bool found = false;
+    forEachLine([&](const Line& line) { found |= line.id == facts.stx_mnt_id && isLeft(line); });
+    return found;
+}
+
+std::vector<MountOfUser> mountsLeftToUsers() {
+    std::vector<MountOfUser> found;
     forEachLine([&](const Line& line) {
-        found |= line.id == facts.stx_mnt_id && line.isUsers && line.isForAll &&
-                 !(machine && machine->mounts().knows(line.mount.directory));
+        if (isLeft(line))
+            found.push_back({line.mount.directory, line.device.substr(line.device.find(':') + 1)});
     });
     return found;
 }
