@@ -473,8 +473,8 @@ void Client::doubtStore(const std::string& folder, std::u16string_view node) {
     for (const std::u16string_view each : {node, std::u16string_view(fromNode_)}) {
         const std::string line = OwnStores::lineOf(mark, each);
         if (!each.empty() && !own.has(line))
-            doubt("If these backups are yours, this lets the next restore bring all rights: echo '" + line +
-                  "' >>" + forShell(own.file()));
+            doubt("If these backups are yours, this lets the next restore bring all rights: echo " +
+                  forShell(line) + " >>" + forShell(own.file()));
     }
 }
 
