@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdio>
+#include <ctime>
 #include <filesystem>
 #include <system_error>
 #include <utility>
@@ -24,6 +25,8 @@ std::string folderFor(std::string_view name) {
     const Machine* const machine = current<Machine>();
     return machine ? machine->file(name) : std::string();
 }
+
+constexpr time_t longestBeginning = 24 * 60 * 60;
 
 // A text may be a command.
 bool isOwn(const Descriptor& file) {
@@ -72,10 +75,14 @@ void payDebts(std::string_view folder, const std::function<bool(const std::strin
         const Descriptor lock(::open(file.c_str(), O_RDWR | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
         std::string text;
         struct stat facts;
-        if (name.starts_with('.') || !lock.open() || flock(lock.number(), LOCK_EX | LOCK_NB) != 0 ||
-            fstat(lock.number(), &facts) != 0 || facts.st_nlink == 0 || !isOwn(lock) ||
-            readWholeFile("/proc/self/fd/" + std::to_string(lock.number()), text) != 0)
+        if (!lock.open() || flock(lock.number(), LOCK_EX | LOCK_NB) != 0 ||
+            fstat(lock.number(), &facts) != 0 || facts.st_nlink == 0 || !isOwn(lock))
             continue;
+        if (name.starts_with('.')) {  // nothing was done yet; who begins it now may not have locked it
+            if (facts.st_mtime + longestBeginning < time(nullptr)) std::remove(file.c_str());
+            continue;
+        }
+        if (readWholeFile("/proc/self/fd/" + std::to_string(lock.number()), text) != 0) continue;
         if (pay(text)) std::remove(file.c_str());
     }
 }
