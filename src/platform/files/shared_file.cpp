@@ -131,9 +131,9 @@ void SharedFile::removeLeft(const std::string& path, const std::string& beside) 
     const int descriptor = ::open(path.c_str(), O_RDWR | O_CLOEXEC | O_NOFOLLOW);
     if (descriptor < 0) return;
     SharedFile file(descriptor);
-    lock(descriptor, setup, F_WRLCK, true);
+    // Who joins or leaves it right now has left nothing, and may have been stopped meanwhile.
     struct stat status;
-    if (fstat(descriptor, &status) != 0 || status.st_nlink == 0) return;
+    if (!lock(descriptor, setup, F_WRLCK) || fstat(descriptor, &status) != 0 || status.st_nlink == 0) return;
     file.path_ = path;
     if (!beside.empty() && lock(descriptor, use, F_WRLCK)) unlink(beside.c_str());
 }
