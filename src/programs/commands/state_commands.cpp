@@ -108,10 +108,11 @@ std::string restoreAgain(const CommandLine& line, const std::vector<std::string>
     std::string command = "zarc restore systemstate";
     if (!line.machine.empty()) command += " " + forShell(toUtf8(line.machine) + ":");
     for (const std::string& object : objects) command += " " + forShell(object);
-    const DateTexts texts = dateToStrings(begun);
-    for (const auto& [option, text] : {std::pair("-pitdate=", texts.date), {"-pittime=", texts.time}})
-        command += " " + forShell(option + text.substr(0, text.find_last_not_of(' ') + 1));
-    return command + optionsAgain(line);
+    // In the one form that is read whatever DATEFORMAT and TIMEFORMAT say.
+    return command +
+           formatNarrow(" -pitdate=%04d-%02d-%02d -pittime=%02d:%02d:%02d", begun.year(), begun.month,
+                        begun.day, begun.hour, begun.minute, begun.second) +
+           optionsAgain(line);
 }
 
 bool isHalfState() {
