@@ -192,8 +192,19 @@ bool isStatement(OptionId id) {
     return name.starts_with(u"INCLUDE") || name.starts_with(u"EXCLUDE");
 }
 
+// Nothing is lost without them: a line of a crontab that has one goes on, and is told once.
+bool isHarmless(OptionId id) {
+    constexpr OptionId harmless[] = {
+        scrollPrompt,         scrollLines,        logo,         editor,         optionFormat,
+        useUnicodeFilenames,  caseSensitiveAware, updateCtime,  makeSparseFile, fastQueryBackup,
+        processorUtilization, incrThreshold,      tcpSendDelay, tcpRecvDelay,   skipAclUpdateCheck,
+        sslDisableLegacyTls,
+    };
+    return std::ranges::find(harmless, id) != std::end(harmless);
+}
+
 Row rowOf(OptionId id) {
-    if (const std::string_view why = optWhyIdle(id); !why.empty()) return {id, 0, why};
+    if (const std::string_view why = optWhyIdle(id); !why.empty() && !isHarmless(id)) return {id, 0, why};
     if (const Row* const found = std::ranges::find(rows, id, &Row::id); found != std::end(rows))
         return *found;
     return isStatement(id) ? Row{id, travels, statements} : Row{id, ~0U, {}};

@@ -51,6 +51,7 @@ TEST(OptionUses, costNoFiles) {
         {{"incremental", "docs", "-exclude.archive=a.txt"}, false},
         {{"backup", "local", "docs", "-exclude=a.txt"}, false},
         {{"incremental", "docs", "-preschedulecmd=dump"}, false},
+        {{"incremental", "docs", "-scrollprompt=no"}, true},
         {{"restore", "docs", "-exclude.restore=a.txt"}, true},
         {{"expire", "docs", "-subdir=no"}, true},
         {{"make", "backupset", "may.set", "-subdir=no"}, false},
