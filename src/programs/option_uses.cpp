@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdint>
 
+#include "base/text/strings.h"
 #include "options/table/idle_options.h"
 #include "options/table/option_names.h"
 #include "options/table/option_row.h"
@@ -231,6 +232,9 @@ std::string idleOptionText(const CommandLine& line) {
     for (const CommandLine::Setting& setting : line.settings) {
         const OptionName* const option = optGetOptionName(toUtf16(setting.name));
         if (!option || optionActsIn(option->id, *line.command)) continue;
+        // Many type that to each backup, and a version has all subfolders.
+        const bool isYes = setting.value.empty() || StriCmp(setting.value, "yes") == 0;
+        if (option->id == subdir && isYes && groupOf(*line.command) == versions) continue;
         const std::string_view own = isStatement(option->id) ? ownExclude(*line.command) : std::string_view();
         return "-" + setting.name + " does nothing in 'zarc " + std::string(line.command->words) + "'. " +
                std::string(own.empty() ? rowOf(option->id).about : own);

@@ -50,6 +50,8 @@ TEST(OptionUses, costNoFiles) {
         {{"archive", "docs", "-deletefiles", "-exclude.archive=a.txt"}, true},
         {{"incremental", "docs", "-exclude.archive=a.txt"}, false},
         {{"backup", "local", "docs", "-exclude=a.txt"}, false},
+        {{"backup", "local", "docs", "-subdir=no"}, false},
+        {{"backup", "local", "docs", "-subdir=yes"}, true},
         {{"incremental", "docs", "-preschedulecmd=dump"}, false},
         {{"incremental", "docs", "-scrollprompt=no"}, true},
         {{"restore", "docs", "-exclude.restore=a.txt"}, true},
