@@ -59,6 +59,25 @@ std::u16string_view nameBelow(std::u16string_view base, std::u16string_view path
     return below ? path.substr(base.size() + 1) : std::u16string_view();
 }
 
+// What a link names isn't there as yet, and its text tells whether that will be in the directory. Behind a
+// name ".." may lead anywhere.
+bool saysWithin(const std::filesystem::path& link, const Descriptor& top) {
+    std::error_code failed;
+    const std::filesystem::path text = std::filesystem::read_symlink(link, failed);
+    const Descriptor holder = openDirectory(link.parent_path().c_str());
+    if (failed || !holder.open()) return false;
+    bool isBehindName = false;
+    for (const std::filesystem::path& part : text) {
+        if (part == ".." && isBehindName) return false;
+        isBehindName |= part != ".." && part != ".";
+    }
+    const std::filesystem::path from = ObjectRef(holder.number(), true).currentPath();
+    std::string folder = ObjectRef(top.number(), true).currentPath();
+    if (from.empty() || folder.empty()) return false;
+    if (folder != "/") folder += '/';
+    return (from / text).lexically_normal().native().starts_with(folder);
+}
+
 }  // namespace
 
 bool staysBelow(std::u16string_view base, std::u16string_view path) {
@@ -105,10 +124,15 @@ bool leadsElsewhereIn(std::u16string_view base, std::u16string_view path) {
 
 bool leadsOut(std::u16string_view base, std::u16string_view link) {
     const LinuxPath path(link), top(base);
+    struct stat facts;
+    if (!path.error() && lstat(path.c_str(), &facts) == 0 && !isTrusted(facts.st_uid)) return false;
     Descriptor folder = path.error() ? Descriptor() : openDirectory(path.c_str());
-    if (!folder.open()) return path.error() || errno != ENOTDIR;
+    const int reason = folder.open() ? 0 : errno;
+    if (path.error() || reason == ENOTDIR) return path.error() != 0;
     const Descriptor around = top.error() ? Descriptor() : openDirectory(top.c_str());
-    return !around.open() || !isWithin(std::move(folder), around);
+    if (!around.open()) return true;
+    return folder.open() ? !isWithin(std::move(folder), around)
+                         : reason != ENOENT || !saysWithin(path.view(), around);
 }
 
 std::optional<std::u16string> realPathOf(std::u16string_view path) {

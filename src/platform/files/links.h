@@ -26,7 +26,8 @@ bool staysBelow(std::u16string_view base, std::u16string_view path);
 // have the same name.
 bool leadsElsewhereIn(std::u16string_view base, std::u16string_view path);
 
-// Whether a link leads to a folder that is not in `base`, or to nothing as yet.
+// Whether a link leads to a folder that is not in `base`, or may come to lead to one. Those of others lead
+// root nowhere, and don't count.
 bool leadsOut(std::u16string_view base, std::u16string_view link);
 
 // The path as it is without symbolic links, as far as it exists. Nothing when that can't be told, as for one
