@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <array>
 #include <cerrno>
+#include <cstdlib>
 #include <filesystem>
 #include <optional>
 #include <set>
@@ -55,10 +56,14 @@ DWORD clone(const std::string& from, const std::string& to) {
     return result->status == 1 ? 0 : ERROR_GEN_FAILURE;
 }
 
-// Devices get other names when a machine starts, or a disk comes back.
+// Devices get other names when a machine starts, or a disk comes back. What cron starts looks for no program
+// in "sbin".
 std::string nameOf(const MountedFileSystem& mount) {
+    const char* const path = std::getenv("PATH");
+    const std::string all = "PATH=" + std::string(path ? path : "/usr/bin:/bin") + ":/usr/sbin:/sbin";
     const std::optional<ProgramResult> asked =
-        run({.arguments = {u"blkid", u"-p", u"-o", u"value", u"-s", u"UUID", toUtf16(mount.source)},
+        run({.arguments = {u"env", toUtf16(all), u"blkid", u"-p", u"-o", u"value", u"-s", u"UUID",
+                           toUtf16(mount.source)},
              .output = Program::Output::separate});
     const std::string id =
         asked && asked->status == 0 ? asked->output.substr(0, asked->output.find('\n')) : "";

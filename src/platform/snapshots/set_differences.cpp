@@ -60,9 +60,12 @@ bool SnapshotSet::isOfOtherVolume(const SetRecord& record, const std::string& fo
         if (!maker || mounts.empty() || mounts.front().readOnly) continue;
         const Wanted wanted{.id = record.id, .directory = volume.directory, .folders = {folder}, .whole = true};
         const std::vector<Piece> now = maker->plan(mounts.front(), wanted);
-        // Storage systems know their disks by names of their own.
+        // Storage systems know their disks by names of their own. Some pieces were noted by a device, which
+        // may be called otherwise by now: nobody can tell.
+        const auto hasId = [](const Piece& piece) { return piece.device.starts_with("UUID="); };
         return std::ranges::none_of(now, [&](const Piece& piece) {
-            return piece.device == was->device || (maker->copiesDevices() && piece.of == was->of);
+            return piece.device == was->device || (maker->copiesDevices() && piece.of == was->of) ||
+                   hasId(piece) != hasId(*was);
         });
     }
     return false;
