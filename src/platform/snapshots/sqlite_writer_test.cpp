@@ -171,8 +171,14 @@ TEST_F(ReadingDatabases, leavesAloneWhatOnlyHasSuchAName) {
 // A large one is copied while it changes, and then made like it. Its owner can do that with all who read it,
 // and make it as long as he likes: it takes no room.
 TEST_F(ReadingDatabases, outlivesAFileThatIsCutShortMeanwhile) {
-    constexpr off_t length = off_t{4} << 40;
     OtherProgram(file_, "PRAGMA page_size=4096; CREATE TABLE t(a)", sqlite3_close).finish();
+    // Not every file system has files of such a length, and tells where nothing is in them.
+    constexpr off_t longest = off_t{1} << 40;
+    const Descriptor trial(::open(file_.c_str(), O_RDWR | O_CLOEXEC));
+    const bool tellsHoles =
+        ftruncate(trial.number(), longest) == 0 && lseek(trial.number(), longest / 8, SEEK_DATA) < 0;
+    const off_t length = tellsHoles ? longest : 300 << 20;
+    ASSERT_EQ(ftruncate(trial.number(), length), 0);
     const std::jthread owner([&](const std::stop_token& stop) {
         const Descriptor file(::open(file_.c_str(), O_RDWR | O_CLOEXEC));
         while (!stop.stop_requested()) {
