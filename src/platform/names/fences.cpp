@@ -12,6 +12,7 @@
 #include <cerrno>
 #include <charconv>
 #include <cstdlib>
+#include <fstream>
 #include <mutex>
 #include <shared_mutex>
 
@@ -46,11 +47,32 @@ constexpr std::string_view opened = "/proc/self/fd/";  // the kernel alone knows
 
 std::atomic<int> othersLead{0};
 
-// Whether others may put something there, or exchange what is there. Only root's folders are looked at for
-// their group: of most people's own nobody else is a member.
+// Whether this computer's own files tell that nobody else is in a group. Debian has one for /usr/local.
+bool isOfTrustedAlone(gid_t group) {
+    const std::string id = std::to_string(group);
+    std::ifstream groups("/etc/group"), users("/etc/passwd");
+    std::string name, word, user, number, rest;
+    const auto next = [](std::ifstream& file, std::string& field) -> bool {
+        return static_cast<bool>(std::getline(file, field, ':'));
+    };
+    bool isKnown = false;
+    while (next(groups, name) && next(groups, word) && next(groups, number) && std::getline(groups, rest)) {
+        if (number != id) continue;
+        if (!rest.empty()) return false;
+        isKnown = true;
+    }
+    while (next(users, name) && next(users, word) && next(users, user) && next(users, number) &&
+           std::getline(users, rest))
+        if (number == id && !isTrusted(static_cast<uid_t>(std::strtoul(user.c_str(), nullptr, 10))))
+            return false;
+    return isKnown;
+}
+
+// Whether others may put something there, or exchange what is there.
 bool othersMayWrite(const struct stat& folder) {
-    const bool isOfGroup = geteuid() == 0 && folder.st_gid != 0 && folder.st_gid != folder.st_uid;
-    return folder.st_mode & (isOfGroup ? S_IWGRP | S_IWOTH : S_IWOTH);
+    if (folder.st_mode & S_IWOTH) return true;
+    return folder.st_mode & S_IWGRP && folder.st_gid != 0 && folder.st_gid != folder.st_uid &&
+           !isOfTrustedAlone(folder.st_gid);
 }
 
 uid_t ownerOfRoot() {
@@ -157,6 +179,8 @@ bool isTrusted(uid_t user) {
 bool isTrustedLink(const Descriptor& folder, const Descriptor& link) {
     struct stat facts {}, here{}, above{};
     if (fstat(link.number(), &facts) != 0 || !isTrusted(facts.st_uid)) return false;
+    // People share folders, and have links of their own in them: those lead them, and nobody else.
+    if (geteuid() != 0) return fstat(folder.number(), &here) == 0 && isTrusted(here.st_uid);
     // Where all may write, some may give a link of root's another name of theirs.
     const bool hasOneName = facts.st_nlink == 1;
     Descriptor at(openat(folder.number(), ".", O_PATH | O_DIRECTORY | O_CLOEXEC));
