@@ -23,21 +23,32 @@ constexpr auto betweenLooks = 1s;
 
 // What the kernel calls a wait for such a program, or for a page that it has not brought.
 bool isForAnswer(std::string_view wait) {
-    constexpr std::string_view known[] = {"request_wait_answer", "fuse_", "folio_wait_", "wait_on_page"};
+    constexpr std::string_view known[] = {"request_wait_answer", "fuse_", "__fuse_", "folio_wait_",
+                                          "wait_on_page"};
     return std::ranges::any_of(known, [&](std::string_view begin) { return wait.starts_with(begin); });
 }
 
 }  // namespace
 
+SilentMounts::SilentMounts(std::chrono::seconds patience) : patience_(patience) {
+    if (!areSomeLeftToUsers()) return;
+    for (const MountOfUser& mount : mountsLeftToUsers()) earlier_.insert(mount.number);
+}
+
 void SilentMounts::end() {
     const Clock::time_point now = Clock::now();
     if (now < next_) return;
     next_ = now + betweenLooks;
-    if (!areSomeLeftToUsers()) return;
-    const bool isTooLong = waitsTooLong(now);
+    if (!areSomeLeftToUsers()) return earlier_.clear();
+    const Clock::duration longest = longestWait(now);
     const std::string connections = "/sys/fs/fuse/connections/";
     std::map<std::string, Clock::time_point> silent;
+    std::set<std::string> earlier;
     for (const MountOfUser& mount : mountsLeftToUsers()) {
+        // Root asks none of these: it rather waits for a slow disk, while others are at work there.
+        const bool isEarlier = earlier_.contains(mount.number);
+        if (isEarlier) earlier.insert(mount.number);
+        const std::chrono::seconds patience = isEarlier ? 10 * patience_ : patience_;
         const std::string connection = connections + mount.number;
         if (access(connection.c_str(), F_OK) != 0)  // most systems have it there from their start
             static_cast<void>(::mount("fusectl", connections.c_str(), "fusectl", 0, nullptr));
@@ -46,18 +57,19 @@ void SilentMounts::end() {
         const auto before = silent_.find(mount.number);
         const Clock::time_point since = before == silent_.end() ? now : before->second;
         silent.emplace(mount.number, since);
-        if (!isTooLong || now - since < patience_) continue;
+        if (longest < patience || now - since < patience) continue;
         std::ofstream abort(connection + "/abort");
         if (!(abort << '1' << std::flush)) continue;
         if (Machine* const machine = current<Machine>())
             machine->noticeOnce(toUtf16("What a user's program showed in " + mount.directory +
                                         " was ended: it has not answered for " +
-                                        std::to_string(patience_.count()) + " seconds."));
+                                        std::to_string(patience.count()) + " seconds."));
     }
     silent_ = std::move(silent);
+    earlier_ = std::move(earlier);
 }
 
-bool SilentMounts::waitsTooLong(Clock::time_point now) {
+SilentMounts::Clock::duration SilentMounts::longestWait(Clock::time_point now) {
     const std::string threads = "/proc/self/task";
     std::map<std::string, Wait> found;
     std::error_code error;
@@ -72,7 +84,9 @@ bool SilentMounts::waitsTooLong(Clock::time_point now) {
         found.emplace(thread, std::move(one));
     }
     waits_ = std::move(found);
-    return std::ranges::any_of(waits_, [&](const auto& one) { return now - one.second.since >= patience_; });
+    Clock::duration longest{};
+    for (const auto& [thread, one] : waits_) longest = std::max(longest, now - one.since);
+    return longest;
 }
 
 }  // namespace zar
