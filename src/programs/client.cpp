@@ -148,22 +148,32 @@ bool tellOfOtherMachine(Console& console, const std::string& folder, const clien
     return isNewHere;
 }
 
-// Earlier versions have noted in the stores alone what this home had written there.
-void noteEarlierStores(const std::string& home) {
+// Earlier versions have noted in the stores alone what this home had written there. A disk that is away, or a
+// server that may not answer, is asked when it is used.
+void noteEarlierStores(const std::string& home, const std::string& used) {
     const OwnStores own(home);
-    if (psFileExists(windowsPathOf(own.file()))) return;
+    const KnownStores known(home);
+    std::vector<std::string> asked = {used};
+    if (!psFileExists(windowsPathOf(own.file()))) {
+        for (const std::string& folder : known.all()) own.note("? " + folder);
+        own.note("# Backups that were begun here");
+        asked = known.inUse();
+    }
     const std::string id = idOfHome();
-    for (const std::string& folder : KnownStores(home).inUse()) {
+    for (const std::string& folder : asked) {
         std::string machines, name, its;
-        if (mayNotAnswer(folder) || readWholeFile(folder + "/machines", machines) != 0) continue;
+        if (!own.has("? " + folder) || own.has("! " + folder) || (folder != used && mayNotAnswer(folder)) ||
+            readWholeFile(folder + "/machines", machines) != 0)
+            continue;
         const std::string mark = OwnStores::markOf(folder);
-        for (std::istringstream lines(machines); !mark.empty() && lines >> name >> its;) {
+        if (mark.empty()) continue;
+        for (std::istringstream lines(machines); lines >> name >> its;) {
             if (its != id) continue;
             own.note(mark);
             own.note(OwnStores::lineOf(mark, toUtf16(name)));
         }
+        own.note("! " + folder);  // this was done
     }
-    own.note("# Backups that were begun here");  // this was done
 }
 
 // The whole machine, as it was: without its programs' rights it would be another one.
@@ -357,7 +367,7 @@ Rc Client::startOwnServer(SessionObject& session) try {
     }
     if (const Rc rc = checkStore(options->storage); rc.failed()) return rc;
     const std::string folder = typedPathOf(options->storage);
-    if (!borrowedHome_) noteEarlierStores(home_);
+    if (!borrowedHome_) noteEarlierStores(home_, folder);
     if (!leftStore_) leftStore_.emplace(folder);
     settings.authentication = !onlyReads_;
     const bool begins = !onlyReads_ && KnownStores::look(folder).failed();

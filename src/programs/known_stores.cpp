@@ -99,13 +99,19 @@ std::string KnownStores::missingDiskText(const std::string& folder) const {
     return {};
 }
 
-std::vector<std::string> KnownStores::inUse() const {
+std::vector<std::string> KnownStores::all() const {
     std::vector<std::string> folders;
     std::istringstream known(textOf(file_));
     for (std::string folder; std::getline(known, folder);)
-        if (!folder.starts_with(diskWord) &&
-            (mayNotAnswer(folder) || psFileExists(windowsPathOf(folder + "/catalogue.db"))))
-            folders.push_back(folder);
+        if (!folder.starts_with(diskWord)) folders.push_back(folder);
+    return folders;
+}
+
+std::vector<std::string> KnownStores::inUse() const {
+    std::vector<std::string> folders = all();
+    std::erase_if(folders, [](const std::string& folder) {
+        return !mayNotAnswer(folder) && !psFileExists(windowsPathOf(folder + "/catalogue.db"));
+    });
     return folders;
 }
 

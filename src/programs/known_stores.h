@@ -24,6 +24,7 @@ public:
     // Its disk is not there: /etc/fstab has one for that place, or the backups were on one. Backups that
     // begin or go on there would hide as soon as it comes. Else empty.
     std::string missingDiskText(const std::string& folder) const;
+    std::vector<std::string> all() const;
     // Those with backups in them. Where a disk may not answer nobody looks.
     std::vector<std::string> inUse() const;
 
