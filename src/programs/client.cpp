@@ -148,8 +148,13 @@ bool tellOfOtherMachine(Console& console, const std::string& folder, const clien
     return isNewHere;
 }
 
-// Earlier versions have noted in the stores alone what this home had written there. A disk that is away, or a
-// server that may not answer, is asked when it is used.
+// Each store is asked once, before this version writes there.
+std::string askedLine(const std::string& mark) {
+    return "! " + mark;
+}
+
+// Earlier versions have noted in the stores alone what this home had written there. A disk that is away while
+// another one has its turn, or a server that may not answer, is asked when it is used.
 void noteEarlierStores(const std::string& home, const std::string& used) {
     const OwnStores own(home);
     const KnownStores known(home);
@@ -161,18 +166,17 @@ void noteEarlierStores(const std::string& home, const std::string& used) {
     }
     const std::string id = idOfHome();
     for (const std::string& folder : asked) {
-        std::string machines, name, its;
-        if (!own.has("? " + folder) || own.has("! " + folder) || (folder != used && mayNotAnswer(folder)) ||
-            readWholeFile(folder + "/machines", machines) != 0)
-            continue;
+        if (!own.has("? " + folder) || (folder != used && mayNotAnswer(folder))) continue;
         const std::string mark = OwnStores::markOf(folder);
-        if (mark.empty()) continue;
+        if (mark.empty() || own.has(askedLine(mark))) continue;
+        std::string machines, name, its;
+        (void)readWholeFile(folder + "/machines", machines);  // without it nobody is known there
         for (std::istringstream lines(machines); lines >> name >> its;) {
             if (its != id) continue;
             own.note(mark);
             own.note(OwnStores::lineOf(mark, toUtf16(name)));
         }
-        own.note("! " + folder);  // this was done
+        own.note(askedLine(mark));
     }
 }
 
@@ -467,12 +471,14 @@ bool Client::isSomebodyElses(const std::string& folder) {
 // What begins here is this home's own.
 void Client::noteOwnBackups(const std::string& folder, std::u16string_view node, bool isNew) {
     std::vector<StorageServer::NodeHere> nodes;
-    if (server_->nodes(nodes).failed()) return;
+    const Rc known = server_->nodes(nodes);
     const OwnStores own(home_);
     const std::string mark = OwnStores::markOf(folder);
     if (mark.empty()) return;
+    own.note(askedLine(mark));
+    if (known.failed()) return;
     if (isNew) own.note(mark);
-    if (std::ranges::none_of(nodes, [&](const auto& known) { return StriCmp(known.name, node) == 0; }))
+    if (std::ranges::none_of(nodes, [&](const auto& one) { return StriCmp(one.name, node) == 0; }))
         own.note(OwnStores::lineOf(mark, node));
 }
 
