@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <filesystem>
 #include <utility>
 #include <vector>
 
@@ -75,13 +76,13 @@ std::string listed(const std::string& spare) {
     return (spare.starts_with('/') ? "" : "/") + spare;
 }
 
-// Those in another one, the outer ones first.
-bool listNested(const Descriptor& top, const std::string& subvolume, std::vector<std::string>& nested) {
+// Those in another one, each right before those in it: "/a", "/a/b", "/a-b".
+bool listNested(const Descriptor& top, const std::string& subvolume, std::vector<Subvolume>& nested) {
     std::vector<Subvolume> all;
     if (!listSubvolumes(top, all)) return false;
-    std::ranges::sort(all, {}, &Subvolume::path);
+    std::ranges::sort(all, {}, [](const Subvolume& one) { return std::filesystem::path(one.path); });
     for (const Subvolume& one : all)
-        if (one.path != subvolume && isBelow(one.path, subvolume)) nested.push_back(one.path);
+        if (one.path != subvolume && isBelow(one.path, subvolume)) nested.push_back(one);
     return true;
 }
 
@@ -113,11 +114,14 @@ public:
                 return ERROR_NOT_SUPPORTED;
             if (const DWORD error = snapshotSubvolume(top_, part.snapshot, place, false)) return error;
         }
-        std::vector<std::string> nested;
+        std::vector<Subvolume> nested;
         if (!listNested(top_, own_, nested)) return ERROR_NOT_SUPPORTED;
-        for (const std::string& one : nested)  // those in the others move with them
-            if (!isPart(parts_, one) && (others_.empty() || !isBelow(one, others_.back())))
-                others_.push_back(one);
+        for (const Subvolume& one : nested) {
+            if (isPart(parts_, one.path)) continue;
+            if (!others_.empty() && isBelow(one.path, others_.back())) continue;  // moves with it
+            if (one.readOnly) return ERROR_NOT_SUPPORTED;                         // nobody can move it
+            others_.push_back(one.path);
+        }
         const bool hasPlaces = std::ranges::all_of(others_, [&](const std::string& path) {
             std::error_code error;
             const Descriptor place = openIn(top_, inSpare(path));
@@ -185,11 +189,11 @@ DWORD endRevert(const Descriptor& top, const std::vector<SubvolumeRevert>& parts
     const SubvolumeRevert& outer = parts.front();
     if (!isThere(top, outer.spare)) return 0;
     const std::string holder = listed(outer.spare);
-    std::vector<std::string> nested;
+    std::vector<Subvolume> nested;
     if (!listNested(top, holder, nested)) return ERROR_NOT_SUPPORTED;
     std::vector<std::string> old = {outer.spare};
     std::string moved;
-    for (const std::string& path : nested) {
+    for (const auto& [path, readOnly] : nested) {
         const std::string place = outer.subvolume + path.substr(holder.size());
         if (!moved.empty() && isBelow(path, moved)) continue;
         if (isPart(parts, place)) {
