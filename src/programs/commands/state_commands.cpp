@@ -1,5 +1,7 @@
 // The state of this machine beside the files of its users.
 #include <algorithm>
+#include <set>
+#include <utility>
 
 #include "base/codes.h"
 #include "base/text/dates.h"
@@ -168,7 +170,9 @@ Rc bringSystemState(Client& client, Console& console, const std::shared_ptr<Sess
 }
 
 bool tellOfHalfStates(Console& console) {
+    std::set<std::string> told;  // the same restore may have been killed again
     payDebts(halfStates, [&](const std::string& text) {
+        if (!told.insert(text).second) return false;
         console.complain(
             "A restore of the system state was killed while it changed this machine: some of it is as it was "
             "then, and some as it was before. This makes it whole:\n  " +
@@ -182,8 +186,8 @@ bool tellOfHalfStates(Console& console) {
 bool giveUpHalfStates(Console& console) {
     bool isAny = false;
     payDebts(halfStates, [&](const std::string&) {
-        isAny = true;
-        console.say("Given up: the restore of the system state. What has come back stays.");
+        if (!std::exchange(isAny, true))
+            console.say("Given up: the restore of the system state. What has come back stays.");
         return true;
     });
     return isAny;
