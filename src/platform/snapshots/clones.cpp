@@ -17,6 +17,7 @@
 #include "platform/errors.h"
 #include "platform/files/descriptor.h"
 #include "platform/files/names_in.h"
+#include "platform/names/fences.h"
 #include "platform/processes/process.h"
 #include "platform/snapshots/disk_records.h"
 #include "platform/snapshots/frozen_tree.h"
@@ -149,7 +150,10 @@ DWORD CloneMaker::take(const Piece& piece) {
 }
 
 DWORD CloneMaker::place(const Piece& piece, const std::string& at) {
-    return mountLive(piece.copy + piece.part, at);
+    // Another machine may have named it, and who lives here put a link there since.
+    const Descriptor clone = openWithoutLinks(piece.copy + piece.part);
+    return clone.open() ? mountLive("/proc/self/fd/" + std::to_string(clone.number()), at)
+                        : errorFromErrno(errno);
 }
 
 DWORD CloneMaker::remove(const Piece& piece) {

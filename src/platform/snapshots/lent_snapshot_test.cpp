@@ -50,6 +50,25 @@ TEST(LentSnapshot, saysWhatWouldBeRead) {
     EXPECT_EQ(LentSnapshot("piece clones\ndisk /dev/null\nof /srv/open\ncopy /etc\nat /srv\n").disks(), read);
 }
 
+// Its place was looked at when the owner was asked, and somebody who lives there has a link in it since.
+TEST(LentSnapshot, readsNoCloneBehindALink) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root takes snapshots";
+    TestMachine machine;
+    const std::string id = "01234567-89ab-4def-8123-456789abcdef";
+    const std::string folder = machine.linuxPath("open") + "/.zar-snapshots/";
+    std::filesystem::create_directories(folder + id + "/0");
+    std::filesystem::create_directory_symlink("/etc", folder + id + "/1");
+    const auto opens = [](const std::string& copy) {
+        return LentSnapshot("piece clones\ndisk /dev/null\nof /srv\ncopy " + copy + "\nat /srv\n").open();
+    };
+    EXPECT_EQ(opens(folder + id + "/0"), 0u);
+    EXPECT_NE(opens(folder + id + "/1"), 0u);
+    std::filesystem::rename(folder, machine.linuxPath("other"));
+    std::filesystem::create_directory_symlink(machine.linuxPath("other"),
+                                              folder.substr(0, folder.size() - 1));
+    EXPECT_NE(opens(folder + id + "/0"), 0u);
+}
+
 // Nor do its folders: a link that is absolute would be one of the machine that reads it.
 TEST(LentSnapshot, hasNoFoldersBehindLinks) {
     TestDisk disk("btrfs");
