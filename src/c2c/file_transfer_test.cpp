@@ -153,6 +153,9 @@ TEST_F(FileTransfer, aNewFileIsNoMoreOpenThanThere) {
     ASSERT_EQ(chmod(back.c_str(), 0640), 0);  // whoever reads it may do so on
     ASSERT_EQ(icFileDataGet(line(), "C:\\open\\there", u"C:\\back"), Rc());
     EXPECT_EQ(modeOf(back), 0640U);
+    ASSERT_EQ(chmod(there.c_str(), 06755), 0);  // what comes was not given those rights
+    ASSERT_EQ(icFileDataPut(line(), u"C:\\sent", "C:\\open\\there"), Rc());
+    EXPECT_EQ(modeOf(there), 0755U);
     umask(before);
 
     constexpr std::uintmax_t size = 50'000'001;

@@ -8,6 +8,7 @@
 #include "base/win32_rc.h"
 #include "platform/files/files.h"
 #include "platform/files/links.h"
+#include "platform/security/changed_security.h"
 #include "platform/security/security.h"
 
 namespace zar {
@@ -30,6 +31,8 @@ Rc copyProtection(std::u16string_view from, const FileHandle& to) {
         if (error != ERROR_INSUFFICIENT_BUFFER) return TransWin32RC(error, u"GetKernelObjectSecurity");
         descriptor.resize(needed);
     }
+    // A program that runs with its owner's rights had them for what was in it.
+    if (givesSpecialRights(descriptor)) descriptor = withoutSpecialRights(descriptor);
     // A file of another owner keeps at least its readers.
     if (SetKernelObjectSecurity(to.get(), protection, descriptor) ||
         SetKernelObjectSecurity(to.get(), DACL_SECURITY_INFORMATION, descriptor))
