@@ -147,10 +147,11 @@ bool isBelow(std::u16string_view path, std::u16string_view folder) {
 }
 
 // Pipes and devices have no content that could go anywhere, and nobody knows what a write does to them.
-Rc refuseSpecial(std::u16string_view path) {
+// Folders have none, either.
+Rc refuseSpecial(std::u16string_view path, DWORD special) {
     DWORD ignored = 0;
     const DWORD attributes = uc_GetFileAttributes(path, ignored);
-    const bool isSpecial = attributes != INVALID_FILE_ATTRIBUTES && attributes & FILE_ATTRIBUTE_DEVICE;
+    const bool isSpecial = attributes != INVALID_FILE_ATTRIBUTES && attributes & special;
     return isSpecial ? rc::notDiskFile : rc::success;
 }
 
@@ -213,8 +214,10 @@ Rc answerFileAction(CommObject& line, const verb::IcPerformAction& action, const
     std::u16string path;
     Rc result = fileForOthers(toUtf8(action.fileName.text({})), folders, path);
     const Fences fences(fencedFolders(folders));
-    if (result.ok()) result = refuseSpecial(path);
-    if (action.actionType == verb::IcPerformAction::sendFile) {
+    const bool isSent = action.actionType == verb::IcPerformAction::sendFile;
+    if (result.ok())
+        result = refuseSpecial(path, FILE_ATTRIBUTE_DEVICE | (isSent ? FILE_ATTRIBUTE_DIRECTORY : 0));
+    if (isSent) {
         FileHandle file;
         if (result.ok()) result = openToRead(path, file);
         if (result.ok() && GetFileType(file.get()) != FILE_TYPE_DISK) result = rc::notDiskFile;

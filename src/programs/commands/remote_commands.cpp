@@ -112,9 +112,11 @@ Rc followThere(Console& console, const CommandLine& line, const std::function<Rc
         return rc;
     }
     if (news.exitStatus != 0 || news.result.ok()) return endAs(news.exitStatus);
-    // It has refused to begin.
+    // It has refused to begin, and does not say for which of them.
+    std::string all;
+    for (const std::string& path : line.operands) all += (all.empty() ? "" : " or ") + path;
     if (news.result == rc::accessDenied)
-        tellFolderIsClosed(console, line, line.operands.back());
+        tellFolderIsClosed(console, line, all);
     else
         console.fail(news.result, toUtf16(line.agent));
     return news.result;

@@ -31,7 +31,7 @@ Rc finish(Console& console, const CommandLine& line, const std::string& there, R
     else if (isCommFailure(rc))
         console.fail("The connection to " + line.agent + " is lost. No file was changed.");
     else if (rc == rc::notDiskFile)
-        console.failMissing(there + " is a pipe or a device. Only files travel.");
+        console.failMissing(there + " is a folder, a pipe or a device. Only files travel.");
     else if (rc == rc::fileChanging)
         console.fail(there + " has changed while it was read, and nothing was replaced. Try again.");
     else if (rc.failed())
@@ -52,7 +52,8 @@ Rc getFile(Console& console, const CommandLine& line) {
     const std::string& from = line.operands[0];
     std::string to = line.operands.size() > 1 ? line.operands[1] : nameOf(from);
     if (line.operands.size() > 1 && isFolderHere(to)) to += (to.ends_with('/') ? "" : "/") + nameOf(from);
-    return finish(console, line, from, icFileDataGet(agent.line(), from, windowsPathOf(to)));
+    const Rc rc = icFileDataGet(agent.line(), from, windowsPathOf(to));
+    return finish(console, line, rc == rc::notOpened ? to : from, rc);
 }
 
 Rc putFile(Console& console, const CommandLine& line) {
