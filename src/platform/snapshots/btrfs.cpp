@@ -207,11 +207,7 @@ std::string BtrfsMaker::whyNot(DWORD error) {
 DWORD BtrfsMaker::place(const Piece& piece, const std::string& at) {
     // The whole file system stands there for a moment, then the part that is wanted.
     if (const DWORD error = mountNew(topOf(piece.device, true), at)) return error;
-    const Descriptor part(
-        ::open((at + "/" + piece.copy + piece.part).c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-    const DWORD missing = part.open() ? 0 : errorFromErrno(errno);
-    const DWORD error = missing ? missing : mountLive("/proc/self/fd/" + std::to_string(part.number()), at);
-    return error;
+    return mountLive(at + "/" + piece.copy + piece.part, at);
 }
 
 DWORD BtrfsMaker::differences(const Piece& before, const Piece& after, const std::string& folder,

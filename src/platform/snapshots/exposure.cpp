@@ -62,8 +62,7 @@ DWORD exposeSnapshots(const SetRecord& record, std::u16string_view folder, std::
                 if (&piece != holder && piece.at.size() > top.size() && isBelow(piece.at, top))
                     if (const DWORD error = show(piece, "", spot + piece.at.substr(top.size()))) return error;
         if (const DWORD error = showOnly(spot)) return error;
-        whole =
-            Descriptor(open_tree(AT_FDCWD, spot.c_str(), OPEN_TREE_CLONE | OPEN_TREE_CLOEXEC | AT_RECURSIVE));
+        whole = copyOfTree(spot, AT_RECURSIVE);
         return whole.open() ? 0 : errorFromErrno(errno);
     });
     const Descriptor seen = directoryToChange(spot, LastName::asItIs);

@@ -65,8 +65,11 @@ std::string FrozenTree::directory() const {
 }
 
 DWORD mountLive(const std::string& from, const std::string& at) {
-    const char* name = from.empty() ? "/" : from.c_str();
-    const Descriptor copy(open_tree(AT_FDCWD, name, OPEN_TREE_CLONE | OPEN_TREE_CLOEXEC | AT_NO_AUTOMOUNT));
+    // A snapshot may have been taken while somebody had put a link in a folder's place.
+    const PlaceToChange place = placeToChange(from.empty() ? "/" : from, LastName::asItIs);
+    if (!place.directory.open()) return whyNotReached();
+    constexpr unsigned how = OPEN_TREE_CLONE | OPEN_TREE_CLOEXEC | AT_NO_AUTOMOUNT | AT_SYMLINK_NOFOLLOW;
+    const Descriptor copy(open_tree(place.directory.number(), place.name.c_str(), how));
     if (!copy.open()) return failed();
     mount_attr attributes = {};
     attributes.attr_set = toBeSeen;
@@ -127,16 +130,21 @@ bool isOpenToOthers(const std::string& at) {
 
 }  // namespace
 
+Descriptor copyOfTree(const std::string& at, unsigned how) {
+    const Descriptor top = directoryToChange(at, LastName::asItIs);
+    return Descriptor(
+        open_tree(top.number(), "", OPEN_TREE_CLONE | OPEN_TREE_CLOEXEC | AT_EMPTY_PATH | how));
+}
+
 DWORD closeToOthers(const std::string& at) {
     if (!isOpenToOthers(at)) return 0;
-    const Descriptor shown(
-        open_tree(AT_FDCWD, at.c_str(), OPEN_TREE_CLONE | OPEN_TREE_CLOEXEC | AT_SYMLINK_NOFOLLOW));
+    const Descriptor shown = copyOfTree(at);
     if (!shown.open()) return failed();
     Descriptor joined;
     const DWORD error = withOwnMounts([&]() -> DWORD {
         // Relative names, which can't be taken for more: the folder may be called "a:b".
         const DWORD failure = mountNew({"tmpfs", "tmpfs", "mode", "0700", false}, at);
-        if (failure || chdir(at.c_str()) != 0 || mkdir("top", 0700) != 0 || mkdir("shown", 0700) != 0 ||
+        if (failure || fchdir(directoryToChange(at, LastName::asItIs).number()) != 0 || mkdir("top", 0700) != 0 || mkdir("shown", 0700) != 0 ||
             move_mount(shown.number(), "", AT_FDCWD, "shown", MOVE_MOUNT_F_EMPTY_PATH) != 0)
             return failure ? failure : failed();
         joined = make({"overlay", "then", "lowerdir", "top:shown"});

@@ -50,6 +50,9 @@ Descriptor openNewMount(const NewMount& mount);
 // Whatever is mounted there and below, by commands of others, is good for nothing but reading from now on.
 DWORD showOnly(const std::string& at);
 
+// What is mounted there, to be moved elsewhere; with AT_RECURSIVE also what is mounted below.
+Descriptor copyOfTree(const std::string& at, unsigned how = 0);
+
 // Lets nobody but root into what is mounted there, whatever its owners have allowed: they may have closed it
 // since. What lies below is mounted afterwards. Where root has closed the way there, root has chosen who may
 // go.

@@ -8,6 +8,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "platform/names/fences.h"
 #include "platform/test_machine.h"
 
 namespace zar {
@@ -46,6 +47,22 @@ TEST(FrozenTree, isShownToNobodyButRootWhereAllCanGo) {
         EXPECT_EQ(top.st_mode & 07777, isClosed ? then.st_mode & 07777 : 0700u) << place;
         EXPECT_EQ(letter, "hers");
     }
+}
+
+// She may have exchanged a folder in the moment in which its snapshot was taken.
+TEST(FrozenTree, showsNothingBehindLinksOfOthers) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs root";
+    const TestMachine box;
+    box.write("closed/sub/letter", "root's");
+    const std::string link = box.linuxPath("hers"), at = box.linuxPath("at");
+    std::filesystem::create_directory(at);
+    std::filesystem::create_directory_symlink(box.linuxPath("closed"), link);
+    ASSERT_EQ(lchown(link.c_str(), 12345, 12345), 0);
+    if (mountLive(box.linuxPath("closed/sub"), at) != 0) GTEST_SKIP() << "needs mounts of its own";
+    EXPECT_EQ(unmountAll(at), 0u);
+    EXPECT_EQ(mountLive(link + "/sub", at), DWORD{ERROR_UNTRUSTED_MOUNT_POINT});
+    EXPECT_NE(mountLive(link, at), 0u);
+    EXPECT_TRUE(std::filesystem::is_empty(at));
 }
 
 }  // namespace
