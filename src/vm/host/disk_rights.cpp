@@ -8,6 +8,7 @@
 #include <array>
 #include <cerrno>
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
 #include <optional>
 
@@ -16,10 +17,14 @@
 #include "platform/machine.h"
 #include "platform/names/fences.h"
 #include "platform/security/token.h"
+#include "vm/host/disk_files.h"
 #include "vm/host/xml_tree.h"
 #include "vm/model/codes.h"
 
 namespace zar {
+
+namespace fs = std::filesystem;
+
 namespace {
 
 bool mayRead(const struct stat& owned, const std::string& file) {
@@ -96,11 +101,14 @@ Rc DiskRights::check(const MachineDisk& disk) {
         struct stat about {};
         if (stat(file.c_str(), &about) < 0) return {};  // libvirt tells what is missing
         checked_.insert(identityOf(about));
+        // Who can put another file in its place, or a link, has a say, too.
+        std::error_code error;
+        const fs::path folder = fs::canonical(fs::path(file).parent_path(), error);
+        if (!decidesAlone(about.st_uid) || ownFolderNear(file) != folder) ofOthers_.insert(disk.target);
         if (!S_ISREG(about.st_mode) || disk.format == "raw") return {};
         const std::optional<std::string> name = backingNameIn(file);
         const std::string below = name ? backingPathOf(*name, file) : "";
         if (!decidesAlone(about.st_uid)) {
-            ofOthers_.insert(disk.target);
             const bool isWhole = name && name->empty() && !keepsDataElsewhere(file);
             const bool isTheirs = name && !below.empty() && isPlain(*name) && mayRead(about, below);
             if (!isWhole && !isTheirs)
@@ -128,7 +136,7 @@ bool DiskRights::hasOnlyChecked(const std::vector<MachineDisk>& disks) const {
 bool DiskRights::hasOpenOnlyChecked(const std::string& processFile) const {
     std::string process;
     if (ofOthers_.empty() || readWholeFile(processFile, process) != 0) return true;  // a libvirt of our own
-    const std::string files = "/proc/" + process + "/fd/";
+    const std::string files = "/proc/" + std::to_string(std::atoi(process.c_str())) + "/fd/";
     std::error_code error;
     const std::vector<std::string> names = namesIn(files, error);
     return !error && std::ranges::all_of(names, [&](const std::string& name) {

@@ -148,6 +148,13 @@ TEST(DiskRights, areThoseOfWhoeverOwnsTheImage) {
     own.target = "vda";
     own.format = "qcow2";
     own.file = top + "/anna/own";
+    MachineDisk plain = own;
+    plain.format = "raw";
+    DiskRights ofPlain(host.get());
+    ASSERT_TRUE(ofPlain.check(plain).ok());
+    EXPECT_TRUE(ofPlain.hasOnlyChecked({plain}));
+    plain.file = top + "/anna/link";  // has taken its place
+    EXPECT_FALSE(ofPlain.hasOnlyChecked({plain}));
     DiskRights rights(host.get());
     ASSERT_TRUE(rights.check(own).ok());
     for (const std::string name : {"anna/base", "root/secret"}) {

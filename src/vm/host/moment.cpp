@@ -150,11 +150,13 @@ void forget(virDomainCheckpoint* checkpoint) {
 
 // To its readers, and until the last one leaves.
 Rc show(const std::string& file, const std::string& format, const std::string& target,
-        const std::string& socket) {
+        const std::string& socket, const std::string& processFile) {
     std::string output;
-    const bool isShown = runProgram({"qemu-nbd", "--fork", "--read-only", "--shared=0", "--format=" + format,
-                                     "--export-name=" + target, "--socket=" + socket, file},
-                                    output);
+    (void)removeFile(processFile);  // the one before it may still lock that
+    const bool isShown = runProgram(
+        {"qemu-nbd", "--fork", "--read-only", "--shared=0", "--format=" + format, "--export-name=" + target,
+         "--socket=" + socket, "--pid-file=" + processFile, file},
+        output);
     return isShown ? Rc() : failure(rc::hostRefused, output);
 }
 
@@ -193,7 +195,10 @@ bool Moment::endLeftHold(Host& host, virDomain* machine, const XmlNode& runningX
 }
 
 Moment::Moment(Host& host, Domain machine)
-    : host_(host), machine_(std::move(machine)), uuid_(uuidOf(machine_.get())) {}
+    : host_(host),
+      machine_(std::move(machine)),
+      rights_(host.connection.get()),
+      uuid_(uuidOf(machine_.get())) {}
 
 std::unique_ptr<Moment> Moment::take(Host& host, virDomain* machine, std::chrono::seconds toFreeze, Rc& rc) {
     virDomainRef(machine);
@@ -217,7 +222,6 @@ Rc Moment::complete() {
 
 Rc Moment::prepare() {
     if (const Rc rc = cleanUp(host_, machine_.get()); rc.failed()) return rc;
-    DiskRights rights(host_.connection.get());
     if (virDomainIsActive(machine_.get()) != 1) {
         const LibvirtText definition(
             virDomainGetXMLDesc(machine_.get(), VIR_DOMAIN_XML_INACTIVE | VIR_DOMAIN_XML_SECURE));
@@ -225,7 +229,7 @@ Rc Moment::prepare() {
         const XmlTree tree(definition.get());
         all_ = disksOf(tree.root(), host_.connection.get());
         for (const MachineDisk& disk : all_)
-            if (const Rc rc = rights.check(disk); rc.failed()) return rc;
+            if (const Rc rc = rights_.check(disk); rc.failed()) return rc;
         if (const Rc rc = holdMachine(host_.connection.get(), tree.root()); rc.failed())
             return virDomainIsActive(machine_.get()) == 1
                        ? failure(rc::machineBusy, "another program has just started it")
@@ -243,7 +247,7 @@ Rc Moment::prepare() {
     isCopied_ = diesOfReaders(tree.root());
     disks_ = disksOf(tree.root(), host_.connection.get());
     const std::string process = std::string("/run/libvirt/qemu/") + virDomainGetName(machine_.get()) + ".pid";
-    if (isHeld_ && (!rights.hasOnlyChecked(disks_) || !rights.hasOpenOnlyChecked(process)))
+    if (isHeld_ && (!rights_.hasOnlyChecked(disks_) || !rights_.hasOpenOnlyChecked(process)))
         return failure(rc::hostRefused, "somebody exchanges its disks");
     if (!isHeld_) all_ = disks_;
     std::erase_if(disks_, [](const MachineDisk& disk) {
@@ -255,7 +259,7 @@ Rc Moment::prepare() {
     folder_ = folderOf(host_.connection.get(), machine_.get());
     if (folder_.empty()) return failure(rc::hostRefused, "QEMU has no folder for its sockets");
     for (const MachineDisk& disk : fixed_)  // these we open ourselves
-        if (const Rc rc = isHeld_ ? Rc() : rights.check(disk); rc.failed()) return rc;
+        if (const Rc rc = isHeld_ ? Rc() : rights_.check(disk); rc.failed()) return rc;
     for (const MachineDisk& disk : disks_) scratch_[disk.target] = scratchOf(disk, uuid_, folder_);
     return checkShared();
 }
@@ -371,6 +375,7 @@ Rc Moment::tryJob() {
 }
 
 Rc Moment::open() {
+    const std::string process = stateFile(uuid_, "reader");
     for (const MachineDisk& disk : disks_) {
         std::string socket = this->socket();
         if (isCopied_) {
@@ -378,7 +383,7 @@ Rc Moment::open() {
             socket += '-' + disk.target;
             const std::string& copy = scratch_.at(disk.target);
             copies_.emplace_back(openToChange(copy));
-            const Rc shown = show(copy, "qcow2", disk.target, socket);
+            const Rc shown = show(copy, "qcow2", disk.target, socket, process);
             (void)removeFile(copy);
             if (shown.failed()) return shown;
         }
@@ -391,9 +396,13 @@ Rc Moment::open() {
             return failure(
                 rc::hostRefused,
                 disk.label() + " is enciphered, and can be read only when its <readonly/> is taken away");
-        if (const Rc rc = show(disk.file, disk.format, disk.target, socket); rc.failed()) return rc;
-        if (const Rc rc = open(disk.target, socket); rc.failed()) return rc;
+        Rc rc = show(disk.file, disk.format, disk.target, socket, process);
+        if (rc.ok()) rc = open(disk.target, socket);
+        if (rc.ok() && !rights_.hasOpenOnlyChecked(process))
+            rc = failure(rc::hostRefused, "somebody exchanges its disks");
+        if (rc.failed()) return rc;
     }
+    (void)removeFile(process);
     return {};
 }
 

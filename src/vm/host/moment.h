@@ -19,6 +19,7 @@
 
 #include "platform/files/descriptor.h"
 #include "vm/host/change_steps.h"
+#include "vm/host/disk_rights.h"
 #include "vm/host/guest_freeze.h"
 #include "vm/host/guest_watch.h"
 #include "vm/host/held_machine.h"
@@ -86,6 +87,7 @@ private:
 
     Host& host_;
     Domain machine_;
+    DiskRights rights_;
     std::string uuid_, folder_;                   // where QEMU may have sockets
     std::vector<MachineDisk> all_, disks_;        // the second without those that can't be read
     std::vector<MachineDisk> fixed_;              // nor those that the machine can't write to

@@ -18,6 +18,7 @@ bool runProgram(std::vector<std::string> arguments, std::string& output) {
     if (process == 0) {
         dup2(ends[1], STDOUT_FILENO);
         dup2(ends[1], STDERR_FILENO);
+        close_range(STDERR_FILENO + 1, ~0u, 0);  // what zarc was started with is not theirs
         execvp(words[0], words.data());
         _exit(127);
     }
