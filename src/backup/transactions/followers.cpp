@@ -41,12 +41,14 @@ std::uint64_t markOf(const attrib_t& attrib) {
 // A file's name in its folder, which is held: who may exchange folders on the way can't put another file in
 // the place of the one that was looked at.
 struct HeldName {
-    explicit HeldName(std::u16string_view name)
-        : place(placeToChange(LinuxPath(name).view(), LastName::asItIs)),
-          path(w32AddLongPathPrefix(windowsPathOf(place.path()))) {}
+    explicit HeldName(const std::u16string& name)
+        : place(placeToChange(LinuxPath(name).view(), LastName::asItIs)), path(name) {
+        const std::u16string held = place.directory.open() ? pathMap().toWindows(place.path()) : u"";
+        if (!held.empty()) path = w32AddLongPathPrefix(held);  // where C: is a folder, no drive leads there
+    }
 
     const PlaceToChange place;
-    const std::u16string path;
+    std::u16string path;
 };
 
 DataType dataTypeOf(const txnSpec& spec) {
