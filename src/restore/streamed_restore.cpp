@@ -20,6 +20,7 @@
 #include "session/session.h"
 #include "session/session_check.h"
 #include "session/session_functions.h"
+#include "session/transport/comm_object.h"
 #include "settings/client_options.h"
 #include "verbs/restore_queries.h"
 #include "wire/codes.h"
@@ -138,7 +139,8 @@ Rc nqrNoQryRestore(restoreObj& restObj, restoreSpec& spec) {
             continue;
         }
         if (!isCommFailure(rc)) break;
-        if (run.parts != before) tries = 0;
+        // What ends in this process is no network that comes back: it would end there each time.
+        if (run.parts != before && !restObj.sessP->connection().inProcess()) tries = 0;
         // The server gives to the other sessions what this one did not get.
         run.repeats = true;
         if (run.leaveToOthers()) return {};

@@ -18,6 +18,7 @@
 #include "platform/text/text.h"
 #include "platform/time.h"
 #include "storage/catalogue/schema.h"
+#include "wire/header.h"
 #include "wire/names.h"
 #include "wire/object_info.h"
 #include "wire/verb_dates.h"
@@ -68,6 +69,13 @@ void readFileSpace(const SqlRows& row, StoredFileSpace& fs) {
     bytes(fs.macAddress);
     number(fs.entityInfo);
     number(fs.protectSize);
+    std::vector<std::uint8_t>* const texts[] = {&fs.name,       &fs.type,       &fs.info,      &fs.entityName,
+                                                &fs.entityType, &fs.parentName, &fs.macAddress};
+    std::size_t all = 0;
+    for (const auto* text : texts) all += text->size();
+    constexpr std::size_t left = 200;
+    if (all > longestSmallVerb - 2048)  // no answer would hold it
+        for (auto* text : texts) text->resize(std::min(text->size(), left));
 }
 
 // Its views, and triggers that it should not have.

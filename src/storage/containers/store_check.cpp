@@ -12,6 +12,7 @@
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "restore/codes.h"
+#include "storage/catalogue/long_texts.h"
 #include "storage/catalogue/packed_bytes.h"
 #include "storage/containers/container_file.h"
 #include "storage/containers/piece_reader.h"
@@ -53,6 +54,7 @@ public:
         if (rc.ok()) rc = reportUsers();
         if (rc.ok() && !check_.quick) rc = compareDigests();
         if (rc.ok()) rc = checkDeltas();
+        if (rc.ok()) rc = checkTexts();
         if (rc.ok()) rc = checkSets();
         for (auto id = soundAgain_.begin(); rc.ok() && id != soundAgain_.end(); ++id)
             rc = catalogue_.forgetDamage(*id);
@@ -283,6 +285,25 @@ private:
         return rc;
     }
 
+    // No answer holds them: see long_texts.h.
+    Rc checkTexts() {
+        std::vector<PlacedStream> tooLong;
+        SqlRows rows = sql_.query(
+            "SELECT id, container, start FROM objects "
+            "WHERE length(path) + length(name) + length(owner) + length(info) > ?",
+            mostOfTexts);
+        while (rows.next())
+            tooLong.push_back(
+                {rows.number<std::uint64_t>(0),
+                 {.container = rows.number<std::uint32_t>(1), .start = rows.number<std::uint64_t>(2)}});
+        Rc rc = rows.result();
+        for (const PlacedStream& version : tooLong) {
+            soundAgain_.erase(version.id);
+            if (rc.ok() && !damaged_.contains(version.id)) rc = report(version);
+        }
+        return rc;
+    }
+
     Rc checkSets() {
         for (const KeptSet& set : keptSets(store_)) {
             ++check_.versions;
@@ -313,7 +334,8 @@ private:
         {
             SqlRows rows = sql_.query("SELECT * FROM objects WHERE id = ?", version.id);
             if (!rows.next()) return rows.result();  // deleted meanwhile
-            const StoredVersion now = readVersion(rows);
+            StoredVersion now = readVersion(rows);
+            cutLongTexts(now);
             // Or moved: then its data was read and found sound.
             if (now.stream.container != version.stream.container || now.stream.start != version.stream.start)
                 return {};

@@ -7,6 +7,7 @@
 
 #include "base/codes.h"
 #include "session/session.h"
+#include "storage/catalogue/long_texts.h"
 #include "storage/catalogue/object_query.h"
 #include "storage/catalogue/read_rights.h"
 #include "storage/verbs/client_session.h"
@@ -58,17 +59,16 @@ Answer answerFor(const StoredVersion& version, const StoredArchive& archive) {
     Answer answer;
     answer.fsID = version.name.fileSpace;
     answer.objType = version.name.type;
-    answer.hl.setWire(version.name.hl);
-    answer.ll.setWire(version.name.ll);
+    setTexts(answer, version);
     answer.copyGroup = version.copyGroup;
     answer.mgmtClass = version.mgmtClass;
-    answer.owner.setWire(version.owner);
     answer.versId = version.id;
     answer.mediaClass = mediaClass::fixed;
     answer.insDate = verbDate(version.inserted);
     answer.expDate = archive.lastDay && !archive.waitsForEvent ? verbDate(*archive.lastDay) : neverDate;
-    answer.descr.setWire(archive.description);
-    answer.objInfo = version.info;
+    ByteView description = archive.description;
+    cutLongTexts({&description});
+    answer.descr.setWire(description);
     if constexpr (requires { answer.objHeld; }) {
         answer.retentionInitiated = archive.waitsForEvent ? retention::waitsForEvent : retention::runs;
         answer.objHeld = archive.held;
@@ -182,7 +182,9 @@ Rc descriptions(ClientSession& session, const ReceivedVerb& verb) {
     bool found = false;
     StoredFileSpace fileSpace;
     for (const auto& [key, date] : first) {
-        const auto& [description, itsFileSpace, itsOwner] = key;
+        const std::uint32_t itsFileSpace = std::get<1>(key);
+        ByteView description = std::get<0>(key), itsOwner = std::get<2>(key);
+        cutLongTexts({&description, &itsOwner});
         if (rc.ok() && fileSpace.id != itsFileSpace) rc = catalogue->findFileSpace(itsFileSpace, fileSpace);
         if (rc.failed()) break;
         if (!inserted.hold(date)) continue;

@@ -9,6 +9,7 @@
 
 #include "base/codes.h"
 #include "session/session.h"
+#include "storage/catalogue/long_texts.h"
 #include "storage/catalogue/object_query.h"
 #include "storage/catalogue/read_rights.h"
 #include "storage/catalogue/restore_moments.h"
@@ -48,13 +49,10 @@ ByteView infoOfDamaged(ByteView info, std::vector<std::uint8_t>& room) {
 
 template <class Answer>
 void fill(Answer& answer, const StoredVersion& version) {
-    answer.hl.setWire(version.name.hl);
-    answer.ll.setWire(version.name.ll);
+    setTexts(answer, version);
     answer.copyGroup = version.copyGroup;
     answer.mgmtClass = version.mgmtClass;
-    answer.owner.setWire(version.owner);
     answer.insDate = verbDate(version.inserted);
-    answer.objInfo = version.info;
     if constexpr (requires { answer.versId; }) {
         answer.fsID = version.name.fileSpace;
         answer.objType = version.name.type;
@@ -73,7 +71,9 @@ void addGroups(const StoredVersion& version, std::span<const Membership> members
         answer.groupType = version.leadsType();
     }
     members.clear();
-    for (const Membership& membership : memberships) members.push_back({membership.type, membership.leader});
+    constexpr std::size_t most = 5000;  // that a field of a verb holds
+    for (const Membership& membership : memberships.first(std::min(memberships.size(), most)))
+        members.push_back({membership.type, membership.leader});
     if (members.empty()) return;
     answer.groupType = members.front().groupType;
     answer.groupObjId = members.front().objectId;
@@ -85,7 +85,8 @@ template <class Answer>
 Rc addBase(ObjectCatalogue& catalogue, Answer& answer, std::vector<std::uint8_t>& info) {
     SqlRows row = catalogue.sql().query("SELECT * FROM objects WHERE id = ?", answer.groupObjId);
     if (!row.next()) return row.result();
-    const StoredVersion base = readVersion(row);
+    StoredVersion base = readVersion(row);
+    cutLongTexts(base);
     setOrder(answer.baseRestoreOrder, base);
     info = copied(base.info);
     answer.baseObjInfo = info;
@@ -124,7 +125,7 @@ Rc answerObjects(ClientSession& session, const TextValue& node, ObjectFilter fil
             Answer answer;
             fill(answer, version);
             if (version.active() && version.flags & StoredVersion::isDamaged)
-                answer.objInfo = infoOfDamaged(version.info, info);
+                answer.objInfo = infoOfDamaged(answer.objInfo, info);
             if constexpr (requires { answer.groupInfo; }) {
                 addGroups(version, query.memberships(), answer, members);
                 if (version.name.type == ObjType::delta)
@@ -183,13 +184,15 @@ Rc answerDefunct(ClientSession& session, const verb::BackQryEnhanced3& question)
     bool found = false;
     for (const ThinnedVersions::File& file : files) {
         if (!rights.sees({question.fsID, ObjType::file, file.hl, file.ll})) continue;
+        ByteView hl = file.hl, ll = file.ll;
+        cutLongTexts({&hl, &ll});
         verb::BackQryRespEnhanced3 answer;
         answer.fsID = question.fsID;
         answer.objType = ObjType::file;
         answer.objState = ObjState::inactive;
         answer.defunct = verb::defunctObject;
-        answer.hl.setWire(file.hl);
-        answer.ll.setWire(file.ll);
+        answer.hl.setWire(hl);
+        answer.ll.setWire(ll);
         if (const Rc sent = send(session.line, answer); sent.failed()) return sent;
         found = true;
     }
@@ -350,10 +353,8 @@ Rc reconciliationQuery(ClientSession& session, const ReceivedVerb& verb) {
         if (!rights.sees(version.name)) return {};
         verb::PITReconQryRespEnh answer;
         answer.action = question.action;
-        answer.hl.setWire(version.name.hl);
-        answer.ll.setWire(version.name.ll);
+        setTexts(answer, version);
         answer.objId = version.id;
-        answer.objInfo = version.info;
         answer.objType = version.name.type;
         setOrder(answer.restoreOrder, version);
         if (version.name.type == ObjType::delta) {

@@ -7,6 +7,7 @@
 
 #include "base/codes.h"
 #include "session/session.h"
+#include "storage/catalogue/long_texts.h"
 #include "storage/catalogue/read_rights.h"
 #include "storage/verbs/client_session.h"
 #include "storage/verbs/restore_questions.h"
@@ -102,11 +103,8 @@ private:
         verb::BackInsNormEnhanced object;
         object.version = 1;
         object.objType = version.name.type;
-        object.hl.setWire(version.name.hl);
-        object.ll.setWire(version.name.ll);
+        setTexts(object, version);
         object.mgmtClassName = classOf(version.mgmtClass);
-        object.owner.setWire(version.owner);
-        object.objInfo = version.info;
         object.sizeEstimate = restoredSize(version);
         object.backupDate = verbDate(version.inserted);
         const bool wasActive = questions_.all()[sender_.question()].state == ObjState::active;

@@ -7,6 +7,7 @@
 #include "base/codes.h"
 #include "platform/text/text.h"
 #include "session/session.h"
+#include "storage/catalogue/long_texts.h"
 #include "storage/verbs/client_session.h"
 #include "storage/verbs/restore_questions.h"
 #include "storage/verbs/retrieval.h"
@@ -173,10 +174,7 @@ private:
         const StoredVersion& version = *item.version;
         verb::ObjectInsNorm object = entryOf(fileSpace);
         object.objType = item.isBase ? ObjType::file : version.name.type;
-        object.hl.setWire(version.name.hl);
-        object.ll.setWire(version.name.ll);
-        object.owner.setWire(version.owner);
-        object.objInfo = version.info;
+        setTexts(object, version);
         object.sizeEstimate = restoredSize(version);
         object.insertDate = verbDate(version.inserted);
         object.objId = item.isBase ? item.base : version.id;

@@ -193,5 +193,40 @@ TEST_F(Moments, tellWhatCameAfterAnImageWithAnyClock) {
     }
 }
 
+// Somebody has written such rows into the catalogue.
+TEST_F(Moments, bringTheOthersWhereAnObjectFitsIntoNoVerb) {
+    for (const std::u16string_view name : {u"a", u"long", u"owner", u"z"})
+        ASSERT_EQ(client.store(fs, u"\\", name, "x"), 0);
+    ASSERT_EQ(client.store(fs, u"\\deep\\", u"below", "x"), 0);
+    changeCatalogue(
+        "UPDATE versions SET name = name || hex(zeroblob(35000)) WHERE shortName = CAST('long' AS BLOB)");
+    changeCatalogue("UPDATE versions SET owner = zeroblob(70000) WHERE shortName = CAST('owner' AS BLOB)");
+    changeCatalogue(
+        "UPDATE directories SET path = CAST(path || hex(zeroblob(35000)) AS BLOB) WHERE length(path) > 12");
+    const Contents found = restored();
+    EXPECT_EQ(found.size(), 5u);
+    EXPECT_TRUE(found.contains("z"));
+    EXPECT_EQ(reason, 0);
+
+    // Questions name each of them, the damaged ones without attributes.
+    verb::BackQryEnhanced3 question;
+    question.fsID = fs;
+    question.objType = ObjType::file;
+    question.objState = ObjState::active;
+    question.hl.setWire(anyName);
+    question.ll.setWire(anyName);
+    ASSERT_EQ(client.begin(), Rc());
+    ASSERT_EQ(send(client.line, question), Rc());
+    int damaged = 0, all = 0;
+    client.answers([&](const ReceivedVerb& verb) {
+        verb::BackQryRespEnhanced3 answer;
+        EXPECT_EQ(verb.read(answer), Rc());
+        damaged += answer.objInfo.empty();
+        ++all;
+    });
+    EXPECT_EQ(all, 5);
+    EXPECT_EQ(damaged, 3);
+}
+
 }  // namespace
 }  // namespace zar
