@@ -139,8 +139,10 @@ Rc nqrNoQryRestore(restoreObj& restObj, restoreSpec& spec) {
             continue;
         }
         if (!isCommFailure(rc)) break;
-        // What ends in this process is no network that comes back: it would end there each time.
-        if (run.parts != before && !restObj.sessP->connection().inProcess()) tries = 0;
+        // A server in this process has no network that comes back: it would end at the same object each time.
+        const SessionObject& session = *restObj.sessP;
+        const bool isHere = session.connection().inProcess() && session.attr.mode != SessionMode::lanFree;
+        if (run.parts != before && !isHere) tries = 0;
         // The server gives to the other sessions what this one did not get.
         run.repeats = true;
         if (run.leaveToOthers()) return {};
