@@ -144,7 +144,8 @@ DWORD closeToOthers(const std::string& at) {
     const DWORD error = withOwnMounts([&]() -> DWORD {
         // Relative names, which can't be taken for more: the folder may be called "a:b".
         const DWORD failure = mountNew({"tmpfs", "tmpfs", "mode", "0700", false}, at);
-        if (failure || fchdir(directoryToChange(at, LastName::asItIs).number()) != 0 || mkdir("top", 0700) != 0 || mkdir("shown", 0700) != 0 ||
+        if (failure || fchdir(directoryToChange(at, LastName::asItIs).number()) != 0 ||
+            mkdir("top", 0700) != 0 || mkdir("shown", 0700) != 0 ||
             move_mount(shown.number(), "", AT_FDCWD, "shown", MOVE_MOUNT_F_EMPTY_PATH) != 0)
             return failure ? failure : failed();
         joined = make({"overlay", "then", "lowerdir", "top:shown"});
