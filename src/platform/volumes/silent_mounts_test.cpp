@@ -26,7 +26,6 @@ int endsOneThatIsAsked(const std::string& folder) {
         std::this_thread::sleep_for(10ms);
         if (readWholeFile("/proc/" + std::to_string(getppid()) + "/wchan", wait) != 0) return notHere;
     }
-    SilentMounts silent(1s);  // before the mount: others have more time
     if (wait == "0" || !mountSilent(folder)) return notHere;
     if (mount("fusectl", "/sys/fs/fuse/connections", "fusectl", 0, nullptr) != 0 && errno != EBUSY)
         return notHere;
@@ -36,6 +35,7 @@ int endsOneThatIsAsked(const std::string& folder) {
         static_cast<void>(stat((folder + "/letter").c_str(), &facts));
         isOver = true;
     });
+    SilentMounts silent(1s);  // what was there before has ten times as long
     while (!isOver) {  // else an alarm ends this process
         silent.end();
         std::this_thread::sleep_for(10ms);
