@@ -20,7 +20,6 @@
 #include "session/session.h"
 #include "session/session_check.h"
 #include "session/session_functions.h"
-#include "session/transport/comm_object.h"
 #include "settings/client_options.h"
 #include "verbs/restore_queries.h"
 #include "wire/codes.h"
@@ -139,10 +138,7 @@ Rc nqrNoQryRestore(restoreObj& restObj, restoreSpec& spec) {
             continue;
         }
         if (!isCommFailure(rc)) break;
-        // A server in this process has no network that comes back: it would end at the same object each time.
-        const SessionObject& session = *restObj.sessP;
-        const bool isHere = session.connection().inProcess() && session.attr.mode != SessionMode::lanFree;
-        if (run.parts != before && !isHere) tries = 0;
+        if (run.parts != before) tries = 0;
         // The server gives to the other sessions what this one did not get.
         run.repeats = true;
         if (run.leaveToOthers()) return {};
