@@ -16,5 +16,6 @@ inline constexpr Rc imageVolumeLocked{4190};  // nothing was written to it
 inline constexpr Rc driveOfOtherSize{4438};   // than the one that a writer's backup has
 inline constexpr Rc quenbyMissing{6321};
 inline constexpr Rc quenbyMountedAlready{6322};
+inline constexpr Rc filesNotOfImage{7320};    // the volume was not mounted when it was made
 }  // namespace zar::rc
 // clang-format on

@@ -136,7 +136,6 @@ Rc restoreFilesAfterImage(restoreObj& restObj, const restoreSpec& spec, const pi
                           const std::u16string& device, const FilesAfterImage& wanted) {
     const std::string folder = image.folder;
     ZAR_TRACE(TR_IMAGE, "files after the image: of '%s' to '%s'", folder, device);
-    if (folder.empty()) return rc::volumeMissing;
     WritableMount mount;
     if (const DWORD error = mount.open(std::string(LinuxPath(device).view()))) return TransWin32Err(error);
 

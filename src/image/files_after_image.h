@@ -22,7 +22,7 @@ Rc baIncrByImageDate(SessionObject& session, const fileSpec_t& volume, std::vect
 struct FilesAfterImage {
     bool deletes = false;  // what the server knows to have been deleted since the image goes as well
 };
-// `device` has the image already.
+// `device` has the image already, which was made of a mounted volume.
 Rc restoreFilesAfterImage(restoreObj& restObj, const restoreSpec& spec, const piImgQueryResp& image,
                           const std::u16string& device, const FilesAfterImage& wanted);
 

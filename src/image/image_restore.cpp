@@ -191,10 +191,11 @@ Rc ImageRestore::process(restoreObj& restObj, std::span<restoreSpec* const> unit
         if (!found) continue;
         for (const piImgQueryResp& image : found->chosen) {
             any = true;
-            if (const Rc rc = imgRestorePick(restObj, *spec, *found, image); rc.failed()) return rc;
             const FilesAfterImage* const files = spec->extras.find<FilesAfterImage>();
-            if (!files || !found->written) continue;
             const fileSpec_t& device = spec->destFileSpec ? *spec->destFileSpec : spec->srcFileSpec;
+            if (files && !*image.folder) return tellRefused(restObj, image, device, rc::filesNotOfImage);
+            if (const Rc rc = imgRestorePick(restObj, *spec, *found, image); rc.failed()) return rc;
+            if (!files || !found->written) continue;
             const Rc rc = restoreFilesAfterImage(restObj, *spec, image, fmGetRealFullName(device), *files);
             if (rc.failed()) return tellRefused(restObj, image, device, rc);
         }

@@ -246,7 +246,9 @@ Rc RunOutput::answerExisting(const QzcTaskletMsgFileError& question) {
     const bool sameDate = question.localDate == question.serverDate || question.localDate == rounded;
     const std::string name = typedPathOf(question.displayName);
     const std::string device = describeDevice(name);
-    if (device.empty() && sameDate && question.localSize == question.serverSize) return answer::replace;
+    // What looks unchanged is mended unasked. A file of an image's size and second is any other one.
+    const bool isSame = sameDate && question.localSize == question.serverSize && !isImage_;
+    if (device.empty() && isSame) return answer::replace;
     if (!console_.isAttended()) {
         console_.complain(
             name +

@@ -32,6 +32,7 @@ public:
     // What a person asked for by name: it is missed more than what a folder holds. Before the run.
     void expect(std::u16string_view path);
     void expectAll() { allNamed_ = true; }                // by a list of files
+    void expectImage() { isImage_ = true; }               // of a volume: its date is that of the backup
     std::uint32_t restored() const { return restored_; }  // in the end
 
 private:
@@ -50,6 +51,7 @@ private:
     const Detail detail_ = wantedDetail();
     std::set<std::string> named_;  // see expect()
     bool allNamed_ = false;
+    bool isImage_ = false;
     std::set<std::string> denied_;       // folders with a file that can't be read
     std::uint32_t alsoDenied_ = 0;       // the others in them
     std::set<std::string> told_;         // an object may fail twice, when it is read and when it is entered

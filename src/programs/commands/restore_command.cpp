@@ -491,6 +491,7 @@ private:
         const std::string caller = folder.empty() ? "" : callerOwning(folder);
         const bool isNew = !caller.empty() && !psFileExists(withoutEnd(destination_));
         RunOutput output(console_, client_.store(), destination_.empty() ? "" : typedPathOf(destination_));
+        if (command_.func == RestoreFunc::image) output.expectImage();
         QzcRestoreController::Run run;
         run.session = session_;
         if (command_.repository == Repository::archive) run.mode = RestoreMode::retrieve;
