@@ -27,9 +27,13 @@ namespace fs = std::filesystem;
 
 namespace {
 
-bool mayRead(const struct stat& owned, const std::string& file) {
+// What an owner finds there; nothing when they may not read it.
+std::optional<struct stat> readBy(const struct stat& owned, const std::string& file) {
     const FilesOfUser as(owned.st_uid, owned.st_gid);
-    return as.isUser() && Descriptor(::open(file.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC)).open();
+    const Descriptor found(as.isUser() ? ::open(file.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC) : -1);
+    struct stat about {};
+    if (!found.open() || fstat(found.number(), &about) < 0) return std::nullopt;
+    return about;
 }
 
 // The first link on the way that somebody else has made, or in a folder of theirs.
@@ -45,6 +49,19 @@ std::optional<struct stat> linkOfOthers(const std::string& path) {
         if (stat(path.substr(0, end).c_str(), &about) < 0) break;
     }
     return std::nullopt;
+}
+
+// What is there, whatever others put there in this moment: behind their links only what they may read.
+std::optional<struct stat> lookAt(const std::string& file, const PlaceToChange& place) {
+    if (!place.directory.open()) {
+        const std::optional<struct stat> link = linkOfOthers(file);
+        if (!link) return std::nullopt;
+        return readBy(*link, file);
+    }
+    struct stat about {};
+    const int failed = fstatat(place.directory.number(), place.name.c_str(), &about, AT_SYMLINK_NOFOLLOW);
+    if (failed || S_ISLNK(about.st_mode)) return std::nullopt;
+    return about;
 }
 
 // A qcow2 file may keep its data in another one, which its head names.
@@ -87,7 +104,7 @@ bool DiskRights::decidesAlone(uid_t user) const {
 Rc DiskRights::checkLinks(const std::string& file) const {
     if (placeToChange(file, LastName::followed).directory.open() || errno != EXDEV) return {};
     const std::optional<struct stat> link = linkOfOthers(file);
-    return link && mayRead(*link, file)
+    return link && readBy(*link, file)
                ? Rc()
                : failure(rc::hostRefused, "a link of another user leads to its disk " + file);
 }
@@ -98,19 +115,22 @@ Rc DiskRights::check(const MachineDisk& disk) {
     constexpr std::size_t most = 1000;  // a chain may be a ring
     std::string file = disk.file;
     for (std::size_t i = 0; i < most && !file.empty(); ++i) {
-        struct stat about {};
-        if (stat(file.c_str(), &about) < 0) return {};  // libvirt tells what is missing
-        checked_.insert(identityOf(about));
-        // Who can put another file in its place, or a link, has a say, too.
+        // Who can put another file in its place, or a link on the way, has a say, too.
+        const PlaceToChange place = placeToChange(file, LastName::followed);
         std::error_code error;
-        const fs::path folder = fs::canonical(fs::path(file).parent_path(), error);
-        if (!decidesAlone(about.st_uid) || ownFolderNear(file) != folder) ofOthers_.insert(disk.target);
+        const fs::path folder = fs::read_symlink(fs::path(place.path()).parent_path(), error);
+        if (error || ownFolderNear(place.path()) != folder) ofOthers_.insert(disk.target);
+        const std::optional<struct stat> found = lookAt(file, place);
+        if (!found) return {};  // libvirt tells what is missing
+        const struct stat& about = *found;
+        checked_.insert(identityOf(about));
+        if (!decidesAlone(about.st_uid)) ofOthers_.insert(disk.target);
         if (!S_ISREG(about.st_mode) || disk.format == "raw") return {};
         const std::optional<std::string> name = backingNameIn(file);
         const std::string below = name ? backingPathOf(*name, file) : "";
         if (!decidesAlone(about.st_uid)) {
             const bool isWhole = name && name->empty() && !keepsDataElsewhere(file);
-            const bool isTheirs = name && !below.empty() && isPlain(*name) && mayRead(about, below);
+            const bool isTheirs = name && !below.empty() && isPlain(*name) && readBy(about, below);
             if (!isWhole && !isTheirs)
                 return failure(rc::hostRefused, "its disk " + file + " lies upon " +
                                                     (below.empty() ? "something" : below) +
