@@ -148,16 +148,21 @@ void forget(virDomainCheckpoint* checkpoint) {
         (void)virDomainCheckpointDelete(checkpoint, VIR_DOMAIN_CHECKPOINT_DELETE_METADATA_ONLY);
 }
 
-// To its readers, and until the last one leaves.
+// To its readers, and until the last one leaves. The file that gets the number of the process needs locks,
+// which not every home has.
 Rc show(const std::string& file, const std::string& format, const std::string& target,
-        const std::string& socket, const std::string& processFile) {
+        const std::string& socket, const std::string& processFile = "") {
+    std::vector<std::string> words = {"qemu-nbd",           "--fork",
+                                      "--read-only",        "--shared=0",
+                                      "--format=" + format, "--export-name=" + target,
+                                      "--socket=" + socket};
+    if (!processFile.empty()) {
+        (void)removeFile(processFile);  // the one before it may still lock that
+        words.push_back("--pid-file=" + processFile);
+    }
+    words.push_back(file);
     std::string output;
-    (void)removeFile(processFile);  // the one before it may still lock that
-    const bool isShown = runProgram(
-        {"qemu-nbd", "--fork", "--read-only", "--shared=0", "--format=" + format, "--export-name=" + target,
-         "--socket=" + socket, "--pid-file=" + processFile, file},
-        output);
-    return isShown ? Rc() : failure(rc::hostRefused, output);
+    return runProgram(std::move(words), output) ? Rc() : failure(rc::hostRefused, output);
 }
 
 }  // namespace
@@ -375,7 +380,7 @@ Rc Moment::tryJob() {
 }
 
 Rc Moment::open() {
-    const std::string process = stateFile(uuid_, "reader");
+    const std::string process = geteuid() == 0 ? stateFile(uuid_, "reader") : "";  // for rights of root's
     for (const MachineDisk& disk : disks_) {
         std::string socket = this->socket();
         if (isCopied_) {
@@ -383,7 +388,7 @@ Rc Moment::open() {
             socket += '-' + disk.target;
             const std::string& copy = scratch_.at(disk.target);
             copies_.emplace_back(openToChange(copy));
-            const Rc shown = show(copy, "qcow2", disk.target, socket, process);
+            const Rc shown = show(copy, "qcow2", disk.target, socket);
             (void)removeFile(copy);
             if (shown.failed()) return shown;
         }
@@ -402,7 +407,7 @@ Rc Moment::open() {
             rc = failure(rc::hostRefused, "somebody exchanges its disks");
         if (rc.failed()) return rc;
     }
-    (void)removeFile(process);
+    if (!process.empty()) (void)removeFile(process);
     return {};
 }
 
