@@ -28,7 +28,7 @@
 namespace zar {
 namespace {
 
-// A set has no index: it is looked through until `isEnough` of an object in the folder of the spec.
+// A set has no index: it is looked through until `isEnough` of an object in the same folder.
 template <class IsEnough>
 void lookThroughSet(SessionObject& session, const fileSpec_t& spec, const ServerCorrTable& set,
                     IsEnough&& isEnough) {
