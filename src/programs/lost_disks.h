@@ -48,9 +48,8 @@ private:
     const bool isLoaded_;
 };
 
-// The folders of the new disks without which the machine does not start and of which the backups have
-// nothing:
-// "/etc, /usr/bin".
+// The folders of the new disks without which the machine does not start, and of which the backups have
+// nothing: "/etc, /usr/bin".
 std::string missingForStart(StoredFolders& stored, const std::vector<LostDisk>& disks);
 // The disks without which it does not start either, and that are neither new nor here.
 std::string disksMissingForStart(const std::vector<LostDisk>& disks);
