@@ -18,7 +18,6 @@
 #include "platform/text/text.h"
 #include "platform/time.h"
 #include "storage/catalogue/schema.h"
-#include "wire/header.h"
 #include "wire/names.h"
 #include "wire/object_info.h"
 #include "wire/verb_dates.h"
@@ -73,9 +72,8 @@ void readFileSpace(const SqlRows& row, StoredFileSpace& fs) {
                                                 &fs.entityType, &fs.parentName, &fs.macAddress};
     std::size_t all = 0;
     for (const auto* text : texts) all += text->size();
-    constexpr std::size_t left = 200;
-    if (all > longestSmallVerb - 2048)  // no answer would hold it
-        for (auto* text : texts) text->resize(std::min(text->size(), left));
+    if (all > mostOfTexts)  // no answer would hold it
+        for (auto* text : texts) text->resize(std::min(text->size(), leftOfLongText));
 }
 
 // Its views, and triggers that it should not have.

@@ -23,6 +23,7 @@
 #include "options/policy/policy_set.h"
 #include "storage/catalogue/sqlite.h"
 #include "wire/codes.h"
+#include "wire/header.h"
 
 namespace zar {
 
@@ -124,6 +125,10 @@ struct StoredNode {
 constexpr Seconds passwordTime(const StoredNode& node, Seconds now) {
     return now > node.keysSet ? now : node.keysSet + 1;
 }
+
+// What an answer has room for, of all texts of an object or a file space. Longer ones are damaged: what is
+// left of each is enough to name it.
+inline constexpr std::size_t mostOfTexts = longestSmallVerb - 2048, leftOfLongText = 200;
 
 struct StoredFileSpace {
     std::uint32_t id = 0;

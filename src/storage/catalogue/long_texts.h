@@ -1,5 +1,4 @@
-// A catalogue that somebody else has written may have rows whose texts no verb holds. They are damaged: what
-// is left of them is enough to name them.
+// A catalogue that somebody else has written may have rows whose texts no verb holds.
 #pragma once
 
 #include <algorithm>
@@ -7,12 +6,8 @@
 #include <initializer_list>
 
 #include "storage/catalogue/catalogue.h"
-#include "wire/header.h"
 
 namespace zar {
-
-inline constexpr std::size_t mostOfTexts = longestSmallVerb - 2048;  // other fields need some room
-inline constexpr std::size_t leftOfLongText = 200;
 
 // False when they are too long together; then each has been cut.
 inline bool cutLongTexts(std::initializer_list<ByteView*> texts) {
