@@ -53,7 +53,7 @@ std::filesystem::path fileOf(std::string path) {
     return prefix / "drive_c" / path.substr(3);
 }
 
-Ended run(std::vector<std::string> words, const std::string& input) {
+Ended runOnce(std::vector<std::string> words, const std::string& input) {
     if (words.at(0).find("\\zar-") != std::string::npos) {
         std::string magic(2, '\0');
         std::ifstream(fileOf(words[0])).read(magic.data(), 2);
@@ -86,6 +86,14 @@ Ended run(std::vector<std::string> words, const std::string& input) {
     return ended;
 }
 
+// On a busy computer Wine sometimes ends with 1 before the program has begun.
+Ended run(const std::vector<std::string>& words, const std::string& input) {
+    Ended ended = runOnce(words, input);
+    for (int more = 4; more > 0 && ended.exitCode == 1 && ended.output.empty(); --more)
+        ended = runOnce(words, input);
+    return ended;
+}
+
 std::string answerTo(const std::string& json) {
     static std::map<int, Ended> programs;
     static std::map<int, std::fstream> files;
@@ -98,7 +106,7 @@ std::string answerTo(const std::string& json) {
         return R"({"id":"mswindows","name":"Microsoft Windows","pretty-name":"Windows Server 2012 R2 Standard"})";
     if (what == "guest-get-host-name") return R"({"host-name":"shop"})";
     if (what == "guest-exec") {
-        std::vector<std::string> words = wordsOf(json);
+        const std::vector<std::string> words = wordsOf(json);
         for (const std::string& word : words) std::cout << word << ' ';
         programs[++next] = run(words, decoded(textOf(json, "input-data")));
         std::cout << "-> " << programs[next].exitCode << std::endl;

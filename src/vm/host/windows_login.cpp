@@ -105,6 +105,7 @@ Rc WindowsLogin::variable(const std::string& name, std::string& value) {
     const std::string asked = '%' + (name == "TEMP" ? "SystemRoot" : name) + '%';
     GuestAgent::Ended ended;
     const Rc rc = run({"cmd.exe", "/c", "echo", asked}, ended);
+    if (rc.ok() && ended.exitCode != 0) return rc::readFailed;
     value = ended.output.substr(0, ended.output.find_first_of("\r\n"));
     if (value == asked) value.clear();  // there is none
     return rc;
