@@ -6,6 +6,7 @@
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "options/codes.h"
+#include "settings/client_options.h"
 #include "system/codes.h"
 
 namespace zar {
@@ -58,6 +59,11 @@ void OptionString::addArguments() {
                              value = toUtf16(argument.substr(at + 1));
         needsQuotes(value) ? addQuoted(name, value) : add(name, value);
     }
+}
+
+OptionFiles optionFiles(const SessionObject& session) {
+    const Options options = session.options();
+    return {options->optionsFilePath, options->logDir, options->errorLogName};
 }
 
 std::unique_ptr<PiObj> beginWith(PluginType type, const void* in, void* out, Rc& rc) {

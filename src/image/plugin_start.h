@@ -13,7 +13,6 @@
 
 #include "base/codes.h"
 #include "session/session.h"
-#include "settings/client_options.h"
 #include "snapshot/plugin_records.h"
 #include "system/machine/installation.h"
 #include "system/machine/sys_info.h"
@@ -51,20 +50,26 @@ private:
     std::u16string text_;
 };
 
+// What the options in force name.
+struct OptionFiles {
+    std::u16string options, logDirectory, errorLog;
+};
+OptionFiles optionFiles(const SessionObject& session);
+
 // The first plug-in of the type, or none: rc::pluginMissing, or its own code.
 std::unique_ptr<PiObj> beginWith(PluginType type, const void* in, void* out, Rc& rc);
 
 template <class Start, class Answer>
 std::unique_ptr<PiObj> startPlugin(PluginType type, Start& in, Answer& answer, const SessionObject& session,
                                    Rc& rc) {
-    const Options options = session.options();
+    const OptionFiles files = optionFiles(session);
     constexpr std::uint16_t interface[] = {1, 7, 1, 4};
     std::ranges::copy(interface, in.version);
     rc = {};
     put(in.programDirectory, psGetProgramDir(), rc);
-    put(in.optionsFile, options->optionsFilePath, rc);
-    put(in.logDirectory, options->logDir, rc);
-    put(in.errorLogName, options->errorLogName, rc);
+    put(in.optionsFile, files.options, rc);
+    put(in.logDirectory, files.logDirectory, rc);
+    put(in.errorLogName, files.errorLog, rc);
     std::vector<const char*> arguments;  // for the plug-in's beginning only
     for (const std::string& argument : psGetSysInfo().arguments) arguments.push_back(argument.c_str());
     arguments.push_back(nullptr);

@@ -17,6 +17,7 @@
 #include "platform/names/path_map.h"
 #include "restore/database_logs.h"
 #include "restore/stub_access.h"
+#include "settings/client_options.h"
 #include "system/paths/unc_names.h"
 
 namespace zar {
@@ -31,6 +32,9 @@ bool OtherDisks::hold(std::u16string_view hl) const {
         return hl.starts_with(folder) && (hl.size() == folder.size() || hl[folder.size()] == u'\\');
     });
 }
+
+ObjectChoice::ObjectChoice(restoreObj& restObj, restoreSpec& spec)
+    : restObj_(restObj), spec_(spec), statements_(restObj.options->inclExcl) {}
 
 bool ObjectChoice::wants(BackupObject& object, Rc& told) {
     if (const auto* const others = spec_.extras.find<OtherDisks>(); others && others->hold(object.hl))

@@ -19,7 +19,6 @@
 #include "restore/restore_list.h"
 #include "restore/restore_object.h"
 #include "restore/restore_spec.h"
-#include "settings/client_options.h"
 #include "verbs/backup_answers.h"
 
 namespace zar {
@@ -35,8 +34,7 @@ struct OtherDisks {
 
 class ObjectChoice {
 public:
-    ObjectChoice(restoreObj& restObj, restoreSpec& spec)
-        : restObj_(restObj), spec_(spec), statements_(restObj.options->inclExcl) {}
+    ObjectChoice(restoreObj& restObj, restoreSpec& spec);
 
     // The user knows of one that fails here, or that stays as it is. `told` ends the request.
     // An excluded object is wanted: its flags tell (includedForRestore).

@@ -1,15 +1,14 @@
 // A machine in a temporary folder with a network around it, for this room's tests.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "platform/errors.h"
 #include "platform/network/network.h"
 #include "platform/test_machine.h"
-#include "settings/client_options.h"
 #include "settings/current_options.h"
 
 namespace zar {
@@ -52,11 +51,9 @@ public:
 struct TestComputer : TestMachine {
     TestComputer() { EXPECT_TRUE(machine().setComputerName(u"PC1")); }
 
-    template <class Edit>
-    void setOptions(Edit edit) {
-        clientOptions next = *options_.read();
-        edit(next);
-        options_.publish(std::move(next));
+    void setOptions(const std::function<void(clientOptions&)>& edit) {
+        const auto change = [&](clientOptions& options) { return edit(options), Rc(); };
+        EXPECT_TRUE(options_.change(change).ok());
     }
     void mapDrive(char16_t letter, const std::string& name) {
         std::filesystem::create_directory(folder() + "/" + name);
