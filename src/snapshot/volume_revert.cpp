@@ -12,6 +12,8 @@
 #include "base/win32_rc.h"
 #include "cluster/unwatched_disks.h"
 #include "platform/errors.h"
+#include "platform/files/descriptor.h"
+#include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/snapshots/snapshot_set.h"
 #include "platform/snapshots/writer.h"
@@ -90,6 +92,9 @@ Rc VolumeRevert::bringBack(const std::string& directory) {
     const auto set = std::ranges::find(kept, snapshotSet_, &SetRecord::id);
     const bool canItself = set != kept.end() && !testFlag(TEST_DISABLERESYNCLUN);
     if (!canItself && !storage_) return rc::providerMissing;
+    // Who comes later stops the databases once they run again, and finds the volume mounted.
+    const Machine* const machine = current<Machine>();
+    const Descriptor turn = machine ? lockOf(machine->file("reverts")) : Descriptor();
     UnwatchedDisks unwatched("VolumeRevert", MaintenanceMode::normal);
     if (const Rc rc = unwatched.takeThoseOf(windowsPathOf(directory)); rc.failed()) return rc;
     const StoppedPrograms stopped(directory);

@@ -112,6 +112,16 @@ constexpr std::string_view reverts = "reverts";
 
 }  // namespace
 
+DWORD takeTurns(std::span<const Piece> pieces, std::vector<Descriptor>& turns) {
+    std::set<std::string> devices;  // in one order: nobody waits for who waits for him
+    for (const Piece& piece : pieces)
+        if (piece.maker == "btrfs") devices.insert(deviceOf(piece.device));
+    for (const std::string& device : devices)
+        if (!turns.emplace_back(storeOf(openNewMount(topOf(device, false))).lock()).open())
+            return ERROR_NOT_SUPPORTED;
+    return 0;
+}
+
 void endKilledReverts() {
     payDebts(reverts, [](const std::string& text) {
         std::vector<SubvolumeRevert> all;
@@ -123,6 +133,7 @@ void endKilledReverts() {
             all.push_back(revertOf(piece));
         }
         const Descriptor top = openNewMount(topOf(device, false));
+        const Descriptor turn = storeOf(top).lock();
         // Each may have been the outermost. Its disk may be away.
         bool isSettled = top.open();
         for (std::size_t i = 0; isSettled && i < all.size(); ++i) {
@@ -256,6 +267,7 @@ DWORD BtrfsMaker::remove(const Piece& piece) {
     if (!top.open()) return errorFromErrno(errno);
     const std::size_t slash = piece.copy.rfind('/');
     const std::string folder = piece.copy.substr(0, slash);
+    const Descriptor turn = storeOf(top).lock();
     const Descriptor target = openIn(top, folder);
     if (!target.open()) return errno == ENOENT ? 0 : errorFromErrno(errno);
     if (openIn(top, piece.copy + spareEnd).open())

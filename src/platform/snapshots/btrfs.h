@@ -3,6 +3,7 @@
 #pragma once
 
 #include <span>
+#include <vector>
 
 #include "platform/files/descriptor.h"
 #include "platform/snapshots/snapshot_maker.h"
@@ -31,6 +32,10 @@ public:
 private:
     std::vector<Descriptor> owners_;  // of sets, one for each file system
 };
+
+// Pieces are brought back and removed by one process at a time on each disk: both work with the same names.
+// Whoever brings some back takes the turns of their disks first, and removes none until they are closed.
+DWORD takeTurns(std::span<const Piece> pieces, std::vector<Descriptor>& turns);
 
 // Volumes that killed restores have half exchanged.
 void endKilledReverts();

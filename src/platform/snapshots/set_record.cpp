@@ -183,6 +183,10 @@ std::vector<SetRecord> RecordStore::all(bool* unread) const {
     return found;
 }
 
+Descriptor RecordStore::lock() const {
+    return lockDirectory(directory_);
+}
+
 bool RecordStore::isOwned(std::string_view id) const {
     const Descriptor owner(::open(folder(id).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     return owner.open() && flock(owner.number(), LOCK_SH | LOCK_NB) != 0;

@@ -62,6 +62,10 @@ public:
     // Sets that nobody owns. Who removes one answers true, and its folder goes, too.
     void sweep(const std::function<bool(const SetRecord&)>& remove);
 
+    // Waits for its turn: until it closes, nobody else adds, sweeps or locks. A process that has it must not
+    // ask for it again. Closed, with errno set, where there is no store of ours.
+    Descriptor lock() const;
+
 private:
     // The sets' folders in the store, which is held open.
     static std::vector<std::string> ids(const std::string& held, bool* unread = nullptr);

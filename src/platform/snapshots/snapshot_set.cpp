@@ -534,7 +534,6 @@ std::optional<SetRecord> SnapshotSet::find(const std::string& id) {
 }
 
 DWORD SnapshotSet::bringBack(const SetRecord& record, const std::string& directory) {
-    if (isOfOtherVolume(record, directory)) return ERROR_NOT_SUPPORTED;
     const SnapshotMakers all = snapshotMakers();
     std::vector<Piece> pieces;
     for (const VolumeRecord& volume : record.volumes)
@@ -542,6 +541,9 @@ DWORD SnapshotSet::bringBack(const SetRecord& record, const std::string& directo
                              [&](const Piece& piece) { return isBelow(piece.at, directory); });
     // The outer ones come first: what lies in them moves along.
     std::ranges::stable_sort(pieces, {}, [](const Piece& piece) { return piece.at.size(); });
+    std::vector<Descriptor> turns;  // who has one may have unmounted the volume for a moment
+    if (const DWORD error = takeTurns(pieces, turns)) return error;
+    if (isOfOtherVolume(record, directory)) return ERROR_NOT_SUPPORTED;
     const bool isWhole = !pieces.empty() && pieces.front().at == directory &&
                          std::ranges::all_of(pieces, [&](const Piece& piece) {
                              SnapshotMaker* const maker = makerOf(all, piece);
