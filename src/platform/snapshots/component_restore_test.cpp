@@ -187,6 +187,10 @@ TEST_F(ComponentRestores, bringBackWhatWasThereAfterAStartThatFailed) {
     putLater("db/note", "started");
     EXPECT_FALSE(endKilledRestores().empty());
     EXPECT_EQ(all(), before);
+    ASSERT_TRUE(isKilledWith({"db/one"}, nullptr));
+    putLater("log", "");
+    EXPECT_FALSE(endKilledRestores().empty()) << "a database that is missing is made anew";
+    EXPECT_EQ(all(), before);
 }
 
 TEST_F(ComponentRestores, touchNothingOfAProgramThatGivesNoAnswer) {

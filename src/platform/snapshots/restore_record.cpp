@@ -79,6 +79,12 @@ bool isWrittenSince(const fs::path& file, const timespec& moment) {
            !isLater(facts.st_mtim, facts.st_ctim) && !file.filename().native().starts_with(".zar-");
 }
 
+// A program that finds no file makes an empty one, which is no work.
+bool isEmptyFile(const fs::path& file) {
+    struct stat facts;
+    return lstat(file.c_str(), &facts) == 0 && S_ISREG(facts.st_mode) && facts.st_size == 0;
+}
+
 // As much as can be moved; the first failure is the answer.
 DWORD moveAll(const fs::path& from, const fs::path& to, const fs::path& aside) {
     std::error_code first;
@@ -287,7 +293,7 @@ bool RestoreRecord::hasBeenUsedSince() const {
     };
     return std::ranges::any_of(places, [&](const Place& place) {
         const HeldPlace held(place, nameAside(place));
-        if (held.error()) return false;
+        if (held.error() || (!place.isFolder && isEmptyFile(held.what()))) return false;
         std::error_code error;
         if (phase == Phase::moving) {
             // A name is here or there, unless somebody has made it anew.
