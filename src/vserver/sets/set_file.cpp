@@ -246,7 +246,7 @@ Rc BackupSetFile::takeAll(SessionObject& session, std::span<const fileSpec_t> wa
         for (const fileSpec_t& spec : wanted) {
             if (type == ObjType::filespace && !fileSpaces.insert(spec.fs.str()).second) continue;
             const bool isLast = type == ObjType::file && &spec == &wanted.back();
-            const std::uint64_t before = files_ + leftOut_;
+            const std::uint64_t before = files_ + leftOut_ + again_;
             const bool isFolder = type == ObjType::directory;
             folder_ = isFolder ? spec.hl.str() + spec.ll.str() : std::u16string();
             const Rc rc = add(session, {.spec = spec,
@@ -255,7 +255,7 @@ Rc BackupSetFile::takeAll(SessionObject& session, std::span<const fileSpec_t> wa
                                         .includeTopDir = isFolder,
                                         .lastRequested = isLast});
             if (rc.failed()) return rc;
-            if (files_ + leftOut_ > before || (isFolder && folder_.empty()))
+            if (files_ + leftOut_ + again_ > before || (isFolder && folder_.empty()))
                 hasAnyOf_[static_cast<std::size_t>(&spec - wanted.data())] = true;
         }
     return {};
@@ -330,10 +330,12 @@ Rc BackupSetFile::put(const VerbView& verb) {
     } else if (const auto object = readVerb<verb::ObjectInsNorm>(verb)) {
         // Whoever finds the set would find the key beside what it has enciphered.
         const bool hasKey = !object->clientEncrKey.bytes.empty();
-        staysOut_ = hasKey && !keepKey;
-        leftOut_ += staysOut_ && object->objType != ObjType::directory;
-        const bool isFile = !staysOut_ && object->objType != ObjType::directory &&
-                            object->objType != ObjType::filespace && object->isGroupLeader == 0;
+        const bool isSpace = object->objType == ObjType::filespace;
+        const bool hasContent = !isSpace && object->objType != ObjType::directory;
+        const bool isAgain = !isSpace && hasAnyOf_.size() > 1 && !taken_.insert(object->objId).second;
+        staysOut_ = isAgain || (hasKey && !keepKey);
+        (isAgain ? again_ : leftOut_) += staysOut_ && hasContent;
+        const bool isFile = !staysOut_ && hasContent && object->isGroupLeader == 0;
         files_ += isFile;
         const TextRules rules = TextRules().with(Unicode::byMarker);
         if (!folder_.empty() && object->hl.text(rules) + object->ll.text(rules) == folder_) folder_.clear();

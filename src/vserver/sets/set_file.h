@@ -16,6 +16,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <unordered_set>
 #include <vector>
 
 #include "base/codes.h"
@@ -94,8 +95,10 @@ private:
     std::uint64_t leftOut_ = 0;     // enciphered with keys that the server keeps
     std::uint64_t enciphered_ = 0;  // with a key that people know
     std::vector<bool> hasAnyOf_;
-    std::u16string folder_;  // that is asked for, until it has come
-    bool staysOut_ = false;  // the object at hand
+    std::unordered_set<std::uint64_t> taken_;  // of several names, which may have objects in common
+    std::uint64_t again_ = 0;                  // files that were in it already
+    std::u16string folder_;                    // that is asked for, until it has come
+    bool staysOut_ = false;                    // the object at hand
 };
 
 }  // namespace zar
