@@ -124,7 +124,7 @@ constexpr Row rows[] = {
     {domain, files | images | state, "It is about backups without a name."},
     {domainImage, images, imageText},
     {domainSnapshot, files | images, snapshots},
-    {offloadNodeName, sends, "Another machine can only back up."},
+    {offloadNodeName, files | writers, "Another machine does only incremental, selective and 'backup writer'."},
 
     {exclude, chosen, statements}, {excludeBackup, chosen, statements}, {excludeFile, chosen, statements},
     {excludeFileBackup, chosen, statements}, {excludeDir, chosen, statements}, {excludeFs, chosen, statements},

@@ -50,6 +50,8 @@ TEST(OptionUses, costNoFiles) {
         {{"archive", "docs", "-deletefiles", "-exclude.archive=a.txt"}, true},
         {{"incremental", "docs", "-exclude.archive=a.txt"}, false},
         {{"backup", "local", "docs", "-exclude=a.txt"}, false},
+        {{"incremental", "docs", "-offloadnodename=b"}, true},
+        {{"archive", "docs", "-offloadnodename=b"}, false},
         {{"backup", "local", "docs", "-subdir=no"}, false},
         {{"backup", "local", "docs", "-subdir=yes"}, true},
         {{"incremental", "docs", "-preschedulecmd=dump"}, false},

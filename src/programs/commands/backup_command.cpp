@@ -319,9 +319,14 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     FolderTurn turn;
     if (command.kind == RunKind::incremental)
         if (const Rc rc = turn.take(console, client.store(), operands); rc.failed()) return rc;
-    AgentSession agent;
-    if (const Rc rc = meetOffloadAgent(console, *session, agent); rc.failed()) return rc;
-    agent.close();
+    // Another machine makes no archives and images of ours, whatever OFFLOADNODENAME in the options says.
+    const bool isOurs =
+        optGetCurrentOptions()->offloadNodeName.empty() || list ||
+        (command.requests.empty() && isOneOf(command.type, RequestType::archive, RequestType::image));
+    if (!isOurs) {
+        AgentSession agent;
+        if (const Rc rc = meetOffloadAgent(console, *session, agent); rc.failed()) return rc;
+    }
     if (wantedDetail() != Detail::quiet) tellOfInterruptedRestores(*session, console);
     if (command.prepare)
         if (const Rc rc = command.prepare(session); rc.failed()) return rc;
@@ -361,7 +366,6 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     }
     controller.bacSetAllRequestsIn();
     // Another machine that does the work tells how much it was.
-    const bool isOurs = optGetCurrentOptions()->offloadNodeName.empty() || list;
     failure.note(controller.bacWaitTillComplete(command.statistics && isOurs));
     failure.note(checkListed(console, list));
     return failure.result();

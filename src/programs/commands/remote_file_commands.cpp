@@ -53,7 +53,8 @@ Rc getFile(Console& console, const CommandLine& line) {
     std::string to = line.operands.size() > 1 ? line.operands[1] : nameOf(from);
     if (line.operands.size() > 1 && isFolderHere(to)) to += (to.ends_with('/') ? "" : "/") + nameOf(from);
     const Rc rc = icFileDataGet(agent.line(), from, windowsPathOf(to));
-    return finish(console, line, rc == rc::notOpened ? to : from, rc);
+    const bool isHere = rc == rc::notOpened || rc == rc::diskFull;  // who sends needs no room
+    return finish(console, line, isHere ? to : from, rc);
 }
 
 Rc putFile(Console& console, const CommandLine& line) {
