@@ -87,7 +87,7 @@ void ShownDisks::findVolumes() {
     for (DiskVolume& volume : zar::findVolumes(readable_)) {
         description_ += volume.name + '\t' + volume.partition + '\t' +
                         std::to_string(volume.parts.empty() ? 0 : volume.parts.front().at) + '\t' +
-                        std::string(volume.kind) + '\n';
+                        std::string(volume.kind) + '\t' + volume.partitionLabel + '\n';
         if (!file(volume.name)) files_.push_back(std::move(volume));
     }
 }

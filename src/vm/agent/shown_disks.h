@@ -46,7 +46,7 @@ public:
     void findVolumes();
 
     // One line for each volume, with tabs: the name of its file, the partition's identifier, where it begins,
-    // and its kind, if it has one.
+    // its kind, if it has one, and the partition's label.
     const std::string& description() const { return description_; }
 
     // Disks and volumes; the latter have the names of findVolumes.

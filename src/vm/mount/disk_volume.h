@@ -34,7 +34,8 @@ struct DiskVolume {
     std::string name;       // a file name: "disk1p2", "disk1", "vg-root"
     std::string partition;  // its identifier: what PARTUUID= means
     std::vector<VolumePart> parts;
-    std::string_view kind = {};  // what it is for, where that is no file system: see volumeKind
+    std::string_view kind = {};       // what it is for, where that is no file system: see volumeKind
+    std::string partitionLabel = {};  // what PARTLABEL= means; one line
 
     std::uint64_t size() const {
         std::uint64_t sum = 0;

@@ -7,6 +7,7 @@
 
 #include "base/crc32.h"
 #include "base/text/format.h"
+#include "platform/text/text.h"
 #include "vm/mount/logical_volumes.h"
 #include "vm/tables/little_endian.h"
 
@@ -50,6 +51,17 @@ std::string guidText(const std::uint8_t* guid) {
     return text;
 }
 
+// Up to 36 letters, without those that would end a line.
+std::string labelText(const std::uint8_t* letters) {
+    std::u16string text;
+    for (int i = 0; i < 36; ++i)
+        if (const auto c = static_cast<char16_t>(letters[2 * i] | letters[2 * i + 1] << 8); c == 0)
+            break;
+        else if (c >= u' ')
+            text += c;
+    return toUtf8(text);
+}
+
 class PartitionReader {
 public:
     PartitionReader(const ReadableDisk& disk, std::size_t index) : disk_(disk), index_(index) {}
@@ -71,11 +83,12 @@ public:
 private:
     enum class Must : bool { begin, beWhole };
 
-    void add(std::uint64_t at, std::uint64_t size, unsigned number, std::string id, std::string_view kind) {
+    void add(std::uint64_t at, std::uint64_t size, unsigned number, std::string id, std::string_view kind,
+             std::string label = {}) {
         if (size == 0 || at >= disk_.size || size > disk_.size - at) return;
         std::string name = formatNarrow("disk%u", disk_.number);
         if (number) name += formatNarrow("p%u", number);
-        volumes_.push_back({std::move(name), std::move(id), {{index_, at, size}}, kind});
+        volumes_.push_back({std::move(name), std::move(id), {{index_, at, size}}, kind, std::move(label)});
     }
 
     // The first table, or its copy at the end.
@@ -103,7 +116,7 @@ private:
             if (std::all_of(entry, entry + 16, [](std::uint8_t byte) { return byte == 0; })) continue;
             if (last < start || last > disk_.size / block) continue;
             add(start * block, (last - start + 1) * block, i + 1, guidText(entry + 16),
-                kindOf(guidText(entry)));
+                kindOf(guidText(entry)), labelText(entry + 56));
         }
         return true;
     }

@@ -64,6 +64,8 @@ bool isMeant(std::string_view source, const MountableVolume& volume) {
     for (const char* const start : {"PARTUUID=", "/dev/disk/by-partuuid/"})
         if (const auto value = rest(start))
             return !value->empty() && asciiLower(*value) == asciiLower(volume.partition);
+    for (const char* const start : {"PARTLABEL=", "/dev/disk/by-partlabel/"})
+        if (const auto value = rest(start)) return !value->empty() && *value == volume.partitionLabel;
     const std::string_view name = std::string_view(volume.name).substr(0, volume.name.find(copyMark));
     if (const auto value = rest("/dev/mapper/")) return *value == name;
     const auto device = rest("/dev/");

@@ -15,7 +15,8 @@ struct MountableVolume {
     std::string name;       // of its file: "disk1p2", "vg-root"
     std::string partition;  // what PARTUUID= means
     FileSystemFacts facts;
-    std::uint64_t start = 0;  // on its disk
+    std::uint64_t start = 0;          // on its disk
+    std::string partitionLabel = {};  // what PARTLABEL= means
 };
 
 struct GuestPlace {

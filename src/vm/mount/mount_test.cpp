@@ -24,6 +24,7 @@
 #include "vm/mount/offloaded_volumes.h"
 #include "vm/mount/target_mounter.h"
 #include "vm/mount/test_agent.h"
+#include "vm/mount/volume_mounting.h"
 
 namespace zar {
 namespace {
@@ -192,6 +193,7 @@ Bytes gptDisk(unsigned firstOfCopy) {
         put(disk, entries * 512, std::string(16, 'x'));
         put(disk, entries * 512 + 32, first, 8);
         put(disk, entries * 512 + 40, first + 9, 8);
+        put(disk, entries * 512 + 56, std::string_view("\n\0m\0", 4));
         put(disk, header * 512, "EFI PART");
         put(disk, header * 512 + 12, 92, 4);
         put(disk, header * 512 + 72, entries, 8);
@@ -224,6 +226,7 @@ TEST(DiskVolumes, comeFromTheTableThatIsWhole) {
         ASSERT_EQ(volumes.size(), 1u) << c.damaged;
         EXPECT_EQ(volumes[0].name, "disk1p1") << c.damaged;
         EXPECT_EQ(volumes[0].parts.front().at, c.start * 512) << c.damaged;
+        EXPECT_EQ(volumes[0].partitionLabel, "m") << c.damaged;  // fits into a line
     }
 }
 
@@ -273,9 +276,11 @@ TEST(DiskVolumes, ofDamagedDisksLieWithinThem) {
 
 TEST(GuestPlaces, areThoseOfTheTable) {
     const std::vector<MountableVolume> volumes = {
-        {"disk1p1", "", {"ext4", "aaaa", ""}},         {"disk1p2", "cccc-02", {"xfs", "bbbb", "data"}},
-        {"disk101p1", "", {"ext4", "dddd", ""}},       {"my--vg-root", "", {"ext4", "eeee", ""}},
-        {"disk2", "", {"btrfs", "ffff", "two words"}},
+        {"disk1p1", "", {"ext4", "aaaa", ""}},
+        {"disk1p2", "cccc-02", {"xfs", "bbbb", "data"}},
+        {"disk101p1", "", {"ext4", "dddd", ""}},
+        {"my--vg-root", "", {"ext4", "eeee", ""}},
+        {"disk2", "", {"btrfs", "ffff", "two words"}, 0, "My data"},
     };
     struct {
         const char* line;
@@ -285,6 +290,8 @@ TEST(GuestPlaces, areThoseOfTheTable) {
         {"UUID=\"aaaa\"\t/srv//a/ ext4", {{0, "/srv/a", ""}}},
         {"PARTUUID=CCCC-02 /home xfs", {{1, "/home", ""}}},
         {"LABEL=data /home xfs", {{1, "/home", ""}}},
+        {"PARTLABEL=My\\040data /b btrfs", {{4, "/b", ""}}},
+        {"PARTLABEL= /b btrfs", {}},
         {"/dev/sda1 /a ext4", {{2, "/a", ""}}},
         {"/dev/vda2 /a\\040b ext4", {{1, "/a b", ""}}},
         {"/dev/my-vg/root / ext4", {{3, "/", ""}}},
@@ -488,6 +495,28 @@ TEST(DriveLetters, comeFromTheMachinesRegistry) {
         if (round % 4 == 0) damaged.resize(random() % damaged.size());
         EXPECT_LE(readDriveLetters(damaged).size(), 3u);
     }
+}
+
+// Nobody can tell which of the two runs, and the older one would take the place of the machine's backup.
+TEST(VolumeMounting, backsUpNeitherADiskNorItsCopy) {
+    const TestMachine machine;
+    const std::string folder = machine.linuxPath("");
+    const std::string made =
+        "cd '" + folder +
+        "' && mkdir -p twin/etc target seen && echo 'LABEL=twin / ext4' >twin/etc/fstab && "
+        "truncate -s 8M target/disk1 && mke2fs -q -t ext4 -L twin -d twin target/disk1 && "
+        "cp target/disk1 target/disk2 && printf 'disk1\\t\\ndisk2\\t\\n' >target/volumes";
+    if (!maySystemMount() || std::system(("PATH=$PATH:/usr/sbin; " + made).c_str()) != 0)
+        GTEST_SKIP() << "needs root and mke2fs";
+    const std::string target = folder + "/target", seen = folder + "/seen";
+    const std::vector<MountableVolume> volumes = readVolumes(target);
+    ASSERT_EQ(volumes.size(), 2u);
+    EXPECT_EQ(volumes[1].facts.label, "twin");
+    const auto records = mountVolumes(target, volumes, seen, {}, MountedFor::backup);
+    ASSERT_EQ(records.size(), 2u);
+    for (const vmFileLevelRestoreVolumeData& record : records)
+        EXPECT_EQ(record.VolumeMountStatus, volumeStatus::failed) << record.mountErrorText;
+    for (const std::string& place : placesOfFilesIn(target)) (void)endMount(place);
 }
 
 // A Windows disk is made by mounting it, so that a part of it needs root.

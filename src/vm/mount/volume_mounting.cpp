@@ -405,7 +405,8 @@ std::vector<MountableVolume> readVolumes(const std::string& target) {
         std::getline(fields, volume.name, '\t');
         std::getline(fields, volume.partition, '\t');
         std::getline(fields, start, '\t');
-        std::getline(fields, kind);
+        std::getline(fields, kind, '\t');
+        std::getline(fields, volume.partitionLabel);
         std::from_chars(start.data(), start.data() + start.size(), volume.start);
         volume.facts = readFileSystemFacts(target + '/' + volume.name);
         const bool isFileSystem = !volume.facts.type.empty() && volume.facts.type != "unknown";
