@@ -40,4 +40,10 @@ std::string ownFolderNear(const std::string& file) {
     return nearest;
 }
 
+bool othersMayExchange(const std::string& file) {
+    std::error_code error;
+    return geteuid() == 0 && std::filesystem::canonical(std::filesystem::path(file).parent_path(), error) !=
+                                 ownFolderNear(file);
+}
+
 }  // namespace zar

@@ -18,5 +18,7 @@ inline constexpr char scratchMark[] = ".zar-";
 // For what libvirt makes by its name: the folder of this file, or the nearest one above it on the same file
 // system, in which nobody else can put anything. Empty when there is none that we can write to.
 std::string ownFolderNear(const std::string& file);
+// Whether somebody else could put another file there while libvirt makes this one.
+bool othersMayExchange(const std::string& file);
 
 }  // namespace zar

@@ -5,6 +5,7 @@
 //     header  counts of uses: where they lie, and they  table of tables  tables of clusters  clusters
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <string>
 
@@ -18,6 +19,12 @@ inline constexpr std::size_t entrySize = 8;
 inline constexpr std::uint64_t placeInEntry = 0x00fffffffffffe00;
 inline constexpr std::uint64_t usedOnce = 1ULL << 63;
 inline constexpr std::uint64_t unlikeData = 1ULL << 62 | 1;  // compressed, or zeros whatever lies there
+// Numbers begin with their highest byte.
+inline std::uint64_t numberAt(const unsigned char* bytes, std::size_t size) {
+    std::uint64_t number = 0;
+    for (std::size_t i = 0; i < size; ++i) number = number << 8 | bytes[i];
+    return number;
+}
 }  // namespace qcow2
 
 // `file` is there, and gets new content.

@@ -11,12 +11,14 @@
 #include <filesystem>
 #include <fstream>
 #include <optional>
+#include <utility>
 
 #include "platform/files/descriptor.h"
 #include "platform/files/names_in.h"
 #include "platform/machine.h"
 #include "platform/names/fences.h"
 #include "platform/security/token.h"
+#include "vm/host/connection.h"
 #include "vm/host/disk_files.h"
 #include "vm/host/xml_tree.h"
 #include "vm/model/codes.h"
@@ -28,12 +30,9 @@ namespace fs = std::filesystem;
 namespace {
 
 // What an owner finds there; nothing when they may not read it.
-std::optional<struct stat> readBy(const struct stat& owned, const std::string& file) {
+Descriptor readBy(const struct stat& owned, const std::string& file) {
     const FilesOfUser as(owned.st_uid, owned.st_gid);
-    const Descriptor found(as.isUser() ? ::open(file.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC) : -1);
-    struct stat about {};
-    if (!found.open() || fstat(found.number(), &about) < 0) return std::nullopt;
-    return about;
+    return Descriptor(as.isUser() ? ::open(file.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC) : -1);
 }
 
 // The first link on the way that somebody else has made, or in a folder of theirs.
@@ -52,16 +51,17 @@ std::optional<struct stat> linkOfOthers(const std::string& path) {
 }
 
 // What is there, whatever others put there in this moment: behind their links only what they may read.
-std::optional<struct stat> lookAt(const std::string& file, const PlaceToChange& place) {
-    if (!place.directory.open()) {
-        const std::optional<struct stat> link = linkOfOthers(file);
-        if (!link) return std::nullopt;
-        return readBy(*link, file);
-    }
-    struct stat about {};
-    const int failed = fstatat(place.directory.number(), place.name.c_str(), &about, AT_SYMLINK_NOFOLLOW);
-    if (failed || S_ISLNK(about.st_mode)) return std::nullopt;
-    return about;
+Descriptor lookAt(const std::string& file, const PlaceToChange& place) {
+    if (place.directory.open())
+        return Descriptor(
+            openat(place.directory.number(), place.name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+    const std::optional<struct stat> link = linkOfOthers(file);
+    return link ? readBy(*link, file) : Descriptor();
+}
+
+// A name for what is open, whatever has its old one meanwhile.
+std::string nameOf(const Descriptor& open) {
+    return "/proc/self/fd/" + std::to_string(open.number());
 }
 
 // A qcow2 file may keep its data in another one, which its head names.
@@ -73,17 +73,27 @@ bool keepsDataElsewhere(const std::string& image) {
     return file.read(head.data(), head.size()) && head[7] >= 3 && (head[features] & inOtherFile);
 }
 
-// The names that QEMU takes for a file say more than a path, and may hide one.
+// The names that QEMU takes for a file say more than a path, and may hide one, or mean a part of the file.
 bool isPlain(const std::string& name) {
     constexpr std::string_view word = "filename\"";
     const std::size_t first = name.find(word);
-    return !name.starts_with("json:") ||
-           (first != name.npos && name.find(word, first + 1) == name.npos && name.find('\\') == name.npos);
+    return !name.starts_with("json:") || (first != name.npos && name.find(word, first + 1) == name.npos &&
+                                          name.find('\\') == name.npos && name.find("offset\"") == name.npos);
+}
+
+// Files of these formats lie upon no other one.
+bool isWholeFormat(std::string_view format) {
+    constexpr std::array<std::string_view, 5> formats = {"raw", "luks", "vdi", "vhdx", "vpc"};
+    return std::ranges::find(formats, format) != formats.end();
 }
 
 // A device has nodes in several folders.
 std::pair<dev_t, ino_t> identityOf(const struct stat& about) {
     return S_ISBLK(about.st_mode) ? std::pair(about.st_rdev, ino_t{}) : std::pair(about.st_dev, about.st_ino);
+}
+
+Rc cantOpen(const std::string& file) {
+    return failure(rc::hostRefused, "its disk " + file + " can't be opened");
 }
 
 }  // namespace
@@ -104,7 +114,7 @@ bool DiskRights::decidesAlone(uid_t user) const {
 Rc DiskRights::checkLinks(const std::string& file) const {
     if (placeToChange(file, LastName::followed).directory.open() || errno != EXDEV) return {};
     const std::optional<struct stat> link = linkOfOthers(file);
-    return link && readBy(*link, file)
+    return link && readBy(*link, file).open()
                ? Rc()
                : failure(rc::hostRefused, "a link of another user leads to its disk " + file);
 }
@@ -112,38 +122,116 @@ Rc DiskRights::checkLinks(const std::string& file) const {
 Rc DiskRights::check(const MachineDisk& disk) {
     if (geteuid() != 0 || !disk.file.starts_with('/')) return {};
     if (const Rc rc = checkLinks(disk.file); rc.failed()) return rc;
-    constexpr std::size_t most = 1000;  // a chain may be a ring
-    std::string file = disk.file;
+    std::vector<Image> images;
+    bool isKnown = !disk.below;
+    const Rc rc = follow(disk, images, isKnown);
+    if (rc.ok() && isKnown && ofOthers_.contains(disk.target)) images_[disk.target] = std::move(images);
+    return rc;
+}
+
+// From the disk down to the file that lies upon no other one; not known are chains that libvirt alone can
+// read.
+Rc DiskRights::follow(const MachineDisk& disk, std::vector<Image>& images, bool& isKnown) {
+    constexpr std::size_t most = 200;  // that libvirt takes; a chain may be a ring
+    std::string file = disk.file, format = disk.format;
     for (std::size_t i = 0; i < most && !file.empty(); ++i) {
         // Who can put another file in its place, or a link on the way, has a say, too.
         const PlaceToChange place = placeToChange(file, LastName::followed);
         std::error_code error;
         const fs::path folder = fs::read_symlink(fs::path(place.path()).parent_path(), error);
         if (error || ownFolderNear(place.path()) != folder) ofOthers_.insert(disk.target);
-        const std::optional<struct stat> found = lookAt(file, place);
-        if (!found) return {};  // libvirt tells what is missing
-        const struct stat& about = *found;
+        const Descriptor found = lookAt(file, place);
+        struct stat about {};
+        if (!found.open() || fstat(found.number(), &about) < 0 || S_ISLNK(about.st_mode)) {
+            images.clear();
+            return disk.isAbsent || !ofOthers_.contains(disk.target) ? Rc()  // libvirt tells what is missing
+                                                                     : cantOpen(file);
+        }
         checked_.insert(identityOf(about));
-        if (!decidesAlone(about.st_uid)) ofOthers_.insert(disk.target);
-        if (!S_ISREG(about.st_mode) || disk.format == "raw") return {};
-        const std::optional<std::string> name = backingNameIn(file);
+        const bool isTheirs = !decidesAlone(about.st_uid), isDevice = S_ISBLK(about.st_mode);
+        if (isTheirs) ofOthers_.insert(disk.target);
+        if (!S_ISREG(about.st_mode) && !isDevice)
+            return ofOthers_.contains(disk.target) ? cantOpen(file) : Rc();
+
+        const std::string itself = nameOf(found);
+        const int access = i == 0 && !disk.isReadOnly ? O_RDWR : O_RDONLY;
+        Image& image =
+            images.emplace_back(isDevice ? fs::read_symlink(itself, error).string() : file, format);
+        if (!isDevice) image.open = Descriptor(::open(itself.c_str(), access | O_CLOEXEC));
+        if (!isDevice && !image.open.open()) {
+            if (errno != EACCES && ofOthers_.contains(disk.target)) return cantOpen(file);
+            isKnown = false;  // on a server that gives root no rights
+        }
+        if (isWholeFormat(format)) return {};
+
+        const std::optional<std::string> name = backingNameIn(itself);
         const std::string below = name ? backingPathOf(*name, file) : "";
-        if (!decidesAlone(about.st_uid)) {
-            const bool isWhole = name && name->empty() && !keepsDataElsewhere(file);
-            const bool isTheirs = name && !below.empty() && isPlain(*name) && readBy(about, below);
-            if (!isWhole && !isTheirs)
+        if (isTheirs) {
+            const bool isWhole = name && name->empty() && !keepsDataElsewhere(itself);
+            const bool isReadable = name && !below.empty() && isPlain(*name) && readBy(about, below).open();
+            if (!isWhole && !isReadable)
                 return failure(rc::hostRefused, "its disk " + file + " lies upon " +
                                                     (below.empty() ? "something" : below) +
                                                     " that the disk's owner may not read");
         }
+        if (format != "qcow2" || !name || (!name->empty() && (below.empty() || !isPlain(*name))))
+            isKnown = false;
+        format = backingFormatIn(itself);
+        if (isTheirs && !below.empty() && !isWholeFormat(format) && format != "qcow2")
+            return failure(rc::hostRefused, "its disk " + file + " must say that " + below +
+                                                " is raw or qcow2, with 'qemu-img rebase -u -F FORMAT -b " +
+                                                below + ' ' + file + "'");
         file = below;
+    }
+    return file.empty() ? Rc() : cantOpen(file);
+}
+
+// While the machine starts: as long as the lender is open, libvirt keeps them.
+Rc DiskRights::lend(Connection& lender, virConnect* connection, const XmlNode& machine) {
+#if LIBVIR_VERSION_NUMBER < 9000000
+    images_.clear();  // it takes names only
+#endif
+    if (images_.empty()) return {};
+    const LibvirtText address(virConnectGetURI(connection));
+    if (const Rc rc = lender.open(address ? address.get() : ""); rc.failed()) return rc;
+    const Domain borrower(virDomainLookupByUUIDString(lender.get(), machine["uuid"].text().c_str()));
+    if (!borrower) return failure();
+    for (XmlNode disk : machine["devices"].all("disk")) {
+        const std::string target = disk["target"].get("dev");
+        const auto found = images_.find(target);
+        if (found == images_.end()) continue;
+        const std::vector<Image> images = std::exchange(found->second, {});
+        if (images.empty()) {  // it starts without it
+            disk.remove();
+            continue;
+        }
+        XmlNode layer = disk;
+        for (const Image& image : images) {
+            if (&image != &images.front()) {
+                layer = layer.add("backingStore");
+                layer.add("format").set("type", image.format);
+            }
+            XmlNode source = layer.made("source");
+            for (const char* const word : {"file", "dev", "pool", "volume", "mode", "startupPolicy"})
+                source.remove(word);
+            layer.set("type", image.open.open() ? "file" : "block");
+            source.set(image.open.open() ? "file" : "dev", image.name);
+            if (!image.open.open()) continue;
+            const std::string group = target + '-' + std::to_string(&image - images.data());
+            int file = image.open.number();
+#if LIBVIR_VERSION_NUMBER >= 9000000
+            if (virDomainFDAssociate(borrower.get(), group.c_str(), 1, &file, 0) < 0) return failure();
+#endif
+            source.set("fdgroup", group);
+        }
+        layer.add("backingStore");  // no more
     }
     return {};
 }
 
 bool DiskRights::hasOnlyChecked(const std::vector<MachineDisk>& disks) const {
     return std::ranges::all_of(disks, [&](const MachineDisk& disk) {
-        if (!ofOthers_.contains(disk.target)) return true;
+        if (!ofOthers_.contains(disk.target) || images_.contains(disk.target)) return true;
         std::vector<std::string> files = disk.below.value_or(std::vector<std::string>());
         files.push_back(disk.file);
         return std::ranges::all_of(files, [&](const std::string& file) {

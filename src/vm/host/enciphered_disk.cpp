@@ -10,6 +10,8 @@
 #include <string_view>
 
 #include "base/codes.h"
+#include "vm/host/connection.h"
+#include "vm/host/disk_rights.h"
 #include "vm/host/held_machine.h"
 #include "vm/host/json_text.h"
 #include "vm/host/moment.h"
@@ -47,6 +49,14 @@ std::string secretIn(const std::string& nodes) {
     return nodes.substr(begin, nodes.find_first_not_of(letters, begin) - begin);
 }
 
+// The file that the machine's first disk has: libvirt may have got it open, and not by its name.
+std::string fileIn(const std::string& nodes, const std::string& name) {
+    constexpr std::string_view lent = "/dev/fdset/";
+    const std::size_t found = nodes.find(lent);
+    const std::size_t end = nodes.find_first_not_of("0123456789", found + lent.size());
+    return found == nodes.npos ? name : nodes.substr(found, end - found);
+}
+
 }  // namespace
 
 Rc makeEnciphered(virConnect* connection, const Datastore& datastore, const std::string& file,
@@ -77,11 +87,18 @@ Rc EncipheredDisk::open(virDomain* machine, const MachineDisk& disk) {
         node["readonly"].remove();
         if (node["target"].get("dev") != disk.target) node.remove();
     }
-    if (const Rc rc = holdMachine(connection, tree.root()); rc.failed()) return rc;
+    MachineDisk whole = disk;
+    whole.isReadOnly = false;
+    DiskRights rights(connection);
+    Connection lender;
+    Rc rc = rights.check(whole);
+    if (rc.ok()) rc = rights.lend(lender, connection, tree.root());
+    if (rc.ok()) rc = holdMachine(connection, tree.root());
+    if (rc.failed()) return rc;
     machine_.reset(virDomainLookupByUUIDString(connection, tree.root()["uuid"].text().c_str()));
     if (!machine_) return failure();
     const std::string socket = socketFolderOf(connection, machine_.get()) + "/new-disk";
-    if (const Rc rc = show(disk, socket); rc.failed()) return rc;
+    if (rc = show(disk, socket); rc.failed()) return rc;
     line_.reset(nbd_create());
     if (!line_ || nbd_set_export_name(line_.get(), "new-disk") < 0 ||
         nbd_connect_unix(line_.get(), socket.c_str()) < 0)
@@ -93,9 +110,9 @@ Rc EncipheredDisk::open(virDomain* machine, const MachineDisk& disk) {
 // libvirt has opened the file for a device, which lets nobody else write to it. So it is opened once more;
 // the device never touches it.
 Rc EncipheredDisk::show(const MachineDisk& disk, const std::string& socket) const {
-    std::string answer;
-    if (const Rc rc = ask(R"({"execute":"query-named-block-nodes"})", answer); rc.failed()) return rc;
-    const std::string secret = quotedJson(secretIn(answer));
+    std::string nodes, answer;
+    if (const Rc rc = ask(R"({"execute":"query-named-block-nodes"})", nodes); rc.failed()) return rc;
+    const std::string secret = quotedJson(secretIn(nodes));
     std::error_code error;
     const char* const kind = std::filesystem::is_block_file(disk.file, error) ? "host_device" : "file";
     const std::string cipher =
@@ -103,8 +120,8 @@ Rc EncipheredDisk::show(const MachineDisk& disk, const std::string& socket) cons
                                : R"("driver":"luks","key-secret":)" + secret;
     for (const std::string& command :
          {R"({"execute":"blockdev-add","arguments":{"node-name":"new-disk",)" + cipher +
-              R"(,"file":{"driver":")" + kind + R"(","locking":"off","filename":)" + quotedJson(disk.file) +
-              "}}}",
+              R"(,"file":{"driver":")" + kind + R"(","locking":"off","filename":)" +
+              quotedJson(fileIn(nodes, disk.file)) + "}}}",
           R"({"execute":"nbd-server-start","arguments":{"addr":{"type":"unix","data":{"path":)" +
               quotedJson(socket) + "}}}}",
           std::string(R"({"execute":"block-export-add","arguments":{"type":"nbd","id":"new-disk",)") +

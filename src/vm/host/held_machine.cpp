@@ -33,7 +33,9 @@ Rc holdMachine(virConnect* connection, const XmlNode& definition) {
     for (XmlNode device : machine["devices"].all()) {
         const std::string kind = device.get("device"), type = device.get("type");
         if (device.name() == "emulator") continue;
-        if (device.name() != "disk" || kind == "cdrom" || kind == "floppy" ||
+        // What a machine writes to a passing disk goes into a new file beside it, which others could have
+        // made.
+        if (device.name() != "disk" || kind == "cdrom" || kind == "floppy" || device["transient"] ||
             (type != "file" && type != "block" && type != "volume")) {
             device.remove();
             continue;

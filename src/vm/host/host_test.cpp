@@ -98,9 +98,14 @@ std::string imageUpon(const std::string& name) {
     const auto number = [&](std::size_t value, int bytes) {
         while (bytes-- > 0) head += static_cast<char>(value >> (8 * bytes));
     };
-    constexpr std::size_t size = 104;
+    constexpr std::size_t header = 104, size = header + 24;
     number(name.empty() ? 0 : size, 8);
     number(name.size(), 4);
+    head.resize(header - 4);
+    number(header, 4);
+    number(0xe2792aca, 4);  // what it lies upon has this format
+    number(5, 4);
+    head += "qcow2";
     head.resize(size);
     return head + name;
 }
@@ -140,6 +145,7 @@ TEST(DiskRights, areThoseOfWhoeverOwnsTheImage) {
         disk.format = "qcow2";
         disk.file = top + '/' + c.file;
         DiskRights rights(host.get());
+        disk.below.emplace();  // so said its description, and libvirt finds it by its name
         EXPECT_EQ(rights.check(disk).ok(), c.fits) << c.file << ": " << lastFailure();
         disk.below = {top + "/root/secret"};  // she has changed it since
         EXPECT_TRUE(!c.fits || rights.hasOnlyChecked({disk}) == (c.file[0] == 'r')) << c.file;
@@ -150,6 +156,7 @@ TEST(DiskRights, areThoseOfWhoeverOwnsTheImage) {
     own.file = top + "/anna/own";
     MachineDisk plain = own;
     plain.format = "raw";
+    plain.below.emplace();
     DiskRights ofPlain(host.get());
     ASSERT_TRUE(ofPlain.check(plain).ok());
     EXPECT_TRUE(ofPlain.hasOnlyChecked({plain}));

@@ -3,8 +3,10 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <array>
 #include <filesystem>
 #include <fstream>
+#include <span>
 #include <string_view>
 #include <utility>
 
@@ -14,6 +16,8 @@
 
 namespace zar {
 namespace {
+
+using qcow2::numberAt;
 
 namespace fs = std::filesystem;
 
@@ -40,28 +44,74 @@ std::optional<std::vector<std::string>> toldBelow(const XmlNode& disk) {
     return files;
 }
 
+// False for other files.
+bool readHead(std::ifstream& file, std::span<unsigned char> head) {
+    return file.read(reinterpret_cast<char*>(head.data()), static_cast<std::streamsize>(head.size())) &&
+           numberAt(head.data(), 4) == qcow2::magic;
+}
+
+std::optional<std::string> textAt(std::ifstream& file, std::uint64_t at, std::uint64_t size) {
+    std::string text(size, '\0');
+    file.seekg(static_cast<std::streamoff>(at));
+    if (!file.read(text.data(), static_cast<std::streamsize>(size))) return std::nullopt;
+    return text;
+}
+
+// libvirt tells no other size of a file that it has got as an open one.
+std::optional<std::uint64_t> sizeInStatistics(virDomain* domain, const std::string& target) {
+    virDomainPtr machines[] = {domain, nullptr};
+    virDomainStatsRecordPtr* records = nullptr;
+    std::optional<std::uint64_t> size;
+    const int count = virDomainListGetStats(machines, VIR_DOMAIN_STATS_BLOCK, &records, 0);
+    for (int i = 0; i < count; ++i) {
+        const std::span facts(records[i]->params, static_cast<std::size_t>(records[i]->nparams));
+        const auto name = std::ranges::find_if(facts, [&](const virTypedParameter& fact) {
+            return std::string_view(fact.field).ends_with(".name") && fact.value.s == target;
+        });
+        if (name == facts.end()) continue;
+        std::string field = name->field;
+        field.replace(field.rfind('.'), field.npos, ".capacity");
+        unsigned long long found = 0;
+        if (virTypedParamsGetULLong(records[i]->params, records[i]->nparams, field.c_str(), &found) == 1)
+            size = found;
+    }
+    if (count >= 0) virDomainStatsRecordListFree(records);
+    return size;
+}
+
 constexpr std::pair<std::string_view, int> groups[] = {
     {"vd", 0}, {"sd", 100}, {"hd", 200}, {"xvd", 300}, {"ubd", 400}};
 
 }  // namespace
 
 std::optional<std::string> backingNameIn(const std::string& file) {
-    unsigned char begin[20] = {};
+    std::array<unsigned char, 20> head{};
     std::ifstream header(file, std::ios::binary);
     if (!header) return std::nullopt;
-    const auto number = [&](int at, int end) {
-        std::uint64_t value = 0;
-        for (; at < end; ++at) value = value << 8 | begin[at];
-        return value;
-    };
-    if (!header.read(reinterpret_cast<char*>(begin), sizeof begin) || number(0, 4) != qcow2::magic) return "";
-    const std::uint64_t at = number(8, 16), size = number(16, 20);
+    if (!readHead(header, head)) return "";
+    const std::uint64_t at = numberAt(&head[8], 8), size = numberAt(&head[16], 4);
     constexpr std::uint64_t longest = 1023;
     if (at == 0 || size > longest) return "";
-    std::string name(size, '\0');
-    header.seekg(static_cast<std::streamoff>(at));
-    if (!header.read(name.data(), static_cast<std::streamsize>(size))) return std::nullopt;
-    return name;
+    return textAt(header, at, size);
+}
+
+// Behind the header: a number that tells what follows, and how long it is, up to the next whole 8 bytes.
+std::string backingFormatIn(const std::string& file) {
+    constexpr std::uint64_t ofFormat = 0xe2792aca, longest = 15, most = 1 << 16;
+    std::array<unsigned char, 104> head{};
+    std::ifstream header(file, std::ios::binary);
+    if (!readHead(header, head)) return "";
+    const bool isOld = numberAt(&head[4], 4) < 3;
+    for (std::uint64_t at = isOld ? 72 : numberAt(&head[100], 4); at < most;) {
+        const std::string next = textAt(header, at, 8).value_or("");
+        if (next.empty()) return "";
+        const auto* const bytes = reinterpret_cast<const unsigned char*>(next.data());
+        const std::uint64_t kind = numberAt(bytes, 4), size = numberAt(bytes + 4, 4);
+        if (kind == ofFormat && size <= longest) return textAt(header, at + 8, size).value_or("");
+        if (kind == 0) return "";
+        at += 8 + (size + 7) / 8 * 8;
+    }
+    return "";
 }
 
 // A name as qcow2 files have it: a path, "file:PATH", or "json:{…}" with the path as "filename", also of a
@@ -176,6 +226,7 @@ std::vector<MachineDisk> disksOf(const XmlNode& domain, virConnect* connection) 
 std::optional<std::uint64_t> sizeOf(virDomain* domain, const MachineDisk& disk) {
     virDomainBlockInfo info{};
     if (virDomainGetBlockInfo(domain, disk.target.c_str(), &info, 0) == 0) return info.capacity;
+    if (const auto size = sizeInStatistics(domain, disk.target)) return size;
     const StorageVolume volume(virStorageVolLookupByPath(virDomainGetConnect(domain), disk.file.c_str()));
     virStorageVolInfo about{};
     if (!volume || virStorageVolGetInfo(volume.get(), &about) < 0) return std::nullopt;

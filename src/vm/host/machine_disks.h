@@ -49,6 +49,8 @@ std::vector<MachineDisk> disksOf(const XmlNode& domain, virConnect* connection);
 // The name of what a qcow2 file lies upon, as it stands there; empty for a whole one and for other formats.
 // Nothing when that can't be read.
 std::optional<std::string> backingNameIn(const std::string& file);
+// What such a file says of that one: "raw"; empty when it says nothing.
+std::string backingFormatIn(const std::string& file);
 // The path that such a name means; empty for what is no file.
 std::string backingPathOf(std::string name, const std::string& above);
 

@@ -235,6 +235,8 @@ Rc Moment::prepare() {
         all_ = disksOf(tree.root(), host_.connection.get());
         for (const MachineDisk& disk : all_)
             if (const Rc rc = rights_.check(disk); rc.failed()) return rc;
+        Connection lender;
+        if (const Rc rc = rights_.lend(lender, host_.connection.get(), tree.root()); rc.failed()) return rc;
         if (const Rc rc = holdMachine(host_.connection.get(), tree.root()); rc.failed())
             return virDomainIsActive(machine_.get()) == 1
                        ? failure(rc::machineBusy, "another program has just started it")

@@ -19,12 +19,7 @@
 namespace zar {
 namespace {
 
-// Numbers in qcow2 files begin with their highest byte.
-std::uint64_t numberAt(const unsigned char* bytes, std::size_t size) {
-    std::uint64_t number = 0;
-    for (std::size_t i = 0; i < size; ++i) number = number << 8 | bytes[i];
-    return number;
-}
+using qcow2::numberAt;
 
 bool readAll(int file, std::span<unsigned char> room, std::uint64_t at) {
     while (!room.empty()) {
@@ -77,7 +72,9 @@ Rc makeVolume(virStoragePool* pool, const std::string& file, const std::string& 
     // Older qcow2 files keep no bitmaps: it could not be told later what has changed.
     if (format == "qcow2") target.add("compat").setText("1.1");
     target.add(encryption);
-    const auto make = [&] { return bool(StorageVolume(virStorageVolCreateXML(pool, tree.text().c_str(), 0))); };
+    const auto make = [&] {
+        return bool(StorageVolume(virStorageVolCreateXML(pool, tree.text().c_str(), 0)));
+    };
     // The pool may still know a file that somebody has deleted.
     return make() || (virStoragePoolRefresh(pool, 0) == 0 && make()) ? Rc() : failure();
 }
@@ -86,7 +83,7 @@ Rc makeDisk(virConnect* connection, const Datastore& datastore, const std::strin
             const std::string& format, std::uint64_t size, Layout layout) {
     const StoragePool pool(datastore.isPool() ? virStoragePoolLookupByName(connection, datastore.name.c_str())
                                               : nullptr);
-    if (pool) {
+    if (pool && !(datastore.keepsFiles() && othersMayExchange(file))) {
         if (const Rc rc = makeVolume(pool.get(), file, format, size, {}); rc.failed()) return rc;
         return layOut(file, format, size, layout);
     }
@@ -96,6 +93,7 @@ Rc makeDisk(virConnect* connection, const Datastore& datastore, const std::strin
     std::string output;
     if (!runProgram({"qemu-img", "create", "-q", "-f", format, place, std::to_string(size)}, output))
         return failure(rc::writeFailed, output);
+    if (pool) (void)virStoragePoolRefresh(pool.get(), 0);
     return layOut(file, format, size, layout);
 }
 
