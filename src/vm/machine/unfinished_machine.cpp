@@ -1,6 +1,7 @@
 #include "vm/machine/unfinished_machine.h"
 
 #include <algorithm>
+#include <ctime>
 #include <optional>
 #include <sstream>
 
@@ -19,7 +20,7 @@
 namespace zar {
 namespace {
 
-constexpr std::u16string_view folder = u"\\unfinished", whole = u".whole";
+constexpr std::u16string_view folder = u"\\unfinished", whole = u".whole", missed = u".missed";
 
 // A line each, and then one for each disk, each state, each address, and "kept".
 std::string textOf(const MachineIdentity& identity) {
@@ -57,6 +58,19 @@ std::optional<MachineIdentity> readIdentity(const std::u16string& file) {
 Reference find(const std::u16string& uuid) {
     Reference vm = nullptr;
     return !uuid.empty() && visdk()->visdkFindVmByUuid(vimP(), uuid, vm, false).ok() ? vm : nullptr;
+}
+
+// libvirt may still be making it for somebody who was killed: so for a minute after it was first missed.
+bool mayStillCome(const std::u16string& note) {
+    constexpr std::int64_t patience = 60;
+    const std::int64_t now = std::time(nullptr);
+    const std::u16string file = note + std::u16string(missed);
+    FileView view;
+    std::int64_t since = 0;
+    if (!psFileExists(file) || psFileMap(view, file).failed())
+        return replaceFile(file, std::to_string(now)).ok();
+    std::istringstream(std::string(view.bytes().begin(), view.bytes().end())) >> since;
+    return now >= since && now - since < patience;
 }
 
 // The same machine may be there twice when somebody was killed between its two UUIDs.
@@ -139,7 +153,8 @@ Rc UnfinishedMachine::complete(const MachineIdentity& identity) {
 void UnfinishedMachine::end() {
     if (file_.empty()) return;
     (void)psFileRemove(file_);
-    (void)psFileRemove(file_ + std::u16string(whole));
+    for (const std::u16string_view ending : {whole, missed})
+        (void)psFileRemove(file_ + std::u16string(ending));
     lock_.close();
     file_.clear();
 }
@@ -153,8 +168,8 @@ void UnfinishedMachine::removeLeft(const clientOptions& options) {
     do {
         const std::u16string name = found.cFileName, file = place + u'\\' + name;
         if (name == u"." || name == u"..") continue;
-        if (name.ends_with(whole)) {
-            if (!psFileExists(file.substr(0, file.size() - whole.size()))) (void)psFileRemove(file);
+        if (name.ends_with(whole) || name.ends_with(missed)) {
+            if (!psFileExists(file.substr(0, file.rfind(u'.')))) (void)psFileRemove(file);
             continue;
         }
         UnfinishedMachine left;
@@ -168,6 +183,8 @@ void UnfinishedMachine::removeLeft(const clientOptions& options) {
                 (void)visdk()->visdkDestroy(vimP(), vm);  // it has never run
             else if (staysBeside)
                 nlPrintf(24462, identity->name, oldIsInUse);
+        } else if (mayStillCome(file)) {
+            continue;
         }
         left.file_ = file;  // goes with it
     } while (FindNextFileW(search, &found));
