@@ -1,5 +1,6 @@
 // Moving and copying files, at once or when the engine starts next time.
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -13,6 +14,7 @@
 #include "platform/files/extras.h"
 #include "platform/files/files.h"
 #include "platform/files/object_ref.h"
+#include "platform/files/unfinished_files.h"
 #include "platform/files/whole_copy.h"
 #include "platform/machine.h"
 #include "platform/names/fences.h"
@@ -91,9 +93,10 @@ int copyOpened(const Descriptor& source, const char* to, bool replace, bool all)
     // The copy gets its name when it is whole.
     std::string beside(to);
     beside.resize(beside.rfind('/') + 1);  // 0 when there is none
-    beside += ".zar-XXXXXX";
-    Descriptor target(mkostemp(beside.data(), O_CLOEXEC));
+    beside += unfinishedFileName();
+    Descriptor target(::open(beside.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
     if (!target.open()) return errno;
+    flock(target.number(), LOCK_EX | LOCK_NB);  // see holdUnfinishedFile()
     const ObjectRef old(source.number(), false), copy(target.number(), false);
     int failed = copyData(source.number(), target.number(), static_cast<std::uint64_t>(facts.st_size));
     if (!failed && all && copy.setOwner(facts.st_uid, facts.st_gid) != 0 && errno != EPERM) failed = errno;
