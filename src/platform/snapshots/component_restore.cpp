@@ -7,6 +7,7 @@
 #include "platform/snapshots/btrfs.h"
 #include "platform/snapshots/commands.h"
 #include "platform/snapshots/restored_places.h"
+#include "platform/snapshots/snapshot_set.h"
 #include "platform/text/text.h"
 #include "platform/volumes/mount_table.h"
 #include "platform/volumes/remount.h"
@@ -71,11 +72,11 @@ DWORD settle(Writer* writer, RestoreRecord& record, bool& isUsed) {
     Machine* const machine = current<Machine>();
     for (const std::string& one : kept)
         if (machine && !one.empty())
-            machine->noticeOnce(
-                toUtf16(record.places.front().path +
-                        " has been used since a restore to it was killed, and stays as it is. What "
-                        "was there before that restore is now " +
-                        one + ": delete it once you have seen that nothing is missing."));
+            machine->noticeOnce(toUtf16(
+                record.places.front().path +
+                " has been used since a restore to it was killed, and stays as it is. What "
+                "was there before that restore is now " +
+                one + ": put it back if something is missing or does not start, and delete it otherwise."));
     return error;
 }
 
@@ -204,6 +205,7 @@ bool isProgramMissing(std::string_view name, const std::vector<std::string>& pla
 std::vector<std::string> endKilledRestores() {
     endKilledReverts();
     mountWhatWasLeft();
+    SnapshotSet::sweep();  // backups, too: there may be the copy of a database
     std::vector<std::string> places;
     for (RestoreRecord& left : RestoreRecord::all()) {
         PlaceLocks locks;

@@ -136,6 +136,7 @@ protected:
 
 TEST_F(ComponentRestores, replaceAllOrNothing) {
     put("db/.zar-before-restore/rest", "of an older program");
+    put("../machine/restores/0123456789abcdef.yrekzU", "of one that was killed before it began");
     const std::string then = all();
     EXPECT_EQ(restore(false), 0u);
     EXPECT_EQ(all(), then);
@@ -145,6 +146,7 @@ TEST_F(ComponentRestores, replaceAllOrNothing) {
     EXPECT_EQ(restore(false), 0u);
     EXPECT_FALSE(fs::exists(at("db"))) << "what was not there is not there again";
     EXPECT_TRUE(RestoreRecord::all().empty());
+    EXPECT_TRUE(fs::is_empty(at("../machine/restores")));
 }
 
 // Whatever it was just doing.
@@ -181,16 +183,24 @@ TEST_F(ComponentRestores, leaveWhatWasUsedSinceTheyWereKilled) {
 // With half of its files a program does not start, but notes that it has tried.
 TEST_F(ComponentRestores, bringBackWhatWasThereAfterAStartThatFailed) {
     put("../machine/outside/shop", "writer Shop\ncomponent stock\nfiles " + at("db") + "\nfiles " +
-                                       at("log") + "\nwithout " + at("db/note") + "\nstop rm '" +
-                                       at("running") + "'\nstart touch '" + at("running") + "'\n");
+                                       at("log") + "\nwithout " + at("db/note") + "\ntouched " +
+                                       at("db/wal") + "\nstop rm '" + at("running") + "'\nstart touch '" +
+                                       at("running") + "'\n");
     ASSERT_TRUE(isKilledWith({"db/one"}, shop()));
     putLater("db/note", "started");
+    putLater("db/wal/1", "began to look at it");
     EXPECT_FALSE(endKilledRestores().empty());
     EXPECT_EQ(all(), before);
     ASSERT_TRUE(isKilledWith({"db/one"}, nullptr));
     putLater("log", "");
     EXPECT_FALSE(endKilledRestores().empty()) << "a database that is missing is made anew";
     EXPECT_EQ(all(), before);
+}
+
+TEST_F(ComponentRestores, endWithWhatKilledBackupsHaveLeft) {
+    put("../machine/snapshots/673b9508-8e30-4226-bfbb-3923c5170159/0.0/0", "the copy of a database");
+    EXPECT_TRUE(endKilledRestores().empty());
+    EXPECT_TRUE(fs::is_empty(at("../machine/snapshots")));
 }
 
 TEST_F(ComponentRestores, touchNothingOfAProgramThatGivesNoAnswer) {

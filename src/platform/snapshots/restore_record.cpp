@@ -12,6 +12,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
+#include <set>
 #include <system_error>
 #include <thread>
 
@@ -30,6 +31,7 @@ namespace fs = std::filesystem;
 
 constexpr std::chrono::minutes longestProgram(11);  // they are ended after ten
 constexpr std::chrono::milliseconds betweenLooks(10);
+constexpr std::size_t lengthOfId = 16;
 constexpr std::string_view phases[] = {"moving", "coming", "complete"};
 
 DWORD errorOf(const std::error_code& error) {
@@ -48,7 +50,7 @@ bool isThere(const fs::path& path) {
 
 std::string newId() {
     std::uint64_t number = 0;
-    char text[17];
+    char text[lengthOfId + 1];
     if (getrandom(&number, sizeof number, 0) < 0) return {};
     std::snprintf(text, sizeof text, "%016llx", static_cast<unsigned long long>(number));
     return text;
@@ -202,8 +204,16 @@ bool RestoreRecord::readAgain() {
 std::vector<RestoreRecord> RestoreRecord::all() {
     std::vector<RestoreRecord> found;
     std::error_code none;
-    for (const std::string& id : namesIn(recordsFolder(), none)) {
-        if (id.find('.') != id.npos) continue;  // somebody is writing it, or was killed then
+    const fs::path folder = recordsFolder();
+    const Descriptor writers(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    const bool isQuiet = writers.open() && flock(writers.number(), LOCK_EX | LOCK_NB) == 0;
+    for (const std::string& id : namesIn(folder, none)) {
+        if (const std::size_t end = id.find('.'); end != id.npos) {
+            // Somebody is writing it, or was killed when he first did.
+            if (isQuiet && end == lengthOfId && !zar::isThere(folder / id.substr(0, end)))
+                fs::remove(folder / id, none);
+            continue;
+        }
         RestoreRecord record;
         record.id = id;
         if (record.readAgain()) found.push_back(std::move(record));
@@ -256,6 +266,8 @@ DWORD RestoreRecord::write(Phase next) {
     }
     std::error_code error;
     fs::create_directories(recordsFolder(), error);
+    const Descriptor writers(::open(recordsFolder().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (writers.open()) flock(writers.number(), LOCK_SH);  // see all()
     const DWORD failed = replaceFile(recordsFolder() + "/" + id, text, 0600);
     if (failed == 0) phase = next;
     return failed;
@@ -284,13 +296,13 @@ bool RestoreRecord::hasBeenUsedSince() const {
     struct stat record;
     if (stat((recordsFolder() + "/" + id).c_str(), &record) != 0) return false;
     // What a program notes of its own start is no work: one that has failed writes it, too.
-    const auto isWork = [&](const fs::path& file) {
-        return std::ranges::none_of(stopped, [&](const TextPart& component) {
-            const std::vector<std::string> notes = component.all("without");
-            return std::ranges::find(notes, file.filename(),
-                                     [](const fs::path& note) { return note.filename(); }) != notes.end();
-        });
-    };
+    std::set<fs::path> notes;
+    for (const TextPart& component : stopped) {
+        for (const fs::path note : component.all("without")) notes.insert(note.filename());
+        if (phase != Phase::coming) continue;  // then none is new
+        for (const fs::path note : component.all("touched")) notes.insert(note.filename());
+    }
+    const auto isWork = [&](const fs::path& file) { return !notes.contains(file.filename()); };
     return std::ranges::any_of(places, [&](const Place& place) {
         const HeldPlace held(place, nameAside(place));
         if (held.error() || (!place.isFolder && isEmptyFile(held.what()))) return false;
@@ -304,7 +316,8 @@ bool RestoreRecord::hasBeenUsedSince() const {
         }
         if (!place.isFolder) return isWrittenSince(held.what(), record.st_mtim);
         for (const std::string& name : othersIn(held.what(), held.aside(), error)) {
-            if (isWork(name) && isWrittenSince(held.what() / name, record.st_mtim)) return true;
+            if (!isWork(name)) continue;
+            if (isWrittenSince(held.what() / name, record.st_mtim)) return true;
             fs::recursive_directory_iterator file(held.what() / name, error), end;
             for (; !error && file != end; file.increment(error))
                 if (isWork(*file) && isWrittenSince(*file, record.st_mtim)) return true;

@@ -285,7 +285,7 @@ std::vector<DWORD> TextWriter::listAll(const std::vector<Asked>& asked,
 // Of its owner only what is theirs. Values that no command asks for are left out: a shell, or what it starts,
 // may take them for more than that.
 bool TextWriter::takeListed(const TextPart& listed, const Asked& asked, TextPart& part) const {
-    constexpr std::string_view known[] = {"component", "files", "without", "caption", "moment"};
+    constexpr std::string_view known[] = {"component", "files", "without", "touched", "caption", "moment"};
     const std::optional<Owner> owner = isOfOwners() ? Owner::fromText(asked.user) : std::nullopt;
     if (owner) {
         part.set("as", asked.user);

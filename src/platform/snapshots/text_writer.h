@@ -14,6 +14,8 @@
 //     component stock                       a part that begins one, "group/name" too
 //     files     /srv/shop/stock             files or folders, as many lines as there are
 //     without   /srv/shop/stock/lock        files that are worth nothing in a backup
+//     touched   /srv/shop/stock/state       files and folders that its program changes whenever it tries to
+//                                           start: who has worked with the others has changed more
 //     list      shopctl parts               or a command that prints the values of such parts, in lines as
 //                                           here or with a zero byte at the end of each; PROCESSES has the
 //                                           numbers of those that run

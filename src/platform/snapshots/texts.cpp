@@ -56,6 +56,7 @@ list      for process in $PROCESSES; do
               "$folder" "$process" "$port" "$socket" "$folder, PostgreSQL $version" "$folder"
           find "$folder/pg_tblspc" -type l -printf 'files %l\0'
           printf 'without %s\0without %s\0' "$folder/postmaster.pid" "$folder/postmaster.opts"
+          printf 'touched %s\0' "$folder/global/pg_control" "$folder/pg_wal" "$folder/log" "$folder/current_logfiles"
           log=$(readlink "/proc/$process/fd/2")
           [ -f "$log" ] || log=/dev/null
           command=
