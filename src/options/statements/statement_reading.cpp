@@ -36,8 +36,14 @@ public:
     }
 
     Rc readPattern();
-    void tellOfBorrowed() const;
-    void tellOfMoreWords() const;
+    // Typed behind a restore or an archive, it says what these neither replace nor delete.
+    bool isTypedToSpare() const {
+        return !includes() && (entry_.kind == IeKind::restore || entry_.kind == IeKind::archive) &&
+               (entry_.sourceBits & optionSource::application) != 0;
+    }
+    // True when something of it leaves out nothing.
+    bool tellOfBorrowed() const;
+    bool tellOfMoreWords() const;
     void tellOfFolder() const;
     void tellOfLostInclude() const;
     Rc readWords();
@@ -128,38 +134,41 @@ std::u16string lineAtHome(std::u16string_view option, std::u16string_view typed)
 }
 
 // It would leave out nothing, and nobody would notice.
-void Statement::tellOfBorrowed() const {
-    if (!isPath() || isVolume() || entry_.kind == IeKind::fs) return;
+bool Statement::tellOfBorrowed() const {
+    if (!isPath() || isVolume() || entry_.kind == IeKind::fs) return false;
     const std::u16string_view option = optNameOfId(value_.row.id);
     if (const auto [mark, lines] = mxBorrowedMark(option, entry_.mode, entry_.kind, typed_); !mark.empty()) {
         nlPrintf(15653, option, typed_, mark);
         std::u16string all;
         for (const std::u16string& line : lines) all += u"\n  " + line;
         if (!all.empty()) nlPrintf(15654, all);
-        return;
+        return true;
     }
     std::u16string meant = mxMeantStatement(option, entry_.mode, entry_.kind, typed_);
     const bool isOwnPattern = meant.empty();
     if (isOwnPattern) meant = lineAtHome(option, typed_);
-    if (meant.empty()) return;
+    if (meant.empty()) return false;
     if (optIsLinuxPath(typed_) && !isOwnPattern)
         nlPrintf(15645, option, typed_, meant);
     else
         nlPrintf(15644, option, typed_, meant);
+    return true;
 }
 
 // A name with blanks in it, or a second pattern: both would be backed up, and nobody would notice.
-void Statement::tellOfMoreWords() const {
-    if (!isPath() || includes()) return;
+bool Statement::tellOfMoreWords() const {
+    if (!isPath() || includes()) return false;
     std::u16string_view rest = rest_, next;
-    if (optReadWord(rest, next).failed() || next.empty()) return;
-    const bool isComment = next.starts_with(u'#');
-    if (!isComment && next.find(u'=') == npos) nlPrintf(15650, optNameOfId(value_.row.id), typed_, next);
+    if (optReadWord(rest, next).failed() || next.empty()) return false;
+    const bool isLost = !next.starts_with(u'#') && next.find(u'=') == npos;
+    if (isLost) nlPrintf(15650, optNameOfId(value_.row.id), typed_, next);
+    return isLost;
 }
 
 // Who names a folder to be enciphered means its files, and they would be stored readable.
 void Statement::tellOfFolder() const {
-    const bool leavesOut = !includes() && (entry_.kind == IeKind::all || entry_.kind == IeKind::dir);
+    const bool leavesOut =
+        isTypedToSpare() || (!includes() && (entry_.kind == IeKind::all || entry_.kind == IeKind::dir));
     if (leavesOut || !isPath() || isVolume() || entry_.kind == IeKind::fs || !optIsLinuxPath(typed_)) return;
     const DWORD attributes = GetFileAttributesW(optTypedPath(typed_).c_str());
     if (attributes == INVALID_FILE_ATTRIBUTES || !(attributes & FILE_ATTRIBUTE_DIRECTORY)) return;
@@ -267,6 +276,10 @@ Rc Statement::add() {
         if (const Rc rc = splitVapp(); rc.failed()) return rc;
     if (isVolume()) nameWholeVolume();
     TraceIEOptValue(TR_INCLEXCL, entry_);
+    if (isTypedToSpare()) {  // a folder with all that is in it
+        const std::u16string inside = std::u16string(pattern_) + u"\\...\\*";
+        if (const Rc rc = AddIncludeExcludeEntry(input, inside, ieEntry(entry_)); rc.failed()) return rc;
+    }
     return AddIncludeExcludeEntry(input, pattern_, std::move(entry_));
 }
 
@@ -326,8 +339,8 @@ Rc mxIECallBack(OptionValue& value) {
     Statement statement(value);
     if (const Rc rc = statement.readPattern(); rc.failed() || !value.store()) return rc;
     if (!isOwn(value)) {
-        statement.tellOfBorrowed();
-        statement.tellOfMoreWords();
+        const bool isBorrowed = statement.tellOfBorrowed(), hasMore = statement.tellOfMoreWords();
+        if ((isBorrowed || hasMore) && statement.isTypedToSpare()) return rc::optionInvalid;
         statement.tellOfFolder();
         statement.tellOfLostInclude();
     }

@@ -501,7 +501,8 @@ private:
             output, run, [this](QzcRestoreController& controller) { return addRequests(controller); }));
         if (command_.bringsObjects) failure.note(findLostDisks(disks));
         failure.note(checkListed(console_, list_));
-        if (failure.result().ok() && output.restored() == 0) failure.note(findEmptied());
+        const unsigned itself = destination_.empty() ? 0 : 1;  // a folder that is made there for what was in it
+        if (failure.result().ok() && output.restored() <= itself) failure.note(findEmptied());
         const Rc result = failure.result();
         if (result == Rc(abortReason::noMatch) && command_.repository == Repository::archive)
             console_.fail(
@@ -608,12 +609,14 @@ private:
                              !options_.fromDate && !options_.toDate && !options_.has(u"LATEST") &&
                              !options_.has(u"INACTIVE") && !options_.has(u"DIRSONLY");
         if (!isOfNow || paths_.size() != 1) return {};
+        std::u16string folder = paths_.front();
+        if (folder.ends_with(u"\\*")) folder.pop_back();
         Source source;
-        if (find(*session_, *server_, withoutEnd(paths_.front()), question_, source).failed() ||
+        if (find(*session_, *server_, folder = withoutEnd(folder), question_, source).failed() ||
             source.stored != Stored::folder || !wasEmptied(*session_, source.itself, question_))
             return {};
         console_.failMissing(
-            typedPathOf(withoutEnd(paths_.front())) +
+            typedPathOf(folder) +
             " was empty when it was last backed up. -latest brings back what was deleted there.");
         return rc::notFound;
     }
@@ -621,7 +624,7 @@ private:
     bool wasDeleted() {
         Source source;
         return paths_.size() == 1 && command_.bringsObjects && !options_.has(u"LATEST") &&
-               !options_.pitDate &&
+               !options_.pitDate && !options_.fromDate && !options_.toDate &&
                find(*session_, *server_, withoutEnd(paths_.front()), question_, source).ok() &&
                source.itself.ll.str().find_first_of(u"*?") == std::u16string::npos &&
                source.stored != Stored::nothing;
