@@ -153,15 +153,18 @@ std::u16string storedPath(SessionObject& session, Console& console, KnownFileSpa
     return exactNameFirst(session, console, server, std::move(path), question);
 }
 
-bool wasEmptied(SessionObject& session, const fileSpec_t& folder, const StoredQuestion& question) {
+bool hasOnlyDeleted(SessionObject& session, const fileSpec_t& spec, const StoredQuestion& question) {
     const SessionLock lock(session);
-    const fileSpec_t inside = insideOf(folder);
     const auto has = [&](ObjState state) {
         FoundVersion newest;
-        (void)hlQryNewestBackup(session, {.spec = inside, .objState = state, .node = question.node}, newest);
+        (void)hlQryNewestBackup(session, {.spec = spec, .objState = state, .node = question.node}, newest);
         return newest.found();
     };
     return !has(ObjState::active) && has(ObjState::inactive);
+}
+
+bool wasEmptied(SessionObject& session, const fileSpec_t& folder, const StoredQuestion& question) {
+    return hasOnlyDeleted(session, insideOf(folder), question);
 }
 
 std::string firstBackupText(SessionObject& session, const fileSpec_t& spec, const StoredQuestion& question) {

@@ -44,6 +44,8 @@ std::u16string storedPath(SessionObject& session, Console& console, KnownFileSpa
                           const ServerCorrTable& fileSpaces, const std::string& typed,
                           const StoredQuestion& question);
 
+// Whether what a name or pattern fits has older versions, and no newest one.
+bool hasOnlyDeleted(SessionObject& session, const fileSpec_t& spec, const StoredQuestion& question = {});
 // Whether all that a folder held was deleted here before its last backup.
 bool wasEmptied(SessionObject& session, const fileSpec_t& folder, const StoredQuestion& question);
 

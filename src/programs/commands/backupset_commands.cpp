@@ -171,6 +171,12 @@ Rc findWanted(SessionObject& session, Console& console, std::span<const std::str
         }
         if (stored == Stored::folder)
             if (const Rc rc = parseRestOperand(path += u'\\', server, spec); rc.failed()) return rc;
+        if (hasOnlyDeleted(session, spec)) {  // an older set may be all that has it
+            console.failMissing(name +
+                                " was empty or gone when it was last backed up. No backup set was made. " +
+                                "'zarc restore " + forShell(name) + " -latest' brings back what was there.");
+            return Rc(abortReason::noMatch);
+        }
         add(spec, stored == Stored::folder);
     }
     if (hasMachines) console.say("Virtual machines stay out: backup sets hold files.");

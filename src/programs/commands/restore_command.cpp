@@ -501,8 +501,8 @@ private:
             output, run, [this](QzcRestoreController& controller) { return addRequests(controller); }));
         if (command_.bringsObjects) failure.note(findLostDisks(disks));
         failure.note(checkListed(console_, list_));
-        const unsigned itself = destination_.empty() ? 0 : 1;  // a folder that is made there for what was in it
-        if (failure.result().ok() && output.restored() <= itself) failure.note(findEmptied());
+        const unsigned made = destination_.empty() ? 0 : 1;  // a folder there, for what was in it
+        if (failure.result().ok() && output.restored() <= made) failure.note(findEmptied());
         const Rc result = failure.result();
         if (result == Rc(abortReason::noMatch) && command_.repository == Repository::archive)
             console_.fail(
