@@ -406,7 +406,7 @@ Rc ContainerStore::Reader::read(std::span<std::uint8_t> room) {
     if (stream_.plain != 0) return readBlocks(room);
     if (const Rc rc = fetch(stream_.start + done_, room); rc.failed()) return rc;
     done_ += room.size();
-    crc_ = streamChecksum(room, crc_);
+    if (!stream_.hasDigest) crc_ = streamChecksum(room, crc_);
     return {};
 }
 

@@ -14,7 +14,7 @@
 namespace zar {
 namespace {
 
-constexpr std::uint64_t bytesTogether = 4 << 20;
+constexpr std::uint64_t bytesTogether = 1 << 20;  // the processor still has them at hand when they are sent
 constexpr std::size_t piecesTogether = 1024;
 
 }  // namespace
@@ -50,7 +50,11 @@ Rc PieceReader::readFrom(SqlDatabase& sql, std::size_t index) {
         pieces_.push_back(piece);
     }
     moment.reset();
-    bytes_.resize(static_cast<std::size_t>(bytes));
+    if (bytes > room_) {
+        room_ = static_cast<std::size_t>(std::max(bytes, bytesTogether));
+        bytes_.reset();
+        bytes_ = std::make_unique_for_overwrite<std::uint8_t[]>(room_);
+    }
     readBytes();
     // Others may close some files soon.
     if (std::exchange(isRefused_, false))
@@ -95,7 +99,7 @@ void PieceReader::readBytes() {
 
 // What travels compressed has a checksum; expanding it is left to who restores it.
 bool PieceReader::read(Piece& piece, std::uint64_t bytesBehind) {
-    const std::span<std::uint8_t> room = std::span(bytes_).subspan(piece.start, piece.size());
+    const std::span<std::uint8_t> room{bytes_.get() + piece.start, piece.size()};
     const Rc opened = reader_.open(store_, piece.stored.stream, bytesBehind);
     isRefused_ = isRefused_ || opened == rc::tooManyOpen;
     const Rc rc = opened.ok() ? reader_.read(room) : opened;

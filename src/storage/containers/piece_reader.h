@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 #include "storage/containers/containers.h"
@@ -29,7 +30,7 @@ public:
     const Piece* take(SqlDatabase& sql, std::size_t index);
     // It can't tell whether pieces are sound: too many files are open.
     bool isRefused() const { return isRefused_; }
-    ByteView bytesOf(const Piece& piece) const { return ByteView(bytes_).subspan(piece.start, piece.size()); }
+    ByteView bytesOf(const Piece& piece) const { return {bytes_.get() + piece.start, piece.size()}; }
 
 private:
     Rc readFrom(SqlDatabase& sql, std::size_t index);
@@ -40,7 +41,8 @@ private:
     std::vector<std::uint64_t> expected_;
     std::size_t first_ = 0;  // of those that were read
     std::vector<Piece> pieces_;
-    std::vector<std::uint8_t> bytes_;
+    std::unique_ptr<std::uint8_t[]> bytes_;
+    std::size_t room_ = 0;  // in it
     ContainerStore::Reader reader_;
     ChunkProof proof_;
     bool isRefused_ = false;
