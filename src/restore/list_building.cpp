@@ -17,6 +17,7 @@
 #include "filedata/object_names.h"
 #include "object/file_names.h"
 #include "platform/security/changed_security.h"
+#include "restore/asked_names.h"
 #include "restore/codes.h"
 #include "restore/destination_names.h"
 #include "restore/object_choice.h"
@@ -183,10 +184,13 @@ Rc ListBuilder::ask(const Query& query, bool useTree) {
     };
     RestoreKind* const kind = kindOf(spec_);
     if (!kind) return rc::systemError;
+    const AskedNames asked(pattern);
+    const auto takeAsked = [&](BackupObject& object) {
+        return asked.have(object.hl, object.ll) ? takeAnswer(object, useTree)
+                                                : choice_.tellFailed(object, rc::notAskedFor);
+    };
     std::size_t unreadable = 0;
-    const Rc rc = kind->query(
-        restObj_, spec_, question, [&](BackupObject& object) { return takeAnswer(object, useTree); },
-        unreadable);
+    const Rc rc = kind->query(restObj_, spec_, question, takeAsked, unreadable);
     if (rc.failed()) return rc;
     // Nobody knows their names: the request they belong to is named for them.
     for (; unreadable > 0; --unreadable)
@@ -251,6 +255,7 @@ Rc ListBuilder::addNearestVersion(std::u16string_view hl, std::u16string_view ll
     fileSpec_t folder = spec_.srcFileSpec;
     folder.hl = hl;
     folder.ll = ll;
+    const AskedNames asked(folder);
     std::optional<BackupObject> nearest;
     const auto distance = [&](const BackupObject& version) {
         return std::abs(dateToTime(version.record.insDate) - dateToTime(*spec_.pitDate));
@@ -260,6 +265,7 @@ Rc ListBuilder::addNearestVersion(std::u16string_view hl, std::u16string_view ll
                              : version.record.objId > nearest->record.objId;
     };
     const auto choose = [&](BackupObject& version) {
+        if (!asked.have(version.hl, version.ll)) return choice_.tellFailed(version, rc::notAskedFor);
         if (!version.isDefunct && (!nearest || isNearer(version))) nearest = version;
         return Rc();
     };

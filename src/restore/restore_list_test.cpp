@@ -8,6 +8,8 @@
 #include "base/codes.h"
 #include "filedata/codes.h"
 #include "options/codes.h"
+#include "platform/text/text.h"
+#include "restore/asked_names.h"
 #include "restore/destination_names.h"
 #include "restore/failure_actions.h"
 #include "restore/restart_list.h"
@@ -137,6 +139,37 @@ TEST(Destinations, followPreservePath) {
         RestoredName name;
         EXPECT_EQ(rpBuildOneFile(spec, c.hl, c.ll, name), Rc());
         EXPECT_EQ(name.hl + name.ll, c.expected);
+    }
+}
+
+TEST(AskedNames, areWhatTheServerWasAskedFor) {
+    fileSpec_t pattern;
+    pattern.space.edit().bIsFSCaseSensitive = true;
+    const struct {
+        const char16_t *askedHl, *askedLl, *hl, *ll;
+        bool have, lieIn;
+    } cases[] = {
+        {u"\\a\\b", u"\\f", u"\\a\\b", u"\\f", true, false},
+        {u"\\a\\b", u"\\f", u"\\a\\b", u"\\.profile", false, false},
+        {u"\\a\\b", u"\\f*", u"\\a\\b", u"\\fg", true, false},
+        {u"\\a\\b", u"\\*", u"\\a\\b\\c", u"\\f", false, false},
+        {u"\\a\\b\\*", u"\\*", u"\\a\\b", u"\\f", true, false},
+        {u"\\a\\b\\*", u"\\*", u"\\a\\b\\c\\d", u"\\f", true, false},
+        {u"\\a\\b\\*", u"\\*", u"\\a\\bc", u"\\f", false, false},
+        {u"\\a\\b\\*", u"\\*", u"\\A\\b", u"\\f", false, false},
+        {u"\\a\\b\\*", u"\\*", u"\\a", u"\\b", false, true},
+        {u"\\a\\b\\*", u"\\*", u"", u"\\a", false, true},
+        {u"\\a\\b\\*", u"\\*", u"", u"\\*", false, false},
+        {u"\\a\\b\\*", u"\\*", u"\\a", u"\\c", false, false},
+        {u"\\*", u"\\*", u"", u"\\f", true, false},
+    };
+    for (const auto& c : cases) {
+        pattern.hl = c.askedHl;
+        pattern.ll = c.askedLl;
+        const AskedNames asked(pattern);
+        const std::string what = toUtf8(std::u16string(c.askedHl) + c.askedLl + u' ' + c.hl + c.ll);
+        EXPECT_EQ(asked.have(c.hl, c.ll), c.have) << what;
+        EXPECT_EQ(asked.lieIn(c.hl, c.ll), c.lieIn) << what;
     }
 }
 

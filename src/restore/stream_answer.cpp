@@ -162,8 +162,19 @@ Rc StreamAnswer::objectBegins(const std::optional<Verb>& verb, NextObject& next)
     return {};
 }
 
+fileSpec_t StreamAnswer::allIn(fileSpec_t folder) {
+    folder.hl = folder.hl.str() + folder.space->dirDelimiter + u'*';
+    return folder;
+}
+
 // Those that stay out were told of, or are nothing to tell of.
 bool StreamAnswer::isWanted(Object& object, Rc& told) {
+    const BackupObject& stored = object.stored;
+    const bool isOnTheWay = objectType::isDirectory(stored.attrib.type) && asked_.lieIn(stored.hl, stored.ll);
+    if (!isOnTheWay && !asked_.have(stored.hl, stored.ll)) {
+        told = choice_.tellFailed(stored, rc::notAskedFor);
+        return false;
+    }
     if (!choice_.wants(object.stored, told)) return false;
     spec_.objectsAdded = true;
     const bool isBase = object.isBase;

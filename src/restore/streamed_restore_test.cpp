@@ -2,20 +2,44 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <memory>
 #include <semaphore>
 #include <vector>
 
 #include "base/answer.h"
 #include "base/codes.h"
+#include "restore/codes.h"
 #include "restore/stream_answer.h"
 #include "session/codes.h"
 #include "system/paths/operands.h"
+#include "verbs/network_attributes.h"
 #include "verbs/test_conversation.h"
 #include "wire/codes.h"
 
 namespace zar {
 namespace {
+
+using Answer = std::function<Rc(RestoreNews, const restNotifyInfo&, Rc)>;
+
+// All of C:\data, to its place.
+Rc restoreData(Conversation& line, const Answer& answer) {
+    restoreSpec spec;
+    fileSpec_t source = fmNewFileSpec(u"C:", u"\\data", u"\\*");
+    source.fsID = 1;
+    SharedByRun shared;
+    shared.globalData->tapePrompt = true;
+    const std::shared_ptr<SessionObject> session(std::shared_ptr<SessionObject>(), &line.session());
+    restoreObj restObj(
+        session, RestoreMode::restore,
+        [&](RestoreNews news, restNotifyInfo& info, std::uint32_t rc, std::uint64_t, double, std::uint32_t) {
+            return answer(news, info, Rc(static_cast<std::int32_t>(rc)));
+        },
+        shared);
+    spec.initSpec(*session, source, std::nullopt, RestoreFunc::restore);
+    spec.subdir = spec.noQryRestore = true;
+    return nqrNoQryRestore(restObj, spec);
+}
 
 // A server whose data lies on volumes that somebody must put in.
 TEST(StreamedRestore, asksForVolumes) {
@@ -55,28 +79,43 @@ TEST(StreamedRestore, asksForVolumes) {
     });
     for (const auto& c : cases) {
         int questions = 0;
-        restoreSpec spec;
-        fileSpec_t source = fmNewFileSpec(u"C:", u"\\data", u"\\*");
-        source.fsID = 1;
-        SharedByRun shared;
-        shared.globalData->tapePrompt = true;
-        const std::shared_ptr<SessionObject> session(std::shared_ptr<SessionObject>(), &line.session());
-        restoreObj restObj(
-            session, RestoreMode::restore,
-            [&](RestoreNews news, restNotifyInfo&, std::uint32_t, std::uint64_t, double, std::uint32_t) {
-                if (news != RestoreNews::mountVolume) return rc::success;
-                ++questions;
-                return c.answer;
-            },
-            shared);
-        spec.initSpec(*session, source, std::nullopt, RestoreFunc::restore);
-        spec.subdir = spec.noQryRestore = true;
+        const auto asked = [&](RestoreNews news, const restNotifyInfo&, Rc) {
+            if (news != RestoreNews::mountVolume) return rc::success;
+            ++questions;
+            return c.answer;
+        };
         responses.clear();
-        EXPECT_EQ(nqrNoQryRestore(restObj, spec), c.result) << c.name;
+        EXPECT_EQ(restoreData(line, asked), c.result) << c.name;
         answered.acquire();
         EXPECT_EQ(responses, c.responses) << c.name;
         EXPECT_EQ(questions, c.questions) << c.name;
     }
+}
+
+// What goes back to its place would else go wherever the server likes.
+TEST(StreamedRestore, leavesOutWhatNobodyAskedFor) {
+    Conversation line;
+    line.peer.on<verb::NoQueryRestoreEnh>([](TestPeer::Client& client, const ReceivedVerb&) {
+        std::vector<std::uint8_t> attributes;
+        AttribToNet({}, attributes);
+        verb::BackInsNormEnhanced object;
+        object.version = 1;
+        object.objType = ObjType::file;
+        object.hl = std::u16string_view(u"\\home\\.ssh\\");
+        object.ll = std::u16string_view(u"authorized_keys");
+        object.objInfo = attributes;
+        Rc rc = send(client.connection, object);
+        if (rc.ok()) rc = send(client.connection, verb::EndObjData());
+        if (rc.ok()) rc = send(client.connection, verb::EndNoQueryRestore());
+        return rc.ok() ? client.connection.flushVerbs() : rc;
+    });
+    std::vector<Rc> failures;
+    const auto hears = [&](RestoreNews news, const restNotifyInfo&, Rc why) {
+        if (news == RestoreNews::failed) failures.push_back(why);
+        return rc::success;
+    };
+    EXPECT_EQ(restoreData(line, hears), Rc());
+    EXPECT_EQ(failures, std::vector<Rc>{rc::notAskedFor});
 }
 
 }  // namespace
