@@ -151,6 +151,11 @@ Rc QzcBackupController::bacGetRunRc() const {
     return runRc_;
 }
 
+void QzcBackupController::lacksMemory() {
+    bacSetRunRc(rc::noMemory, {});
+    bacAbortRun();
+}
+
 fileSpec_t QzcBackupController::bacGetRunFileSpec() const {
     const Lock lock(mutex_);
     return runFileSpec_;

@@ -112,6 +112,7 @@ private:
     bool producerMayLeave();  // for who took a stop entry
     void producerLeft(Rc rc);
     void workerInError() { workerInError_ = true; }  // no further ones are started
+    void lacksMemory();  // the run ends, and nobody waits for what that worker had
 
     void waitForAllRequests();
     // Queues the request of a transaction anew that can't be done now (`why`), where the run's rules allow

@@ -1,6 +1,8 @@
 #include "backup/performance_monitor.h"
 
 #include <algorithm>
+#include <new>
+#include <optional>
 
 #include "backup/backup_kind.h"
 #include "base/trace/trace.h"
@@ -32,15 +34,20 @@ QzcBaPerformanceMonitor::QzcBaPerformanceMonitor(QzcBackupController& controller
 
 void QzcBaPerformanceMonitor::Monitor() {
     Clock::time_point next = Clock::now() + interval_;
-    SilentMounts silent;
+    std::optional<SilentMounts> silent;
     while (!isOver()) {
-        silent.end();
-        keepGoing();
-        controller_.waitForChange(std::min(next, Clock::now() + patience_));
-        bringIn();
-        if (Clock::now() < next) continue;
-        evaluate();
-        next = Clock::now() + interval_;
+        try {
+            if (!silent) silent.emplace();
+            silent->end();
+            keepGoing();
+            controller_.waitForChange(std::min(next, Clock::now() + patience_));
+            bringIn();
+            if (Clock::now() < next) continue;
+            evaluate();
+            next = Clock::now() + interval_;
+        } catch (const std::bad_alloc&) {  // all wait for the monitor: it looks again
+            controller_.waitForChange(Clock::now() + patience_);
+        }
     }
 }
 

@@ -6,6 +6,7 @@
 #include <chrono>
 #include <future>
 #include <map>
+#include <new>
 #include <set>
 #include <string>
 
@@ -670,6 +671,33 @@ TEST_F(BackupRun, stopsWhenTheOutputSaysSo) {
     for (int i = 0; i < 5; ++i) ASSERT_EQ(controller.bacRequestHandler(spec), Rc());
     controller.bacSetAllRequestsIn();
     EXPECT_EQ(controller.bacWaitTillComplete(false), rc::abortedByUser);
+}
+
+// Wherever memory fails a worker, nobody waits for him.
+TEST_F(BackupRun, endsWhenAWorkerGetsNoMemory) {
+    struct Poor : Objects {
+        using Objects::Objects;
+        Rc send(txnConCtx& ctx, txnSpec& spec) override {
+            if (where == 0) throw std::bad_alloc();
+            return Objects::send(ctx, spec);
+        }
+        Rc complete(txnConCtx&, funcSpecInfo&) override {
+            if (where == 1) throw std::bad_alloc();
+            return {};
+        }
+        Rc walk(baProducerCtx& ctx, baSpec& spec) override {
+            if (where == 2) throw std::bad_alloc();
+            return Objects::walk(ctx, spec);
+        }
+        int where = 0;
+    };
+    for (int where = 0; where < 3; ++where) {
+        SCOPED_TRACE(where);
+        Poor objects(3);
+        objects.where = where;
+        EXPECT_EQ(run(objects, 5, settings(10)), rc::noMemory);
+    }
+    EXPECT_TRUE(noThreadIsLeft());
 }
 
 TEST_F(BackupRun, canBeDestroyedInTheMiddle) {

@@ -1,4 +1,6 @@
 // The threads of a run, each with the worker that it is for.
+#include <new>
+
 #include "backup/backup_controller.h"
 #include "backup/performance_monitor.h"
 #include "backup/request_completion.h"
@@ -8,12 +10,14 @@
 namespace zar {
 
 template <class Routine>
-Rc QzcBackupController::startThread(std::u16string_view name, Routine routine) {
-    ManagedThread thread;
-    if (const Rc rc = BeginNamedThread(thread, name, std::move(routine)); rc.failed()) return rc;
+Rc QzcBackupController::startThread(std::u16string_view name, Routine routine) try {
+    std::list<ManagedThread> started(1);
+    if (const Rc rc = BeginNamedThread(started.front(), name, std::move(routine)); rc.failed()) return rc;
     const Lock lock(mutex_);
-    threads_.push_back(std::move(thread));
+    threads_.splice(threads_.end(), started);
     return {};
+} catch (const std::bad_alloc&) {  // nothing has begun
+    return rc::noMemory;
 }
 
 Rc QzcBackupController::startMonitor() {
@@ -42,7 +46,14 @@ bool QzcBackupController::startConsumer(const TxnSlotPtr& slot, std::shared_ptr<
                                         bool share) {
     txnQueues_.consumerStarting(*slot);
     const Rc rc = startThread(u"B/A Txn Consumer", [this, slot, beside = std::move(beside), share] {
-        QzcTxnConsumer(*this, slot, beside, share).Run();
+        std::optional<QzcTxnConsumer> consumer;
+        try {
+            consumer.emplace(*this, slot, beside, share);
+        } catch (const std::bad_alloc&) {
+            lacksMemory();
+            return txnQueues_.consumerNotStarted(*slot);
+        }
+        consumer->Run();
     });
     if (rc.failed()) txnQueues_.consumerNotStarted(*slot);
     return rc.ok();

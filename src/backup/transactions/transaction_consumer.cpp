@@ -1,5 +1,7 @@
 #include "backup/transactions/transaction_consumer.h"
 
+#include <new>
+
 #include "backup/backup_kind.h"
 #include "backup/object_news.h"
 #include "backup/request_completion.h"
@@ -48,17 +50,22 @@ void QzcTxnConsumer::Run() {
 
 QzcTxnConsumer::Next QzcTxnConsumer::HandleQueue() {
     while (true) {
-        Entry entry;
-        std::optional<SessionLock> lock;
-        if (nextEntry(entry, lock).failed()) return Next::stop;
-        if (entry.isNone()) continue;
-        if (entry.isStop()) {
-            lock.reset();
-            if (queues_.mayLeave(*slot_)) return Next::queueEnded;
-            continue;
+        try {
+            if (const Next next = handleNext(); next != Next::goOn) return next;
+        } catch (const std::bad_alloc&) {  // producers still wait for their queue to get empty
+            controller_.lacksMemory();
         }
-        if (const Next next = handle(std::move(*entry), lock); next != Next::goOn) return next;
     }
+}
+
+QzcTxnConsumer::Next QzcTxnConsumer::handleNext() {
+    Entry entry;
+    std::optional<SessionLock> lock;
+    if (nextEntry(entry, lock).failed()) return Next::stop;
+    if (entry.isNone()) return Next::goOn;
+    if (!entry.isStop()) return handle(std::move(*entry), lock);
+    lock.reset();
+    return queues_.mayLeave(*slot_) ? Next::queueEnded : Next::goOn;
 }
 
 // Holds the session for the entry. While somebody else works with it, the entry is left to
@@ -216,7 +223,7 @@ void QzcTxnConsumer::finishUnsent(txnSpecPtr spec) {
 
 // --- Its session ---
 
-Rc QzcTxnConsumer::openSession() {
+Rc QzcTxnConsumer::openSession() try {
     const bool wantsOwn = !share_ || ctx_.options->deduplication;
     std::shared_ptr<SessionObject> session;
     Rc rc = wantsOwn ? controller_.openOwnSession(session) : Rc();
@@ -226,6 +233,8 @@ Rc QzcTxnConsumer::openSession() {
     ctx_.dedup = controller_.dedupFor(*session);
     ctx_.deltas = controller_.subfile.deltas(*session);
     return {};
+} catch (const std::bad_alloc&) {
+    return rc::noMemory;
 }
 
 // What the server holds of the old session must not meet the transaction again.

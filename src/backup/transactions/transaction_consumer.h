@@ -34,6 +34,7 @@ private:
     };
 
     Next HandleQueue();
+    Next handleNext();
     Rc nextEntry(Entry& entry, std::optional<SessionLock>& lock);
     Next handle(txnSpecPtr spec, std::optional<SessionLock>& lock);
     void send(txnSpec& spec);

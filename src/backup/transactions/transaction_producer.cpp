@@ -1,6 +1,7 @@
 #include "backup/transactions/transaction_producer.h"
 
 #include <algorithm>
+#include <new>
 
 #include "backup/backup_kind.h"
 #include "backup/request_handler.h"
@@ -11,25 +12,34 @@
 
 namespace zar {
 
+// Whatever becomes of it, nobody waits for a producer that is gone.
 void QzcTxnProducer::Run() {
     ZAR_TRACE(TR_THREAD, "====> Producer Thread (%p) created", this);
-    bool isNew = false;
     TxnSlotPtr slot;
-    Rc rc = openSession();
-    if (rc.ok()) {
-        slot = controller_.txnQueues_.addProducer(isNew);
-        if (!slot) rc = rc::limitReached;
-    }
-    const bool shares = !controller_.run_.consumersOwnSession;
-    if (rc.ok() && isNew && !controller_.startConsumer(slot, session_, shares)) rc = rc::systemError;
+    const Rc rc = begin(slot);
     controller_.producerStarted();
-    if (rc.failed()) {
+    if (rc.ok())
+        work(slot);
+    else
         ZAR_TRACE(TR_THREAD, "A producer could not start: rc = %d", rc);
-        if (slot) controller_.txnQueues_.producerLeft(*slot);
-        controller_.producerLeft(rc);
-        return;
-    }
+    if (slot) controller_.txnQueues_.producerLeft(*slot);
+    session_.reset();
+    controller_.producerLeft(rc);
+    ZAR_TRACE(TR_THREAD, "====> Producer Thread (%p) destroyed", this);
+}
 
+Rc QzcTxnProducer::begin(TxnSlotPtr& slot) try {
+    if (const Rc rc = openSession(); rc.failed()) return rc;
+    bool isNew = false;
+    slot = controller_.txnQueues_.addProducer(isNew);
+    if (!slot) return rc::limitReached;
+    const bool shares = !controller_.run_.consumersOwnSession;
+    return isNew && !controller_.startConsumer(slot, session_, shares) ? rc::systemError : rc::success;
+} catch (const std::bad_alloc&) {
+    return rc::noMemory;
+}
+
+void QzcTxnProducer::work(const TxnSlotPtr& slot) try {
     const std::shared_ptr<QzcTaskletStatus> tasklet = controller_.status_->ccAddTasklet(session_);
     {
         baProducerCtx ctx(controller_, session_, tasklet);
@@ -37,10 +47,8 @@ void QzcTxnProducer::Run() {
         HandleQueue(ctx);
     }
     controller_.status_->ccDeleteTasklet(tasklet);
-    controller_.txnQueues_.producerLeft(*slot);
-    session_.reset();
-    controller_.producerLeft({});
-    ZAR_TRACE(TR_THREAD, "====> Producer Thread (%p) destroyed", this);
+} catch (const std::bad_alloc&) {
+    controller_.lacksMemory();
 }
 
 Rc QzcTxnProducer::openSession() {

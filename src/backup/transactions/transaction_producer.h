@@ -18,6 +18,8 @@ public:
     void Run();
 
 private:
+    Rc begin(TxnSlotPtr& slot);
+    void work(const TxnSlotPtr& slot);
     Rc openSession();
     void HandleQueue(baProducerCtx& ctx);
     void handle(baProducerCtx& ctx, std::shared_ptr<baSpec> spec);
