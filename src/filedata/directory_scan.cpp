@@ -118,6 +118,8 @@ Rc DirScan::begin() {
         end_ = rc::finished;
         error = ERROR_SUCCESS;
     }
+    // As a list of the directory would tell it: a file that has no copy this time leads nowhere.
+    if (single_ && error == ERROR_CANT_RESOLVE_FILENAME) found_.error = std::exchange(error, ERROR_SUCCESS);
     Machine* const machine = current<Machine>();
     if (!error && machine && reader_.leavesOutNetwork() && optGetCurrentOptions()->verbose)
         machine->noticeOnce(u"Network file systems are left out until they are named: zarc incremental " +
