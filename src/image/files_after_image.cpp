@@ -149,7 +149,10 @@ Rc restoreFilesAfterImage(restoreObj& restObj, const restoreSpec& spec, const pi
     std::string notes;
     if (const Rc rc = readNotes(restObj, spec, FolderVolumes::filesOf(folder), newest, notes); rc.failed())
         return rc;
-    const std::optional<ImageMoment> end = FolderVolumes(notes).endFor(moment, spec.pitDate);
+    std::uint64_t number = 0;
+    if (spec.pitDate)
+        if (const Rc rc = cuQryNumber(*restObj.sessP, number, *spec.pitDate); rc.failed()) return rc;
+    const std::optional<ImageMoment> end = FolderVolumes(notes).endFor(moment, spec.pitDate, number);
     ServerClock clock(*restObj.sessP);
     if (end) nlPrintf(17555, dateToString(clock.toOurs(end->taken)), folder);
 

@@ -77,13 +77,16 @@ const FolderVolumes::Stay* FolderVolumes::at(const ImageMoment& image) const {
     return later == stays_.begin() ? nullptr : &*std::prev(later);
 }
 
-std::optional<ImageMoment> FolderVolumes::endFor(const ImageMoment& image,
-                                                 const std::optional<dsDate>& to) const {
+std::optional<ImageMoment> FolderVolumes::endFor(const ImageMoment& image, const std::optional<dsDate>& to,
+                                                 std::uint64_t toNumber) const {
     const Stay* const its = at(image);
     if (!its) return {};
+    const auto isLater = [&](const Stay& stay) {
+        return toNumber != 0 ? stay.firstLater >= toNumber : to && stay.began > dateToTime(*to);
+    };
     const Stay* next = nullptr;
     for (auto stay = stays_.rbegin(); stay != stays_.rend(); ++stay) {
-        if (to && stay->began > dateToTime(*to)) continue;
+        if (isLater(*stay)) continue;
         if (stay->volume == its->volume) break;
         next = &*stay;
     }

@@ -22,8 +22,9 @@ public:
     static std::string filesOf(const std::string& folder);  // a pattern for their names
 
     // The volume of an image was the one, up to this moment: the last one at which it was, up to `to`. None:
-    // it still was, or nobody knows.
-    std::optional<ImageMoment> endFor(const ImageMoment& image, const std::optional<dsDate>& to) const;
+    // it still was, or nobody knows. Of `to` the number counts, unless it is 0: clocks go back.
+    std::optional<ImageMoment> endFor(const ImageMoment& image, const std::optional<dsDate>& to,
+                                      std::uint64_t toNumber) const;
 
     enum class Since : std::uint8_t { alone, withOthers, gone };  // gone: another one lies there now
     Since since(const ImageMoment& image) const;

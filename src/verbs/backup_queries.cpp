@@ -126,13 +126,14 @@ Rc cuPitReconQry(SessionObject& session, const PitReconQuery& query) {
     return reportSend(sendQuery(session, verb), "cuPitReconQry", verb.code);
 }
 
-Rc cuQryNumber(SessionObject& session, std::uint64_t& number) {
+Rc cuQryNumber(SessionObject& session, std::uint64_t& number, const dsDate& then) {
     number = 0;
-    if (const Rc rc = cuPitReconQry(session, {.action = reconcileAction::number}); rc.failed()) return rc;
+    if (const Rc rc = cuPitReconQry(session, {.action = reconcileAction::number, .toDate = then}); rc.failed())
+        return rc;
     AnswerLoop answers(session);
     verb::PITReconQryRespEnh answer;
     const Rc rc = answers.next(answer);
-    if (rc.ok()) number = answer.objId;
+    if (rc.ok()) number = then.isZero() ? answer.objId : answer.groupObjId;
     return rc == rc::finished || rc == Rc(abortReason::noMatch) ? rc::success : rc;
 }
 

@@ -66,7 +66,8 @@ struct PitReconQuery {
     std::uint64_t fromNumber = 0, toNumber = 0;  // of the same moments, where they are known
 };
 Rc cuPitReconQry(SessionObject& session, const PitReconQuery& query);
-// The moment at hand: the number that the next version gets. 0 from an old server.
-Rc cuQryNumber(SessionObject& session, std::uint64_t& number);
+// The moment at hand: the number that the next version gets, or the one that it got at a date. 0 from an old
+// server, and for a date that says it all: no clock has jumped.
+Rc cuQryNumber(SessionObject& session, std::uint64_t& number, const dsDate& then = {});
 
 }  // namespace zar

@@ -18,6 +18,8 @@ public:
     }
     // Of a date alone: as long as the clock has never jumped, that says it all.
     Rc find(SqlDatabase& sql);
+    // That the next version got then. 0: a date says it all.
+    std::uint64_t number() const { return next_; }
 
     bool hadCome(const StoredVersion& version) const { return hadHappened(version.id, version.inserted); }
     bool hadEnded(const StoredVersion& version) const {

@@ -320,12 +320,15 @@ private:
     Rc rc_;  // of the catalogue; other failures are the connection's
 };
 
-Rc answerNumber(ClientSession& session, SqlDatabase& sql) {
+Rc answerNumber(ClientSession& session, SqlDatabase& sql, const dsDate& then) {
     RestoreMoment moment;
-    if (const Rc rc = RestoreMoments::next(sql, moment); rc.failed())
-        return session.endQuestion(abortReason::of(rc));
     verb::PITReconQryRespEnh answer;
+    Rc rc = RestoreMoments::next(sql, moment);
+    NamedMoment named(secondsOf(then));
+    if (rc.ok() && !then.isZero()) rc = named.find(sql);
+    if (rc.failed()) return session.endQuestion(abortReason::of(rc));
     answer.action = reconcileAction::number;
+    answer.groupObjId = named.number();
     answer.objId = moment.firstLater;
     if (const Rc sent = send(session.line, answer); sent.failed()) return sent;
     return session.endQuestion(0);
@@ -337,7 +340,8 @@ Rc reconciliationQuery(ClientSession& session, const ReceivedVerb& verb) {
     CataloguePool::Lease catalogue;
     ReadRights rights;
     Rc rc = session.store.catalogues.borrow(catalogue);
-    if (rc.ok() && question.action == reconcileAction::number) return answerNumber(session, catalogue->sql());
+    if (rc.ok() && question.action == reconcileAction::number)
+        return answerNumber(session, catalogue->sql(), question.toDate);
     if (rc.ok()) rc = rights.find(session.asker(), *catalogue, question.node);
     if (rc.ok() && !rights.seesFileSpace(question.fsID)) rc = rc::notFound;
     if (rc == rc::notFound ||
