@@ -62,7 +62,7 @@ std::string diskIsMissing(const CDataContainer& version) {
     Machine* const machine = current<Machine>();
     const bool isMounted =
         machine && machine->mounts().missingOne(typedPathOf(versionFolder(version))).empty();
-    if (isMounted && isFolder(versionFolder(version)))
+    if (isMounted && isFolder(versionFolder(version)) && !isOfOtherVolume(version, versionFolder(version)))
         return formatNarrow("Somebody has deleted the snapshot of version %d: nothing is left of it.",
                             version.number());
     return formatNarrow("The disk that version %d lies on is not mounted; %s was on it.", version.number(),
