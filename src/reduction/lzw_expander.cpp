@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cstring>
 
 #include "base/trace/trace.h"
 #include "reduction/codes.h"
@@ -166,6 +167,7 @@ struct cmExpandObj::State {
     std::uint32_t nextString;
     static constexpr std::uint32_t noCode = clearCode;
     std::uint32_t previous;
+    const std::uint8_t* written;  // behind the previous string, if this call's output has it whole
 
     // The string that the output had no room for.
     std::array<std::uint8_t, codeLimit + Strings::slack> rest;
@@ -192,6 +194,7 @@ Rc cmExpandObj::process(ByteView& input, std::span<std::uint8_t>& output, CmStat
 }
 
 Rc cmExpandObj::State::expand(ByteView& input, std::span<std::uint8_t>& output, CmStatus& status) {
+    written = nullptr;
     if (headerSize < header.size()) {
         if (Rc rc = readHeader(input); rc.failed()) return rc;
         if (headerSize < header.size()) {
@@ -256,6 +259,7 @@ Rc cmExpandObj::State::put(std::uint32_t code, std::span<std::uint8_t>& output) 
                   code, nextString);
         return rc::compressedDamaged;
     }
+    const bool isPreviousAndOne = makes && code == nextString;
     if (makes) {
         strings.add(nextString, previous, strings.first(code == nextString ? previous : code));
         ++nextString;
@@ -264,8 +268,14 @@ Rc cmExpandObj::State::put(std::uint32_t code, std::span<std::uint8_t>& output) 
 
     const std::size_t length = strings.length(code);
     if (output.size() >= length + Strings::slack) {
-        strings.write(code, output.data());
+        if (isPreviousAndOne && written == output.data()) {  // a hole has nothing else
+            std::memcpy(output.data(), written - (length - 1), length - 1);
+            output[length - 1] = output.front();
+        } else {
+            strings.write(code, output.data());
+        }
         output = output.subspan(length);
+        written = output.data();
     } else {
         strings.write(code, rest.data());
         restAt = 0;
