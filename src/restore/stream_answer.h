@@ -1,7 +1,7 @@
 // What the server sends when it works through a restore by itself: each object with its names and
 // attributes, in transactions that are confirmed once their objects stand.
 //
-//     StreamAnswer answer(restObj, spec, run);
+//     StreamAnswer answer(restObj, spec);  // with its StreamedRequest
 //     const Rc rc = answer.receive();  // after cuNoQryRestore
 //
 // What can't be settled on the way is on the restore list afterwards: an object that is put

@@ -8,14 +8,14 @@
 //
 // A request is read where it lies, and stays with the caller:
 //
-//     Parsed<verb::BackQry> query;
-//     if (Rc rc = vscuGetBackQry(session, verb, query); rc.failed()) return rc;
-//     find(query->fsID, query.text(query->hl), query.text(query->ll));
+//     Parsed<verb::RegisterCad> request;
+//     if (Rc rc = vscuGetRegisterCad(session, verb, request); rc.failed()) return rc;
+//     address = request.text(request->hlAddress);
 //
 // An answer that is awaited keeps its own buffer. What is sent needs only its fields:
 //
-//     if (Rc rc = vscuSendQueryConfig(session); rc.failed()) return rc;
-//     return vscuGetQueryConfigResp(session, configuration);
+//     if (Rc rc = vscuSendGetVolumeInfoRequest(session, order, number); rc.failed()) return rc;
+//     return vscuGetGetVolumeInfoResp(session, answer, type);
 //
 // rc::outOfSequence for another verb and for one with a field outside itself.
 #pragma once
