@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <filesystem>
 
 #include "platform/names/fences.h"
@@ -19,6 +20,18 @@ int openToChange(const std::string& file, int flags) {
 bool removeFile(const std::string& file) {
     const PlaceToChange place = placeToChange(file, LastName::asItIs);
     return place.directory.open() && unlinkat(place.directory.number(), place.name.c_str(), 0) == 0;
+}
+
+Descriptor openToRead(const std::string& file) {
+    const Descriptor found(::open(file.c_str(), O_PATH | O_CLOEXEC));
+    struct stat about {};
+    if (!found.open() || fstat(found.number(), &about) < 0) return {};
+    if (!S_ISREG(about.st_mode) && !S_ISBLK(about.st_mode)) {
+        errno = EINVAL;
+        return {};
+    }
+    const std::string itself = "/proc/self/fd/" + std::to_string(found.number());
+    return Descriptor(::open(itself.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
 }
 
 std::string ownFolderNear(const std::string& file) {

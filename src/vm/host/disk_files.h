@@ -6,11 +6,16 @@
 
 #include <string>
 
+#include "platform/files/descriptor.h"
+
 namespace zar {
 
 // To be written; with O_CREAT a new one that only its owner reads. -1 with errno set.
 int openToChange(const std::string& file, int flags = 0);
 bool removeFile(const std::string& file);
+// To be read. Not open for what is neither a file nor a disk: people may have put a pipe there, for root to
+// wait for, or a link to a device that does something as soon as it is opened.
+Descriptor openToRead(const std::string& file);
 
 // So begin the names of files in which a backup keeps what its machine overwrites.
 inline constexpr char scratchMark[] = ".zar-";

@@ -43,18 +43,14 @@ bool othersMayRead(const std::string& file) {
     return stat(file.c_str(), &about) == 0 && (about.st_mode & (S_IRGRP | S_IROTH));
 }
 
-// Empty for what is none. People may have put a pipe there, for root to wait for, or a link to a device: some
-// do something as soon as they are opened.
+// Empty for what is none.
 std::string definitionIn(const std::string& file) {
     constexpr off_t longest = 1 << 20;
-    const Descriptor found(::open(file.c_str(), O_PATH | O_CLOEXEC));
+    const Descriptor open = openToRead(file);
     struct stat about {};
-    if (!found.open() || fstat(found.number(), &about) < 0 || !S_ISREG(about.st_mode) ||
+    if (!open.open() || fstat(open.number(), &about) < 0 || !S_ISREG(about.st_mode) ||
         about.st_size > longest)
         return "";
-    const std::string itself = "/proc/self/fd/" + std::to_string(found.number());
-    const Descriptor open(::open(itself.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
-    if (!open.open()) return "";
     std::vector<BYTE> text(static_cast<std::size_t>(about.st_size));
     DWORD count = 0;
     (void)open.read(text, count);

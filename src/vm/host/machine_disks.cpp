@@ -1,16 +1,18 @@
 #include "vm/host/machine_disks.h"
 
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <array>
+#include <cerrno>
 #include <filesystem>
-#include <fstream>
 #include <span>
 #include <string_view>
 #include <utility>
 
 #include "platform/processes/service_folder.h"
+#include "vm/host/disk_files.h"
 #include "vm/host/disk_layout.h"
 #include "vm/host/json_text.h"
 
@@ -44,20 +46,23 @@ std::optional<std::vector<std::string>> toldBelow(const XmlNode& disk) {
     return files;
 }
 
-// False for other files.
-bool readHead(std::ifstream& file, std::span<unsigned char> head) {
-    return file.read(reinterpret_cast<char*>(head.data()), static_cast<std::streamsize>(head.size())) &&
-           numberAt(head.data(), 4) == qcow2::magic;
+std::optional<std::string> textAt(const Descriptor& file, std::uint64_t at, std::uint64_t size) {
+    std::vector<BYTE> text(size);
+    DWORD count = 0;
+    if (!file.open() || !file.read(text, count, &at) || count < size) return std::nullopt;
+    return std::string(text.begin(), text.end());
 }
 
-std::optional<std::string> textAt(std::ifstream& file, std::uint64_t at, std::uint64_t size) {
-    std::string text(size, '\0');
-    file.seekg(static_cast<std::streamoff>(at));
-    if (!file.read(text.data(), static_cast<std::streamsize>(size))) return std::nullopt;
-    return text;
+// None of other files.
+std::optional<std::array<unsigned char, 104>> headOf(const Descriptor& file) {
+    std::array<unsigned char, 104> head{};
+    DWORD count = 0;
+    const std::uint64_t begin = 0;
+    const bool isRead = file.open() && file.read(head, count, &begin) && count >= 72;
+    return isRead && numberAt(head.data(), 4) == qcow2::magic ? std::optional(head) : std::nullopt;
 }
 
-// libvirt tells no other size of a file that it has got as an open one.
+// Of a machine that runs, and without a look at the file.
 std::optional<std::uint64_t> sizeInStatistics(virDomain* domain, const std::string& target) {
     virDomainPtr machines[] = {domain, nullptr};
     virDomainStatsRecordPtr* records = nullptr;
@@ -85,29 +90,29 @@ constexpr std::pair<std::string_view, int> groups[] = {
 }  // namespace
 
 std::optional<std::string> backingNameIn(const std::string& file) {
-    std::array<unsigned char, 20> head{};
-    std::ifstream header(file, std::ios::binary);
-    if (!header) return std::nullopt;
-    if (!readHead(header, head)) return "";
-    const std::uint64_t at = numberAt(&head[8], 8), size = numberAt(&head[16], 4);
+    const Descriptor open = openToRead(file);
+    if (!open.open()) return std::nullopt;
+    const auto head = headOf(open);
+    if (!head) return "";
+    const std::uint64_t at = numberAt(&(*head)[8], 8), size = numberAt(&(*head)[16], 4);
     constexpr std::uint64_t longest = 1023;
     if (at == 0 || size > longest) return "";
-    return textAt(header, at, size);
+    return textAt(open, at, size);
 }
 
 // Behind the header: a number that tells what follows, and how long it is, up to the next whole 8 bytes.
 std::string backingFormatIn(const std::string& file) {
     constexpr std::uint64_t ofFormat = 0xe2792aca, longest = 15, most = 1 << 16;
-    std::array<unsigned char, 104> head{};
-    std::ifstream header(file, std::ios::binary);
-    if (!readHead(header, head)) return "";
-    const bool isOld = numberAt(&head[4], 4) < 3;
-    for (std::uint64_t at = isOld ? 72 : numberAt(&head[100], 4); at < most;) {
-        const std::string next = textAt(header, at, 8).value_or("");
+    const Descriptor open = openToRead(file);
+    const auto head = headOf(open);
+    if (!head) return "";
+    const bool isOld = numberAt(&(*head)[4], 4) < 3;
+    for (std::uint64_t at = isOld ? 72 : numberAt(&(*head)[100], 4); at < most;) {
+        const std::string next = textAt(open, at, 8).value_or("");
         if (next.empty()) return "";
         const auto* const bytes = reinterpret_cast<const unsigned char*>(next.data());
         const std::uint64_t kind = numberAt(bytes, 4), size = numberAt(bytes + 4, 4);
-        if (kind == ofFormat && size <= longest) return textAt(header, at + 8, size).value_or("");
+        if (kind == ofFormat && size <= longest) return textAt(open, at + 8, size).value_or("");
         if (kind == 0) return "";
         at += 8 + (size + 7) / 8 * 8;
     }
@@ -152,9 +157,8 @@ std::string MachineDisk::targetOf(int key) {
 // qcow2 files keep bitmaps from their version 3 on; libvirt's pools still make older ones.
 bool MachineDisk::canTellChanges() const {
     if (format != "qcow2" || isPassing || isReadOnly) return false;
-    char begin[8] = {};
-    std::ifstream header(file, std::ios::binary);
-    return !header.read(begin, sizeof begin) || begin[7] != 2;
+    const auto head = headOf(openToRead(file));
+    return !head || numberAt(&(*head)[4], 4) != 2;
 }
 
 // Not the number of its device, which may change with a restart of the computer.
@@ -223,10 +227,18 @@ std::vector<MachineDisk> disksOf(const XmlNode& domain, virConnect* connection) 
     return disks;
 }
 
+// libvirt would open what has the name now, and wait for ever at a pipe that somebody has put there.
 std::optional<std::uint64_t> sizeOf(virDomain* domain, const MachineDisk& disk) {
+    if (virDomainIsActive(domain) == 1)
+        if (const auto size = sizeInStatistics(domain, disk.target)) return size;
+    if (geteuid() == 0 && disk.file.starts_with('/')) {
+        const Descriptor file = openToRead(disk.file);
+        if (!file.open() && errno != EACCES) return std::nullopt;  // some servers give root no rights
+        const auto head = disk.format == "qcow2" ? headOf(file) : std::nullopt;
+        if (head) return numberAt(&(*head)[24], 8);
+    }
     virDomainBlockInfo info{};
     if (virDomainGetBlockInfo(domain, disk.target.c_str(), &info, 0) == 0) return info.capacity;
-    if (const auto size = sizeInStatistics(domain, disk.target)) return size;
     const StorageVolume volume(virStorageVolLookupByPath(virDomainGetConnect(domain), disk.file.c_str()));
     virStorageVolInfo about{};
     if (!volume || virStorageVolGetInfo(volume.get(), &about) < 0) return std::nullopt;
