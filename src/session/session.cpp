@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 
 #include "base/codes.h"
 #include "base/current.h"
@@ -9,6 +10,7 @@
 #include "base/messages/messages.h"
 #include "base/os_version.h"
 #include "base/text/format.h"
+#include "base/threads/shutdown.h"
 #include "base/trace/trace.h"
 #include "options/codes.h"
 #include "options/files/option_lines.h"
@@ -422,6 +424,15 @@ Rc SessionObject::flushVerbs() {
     return fail(rc);
 }
 
+// Work that was asked to end hears the other side out, so that it ends in order; but not without end.
+static bool hasHeardEnough() {
+    constexpr int most = 10'000;  // verbs
+    static std::atomic<int> heard{0};
+    if (shutdownIsWished()) return ++heard > most;
+    if (heard != 0) heard = 0;
+    return false;
+}
+
 // Whoever has received a verb owns the buffer that it lies in.
 static std::span<std::uint8_t> bytesOf(const ReceivedVerb& verb) {
     const ByteView bytes = verb.view().bytes();
@@ -436,6 +447,7 @@ Rc SessionObject::receiveVerb(ReceivedVerb& verb) {
     connection_.crc = attr.crcProtocol;
     const Rc rc = connection_.receiveVerb(verb);
     attr.crcProtocol = connection_.crc;  // the server may have ended it
+    if (rc.ok() && hasHeardEnough()) return fail(rc::commEnded);
     if (rc.ok()) {
         // Who answers an identification may be another one than before.
         const bool greets = verb.is<verb::IdentifyResp>() || verb.is<verb::SAIdentifyResp>();

@@ -41,6 +41,23 @@ Rc query(VerbParty& party, const Verb& verb) {
     return rc;
 }
 
+// Who answers without end is no server, and nobody hears him out.
+class SettingsSize {
+public:
+    explicit SettingsSize(SessionObject& session) : session_(session) {}
+    Rc add(ByteView answer) {
+        constexpr std::size_t most = 16 << 20, eachAtLeast = 16;
+        size_ += std::max(answer.size(), eachAtLeast);
+        if (size_ <= most) return {};
+        session_.breakOff();
+        return rc::outOfSequence;
+    }
+
+private:
+    SessionObject& session_;
+    std::size_t size_ = 0;
+};
+
 bool takesLargeTransactions(SessionObject& session) {
     return session.attr.serverFunctions.has(ServerFunction::version6_2) &&
            (!sessHasAgentFuncMap(session) || sessTestAgentFuncMap(session, ServerFunction::version6_2));
@@ -90,10 +107,13 @@ Rc optSenQuery(SessionObject& session) {
     Rc rc;
     {
         AnswerLoop answers(session);
+        SettingsSize size(session);
         verb::OptQryResp response;
-        while ((rc = answers.next(response)).ok())
+        while ((rc = answers.next(response)).ok()) {
+            if (Rc tooMuch = size.add(response.optData); tooMuch.failed()) return tooMuch;
             if (Rc bad = optGetSenItems(session.attr.serverCharSet, response.optData, items); bad.failed())
                 return bad;
+        }
     }
     const ServerCommands commands =
         mayGiveCommands(session) ? ServerCommands::taken : ServerCommands::refused;
@@ -119,9 +139,12 @@ Rc psqSendQuery(SessionObject& session, std::u16string_view node) {
     PolicySetReader reader(session.attr.serverCharSet);
     AnswerLoop answers(session);
     verb::PSQryResp response;
+    SettingsSize size(session);
     Rc rc;
-    while ((rc = answers.next(response)).ok())
+    while ((rc = answers.next(response)).ok()) {
+        if (Rc tooMuch = size.add(response.psData); tooMuch.failed()) return tooMuch;
         if (Rc bad = reader.add(response.psData); bad.failed()) return bad;
+    }
     if (rc == Rc(abortReason::noMatch)) return rc::noPolicySet;
     if (rc != rc::finished) return rc;
 

@@ -2,12 +2,15 @@
 
 #include <gtest/gtest.h>
 
+#include "base/current.h"
 #include "base/text/strings.h"
+#include "base/threads/shutdown.h"
 #include "base/trace/trace.h"
 #include "base/trace/trace_flags.h"
 #include "options/policy/policy_object.h"
 #include "options/server_options.h"
 #include "session/codes.h"
+#include "session/conversation/server_settings.h"
 #include "session/session.h"
 #include "session/session_check.h"
 #include "session/sign_on/authentication.h"
@@ -284,6 +287,31 @@ TEST_F(SignOn, aCheckedSessionKnowsPolicyAndOptions) {
     peer.forget();
     EXPECT_EQ(checkSession(*session), Rc());
     EXPECT_EQ(peer.received(), std::vector<std::string>{"Ping"});
+}
+
+// A test that sends without end would be one, too.
+TEST_F(SignOn, nobodyIsHeardOutWithoutEnd) {
+    const auto itemOf = [](std::size_t size) {
+        std::vector<std::uint8_t> item(size + 100);
+        ByteWriter out(item);
+        EXPECT_TRUE(optPutSenItem(out, {OptionId::compression, false, std::u16string(size, u'x')}));
+        item.resize(out.position());
+        return item;
+    };
+    TestPeer peer;
+    const auto session = peer.session();
+    ASSERT_EQ(OpenSess(*session), Rc());
+    peer.optionData.assign(2200, itemOf(8000));
+    EXPECT_EQ(optSenQuery(*session), rc::outOfSequence);
+
+    const auto other = peer.session();
+    ASSERT_EQ(OpenSess(*other), Rc());
+    peer.optionData.assign(12'000, itemOf(1));
+    Shutdown shutdown;
+    const Present<Shutdown> present(shutdown);
+    const StopAtInterrupt work([] {});
+    ASSERT_TRUE(shutdown.askWork());
+    EXPECT_EQ(optSenQuery(*other), rc::commEnded);
 }
 
 }  // namespace
