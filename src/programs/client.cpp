@@ -48,6 +48,7 @@
 #include "settings/current_options.h"
 #include "storage/containers/strange_parts.h"
 #include "system/machine/directory_overrides.h"
+#include "vm/machine/guest_files.h"
 
 namespace zar {
 namespace {
@@ -609,7 +610,10 @@ Rc Client::openSession(std::shared_ptr<SessionObject>& session) {
     session = std::move(opened);
     if (!onlyReads_) return {};
     ServerCorrTable fileSpaces;
-    return goByMachine(fileSpaces, *session, console_, machine_, whose_, others_);
+    const Rc found = goByMachine(fileSpaces, *session, console_, machine_, whose_, others_);
+    // Whoever is root there is not so here. Stores were asked when they were opened.
+    if (isNodeOfGuest(whose_) || (!server_ && !fromNode_.empty())) doubt();
+    return found;
 }
 
 Rc Client::openSessionOf(const std::u16string& machine, std::shared_ptr<SessionObject>& session) {
