@@ -1,8 +1,6 @@
 #include "snapshot/volume_revert.h"
 
 #include <algorithm>
-#include <memory>
-#include <utility>
 #include <vector>
 
 #include "backup/local_snapshots.h"
@@ -15,36 +13,14 @@
 #include "platform/files/descriptor.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
+#include "platform/snapshots/component_restore.h"
 #include "platform/snapshots/snapshot_set.h"
-#include "platform/snapshots/writer.h"
 #include "platform/volumes/mount_table.h"
 #include "platform/volumes/remount.h"
 #include "system/codes.h"
 
 namespace zar {
 namespace {
-
-// The databases that work in a volume, for as long as it is taken away from them.
-class StoppedPrograms {
-public:
-    explicit StoppedPrograms(const std::string& directory) {
-        Wanted wanted;
-        wanted.folders = {directory};
-        for (const auto& writer : writers_)
-            for (Component& component : writer->components(wanted))
-                // Whoever can't be stopped keeps the volume busy.
-                if (writer->stop(component) == 0) stopped_.emplace_back(writer.get(), std::move(component));
-    }
-    ~StoppedPrograms() {
-        for (const auto& [writer, component] : stopped_) (void)writer->start(component);
-    }
-    StoppedPrograms(const StoppedPrograms&) = delete;
-    StoppedPrograms& operator=(const StoppedPrograms&) = delete;
-
-private:
-    const std::vector<std::unique_ptr<Writer>> writers_ = machineWriters();
-    std::vector<std::pair<Writer*, Component>> stopped_;
-};
 
 Rc resultOf(DWORD error) {
     return error == ERROR_BUSY            ? rc::volumeLocked
@@ -97,7 +73,7 @@ Rc VolumeRevert::bringBack(const std::string& directory) {
     const Descriptor turn = machine ? lockOf(machine->file("reverts")) : Descriptor();
     UnwatchedDisks unwatched("VolumeRevert", MaintenanceMode::normal);
     if (const Rc rc = unwatched.takeThoseOf(windowsPathOf(directory)); rc.failed()) return rc;
-    const StoppedPrograms stopped(directory);
+    const StoppedPrograms stopped(directory);  // its databases
     const bool wasMounted = isMounted(directory);
     Rc rc = canItself ? resultOf(SnapshotSet::bringBack(*set, directory)) : rc::providerMissing;
     if (rc == rc::providerMissing && storage_) rc = byStorage(directory);

@@ -1,9 +1,12 @@
 #include "platform/snapshots/component_restore.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 
 #include "platform/errors.h"
 #include "platform/machine.h"
+#include "platform/names/fences.h"
 #include "platform/snapshots/btrfs.h"
 #include "platform/snapshots/commands.h"
 #include "platform/snapshots/restored_places.h"
@@ -40,20 +43,45 @@ bool losesAPart(const Component& user, const std::vector<RestoreRecord::Place>& 
     return true;
 }
 
+// What a program notes while it runs keeps it from a start when a snapshot brings it back, or means another
+// process by now.
+void removeNotes(const TextPart& component) {
+    for (const std::string& note : component.all("without")) {
+        const PlaceToChange place = placeToChange(note, LastName::asItIs);
+        if (place.directory.open()) unlinkat(place.directory.number(), place.name.c_str(), 0);
+    }
+}
+
 // Programs that somebody has started meanwhile need no start.
-DWORD start(Writer& writer, const RestoreRecord& record, const std::vector<TextPart>& stopped) {
+DWORD start(Writer& writer, const std::vector<RestoreRecord::Place>& places,
+            const std::vector<TextPart>& stopped, const std::string& lock = {}) {
     const std::vector<Component> running =
-        writer.listsRunning() ? usersOf(writer, record.places) : std::vector<Component>();
+        writer.listsRunning() ? usersOf(writer, places) : std::vector<Component>();
     DWORD first = 0;
     for (const TextPart& text : stopped) {
         Component component{
             .name = std::string(text.get("component")), .files = text.all("files"), .text = text};
-        component.text.set(programLock, record.lockOfPrograms());
+        if (!lock.empty()) component.text.set(programLock, lock);
         const auto isIt = [&](const Component& one) { return one.files == component.files; };
         if (std::ranges::any_of(running, isIt)) continue;
+        if (writer.listsRunning() && writer.error() == 0) removeNotes(text);
         if (const DWORD error = writer.start(component); first == 0) first = error;
     }
     return first;
+}
+
+constexpr std::string_view stoppedPrograms = "stopped";
+
+void startWhoWasStopped(std::vector<std::string>& places) {
+    payDebts(stoppedPrograms, [&](const std::string& text) {
+        const TextPart left = readText(text, {}).front();
+        const TextPart component = readText(left.get("component"), {}).front();
+        const std::unique_ptr<Writer> writer = writerNamed(left.get("writer"));
+        const std::string place(component.get("files"));
+        if (writer) static_cast<void>(start(*writer, {{place}}, {component}));
+        places.push_back(place);
+        return true;
+    });
 }
 
 // The end of one that was killed. Who has worked with the files since has found them good, or has put them
@@ -184,9 +212,34 @@ DWORD ComponentRestore::end(bool succeeded) {
     const DWORD left = isNew ? record_.removeAside() : record_.bringBack();
     files_ = isNew ? Files::restored : left == 0 ? Files::asBefore : Files::ofBoth;
     note(left);
-    if (writer_) note(start(*writer_, record_, stopped_));
+    if (writer_) note(start(*writer_, record_.places, stopped_, record_.lockOfPrograms()));
     if (left == 0) record_.forget();
     return first;
+}
+
+StoppedPrograms::StoppedPrograms(const std::string& directory) {
+    Wanted wanted;
+    wanted.folders = {directory};
+    for (const auto& writer : writers_)
+        for (Component& component : writer->components(wanted)) {
+            TextPart text;
+            text.set("writer", writer->name());
+            text.set("component", component.text.text());
+            Debt debt;
+            // Whoever can't be stopped keeps the volume busy.
+            if (debt.begin(stoppedPrograms, text.text()) == 0 && writer->stop(component) == 0)
+                stopped_.push_back({writer.get(), std::move(component), std::move(debt)});
+            else
+                debt.end();
+        }
+}
+
+StoppedPrograms::~StoppedPrograms() {
+    for (Stopped& one : stopped_) {
+        const std::string place(one.component.text.get("files"));
+        static_cast<void>(start(*one.writer, {{place}}, {one.component.text}));
+        one.debt.end();
+    }
 }
 
 bool restoresTogether(std::string_view name) {
@@ -207,13 +260,15 @@ std::vector<std::string> endKilledRestores() {
     mountWhatWasLeft();
     SnapshotSet::sweep();  // backups, too: there may be the copy of a database
     std::vector<std::string> places;
+    startWhoWasStopped(places);
     for (RestoreRecord& left : RestoreRecord::all()) {
         PlaceLocks locks;
         if (!left.isReachable() || locks.add(left.places) != 0 || !left.readAgain()) continue;
         const std::unique_ptr<Writer> writer = writerNamed(left.writer);
         bool isUsed = false;
         if (settle(writer.get(), left, isUsed) != 0) continue;
-        if (writer && !isUsed) static_cast<void>(start(*writer, left, left.stopped));
+        if (writer && !isUsed)
+            static_cast<void>(start(*writer, left.places, left.stopped, left.lockOfPrograms()));
         left.forget();
         if (!isUsed) places.push_back(left.places.front().path);
     }

@@ -16,6 +16,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/files/debts.h"
 #include "platform/snapshots/replaced_folders.h"
 #include "platform/snapshots/restore_record.h"
 #include "platform/snapshots/writer.h"
@@ -56,6 +57,26 @@ private:
     std::optional<ReplacedFolders> replacedFolders_;
     bool begun_ = false;
     Files files_ = Files::asBefore;
+};
+
+// Who works in a folder is stopped while this lives, as far as writers know how. After a kill the next
+// command lets them go on.
+class StoppedPrograms {
+public:
+    explicit StoppedPrograms(const std::string& directory);
+    ~StoppedPrograms();
+    StoppedPrograms(const StoppedPrograms&) = delete;
+    StoppedPrograms& operator=(const StoppedPrograms&) = delete;
+
+private:
+    struct Stopped {
+        Writer* writer;
+        Component component;
+        Debt debt;
+    };
+
+    const std::vector<std::unique_ptr<Writer>> writers_ = machineWriters();
+    std::vector<Stopped> stopped_;
 };
 
 }  // namespace zar

@@ -203,6 +203,22 @@ TEST_F(ComponentRestores, endWithWhatKilledBackupsHaveLeft) {
     EXPECT_TRUE(fs::is_empty(at("../machine/snapshots")));
 }
 
+// A snapshot of a program that ran has the number of its process.
+TEST_F(ComponentRestores, startProgramsWithoutWhatTheyNotedThen) {
+    const std::string pid = at("db/pid"), running = at("running");
+    put("../machine/outside/shop", "writer Shop\nruns platform_test\nlist [ ! -e '" + running +
+                                       "' ] || printf 'component stock\\nfiles " + at("db") + "\\nwithout " +
+                                       pid + "\\n'\nstop rm '" + running + "'\nstart [ ! -e '" + pid +
+                                       "' ] && touch '" + running + "'\n");
+    {
+        const StoppedPrograms stopped(at("db"));
+        EXPECT_FALSE(fs::exists(running));
+        put("db/pid", "1");
+    }
+    EXPECT_TRUE(fs::exists(running));
+    EXPECT_TRUE(fs::is_empty(at("../machine/stopped")));
+}
+
 TEST_F(ComponentRestores, touchNothingOfAProgramThatGivesNoAnswer) {
     put("../machine/outside/shop", "writer Shop\nlist exit 1\n");
     EXPECT_EQ(ComponentRestore(shop(), places()).begin(), DWORD{ERROR_BUSY});
