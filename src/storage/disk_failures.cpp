@@ -3,6 +3,7 @@
 #include "base/current.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
+#include "storage/lacking_files.h"
 
 namespace zar {
 
@@ -13,6 +14,10 @@ static void tell(const std::string& text) {
 
 void tellDiskFailure(std::string_view file) {
     tell(nlMsgText(17450, file));
+}
+
+void tellTooManyOpen() {
+    tell(nlMsgText(17680));
 }
 
 void tellNoLocks(std::string_view folder) {

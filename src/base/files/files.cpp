@@ -241,7 +241,7 @@ Rc psFileCreateDir(std::u16string_view path) {
         if (error == ERROR_ALREADY_EXISTS) continue;
         ZAR_TRACE(TR_ERROR, "psFileCreateDir(): error %d for %s\n", error, directory);
         SetLastError(error);
-        return rc::systemError;
+        return error == ERROR_TOO_MANY_OPEN_FILES ? TransWin32Err(error) : Rc(rc::systemError);
     }
     return {};
 }

@@ -1,5 +1,6 @@
 #include "storage/catalogue/sqlite.h"
 
+#include <cerrno>
 #include <filesystem>
 #include <new>
 #include <string>
@@ -12,9 +13,11 @@
 #include "base/threads/threads.h"
 #include "localdb/codes.h"
 #include "platform/names/path_map.h"
+#include "restore/codes.h"
 #include "storage/catalogue/catalogue_file.h"
 #include "storage/catalogue/packed_bytes.h"
 #include "storage/disk_failures.h"
+#include "storage/lacking_files.h"
 
 namespace zar {
 
@@ -80,6 +83,12 @@ int addFunctions(sqlite3* handle) {
                                                        changeBytes<unpack>, nullptr, nullptr);
 }
 
+// That says nothing of the database.
+bool lacksFiles(sqlite3* handle, int code) {
+    const int why = (code & 0xFF) == SQLITE_CANTOPEN && handle ? sqlite3_system_errno(handle) : 0;
+    return why == EMFILE || why == ENFILE;
+}
+
 }  // namespace
 
 int SqlDatabase::connect(const char* file, const char* fileSystem) {
@@ -106,8 +115,8 @@ Rc SqlDatabase::open(std::u16string_view path) {
         code = look("");
     }
     const Rc why = code == SQLITE_OK ? rc::success : meaningOf(code);
-    const bool readable =
-        why == rc::diskFull || why == rc::ioFailure || why == rc::dbCannotOpen || why == rc::accessDenied;
+    const bool readable = !lacksFiles(handle_, code) && (why == rc::diskFull || why == rc::ioFailure ||
+                                                         why == rc::dbCannotOpen || why == rc::accessDenied);
     if (readable) {
         if (code == SQLITE_IOERR_LOCK) (void)failure(code);  // a reason that people can do something about
         code = connect(name.c_str(), catalogueFile::onlyToRead());
@@ -259,7 +268,7 @@ void SqlDatabase::bindText(sqlite3_stmt* statement, int column, std::string_view
 }
 
 Rc SqlDatabase::failure(int code) {
-    const Rc rc = meaningOf(code);
+    const Rc rc = lacksFiles(handle_, code) ? rc::tooManyOpen : meaningOf(code);
     if (isTakenBack() && takenBack_ == rc::systemError) takenBack_ = rc;
     if (rc == rc::accessDenied && !canWrite()) return whyReadOnly_;
     if (rc == rc::abortedByUser) return rc;
@@ -268,6 +277,8 @@ Rc SqlDatabase::failure(int code) {
         tellNoLocks(std::filesystem::path(file).parent_path().native());
     else if (rc == rc::ioFailure && file)
         tellDiskFailure(file);
+    else if (rc == rc::tooManyOpen)
+        tellTooManyOpen();
     const char* const text = handle_ ? sqlite3_errmsg(handle_) : sqlite3_errstr(code);
     (void)errorLogWrite(formatNarrow("The storage server's catalogue: %s (%d)\n", text, code));
     return rc;

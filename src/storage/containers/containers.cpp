@@ -83,7 +83,7 @@ Rc ContainerStore::open(std::uint32_t id, DWORD disposition, Container& containe
 Rc ContainerStore::list(std::vector<ContainerOnDisk>& containers) const {
     DirectoryReader reader;
     DirectoryEntry entry;
-    if (reader.open(directory_) != 0) return TransWin32RC(GetLastError(), u"containers");
+    if (const DWORD error = reader.open(directory_)) return TransWin32RC(error, u"containers");
     while (reader.next(entry))
         if (const std::uint32_t id = numberOf(entry.name)) containers.push_back({id, entry.size});
     return reader.error() == 0 ? rc::success : TransWin32RC(reader.error(), u"containers");

@@ -20,6 +20,7 @@
 
 #include "base/text/format.h"
 #include "localdb/codes.h"
+#include "platform/errors.h"
 #include "session/test_server.h"
 #include "storage/catalogue/catalogue.h"
 #include "storage/containers/store_repair.h"
@@ -326,6 +327,17 @@ TEST(StorageSafety, onlyTheOwnerReadsWhatIsStored) {
     EXPECT_EQ(rights("shared/turns"), ownerOnly);
     EXPECT_EQ(copyCatalogue(store), Rc());
     EXPECT_EQ(rights("shared/catalogue.copy"), ownerOnly);
+}
+
+// Else a new key would take the place of the one that opens them.
+TEST(StorageSafety, aFolderThatCannotBeListedIsNotEmpty) {
+    TestProcess process;
+    const ObjectStore store(u"C:\\missing", 1 << 20);
+    for (const DWORD before : {ERROR_SUCCESS, ERROR_ALREADY_EXISTS}) {  // of another call
+        SetLastError(before);
+        std::vector<ContainerOnDisk> all;
+        EXPECT_EQ(store.containers.list(all), rc::notFound);
+    }
 }
 
 // --- A disk that was in a stranger's hands ---

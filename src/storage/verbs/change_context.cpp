@@ -5,6 +5,7 @@
 #include "restore/codes.h"
 #include "session/codes.h"
 #include "storage/codes.h"
+#include "storage/lacking_files.h"
 
 namespace zar {
 
@@ -15,6 +16,7 @@ std::uint16_t abortReason::of(Rc rc) {
     if (rc == rc::crcMismatch) return damagedData;
     if (rc == rc::dedupRefused) return pieceMissing;
     if (rc == rc::backupInUse) return inUse;
+    if (rc == rc::tooManyOpen) tellTooManyOpen();  // clients hear only that it was rolled back
     return system;
 }
 

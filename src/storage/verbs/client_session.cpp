@@ -35,6 +35,7 @@ namespace {
 // The result of a sign-on that clients show as rc::dbDownlevel: the older ones, too, tell people then that
 // they have to be updated.
 constexpr std::uint8_t clientTooOld = rc::dbDownlevel.number() - 50;
+constexpr std::uint8_t cantLookUp = 12;  // clients say so, and not that somebody is locked out
 
 bool signsOff(const ReceivedVerb& verb) {
     return verb.is<verb::SignOff>() || verb.is<verb::SignOffEnhanced>();
@@ -315,7 +316,7 @@ void ClientSession::admit(const ClientFacts& client, verb::SignOnResp& answer, v
                         : node != 0 && record_.locked   ? signOnResult::locked
                         : node != 0 || registers        ? signOnResult::accepted
                         : rc == rc::notFound || rc.ok() ? signOnResult::unknownNode
-                                                        : signOnResult::refused;
+                                                        : cantLookUp;
     answer.platform = std::u16string_view(platform_);
     answer.regMethod = settings->openRegistration && settings->agentOf.empty() ? yes : no;
     answer.compression = answer.encryption = asClientWants;
@@ -347,7 +348,7 @@ std::uint8_t ClientSession::admitAdministrator(Rc found) {
     const bool follows = type == sessionType::adminConsole && !line.inProcess();  // others speak there
     if (type != sessionType::adminGeneral && !follows) return signOnResult::notServed;
     if (line.inProcess()) return signOnResult::accepted;
-    if (found.failed()) return found == rc::notFound ? signOnResult::unknownNode : signOnResult::refused;
+    if (found.failed()) return found == rc::notFound ? signOnResult::unknownNode : cantLookUp;
     if (!record_.administrator) return signOnResult::unknownNode;
     if (record_.locked) return signOnResult::locked;
     administrator_ = record_.id;
