@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <exception>
 #include <new>
+#include <system_error>
 
 namespace zar {
 
@@ -15,6 +16,11 @@ constexpr int failed = 12;
 int endWithoutMemory() {
     std::fputs("This computer has no memory left for it. What was finished before is safe.\n", stderr);
     return failed;
+}
+
+bool isThreadRefused(const std::exception& failure) {
+    const auto* const refused = dynamic_cast<const std::system_error*>(&failure);
+    return refused && refused->code() == std::errc::resource_unavailable_try_again;
 }
 
 std::terminate_handler crash = nullptr;
@@ -39,7 +45,8 @@ int endInOrder(int (*program)(int argc, char** argv), int argc, char** argv) noe
     return endWithoutMemory();
 } catch (const std::exception& failure) {
     std::fputs("It could not go on: ", stderr);
-    std::fputs(failure.what(), stderr);
+    std::fputs(isThreadRefused(failure) ? "The system gives this program no more threads." : failure.what(),
+               stderr);
     std::fputs("\n", stderr);
     return failed;
 }

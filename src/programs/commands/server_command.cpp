@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cstdio>
 #include <filesystem>
+#include <new>
 #include <optional>
 
 #include "admin/crash_report.h"
@@ -85,8 +86,11 @@ int serveClients(StorageServer& server, const ServerCommand& command, const std:
     };
     bool isOutdated = false, isGone = false;
     while (!isOutdated && !isGone && waits()) {
-        isOutdated = server.isOutdated();
-        isGone = server.isGone();
+        try {
+            isOutdated = server.isOutdated();
+            isGone = server.isGone();
+        } catch (const std::bad_alloc&) {  // clients are served: it looks again
+        }
     }
     server.stop();
     if (isGone) return fail(KnownStores::goneText(folder));
