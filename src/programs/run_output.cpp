@@ -26,6 +26,7 @@
 #include "status/tasklet_status.h"
 #include "storage/codes.h"
 #include "system/codes.h"
+#include "verbs/codes.h"
 #include "vm/model/codes.h"
 
 namespace zar {
@@ -202,7 +203,8 @@ void RunOutput::tellFailure(Rc rc, const ObjectNames& names, RunKind run, std::u
     if (!told_.insert(path).second) return;
     const bool isExcluded = rc == rc::excludedFromBackup;
     if (named || (allNamed_ && isExcluded)) isExcluded ? console_.noteLeftOut() : console_.noteMissing();
-    if (rc == rc::encryptionKeyMissing) {  // of all files alike
+    // Of all files alike, once nobody has another key.
+    if (rc == rc::encryptionKeyMissing || (rc == rc::encryptionKeyWrong && noKey_)) {
         if (!std::exchange(toldOfKey_, true))
             console_.fail(console_.isAttended()
                               ? "Without the key nothing that is encrypted can be read or stored."
@@ -389,7 +391,7 @@ Rc RunOutput::ccOutputMsg(const QzcStatusBlock& block, QzcTaskletMsg& message) {
                 message.answer = answerDenied(static_cast<const QzcTaskletMsgFileError&>(message));
             break;
         case TaskletMsgId::wrongKey:
-            console_.say("That key is wrong.");
+            if (!noKey_) console_.say("That key is wrong.");
             break;
         case TaskletMsgId::keyWanted:
         case TaskletMsgId::restoreKeyWanted:

@@ -26,6 +26,11 @@ namespace {
 
 constexpr std::size_t longestText = 6000;
 
+// Nobody has typed it.
+bool isOwn(const OptionValue& value) {
+    return value.input.origin == StatementOrigin::system || value.input.origin == StatementOrigin::generated;
+}
+
 class Statement {
 public:
     explicit Statement(OptionValue& value) : value_(value), words_{value.input, entry_} {
@@ -38,8 +43,8 @@ public:
     Rc readPattern();
     // Typed behind a restore or an archive, it says what these neither replace nor delete.
     bool isTypedToSpare() const {
-        return !includes() && (entry_.kind == IeKind::restore || entry_.kind == IeKind::archive) &&
-               (entry_.sourceBits & optionSource::application) != 0;
+        return !isOwn(value_) && !includes() && (value_.source & optionSource::application) != 0 &&
+               (entry_.kind == IeKind::restore || entry_.kind == IeKind::archive);
     }
     // True when something of it leaves out nothing.
     bool tellOfBorrowed() const;
@@ -86,11 +91,6 @@ private:
     std::u16string_view typed_, pattern_;
     std::u16string rewritten_;
 };
-
-// Nobody has typed it.
-bool isOwn(const OptionValue& value) {
-    return value.input.origin == StatementOrigin::system || value.input.origin == StatementOrigin::generated;
-}
 
 // The application hands some values over in quotes as a whole.
 std::u16string_view withoutOuterQuotes(const OptionValue& value) {

@@ -25,21 +25,37 @@ namespace {
 
 // Files here, as far as they can be counted before.
 std::uint64_t filesBelow(const CommandLine& line) {
+    const Options options = optGetCurrentOptions();
+    const bool decided = options->setBy[static_cast<std::size_t>(OptionId::subdir)] != 0;
+    const bool isCut = decided && !options->subdir;
     std::uint64_t count = 0;
-    for (const std::string& typed : line.operands) {
-        const std::u16string path = changedPath(typed);
-        const std::size_t last = path.rfind(u'\\');
-        const DWORD attributes = GetFileAttributesW(path.c_str());
-        const bool isFolder =
-            attributes != INVALID_FILE_ATTRIBUTES && (attributes & FILE_ATTRIBUTE_DIRECTORY);
+    const auto add = [&](const std::u16string& path, bool isFile) {
         DirectorySize size;
-        if (isFolder && psFileGetDirSize(path, Subdirectories::yes, size).ok()) count += size.files;
+        if (isFile)
+            ++count;
+        else if (psFileGetDirSize(path, isCut ? Subdirectories::no : Subdirectories::yes, size).ok())
+            count += size.files;
+    };
+    for (const std::string& typed : line.operands) {
+        const std::u16string path = changedPath(typed), exact = withoutPatterns(path);
+        const std::size_t last = path.rfind(u'\\');
+        const DWORD attributes = GetFileAttributesW(exact.c_str());
+        if (attributes != INVALID_FILE_ATTRIBUTES) {
+            add(exact, !(attributes & FILE_ATTRIBUTE_DIRECTORY));
+            continue;
+        }
         std::vector<FoundEntry> found;
-        if (!isFolder && last != path.npos &&
-            psFileEnumEntries(found, path.substr(0, last), path.substr(last + 1), Subdirectories::no,
-                              EntryKinds::files)
-                .ok())
-            count += found.size();
+        if (last != path.npos)
+            (void)psFileEnumEntries(found, path.substr(0, last), path.substr(last + 1),
+                                    decided && !isCut ? Subdirectories::yes : Subdirectories::no,
+                                    isCut ? EntryKinds::files : EntryKinds::all);
+        std::ranges::sort(found, {}, &FoundEntry::path);
+        std::u16string outer;  // a folder whose files count already
+        for (const FoundEntry& entry : found) {
+            if (!outer.empty() && entry.path.starts_with(outer)) continue;
+            if (!entry.isFile) outer = entry.path + u'\\';
+            add(entry.path, entry.isFile);
+        }
     }
     return count;
 }

@@ -85,7 +85,10 @@ Rc requestFor(std::u16string operand, bool typed, RequestType type, baSpec& requ
     }
     fileSpec_t spec;
     if (Rc rc = parseBackOperand(operand, spec); rc.failed()) return rc;
-    request = requestOf(std::move(spec), type, wantsSubfolders(*optGetCurrentOptions(), typed, folder));
+    // An archive may take the place of files: of a name that of this one alone, whatever SUBDIR says.
+    const bool isAlone = type == RequestType::archive && !hasPattern && !folder;
+    request =
+        requestOf(std::move(spec), type, !isAlone && wantsSubfolders(*optGetCurrentOptions(), typed, folder));
     return {};
 }
 

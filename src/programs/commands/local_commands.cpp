@@ -126,7 +126,7 @@ Rc findInVersion(const VersionFiles& files, const std::string& typed, restoreSpe
         const bool isFolder =
             attributes & FILE_ATTRIBUTE_DIRECTORY && !(attributes & FILE_ATTRIBUTE_REPARSE_POINT);
         if (isFolder) path += u'\\';
-        request.subdir |= isFolder;
+        request.subdir = isFolder;  // a name is this file alone
     }
     request.extras.get<LocalSource>().volume = volume;
     return parseBackOperand(path, request.srcFileSpec, OperandParsing::lite);

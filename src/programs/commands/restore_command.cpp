@@ -445,6 +445,8 @@ private:
         request->corrTable = table_;
         request->extras.get<WantedArchives>().description = toUtf16(options_.value(u"DESCRIPTION"));
         chooseObjects(options_, *request);
+        // "-subdir=yes" looks for a pattern in all subfolders; a name is this object alone.
+        request->subdir &= clmHasWildcards(spec.ll);
         if (command_.choose) command_.choose(*request);
         return request;
     }

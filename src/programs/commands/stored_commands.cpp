@@ -32,6 +32,8 @@ bool isConfirmed(Console& console, const CommandLine& line, std::string_view wha
         names += " " + typed;
         hasPattern |= typed.find_first_of("*?") != typed.npos;
     }
+    if (hasPattern && what != ofImages && optGetCurrentOptions()->subdir)
+        names += " here and in all subfolders";
     if (hasPattern && what != ofImages && !optGetCurrentOptions()->wildcardsAreLiteral &&
         !leavesOutSubfolders())
         names += ", of folders all that is in them,";
