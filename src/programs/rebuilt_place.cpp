@@ -90,7 +90,7 @@ void leaveOtherDisksOut(restoreSpec& request, std::u16string_view place, Console
         request.extras.get<OtherDisks>().folders.push_back(windowsPathOf(other).substr(2));
         told += (told.empty() ? "" : ", ") + other;
     }
-    if (!told.empty()) console.say("Not restored, for the machine had it on other disks: " + told);
+    if (!told.empty()) console.say("Not restored, for its file system is not here: " + told);
 }
 
 void tellWhatIsLeft(Console& console, std::u16string_view place, Rc restored) {

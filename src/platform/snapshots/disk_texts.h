@@ -117,6 +117,7 @@ rebuild   no() { echo "$*"; exit 1; }
               "systemstate asr FOLDER/' brings its partition tables as files: lay out the disk by them, by hand."
           # The programs that a killed run has started go on.
           export LVM_SUPPRESS_FD_WARNINGS=1
+          [ -e /run/udev/control ] || export DM_DISABLE_UDEV=1  # LVM leaves /dev/mapper to it, whether it runs or not
           exec 8<"$MACHINE" && flock -n 8 || no "An earlier run was killed and its programs still work on a disk. Wait for them."
           if [ "$STEP" = list ]; then
               # From the disks themselves: without udev lsblk knows none.
@@ -242,7 +243,7 @@ rebuild   no() { echo "$*"; exit 1; }
                   case /$(printf %b "$root")/ in */../*) no "The backup names a part of a file system that is none: $root." ;; esac
                   leads_inside "${at%/}" || no "The mount point $at would lie outside of $PLACE."
                   at=$PLACE$at
-                  [ -z "$(ls -A "$at" 2>/dev/null)" ] || no "There are files in $at: name an empty folder."
+                  [ -z "$(ls -A "$at" 2>/dev/null)" ] || no "There are files in $at: unmount what is there, or name an empty folder."
               done <"$SAID/places"
               found=$(lsblk -nro KNAME,FSTYPE "$device" | sed 1d | tr '\n' ',' | sed 's/ *,$//; s/ *,/, /g')
               if [ -z "$found" ]; then
@@ -253,6 +254,10 @@ rebuild   no() { echo "$*"; exit 1; }
               [ -n "$found" ] || [ "$(head -c 1048576 "$device" | tr -d '\000' | head -c 1 | wc -c)" = 0 ] ||
                   found="data of an unknown kind"
               [ -z "$found" ] || echo "$DEVICE ($(size_of "$now")) is not empty: it holds ${found% }. All of that will be lost."
+              sed -n 's/ is missing here.*//p' "$SAID/left" | while read -r name program; do
+                  at=$(sed -n "s/^$name [^ ]* //p" mounted | sed '2,$d; s/\\/\\0/g')
+                  [ -z "$at" ] || echo "There will be no $(printf %b "$at"), for $program is missing here."
+              done
               exit 0
           fi
           # Between any two steps: they end when the run that asked for them was killed.

@@ -236,10 +236,11 @@ Rc rebuildDisk(Client& client, Console& console, const CommandLine& line) {
     if (hasRoot) {
         std::vector<std::string> others;
         for (const LostDisk& disk : disks) {
-            if (disk.isNew) continue;
-            std::ranges::copy_if(disk.places, std::back_inserter(others),
-                                 [&](const std::string& folder) { return stored.hasIn(folder); });
-            if (!disk.isHere && !disk.places.empty())
+            // Also of those that were laid out: not every file system can be made.
+            std::ranges::copy_if(disk.places, std::back_inserter(others), [&](const std::string& folder) {
+                return folder != "/" && stored.hasIn(folder);
+            });
+            if (!disk.isNew && !disk.isHere && !disk.places.empty())
                 console.say("The machine had another disk, " + disk.text() +
                             ". If it is lost, too, this makes the disk DEVICE what it was:\n" +
                             commandFor(disk, line, place));
