@@ -125,6 +125,12 @@ Rc removeMachine(Host& host, virDomain* domain, const std::vector<std::string>* 
     // know no such flag.
     const bool isGone = (disks && virDomainUndefineFlags(domain, all | VIR_DOMAIN_UNDEFINE_KEEP_TPM) == 0) ||
                         virDomainUndefineFlags(domain, all) == 0 || virDomainUndefine(domain) == 0;
+    if (isGone && !disks) {  // it was never whole: then nothing else is noted of it
+        const std::filesystem::path turn = stateFile(tree.root()["uuid"].text(), "copies.turn");
+        std::error_code error;
+        std::filesystem::remove(turn, error);
+        std::filesystem::remove(turn.parent_path(), error);
+    }
     return isGone ? Rc() : failure();
 }
 
