@@ -1,6 +1,7 @@
 // What a volume holds, as its first blocks tell.
 #pragma once
 
+#include <cstdint>
 #include <string>
 
 namespace zar {
@@ -10,9 +11,14 @@ struct FileSystemFacts {
     // when nothing is there.
     std::string type;
     std::string uuid, label;  // as UUID= and LABEL= have them
+    // Btrfs may lie on several disks, each with a number of its own.
+    std::uint64_t disks = 1, disk = 1;
 };
 
 // All empty for a file that can't be read.
 FileSystemFacts readFileSystemFacts(const std::string& file);
+
+// The parts of a mirror do, and a volume and its copy of another day don't.
+bool beginAlike(const std::string& file, const std::string& other);
 
 }  // namespace zar

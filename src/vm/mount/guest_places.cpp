@@ -99,16 +99,19 @@ std::vector<GuestPlace> readGuestPlaces(std::string_view fstab, std::span<const 
         const std::vector<std::string> words = wordsOf(line);
         if (words.size() < 3 || words[0].starts_with('#') || words[2] == "swap") continue;
         const std::optional<std::string> place = cleaned(words[1]);
-        const auto volume =
-            std::ranges::find_if(volumes, [&](const MountableVolume& one) { return isMeant(words[0], one); });
-        if (!place || volume == volumes.end() ||
-            std::ranges::find(places, *place, &GuestPlace::place) != places.end())
+        std::vector<std::size_t> meant;
+        for (std::size_t i = 0; i < volumes.size(); ++i)
+            if (isMeant(words[0], volumes[i])) meant.push_back(i);
+        if (!place || meant.empty() || std::ranges::find(places, *place, &GuestPlace::place) != places.end())
             continue;
         const std::string options = words.size() > 3 ? words[3] : std::string();
         std::string subvolume = valueIn(options, "subvol=");
         if (subvolume.starts_with('/')) subvolume.erase(0, 1);
-        places.push_back({static_cast<std::size_t>(volume - volumes.begin()), *place, subvolume,
-                          subvolume.empty() ? valueIn(options, "subvolid=") : std::string()});
+        places.push_back({meant.front(),
+                          *place,
+                          subvolume,
+                          subvolume.empty() ? valueIn(options, "subvolid=") : std::string(),
+                          {meant.begin() + 1, meant.end()}});
     }
     std::ranges::stable_sort(places, {}, [](const GuestPlace& place) { return place.place.size(); });
     return places;

@@ -21,9 +21,10 @@ struct MountableVolume {
 
 struct GuestPlace {
     std::size_t volume = 0;
-    std::string place;             // "/home"
-    std::string subvolume;         // of btrfs; mostly empty
-    std::string subvolumeId = {};  // the same by its number, where that stands there
+    std::string place;                     // "/home"
+    std::string subvolume;                 // of btrfs; mostly empty
+    std::string subvolumeId = {};          // the same by its number, where that stands there
+    std::vector<std::size_t> others = {};  // volumes that the table may mean as well
     friend bool operator==(const GuestPlace&, const GuestPlace&) = default;
 };
 

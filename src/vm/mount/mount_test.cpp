@@ -281,6 +281,8 @@ TEST(GuestPlaces, areThoseOfTheTable) {
         {"disk101p1", "", {"ext4", "dddd", ""}},
         {"my--vg-root", "", {"ext4", "eeee", ""}},
         {"disk2", "", {"btrfs", "ffff", "two words"}, 0, "My data"},
+        {"disk3", "", {"ext4", "1111", "same"}},
+        {"disk4", "", {"ext4", "2222", "same"}},
     };
     struct {
         const char* line;
@@ -292,6 +294,7 @@ TEST(GuestPlaces, areThoseOfTheTable) {
         {"LABEL=data /home xfs", {{1, "/home", ""}}},
         {"PARTLABEL=My\\040data /b btrfs", {{4, "/b", ""}}},
         {"PARTLABEL= /b btrfs", {}},
+        {"LABEL=same /b ext4", {{5, "/b", "", "", {6}}}},
         {"/dev/sda1 /a ext4", {{2, "/a", ""}}},
         {"/dev/vda2 /a\\040b ext4", {{1, "/a b", ""}}},
         {"/dev/my-vg/root / ext4", {{3, "/", ""}}},
@@ -516,6 +519,26 @@ TEST(VolumeMounting, backsUpNeitherADiskNorItsCopy) {
     ASSERT_EQ(records.size(), 2u);
     for (const vmFileLevelRestoreVolumeData& record : records)
         EXPECT_EQ(record.VolumeMountStatus, volumeStatus::failed) << record.mountErrorText;
+    for (const std::string& place : placesOfFilesIn(target)) (void)endMount(place);
+}
+
+TEST(VolumeMounting, backsUpNoVolumeThatMayBeACopy) {
+    const TestMachine machine;
+    const std::string folder = machine.linuxPath("");
+    const std::string made =
+        "cd '" + folder +
+        "' && mkdir -p root/etc root/srv 2 3 target seen && truncate -s 8M target/disk1 target/disk2 "
+        "target/disk3 && "
+        "printf 'LABEL=root / ext4\\nLABEL=goods /srv ext4\\n' >root/etc/fstab && echo 3 >3/day && "
+        "mke2fs -q -t ext4 -L root -d root target/disk1 && mke2fs -q -t ext4 -L goods -d 2 target/disk2 && "
+        "mke2fs -q -t ext4 -L goods -d 3 target/disk3 && printf 'disk1\\ndisk2\\ndisk3\\n' >target/volumes";
+    if (!maySystemMount() || std::system(("PATH=$PATH:/usr/sbin; " + made).c_str()) != 0)
+        GTEST_SKIP() << "needs root and mke2fs";
+    const std::string target = folder + "/target";
+    const auto records = mountVolumes(target, readVolumes(target), folder + "/seen", {}, MountedFor::backup);
+    ASSERT_EQ(records.size(), 3u);
+    for (const std::size_t copy : {1, 2})
+        EXPECT_EQ(records[copy].VolumeMountStatus, volumeStatus::failed) << records[copy].mountErrorText;
     for (const std::string& place : placesOfFilesIn(target)) (void)endMount(place);
 }
 
