@@ -503,7 +503,7 @@ TEST(DriveLetters, comeFromTheMachinesRegistry) {
 // Nobody can tell which of the two runs, and the older one would take the place of the machine's backup.
 TEST(VolumeMounting, backsUpNeitherADiskNorItsCopy) {
     const TestMachine machine;
-    const std::string folder = machine.linuxPath("");
+    const std::string folder = machine.folder() + "/C";
     const std::string made =
         "cd '" + folder +
         "' && mkdir -p twin/etc target seen && echo 'LABEL=twin / ext4' >twin/etc/fstab && "
@@ -524,7 +524,7 @@ TEST(VolumeMounting, backsUpNeitherADiskNorItsCopy) {
 
 TEST(VolumeMounting, backsUpNoVolumeThatMayBeACopy) {
     const TestMachine machine;
-    const std::string folder = machine.linuxPath("");
+    const std::string folder = machine.folder() + "/C";
     const std::string made =
         "cd '" + folder +
         "' && mkdir -p root/etc root/srv 2 3 target seen && truncate -s 8M target/disk1 target/disk2 "
