@@ -218,7 +218,7 @@ Rc DiskRights::lend(Connection& lender, virConnect* connection, const XmlNode& m
             source.set(image.open.open() ? "file" : "dev", image.name);
             if (!image.open.open()) continue;
             const std::string group = target + '-' + std::to_string(&image - images.data());
-            int file = image.open.number();
+            [[maybe_unused]] int file = image.open.number();  // older ones of libvirt
 #if LIBVIR_VERSION_NUMBER >= 9000000
             if (virDomainFDAssociate(borrower.get(), group.c_str(), 1, &file, 0) < 0) return failure();
 #endif
