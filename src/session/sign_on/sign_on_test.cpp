@@ -303,6 +303,7 @@ TEST_F(SignOn, nobodyIsHeardOutWithoutEnd) {
     ASSERT_EQ(OpenSess(*session), Rc());
     peer.optionData.assign(2200, itemOf(8000));
     EXPECT_EQ(optSenQuery(*session), rc::outOfSequence);
+    peer.server().waitUntilServed(1);  // it may still read what comes next
 
     const auto other = peer.session();
     ASSERT_EQ(OpenSess(*other), Rc());
