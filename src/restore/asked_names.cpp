@@ -1,5 +1,7 @@
 #include "restore/asked_names.h"
 
+#include <algorithm>
+
 #include "base/text/strings.h"
 #include "filedata/object_names.h"
 
@@ -14,6 +16,8 @@ AskedNames::AskedNames(const fileSpec_t& pattern)
     if (hl_.empty() || (hl_.back() != delimiter_ && hl_.back() != u'*')) hl_ += delimiter_;
     if (ll_.starts_with(delimiter_)) ll_.erase(0, 1);
     if (ll_.empty()) ll_ = u"*";
+    // For the server "?" is one letter, which may have several units here.
+    for (std::u16string* const text : {&hl_, &ll_}) std::ranges::replace(*text, u'?', u'*');
 }
 
 bool AskedNames::fit(std::u16string_view name, std::u16string_view pattern) const {

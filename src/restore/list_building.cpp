@@ -186,8 +186,10 @@ Rc ListBuilder::ask(const Query& query, bool useTree) {
     if (!kind) return rc::systemError;
     const AskedNames asked(pattern);
     const auto takeAsked = [&](BackupObject& object) {
-        return asked.have(object.hl, object.ll) ? takeAnswer(object, useTree)
-                                                : choice_.tellFailed(object, rc::notAskedFor);
+        // Of all that it has removed a server may not know the names.
+        const bool isNameless = asksDefunct_ && object.isDefunct && object.ll.empty();
+        return isNameless || asked.have(object.hl, object.ll) ? takeAnswer(object, useTree)
+                                                              : choice_.tellFailed(object, rc::notAskedFor);
     };
     std::size_t unreadable = 0;
     const Rc rc = kind->query(restObj_, spec_, question, takeAsked, unreadable);

@@ -152,6 +152,7 @@ TEST(AskedNames, areWhatTheServerWasAskedFor) {
         {u"\\a\\b", u"\\f", u"\\a\\b", u"\\f", true, false},
         {u"\\a\\b", u"\\f", u"\\a\\b", u"\\.profile", false, false},
         {u"\\a\\b", u"\\f*", u"\\a\\b", u"\\fg", true, false},
+        {u"\\a\\b", u"\\f?", u"\\a\\b", u"\\f\U0001F600", true, false},
         {u"\\a\\b", u"\\*", u"\\a\\b\\c", u"\\f", false, false},
         {u"\\a\\b\\*", u"\\*", u"\\a\\b", u"\\f", true, false},
         {u"\\a\\b\\*", u"\\*", u"\\a\\b\\c\\d", u"\\f", true, false},
