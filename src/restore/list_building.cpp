@@ -188,8 +188,10 @@ Rc ListBuilder::ask(const Query& query, bool useTree) {
     const auto takeAsked = [&](BackupObject& object) {
         // Of all that it has removed a server may not know the names.
         const bool isNameless = asksDefunct_ && object.isDefunct && object.ll.empty();
-        return isNameless || asked.have(object.hl, object.ll) ? takeAnswer(object, useTree)
-                                                              : choice_.tellFailed(object, rc::notAskedFor);
+        const bool isRenamed = testFlag(TEST_GETALLVERSIONS);  // each version has a name of its own then
+        return isNameless || isRenamed || asked.have(object.hl, object.ll)
+                   ? takeAnswer(object, useTree)
+                   : choice_.tellFailed(object, rc::notAskedFor);
     };
     std::size_t unreadable = 0;
     const Rc rc = kind->query(restObj_, spec_, question, takeAsked, unreadable);
