@@ -1,14 +1,19 @@
 #include "platform/snapshots/component_restore.h"
 
+#include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <optional>
+#include <utility>
 
 #include "platform/errors.h"
 #include "platform/machine.h"
 #include "platform/names/fences.h"
 #include "platform/snapshots/btrfs.h"
 #include "platform/snapshots/commands.h"
+#include "platform/snapshots/owner.h"
 #include "platform/snapshots/restored_places.h"
 #include "platform/snapshots/snapshot_set.h"
 #include "platform/text/text.h"
@@ -43,28 +48,32 @@ bool losesAPart(const Component& user, const std::vector<RestoreRecord::Place>& 
     return true;
 }
 
-// What a program notes while it runs keeps it from a start when a snapshot brings it back, or means another
-// process by now.
-void removeNotes(const TextPart& component) {
-    for (const std::string& note : component.all("without")) {
-        const PlaceToChange place = placeToChange(note, LastName::asItIs);
-        if (place.directory.open()) unlinkat(place.directory.number(), place.name.c_str(), 0);
-    }
+// Its owner was asked where it is, and may have put something there that is not his.
+void removeNote(const TextPart& component, const std::string& note) {
+    const std::optional<Owner> owner = Owner::fromText(component.get("as"));
+    const PlaceToChange place = placeToChange(note, LastName::asItIs);
+    struct stat facts;
+    if (place.directory.open() &&
+        fstatat(place.directory.number(), place.name.c_str(), &facts, AT_SYMLINK_NOFOLLOW) == 0 &&
+        (!owner || facts.st_uid == owner->user))
+        unlinkat(place.directory.number(), place.name.c_str(), 0);
 }
 
-// Programs that somebody has started meanwhile need no start.
+// Programs that somebody has started meanwhile need no start. `notes` go before it.
 DWORD start(Writer& writer, const std::vector<RestoreRecord::Place>& places,
-            const std::vector<TextPart>& stopped, const std::string& lock = {}) {
+            const std::vector<TextPart>& stopped, const std::string& lock,
+            const std::vector<std::string>& notes = {}) {
     const std::vector<Component> running =
         writer.listsRunning() ? usersOf(writer, places) : std::vector<Component>();
     DWORD first = 0;
     for (const TextPart& text : stopped) {
         Component component{
             .name = std::string(text.get("component")), .files = text.all("files"), .text = text};
-        if (!lock.empty()) component.text.set(programLock, lock);
+        component.text.set(programLock, lock);
         const auto isIt = [&](const Component& one) { return one.files == component.files; };
         if (std::ranges::any_of(running, isIt)) continue;
-        if (writer.listsRunning() && writer.error() == 0) removeNotes(text);
+        if (writer.listsRunning() && writer.error() == 0)
+            for (const std::string& note : notes) removeNote(text, note);
         if (const DWORD error = writer.start(component); first == 0) first = error;
     }
     return first;
@@ -72,14 +81,26 @@ DWORD start(Writer& writer, const std::vector<RestoreRecord::Place>& places,
 
 constexpr std::string_view stoppedPrograms = "stopped";
 
+// A command that stops or starts one of them goes on when who called it is killed: the last one ends first.
+std::string lockOfStopped() {
+    const Machine* const machine = current<Machine>();
+    if (!machine) return {};
+    const Descriptor last = lockOf(machine->file(stoppedPrograms));
+    return machine->file(stoppedPrograms) + ".lock";
+}
+
+void goOn(Writer& writer, const TextPart& left) {
+    const TextPart component = readText(left.get("component"), {}).front();
+    const std::string place(component.get("files")), lock = lockOfStopped();
+    static_cast<void>(start(writer, {{place}}, {component}, lock, left.all("note")));
+}
+
 void startWhoWasStopped(std::vector<std::string>& places) {
     payDebts(stoppedPrograms, [&](const std::string& text) {
         const TextPart left = readText(text, {}).front();
-        const TextPart component = readText(left.get("component"), {}).front();
-        const std::unique_ptr<Writer> writer = writerNamed(left.get("writer"));
-        const std::string place(component.get("files"));
-        if (writer) static_cast<void>(start(*writer, {{place}}, {component}));
-        places.push_back(place);
+        if (const std::unique_ptr<Writer> writer = writerNamed(left.get("writer"))) goOn(*writer, left);
+        const std::string place(left.get("place"));
+        if (std::ranges::find(places, place) == places.end()) places.push_back(place);
         return true;
     });
 }
@@ -222,22 +243,30 @@ StoppedPrograms::StoppedPrograms(const std::string& directory) {
     wanted.folders = {directory};
     for (const auto& writer : writers_)
         for (Component& component : writer->components(wanted)) {
-            TextPart text;
-            text.set("writer", writer->name());
-            text.set("component", component.text.text());
-            Debt debt;
+            TextPart left;
+            left.set("writer", writer->name());
+            left.set("place", directory);
+            left.set("component", component.text.text());
+            component.text.set(programLock, lockOfStopped());
+            Debt debt, whole;
             // Whoever can't be stopped keeps the volume busy.
-            if (debt.begin(stoppedPrograms, text.text()) == 0 && writer->stop(component) == 0)
-                stopped_.push_back({writer.get(), std::move(component), std::move(debt)});
-            else
+            if (debt.begin(stoppedPrograms, left.text()) != 0 || writer->stop(component) != 0) {
                 debt.end();
+                continue;
+            }
+            // What a program notes only while it runs keeps it from a start when a snapshot brings it back,
+            // or means another process by now.
+            for (const std::string& file : component.text.all("without"))
+                if (access(file.c_str(), F_OK) != 0) left.set("note", file);
+            if (whole.begin(stoppedPrograms, left.text()) == 0) std::swap(debt, whole);
+            whole.end();
+            stopped_.push_back({writer.get(), std::move(left), std::move(debt)});
         }
 }
 
 StoppedPrograms::~StoppedPrograms() {
     for (Stopped& one : stopped_) {
-        const std::string place(one.component.text.get("files"));
-        static_cast<void>(start(*one.writer, {{place}}, {one.component.text}));
+        goOn(*one.writer, one.left);
         one.debt.end();
     }
 }

@@ -71,7 +71,7 @@ public:
 private:
     struct Stopped {
         Writer* writer;
-        Component component;
+        TextPart left;  // as it is noted
         Debt debt;
     };
 

@@ -208,14 +208,15 @@ TEST_F(ComponentRestores, startProgramsWithoutWhatTheyNotedThen) {
     const std::string pid = at("db/pid"), running = at("running");
     put("../machine/outside/shop", "writer Shop\nruns platform_test\nlist [ ! -e '" + running +
                                        "' ] || printf 'component stock\\nfiles " + at("db") + "\\nwithout " +
-                                       pid + "\\n'\nstop rm '" + running + "'\nstart [ ! -e '" + pid +
-                                       "' ] && touch '" + running + "'\n");
+                                       pid + "\\nwithout " + at("db/one") + "\\n'\nstop rm '" + running +
+                                       "'\nstart [ ! -e '" + pid + "' ] && touch '" + running + "'\n");
     {
         const StoppedPrograms stopped(at("db"));
         EXPECT_FALSE(fs::exists(running));
         put("db/pid", "1");
     }
     EXPECT_TRUE(fs::exists(running));
+    EXPECT_TRUE(fs::exists(at("db/one"))) << "this stays when it is stopped";
     EXPECT_TRUE(fs::is_empty(at("../machine/stopped")));
 }
 
