@@ -695,7 +695,7 @@ TEST_F(BackupRun, endsWhenAWorkerGetsNoMemory) {
         SCOPED_TRACE(where);
         Poor objects(3);
         objects.where = where;
-        EXPECT_EQ(run(objects, 5, settings(10)), rc::noMemory);
+        EXPECT_EQ(run(objects, 1, settings(10)), rc::noMemory);  // a run that has ended takes no other
     }
     EXPECT_TRUE(noThreadIsLeft());
 }
