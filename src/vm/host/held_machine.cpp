@@ -65,6 +65,26 @@ bool letGo(virDomain* machine) {
     return true;
 }
 
+bool startAfterHold(virDomain* machine) {
+    constexpr auto betweenLooks = std::chrono::milliseconds(50);
+    constexpr int looks = 40, starts = 3;
+    const auto isEnded = [&] {
+        int state = 0, reason = 0;
+        return virDomainGetState(machine, &state, &reason, 0) == 0 && state == VIR_DOMAIN_SHUTOFF &&
+               reason == VIR_DOMAIN_SHUTOFF_CRASHED;
+    };
+    for (int i = 0; i < starts; ++i) {
+        if (virDomainCreate(machine) < 0) return false;
+        int look = 0;
+        while (look < looks && !isEnded()) {
+            std::this_thread::sleep_for(betweenLooks);
+            ++look;
+        }
+        if (look == looks) return true;
+    }
+    return false;
+}
+
 HoldWatch::HoldWatch(virDomain* machine) : machine_(machine) {
     thread_ = std::thread([this] {
         nameCurrentThread(u"held machine");

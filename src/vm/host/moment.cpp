@@ -474,7 +474,7 @@ Moment::~Moment() {
             "' was let run during its backup, and has none of its devices but its disks. Shut it down and "
             "start "
             "it again.");
-    else if (isToStart && virDomainCreate(machine_.get()) < 0)
+    else if (isToStart && !startAfterHold(machine_.get()))
         log(std::string("The machine '") + virDomainGetName(machine_.get()) +
             "' was let run during its backup, and did not start after it. Start it again.");
 }
