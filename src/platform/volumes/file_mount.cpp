@@ -2,9 +2,7 @@
 
 #include <dirent.h>
 #include <fcntl.h>
-#include <linux/btrfs.h>
 #include <linux/openat2.h>
-#include <sys/ioctl.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
@@ -90,19 +88,6 @@ std::string fileBehind(const std::string& device) {
     return file.substr(0, file.find('\n'));
 }
 
-// The kernel remembers the disks of a btrfs, and takes none that is older than what it saw last.
-void forgetLoops() {
-    const Descriptor control(::open("/dev/btrfs-control", O_RDWR | O_CLOEXEC));
-    std::error_code ignored;
-    for (const auto& loop : std::filesystem::directory_iterator("/sys/block", ignored)) {
-        const std::string name = loop.path().filename();
-        btrfs_ioctl_vol_args args = {};
-        if (!name.starts_with("loop")) continue;
-        ("/dev/" + name).copy(args.name, sizeof args.name - 1);
-        (void)ioctl(control.number(), BTRFS_IOC_FORGET_DEV, &args);  // those in use stay
-    }
-}
-
 }  // namespace
 
 DWORD VolumeFile::open(const std::string& file) {
@@ -117,8 +102,6 @@ DWORD VolumeFile::mount(const How& how, FileMount& mounted) const {
     const NewFileSystem made(how.type);
     if (!made.isKnown()) return errno == ENODEV ? DWORD(ERROR_NOT_SUPPORTED) : failed();
     bool good = made.set("source", device_) && (!how.readOnly || made.setFlag("ro"));
-    if (!joined_.empty()) forgetLoops();
-    for (const std::string& device : joined_) good = good && made.set("device", device);
     if (!how.subvolume.empty()) good = good && made.set("subvol", how.subvolume);
     if (!how.subvolumeId.empty()) good = good && made.set("subvolid", how.subvolumeId);
     // Its superblock may want this computer to halt at an error.

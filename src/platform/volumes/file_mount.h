@@ -61,9 +61,6 @@ class VolumeFile {
 public:
     DWORD open(const std::string& file);
 
-    // Btrfs may lie on several disks. The others are open, too.
-    void join(const VolumeFile& other) { joined_.push_back(other.device_); }
-
     struct How {
         std::string type;              // "ext4"
         std::string subvolume = {};    // of btrfs; empty: the one that it is mounted with
@@ -75,7 +72,6 @@ public:
 
 private:
     std::string file_, device_;
-    std::vector<std::string> joined_;
     Descriptor loop_;
 };
 

@@ -150,8 +150,7 @@ FileSystemFacts readFileSystemFacts(const std::string& file) {
     if (head.says(0x438, "\x53\xEF")) return {"ext4", head.uuid(0x468), head.text(0x478, 16)};
     if (head.says(0, "XFSB")) return {"xfs", head.uuid(32), head.text(108, 12)};
     if (head.says(0x10040, "_BHRfS_M"))
-        return {"btrfs", head.uuid(0x10020), head.text(0x1012B, 256), head.number(0x10088, 8),
-                head.number(0x100C9, 8)};
+        return {"btrfs", head.uuid(0x10020), head.text(0x1012B, 256), head.number(0x10088, 8)};
     if (head.says(4086, "SWAPSPACE2")) return {"swap", head.uuid(1036), head.text(1052, 16)};
     if (head.says(0, "LUKS\xBA\xBE")) return {"crypto", head.text(168, 40), {}};
     if (head.says(3, "-FVE-FS-")) return {"crypto", {}, {}};

@@ -11,8 +11,7 @@ struct FileSystemFacts {
     // when nothing is there.
     std::string type;
     std::string uuid, label;  // as UUID= and LABEL= have them
-    // Btrfs may lie on several disks, each with a number of its own.
-    std::uint64_t disks = 1, disk = 1;
+    std::uint64_t disks = 1;  // btrfs may lie on several, which all tell the same of it
 };
 
 // All empty for a file that can't be read.

@@ -6,7 +6,6 @@
 #include <fstream>
 #include <functional>
 #include <iterator>
-#include <map>
 #include <set>
 #include <sstream>
 
@@ -83,7 +82,6 @@ public:
                 record.mountErrorText = tooMany;
             }
         }
-        for (std::size_t i = 0; i < volumes_.size(); ++i) joinDisks(i);
     }
 
     std::vector<vmFileLevelRestoreVolumeData> run() {
@@ -128,37 +126,10 @@ private:
         FileMount mount;
     };
 
-    // A file system on several disks is that of the first of them.
-    void joinDisks(std::size_t first) {
-        const FileSystemFacts& facts = volumes_[first].facts;
-        if (facts.disks <= 1 || !records_[first].VolumeMountStatus.empty()) return;
-        std::set<std::uint64_t> disks;
-        std::vector<std::size_t> all;
-        for (std::size_t i = first; i < volumes_.size(); ++i)
-            if (volumes_[i].facts.type == facts.type && volumes_[i].facts.uuid == facts.uuid) {
-                all.push_back(i);
-                disks.insert(volumes_[i].facts.disk);
-            }
-        const bool isWhole = disks.size() == facts.disks && all.size() == disks.size();
-        for (const std::size_t i : all) {
-            if (isWhole && i == first) continue;
-            records_[i].VolumeMountStatus = isWhole ? volumeStatus::skipped : volumeStatus::unsupported;
-            if (!isWhole)
-                records_[i].mountErrorText =
-                    "it lies on several disks, of which one is missing or has a copy";
-        }
-        if (isWhole) joined_[first] = {all.begin() + 1, all.end()};
-    }
-
     DWORD mountOf(const GuestPlace& place, FileMount& mount) {
         VolumeFile& file = files_[place.volume];
-        if (isOpen_.insert(place.volume).second) {
-            for (const std::size_t other : joined_[place.volume]) {
-                if (const DWORD error = files_[other].open(records_[other].WindowsPath)) return error;
-                file.join(files_[other]);
-            }
+        if (isOpen_.insert(place.volume).second)
             if (const DWORD error = file.open(records_[place.volume].WindowsPath)) return error;
-        }
         return file.mount({.type = volumes_[place.volume].facts.type,
                            .subvolume = place.subvolume,
                            .subvolumeId = place.subvolumeId,
@@ -235,6 +206,7 @@ private:
     // Of a volume and its copy nobody can tell which one the machine has there: people see both beside each
     // other, and a backup keeps what it has.
     bool isInDoubt(const GuestPlace& place) {
+        if (volumes_[place.volume].facts.disks > 1) return false;
         bool isDoubtful = false;
         for (const std::size_t other : place.others) {
             vmFileLevelRestoreVolumeData& copy = records_[other];
@@ -436,7 +408,6 @@ private:
     std::size_t shown_ = 0;
     std::vector<VolumeFile> files_;
     std::set<std::size_t> isOpen_;
-    std::map<std::size_t, std::vector<std::size_t>> joined_;  // its other disks
     std::vector<vmFileLevelRestoreVolumeData> records_;
     std::vector<Opened> opened_;      // those above others first
     std::vector<std::string> added_;  // folders that the machine does not have
