@@ -3,7 +3,6 @@
 #include "base/current.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
-#include "storage/lacking_files.h"
 
 namespace zar {
 

@@ -16,5 +16,7 @@ public:
 void tellDiskFailure(std::string_view file);
 // File systems that give no locks, as some network disks: backups can't lie there.
 void tellNoLocks(std::string_view folder);
+// This process may open no more files: it can't get at the backups, though nothing is wrong with them.
+void tellTooManyOpen();
 
 }  // namespace zar

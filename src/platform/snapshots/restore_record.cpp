@@ -43,14 +43,6 @@ std::string recordsFolder() {
     return machine ? machine->file("restores") : "/dev/null/restores";
 }
 
-// While a record is written. Others can't open the file: whoever could would lock it for ever.
-Descriptor lockOfWriters(int how) {
-    Descriptor lock(
-        ::open((recordsFolder() + ".lock").c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600));
-    if (lock.open() && flock(lock.number(), how) != 0) lock.close();
-    return lock;
-}
-
 bool isThere(const fs::path& path) {
     std::error_code error;
     return fs::exists(fs::symlink_status(path, error));
@@ -216,9 +208,9 @@ std::vector<RestoreRecord> RestoreRecord::all() {
     for (const std::string& id : namesIn(folder, none)) {
         if (const std::size_t end = id.find('.'); end != id.npos) {
             if (end != lengthOfId) continue;
-            // Somebody is writing it, or was killed when he first did.
-            const Descriptor quiet = lockOfWriters(LOCK_EX | LOCK_NB);
-            if (quiet.open() && !zar::isThere(folder / id.substr(0, end))) fs::remove(folder / id, none);
+            // Who writes it has the lock; who was killed when he first did has left it.
+            const Descriptor writers = lockOf(recordsFolder());
+            if (writers.open() && !zar::isThere(folder / id.substr(0, end))) fs::remove(folder / id, none);
             continue;
         }
         RestoreRecord record;
@@ -273,7 +265,7 @@ DWORD RestoreRecord::write(Phase next) {
     }
     std::error_code error;
     fs::create_directories(recordsFolder(), error);
-    const Descriptor writing = lockOfWriters(LOCK_SH);  // see all()
+    const Descriptor writing = lockOf(recordsFolder());  // see all()
     const DWORD failed = replaceFile(recordsFolder() + "/" + id, text, 0600);
     if (failed == 0) phase = next;
     return failed;

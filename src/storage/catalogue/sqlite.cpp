@@ -17,7 +17,6 @@
 #include "storage/catalogue/catalogue_file.h"
 #include "storage/catalogue/packed_bytes.h"
 #include "storage/disk_failures.h"
-#include "storage/lacking_files.h"
 
 namespace zar {
 

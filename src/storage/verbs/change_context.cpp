@@ -5,7 +5,7 @@
 #include "restore/codes.h"
 #include "session/codes.h"
 #include "storage/codes.h"
-#include "storage/lacking_files.h"
+#include "storage/disk_failures.h"
 
 namespace zar {
 
