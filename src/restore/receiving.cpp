@@ -208,7 +208,7 @@ Rc ReceiveLoop::takeWritten(WriteBehind::Wait wait) {
     while (std::optional<WholeObject> object = behind_.take(wait)) {
         // An answer for all may have come since.
         enter(*object->entry, std::max(object->replace, restObj_.shared.globalData->answerAtStart()));
-        bytes_ = object->stream.size();
+        bytes_ = object->bytes;
         if (!object->stands) sink_.resume(*current_, std::move(object->stream));
         if (const Rc rc = object->stands ? restored(object->rc) : put(); rc.failed()) return rc;
     }

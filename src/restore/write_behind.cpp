@@ -21,6 +21,7 @@ void write(WholeObject& object, cmExpandObj& expander, std::span<std::uint8_t> r
     if (object.rc.ok())
         object.rc = object.copy ? object.copy(place) : object.stream.writeTo(place, expander, room);
     if (object.rc.ok()) object.rc = place.close(object.stands);
+    if (object.stands) object.stream = {};  // the next ones take its memory, while it is still at hand
 }
 
 template <class Take>
@@ -88,6 +89,7 @@ bool WriteBehind::belongsToLast(const WholeObject& object) const {
 }
 
 void WriteBehind::give(WholeObject object) {
+    object.bytes = object.stream.size();
     places_.insert(placeOf(*object.entry));
     if (object.entry->attrib.dep.dwFileAttributes & FILE_ATTRIBUTE_REPARSE_POINT) {
         links_.push_back(std::move(object));
@@ -98,8 +100,8 @@ void WriteBehind::give(WholeObject object) {
         groups_.emplace_back();
         lastIsOpen_ = true;
     }
-    bytes_ += object.stream.size();
-    groups_.back().bytes += object.stream.size();
+    bytes_ += object.bytes;
+    groups_.back().bytes += object.bytes;
     groups_.back().objects.push_back(std::move(object));
 }
 
@@ -121,7 +123,7 @@ std::optional<WholeObject> WriteBehind::take(Wait wait) {
             crew_.wait();
         }
         object = std::move(group.objects[group.taken]);
-        bytes_ -= object->stream.size();
+        bytes_ -= object->bytes;
         if (++group.taken == group.objects.size()) groups_.pop_front();
     } else if (wait == Wait::yes && !links_.empty()) {
         object = std::move(links_.front());

@@ -57,6 +57,7 @@ struct WholeObject {
     ReplaceAnswer replace = ReplaceAnswer::ask;
     KeptStream stream;
     std::function<Rc(FilePlace&)> copy = {};  // in place of the stream: the thread gets it itself
+    std::size_t bytes = 0;                    // of the stream, also when it has served and is gone
 
     // --- What FilePlace::close said ---
     Rc rc{};

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <tuple>
 
 #include "platform/files/descriptor.h"
@@ -63,16 +64,21 @@ template <class Answer>
 struct Lately {
     std::vector<BYTE> asked;
     AccountsState accounts;
+    std::chrono::steady_clock::time_point looked;
     Answer answer;
 
     template <class Find>
     const Answer& get(SecurityBytes bytes, Find&& find) {
-        const AccountsState now = accountsNow();
-        if (asked.empty() || accounts != now || !std::ranges::equal(asked, bytes)) {
+        const bool isSame = !asked.empty() && std::ranges::equal(asked, bytes);
+        const auto now = std::chrono::steady_clock::now();
+        if (isSame && now - looked < std::chrono::milliseconds(50)) return answer;
+        const AccountsState state = accountsNow();
+        if (!isSame || accounts != state) {
             answer = find(bytes);
             asked.assign(bytes.begin(), bytes.end());
-            accounts = now;
+            accounts = state;
         }
+        looked = now;
         return answer;
     }
 };

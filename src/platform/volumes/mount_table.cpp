@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstdlib>
 #include <filesystem>
 #include <mutex>
@@ -168,18 +169,22 @@ Descriptor withoutMounts(int directory) {
 bool areSomeLeftToUsers() {
     if (geteuid() != 0) return false;
     static std::mutex mutex;
-    static Descriptor table;   // tells when something is mounted
-    static pid_t process = 0;  // a child may have mounts of its own
-    static bool found = false;
+    static Descriptor table;                 // tells once when something is mounted
+    static std::atomic<pid_t> process = 0;   // a child may have mounts of its own
+    static std::atomic<bool> found = false;
+    const auto hasChanged = [] {
+        pollfd change{table.number(), POLLPRI, 0};
+        return poll(&change, 1, 0) != 0;
+    };
+    const pid_t own = getpid();
+    if (process == own && !hasChanged()) return found;  // all threads at once ask this for each file
     const std::lock_guard lock(mutex);
-    const bool isFirst = std::exchange(process, getpid()) != getpid();
-    if (isFirst) table = Descriptor(::open("/proc/self/mountinfo", O_RDONLY | O_CLOEXEC));
-    pollfd change{table.number(), POLLPRI, 0};
-    if (isFirst || poll(&change, 1, 0) != 0) {
-        found = false;
-        forEachLine([](const Line& line) { found |= line.isUsers && line.isForAll; });
-    }
-    return found;
+    if (process != own) table = Descriptor(::open("/proc/self/mountinfo", O_RDONLY | O_CLOEXEC));
+    bool isOne = false;
+    forEachLine([&](const Line& line) { isOne |= line.isUsers && line.isForAll; });
+    found = isOne;
+    process = own;
+    return isOne;
 }
 
 std::uint64_t diskOf(const std::string& path) {
