@@ -5,9 +5,10 @@
 // The 12th read of a file fails in whose path this stands, and one more of each number behind it: "read 12
 // /srv 5" lets five fail. "memory 12" and "thread 12" need no path. With "open" too many files are open, with
 // "lock" the file system has no locks, as some network disks. With "kill" the program is killed at a
-// write, with "stop" it stops there until SIGCONT, with "rename" or "unlink" before a file gets another name,
-// or loses it. The note, if there is one, gets what failed, and at the end how many calls of that kind there
-// were; with 0 none fails. "timeout" before the program, and programs that it starts itself, are spared.
+// write, with "killread" at a read, with "stop" it stops at a write until SIGCONT, with "rename" or "unlink"
+// it is killed before a file gets another name, or loses it. The note, if there is one, gets what failed, and
+// at the end how many calls of that kind there were; with 0 none fails. "timeout" before the program, and
+// programs that it starts itself, are spared.
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <pthread.h>
@@ -32,9 +33,9 @@ void* __libc_memalign(std::size_t alignment, std::size_t size);
 
 namespace {
 
-enum class Kind { none, memory, thread, read, write, sync, open, lock, stop, kill, rename, unlink };
-constexpr const char* names[] = {"none", "memory", "thread", "read", "write",  "sync",
-                                 "open", "lock",   "stop",   "kill", "rename", "unlink"};
+enum class Kind { none, memory, thread, read, write, sync, open, lock, stop, kill, rename, unlink, killRead };
+constexpr const char* names[] = {"none", "memory", "thread", "read",   "write",  "sync",    "open",
+                                 "lock", "stop",   "kill",   "rename", "unlink", "killread"};
 
 Kind kind = Kind::none;
 unsigned long wanted = 0;
@@ -99,6 +100,7 @@ constexpr const char* noFile = nullptr;
 template <class File>
 bool fails(Kind one, File file, const void* caller) {
     if (one == Kind::write && (kind == Kind::kill || kind == Kind::stop)) one = kind;
+    if (one == Kind::read && kind == Kind::killRead) one = kind;
     if (one != kind || isInside || !hasBegun) return false;
     isInside = true;
     const int before = errno;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/codes.h"
+#include "base/crc32.h"
 #include "base/files/file_replacement.h"
 #include "base/files/long_path.h"
 #include "c2c/request_end.h"
@@ -41,11 +42,36 @@ Rc stateOf(const FileHandle& file, FileState& state) {
     return rc.ok() ? psFileGetTime(file, state.times) : rc;
 }
 
+struct SentBytes {
+    std::uint64_t count = 0;
+    std::uint32_t checksum = 0;
+
+    void add(ByteView bytes) {
+        count += bytes.size();
+        checksum = crc32c(bytes, checksum);
+    }
+};
+
+// Whether the file still begins with them.
+Rc readAgain(const FileHandle& file, const SentBytes& sent) {
+    if (const Rc rc = psFileSeekEx(file, 0); rc.failed()) return rc;
+    std::vector<std::uint8_t> room(256 * 1024);
+    SentBytes again;
+    while (again.count < sent.count) {
+        const std::size_t wanted = std::min<std::uint64_t>(sent.count - again.count, room.size());
+        std::size_t size = 0;
+        if (const Rc rc = psFileReadFull(file, std::span(room).first(wanted), size); rc.failed()) return rc;
+        if (size == 0) return rc::fileChanging;
+        again.add(std::span(room).first(size));
+    }
+    return again.checksum == sent.checksum ? rc::success : rc::fileChanging;
+}
+
 // A file may grow meanwhile: it arrives as it was at some moment. One that was cut or written over does not.
 Rc sendData(CommObject& line, const FileHandle& file) {
     FileState before, after;
     if (const Rc rc = stateOf(file, before); rc.failed()) return rc;
-    std::uint64_t sent = 0;
+    SentBytes sent;
     while (true) {
         BufferLease buffer = line.getBuffer();
         if (!buffer) return rc::commEnded;
@@ -53,15 +79,16 @@ Rc sendData(CommObject& line, const FileHandle& file) {
         std::size_t size = 0;
         if (const Rc rc = psFileReadFull(file, room, size); rc.failed()) return rc;
         if (size == 0) break;
-        sent += size;
+        sent.add(room.first(size));
         verb::Data piece;
         piece.data = room.first(size);
         if (const Rc rc = writeVerb(piece, buffer.room()); rc.failed()) return rc;
         if (const Rc rc = line.sendVerb(std::move(buffer)); rc.failed()) return rc;
     }
     if (const Rc rc = stateOf(file, after); rc.failed()) return rc;
-    const bool isOther = before.size == after.size && before.times.lastWrite != after.times.lastWrite;
-    return sent < before.size || isOther ? rc::fileChanging : rc::success;
+    if (sent.count < before.size) return rc::fileChanging;
+    if (after.size > before.size) return readAgain(file, sent);
+    return before.times.lastWrite == after.times.lastWrite ? rc::success : rc::fileChanging;
 }
 
 Rc endData(CommObject& line, const FileHandle& file, Rc sent) {

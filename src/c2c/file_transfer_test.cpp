@@ -181,6 +181,12 @@ TEST_F(FileTransfer, aFileThatChangesOnItsWayDoesNotArrive) {
          [&] { std::fstream(there, std::ios::in | std::ios::out).seekp(19'000'000) << "new"; },
          rc::fileChanging},
         {"written on", [&] { std::ofstream(there, std::ios::app) << "more"; }, rc::success},
+        {"written over and on",
+         [&] {
+             std::fstream(there, std::ios::in | std::ios::out) << "new";
+             std::ofstream(there, std::ios::app) << "more";
+         },
+         rc::fileChanging},
     };
     for (const auto& c : cases) {
         machine().write("open/big", std::string(20'000'000, 'x'));
