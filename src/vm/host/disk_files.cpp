@@ -4,9 +4,14 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstring>
 #include <filesystem>
 
+#include "base/codes.h"
+#include "platform/files/data_copy.h"
 #include "platform/names/fences.h"
+#include "vm/host/libvirt.h"
+#include "vm/model/codes.h"
 
 namespace zar {
 
@@ -20,6 +25,23 @@ int openToChange(const std::string& file, int flags) {
 bool removeFile(const std::string& file) {
     const PlaceToChange place = placeToChange(file, LastName::asItIs);
     return place.directory.open() && unlinkat(place.directory.number(), place.name.c_str(), 0) == 0;
+}
+
+Rc copyFile(const std::string& from, const std::string& to) {
+    std::error_code error;
+    std::string made;
+    if (!to.empty()) (void)makeFolders(std::filesystem::path(to).parent_path(), made);
+    if (!std::filesystem::exists(from, error) || to.empty())
+        return failure(rc::notFound, "the file has no place on this computer");
+    const Descriptor source(openToCopy(from.c_str(), O_RDONLY | O_CLOEXEC));
+    std::uint64_t size = 0;
+    int failed = source.open() && source.size(size) ? 0 : errno;
+    if (!failed) {
+        (void)removeFile(to);
+        const Descriptor target(openToChange(to, O_CREAT | O_EXCL));
+        failed = target.open() ? copyData(source.number(), target.number(), size) : errno;
+    }
+    return failed ? failure(rc::ioFailure, from + ": " + std::strerror(failed)) : Rc();
 }
 
 Descriptor openToRead(const std::string& file) {

@@ -6,6 +6,7 @@
 
 #include <string>
 
+#include "base/rc.h"
 #include "platform/files/descriptor.h"
 
 namespace zar {
@@ -13,6 +14,7 @@ namespace zar {
 // To be written; with O_CREAT a new one that only its owner reads. -1 with errno set.
 int openToChange(const std::string& file, int flags = 0);
 bool removeFile(const std::string& file);
+Rc copyFile(const std::string& from, const std::string& to);  // in the place of what is there
 // To be read. Not open for what is neither a file nor a disk: people may have put a pipe there, for root to
 // wait for, or a link to a device that does something as soon as it is opened.
 Descriptor openToRead(const std::string& file);

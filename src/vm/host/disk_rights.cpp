@@ -11,6 +11,7 @@
 #include <filesystem>
 #include <fstream>
 #include <optional>
+#include <ranges>
 #include <utility>
 
 #include "platform/files/descriptor.h"
@@ -20,6 +21,7 @@
 #include "platform/security/token.h"
 #include "vm/host/connection.h"
 #include "vm/host/disk_files.h"
+#include "vm/host/json_text.h"
 #include "vm/host/xml_tree.h"
 #include "vm/model/codes.h"
 
@@ -87,6 +89,17 @@ bool isWholeFormat(std::string_view format) {
     return std::ranges::find(formats, format) != formats.end();
 }
 
+// Others may name files of their own, which QEMU opens by their names. QED has a mark for it, and a whole
+// VMDK a text behind its first sector.
+bool isOneFile(const std::string& image, std::string_view format) {
+    constexpr std::size_t markOfQed = 16, sector = 512, longest = 20 * sector;
+    std::string head(sector + longest, '\0');
+    std::ifstream file(image, std::ios::binary);
+    file.read(head.data(), static_cast<std::streamsize>(head.size()));
+    if (format == "qed") return head.starts_with("QED") && (head[markOfQed] & 1) == 0;
+    return head.starts_with("KDMV") && head.find("parentFileNameHint", sector) == head.npos;
+}
+
 // A device has nodes in several folders.
 std::pair<dev_t, ino_t> identityOf(const struct stat& about) {
     return S_ISBLK(about.st_mode) ? std::pair(about.st_rdev, ino_t{}) : std::pair(about.st_dev, about.st_ino);
@@ -123,10 +136,35 @@ Rc DiskRights::check(const MachineDisk& disk) {
     if (geteuid() != 0 || !disk.file.starts_with('/')) return {};
     if (const Rc rc = checkLinks(disk.file); rc.failed()) return rc;
     std::vector<Image> images;
-    bool isKnown = !disk.below;
+    bool isKnown = true;
     const Rc rc = follow(disk, images, isKnown);
-    if (rc.ok() && isKnown && ofOthers_.contains(disk.target)) images_[disk.target] = std::move(images);
-    return rc;
+    if (rc.failed() || !isKnown || !ofOthers_.contains(disk.target)) return rc;
+    if (!areAsTold(disk, images))
+        return failure(rc::hostRefused, "its disk " + disk.file +
+                                            " lies upon something else than the machine's description says");
+    images_[disk.target] = std::move(images);
+    return {};
+}
+
+// libvirt goes by a machine's description, where that tells what its disk lies upon.
+bool DiskRights::areAsTold(const MachineDisk& disk, std::vector<Image>& images) {
+    if (!disk.below || images.empty()) return true;
+    const std::size_t told = disk.below->size();
+    if (told >= images.size()) return false;
+    for (std::size_t i = 0; i < told; ++i) {
+        Image& image = images[i + 1];
+        struct stat open {
+        }, named{};
+        if (stat((image.open.open() ? nameOf(image.open) : image.name).c_str(), &open) < 0 ||
+            stat((*disk.below)[i].c_str(), &named) < 0 || identityOf(open) != identityOf(named))
+            return false;
+        const std::string format = i < disk.formatsBelow.size() ? disk.formatsBelow[i] : "";
+        if (format.empty() || format == image.format) continue;
+        if (!disk.isToldWhole || i + 1 < told) return false;
+        image.format = format;
+    }
+    if (disk.isToldWhole) images.erase(images.begin() + static_cast<std::ptrdiff_t>(told) + 1, images.end());
+    return true;
 }
 
 // From the disk down to the file that lies upon no other one; not known are chains that libvirt alone can
@@ -163,6 +201,14 @@ Rc DiskRights::follow(const MachineDisk& disk, std::vector<Image>& images, bool&
             isKnown = false;  // on a server that gives root no rights
         }
         if (isWholeFormat(format)) return {};
+        if (format == "vmdk" || format == "qed") {
+            if (isOneFile(itself, format)) return {};
+            isKnown = false;
+            if (!ofOthers_.contains(disk.target)) return {};
+            return failure(rc::hostRefused, "its disk " + file +
+                                                " needs other files, which somebody could exchange; "
+                                                "'qemu-img convert' makes one file of them");
+        }
 
         const std::optional<std::string> name = backingNameIn(itself);
         const std::string below = name ? backingPathOf(*name, file) : "";
@@ -174,7 +220,8 @@ Rc DiskRights::follow(const MachineDisk& disk, std::vector<Image>& images, bool&
                                                     (below.empty() ? "something" : below) +
                                                     " that the disk's owner may not read");
         }
-        if (format != "qcow2" || !name || (!name->empty() && (below.empty() || !isPlain(*name))))
+        if ((format != "qcow2" && format != "qcow") || !name ||
+            (!name->empty() && (below.empty() || !isPlain(*name))))
             isKnown = false;
         format = backingFormatIn(itself);
         if (isTheirs && !below.empty() && !isWholeFormat(format) && format != "qcow2")
@@ -188,10 +235,7 @@ Rc DiskRights::follow(const MachineDisk& disk, std::vector<Image>& images, bool&
 
 // While the machine starts: as long as the lender is open, libvirt keeps them.
 Rc DiskRights::lend(Connection& lender, virConnect* connection, const XmlNode& machine) {
-#if LIBVIR_VERSION_NUMBER < 9000000
-    images_.clear();  // it takes names only
-#endif
-    if (images_.empty()) return {};
+    if (images_.empty() || LIBVIR_VERSION_NUMBER < 9000000) return {};  // older ones take names only
     const LibvirtText address(virConnectGetURI(connection));
     if (const Rc rc = lender.open(address ? address.get() : ""); rc.failed()) return rc;
     const Domain borrower(virDomainLookupByUUIDString(lender.get(), machine["uuid"].text().c_str()));
@@ -200,7 +244,7 @@ Rc DiskRights::lend(Connection& lender, virConnect* connection, const XmlNode& m
         const std::string target = disk["target"].get("dev");
         const auto found = images_.find(target);
         if (found == images_.end()) continue;
-        const std::vector<Image> images = std::exchange(found->second, {});
+        const std::vector<Image>& images = found->second;
         if (images.empty()) {  // it starts without it
             disk.remove();
             continue;
@@ -208,8 +252,8 @@ Rc DiskRights::lend(Connection& lender, virConnect* connection, const XmlNode& m
         XmlNode layer = disk;
         for (const Image& image : images) {
             if (&image != &images.front()) {
-                layer = layer.add("backingStore");
-                layer.add("format").set("type", image.format);
+                layer = layer.made("backingStore");
+                layer.made("format").set("type", image.format);
             }
             XmlNode source = layer.made("source");
             for (const char* const word : {"file", "dev", "pool", "volume", "mode", "startupPolicy"})
@@ -224,14 +268,31 @@ Rc DiskRights::lend(Connection& lender, virConnect* connection, const XmlNode& m
 #endif
             source.set("fdgroup", group);
         }
+        layer["backingStore"].remove();
         layer.add("backingStore");  // no more
     }
+    areLent_ = true;
     return {};
+}
+
+std::string DiskRights::openedName(const std::string& target) const {
+    const auto found = images_.find(target);
+    if (found == images_.end() || found->second.empty()) return "";
+    std::string json = "null";
+    for (const Image& image : std::views::reverse(found->second)) {
+        const std::string file = image.open.open() ? "/proc/" + std::to_string(getpid()) + "/fd/" +
+                                                         std::to_string(image.open.number())
+                                                   : image.name;
+        json = R"({"driver":)" + quotedJson(image.format) + R"(,"file":{"driver":")" +
+               (image.open.open() ? "file" : "host_device") + R"(","filename":)" + quotedJson(file) + '}' +
+               (isWholeFormat(image.format) ? "" : R"(,"backing":)" + json) + '}';
+    }
+    return "json:" + json;
 }
 
 bool DiskRights::hasOnlyChecked(const std::vector<MachineDisk>& disks) const {
     return std::ranges::all_of(disks, [&](const MachineDisk& disk) {
-        if (!ofOthers_.contains(disk.target) || images_.contains(disk.target)) return true;
+        if (!ofOthers_.contains(disk.target) || (areLent_ && images_.contains(disk.target))) return true;
         std::vector<std::string> files = disk.below.value_or(std::vector<std::string>());
         files.push_back(disk.file);
         return std::ranges::all_of(files, [&](const std::string& file) {
@@ -255,6 +316,9 @@ bool DiskRights::hasOpenOnlyChecked(const std::string& processFile) const {
         return !isRead || !(S_ISREG(about.st_mode) || S_ISBLK(about.st_mode)) ||
                checked_.contains(identityOf(about));
     });
+}
+bool DiskRights::hasOpenOnlyChecked(virDomain* machine) const {
+    return hasOpenOnlyChecked(std::string("/run/libvirt/qemu/") + virDomainGetName(machine) + ".pid");
 }
 
 }  // namespace zar

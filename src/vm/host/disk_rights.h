@@ -36,11 +36,14 @@ public:
     // Writes the disks in which others have a say into the machine's description as the files that were
     // checked.
     Rc lend(Connection& lender, virConnect* connection, const XmlNode& machine);
+    // Of such a disk, for QEMU's own programs, which find the files through this process; empty for others.
+    std::string openedName(const std::string& target) const;
     // Where libvirt had to look for them by their names, it has found the same files.
     bool hasOnlyChecked(const std::vector<MachineDisk>& disks) const;
     // So has the process of a machine that has nothing but its disks; a file of libvirt's holds its number.
     // Somebody may have exchanged one for just as long as it was opened.
     bool hasOpenOnlyChecked(const std::string& processFile) const;
+    bool hasOpenOnlyChecked(virDomain* machine) const;
 
 private:
     struct Image {
@@ -50,11 +53,13 @@ private:
     bool decidesAlone(uid_t user) const;
     Rc checkLinks(const std::string& file) const;
     Rc follow(const MachineDisk& disk, std::vector<Image>& images, bool& isKnown);
+    static bool areAsTold(const MachineDisk& disk, std::vector<Image>& images);
 
     std::set<uid_t> ofMachines_;  // under whom they run: their disks may belong to them
     std::set<std::pair<dev_t, ino_t>> checked_;
     std::set<std::string> ofOthers_;  // "vda"
     std::map<std::string, std::vector<Image>> images_;
+    bool areLent_ = false;
 };
 
 }  // namespace zar

@@ -11,11 +11,13 @@
 
 #include "base/codes.h"
 #include "vm/host/connection.h"
+#include "vm/host/disk_files.h"
 #include "vm/host/disk_rights.h"
 #include "vm/host/held_machine.h"
 #include "vm/host/json_text.h"
 #include "vm/host/moment.h"
 #include "vm/host/new_disk.h"
+#include "vm/host/state_files.h"
 #include "vm/model/codes.h"
 
 namespace zar {
@@ -57,19 +59,34 @@ std::string fileIn(const std::string& nodes, const std::string& name) {
     return found == nodes.npos ? name : nodes.substr(found, end - found);
 }
 
-}  // namespace
-
-Rc makeEnciphered(virConnect* connection, const Datastore& datastore, const std::string& file,
-                  const std::string& format, std::uint64_t size, const XmlNode& encryption) {
-    const StoragePool pool(virStoragePoolLookupByTargetPath(connection, datastore.path.c_str()));
+Rc makeIn(const std::string& folder, virConnect* connection, const std::string& file,
+          const std::string& format, std::uint64_t size, const XmlNode& encryption) {
+    const StoragePool pool(virStoragePoolLookupByTargetPath(connection, folder.c_str()));
     if (pool) return makeVolumeAtLast(pool.get(), file, format, size, encryption);
     XmlTree tree("<pool type='dir'/>");
     tree.root().add("name").setText("zar-" + std::to_string(getpid()));
-    tree.root().add("target").add("path").setText(datastore.path);
+    tree.root().add("target").add("path").setText(folder);
     const StoragePool passing(virStoragePoolCreateXML(connection, tree.text().c_str(), 0));
     if (!passing) return failure();
     const Rc rc = makeVolumeAtLast(passing.get(), file, format, size, encryption);
     (void)virStoragePoolDestroy(passing.get());
+    return rc;
+}
+
+}  // namespace
+
+// libvirt makes it by its name, and would follow a link that somebody puts there: then it is made in a folder
+// of ours, and copied.
+Rc makeEnciphered(virConnect* connection, const Datastore& datastore, const std::string& file,
+                  const std::string& format, std::uint64_t size, const XmlNode& encryption) {
+    if (!datastore.keepsFiles() || !othersMayExchange(file))
+        return makeIn(datastore.path, connection, file, format, size, encryption);
+    const std::string own = stateFile("new", std::to_string(getpid()) + file.substr(file.rfind('/') + 1));
+    Rc rc = makeIn(own.substr(0, own.rfind('/')), connection, own, format, size, encryption);
+    if (rc.ok()) rc = copyFile(own, file);
+    (void)removeFile(own);
+    const StoragePool pool(virStoragePoolLookupByTargetPath(connection, datastore.path.c_str()));
+    if (pool) (void)virStoragePoolRefresh(pool.get(), 0);
     return rc;
 }
 
@@ -99,6 +116,8 @@ Rc EncipheredDisk::open(virDomain* machine, const MachineDisk& disk) {
     if (!machine_) return failure();
     const std::string socket = socketFolderOf(connection, machine_.get()) + "/new-disk";
     if (rc = show(disk, socket); rc.failed()) return rc;
+    if (!rights.hasOpenOnlyChecked(machine_.get()))
+        return failure(rc::hostRefused, "somebody exchanges its disks");
     line_.reset(nbd_create());
     if (!line_ || nbd_set_export_name(line_.get(), "new-disk") < 0 ||
         nbd_connect_unix(line_.get(), socket.c_str()) < 0)

@@ -154,6 +154,11 @@ TEST(DiskRights, areThoseOfWhoeverOwnsTheImage) {
     own.target = "vda";
     own.format = "qcow2";
     own.file = top + "/anna/own";
+    MachineDisk told = own;
+    for (const std::string name : {"anna/base", "root/secret"}) {
+        told.below = {top + '/' + name};
+        EXPECT_EQ(DiskRights(host.get()).check(told).ok(), name == "anna/base") << name;
+    }
     MachineDisk plain = own;
     plain.format = "raw";
     plain.below.emplace();

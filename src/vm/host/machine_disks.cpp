@@ -37,13 +37,16 @@ std::string fileOf(const XmlNode& source, const std::string& kind, virConnect* c
     return folder.empty() ? "" : folder + '/' + source.get("volume");
 }
 
-std::optional<std::vector<std::string>> toldBelow(const XmlNode& disk) {
-    if (!disk["backingStore"]) return std::nullopt;
-    std::vector<std::string> files;
-    for (XmlNode below = disk["backingStore"]; below; below = below["backingStore"])
+void readBelow(const XmlNode& node, MachineDisk& disk) {
+    if (node["backingStore"]) disk.below.emplace();
+    for (XmlNode below = node["backingStore"]; below; below = below["backingStore"]) {
         for (const char* const place : {"file", "dev"})
-            if (const std::string file = below["source"].get(place); !file.empty()) files.push_back(file);
-    return files;
+            if (const std::string file = below["source"].get(place); !file.empty()) {
+                disk.below->push_back(file);
+                disk.formatsBelow.push_back(below["format"].get("type"));
+            }
+        disk.isToldWhole = !below["source"];
+    }
 }
 
 std::optional<std::string> textAt(const Descriptor& file, std::uint64_t at, std::uint64_t size) {
@@ -214,7 +217,7 @@ std::vector<MachineDisk> disksOf(const XmlNode& domain, virConnect* connection) 
         if (disk.format.empty()) disk.format = "raw";
         disk.uuid = node["serial"].text();
         if (disk.uuid.empty()) disk.uuid = domain["uuid"].text().substr(0, 33) + disk.target;
-        disk.below = toldBelow(node);
+        readBelow(node, disk);
         disk.isMapping = device == "lun";
         disk.isPassing = bool(node["transient"]);
         disk.isShared = bool(node["shareable"]);

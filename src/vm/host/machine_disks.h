@@ -25,8 +25,11 @@ struct MachineDisk {
     bool isReadOnly = false;  // the machine can't write to it
     bool isAbsent = false;    // the machine starts without it as long as its file is missing
 
-    // What a running machine tells of the files below it. Of one that is off libvirt need not know them.
+    // What a running machine tells of the files below it. Of one that is off libvirt need not know them, or
+    // not all.
     std::optional<std::vector<std::string>> below = {};
+    std::vector<std::string> formatsBelow = {};  // of each of them; empty where none is told
+    bool isToldWhole = false;                    // down to the lowest file, whatever that says itself
 
     // Only then can the host tell what has changed since a backup.
     bool canTellChanges() const;

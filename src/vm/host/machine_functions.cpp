@@ -3,7 +3,6 @@
 #include <array>
 #include <cerrno>
 #include <cstdlib>
-#include <cstring>
 #include <filesystem>
 #include <iterator>
 #include <map>
@@ -12,10 +11,7 @@
 #include <utility>
 
 #include "base/codes.h"
-#include "platform/files/data_copy.h"
-#include "platform/files/descriptor.h"
 #include "platform/files/home.h"
-#include "platform/names/fences.h"
 #include "platform/processes/service_folder.h"
 #include "vm/host/disk_files.h"
 #include "vm/host/disks_in_use.h"
@@ -414,23 +410,6 @@ std::string fileAt(Host& host, const std::string& datastorePath) {
         if (text) return variablesOf(host, XmlTree(text.get()).root(), name);
     }
     return Datastores(host.connection.get()).fileOf(path).value_or("");
-}
-
-Rc copyFile(const std::string& from, const std::string& to) {
-    std::error_code error;
-    std::string made;
-    if (!to.empty()) (void)makeFolders(std::filesystem::path(to).parent_path(), made);
-    if (!std::filesystem::exists(from, error) || to.empty())
-        return failure(rc::notFound, "the file has no place on this computer");
-    const Descriptor source(openToCopy(from.c_str(), O_RDONLY | O_CLOEXEC));
-    std::uint64_t size = 0;
-    int failed = source.open() && source.size(size) ? 0 : errno;
-    if (!failed) {
-        (void)removeFile(to);
-        const Descriptor target(openToChange(to, O_CREAT | O_EXCL));
-        failed = target.open() ? copyData(source.number(), target.number(), size) : errno;
-    }
-    return failed ? failure(rc::ioFailure, from + ": " + std::strerror(failed)) : Rc();
 }
 
 thread_local std::vector<std::string> leftOut;  // of the last machine

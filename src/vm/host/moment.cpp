@@ -152,10 +152,9 @@ void forget(virDomainCheckpoint* checkpoint) {
 // which not every home has.
 Rc show(const std::string& file, const std::string& format, const std::string& target,
         const std::string& socket, const std::string& processFile = "") {
-    std::vector<std::string> words = {"qemu-nbd",           "--fork",
-                                      "--read-only",        "--shared=0",
-                                      "--format=" + format, "--export-name=" + target,
-                                      "--socket=" + socket};
+    std::vector<std::string> words = {
+        "qemu-nbd", "--fork", "--read-only", "--shared=0", "--export-name=" + target, "--socket=" + socket};
+    if (!file.starts_with("json:")) words.push_back("--format=" + format);
     if (!processFile.empty()) {
         (void)removeFile(processFile);  // the one before it may still lock that
         words.push_back("--pid-file=" + processFile);
@@ -253,8 +252,7 @@ Rc Moment::prepare() {
     hasAgent_ = state == VIR_DOMAIN_RUNNING && hasAgent(tree.root());  // a paused one does not answer
     isCopied_ = diesOfReaders(tree.root());
     disks_ = disksOf(tree.root(), host_.connection.get());
-    const std::string process = std::string("/run/libvirt/qemu/") + virDomainGetName(machine_.get()) + ".pid";
-    if (isHeld_ && (!rights_.hasOnlyChecked(disks_) || !rights_.hasOpenOnlyChecked(process)))
+    if (isHeld_ && (!rights_.hasOnlyChecked(disks_) || !rights_.hasOpenOnlyChecked(machine_.get())))
         return failure(rc::hostRefused, "somebody exchanges its disks");
     if (!isHeld_) all_ = disks_;
     std::erase_if(disks_, [](const MachineDisk& disk) {
@@ -403,7 +401,8 @@ Rc Moment::open() {
             return failure(
                 rc::hostRefused,
                 disk.label() + " is enciphered, and can be read only when its <readonly/> is taken away");
-        Rc rc = show(disk.file, disk.format, disk.target, socket, process);
+        const std::string opened = rights_.openedName(disk.target);
+        Rc rc = show(opened.empty() ? disk.file : opened, disk.format, disk.target, socket, process);
         if (rc.ok()) rc = open(disk.target, socket);
         if (rc.ok() && !rights_.hasOpenOnlyChecked(process))
             rc = failure(rc::hostRefused, "somebody exchanges its disks");
