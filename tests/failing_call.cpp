@@ -6,9 +6,10 @@
 // /srv 5" lets five fail. "memory 12" and "thread 12" need no path. With "open" too many files are open, with
 // "lock" the file system has no locks, as some network disks. With "kill" the program is killed at a
 // write, with "killread" at a read, with "stop" it stops at a write until SIGCONT, with "rename" or "unlink"
-// it is killed before a file gets another name, or loses it. The note, if there is one, gets what failed, and
-// at the end how many calls of that kind there were; with 0 none fails. "timeout" before the program, and
-// programs that it starts itself, are spared.
+// it is killed before a file gets another name, or loses it. With "job" it stops before the host of its
+// virtual machines begins a backup. The note, if there is one, gets what failed, and at the end how many
+// calls of that kind there were; with 0 none fails. "timeout" before the program, and programs that it starts
+// itself, are spared.
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <pthread.h>
@@ -33,9 +34,24 @@ void* __libc_memalign(std::size_t alignment, std::size_t size);
 
 namespace {
 
-enum class Kind { none, memory, thread, read, write, sync, open, lock, stop, kill, rename, unlink, killRead };
-constexpr const char* names[] = {"none", "memory", "thread", "read",   "write",  "sync",    "open",
-                                 "lock", "stop",   "kill",   "rename", "unlink", "killread"};
+enum class Kind {
+    none,
+    memory,
+    thread,
+    read,
+    write,
+    sync,
+    open,
+    lock,
+    job,
+    stop,
+    kill,
+    rename,
+    unlink,
+    killRead
+};
+constexpr const char* names[] = {"none", "memory", "thread", "read", "write",  "sync",   "open",
+                                 "lock", "job",    "stop",   "kill", "rename", "unlink", "killread"};
 
 Kind kind = Kind::none;
 unsigned long wanted = 0;
@@ -114,7 +130,7 @@ bool fails(Kind one, File file, const void* caller) {
         std::snprintf(text, sizeof text, "failed %s\n", names[static_cast<int>(one)]);
         write(text);
         if (kind >= Kind::kill) ::kill(getpid(), SIGKILL);
-        if (kind == Kind::stop) {
+        if (kind == Kind::stop || kind == Kind::job) {
             ::kill(getpid(), SIGSTOP);
             failing = false;
         }
@@ -271,5 +287,13 @@ int fdatasync(int file) {
     NEXT(fdatasync);
     FAIL(Kind::sync, file, EIO, -1);
     return real(file);
+}
+// Of a library that the program loads itself.
+int virDomainBackupBegin(void* machine, const char* job, const char* checkpoint, unsigned flags) {
+    using Begin = int (*)(void*, const char*, const char*, unsigned);
+    static const auto real = reinterpret_cast<Begin>(
+        dlsym(dlopen("libvirt.so.0", RTLD_LAZY | RTLD_NOLOAD), "virDomainBackupBegin"));
+    (void)fails(Kind::job, noFile, CALLER);
+    return real(machine, job, checkpoint, flags);
 }
 }

@@ -16,6 +16,12 @@ namespace {
 
 constexpr std::string_view mark = "held-for-backup";  // its title begins so, and ends with the process
 
+bool hasEnded(virDomain* machine, int why) {
+    int state = 0, reason = 0;
+    return virDomainGetState(machine, &state, &reason, 0) == 0 && state == VIR_DOMAIN_SHUTOFF &&
+           reason == why;
+}
+
 }  // namespace
 
 Rc holdMachine(virConnect* connection, const XmlNode& definition) {
@@ -65,18 +71,18 @@ bool letGo(virDomain* machine) {
     return true;
 }
 
+// It stands still, so that it can't end by itself.
+bool wasEndedForOther(virDomain* held) {
+    return hasEnded(held, VIR_DOMAIN_SHUTOFF_CRASHED) || hasEnded(held, VIR_DOMAIN_SHUTOFF_SHUTDOWN);
+}
+
 bool startAfterHold(virDomain* machine) {
     constexpr auto betweenLooks = std::chrono::milliseconds(50);
     constexpr int looks = 40, starts = 3;
-    const auto isEnded = [&] {
-        int state = 0, reason = 0;
-        return virDomainGetState(machine, &state, &reason, 0) == 0 && state == VIR_DOMAIN_SHUTOFF &&
-               reason == VIR_DOMAIN_SHUTOFF_CRASHED;
-    };
     for (int i = 0; i < starts; ++i) {
         if (virDomainCreate(machine) < 0) return false;
         int look = 0;
-        while (look < looks && !isEnded()) {
+        while (look < looks && !hasEnded(machine, VIR_DOMAIN_SHUTOFF_CRASHED)) {
             std::this_thread::sleep_for(betweenLooks);
             ++look;
         }

@@ -17,8 +17,9 @@ bool isHeld(const XmlNode& runningXml);
 pid_t holderOf(const XmlNode& runningXml);  // the process that wants its disks; 0 for none
 // False when somebody has let it run meanwhile: then it is left alone.
 bool letGo(virDomain* machine);
-// As it is defined, right after it was held. libvirt may hear only then that the held machine's process has
-// ended, and end the new one for it: that starts once more.
+// libvirt may hear only after its start that the process before it has ended, and end this one for it.
+bool wasEndedForOther(virDomain* held);
+// As it is defined, right after it was held: one that libvirt ends for the held one starts once more.
 bool startAfterHold(virDomain* machine);
 
 // Who lets it run wants the whole machine, not its disks alone: it stands still again, and starts as it is

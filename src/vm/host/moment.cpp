@@ -205,13 +205,16 @@ Moment::Moment(Host& host, Domain machine)
       uuid_(uuidOf(machine_.get())) {}
 
 std::unique_ptr<Moment> Moment::take(Host& host, virDomain* machine, std::chrono::seconds toFreeze, Rc& rc) {
-    virDomainRef(machine);
-    std::unique_ptr<Moment> moment(new Moment(host, Domain(machine)));
-    moment->toFreeze_ = toFreeze;
-    rc = moment->prepare();
-    if (rc.ok()) rc = moment->begin();
-    if (rc.ok() && !moment->isCopied_) rc = moment->complete();
-    return rc.ok() ? std::move(moment) : nullptr;
+    for (int tries = 3;;) {
+        virDomainRef(machine);
+        std::unique_ptr<Moment> moment(new Moment(host, Domain(machine)));
+        moment->toFreeze_ = toFreeze;
+        rc = moment->prepare();
+        if (rc.ok()) rc = moment->begin();
+        if (rc.ok() && !moment->isCopied_) rc = moment->complete();
+        if (rc.ok()) return moment;
+        if (--tries == 0 || !moment->isHeld_ || !wasEndedForOther(machine)) return nullptr;
+    }
 }
 
 Rc Moment::complete() {
@@ -366,8 +369,8 @@ Rc Moment::beginJob() {
             const Checkpoint last(virDomainCheckpointLookupByName(machine_.get(), name.c_str(), 0));
             if (last && diskOf(last.get()) == disk.target) tracked_[disk.target] = name;
         }
-    if (tracked_.empty()) return tryJob();
-    if (tryJob().ok()) return {};
+    const Rc rc = tryJob();
+    if (rc.ok() || tracked_.empty() || virDomainIsActive(machine_.get()) != 1) return rc;
     // QEMU was killed, or a disk is another one now: a new chain begins.
     for (const auto& [target, name] : std::exchange(tracked_, {}))
         if (const Checkpoint last(virDomainCheckpointLookupByName(machine_.get(), name.c_str(), 0)); last)
