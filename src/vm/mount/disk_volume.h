@@ -32,7 +32,7 @@ inline constexpr std::string_view boot = "boot",  // holds programs that start t
 
 struct DiskVolume {
     std::string name;       // a file name: "disk1p2", "disk1", "vg-root"
-    std::string partition;  // its identifier: what PARTUUID= means
+    std::string partition;  // its identifier: what PARTUUID= means, or what the device mapper knows it by
     std::vector<VolumePart> parts;
     std::string_view kind = {};       // what it is for, where that is no file system: see volumeKind
     std::string partitionLabel = {};  // what PARTLABEL= means; one line

@@ -145,18 +145,24 @@ private:
                 add(entry.start * sector, entry.count * sector, i + 1, idOf(i + 1),
                     kindOf(formatNarrow("%02x", unsigned{entry.type})));
         }
-        // Each logical partition has a table of its own, which leads to the next, wherever that lies.
+        // Each logical partition has a table of its own, which leads to the next, wherever that lies. One
+        // that was deleted may have left its table, and no number.
         unsigned number = 5;
         std::set<std::uint64_t> seen;
-        for (std::uint64_t at = extended; at && number < mostPartitions; ++number) {
+        for (std::uint64_t at = extended; at && seen.size() < mostPartitions;) {
             Sector own{};
             if (!seen.insert(at).second || at >= disk_.size / sector || !disk_.read(at * sector, own) ||
                 own[510] != 0x55 || own[511] != 0xAA)
                 return;
-            const Entry here(own, 0), next(own, 1);
-            if (here.type) add((at + here.start) * sector, here.count * sector, number, idOf(number), {});
-            if (!next.isExtended()) return;
-            at = extended + next.start;
+            std::uint64_t next = 0;
+            for (const Entry entry : {Entry(own, 0), Entry(own, 1)})
+                if (entry.isExtended()) {
+                    if (next == 0) next = extended + entry.start;
+                } else if (entry.type && entry.count) {
+                    add((at + entry.start) * sector, entry.count * sector, number, idOf(number), {});
+                    ++number;
+                }
+            at = next;
         }
     }
 

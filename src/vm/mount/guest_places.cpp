@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <optional>
+#include <utility>
 
 #include "base/text/format.h"
 #include "platform/text/letters.h"
@@ -49,10 +50,22 @@ std::string fileOfDevice(std::string_view device) {
     return partition.empty() ? disk : disk + 'p' + std::string(partition);
 }
 
+// Names below /dev/disk have "\x20" for a blank.
+std::string nameOfLink(std::string name) {
+    for (std::size_t at = 0; (at = name.find("\\x", at)) != name.npos && at + 4 <= name.size(); ++at) {
+        unsigned letter = 0;
+        const char* const end = name.data() + at + 4;
+        if (std::from_chars(end - 2, end, letter, 16).ptr == end)
+            name.replace(at, 4, 1, static_cast<char>(letter));
+    }
+    return name;
+}
+
 bool isMeant(std::string_view source, const MountableVolume& volume) {
     const auto rest = [&](std::string_view start) -> std::optional<std::string> {
         if (!source.starts_with(start)) return std::nullopt;
         std::string value(source.substr(start.size()));
+        if (start.starts_with("/dev/disk/")) return nameOfLink(std::move(value));
         std::erase(value, '"');
         return value;
     };
@@ -67,7 +80,10 @@ bool isMeant(std::string_view source, const MountableVolume& volume) {
     for (const char* const start : {"PARTLABEL=", "/dev/disk/by-partlabel/"})
         if (const auto value = rest(start)) return !value->empty() && *value == volume.partitionLabel;
     const std::string_view name = std::string_view(volume.name).substr(0, volume.name.find(copyMark));
-    if (const auto value = rest("/dev/mapper/")) return *value == name;
+    for (const char* const start : {"/dev/mapper/", "/dev/disk/by-id/dm-name-"})
+        if (const auto value = rest(start)) return *value == name;
+    if (const auto value = rest("/dev/disk/by-id/dm-uuid-"))
+        return !value->empty() && *value == volume.partition;
     const auto device = rest("/dev/");
     if (!device) return false;
     const std::size_t slash = device->find('/');
@@ -105,13 +121,11 @@ std::vector<GuestPlace> readGuestPlaces(std::string_view fstab, std::span<const 
         if (!place || meant.empty() || std::ranges::find(places, *place, &GuestPlace::place) != places.end())
             continue;
         const std::string options = words.size() > 3 ? words[3] : std::string();
-        std::string subvolume = valueIn(options, "subvol=");
+        std::string subvolume = valueIn(options, "subvol="), id;
+        if (subvolume.empty()) id = valueIn(options, "subvolid=");
+        if (subvolume == "/") id = "5";  // the volume's top, which need not be what it shows by itself
         if (subvolume.starts_with('/')) subvolume.erase(0, 1);
-        places.push_back({meant.front(),
-                          *place,
-                          subvolume,
-                          subvolume.empty() ? valueIn(options, "subvolid=") : std::string(),
-                          {meant.begin() + 1, meant.end()}});
+        places.push_back({meant.front(), *place, subvolume, id, {meant.begin() + 1, meant.end()}});
     }
     std::ranges::stable_sort(places, {}, [](const GuestPlace& place) { return place.place.size(); });
     return places;

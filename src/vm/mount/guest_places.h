@@ -13,7 +13,7 @@ namespace zar {
 
 struct MountableVolume {
     std::string name;       // of its file: "disk1p2", "vg-root"
-    std::string partition;  // what PARTUUID= means
+    std::string partition;  // what PARTUUID= means, or the identifier of a volume of LVM
     FileSystemFacts facts;
     std::uint64_t start = 0;          // on its disk
     std::string partitionLabel = {};  // what PARTLABEL= means

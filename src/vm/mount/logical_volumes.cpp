@@ -187,8 +187,8 @@ private:
         if (!readAt(start, header) || !std::equal(mark.begin(), mark.end(), header.begin() + 4)) return false;
         const std::uint64_t offset = littleEndian64(&header[40]), length = littleEndian64(&header[48]);
         member.isUsed = offset != 0;
-        if (offset < sector || offset >= size || length == 0 || length > std::min(size - sector, longestText) ||
-            length > room_.text)
+        if (offset < sector || offset >= size || length == 0 ||
+            length > std::min(size - sector, longestText) || length > room_.text)
             return false;
         room_.text -= length;
         std::vector<std::uint8_t> bytes(length);
@@ -253,7 +253,7 @@ public:
                 std::ranges::find(status->second, "VISIBLE") == status->second.end())
                 continue;
             if (isPool(facts)) continue;
-            DiskVolume volume{mappedName(name_, name), {}, {}, {}};
+            DiskVolume volume{mappedName(name_, name), identifierOf(facts), {}, {}};
             if (copy_ > 0) volume.name += copyMark + std::to_string(copy_ + 1);
             if (!readParts(facts, volume.parts)) {
                 volume.parts.clear();
@@ -274,6 +274,14 @@ private:
         return std::ranges::any_of(volume.sections, [](const auto& segment) {
             return segment.second.text("type").ends_with("-pool");
         });
+    }
+
+    // As the device mapper has it: "LVM-", and those of the group and of the volume.
+    std::string identifierOf(const Section& volume) const {
+        const std::string id = withoutHyphens(group_.text("id")) + withoutHyphens(volume.text("id"));
+        const bool isWhole =
+            id.size() == 64 && std::ranges::all_of(id, [](unsigned char c) { return std::isalnum(c); });
+        return isWhole ? "LVM-" + id : "";
     }
 
     bool readParts(const Section& volume, std::vector<VolumePart>& parts) const {

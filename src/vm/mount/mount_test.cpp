@@ -150,6 +150,12 @@ TEST(DiskVolumes, areFoundWhereverTheirTablesLead) {
     EXPECT_EQ(names({&backwards}), "disk1p1 disk1p5 disk1p6 disk1p7 ");
     partition(backwards, 150, 1, 0x05, 200, 100);  // a ring
     EXPECT_EQ(names({&backwards}), "disk1p1 disk1p5 disk1p6 disk1p7 ");
+    Bytes deleted = mbrDisk();  // its first logical one, whose table still leads to the others
+    partition(deleted, 100, 0, 0, 0, 0);
+    EXPECT_EQ(names({&deleted}), "disk1p1 disk1p5 ");
+    partition(deleted, 100, 0, 0x05, 200, 100);
+    partition(deleted, 100, 1, 0, 0, 0);
+    EXPECT_EQ(names({&deleted}), "disk1p1 disk1p5 ");
     // A copy of a disk has its identity, too.
     const Bytes a = lvmDisk(idA, lvmText()), b = lvmDisk(idB, lvmText());
     EXPECT_EQ(names({&a, &b, &a, &b}), "my--vg-root my--vg-mirror my--vg-root~2 my--vg-mirror~2 ");
@@ -279,7 +285,7 @@ TEST(GuestPlaces, areThoseOfTheTable) {
         {"disk1p1", "", {"ext4", "aaaa", ""}},
         {"disk1p2", "cccc-02", {"xfs", "bbbb", "data"}},
         {"disk101p1", "", {"ext4", "dddd", ""}},
-        {"my--vg-root", "", {"ext4", "eeee", ""}},
+        {"my--vg-root", "LVM-gv", {"ext4", "eeee", ""}},
         {"disk2", "", {"btrfs", "ffff", "two words"}, 0, "My data"},
         {"disk3", "", {"ext4", "1111", "same"}},
         {"disk4", "", {"ext4", "2222", "same"}},
@@ -293,15 +299,21 @@ TEST(GuestPlaces, areThoseOfTheTable) {
         {"PARTUUID=CCCC-02 /home xfs", {{1, "/home", ""}}},
         {"LABEL=data /home xfs", {{1, "/home", ""}}},
         {"PARTLABEL=My\\040data /b btrfs", {{4, "/b", ""}}},
+        {"/dev/disk/by-partlabel/My\\x20data /b btrfs", {{4, "/b", ""}}},
+        {"/dev/disk/by-partlabel/My\\x2 /b btrfs", {}},
         {"PARTLABEL= /b btrfs", {}},
         {"LABEL=same /b ext4", {{5, "/b", "", "", {6}}}},
         {"/dev/sda1 /a ext4", {{2, "/a", ""}}},
         {"/dev/vda2 /a\\040b ext4", {{1, "/a b", ""}}},
         {"/dev/my-vg/root / ext4", {{3, "/", ""}}},
         {"/dev/mapper/my--vg-root / ext4", {{3, "/", ""}}},
+        {"/dev/disk/by-id/dm-name-my--vg-root / ext4", {{3, "/", ""}}},
+        {"/dev/disk/by-id/dm-uuid-LVM-gv / ext4", {{3, "/", ""}}},
+        {"/dev/disk/by-id/dm-uuid- / ext4", {}},
         {"/dev/vdb /b btrfs noatime,subvol=/@home", {{4, "/b", "@home"}}},
         {"/dev/vdb /b btrfs subvolid=257,subvol=@home", {{4, "/b", "@home"}}},
         {"/dev/vdb /b btrfs subvolid=257", {{4, "/b", "", "257"}}},
+        {"/dev/vdb /b btrfs subvolid=5,subvol=/", {{4, "/b", "", "5"}}},
         {"UUID=aaaa /var/lib ext4\nUUID=bbbb /var xfs", {{1, "/var", ""}, {0, "/var/lib", ""}}},
         {"UUID=aaaa /../etc ext4", {}},
         {"UUID=aaaa none swap sw", {}},
