@@ -20,4 +20,9 @@ struct KeptVolume {
 };
 Rc openKeptVolume(Console& console, const CommandLine& line, KeptVolume& kept);
 
+// Restores that were killed, or stopped, while they copied files of a version. False when there are none.
+bool tellOfHalfCopies(Console& console);
+bool goOnWithHalfCopies(Client& client, Console& console, FirstFailure& failure);
+bool giveUpHalfCopies(Console& console);
+
 }  // namespace zar

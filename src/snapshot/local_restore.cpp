@@ -16,14 +16,17 @@
 #include "localdb/codes.h"
 #include "object/file_names.h"
 #include "platform/files/files.h"
+#include "platform/files/restore_notes.h"
 #include "platform/names/path_map.h"
 #include "restore/codes.h"
+#include "restore/earlier_runs.h"
 #include "restore/failure_actions.h"
 #include "restore/group_lists.h"
 #include "restore/next_batch.h"
 #include "restore/object_questions.h"
 #include "restore/restored_directories.h"
 #include "restore/write_behind.h"
+#include "snapshot/noted_copy.h"
 #include "snapshot/volume_revert.h"
 #include "system/codes.h"
 #include "system/paths/path_parsing.h"
@@ -145,18 +148,25 @@ Rc SnapshotQuery::answer(const std::u16string& directory, const DirEntry& entry)
 // Objects of the list, one after the other; a thread copies small ones meanwhile.
 class CopyRun {
 public:
-    explicit CopyRun(restoreObj& restObj) : restObj_(restObj), next_(restObj) {}
+    CopyRun(restoreObj& restObj, std::span<restoreSpec* const> unit)
+        : restObj_(restObj), unit_(unit), next_(restObj) {
+        const auto* const noted = unit.front()->extras.find<std::shared_ptr<NotedCopy>>();
+        if (noted && restObj.list.count() > 1) noted_ = *noted;  // a single file comes whole or not at all
+    }
 
     Rc run();
 
 private:
     Rc copyAll();
     Rc copy(restListEntry& entry);
+    Rc lookAtEarlierRun(const restListEntry& entry, bool& stays);
     Rc copyHere(restListEntry& entry);
     Rc end(restListEntry& entry, Rc rc, bool stands);
     Rc takeWritten(WriteBehind::Wait wait);
 
     restoreObj& restObj_;
+    const std::span<restoreSpec* const> unit_;
+    std::shared_ptr<NotedCopy> noted_;
     // btrfs takes files one at a time: with more threads it is slower.
     Crew copier_{u"File Copier", 1};
     WriteBehind behind_{copier_};
@@ -172,8 +182,10 @@ Rc CopyRun::run() {
         if (!restObj_.list.isIgnored(i)) bytes += restObj_.list.entry(i).attrib.fileSize;
     FirstFailure result;
     result.note(restObj_.report(RestoreNews::listed, {}, bytes));
+    if (result.result().ok() && noted_) result.note(noted_->begin(unit_));
     if (result.result().ok()) result.note(copyAll());
     for (const std::size_t place : next_.directories()) setDirectoryDate(restObj_.list.entry(place));
+    if (noted_ && result.result().ok()) noted_->end();
     if (!next_.triedAny()) return rc::nothingTried;
     if (result.result() != rc::abortedByUser)
         result.note(restObj_.report(RestoreNews::finished, result.result()));
@@ -199,6 +211,9 @@ Rc CopyRun::copy(restListEntry& entry) {
         if (const Rc rc = takeWritten(WriteBehind::Wait::yes); rc.failed()) return rc;
     rcResetReplaceAnswer(restObj_);
     rpSetEntryNotifyInfo(restObj_, entry);
+    bool stays = false;
+    if (noted_ && noted_->goesOn())
+        if (const Rc rc = lookAtEarlierRun(entry, stays); rc.failed() || stays) return rc;
     const Rc existing = isThere(getDestFileSpec(entry)) ? rcPromptFileExists(restObj_, entry) : Rc();
     if (existing.failed()) return existing == answer::skip ? rc::success : existing;
 
@@ -209,6 +224,20 @@ Rc CopyRun::copy(restListEntry& entry) {
                       return rc.ok() ? place.copy(*source, [](std::uint64_t) { return Rc(); }) : rc;
                   }});
     return takeWritten(WriteBehind::Wait::no);
+}
+
+// What it has brought is there, and what somebody has written there since is his.
+Rc CopyRun::lookAtEarlierRun(const restListEntry& entry, bool& stays) {
+    if (entry.isDirectory()) {
+        using Folder = RestoreNotes::Folder;
+        const Folder found = entry.spec->fileRun->notes->findFolder(fmGetFullName(getDestFileSpec(entry)));
+        stays = found != Folder::same;
+        return found == Folder::onOtherDisk ? rc::onOtherDisk : rc::success;
+    }
+    const Standing standing = standingOf(entry);
+    if (standing == Standing::unproven) restObj_.replaceAnswer = ReplaceAnswer::replaceForced;
+    stays = standing == Standing::whole || standing == Standing::writtenSince;
+    return standing == Standing::writtenSince ? rpTellFailed(restObj_, entry, rc::writtenSince) : rc::success;
 }
 
 Rc CopyRun::copyHere(restListEntry& entry) {
@@ -306,7 +335,7 @@ Rc LocalRestore::buildList(restoreObj& restObj, restoreSpec& spec) {
 Rc LocalRestore::process(restoreObj& restObj, std::span<restoreSpec* const> unit) {
     if (restObj.list.empty()) return RestoreKind::process(restObj, unit);
     const RestoreList::Use use(restObj.list);
-    const Rc rc = CopyRun(restObj).run();
+    const Rc rc = CopyRun(restObj, unit).run();
     restObj.notifyInfo.attrib = nullptr;  // the list goes
     return rc;
 }

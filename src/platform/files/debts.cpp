@@ -45,14 +45,24 @@ DWORD Debt::begin(std::string_view folder, std::string_view text) {
     std::string name;
     do name = std::to_string(getpid()) + '-' + std::to_string(++count);
     while (std::filesystem::exists(place + '/' + name, error));  // somebody had this number before
-    const std::string begun = place + "/." + name;               // nobody takes it before it is locked
+    // Nobody takes it before it is locked. Where a file can be without a name, a kill leaves none until then.
+    const std::string begun = place + "/." + name;
     file_ = place + '/' + name;
-    std::remove(begun.c_str());
-    lock_ = Descriptor(::open(begun.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+    lock_ = Descriptor(::open(place.c_str(), O_RDWR | O_TMPFILE | O_CLOEXEC, 0600));
+    const bool isNameless = lock_.open();
+    if (!isNameless) {
+        std::remove(begun.c_str());
+        lock_ = Descriptor(::open(begun.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+    }
+    const auto getsName = [&] {
+        const std::string itself = "/proc/self/fd/" + std::to_string(lock_.number());
+        return isNameless ? linkat(AT_FDCWD, itself.c_str(), AT_FDCWD, file_.c_str(), AT_SYMLINK_FOLLOW) == 0
+                          : rename(begun.c_str(), file_.c_str()) == 0;
+    };
     DWORD written = 0;
     const bool isNoted = lock_.open() && flock(lock_.number(), LOCK_EX) == 0 &&
                          lock_.write({reinterpret_cast<const BYTE*>(text.data()), text.size()}, written) &&
-                         fdatasync(lock_.number()) == 0 && rename(begun.c_str(), file_.c_str()) == 0;
+                         fdatasync(lock_.number()) == 0 && getsName();
     return isNoted ? 0 : errorFromErrno(errno);
 }
 

@@ -41,6 +41,7 @@
 #include "programs/file_lists.h"
 #include "programs/folder_turn.h"
 #include "programs/known_stores.h"
+#include "programs/local_versions.h"
 #include "programs/remote_agent.h"
 #include "programs/state_run.h"
 #include "session/session.h"
@@ -330,7 +331,10 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
         AgentSession agent;
         if (const Rc rc = meetOffloadAgent(console, *session, agent); rc.failed()) return rc;
     }
-    if (wantedDetail() != Detail::quiet) tellOfInterruptedRestores(*session, console);
+    if (wantedDetail() != Detail::quiet) {
+        tellOfInterruptedRestores(*session, console);
+        tellOfHalfCopies(console);
+    }
     if (command.prepare)
         if (const Rc rc = command.prepare(session); rc.failed()) return rc;
     if (const Rc rc = useEarlierKey(client, session, console); rc.failed()) return rc;

@@ -11,10 +11,13 @@
 #include "base/text/name_tests.h"
 #include "filedata/codes.h"
 #include "object/file_names.h"
+#include "options/table/option_names.h"
 #include "platform/files/files.h"
+#include "platform/files/unfinished_files.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/processes/console.h"
+#include "platform/snapshots/texts.h"
 #include "platform/text/letters.h"
 #include "platform/text/text.h"
 #include "platform/volumes/mounts.h"
@@ -30,6 +33,7 @@
 #include "restore/restore_kind.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
+#include "snapshot/noted_copy.h"
 #include "snapshot/request_snapshot.h"
 #include "snapshot/volume_revert.h"
 #include "system/codes.h"
@@ -155,6 +159,52 @@ bool lacks(const CDataContainer& version, const std::u16string& path) {
         return false;
     const DWORD error = GetLastError();
     return error == ERROR_FILE_NOT_FOUND || error == ERROR_PATH_NOT_FOUND;
+}
+
+// What it takes to go on with a restore that copies files: the words of its line, from whatever folder it was
+// typed, without what makes a volume go back at once: people may have worked there since.
+std::string toGoOn(const CommandLine& line, const std::vector<std::string>& sources,
+                   const std::u16string& destination) {
+    TextPart text;
+    for (const std::string& source : sources) text.set("source", typedPathOf(changedPath(source)));
+    if (!destination.empty()) text.set("to", typedPathOf(destination));
+    text.set("version", line.options.value(u"SNAPSHOTID"));
+    text.set("word", "restore");
+    for (const std::string& source : text.all("source")) text.set("word", source);
+    for (const std::string& place : text.all("to")) text.set("word", place);
+    text.set("word", "-local=" + line.options.value(u"SNAPSHOTID"));
+    for (const std::u16string_view name : {u"IFNEWER", u"FILESONLY", u"DIRSONLY", u"PRESERVEPATH"})
+        if (const std::string value = line.options.value(name); line.options.has(name))
+            text.set("word", "-" + asciiLower(toUtf8(name)) + (value.empty() ? "" : "=" + value));
+    for (const auto& [typed, value] : line.settings) {
+        const OptionName* const option = optGetOptionName(toUtf16(typed));
+        if (option && (option->id == OptionId::replace || option->id == OptionId::subdir))
+            text.set("word", "-" + typed + (value.empty() ? "" : "=" + value));
+    }
+    if (line.options.has(u"INSTANTRESTORE")) text.set("word", "-replace=all");  // somebody has agreed to it
+    return text.text();
+}
+
+std::string placesOf(const std::string& again) {
+    const TextPart text = readText(again, {}).front();
+    std::string names;
+    for (const std::string& source : text.all("source")) names += (names.empty() ? "" : ", ") + source;
+    for (const std::string& place : text.all("to")) names += " to " + place;
+    return names + " from version " + std::string(text.get("version"));
+}
+
+std::string notComplete(const std::string& again) {
+    return "The restore of " + placesOf(again) +
+           " is not complete: 'zarc restart restore' goes on with it, 'zarc cancel restore' gives it up.";
+}
+
+// Whatever state of the same came back whole there, nobody wants the rest of an earlier one.
+void endCopiesOf(const std::string& again) {
+    const TextPart whole = readText(again, {}).front();
+    payNotedCopies([&](const std::string& text, const std::string&) {
+        const TextPart left = readText(text, {}).front();
+        return left.all("source") == whole.all("source") && left.get("to") == whole.get("to");
+    });
 }
 
 Rc tellNotExposed(Console& console, Rc rc, const std::u16string& place) {
@@ -292,7 +342,9 @@ Rc queryCapacity(Client& client, Console& console, const CommandLine&) {
     return {};
 }
 
-Rc restoreLocal(Client& client, Console& console, const CommandLine& line) {
+// `killed`: the notes of the one that this goes on with.
+static Rc bringFromVersion(Client& client, Console& console, const CommandLine& line,
+                           const std::string& killed = {}, bool* isLeft = nullptr) {
     std::vector<std::string> sources = line.operands;
     if (sources.empty()) {
         console.fail("Which files? For example: zarc restore /srv/file -local=2");
@@ -325,6 +377,8 @@ Rc restoreLocal(Client& client, Console& console, const CommandLine& line) {
         revert = std::make_shared<VolumeRevert>(toUtf8(version.getProperty(LmProperty::LM_SNAPSHOTSET_ID)),
                                                 storageRevertOf(version));
     }
+    const std::string again = toGoOn(line, sources, destination);
+    const auto noted = std::make_shared<NotedCopy>(again, killed);
     const std::shared_ptr<SessionObject> session = client.newSession();
     if (!session) return rc::noMemory;
     RunOutput output(console,
@@ -349,6 +403,7 @@ Rc restoreLocal(Client& client, Console& console, const CommandLine& line) {
             console.fail(rc, changedPath(typed));
         } else {
             request->extras.get<LocalSource>().revert = revert;
+            request->extras.get<std::shared_ptr<NotedCopy>>() = noted;
             requests.push_back(std::move(request));
         }
     }
@@ -360,7 +415,59 @@ Rc restoreLocal(Client& client, Console& console, const CommandLine& line) {
         return added.result();
     });
     if (revert && (result == rc::volumeLocked || result == rc::notUsable)) console.noteFailure(result, {});
+    if (isLeft) *isLeft = noted->isLeft();
+    if (noted->isLeft())
+        console.say(notComplete(again));
+    else if (result.ok())
+        endCopiesOf(again);
     return result;
+}
+
+Rc restoreLocal(Client& client, Console& console, const CommandLine& line) {
+    return bringFromVersion(client, console, line);
+}
+
+bool tellOfHalfCopies(Console& console) {
+    bool isAny = false;
+    payNotedCopies([&](const std::string& text, const std::string&) {
+        isAny = true;
+        console.say(notComplete(text));
+        return false;
+    });
+    return isAny;
+}
+
+bool goOnWithHalfCopies(Client& client, Console& console, FirstFailure& failure) {
+    bool isAny = false;
+    payNotedCopies([&](const std::string& text, const std::string& notes) {
+        isAny = true;
+        if (failure.result() == rc::abortedByUser) return false;
+        const CommandLine line = readCommandLine(readText(text, {}).front().all("word"));
+        const Options before = optGetCurrentOptions();
+        (void)optCurrentSet()->change([&](clientOptions& options) {
+            OptionInput input(options);
+            return applySettings(line.settings, input);
+        });
+        console.say("Going on with " + placesOf(text));
+        bool isLeft = true;
+        failure.note(bringFromVersion(client, console, line, notes, &isLeft));
+        optCurrentSet()->publish(*before);
+        return !isLeft;
+    });
+    return isAny;
+}
+
+bool giveUpHalfCopies(Console& console) {
+    bool isAny = false;
+    payNotedCopies([&](const std::string& text, const std::string&) {
+        isAny = true;
+        const TextPart left = readText(text, {}).front();
+        for (const std::string& place : left.all(left.get("to").empty() ? "source" : "to"))
+            removeUnfinishedFilesBelow(changedPath(place));
+        console.say("Given up: " + placesOf(text) + ". What has come back stays.");
+        return true;
+    });
+    return isAny;
 }
 
 Rc exposeLocal(Client&, Console& console, const CommandLine& line) {

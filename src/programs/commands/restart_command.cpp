@@ -13,6 +13,7 @@
 #include "programs/backup_run.h"
 #include "programs/client.h"
 #include "programs/commands/commands.h"
+#include "programs/local_versions.h"
 #include "programs/rebuilt_place.h"
 #include "programs/shown_names.h"
 #include "programs/state_run.h"
@@ -113,11 +114,11 @@ Rc goOn(Client& client, Console& console, const std::shared_ptr<SessionObject>& 
 Rc queryRestores(Client& client, Console& console, const CommandLine&) {
     std::shared_ptr<SessionObject> session;
     std::vector<restartEntry> entries;
-    const bool wasKilled = endKilledRestores(console);
+    const bool wasKilled = endKilledRestores(console), isHalf = tellOfHalfCopies(console);
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     if (const Rc rc = findInterrupted(*session, entries); rc.failed()) return rc;
     if (entries.empty()) {
-        tellOfNone(console, wasKilled);
+        if (!isHalf) tellOfNone(console, wasKilled);
         return {};
     }
     const SessionLock lock(*session);
@@ -147,8 +148,10 @@ Rc restartRestore(Client& client, Console& console, const CommandLine& line) {
     std::shared_ptr<SessionObject> session;
     std::vector<restartEntry> entries;
     std::vector<const restartEntry*> chosen;
-    if (const Rc rc = choose(client, console, line, session, entries, chosen); rc.failed()) return rc;
     FirstFailure failure;
+    const bool isSaid = line.operands.empty() && goOnWithHalfCopies(client, console, failure);
+    if (failure.result() == rc::abortedByUser) return failure.result();
+    if (const Rc rc = choose(client, console, line, session, entries, chosen, isSaid); rc.failed()) return rc;
     for (const restartEntry* entry : chosen) {
         console.say("Going on with " + shownPlaces(*entry));
         failure.note(goOn(client, console, session, *entry));
@@ -169,7 +172,8 @@ void clearUpAfter(SessionObject& session, const restartEntry& entry) {
 }
 
 Rc cancelRestore(Client& client, Console& console, const CommandLine& line) {
-    const bool isSaid = line.operands.empty() && giveUpHalfStates(console);
+    bool isSaid = line.operands.empty() && giveUpHalfStates(console);
+    isSaid |= line.operands.empty() && giveUpHalfCopies(console);
     std::shared_ptr<SessionObject> session;
     std::vector<restartEntry> entries;
     std::vector<const restartEntry*> chosen;
