@@ -15,6 +15,7 @@
 #include "platform/snapshots/commands.h"
 #include "platform/snapshots/owner.h"
 #include "platform/snapshots/restored_places.h"
+#include "platform/snapshots/running_databases.h"
 #include "platform/snapshots/snapshot_set.h"
 #include "platform/text/text.h"
 #include "platform/volumes/mount_table.h"
@@ -105,27 +106,50 @@ void startWhoWasStopped(std::vector<std::string>& places) {
     });
 }
 
+bool hasRunningDatabase(const std::vector<RestoreRecord::Place>& places) {
+    return std::ranges::any_of(foldersOfRunningDatabases(), [&](const std::string& folder) {
+        return std::ranges::any_of(places, [&](const auto& place) { return isBelow(folder, place.path); });
+    });
+}
+
+void noticeOnce(const std::string& text) {
+    if (Machine* const machine = current<Machine>()) machine->noticeOnce(toUtf16(text));
+}
+
 // The end of one that was killed. Who has worked with the files since has found them good, or has put them
 // right: they stay, and what was there before is his to delete.
 DWORD settle(Writer* writer, RestoreRecord& record, bool& isUsed) {
     if (!record.waitForPrograms()) return ERROR_BUSY;
     const bool isAside = record.hasAnythingAside();
-    const bool hasUsers = writer && writer->listsRunning() && !usersOf(*writer, record.places).empty();
+    const bool hasUsers = (writer && writer->listsRunning() && !usersOf(*writer, record.places).empty()) ||
+                          hasRunningDatabase(record.places);
     if (writer && writer->error()) return ERROR_BUSY;  // who gives no answer may work with the files
     isUsed =
         hasUsers || ((isAside || record.phase != RestoreRecord::Phase::moving) && record.hasBeenUsedSince());
     if (record.phase == RestoreRecord::Phase::complete || !isAside) return record.removeAside();
     if (!isUsed) return record.bringBack();
     std::vector<std::string> kept;
+    const std::string& place = record.places.front().path;
+    if (!hasUsers && record.mayOnlyHaveBeenStarted()) {
+        isUsed = false;
+        const DWORD failed = record.keepNew(kept);
+        for (const std::string& one : kept)
+            if (!one.empty())
+                noticeOnce(
+                    "A restore to " + place +
+                    " was killed, and somebody has tried to start the database with half of its files. "
+                    "What was there before is back. The half is now " +
+                    one + ": delete it, unless somebody has worked with it.");
+        return failed ? failed : record.bringBack();
+    }
     const DWORD error = record.keepAside(kept);
-    Machine* const machine = current<Machine>();
     for (const std::string& one : kept)
-        if (machine && !one.empty())
-            machine->noticeOnce(toUtf16(
-                record.places.front().path +
-                " has been used since a restore to it was killed, and stays as it is. What "
-                "was there before that restore is now " +
-                one + ": put it back if something is missing or does not start, and delete it otherwise."));
+        if (!one.empty())
+            noticeOnce(place +
+                       " has been used since a restore to it was killed, and stays as it is. What was there "
+                       "before that restore is now " +
+                       one +
+                       ": put it back if something is missing or does not start, and delete it otherwise.");
     return error;
 }
 

@@ -197,6 +197,24 @@ TEST_F(ComponentRestores, bringBackWhatWasThereAfterAStartThatFailed) {
     EXPECT_EQ(all(), before);
 }
 
+// MariaDB writes to files that all tables share, also when it can't start. Whether there is work among that
+// nobody can tell.
+TEST_F(ComponentRestores, bringBackWhatWasThereAfterAStartOfMariaDb) {
+    put("db/ibdata1", "old");
+    ASSERT_TRUE(isKilledWith({"db/ibdata1", "db/one"}, nullptr));
+    putLater("db/ibdata1", "began to look at it");
+    put("db/aria_log.00000001", "began to look at it");
+    EXPECT_FALSE(endKilledRestores().empty());
+    EXPECT_EQ(all(), "db/deep/two=old db/ibdata1=old db/one=old log=old ");
+    EXPECT_EQ(machine_.read("db.half-restored/ibdata1"), "began to look at it");
+    EXPECT_EQ(machine_.read("db.half-restored/one"), "new");
+    ASSERT_TRUE(isKilledWith({"db/ibdata1", "db/one"}, nullptr));
+    putLater("db/t.ibd", "work of a week");
+    EXPECT_TRUE(endKilledRestores().empty());
+    EXPECT_EQ(all(), "db/ibdata1=new db/one=new db/t.ibd=work of a week ");
+    EXPECT_EQ(machine_.read("db.before-restore/ibdata1"), "old");
+}
+
 TEST_F(ComponentRestores, endWithWhatKilledBackupsHaveLeft) {
     put("../machine/snapshots/673b9508-8e30-4226-bfbb-3923c5170159/0.0/0", "the copy of a database");
     EXPECT_TRUE(endKilledRestores().empty());

@@ -32,6 +32,7 @@ namespace fs = std::filesystem;
 constexpr std::chrono::minutes longestProgram(11);  // they are ended after ten
 constexpr std::chrono::milliseconds betweenLooks(10);
 constexpr std::size_t lengthOfId = 16;
+constexpr std::string_view halfRestored = ".zar-half-restored.";
 constexpr std::string_view phases[] = {"moving", "coming", "complete"};
 
 DWORD errorOf(const std::error_code& error) {
@@ -79,6 +80,19 @@ bool isWrittenSince(const fs::path& file, const timespec& moment) {
     struct stat facts;
     return lstat(file.c_str(), &facts) == 0 && S_ISREG(facts.st_mode) && isLater(facts.st_mtim, moment) &&
            !isLater(facts.st_mtim, facts.st_ctim) && !file.filename().native().starts_with(".zar-");
+}
+
+// What MariaDB and MySQL have besides their tables: space that these share, logs, and notes of the server.
+bool isOfWholeServer(std::string_view name) {
+    constexpr std::string_view begins[] = {"ibdata",   "ib_",          "ibtmp",   "undo",
+                                           "aria_log", "ddl_recovery", "#ib",     "#innodb",
+                                           "tc.log",   "multi-master", "auto.cnf"};
+    constexpr std::string_view ends[] = {".err", ".pid", ".index", ".pem"};
+    const std::size_t dot = name.rfind('.');
+    const bool isNumbered = dot != name.npos && dot + 7 == name.size() &&
+                            name.find_first_not_of("0123456789", dot + 1) == name.npos;
+    return isNumbered || std::ranges::any_of(begins, [&](auto one) { return name.starts_with(one); }) ||
+           std::ranges::any_of(ends, [&](auto one) { return name.ends_with(one); });
 }
 
 // A program that finds no file makes an empty one, which is no work.
@@ -130,13 +144,13 @@ public:
         return moveAll(what_, pathOf(others), nameAside_);
     }
     // To a name beside the folder, or beside the file.
-    DWORD keepAside(bool isFolder, std::string& kept) const {
+    DWORD keepAside(bool isFolder, std::string& kept, std::string_view end = ".before-restore") const {
         const Descriptor outer(
             openat(folder_.number(), isFolder ? ".." : ".", O_PATH | O_DIRECTORY | O_CLOEXEC));
         std::error_code error;
         const fs::path folder = fs::read_symlink(pathOf(folder_), error);
         if (!outer.open() || error) return ERROR_PATH_NOT_FOUND;
-        const std::string name = (isFolder ? folder : what_).filename().string() + ".before-restore";
+        const std::string name = (isFolder ? folder : what_).filename().string().append(end);
         for (int number = 1;; ++number) {
             const std::string to = number == 1 ? name : name + '-' + std::to_string(number);
             if (renameat2(folder_.number(), nameAside_.c_str(), outer.number(), to.c_str(),
@@ -291,8 +305,6 @@ bool RestoreRecord::hasAnythingAside() const {
 }
 
 bool RestoreRecord::hasBeenUsedSince() const {
-    struct stat record;
-    if (stat((recordsFolder() + "/" + id).c_str(), &record) != 0) return false;
     // What a program notes of its own start is no work: one that has failed writes it, too.
     std::set<fs::path> notes;
     for (const TextPart& component : stopped) {
@@ -300,7 +312,22 @@ bool RestoreRecord::hasBeenUsedSince() const {
         if (phase != Phase::coming) continue;  // then none is new
         for (const fs::path note : component.all("touched")) notes.insert(note.filename());
     }
-    const auto isWork = [&](const fs::path& file) { return !notes.contains(file.filename()); };
+    return isWrittenSince([&](const fs::path& file) { return !notes.contains(file.filename()); });
+}
+
+bool RestoreRecord::mayOnlyHaveBeenStarted() const {
+    const bool isTheirs = std::ranges::any_of(places, [&](const Place& place) {
+        const fs::path aside = fs::path(folderOf(place)) / nameAside(place);
+        return place.isFolder &&
+               (zar::isThere(aside / "ibdata1") || zar::isThere(aside / "aria_log_control"));
+    });
+    return isTheirs && phase == Phase::coming &&
+           !isWrittenSince([](const fs::path& file) { return !isOfWholeServer(file.filename().native()); });
+}
+
+bool RestoreRecord::isWrittenSince(const std::function<bool(const fs::path& file)>& isWork) const {
+    struct stat record;
+    if (stat((recordsFolder() + "/" + id).c_str(), &record) != 0) return false;
     return std::ranges::any_of(places, [&](const Place& place) {
         const HeldPlace held(place, nameAside(place));
         if (held.error() || (!place.isFolder && isEmptyFile(held.what()))) return false;
@@ -312,13 +339,13 @@ bool RestoreRecord::hasBeenUsedSince() const {
                 return isWork(name) && zar::isThere(held.what() / name);
             });
         }
-        if (!place.isFolder) return isWrittenSince(held.what(), record.st_mtim);
+        if (!place.isFolder) return zar::isWrittenSince(held.what(), record.st_mtim);
         for (const std::string& name : othersIn(held.what(), held.aside(), error)) {
             if (!isWork(name)) continue;
-            if (isWrittenSince(held.what() / name, record.st_mtim)) return true;
+            if (zar::isWrittenSince(held.what() / name, record.st_mtim)) return true;
             fs::recursive_directory_iterator file(held.what() / name, error), end;
             for (; !error && file != end; file.increment(error))
-                if (isWork(*file) && isWrittenSince(*file, record.st_mtim)) return true;
+                if (isWork(*file) && zar::isWrittenSince(*file, record.st_mtim)) return true;
         }
         return false;
     });
@@ -357,7 +384,7 @@ DWORD RestoreRecord::removeNew(const Place& place) const {
     }
     for (const std::string& name : othersIn(held.what(), held.aside(), error)) {
         if (error) break;
-        fs::remove_all(held.what() / name, error);
+        if (!name.starts_with(halfRestored)) fs::remove_all(held.what() / name, error);
     }
     return errorOf(error);
 }
@@ -408,6 +435,23 @@ DWORD RestoreRecord::keepAside(std::vector<std::string>& kept) const {
         if (held.error()) return held.error();
         if (!zar::isThere(held.aside())) continue;
         if (const DWORD failed = held.keepAside(place.isFolder, kept.emplace_back())) return failed;
+    }
+    return 0;
+}
+
+DWORD RestoreRecord::keepNew(std::vector<std::string>& kept) const {
+    for (const Place& place : places) {
+        if (!place.isFolder) continue;
+        const std::string half = std::string(halfRestored) + id;
+        const HeldPlace old(place, nameAside(place)), held(place, half);
+        if (held.error()) return held.error();
+        std::error_code error;
+        fs::create_directory(held.aside(), held.what(), error);  // a killed one may have begun
+        for (const std::string& name : othersIn(held.what(), old.aside(), error)) {
+            if (name != half && !error) fs::rename(held.what() / name, held.aside() / name, error);
+            if (error) return errorOf(error);
+        }
+        if (const DWORD failed = held.keepAside(true, kept.emplace_back(), ".half-restored")) return failed;
     }
     return 0;
 }

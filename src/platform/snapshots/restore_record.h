@@ -6,6 +6,8 @@
 #pragma once
 
 #include <cstdint>
+#include <filesystem>
+#include <functional>
 #include <map>
 #include <string>
 #include <utility>
@@ -52,15 +54,20 @@ struct RestoreRecord {
     DWORD removeAside();
     // Out of the folders that it was put aside in, for people to decide on: `kept` is told where it is.
     DWORD keepAside(std::vector<std::string>& kept) const;
+    DWORD keepNew(std::vector<std::string>& kept) const;  // the same of what has come
     void forget() const;
 
     bool hasAnythingAside() const;
     // Somebody has worked with the files since this was written last, whether he still does or not.
     bool hasBeenUsedSince() const;
+    // That was no more than MariaDB or MySQL writes whenever it tries to start, with half of its files, too.
+    // But tables may lie among that: nobody may throw it away.
+    bool mayOnlyHaveBeenStarted() const;
     bool meets(const RestoreRecord& other) const;
 
 private:
     std::string nameAside(const Place& place) const;  // in its folder
+    bool isWrittenSince(const std::function<bool(const std::filesystem::path& file)>& isWork) const;
     DWORD removeNew(const Place& place) const;
 };
 
