@@ -1,7 +1,7 @@
 #include "snapshot/noted_copy.h"
 
+#include <chrono>
 #include <cstdlib>
-#include <ctime>
 #include <utility>
 
 #include "object/file_names.h"
@@ -15,9 +15,11 @@ namespace {
 
 constexpr std::string_view copies = "copies";
 
-// "1767222000-4711.copy": when it began, should it be killed before there are notes, and whose it is.
+// Begins with the moment, in nanoseconds since 1970, should it be killed before there are notes.
 std::string newName() {
-    return std::to_string(time(nullptr)) + '-' + std::to_string(GetCurrentProcessId()) + ".copy";
+    const auto now = std::chrono::system_clock::now().time_since_epoch();
+    return std::to_string(std::chrono::nanoseconds(now).count()) + '-' +
+           std::to_string(GetCurrentProcessId()) + ".copy";
 }
 
 }  // namespace
@@ -30,8 +32,7 @@ Rc NotedCopy::begin(std::span<restoreSpec* const> requests) {
     // Without a place for it the files come all the same.
     if (!goesOn_) (void)debt_.begin(copies, notes_ + '\n' + text_);
     // Of several names that were typed each has its own folders: one set of notes knows them all.
-    constexpr std::uint64_t second = 1'000'000'000;
-    const std::uint64_t begun = goesOn_ ? std::strtoull(notes_.c_str(), nullptr, 10) * second : 0;
+    const std::uint64_t begun = goesOn_ ? std::strtoull(notes_.c_str(), nullptr, 10) : 0;
     const auto notes = std::make_shared<RestoreNotes>(notes_, begun);
     for (restoreSpec* const request : requests)
         if (request->fileRun) request->fileRun->notes = notes;

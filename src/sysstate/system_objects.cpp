@@ -25,6 +25,10 @@ std::u16string turnFile() {
 }  // namespace
 
 Rc SystemStateTurn::take(psLockFile::Wait wait) {
+    // Before the lock's own file is there, which a kill leaves.
+    if (!isNoted_)
+        if (const DWORD error = debt_.begin(stagings, "")) return TransWin32Err(error);
+    isNoted_ = true;
     while (!isTaken_) {
         Rc rc = lock_.open(turnFile());
         if (rc.ok()) rc = lock_.lock(wait);
@@ -32,7 +36,7 @@ Rc SystemStateTurn::take(psLockFile::Wait wait) {
         isTaken_ = lock_.isAt(turnFile());
         if (!isTaken_) lock_.close();  // who had it has taken the file away
     }
-    return TransWin32Err(debt_.begin(stagings, ""));
+    return {};
 }
 
 SystemStateTurn::~SystemStateTurn() {

@@ -84,7 +84,7 @@ public:
 
 private:
     psLockFile lock_;
-    bool isTaken_ = false;
+    bool isTaken_ = false, isNoted_ = false;
     Debt debt_;
 };
 

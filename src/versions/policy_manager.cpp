@@ -475,7 +475,11 @@ Rc CLocalPolicyManager::lpmExpose(std::u16string_view id, std::u16string_view di
     CDataContainer* const container = repository.find(id);
     if (!container) return rc::notFound;
     const std::u16string seen = container->getProperty(LM_EXPOSED_NAME);
-    if (!seen.empty() && (seen.starts_with(forRemoteServer) || isExposed(seen))) return rc::busy;
+    const bool isSeen = !seen.empty() && (seen.starts_with(forRemoteServer) || isExposed(seen));
+    if (isSeen) return seen == directory ? rc::success : rc::busy;  // typed again, maybe after a kill
+    // What a killed one has made for it.
+    if (!seen.empty() && seen != directory && container->has(LM_EXPOSED_SINCE, runOfMachine()))
+        (void)unexposeSnapshots(seen);
     container->setProperty(LM_EXPOSED_NAME, std::u16string(directory));
     container->setProperty(LM_EXPOSED_SINCE, runOfMachine());
     Rc rc = commit(repository);
