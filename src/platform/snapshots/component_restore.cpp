@@ -132,7 +132,7 @@ DWORD settle(Writer* writer, RestoreRecord& record, bool& isUsed) {
     const std::string& place = record.places.front().path;
     if (!hasUsers && record.mayOnlyHaveBeenStarted()) {
         isUsed = false;
-        const DWORD failed = record.keepNew(kept);
+        const DWORD failed = record.hasLogOfChanges() ? record.keepNew(kept) : 0;
         for (const std::string& one : kept)
             if (!one.empty())
                 noticeOnce(

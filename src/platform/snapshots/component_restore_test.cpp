@@ -206,6 +206,12 @@ TEST_F(ComponentRestores, bringBackWhatWasThereAfterAStartOfMariaDb) {
     put("db/aria_log.00000001", "began to look at it");
     EXPECT_FALSE(endKilledRestores().empty());
     EXPECT_EQ(all(), "db/deep/two=old db/ibdata1=old db/one=old log=old ");
+    EXPECT_FALSE(fs::exists(at("db.half-restored"))) << "without its log it can't have run";
+    ASSERT_TRUE(isKilledWith({"db/ibdata1", "db/one"}, nullptr));
+    putLater("db/ibdata1", "began to look at it");
+    put("db/ib_logfile0", "began to look at it");
+    EXPECT_FALSE(endKilledRestores().empty());
+    EXPECT_EQ(all(), "db/deep/two=old db/ibdata1=old db/one=old log=old ");
     EXPECT_EQ(machine_.read("db.half-restored/ibdata1"), "began to look at it");
     EXPECT_EQ(machine_.read("db.half-restored/one"), "new");
     ASSERT_TRUE(isKilledWith({"db/ibdata1", "db/one"}, nullptr));

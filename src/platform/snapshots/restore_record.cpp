@@ -325,6 +325,13 @@ bool RestoreRecord::mayOnlyHaveBeenStarted() const {
            !isWrittenSince([](const fs::path& file) { return !isOfWholeServer(file.filename().native()); });
 }
 
+bool RestoreRecord::hasLogOfChanges() const {
+    return std::ranges::any_of(places, [](const Place& place) {
+        const fs::path folder = folderOf(place);
+        return zar::isThere(folder / "ib_logfile0") || zar::isThere(folder / "#innodb_redo");
+    });
+}
+
 bool RestoreRecord::isWrittenSince(const std::function<bool(const fs::path& file)>& isWork) const {
     struct stat record;
     if (stat((recordsFolder() + "/" + id).c_str(), &record) != 0) return false;

@@ -61,8 +61,9 @@ struct RestoreRecord {
     // Somebody has worked with the files since this was written last, whether he still does or not.
     bool hasBeenUsedSince() const;
     // That was no more than MariaDB or MySQL writes whenever it tries to start, with half of its files, too.
-    // But tables may lie among that: nobody may throw it away.
+    // Once it has a log of changes there may be work among that: nobody may throw it away.
     bool mayOnlyHaveBeenStarted() const;
+    bool hasLogOfChanges() const;
     bool meets(const RestoreRecord& other) const;
 
 private:
