@@ -213,9 +213,9 @@ Rc DiskRights::follow(const MachineDisk& disk, std::vector<Image>& images, bool&
         const std::optional<std::string> name = backingNameIn(itself);
         const std::string below = name ? backingPathOf(*name, file) : "";
         if (isTheirs) {
-            const bool isWhole = name && name->empty() && !keepsDataElsewhere(itself);
+            const bool isWhole = name && name->empty();
             const bool isReadable = name && !below.empty() && isPlain(*name) && readBy(about, below).open();
-            if (!isWhole && !isReadable)
+            if ((!isWhole && !isReadable) || keepsDataElsewhere(itself))
                 return failure(rc::hostRefused, "its disk " + file + " lies upon " +
                                                     (below.empty() ? "something" : below) +
                                                     " that the disk's owner may not read");
