@@ -21,10 +21,11 @@ inline constexpr char agentUsage[] =
 inline constexpr char agentHelp[] =
     "Lets other machines start backups on this one, until Ctrl-C or SIGTERM:\n"
     "  zarc -agent=HOST incremental /srv\n"
-    "Who asks must know the agent's password, which 'zaragent password' sets, or be the same user on\n"
-    "the same machine. The options are those of zarc here, in the same file. Files of a folder can\n"
-    "be fetched, replaced, restored and listed from outside once 'zaragent open FOLDER' was said\n"
-    "here, and snapshots be read of a disk that 'zaragent open /dev/sdb' names.\n";
+    "Who asks must know the agent's password, which 'zaragent password' sets, or be\n"
+    "the same user on the same machine. The options are those of zarc here, in the\n"
+    "same file. Files of a folder can be fetched, replaced, restored and listed from\n"
+    "outside once 'zaragent open FOLDER' was said here, and snapshots be read of a\n"
+    "disk that 'zaragent open /dev/sdb' names.\n";
 
 // What work for somebody has to say goes to who has asked for it; nobody can be asked.
 class VisitorConsole final : public Console {

@@ -36,11 +36,13 @@ constexpr int failed = 12;
 constexpr char usage[] =
     "zaradmc [-id=NAME] [-OPTION...] [COMMAND]\n"
     "\n"
-    "  zaradmc -tcpserveraddress=HOST -id=ANNA     a conversation with the server there\n"
-    "  zaradmc -storage=FOLDER help                the same for a folder of this machine, whose owner\n"
-    "                                              needs no password; 'help' lists the commands\n"
-    "  zaradmc -tcpserveraddress=HOST -id=ANNA -consolemode      shows what the server says, until Ctrl-C\n"
-    "  -outfile=FILE  -commadelimited  -dataonly=yes  -itemcommit  -noconfirm   for scripts\n";
+    "  zaradmc -tcpserveraddress=HOST -id=ANNA   a conversation with the server there\n"
+    "  zaradmc -storage=FOLDER                   the same for a folder of one's own,\n"
+    "                                            without a password\n"
+    "  zaradmc help                              lists the commands\n"
+    "  zaradmc -tcpserveraddress=HOST -id=ANNA -consolemode\n"
+    "                                            shows what the server says\n"
+    "For scripts: -outfile=FILE -commadelimited -dataonly=yes -itemcommit -noconfirm\n";
 constexpr std::string_view firstOptions =
     "# Options of zarc and zaradmc, one a line: NAME value\n"
     "# TCPSERVERADDRESS  backup.example.org\n";
@@ -91,14 +93,11 @@ private:
     std::optional<StorageServer> server_;
 };
 
-// What can be typed is the same before there is anything to ask about.
-bool tellsCommands(const admState& state) {
-    const bool asked = StriCmp(state.command.reveal(), "help") == 0;
-    if (!asked || psFileExists(optGetCurrentOptions()->storage + u"\\data")) return false;
+// What can be typed is the same whatever there is to ask about, and whoever asks.
+void showCommands() {
     for (const CommandRow& row : adminCommands())
         std::printf("%s %s\n    %s\n", std::string(row.words).c_str(), std::string(row.usage).c_str(),
                     std::string(row.help).c_str());
-    return true;
 }
 
 }  // namespace
@@ -112,6 +111,10 @@ int main(int argc, char** argv) {
             std::fputs(usage, stdout);
             return 0;
         }
+    if (arguments.size() == 2 && StriCmp(arguments[1], "help") == 0) {
+        showCommands();
+        return 0;
+    }
 
     admState state;
     const std::string home = homeDirectory();
@@ -145,7 +148,6 @@ int main(int argc, char** argv) {
             std::fputs("Which server is to be followed? Add -tcpserveraddress=HOST and -id=NAME.\n", stderr);
             return failed;
         }
-        if (isLocal && tellsCommands(state)) return 0;
         if (isLocal && server.emplace().start().failed()) return failed;
         state.session = new_SessionObject();
         if (!state.session) return failed;

@@ -249,7 +249,7 @@ Rc beginBackup(QzcBackupController& controller, const std::shared_ptr<SessionObj
     return controller.bacInit(run);
 }
 
-// Who begins to encipher may take all that is stored for enciphered.
+// Who begins to encipher hears what that costs, and may take all that is stored for enciphered.
 void tellOfReadableBackups(Console& console, SessionObject& session) {
     if (wantedDetail() == Detail::quiet) return;
     const bool enciphers =
@@ -258,11 +258,15 @@ void tellOfReadableBackups(Console& console, SessionObject& session) {
     if (textOf(file) == now) return;
     ServerCorrTable table;
     const SessionLock lock(session);
-    if (enciphers && table.ctGetTable(session).ok() && table.ctGetCount() > 0)
+    if (enciphers) {
+        const bool hasEarlier = table.ctGetTable(session).ok() && table.ctGetCount() > 0;
         console.say(
-            "INCLUDE.ENCRYPT enciphers what is backed up from now on. What is there already stays readable "
-            "until "
-            "'zarc incremental FOLDER -absolute' sends it again.");
+            std::string("INCLUDE.ENCRYPT enciphers what files hold, not their names, dates and sizes, and takes "
+                        "more room.") +
+            (hasEarlier ? " What is there already stays readable until 'zarc incremental FOLDER -absolute' "
+                          "sends it again."
+                        : ""));
+    }
     (void)replaceFile(windowsPathOf(file), now);  // a note for people: nothing depends on it
 }
 

@@ -169,11 +169,11 @@ void showFirstSteps(Console& console) {
     console.say(
         "Backs up folders, and brings back what was lost.\n"
         "\n"
-        "  zarc incremental ~/documents          backs up what changed since the last time\n"
-        "  zarc query backup ~/documents         lists what there is\n"
-        "  zarc restore ~/documents/letter.txt   brings a file back\n"
-        "  zarc restore ~/documents /tmp/old/    ... or a folder, beside the one that is here\n"
-        "  zarc check                            reads all backups and names what is damaged\n"
+        "  zarc incremental ~/documents         backs up what changed since the last time\n"
+        "  zarc query backup ~/documents        lists what there is\n"
+        "  zarc restore ~/documents/letter.txt  brings a file back\n"
+        "  zarc restore ~/documents /tmp/old/   ... or a folder, beside today's\n"
+        "  zarc check                           reads all backups, names what is damaged\n"
         "\n"
         "'zarc help' lists the commands, and 'zarc help restore' tells more about one.");
 }

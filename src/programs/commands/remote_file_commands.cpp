@@ -63,7 +63,10 @@ Rc putFile(Console& console, const CommandLine& line) {
     const std::string& from = line.operands[0];
     std::string to = line.operands[1];
     if (to.ends_with('/')) to += nameOf(from);
-    const Rc rc = icFileDataPut(agent.line(), windowsPathOf(from), to);
+    Rc rc = icFileDataPut(agent.line(), windowsPathOf(from), to);
+    // A folder there may be typed without its slash.
+    if (rc == rc::accessDenied && icFileDataPut(agent.line(), windowsPathOf(from), to + '/' + nameOf(from)).ok())
+        rc = {};
     if (rc == rc::notOpened) return finish(console, line, from, rc::notFound);
     return finish(console, line, rc == rc::fileChanging ? from : to, rc);
 }

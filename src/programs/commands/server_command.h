@@ -29,14 +29,18 @@ inline constexpr char serverUsage[] =
     "                    [-agentof=HOST[:PORT]]\n";
 inline constexpr char serverHelp[] =
     "Keeps the backups of several machines in DIRECTORY, until Ctrl-C or SIGTERM.\n"
-    "  -settings=FILE         how long they are kept: lines as CLASS in server.opt, which lies\n"
-    "                         in DIRECTORY by default and is followed while the server runs\n"
-    "  -certificate=FILE -key=FILE   the server's own, in place of the one that it makes itself\n"
-    "  -tls=required          turns away whoever does not speak TLS, also on this machine;\n"
-    "  -tls=optional          nobody: without TLS others on the way can read the files\n"
-    "  -agentof=HOST          is the storage agent of that server on a machine that reaches the same\n"
-    "                         DIRECTORY without the network: clients here with ENABLELANFREE YES store\n"
-    "                         through it what LANFREE lines in server.opt name\n"
+    "  -settings=FILE         how long they are kept: lines as CLASS in server.opt,\n"
+    "                         which lies in DIRECTORY by default and is followed\n"
+    "                         while the server runs\n"
+    "  -certificate=FILE -key=FILE   the server's own, in place of the one that it\n"
+    "                         makes itself\n"
+    "  -tls=required          turns away whoever does not speak TLS, also on this\n"
+    "                         machine;\n"
+    "  -tls=optional          nobody: without TLS others on the way can read all\n"
+    "  -agentof=HOST          is the storage agent of that server on a machine that\n"
+    "                         reaches the same DIRECTORY without the network: clients\n"
+    "                         here with ENABLELANFREE YES store through it what\n"
+    "                         LANFREE lines in server.opt name\n"
     "Each machine names the server by TCPSERVERADDRESS in its options file; 'zaradmc\n"
     "-storage=DIRECTORY help' tells how to ask about the backups.\n";
 

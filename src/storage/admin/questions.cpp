@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 #include <map>
+#include <ranges>
 #include <unordered_map>
 
 #include "base/text/format.h"
@@ -353,7 +354,9 @@ std::uint16_t help(AdminQuestion& question, const AdminCommand& command) {
         });
         if (!meant) continue;
         found = true;
-        question.answer.say(std::string(row.words) + " " + std::string(row.usage));
+        const std::string usage = std::string(row.words) + " " + std::string(row.usage);
+        for (const auto line : std::views::split(usage, '\n'))
+            question.answer.say(std::string_view(line.begin(), line.end()));
         question.answer.say("    " + std::string(row.help));
     }
     return found ? commandResult::done : question.fail("There is no such command; 'help' lists them all.");

@@ -42,14 +42,15 @@ namespace zar {
 namespace {
 
 constexpr char usage[] =
-    "zarmount shows the disks of a virtual machine's backup as files, in a folder below /run/zarmount.\n"
-    "'zarc expose vm' starts it, and it ends when that folder is unmounted.\n"
-    "  zarmount -c mount add -vmname MACHINE -date \"2026-Dec-24 18:30:00\" -target NAME [-OPTION=VALUE...]\n"
+    "zarmount shows the disks of a virtual machine's backup as files, in a folder\n"
+    "below /run/zarmount. 'zarc expose vm' starts it; when unmounted, it ends.\n"
+    "  zarmount -c mount add -vmname MACHINE -date \"2026-Dec-24 18:30:00\"\n"
+    "                        -target NAME [-OPTION=VALUE...]\n"
     "  zarmount -c mount view\n"
-    "  zarmount -c mount again                what virtual machines run from, after a restart of this "
-    "computer\n"
+    "  zarmount -c mount again                what virtual machines run from, after a\n"
+    "                                         restart of this computer\n"
     "  zarmount -c mount del -target NAME [-force]\n"
-    "  zarmount -c mount free ...             as add: no machine runs from it any more\n";
+    "  zarmount -c mount free ...             as add: no machine runs from it now\n";
 
 using enum AgentStatus;
 
