@@ -32,6 +32,7 @@ struct BackupCommand {
     std::function<Rc(const std::shared_ptr<SessionObject>&)> prepare = {};  // before the walk
     bool statistics = true;             // about the objects that went to the server
     std::vector<baSpec> requests = {};  // in place of the line's operands
+    std::uint32_t* archived = nullptr;  // gets their number
 };
 // What "C:\\docs\\*", or another name, means as an operand.
 baSpec requestOf(fileSpec_t spec, RequestType type, bool subfolders);

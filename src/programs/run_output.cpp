@@ -98,7 +98,8 @@ Rc RunOutput::ccOutputProgress(const QzcStatusBlock& block) {
 
 // Five lines that matter. With VERBOSE the run's own statistics follow.
 void RunOutput::ccOutputFinalStats(const QzcStatusBlock& block) {
-    restored_ = block.total.objectsSent;
+    restored_ =
+        block.total.objectsSent + (block.operation == RunKind::archive ? block.total.objectsDeleted : 0);
     console_.endProgress();
     if (alsoDenied_ > 0)
         console_.complain(formatNarrow("So it is with %s more files in the same folders; %s names them.",

@@ -33,7 +33,7 @@ public:
     void expect(std::u16string_view path);
     void expectAll() { allNamed_ = true; }                // by a list of files
     void expectImage() { isImage_ = true; }               // of a volume: its date is that of the backup
-    std::uint32_t restored() const { return restored_; }  // in the end
+    std::uint32_t restored() const { return restored_; }  // or archived, in the end
 
 private:
     void tellFailure(Rc rc, const ObjectNames& names, RunKind run, std::uint32_t minutes);

@@ -114,8 +114,11 @@ Rc archiveFiles(Client& client, Console& console, const CommandLine& line) {
         kept = lastDay(*session, toUtf8(optGetCurrentOptions()->archMc));
         return Rc();
     };
-    const Rc rc = runBackup(client, console, line, {RequestType::archive, RunKind::archive, choose, prepare});
-    if (rc.ok() && !kept.empty() && wantedDetail() != Detail::quiet)
+    std::uint32_t archived = 0;  // also when something else has failed
+    BackupCommand command{RequestType::archive, RunKind::archive, choose, prepare};
+    command.archived = &archived;
+    const Rc rc = runBackup(client, console, line, command);
+    if (archived > 0 && !kept.empty() && wantedDetail() != Detail::quiet)
         console.say(formatNarrow("%-17s %s", "Kept:", kept));
     return rc;
 }

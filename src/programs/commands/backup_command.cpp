@@ -379,6 +379,7 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     // Another machine that does the work tells how much it was.
     failure.note(controller.bacWaitTillComplete(command.statistics && isOurs));
     failure.note(checkListed(console, list));
+    if (command.archived) *command.archived = output.restored();
     return failure.result();
 }
 

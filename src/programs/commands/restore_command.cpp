@@ -626,7 +626,7 @@ private:
     bool wasDeleted() {
         Source source;
         return paths_.size() == 1 && command_.bringsObjects && !options_.has(u"LATEST") &&
-               !options_.pitDate && !options_.fromDate && !options_.toDate &&
+               !options_.has(u"DIRSONLY") && !options_.pitDate && !options_.fromDate && !options_.toDate &&
                find(*session_, *server_, withoutEnd(paths_.front()), question_, source).ok() &&
                source.itself.ll.str().find_first_of(u"*?") == std::u16string::npos &&
                source.stored != Stored::nothing;
