@@ -105,6 +105,24 @@ std::pair<dev_t, ino_t> identityOf(const struct stat& about) {
     return S_ISBLK(about.st_mode) ? std::pair(about.st_rdev, ino_t{}) : std::pair(about.st_dev, about.st_ino);
 }
 
+// The files and disks that a process reads; nothing when that can't be told.
+std::optional<std::set<std::pair<dev_t, ino_t>>> openIn(const std::string& process) {
+    const std::string files = "/proc/" + std::to_string(std::atoi(process.c_str())) + "/fd/";
+    std::error_code error;
+    std::set<std::pair<dev_t, ino_t>> open;
+    for (const std::string& name : namesIn(files, error)) {
+        struct stat link {
+        }, about{};
+        const bool isRead = lstat((files + name).c_str(), &link) == 0 && link.st_mode & S_IRUSR &&
+                            stat((files + name).c_str(), &about) == 0;
+        if (isRead && (S_ISREG(about.st_mode) || S_ISBLK(about.st_mode))) open.insert(identityOf(about));
+    }
+    return error ? std::nullopt : std::optional(std::move(open));
+}
+std::string processFileOf(virDomain* machine) {
+    return std::string("/run/libvirt/qemu/") + virDomainGetName(machine) + ".pid";
+}
+
 Rc cantOpen(const std::string& file) {
     return failure(rc::hostRefused, "its disk " + file + " can't be opened");
 }
@@ -116,8 +134,12 @@ DiskRights::DiskRights(virConnect* connection) {
     const XmlTree tree(text ? text.get() : "");
     for (const XmlNode& model : tree.root()["host"].all("secmodel"))
         if (model["model"].text() == "dac")
-            for (const XmlNode& label : model.all("baselabel"))  // "+64055:+64055"
-                ofMachines_.insert(static_cast<uid_t>(std::strtoul(label.text().c_str(), nullptr, 10)));
+            for (const XmlNode& label : model.all("baselabel")) {  // "+64055:+64055"
+                const std::string ids = label.text();
+                user_ = static_cast<uid_t>(std::strtoul(ids.c_str(), nullptr, 10));
+                group_ = static_cast<gid_t>(std::strtoul(ids.substr(ids.find(':') + 1).c_str(), nullptr, 10));
+                ofMachines_.insert(user_);
+            }
 }
 
 bool DiskRights::decidesAlone(uid_t user) const {
@@ -233,13 +255,9 @@ Rc DiskRights::follow(const MachineDisk& disk, std::vector<Image>& images, bool&
     return file.empty() ? Rc() : cantOpen(file);
 }
 
-// While the machine starts: as long as the lender is open, libvirt keeps them.
-Rc DiskRights::lend(Connection& lender, virConnect* connection, const XmlNode& machine) {
-    if (images_.empty() || LIBVIR_VERSION_NUMBER < 9000000) return {};  // older ones take names only
-    const LibvirtText address(virConnectGetURI(connection));
-    if (const Rc rc = lender.open(address ? address.get() : ""); rc.failed()) return rc;
-    const Domain borrower(virDomainLookupByUUIDString(lender.get(), machine["uuid"].text().c_str()));
-    if (!borrower) return failure();
+// As the files that were checked; `hand` tells libvirt how it gets one that is open.
+template <class Hand>
+Rc DiskRights::describe(const XmlNode& machine, Hand hand) const {
     for (XmlNode disk : machine["devices"].all("disk")) {
         const std::string target = disk["target"].get("dev");
         const auto found = images_.find(target);
@@ -262,17 +280,46 @@ Rc DiskRights::lend(Connection& lender, virConnect* connection, const XmlNode& m
             source.set(image.open.open() ? "file" : "dev", image.name);
             if (!image.open.open()) continue;
             const std::string group = target + '-' + std::to_string(&image - images.data());
-            [[maybe_unused]] int file = image.open.number();  // older ones of libvirt
-#if LIBVIR_VERSION_NUMBER >= 9000000
-            if (virDomainFDAssociate(borrower.get(), group.c_str(), 1, &file, 0) < 0) return failure();
-#endif
-            source.set("fdgroup", group);
+            if (const Rc rc = hand(source, image.open.number(), group); rc.failed()) return rc;
         }
         layer["backingStore"].remove();
         layer.add("backingStore");  // no more
     }
-    areLent_ = true;
     return {};
+}
+
+// While the machine starts: as long as the lender is open, libvirt keeps them.
+Rc DiskRights::lend(Connection& lender, virConnect* connection, const XmlNode& machine) {
+    if (images_.empty() || LIBVIR_VERSION_NUMBER < 9000000) return {};  // older ones take names only
+    const LibvirtText address(virConnectGetURI(connection));
+    if (const Rc rc = lender.open(address ? address.get() : ""); rc.failed()) return rc;
+    const Domain borrower(virDomainLookupByUUIDString(lender.get(), machine["uuid"].text().c_str()));
+    if (!borrower) return failure();
+    areLent_ = true;
+    return describe(machine, [&](XmlNode source, [[maybe_unused]] int file, const std::string& group) {
+#if LIBVIR_VERSION_NUMBER >= 9000000
+        if (virDomainFDAssociate(borrower.get(), group.c_str(), 1, &file, 0) < 0) return failure();
+#endif
+        source.set("fdgroup", group);
+        return Rc();
+    });
+}
+
+// libvirt would give what it finds by the name to the machine's user, and can't start a machine again that it
+// has saved with open files.
+bool DiskRights::give(const XmlNode& machine) const {
+    if (images_.empty()) return false;
+    for (const XmlNode& label : machine.all("seclabel"))
+        if (label.get("model") == "dac") return true;  // it has a user of its own
+    (void)describe(machine, [&](XmlNode source, int file, const std::string&) {
+        struct stat about {};
+        const bool isOurs = fstat(file, &about) == 0 && decidesAlone(about.st_uid) && about.st_nlink == 1;
+        if (!isOurs || source["seclabel"]) return Rc();
+        (void)fchown(file, user_, group_);  // what shows a backup lets everybody read
+        source.add("seclabel").set("model", "dac").set("relabel", "no");
+        return Rc();
+    });
+    return true;
 }
 
 std::string DiskRights::openedName(const std::string& target) const {
@@ -305,20 +352,24 @@ bool DiskRights::hasOnlyChecked(const std::vector<MachineDisk>& disks) const {
 bool DiskRights::hasOpenOnlyChecked(const std::string& processFile) const {
     std::string process;
     if (ofOthers_.empty() || readWholeFile(processFile, process) != 0) return true;  // a libvirt of our own
-    const std::string files = "/proc/" + std::to_string(std::atoi(process.c_str())) + "/fd/";
-    std::error_code error;
-    const std::vector<std::string> names = namesIn(files, error);
-    return !error && std::ranges::all_of(names, [&](const std::string& name) {
-        struct stat link {
-        }, about{};
-        const bool isRead = lstat((files + name).c_str(), &link) == 0 && link.st_mode & S_IRUSR &&
-                            stat((files + name).c_str(), &about) == 0;
-        return !isRead || !(S_ISREG(about.st_mode) || S_ISBLK(about.st_mode)) ||
-               checked_.contains(identityOf(about));
-    });
+    const auto open = openIn(process);
+    return open && std::ranges::includes(checked_, *open);
 }
 bool DiskRights::hasOpenOnlyChecked(virDomain* machine) const {
-    return hasOpenOnlyChecked(std::string("/run/libvirt/qemu/") + virDomainGetName(machine) + ".pid");
+    return hasOpenOnlyChecked(processFileOf(machine));
+}
+
+bool DiskRights::hasOpenAllGiven(virDomain* machine) const {
+    std::string process;
+    if (readWholeFile(processFileOf(machine), process) != 0) return true;
+    const auto open = openIn(process);
+    return open && std::ranges::all_of(images_, [&](const auto& disk) {
+               return std::ranges::all_of(disk.second, [&](const Image& image) {
+                   struct stat about {};
+                   return !image.open.open() ||
+                          (fstat(image.open.number(), &about) == 0 && open->contains(identityOf(about)));
+               });
+           });
 }
 
 }  // namespace zar

@@ -36,6 +36,10 @@ public:
     // Writes the disks in which others have a say into the machine's description as the files that were
     // checked.
     Rc lend(Connection& lender, virConnect* connection, const XmlNode& machine);
+    // The same for a machine that stays: it finds them by their names, as what they are, and may run when it
+    // has all of them open. False when others have no say.
+    bool give(const XmlNode& machine) const;
+    bool hasOpenAllGiven(virDomain* machine) const;
     // Of such a disk, for QEMU's own programs, which find the files through this process; empty for others.
     std::string openedName(const std::string& target) const;
     // Where libvirt had to look for them by their names, it has found the same files.
@@ -55,6 +59,11 @@ private:
     Rc follow(const MachineDisk& disk, std::vector<Image>& images, bool& isKnown);
     static bool areAsTold(const MachineDisk& disk, std::vector<Image>& images);
 
+    template <class Hand>
+    Rc describe(const XmlNode& machine, Hand hand) const;
+
+    uid_t user_ = 0;
+    gid_t group_ = 0;
     std::set<uid_t> ofMachines_;  // under whom they run: their disks may belong to them
     std::set<std::pair<dev_t, ino_t>> checked_;
     std::set<std::string> ofOthers_;  // "vda"

@@ -81,7 +81,7 @@ Rc makeEnciphered(virConnect* connection, const Datastore& datastore, const std:
                   const std::string& format, std::uint64_t size, const XmlNode& encryption) {
     if (!datastore.keepsFiles() || !othersMayExchange(file))
         return makeIn(datastore.path, connection, file, format, size, encryption);
-    const std::string own = stateFile("new", std::to_string(getpid()) + file.substr(file.rfind('/') + 1));
+    const std::string own = stateFile("new", "disk-" + std::to_string(getpid()));
     Rc rc = makeIn(own.substr(0, own.rfind('/')), connection, own, format, size, encryption);
     if (rc.ok()) rc = copyFile(own, file);
     (void)removeFile(own);

@@ -14,6 +14,7 @@
 #include "platform/files/home.h"
 #include "platform/processes/service_folder.h"
 #include "vm/host/disk_files.h"
+#include "vm/host/disk_rights.h"
 #include "vm/host/disks_in_use.h"
 #include "vm/host/enciphered_disk.h"
 #include "vm/host/exports.h"
@@ -448,30 +449,38 @@ Rc visdkCreateChildVM(VimBinding* binding, Reference pool, const host::VirtualMa
     return visdkCreateVM(binding, nullptr, wanted, host, pool, vm);
 }
 
-// One that reads from a backup waits when that can't be read: its file systems never see an error. Its own
-// description stays as it is.
-static Rc startUponBackup(Host& host, virDomain* domain) {
-    const LibvirtText text(virDomainGetXMLDesc(domain, VIR_DOMAIN_XML_INACTIVE | VIR_DOMAIN_XML_SECURE));
-    if (!text) return failure();
-    XmlTree tree(text.get());
-    for (XmlNode disk : tree.root()["devices"].all("disk")) disk.made("driver").set("rerror_policy", "stop");
-    if (!Domain(virDomainDefineXML(host.connection.get(), tree.text().c_str()))) return failure();
-    const Rc rc = done(virDomainCreate(domain));
-    (void)Domain(virDomainDefineXML(host.connection.get(), text.get()));
-    return rc;
-}
-
+// One that reads from a backup waits when that can't be read: its file systems never see an error. One whose
+// disks others could exchange runs when it has the right ones. Its own description stays as it is.
 Rc visdkPowerOnVm(VimBinding* binding, Reference vm) {
     Host& host = Host::of(binding);
+    virConnect* const connection = host.connection.get();
     const Domain domain = host.domainOf(vm);
-    const LibvirtText text(domain ? virDomainGetXMLDesc(domain.get(), VIR_DOMAIN_XML_INACTIVE) : nullptr);
+    const LibvirtText text(
+        domain ? virDomainGetXMLDesc(domain.get(), VIR_DOMAIN_XML_INACTIVE | VIR_DOMAIN_XML_SECURE)
+               : nullptr);
     if (!text) return failure();
-    const std::vector<MachineDisk> disks = disksOf(XmlTree(text.get()).root(), host.connection.get());
-    const bool needsBackup = std::ranges::any_of(disks, [](const MachineDisk& disk) {
+    XmlTree tree(text.get());
+    DiskRights rights(connection);
+    bool needsBackup = false;
+    for (const MachineDisk& disk : disksOf(tree.root(), connection)) {
+        if (const Rc rc = rights.check(disk); rc.failed()) return rc;
         const std::vector<std::string> below = disk.liesUpon().value_or(std::vector<std::string>());
-        return !below.empty() && below.back().starts_with(targetsFolder() + '/');
-    });
-    return needsBackup ? startUponBackup(host, domain.get()) : done(virDomainCreate(domain.get()));
+        needsBackup |= !below.empty() && below.back().starts_with(targetsFolder() + '/');
+    }
+    const bool isWatched = rights.give(tree.root());
+    if (!needsBackup && !isWatched) return done(virDomainCreate(domain.get()));
+    if (needsBackup)
+        for (XmlNode disk : tree.root()["devices"].all("disk"))
+            disk.made("driver").set("rerror_policy", "stop");
+    if (!Domain(virDomainDefineXML(connection, tree.text().c_str()))) return failure();
+    Rc rc = done(virDomainCreateWithFlags(domain.get(), isWatched ? VIR_DOMAIN_START_PAUSED : 0));
+    if (rc.ok() && isWatched) {
+        rc = rights.hasOpenAllGiven(domain.get()) ? done(virDomainResume(domain.get()))
+                                                  : failure(rc::hostRefused, "somebody exchanges its disks");
+        if (rc.failed()) (void)virDomainDestroy(domain.get());
+    }
+    (void)Domain(virDomainDefineXML(connection, text.get()));
+    return rc;
 }
 Rc visdkPowerOffVm(VimBinding* binding, Reference vm) {
     const Domain domain = Host::of(binding).domainOf(vm);

@@ -1,6 +1,7 @@
 // The properties of the host's objects, by the paths that the engine asks for: "config.hardware.device".
 #include <optional>
 
+#include "vm/host/disk_files.h"
 #include "vm/host/exports.h"
 #include "vm/host/guest_facts.h"
 #include "vm/host/held_machine.h"
@@ -193,9 +194,11 @@ Rc visdkGetBoolTypeMoRefProp(VimBinding* binding, Reference reference, const std
     Host& host = Host::of(binding);
     const InventoryObject& object = *Inventory::of(reference);
     flag = false;
-    if (object.type != "Datastore" || path != "summary.accessible") return {};
+    if (object.type != "Datastore") return {};
     const std::optional<Datastore> datastore = Datastores(host.connection.get()).find(object.key);
-    flag = datastore && datastore->active;
+    if (path == "summary.accessible") flag = datastore && datastore->active;
+    if (path == "summary.exchangeable")
+        flag = datastore && datastore->keepsFiles() && othersMayExchange(datastore->path + "/new");
     return {};
 }
 

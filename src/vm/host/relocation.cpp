@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "vm/host/change_steps.h"
+#include "vm/host/disk_files.h"
 #include "vm/host/exports.h"
 #include "vm/host/half_copies.h"
 #include "vm/host/host.h"
@@ -41,8 +42,11 @@ bool hasAnyJob(virDomain* domain, const std::string& target, virDomainBlockJobIn
     info = {};
     return virDomainGetBlockJobInfo(domain, target.c_str(), &info, 0) == 1;
 }
+bool isMove(const virDomainBlockJobInfo& info) {
+    return info.type == VIR_DOMAIN_BLOCK_JOB_TYPE_COPY || info.type == VIR_DOMAIN_BLOCK_JOB_TYPE_PULL;
+}
 bool jobOf(virDomain* domain, const std::string& target, virDomainBlockJobInfo& info) {
-    return hasAnyJob(domain, target, info) && info.type == VIR_DOMAIN_BLOCK_JOB_TYPE_COPY;
+    return hasAnyJob(domain, target, info) && isMove(info);
 }
 
 // On a busy computer libvirt may take half a minute to notice that a backup has ended.
@@ -50,8 +54,7 @@ void awaitEndOfBackup(virDomain* domain, const std::string& target) {
     constexpr std::chrono::milliseconds longest = std::chrono::minutes(3), betweenLooks(100);
     const auto limit = std::chrono::steady_clock::now() + longest;
     virDomainBlockJobInfo info;
-    while (hasAnyJob(domain, target, info) && info.type != VIR_DOMAIN_BLOCK_JOB_TYPE_COPY &&
-           std::chrono::steady_clock::now() < limit)
+    while (hasAnyJob(domain, target, info) && !isMove(info) && std::chrono::steady_clock::now() < limit)
         std::this_thread::sleep_for(betweenLooks);
 }
 
@@ -147,6 +150,15 @@ Rc visdkRelocateVM(VimBinding* binding, Reference vm, Reference datastore, Refer
             datastore ? Inventory::of(datastore)->key : datastores.pathOf(moving.disk.file).datastore;
         const std::optional<Datastore> place = datastores.find(name);
         if (!place) return failure(rc::datastoreUnusable, "there is no datastore " + name);
+        // libvirt finds the copy by its name. Where somebody could put another disk there, what this one
+        // lacks comes into the file that the machine has open.
+        if (place->keepsFiles() && othersMayExchange(place->path + "/new")) {
+            if (datastores.pathOf(moving.disk.file).datastore != name)
+                return failure(rc::datastoreUnusable,
+                               "somebody else could exchange the disk while it moves to " + place->path);
+            if (virDomainBlockPull(domain.get(), moving.disk.target.c_str(), 0, 0) < 0) return failure();
+            continue;
+        }
         if (const Rc rc =
                 copy(domain.get(), moving.disk, *place, thin ? Layout::later : Layout::thick, copies);
             rc.failed())

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/codes.h"
+#include "base/messages/messages.h"
 #include "base/text/dates.h"
 #include "base/text/format.h"
 #include "base/text/uuid.h"
@@ -160,8 +161,16 @@ Rc FullVMInstantRestore::chooseDatastores(vmAPISendData& api, const visdkVmDevic
                 rc.failed())
                 return rc;
     }
-    if (!options->vmTempDatastore.empty()) record_.TargetDatastore = name;
-    return {};
+    if (options->vmTempDatastore.empty()) return {};
+    record_.TargetDatastore = name;
+    FoundDatastore target;
+    bool isExchangeable = false;
+    if (name != toUtf8(options->vmTempDatastore) &&
+        visdkFindVMDatastore(vimP(), datacenter, name, target).ok() && target.datastore)
+        (void)visdk()->visdkGetBoolTypeMoRefProp(vimP(), target.datastore, "summary.exchangeable",
+                                                 isExchangeable);
+    if (isExchangeable) nlPrintf(17730, name);
+    return isExchangeable ? rc::datastoreUnusable : rc::success;
 }
 
 Rc FullVMInstantRestore::makeMachine(const InstantRequest& request, visdkVmDeviceOptions& description,
