@@ -132,7 +132,7 @@ DWORD settle(Writer* writer, RestoreRecord& record, bool& isUsed) {
     const std::string& place = record.places.front().path;
     if (!hasUsers && record.mayOnlyHaveBeenStarted()) {
         isUsed = false;
-        const DWORD failed = record.hasLogOfChanges() ? record.keepNew(kept) : 0;
+        const DWORD failed = record.mayHaveRun() ? record.keepNew(kept) : record.removeStarted();
         for (const std::string& one : kept)
             if (!one.empty())
                 noticeOnce(

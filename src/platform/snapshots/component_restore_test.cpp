@@ -206,8 +206,8 @@ TEST_F(ComponentRestores, bringBackWhatWasThereAfterAStartOfMariaDb) {
     put("db/aria_log.00000001", "began to look at it");
     EXPECT_FALSE(endKilledRestores().empty());
     EXPECT_EQ(all(), "db/deep/two=old db/ibdata1=old db/one=old log=old ");
-    EXPECT_FALSE(fs::exists(at("db.half-restored"))) << "without its log it can't have run";
-    ASSERT_TRUE(isKilledWith({"db/ibdata1", "db/one"}, nullptr));
+    EXPECT_FALSE(fs::exists(at("db.half-restored"))) << "without accounts it can't have run";
+    ASSERT_TRUE(isKilledWith({"db/ibdata1", "db/one", "db/mysql/db"}, nullptr));
     putLater("db/ibdata1", "began to look at it");
     put("db/ib_logfile0", "began to look at it");
     EXPECT_FALSE(endKilledRestores().empty());
@@ -219,6 +219,31 @@ TEST_F(ComponentRestores, bringBackWhatWasThereAfterAStartOfMariaDb) {
     EXPECT_TRUE(endKilledRestores().empty());
     EXPECT_EQ(all(), "db/ibdata1=new db/one=new db/t.ibd=work of a week ");
     EXPECT_EQ(machine_.read("db.before-restore/ibdata1"), "old");
+}
+
+TEST_F(ComponentRestores, bringBackWhatWasThereAfterAStartOfMariaDbWithoutItsAccounts) {
+    const auto putOld = [&] {
+        for (const std::string name : {"db/ibdata1", "db/#innodb_redo/1", "db/mysql/db", "log"})
+            put(name, "old");
+    };
+    fs::remove_all(at("db"));
+    putOld();
+    const std::string then = all();
+    int started = 0;
+    for (int change = 1; !endsBefore(change); ++change) {
+        const std::vector<RestoreRecord> left = RestoreRecord::all();
+        if (!left.empty() && left.front().phase != RestoreRecord::Phase::complete &&
+            left.front().hasAnythingAside() && !fs::exists(at("db/mysql"))) {
+            ++started;
+            for (const std::string name : {"db/ibdata1", "db/#innodb_redo/1"})
+                if (!fs::exists(at(name))) putLater(name, "made anew");
+        }
+        endKilledRestores();
+        ASSERT_TRUE(all() == then || all() == after) << "killed before change " << change << ": " << all();
+        fs::remove_all(at("db"));
+        putOld();
+    }
+    EXPECT_GT(started, 2);
 }
 
 TEST_F(ComponentRestores, endWithWhatKilledBackupsHaveLeft) {

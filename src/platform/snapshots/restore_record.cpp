@@ -317,19 +317,35 @@ bool RestoreRecord::hasBeenUsedSince() const {
 
 bool RestoreRecord::mayOnlyHaveBeenStarted() const {
     const bool isTheirs = std::ranges::any_of(places, [&](const Place& place) {
-        const fs::path aside = fs::path(folderOf(place)) / nameAside(place);
+        const fs::path folder = folderOf(place);
         return place.isFolder &&
-               (zar::isThere(aside / "ibdata1") || zar::isThere(aside / "aria_log_control"));
+               (zar::isThere(folder / "ibdata1") || zar::isThere(folder / nameAside(place) / "ibdata1"));
     });
-    return isTheirs && phase == Phase::coming &&
+    return isTheirs && (phase == Phase::coming || !mayHaveRun()) &&
            !isWrittenSince([](const fs::path& file) { return !isOfWholeServer(file.filename().native()); });
 }
 
-bool RestoreRecord::hasLogOfChanges() const {
+bool RestoreRecord::mayHaveRun() const {
     return std::ranges::any_of(places, [](const Place& place) {
         const fs::path folder = folderOf(place);
-        return zar::isThere(folder / "ib_logfile0") || zar::isThere(folder / "#innodb_redo");
+        return zar::isThere(folder / "mysql") &&
+               (zar::isThere(folder / "ib_logfile0") || zar::isThere(folder / "#innodb_redo"));
     });
+}
+
+DWORD RestoreRecord::removeStarted() const {
+    if (phase != Phase::moving) return 0;  // then all that is there goes
+    for (const Place& place : places) {
+        if (!place.isFolder) continue;
+        const HeldPlace held(place, nameAside(place));
+        if (held.error()) return held.error();
+        std::error_code error;
+        for (const std::string& name : namesIn(held.aside(), error)) {
+            if (!error && isOfWholeServer(name)) fs::remove_all(held.what() / name, error);
+            if (error) return errorOf(error);
+        }
+    }
+    return 0;
 }
 
 bool RestoreRecord::isWrittenSince(const std::function<bool(const fs::path& file)>& isWork) const {

@@ -61,9 +61,11 @@ struct RestoreRecord {
     // Somebody has worked with the files since this was written last, whether he still does or not.
     bool hasBeenUsedSince() const;
     // That was no more than MariaDB or MySQL writes whenever it tries to start, with half of its files, too.
-    // Once it has a log of changes there may be work among that: nobody may throw it away.
     bool mayOnlyHaveBeenStarted() const;
-    bool hasLogOfChanges() const;
+    // It had its accounts and a log of changes: there may be work in files that all tables share, and nobody
+    // may throw that away.
+    bool mayHaveRun() const;
+    DWORD removeStarted() const;  // what it has made in place of files that are aside
     bool meets(const RestoreRecord& other) const;
 
 private:
