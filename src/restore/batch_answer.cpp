@@ -8,6 +8,7 @@
 #include "base/text/format.h"
 #include "base/trace/trace.h"
 #include "options/codes.h"
+#include "restore/codes.h"
 #include "restore/object_questions.h"
 #include "session/conversation/answer_loop.h"
 #include "session/conversation/transaction.h"
@@ -24,7 +25,7 @@ Rc BatchAnswer::receive() {
     const Rc rc = ReceiveAndProcessVerbs(restObj_, *this);
     if (over_ || isCommFailure(rc)) return rc;
     // The rest is of no use to anybody.
-    if (rc == rc::abortedByUser)
+    if (rc == rc::abortedByUser || rc == rc::moreThanAnnounced)
         restObj_.sessP->breakOff();
     else
         (void)cuSkipToEndTxn(*restObj_.sessP);

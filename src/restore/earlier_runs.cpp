@@ -1,11 +1,13 @@
 #include "restore/earlier_runs.h"
 
 #include "base/text/dates.h"
+#include "base/text/format.h"
 #include "filedata/attributes/attribute_reading.h"
 #include "filedata/blocks/hard_links.h"
 #include "filedata/object_access.h"
 #include "object/file_names.h"
 #include "platform/files/restore_notes.h"
+#include "reduction/digest.h"
 #include "restore/batches.h"
 #include "restore/codes.h"
 #include "restore/list_building.h"
@@ -19,6 +21,14 @@ namespace {
 
 std::string notesOf(const dsDate& restore) {
     return restore.isZero() ? std::string() : std::to_string(dateToTime(restore));
+}
+
+std::string nameOfAsked(ByteView options) {
+    Sha256Value value;
+    std::string name = "asked-";
+    if (options.empty() || digestOf(DigestType::sha256, options, value).failed()) return {};
+    for (const std::uint8_t byte : value) name += formatNarrow("%2.2x", byte);
+    return name;
 }
 
 bool looksLike(const restListEntry& entry) {
@@ -43,6 +53,19 @@ Rc beginNotes(restoreSpec& spec, const dsDate& name, const dsDate& begun) {
 
 void forgetNotes(const dsDate& name) {
     if (!name.isZero()) RestoreNotes::remove(notesOf(name));
+}
+
+void noteAsked(ByteView options) {
+    if (const std::string name = nameOfAsked(options); !name.empty()) RestoreNotes::keep(name);
+}
+
+bool wasAsked(ByteView options) {
+    const std::string name = nameOfAsked(options);
+    return !name.empty() && RestoreNotes::has(name);
+}
+
+void forgetAsked(ByteView options) {
+    if (const std::string name = nameOfAsked(options); !name.empty()) RestoreNotes::remove(name);
 }
 
 Standing standingOf(const restListEntry& entry) {

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "base/rc.h"
+#include "base/text/bytes.h"
 #include "base/text/ds_date.h"
 #include "restore/restore_list.h"
 #include "restore/restore_object.h"
@@ -16,6 +17,12 @@ namespace zar {
 // rc::onOtherDisk when that run has begun on a disk that is not mounted now.
 Rc beginNotes(restoreSpec& spec, const dsDate& name, const dsDate& begun = {});
 void forgetNotes(const dsDate& name);  // nobody goes on with it
+
+// The server keeps restores that were interrupted, and could name others than were begun here. So what is
+// asked of it is noted before: `options` are those of the request, which it gives back with its list.
+void noteAsked(ByteView options);
+bool wasAsked(ByteView options);
+void forgetAsked(ByteView options);
 
 // What stands in the place of a file, by the notes of its restore.
 enum class Standing {

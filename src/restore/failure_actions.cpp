@@ -91,6 +91,7 @@ constexpr Row rows[] = {
     {rc::cryptoFailed,             {none,  goOn,  stop,  none}},
     {rc::cryptoMissing,            {none,  goOn,  stop,  none}},
     {rc::decryptFailed,            {none,  goOn,  stop,  none}},
+    {rc::moreThanAnnounced,        {none,  stop,  stop,  stop}},
     {rc::digestMismatch,           {none,  goOn,  goOn,  goOn}},
 };
 // clang-format on

@@ -1,7 +1,10 @@
 #include "restore/object_place.h"
 
+#include <algorithm>
+
 #include "base/codes.h"
 #include "filedata/attributes/attribute_setting.h"
+#include "restore/codes.h"
 #include "restore/database_logs.h"
 #include "restore/stub_access.h"
 #include "settings/client_options.h"
@@ -9,11 +12,27 @@
 
 namespace zar {
 
+std::uint64_t mostInStream(const attrib_t& attrib) {
+    constexpr std::uint64_t besides = 16 << 20, longest = std::uint64_t{1} << 62;
+    // Old records have 32 bits for a size, and other programs what they like.
+    const bool isUnsure =
+        attrib.client == 2 || attrib.flags & (attribFlag::legacyDependent | attribFlag::unknownFormat);
+    const std::uint64_t size = std::max(fioCalcStreamSize(attrib), attrib.dep.totalBackupStreamSize);
+    return isUnsure || size > longest ? longest : size + size / 4 + besides;
+}
+
 Rc FilePlace::open(const restListEntry& entry, OpenMode mode) {
     entry_ = &entry;
+    left_ = mostInStream(entry.attrib);
     const Rc rc = fioOpen(getDestFileSpec(entry), &entry.attrib, mode, file_, entry.spec->fileRun.get());
     if (rc.ok() && newMaker_) fioMakeFileData(*file_, newMaker_());
     return rc;
+}
+
+Rc FilePlace::write(ByteView bytes) {
+    if (bytes.size() > left_) return rc::moreThanAnnounced;
+    left_ -= bytes.size();
+    return fioWrite(*file_, bytes);
 }
 
 Rc FilePlace::close(bool& stands) {

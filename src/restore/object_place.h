@@ -38,6 +38,9 @@ public:
     virtual Rc close(bool& stands) = 0;
 };
 
+// What may come for an object that has such attributes: who sends more may never end.
+std::uint64_t mostInStream(const attrib_t& attrib);
+
 class FilePlace final : public ObjectPlace {
 public:
     // Of a file whose data comes in another form.
@@ -45,7 +48,7 @@ public:
     explicit FilePlace(NewMaker newMaker = nullptr) : newMaker_(std::move(newMaker)) {}
 
     Rc open(const restListEntry& entry, OpenMode mode) override;
-    Rc write(ByteView bytes) override { return fioWrite(*file_, bytes); }
+    Rc write(ByteView bytes) override;
     Rc partBegins() override { return fioResetHandleMarkers(*file_); }
     Rc plainDataBegins(std::uint64_t size) override { return fioStartFileDataBlock(*file_, size); }
     Rc close(bool& stands) override;
@@ -57,6 +60,7 @@ private:
     const NewMaker newMaker_;
     const restListEntry* entry_ = nullptr;
     fioHandlePtr file_;
+    std::uint64_t left_ = 0;  // bytes that may still come
 };
 
 }  // namespace zar

@@ -63,6 +63,8 @@ public:
     KeptStream release();
     void resume(const restListEntry& entry, KeptStream stream);
 
+    // The object at hand goes to a place like any other file.
+    bool isFile() const { return !place_; }
     bool isCompressed() const { return transformer_.isCompressed(); }
 
 private:

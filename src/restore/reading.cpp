@@ -10,6 +10,7 @@
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "restore/batches.h"
+#include "restore/codes.h"
 #include "session/session.h"
 #include "system/paths/operands.h"
 #include "verbs/backup_answers.h"
@@ -25,8 +26,9 @@ struct ReadObjects {
 
 class Collected final : public FileDataMaker {
 public:
-    explicit Collected(std::string& content) : content_(content) {}
+    Collected(std::string& content, std::uint64_t most) : content_(content), most_(most) {}
     Rc write(ByteView bytes, const Put&) override {
+        if (content_.size() + bytes.size() > most_) return rc::moreThanAnnounced;
         content_.append(bytes.begin(), bytes.end());
         return {};
     }
@@ -34,6 +36,7 @@ public:
 
 private:
     std::string& content_;
+    const std::uint64_t most_;
 };
 
 // Where the platform may make a file without a name, or a link that others don't take for theirs. The folder
@@ -120,8 +123,8 @@ Rc rpReadFile(restoreObj& restObj, const restoreSpec& request, const fileSpec_t&
         if (rc != rc::finished) return rc;
     }
     if (!newest) return Rc(abortReason::noMatch);
-    ReadRequest reading(*restObj.sessP, pattern, [&](const restListEntry&) {
-        return std::make_unique<ReadPlace>(std::make_unique<Collected>(content));
+    ReadRequest reading(*restObj.sessP, pattern, [&](const restListEntry& entry) {
+        return std::make_unique<ReadPlace>(std::make_unique<Collected>(content, mostInStream(entry.attrib)));
     });
     if (const Rc rc = restObj.list.rpAdd(reading.entryOf(*newest)); rc.failed()) return rc;
     return rpProcessRestList(restObj, reading.spec);

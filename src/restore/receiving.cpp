@@ -9,6 +9,7 @@
 #include "base/trace/trace.h"
 #include "filedata/codes.h"
 #include "options/codes.h"
+#include "restore/codes.h"
 #include "restore/object_sink.h"
 #include "session/session.h"
 #include "wire/data_verbs.h"
@@ -37,6 +38,7 @@ private:
 
     Rc begin(NextObject next);
     Rc data(ByteView bytes);
+    Rc count(std::size_t bytes);
     Rc end(std::uint8_t reason);
     Rc put();
 
@@ -55,6 +57,8 @@ private:
     WriteBehind behind_;
     restListEntry* current_ = nullptr;  // the object whose verbs come; null: they are passed over
     std::uint64_t bytes_ = 0;           // of its data
+    std::uint64_t left_ = UINT64_MAX;   // that may still come for it, wanted or not
+    Rc failure_;                        // of the last one that was wanted
     bool over_ = false;
     double waited_ = 0;  // microseconds for the verb at hand
 };
@@ -85,7 +89,7 @@ Rc ReceiveLoop::take(const VerbView& verb) {
             return rc::outOfSequence;
         case verb::PartialObjData::code:
         case verb::PartialObjDataEnh::code:
-            bytes_ += verb.body().size();
+            if (const Rc rc = count(verb.body().size()); rc.failed()) return rc;
             return current_ ? settle(sink_.fileData(verb.body())) : rc::success;
         case verb::EndObjData::code:
             if (const auto object = readVerb<verb::EndObjData>(verb)) {
@@ -135,12 +139,15 @@ Rc ReceiveLoop::answerEnds(Rc result) {
 Rc ReceiveLoop::begin(NextObject next) {
     if (current_)
         if (const Rc rc = settle(rc::writeFailed); rc.failed()) return rc;  // the one before has no end
+    left_ = next.most;
+    failure_ = {};
     if (!next.entry) return {};
     if (next.entry->isDirectory() || behind_.isTaken(*next.entry))
         if (const Rc rc = takeWritten(WriteBehind::Wait::yes); rc.failed()) return rc;
     enter(*next.entry, next.replace);
     const bool kept = next.mayWait && mayBeWrittenBehind(*next.entry);
     sink_.begin(*current_, std::move(next.ownKey), kept ? ObjectSink::Keep::inMemory : ObjectSink::Keep::no);
+    left_ = sink_.isFile() ? 2 * mostInStream(current_->attrib) : UINT64_MAX;
     return {};
 }
 
@@ -152,12 +159,25 @@ void ReceiveLoop::enter(restListEntry& entry, ReplaceAnswer replace) {
 }
 
 Rc ReceiveLoop::data(ByteView bytes) {
-    bytes_ += bytes.size();
-    if (!current_) return {};
+    if (const Rc rc = count(bytes.size()); rc.failed() || !current_) return rc;
     if (const Rc rc = settle(sink_.data(bytes)); rc.failed() || !current_) return rc;
     constexpr std::uint32_t written = 1, compressed = 3;
     return restObj_.report(RestoreNews::progress, {}, bytes.size(), waited_,
                            sink_.isCompressed() ? compressed : written);
+}
+
+// Of an object that fails, or that nobody wants, the rest is passed over; but not without end.
+Rc ReceiveLoop::count(std::size_t bytes) {
+    bytes_ += bytes;
+    if (bytes <= left_) {
+        left_ -= bytes;
+        return {};
+    }
+    if (current_)
+        static_cast<void>(settle(rc::moreThanAnnounced));
+    else if (failure_.failed() && failure_ != rc::moreThanAnnounced)
+        static_cast<void>(restObj_.report(RestoreNews::failed, rc::moreThanAnnounced));
+    return rc::moreThanAnnounced;
 }
 
 Rc ReceiveLoop::end(std::uint8_t reason) {
@@ -195,6 +215,9 @@ Rc ReceiveLoop::restored(Rc missing) {
 Rc ReceiveLoop::settle(Rc rc) {
     if (rc.ok()) return {};
     restListEntry& entry = *std::exchange(current_, nullptr);
+    failure_ = rc;
+    constexpr std::uint64_t mostOfRest = 1 << 30;
+    if (rc == rc::moreThanAnnounced) left_ = std::min(left_, mostOfRest);
     const ObjectResult result{
         .rc = rc, .bytes = bytes_, .atPlace = sink_.failedAtPlace(), .known = sink_.userDecided()};
     ZAR_TRACE(TR_RESTORE, "ReceiveAndProcessVerbs(): '%s%s%s', rc = %d\n", entry.fs, entry.hl, entry.ll, rc);

@@ -21,7 +21,8 @@ struct NextObject {
     restListEntry* entry = nullptr;  // stays until its end was told; null: its data is passed over
     Secret ownKey;                   // that came with it
     ReplaceAnswer replace = ReplaceAnswer::ask;
-    bool mayWait = false;  // a small file may be written together with others
+    bool mayWait = false;             // a small file may be written together with others
+    std::uint64_t most = UINT64_MAX;  // bytes that may be passed over
 };
 
 // What became of an object.

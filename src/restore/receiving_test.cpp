@@ -5,6 +5,7 @@
 
 #include "base/answer.h"
 #include "base/codes.h"
+#include "filedata/backup_stream.h"
 #include "filedata/test_objects.h"
 #include "reduction/cipher.h"
 #include "reduction/codes.h"
@@ -565,6 +566,40 @@ TEST_F(Receiving, fillsAStubWithTheDataThatTheServerHas) {
         EXPECT_EQ(rpProcessRestList(restObj, spec_), Rc());
         EXPECT_EQ(machine().read("dst/file"), content);
         nextRound();
+    }
+}
+
+// It would fill the disk, and keep whoever passes over the rest.
+TEST_F(Receiving, nobodyWaitsForTheEndOfASmallFile) {
+    line_.peer.on<verb::ObjRtrv>([](TestPeer::Client& client, const ReceivedVerb&) {
+        Bytes bytes(50000);
+        ByteWriter front(bytes);
+        front.u8(0);
+        front.u8(streamVersion);
+        front.u8(static_cast<std::uint8_t>(BlockType::fileData));
+        front.u64(std::uint64_t{1} << 50);
+        verb::BeginObjData begin;
+        begin.versId = 1;
+        Rc rc = send(client.connection, begin);
+        verb::Data data;
+        data.data = bytes;
+        while (rc.ok()) {
+            rc = send(client.connection, data);
+            std::ranges::fill(bytes, 'x');
+        }
+        return rc;
+    });
+    for (const bool isAlone : {true, false}) {
+        source("endless", "small");
+        if (!isAlone) source("other", "small");  // then it is kept in memory at first
+        news_.clear();
+        EXPECT_EQ(receive(), rc::moreThanAnnounced);
+        ASSERT_EQ(failures_.size(), 1u);
+        EXPECT_EQ(failures_.front().result.rc, isAlone ? rc::moreThanAnnounced : answer::retry);
+        EXPECT_EQ(count(RestoreNews::failed), isAlone ? 0 : 1) << "who has the failures tells of them";
+        EXPECT_EQ(filesInDestination(), 0);
+        nextRound();
+        ASSERT_EQ(checkSession(line_.session()), Rc());
     }
 }
 

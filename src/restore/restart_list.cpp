@@ -9,6 +9,7 @@
 #include "filespace/codes.h"
 #include "object/file_names.h"
 #include "options/codes.h"
+#include "restore/stream_answer.h"
 #include "session/session.h"
 #include "system/paths/operands.h"
 
@@ -118,6 +119,7 @@ Rc restartSpec(const restartEntry& entry, KnownFileSpaces& server, QzcRestoreGlo
     if (spec.filesOnly) spec.dirsOnly = false;
     spec.noQryRestore = true;
     spec.restart = std::make_shared<const RestoreParameters>(entry.restore.parameters);
+    spec.extras.get<StreamedRequest>().asked = entry.restore.options;
     globalData.replaceMode = entry.replaceMode;
     globalData.tapePrompt = entry.restore.parameters.mountWait != 2;
     return {};

@@ -18,6 +18,7 @@
 #include "restore/codes.h"
 #include "restore/earlier_runs.h"
 #include "restore/failure_actions.h"
+#include "restore/object_place.h"
 #include "restore/restore_controller.h"
 #include "session/conversation/transaction.h"
 #include "session/session.h"
@@ -37,6 +38,7 @@ namespace zar {
 Rc StreamAnswer::receive() {
     const Rc rc = ReceiveAndProcessVerbs(restObj_, *this);
     if (!over_ && !isCommFailure(rc)) restObj_.sessP->breakOff();
+    if (rc == rc::moreThanAnnounced && !wanted_) (void)choice_.tellRequestFailed(rc);
     if (choice_.allExcluded() && rc.ok()) return choice_.tellRequestFailed(rc::excludedFromBackup);
     return rc;
 }
@@ -143,6 +145,7 @@ Rc StreamAnswer::objectBegins(const std::optional<Verb>& verb, NextObject& next)
         forget(object);
         return choice_.tellFailed(object.stored, rc);
     }
+    next.most = 2 * mostInStream(object.stored.attrib);
     if constexpr (requires { verb->isGroupLeader; }) object.isBase = verb->isGroupLeader != 0;
     rcResetReplaceAnswer(restObj_);
     if (!isWanted(object, told)) {

@@ -43,7 +43,8 @@ struct StreamedRun {
 };
 struct StreamedRequest {
     std::shared_ptr<StreamedRun> run;
-    dsDate timeStamp;  // the server's name for the restore
+    dsDate timeStamp;                 // the server's name for the restore
+    std::vector<std::uint8_t> asked;  // what is noted of it, see noteAsked
 };
 
 class StreamAnswer final : public ExpectedObjects {

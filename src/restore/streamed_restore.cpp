@@ -48,7 +48,7 @@ bool readsBackupSet(const restoreSpec& spec) {
 
 Rc sendRequest(restoreObj& restObj, restoreSpec& spec, std::uint8_t phase) {
     const QzcRestoreGlobalData& forAll = *restObj.shared.globalData;
-    const StreamedRequest& request = streamedRequest(spec);
+    StreamedRequest& request = streamedRequest(spec);
     fileSpec_t source = spec.srcFileSpec;
     if (spec.subdir) (source.hl = source.hl.str() + source.space->dirDelimiter + u'*');
     std::vector<std::uint8_t> options;
@@ -63,6 +63,11 @@ Rc sendRequest(restoreObj& restObj, restoreSpec& spec, std::uint8_t phase) {
                                   .setType = backupSetType,
                                   .objType = wanted,
                                   .includeTopDir = static_cast<std::uint8_t>(!spec.filesOnly)});
+    }
+    const bool isNew = phase == restorePhase::begins && request.timeStamp.isZero();
+    if (isNew && request.asked != options) {
+        forgetAsked(request.asked);
+        noteAsked(request.asked = options);
     }
     const bool mayStay = forAll.replaceMode == Replace::no || spec.restoreIfNewer || request.run->repeats;
     return cuNoQryRestore(
@@ -170,6 +175,7 @@ Rc nqrNotifyEndOfNoQryRestore(restoreObj& restObj, restoreSpec& spec, Rc result)
         ZAR_TRACE(TR_RESTORE, "nqrNotifyEndOfNoQryRestore: rc = %d\n", rc);
         failure.note(rc);
         forgetNotes(streamedRequest(spec).timeStamp);
+        forgetAsked(streamedRequest(spec).asked);
     }
     if (failure.result() != rc::abortedByUser && failure.result() != Rc(abortReason::noMatch))
         failure.note(restObj.report(RestoreNews::finished, failure.result()));

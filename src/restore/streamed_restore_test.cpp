@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <functional>
 #include <memory>
 #include <semaphore>
@@ -10,6 +11,7 @@
 #include "base/answer.h"
 #include "base/codes.h"
 #include "restore/codes.h"
+#include "restore/earlier_runs.h"
 #include "restore/stream_answer.h"
 #include "session/codes.h"
 #include "system/paths/operands.h"
@@ -90,6 +92,30 @@ TEST(StreamedRestore, asksForVolumes) {
         EXPECT_EQ(responses, c.responses) << c.name;
         EXPECT_EQ(questions, c.questions) << c.name;
     }
+}
+
+// What the server lists later as interrupted is no proof of what was begun here.
+TEST(StreamedRestore, isNotedBeforeItIsAskedFor) {
+    Conversation line;
+    std::vector<std::uint8_t> options;
+    bool isNoted = false;
+    line.peer.on<verb::NoQueryRestoreEnh>([&](TestPeer::Client& client, const ReceivedVerb& verb) {
+        verb::NoQueryRestoreEnh request;
+        if (const Rc rc = verb.read(request); rc.failed()) return rc;
+        options.assign(request.options.begin(), request.options.end());
+        isNoted = wasAsked(options);
+        const Rc rc = send(client.connection, verb::EndNoQueryRestore());
+        return rc.ok() ? client.connection.flushVerbs() : rc;
+    });
+    const auto hears = [](RestoreNews, const restNotifyInfo&, Rc) { return rc::success; };
+    EXPECT_EQ(restoreData(line, hears), Rc());
+    EXPECT_TRUE(isNoted && wasAsked(options));
+    std::vector<std::uint8_t> others = options;
+    others.back() ^= 1;
+    EXPECT_FALSE(wasAsked(others));
+    forgetAsked(options);
+    EXPECT_FALSE(wasAsked(options) ||
+                 std::filesystem::exists(line.process.machine.machine().file("interrupted")));
 }
 
 // What goes back to its place would else go wherever the server likes.

@@ -121,6 +121,17 @@ void RestoreNotes::remove(const std::string& name) {
     fs::remove(folderOfNotes(), ignored);  // unless there are others
 }
 
+// Whoever ends another restore may just have removed the folder.
+void RestoreNotes::keep(const std::string& name) {
+    for (int tries = 0; tries < 3 && !has(name); ++tries) (void)openNotes(name, 0);
+}
+
+bool RestoreNotes::has(const std::string& name) {
+    struct stat facts {};
+    return lstat((folderOfNotes() / name).c_str(), &facts) == 0 && S_ISREG(facts.st_mode) &&
+           isTrusted(facts.st_uid);
+}
+
 // --- What is there ---
 
 bool RestoreNotes::look(int folder, const char* path, int flags, Facts& facts) {

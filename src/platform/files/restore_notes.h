@@ -37,6 +37,9 @@ public:
     RestoreNotes& operator=(const RestoreNotes&) = delete;
 
     static void remove(const std::string& name);
+    // One that is all there is to note.
+    static void keep(const std::string& name);
+    static bool has(const std::string& name);
 
     // Where it goes: false when an earlier run has begun on another disk there.
     bool isSameDisk(std::u16string_view place);

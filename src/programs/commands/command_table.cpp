@@ -253,7 +253,8 @@ constexpr Command table[] = {
      "Goes on with interrupted restores of whole folders, where they were.\n"
      "Without a number: with all that 'zarc query restore' shows. What comes back is what was in the\n"
      "backups when the restore began, whatever backups there have been since. Files that somebody has\n"
-     "written or moved there in the meantime stay, and are named.\n",
+     "written or moved there in the meantime stay, and are named. What the server names, and nothing here\n"
+     "tells of, is asked about.\n",
      restartRestore, true},
     {"cancel restore", "[NUMBER...]", "",
      "Gives interrupted restores up, all or those with these numbers. What has come back stays.\n",

@@ -1,6 +1,7 @@
 // Interrupted restores: what can go on, going on, and giving up.
 #include <charconv>
 #include <optional>
+#include <set>
 
 #include "base/codes.h"
 #include "base/text/dates.h"
@@ -18,6 +19,7 @@
 #include "programs/shown_names.h"
 #include "programs/state_run.h"
 #include "programs/stored_run.h"
+#include "restore/codes.h"
 #include "restore/earlier_runs.h"
 #include "restore/restart_list.h"
 #include "restore/restore_controller.h"
@@ -34,7 +36,7 @@ Rc findInterrupted(SessionObject& session, std::vector<restartEntry>& entries) {
     return rc == Rc(abortReason::noMatch) ? rc::success : rc;
 }
 
-std::string shownPlaces(const restartEntry& entry) {
+std::string shownSource(const restartEntry& entry) {
     // "{file space}\path" as people type it
     std::u16string_view source = entry.source;
     std::u16string fileSpace;
@@ -42,7 +44,11 @@ std::string shownPlaces(const restartEntry& entry) {
         fileSpace = source.substr(2, end - 2);
         source.remove_prefix(end + 2);
     }
-    const std::string from = shownPath({fileSpace, std::u16string(source), {}});
+    return shownPath({fileSpace, std::u16string(source), {}});
+}
+
+std::string shownPlaces(const restartEntry& entry) {
+    const std::string from = shownSource(entry);
     return entry.destination.empty() ? from : from + " to " + typedPathOf(entry.destination);
 }
 
@@ -109,6 +115,20 @@ Rc goOn(Client& client, Console& console, const std::shared_ptr<SessionObject>& 
     return failure.result();
 }
 
+// The server chooses what it names, and where that would go.
+bool isConfirmed(Console& console, const restartEntry& entry) {
+    const std::string what = "The server names a restore of " + shownPlaces(entry) +
+                             ", and nothing here tells that this computer has begun it.";
+    if (console.isAttended()) {
+        const std::optional<std::string> answer = console.ask(what + " Did you begin it here? (yes, no)");
+        if (answer && answer->starts_with('y')) return true;
+    }
+    std::string again = "zarc restore " + forShell(shownSource(entry));
+    if (!entry.destination.empty()) again += ' ' + forShell(typedPathOf(entry.destination));
+    console.fail(what + " It was left out. If you want it, type it anew: " + again);
+    return false;
+}
+
 }  // namespace
 
 Rc queryRestores(Client& client, Console& console, const CommandLine&) {
@@ -136,7 +156,9 @@ Rc queryRestores(Client& client, Console& console, const CommandLine&) {
 
 void tellOfInterruptedRestores(SessionObject& session, Console& console) {
     std::vector<restartEntry> entries;
-    if (findInterrupted(session, entries).failed() || entries.empty()) return;
+    if (findInterrupted(session, entries).failed()) return;
+    std::erase_if(entries, [](const restartEntry& entry) { return !wasAsked(entry.restore.options); });
+    if (entries.empty()) return;
     const std::string which = entries.size() == 1
                                   ? "The restore of " + shownPlaces(entries.front()) + " is not complete"
                                   : std::to_string(entries.size()) + " restores are not complete";
@@ -152,7 +174,14 @@ Rc restartRestore(Client& client, Console& console, const CommandLine& line) {
     const bool isSaid = line.operands.empty() && goOnWithHalfCopies(client, console, failure);
     if (failure.result() == rc::abortedByUser) return failure.result();
     if (const Rc rc = choose(client, console, line, session, entries, chosen, isSaid); rc.failed()) return rc;
+    std::set<const restartEntry*> asked;  // while none has ended, here or elsewhere
+    for (const restartEntry* entry : chosen)
+        if (wasAsked(entry->restore.options)) asked.insert(entry);
     for (const restartEntry* entry : chosen) {
+        if (!asked.contains(entry) && !isConfirmed(console, *entry)) {
+            failure.note(rc::notAskedFor);
+            continue;
+        }
         console.say("Going on with " + shownPlaces(*entry));
         failure.note(goOn(client, console, session, *entry));
         if (failure.result() == rc::abortedByUser) break;
@@ -162,13 +191,16 @@ Rc restartRestore(Client& client, Console& console, const CommandLine& line) {
 
 // What a killed restore has left beside the files.
 void clearUpAfter(SessionObject& session, const restartEntry& entry) {
+    forgetNotes(entry.restore.parameters.restStartTime);
+    const bool isOurs = wasAsked(entry.restore.options);
+    forgetAsked(entry.restore.options);
+    if (!isOurs) return;
     ServerCorrTable table;
     ServerFileSpaces server(table, session);
     QzcRestoreGlobalData ignored;
     restoreSpec request;
     if (restartSpec(entry, server, ignored, request).failed()) return;
     removeUnfinishedFilesBelow(fmGetPathName(request.destFileSpec.value_or(request.srcFileSpec)));
-    forgetNotes(entry.restore.parameters.restStartTime);
 }
 
 Rc cancelRestore(Client& client, Console& console, const CommandLine& line) {
