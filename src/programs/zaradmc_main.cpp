@@ -1,8 +1,10 @@
 
 // The administrative client: asks a storage server who has backed up, what is full and whether
 // all is sound, and changes what its owner decides. See src/admin.
+#include <algorithm>
 #include <cstdio>
 #include <optional>
+#include <span>
 
 #include "admin/admin_client.h"
 #include "admin/crash_report.h"
@@ -94,6 +96,11 @@ private:
 };
 
 // What can be typed is the same whatever there is to ask about, and whoever asks.
+bool asksForCommands(const std::vector<std::string>& arguments) {
+    const auto others = std::span(arguments).subspan(1, arguments.size() - 2);
+    return StriCmp(arguments.back(), "help") == 0 &&
+           std::ranges::all_of(others, [](const std::string& one) { return one.starts_with("-storage="); });
+}
 void showCommands() {
     for (const CommandRow& row : adminCommands())
         std::printf("%s %s\n    %s\n", std::string(row.words).c_str(), std::string(row.usage).c_str(),
@@ -111,7 +118,7 @@ int main(int argc, char** argv) {
             std::fputs(usage, stdout);
             return 0;
         }
-    if (arguments.size() == 2 && StriCmp(arguments[1], "help") == 0) {
+    if (arguments.size() > 1 && asksForCommands(arguments)) {
         showCommands();
         return 0;
     }
