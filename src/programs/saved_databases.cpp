@@ -7,6 +7,7 @@
 #include "base/messages/global_rc.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
+#include "programs/shown_names.h"
 #include "session/session.h"
 #include "vss/backup_catalogue.h"
 #include "vss/component_restore.h"
@@ -51,7 +52,7 @@ bool tellSavedDatabases(const std::shared_ptr<SessionObject>& session, Console& 
     return true;
 }
 
-void tellSavedDatabasesIn(const std::vector<std::u16string>& folders, Came came,
+bool tellSavedDatabasesIn(const std::vector<std::u16string>& folders, Came came,
                           const std::shared_ptr<SessionObject>& session, Console& console) {
     // Documents that can't be read, for want of their key, say nothing of the files that came back.
     GlobalRC* const status = current<GlobalRC>();
@@ -72,9 +73,10 @@ void tellSavedDatabasesIn(const std::vector<std::u16string>& folders, Came came,
         console.say(titleOf(one) + " has a backup of its own" +
                     (came == Came::rest ? " and did not come back with its folder" : "") + ": " +
                     "'zarc restore writer \"" + toUtf8(one.component.writerName) + "\" " +
-                    typedPathOf(place) + "' brings it.");
+                    forShell(typedPathOf(place)) + "' brings it.");
     }
     if (status) status->overrideMaxRCs(before);
+    return !told.empty();
 }
 
 }  // namespace zar

@@ -21,9 +21,9 @@ std::string titleOf(const VssStoredBackup& backup);
 bool tellSavedDatabases(const std::shared_ptr<SessionObject>& session, Console& console);
 
 // Those that lie in restored folders ("C:\srv\") and did not come back with them. When nothing came, also
-// those that the names lie in.
+// those that the names lie in. Whether there are any.
 enum class Came { rest, nothing };
-void tellSavedDatabasesIn(const std::vector<std::u16string>& folders, Came came,
+bool tellSavedDatabasesIn(const std::vector<std::u16string>& folders, Came came,
                           const std::shared_ptr<SessionObject>& session, Console& console);
 
 }  // namespace zar

@@ -261,8 +261,9 @@ void tellOfReadableBackups(Console& console, SessionObject& session) {
     if (enciphers) {
         const bool hasEarlier = table.ctGetTable(session).ok() && table.ctGetCount() > 0;
         console.say(
-            std::string("INCLUDE.ENCRYPT enciphers what files hold, not their names, dates and sizes, and takes "
-                        "more room.") +
+            std::string(
+                "INCLUDE.ENCRYPT enciphers what files hold, not their names, dates and sizes, and takes "
+                "more room.") +
             (hasEarlier ? " What is there already stays readable until 'zarc incremental FOLDER -absolute' "
                           "sends it again."
                         : ""));

@@ -65,7 +65,8 @@ Rc putFile(Console& console, const CommandLine& line) {
     if (to.ends_with('/')) to += nameOf(from);
     Rc rc = icFileDataPut(agent.line(), windowsPathOf(from), to);
     // A folder there may be typed without its slash.
-    if (rc == rc::accessDenied && icFileDataPut(agent.line(), windowsPathOf(from), to + '/' + nameOf(from)).ok())
+    if (rc == rc::accessDenied &&
+        icFileDataPut(agent.line(), windowsPathOf(from), to + '/' + nameOf(from)).ok())
         rc = {};
     if (rc == rc::notOpened) return finish(console, line, from, rc::notFound);
     return finish(console, line, rc == rc::fileChanging ? from : to, rc);

@@ -526,7 +526,9 @@ private:
                 console_.say(link);
             else if (isFileTypedAsFolder())
                 console_.say("It is a file there: leave out the / at its end.");
-            else if (wasDeleted())
+            else if (tellOfDatabases(Came::nothing)) {
+                // An older version among the files would be no help.
+            } else if (wasDeleted())
                 console_.say("It was deleted here, and its last version is still in the backups.");
             else if (const std::string others = whatElseThereIs(*session_); !others.empty())
                 console_.say(others.substr(1));
@@ -539,13 +541,16 @@ private:
             tellOfInterruptedRestores(*session_, console_);
         else if (streamed && isCommFailure(result))
             console_.say("'zarc restart restore' goes on with it.");
-        if (command_.bringsObjects && command_.repository == Repository::backup && !command_.set &&
-            node_.empty() && (result.ok() || result == Rc(abortReason::noMatch)))
-            tellSavedDatabasesIn(paths_, result.ok() ? Came::rest : Came::nothing, session_, console_);
+        if (result.ok()) (void)tellOfDatabases(Came::rest);
         if (!command_.set && result.ok()) tellOfListedFolder();
         if (!caller.empty() && command_.bringsObjects) tellOfOwner(folder, isNew, caller);
         if (command_.bringsObjects && !destination_.empty()) tellWhatIsLeft(console_, destination_, result);
         return result;
+    }
+
+    bool tellOfDatabases(Came came) {
+        return command_.bringsObjects && command_.repository == Repository::backup && !command_.set &&
+               node_.empty() && tellSavedDatabasesIn(paths_, came, session_, console_);
     }
 
     // Who lists a folder may take what is in it for restored. Long lists come from programs.
@@ -617,6 +622,12 @@ private:
         if (find(*session_, *server_, folder = withoutEnd(folder), question_, source).failed() ||
             source.stored != Stored::folder || !wasEmptied(*session_, source.itself, question_))
             return {};
+        if (tellOfDatabases(Came::rest)) {
+            console_.failMissing(typedPathOf(folder) +
+                                 " held nothing else when it was last backed up. -latest brings "
+                                 "back what was deleted there.");
+            return rc::notFound;
+        }
         console_.failMissing(
             typedPathOf(folder) +
             " was empty when it was last backed up. -latest brings back what was deleted there.");
