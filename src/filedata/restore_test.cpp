@@ -465,8 +465,10 @@ TEST_F(Restore, doubtsTheOwnersOfOldBackups) {
         {"hers", 0, her, 0640, her, 0640},    {"hers", levelOfInodes, his, 04755, his, 04755},
         {"hers/roots", 0, 0, 04755, 0, 0755}, {"common", 0, 0, 04755, 0, 0755},
         {"roots", 0, 0, 04755, 0, 04755},     {"roots", 0, his, 02755, his, 02755},
+        {"groups", 0, 0, 04755, 0, 0755},
     };
-    run("mkdir -p hers/roots roots common && chown 1234 hers && chmod 1777 common");
+    run("mkdir -p hers/roots roots common groups && chown 1234 hers && chmod 1777 common && "
+        "chgrp 1234 groups && chmod 775 groups");
     attrib_t attrib;
     const auto streamWith = [&](const PosixFacts& facts) {
         Bytes descriptor, stream;

@@ -61,6 +61,9 @@ TEST_F(FolderOfAnna, holdsBackupsThatAreHers) {
     EXPECT_TRUE(holdsBackups(folder_)) << "nobody else can have made them";
     EXPECT_EQ(chmod(folder_.c_str(), 01777), 0);
     EXPECT_FALSE(holdsBackups(folder_)) << "everybody can";
+    EXPECT_EQ(lchown(folder_.c_str(), 0, anna), 0);
+    EXPECT_EQ(chmod(folder_.c_str(), 0775), 0);
+    EXPECT_FALSE(holdsBackups(folder_)) << "her group can";
 }
 
 TEST_F(FolderOfAnna, getsTheFoldersThatAreMadeInIt) {

@@ -12,7 +12,9 @@
 
 #include "platform/files/directory_reader.h"
 #include "platform/files/files.h"
+#include "platform/files/object_ref.h"
 #include "platform/names/fences.h"
+#include "platform/security/posix_acl.h"
 #include "platform/streams/reparse.h"
 #include "platform/test_files.h"
 #include "platform/test_machine.h"
@@ -66,10 +68,19 @@ TEST(SymbolicLinks, ofOthersLeadNoBackupElsewhere) {
     box.write("private/f", "root's");
     box.write("hers/f", "hers");
     constexpr uid_t anna = 12345;
-    for (const char* const name : {"own", "hers/led"})
+    box.write("shared/f", "");  // with her, by a list
+    for (const char* const name : {"own", "hers/led", "shared/led"})
         ASSERT_EQ(symlink(box.linuxPath("private").c_str(), box.linuxPath(name).c_str()), 0);
     for (const char* const name : {"hers", "hers/led"})
         ASSERT_EQ(lchown(box.linuxPath(name).c_str(), anna, anna), 0);
+    using Entry = PosixAclEntry;
+    ASSERT_EQ(writeAcl(ObjectRef(box.linuxPath("shared").c_str()), AclUse::access,
+                       {{Entry::owner, 7, 0},
+                        {Entry::user, 7, anna},
+                        {Entry::group, 5, 0},
+                        {Entry::mask, 7, 0},
+                        {Entry::other, 5, 0}}),
+              0);
     struct {
         const WCHAR *file, *folder;
         DWORD error;
@@ -77,6 +88,7 @@ TEST(SymbolicLinks, ofOthersLeadNoBackupElsewhere) {
         {u"C:\\hers\\f", u"C:\\hers", 0},
         {u"C:\\own\\f", u"C:\\own\\inside", 0},
         {u"C:\\hers\\led\\f", u"C:\\hers\\led\\inside", ERROR_UNTRUSTED_MOUNT_POINT},
+        {u"C:\\shared\\led\\f", u"C:\\shared\\led\\inside", ERROR_UNTRUSTED_MOUNT_POINT},
     };
     ASSERT_EQ(mkdir(box.linuxPath("private/inside").c_str(), 0700), 0);
     for (const auto& way : ways) {

@@ -5,6 +5,7 @@
 #include <linux/openat2.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -66,13 +67,6 @@ bool isOfTrustedAlone(gid_t group) {
         if (number == id && !isTrusted(static_cast<uid_t>(std::strtoul(user.c_str(), nullptr, 10))))
             return false;
     return isKnown;
-}
-
-// Whether others may put something there, or exchange what is there.
-bool othersMayWrite(const struct stat& folder) {
-    if (folder.st_mode & S_IWOTH) return true;
-    return folder.st_mode & S_IWGRP && folder.st_gid != 0 && folder.st_gid != folder.st_uid &&
-           !isOfTrustedAlone(folder.st_gid);
 }
 
 uid_t ownerOfRoot() {
@@ -176,8 +170,18 @@ bool isTrusted(uid_t user) {
     return user == 0 || user == self || user == ofMachine || (self == 0 && user == callerOfRoot());
 }
 
+bool othersMayWrite(int folder, const struct stat& facts) {
+    if (facts.st_mode & S_IWOTH) return true;
+    if (!(facts.st_mode & S_IWGRP)) return false;
+    // With an access list these are the rights of all whom it names.
+    const std::string itself = std::string(opened) + std::to_string(folder);
+    if (getxattr(itself.c_str(), "system.posix_acl_access", nullptr, 0) > 0) return true;
+    return facts.st_gid != 0 && facts.st_gid != facts.st_uid && !isOfTrustedAlone(facts.st_gid);
+}
+
 bool isTrustedLink(const Descriptor& folder, const Descriptor& link) {
-    struct stat facts {}, here{}, above{};
+    struct stat facts {
+    }, here{}, above{};
     if (fstat(link.number(), &facts) != 0 || !isTrusted(facts.st_uid)) return false;
     // People share folders, and have links of their own in them: those lead them, and nobody else.
     if (geteuid() != 0) return fstat(folder.number(), &here) == 0 && isTrusted(here.st_uid);
@@ -187,7 +191,7 @@ bool isTrustedLink(const Descriptor& folder, const Descriptor& link) {
     for (bool isAbove = false; at.open() && fstat(at.number(), &here) == 0; isAbove = true) {
         // In a folder like /tmp nobody moves what is somebody else's.
         const bool keepsPlaces = here.st_mode & S_ISVTX && (isAbove || hasOneName);
-        if (!isTrusted(here.st_uid) || (othersMayWrite(here) && !keepsPlaces)) return false;
+        if (!isTrusted(here.st_uid) || (othersMayWrite(at.number(), here) && !keepsPlaces)) return false;
         at = Descriptor(openat(at.number(), "..", O_PATH | O_DIRECTORY | O_CLOEXEC));
         if (!at.open()) return errno == EACCES;  // closed to whom this process works for
         if (fstat(at.number(), &above) != 0) return false;

@@ -8,6 +8,7 @@
 // The last name of a path may be a link: it is acted on, and never followed.
 #pragma once
 
+#include <sys/stat.h>
 #include <sys/types.h>
 
 #include <memory>
@@ -59,6 +60,9 @@ Descriptor openWithoutLinks(const std::string& directory);
 // Whether what this user has put somewhere may lead this process: root, whom it works for, and who
 // called it with "sudo".
 bool isTrusted(uid_t user);
+
+// Whether others than a folder's owner may put something there, or exchange what is there.
+bool othersMayWrite(int folder, const struct stat& facts);
 
 // Whether only such a user can have put this link into the folder, and the folder to where it is.
 bool isTrustedLink(const Descriptor& folder, const Descriptor& link);

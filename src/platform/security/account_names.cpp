@@ -10,6 +10,7 @@
 
 #include "platform/files/descriptor.h"
 #include "platform/machine.h"
+#include "platform/names/fences.h"
 #include "platform/names/path_map.h"
 #include "platform/security/changed_security.h"
 
@@ -149,7 +150,7 @@ AccountsHere withAccountsHere(SecurityBytes withNames) {
 bool hasOtherAccounts(std::u16string_view folder) {
     bool isOther = false;
     goUp(folder, [&](int directory, const struct stat& facts) {
-        if (facts.st_uid != 0 || facts.st_mode & S_IWOTH) return true;
+        if (facts.st_uid != 0 || othersMayWrite(directory, facts)) return true;
         struct stat theirs, own;
         const Descriptor settings(::openat(directory, "etc", O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
         if (!settings.open() || fstatat(settings.number(), "passwd", &theirs, AT_SYMLINK_NOFOLLOW) != 0)

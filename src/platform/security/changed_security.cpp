@@ -13,6 +13,7 @@
 #include "platform/files/extras.h"
 #include "platform/files/files.h"
 #include "platform/files/open_file.h"
+#include "platform/names/fences.h"
 #include "platform/names/path_map.h"
 #include "platform/security/access_list.h"
 #include "platform/security/posix_dacl.h"
@@ -33,6 +34,10 @@ std::vector<BYTE> changedList(SecurityBytes bytes, const std::function<Sid(const
         return !entry.sid.valid();
     });
     return makeAccessList(*list);
+}
+
+const char* markOfUnfinished() {
+    return geteuid() == 0 ? unfinishedAttributeOfRoot : unfinishedAttribute;
 }
 
 // Asking umask() itself would change it for a moment, for all threads.
@@ -103,9 +108,9 @@ void markUnfinished(HANDLE folder, bool isUnfinished) {
     const OpenFile* const file = openFile(folder);
     if (!file) return;
     if (isUnfinished)
-        static_cast<void>(file->object().setAttribute(unfinishedAttribute, "", 0));
+        static_cast<void>(file->object().setAttribute(markOfUnfinished(), "", 0));
     else
-        static_cast<void>(file->object().removeAttribute(unfinishedAttribute));
+        static_cast<void>(file->object().removeAttribute(markOfUnfinished()));
 }
 
 bool isUnfinished(std::u16string_view folder) {
@@ -114,7 +119,7 @@ bool isUnfinished(std::u16string_view folder) {
     struct statx facts;
     if (path.error() || object.status(facts) != 0) return false;
     if (facts.stx_mode == (S_IFDIR | unfinished)) return sidOfUser(facts.stx_uid) == tokenUser();
-    return facts.stx_mode == (S_IFDIR | S_IRWXU) && object.attribute(unfinishedAttribute, nullptr, 0) >= 0;
+    return facts.stx_mode == (S_IFDIR | S_IRWXU) && object.attribute(markOfUnfinished(), nullptr, 0) >= 0;
 }
 
 void goUp(std::u16string_view folder,
@@ -136,11 +141,11 @@ void goUp(std::u16string_view folder,
 FolderOwners ownersAround(std::u16string_view folder) {
     FolderOwners owners;
     bool isAbove = false;
-    goUp(folder, [&](int, const struct stat& facts) {
+    goUp(folder, [&](int directory, const struct stat& facts) {
         if (facts.st_uid != 0) owners.people.push_back(facts.st_uid);
         // In a folder like /tmp nobody puts something in the place of another one's.
         const bool keepsOthers = isAbove && facts.st_mode & S_ISVTX;
-        owners.isForAll |= facts.st_mode & S_IWOTH && !keepsOthers;
+        owners.isForAll |= !keepsOthers && othersMayWrite(directory, facts);
         isAbove = true;
         return true;
     });

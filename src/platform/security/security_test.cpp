@@ -408,6 +408,21 @@ TEST(Security, aFolderGivesWhatBothGive) {
     }
 }
 
+// Its owner has closed it since others could write there.
+TEST(Security, aFolderIsUnfinishedOnlyWhenARestoreSaysSo) {
+    if (geteuid() != 0) GTEST_SKIP() << "others can write as root does";
+    TestMachine box;
+    const std::string folder = box.linuxPath("d");
+    ASSERT_EQ(mkdir(folder.c_str(), 0700), 0);
+    ASSERT_EQ(setxattr(folder.c_str(), "user.zar.unfinished", "", 0, 0), 0);
+    EXPECT_FALSE(isUnfinished(u"C:\\d"));
+    const Handle opened = openPath(u"C:\\d", GENERIC_READ, OPEN_EXISTING, FILE_FLAG_BACKUP_SEMANTICS);
+    markUnfinished(opened, true);
+    EXPECT_TRUE(isUnfinished(u"C:\\d"));
+    markUnfinished(opened, false);
+    EXPECT_FALSE(isUnfinished(u"C:\\d"));
+}
+
 TEST(Security, damagedDescriptorsAreRefused) {
     TestMachine box;
     box.write("f", "");

@@ -30,7 +30,7 @@ bool beginsWithKind(std::string_view name) {
 
 bool isStream(std::string_view attribute) {
     return !attribute.starts_with(ownAttributes) && !attribute.starts_with("system.") &&
-           attribute != extrasAttributeOfLink;
+           !attribute.starts_with(ownAttributesOfRoot);
 }
 
 std::u16string streamOfAttribute(std::string_view attribute) {
