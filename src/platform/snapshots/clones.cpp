@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <linux/fs.h>
 #include <sys/ioctl.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -40,21 +41,49 @@ bool canShare(const std::string& directory) {
            ioctl(to.number(), FICLONE, from.number()) == 0;
 }
 
+// Somebody has exchanged what has the name, which may be there again a moment later.
+bool tellsOfChange(std::string_view line) {
+    constexpr std::string_view ends[] = {"as it was replaced while being copied",
+                                         ": Too many levels of symbolic links", ": Not a directory"};
+    return line.starts_with("cp: cannot overwrite ") || line.starts_with("cp: cannot create hard link ") ||
+           std::ranges::any_of(ends, [&](std::string_view end) { return line.ends_with(end); });
+}
+
 // With all that is in it and belongs to it. What vanishes meanwhile is no failure.
 DWORD clone(const std::string& from, const std::string& to) {
-    const std::optional<ProgramResult> result =
-        run({.arguments = {u"env", u"LC_ALL=C", u"cp", u"-a", u"-T", u"--reflink=always",
-                           u"--one-file-system", u"--", toUtf16(from), toUtf16(to)},
-             .output = Program::Output::capture});
-    if (!result) return GetLastError();
-    if (result->status == 0) return 0;
-    for (std::string_view rest = result->output; !rest.empty();) {
-        const std::string_view line = rest.substr(0, rest.find('\n'));
-        rest.remove_prefix(std::min(line.size() + 1, rest.size()));
-        if (line.ends_with(": No such file or directory") && access(to.c_str(), F_OK) == 0) continue;
-        return line.ends_with(": No space left on device") ? ERROR_DISK_FULL : ERROR_WRITE_FAULT;
+    constexpr int mostTries = 3;  // or one person could keep all others' files from being copied
+    bool hasChanged = true;
+    for (int tries = 0; hasChanged && tries < mostTries; ++tries) {
+        const std::optional<ProgramResult> result =
+            run({.arguments = {u"env", u"LC_ALL=C", u"cp", u"-a", u"-u", u"-T", u"--reflink=always",
+                               u"--one-file-system", u"--", toUtf16(from), toUtf16(to)},
+                 .output = Program::Output::capture});
+        if (!result) return GetLastError();
+        if (result->status > 1) return ERROR_GEN_FAILURE;
+        hasChanged = false;
+        std::string_view rest = result->status == 0 ? "" : std::string_view(result->output);
+        while (!rest.empty()) {
+            const std::string_view line = rest.substr(0, rest.find('\n'));
+            rest.remove_prefix(std::min(line.size() + 1, rest.size()));
+            if (line.ends_with(": No such file or directory")) continue;
+            if (!tellsOfChange(line))
+                return line.ends_with(": No space left on device") ? ERROR_DISK_FULL : ERROR_WRITE_FAULT;
+            hasChanged = true;
+        }
     }
-    return result->status == 1 ? 0 : ERROR_GEN_FAILURE;
+    struct stat copied;
+    return lstat(to.c_str(), &copied) == 0 ? 0 : errorFromErrno(errno);
+}
+
+// The file system as it is, but its links lead nowhere: programs go by names, and somebody may put a link in
+// a folder's place meanwhile. Not open where the kernel can't do that yet.
+Descriptor withoutLinks(const std::string& mount) {
+    Descriptor top = copyOfTree(mount.empty() ? "/" : mount, AT_RECURSIVE);
+    mount_attr attributes = {};
+    attributes.attr_set = MOUNT_ATTR_NOSYMFOLLOW;
+    if (mount_setattr(top.number(), "", AT_EMPTY_PATH | AT_RECURSIVE, &attributes, sizeof attributes) != 0)
+        top.close();
+    return top;
 }
 
 // Devices get other names when a machine starts, or a disk comes back. What cron starts looks for no program
@@ -131,20 +160,28 @@ DWORD CloneMaker::begin(const SetRecord& record) {
 
 DWORD CloneMaker::take(const Piece& piece) {
     std::error_code error;
-    const Descriptor folder = openOwnFolder(folderOf(piece));
+    const std::string mount = mountOf(piece);
+    const Descriptor still = withoutLinks(mount);
+    const auto seen = [&](const std::string& path) {
+        return still.open() ? "/proc/" + std::to_string(getpid()) + "/fd/" + std::to_string(still.number()) +
+                                  path.substr(mount.size())
+                            : path;
+    };
+    const Descriptor folder = openOwnFolder(seen(folderOf(piece)));
     if (!folder.open()) return errorFromErrno(errno);
-    const std::string copy = heldCopyOf(piece, folder);
-    if (!isBelow(piece.copy, piece.of)) return clone(piece.of, copy);
+    const std::string copy = heldCopyOf(piece, folder), of = seen(piece.of);
+    if (!isBelow(piece.copy, piece.of)) return clone(of, copy);
 
     // A whole file system, but for the clones in it.
     struct stat facts;
-    if (stat(piece.of.empty() ? "/" : piece.of.c_str(), &facts) != 0 ||
-        mkdir(copy.c_str(), facts.st_mode & 07777) != 0 ||
+    if (stat((of + "/").c_str(), &facts) != 0 || mkdir(copy.c_str(), facts.st_mode & 07777) != 0 ||
         chown(copy.c_str(), facts.st_uid, facts.st_gid) != 0)
         return errorFromErrno(errno);
-    for (const std::string& name : namesIn(piece.of.empty() ? "/" : piece.of, error)) {
+    for (const std::string& name : namesIn(of + "/", error)) {
         if (name == snapshotStore.substr(1)) continue;
-        if (const DWORD failed = clone(piece.of + "/" + name, copy + "/" + name)) return failed;
+        if (const DWORD failed = clone(of + "/" + name, copy + "/" + name);
+            failed && failed != ERROR_FILE_NOT_FOUND)
+            return failed;
     }
     return error ? errorFromErrno(error.value()) : 0;
 }
