@@ -2,6 +2,10 @@
 
 #include "base/files/files.h"
 #include "base/text/dates.h"
+#include "platform/names/path_map.h"
+#include "platform/snapshots/restored_places.h"
+#include "platform/snapshots/their_files.h"
+#include "platform/text/text.h"
 #include "session/session.h"
 #include "vss/backup_catalogue.h"
 #include "vss/requestor.h"
@@ -24,8 +28,11 @@ Rc SavedComponents::find(SessionObject& session) {
             !psFileExists(requestor.getWriterDocPath(one.component.writerName)) ||
             requestor.readComponent(one.component).failed())
             continue;
+        const bool isOfOwner = areOfOwners(toUtf8(one.component.writerName));
         for (const VssFiledesc& file : one.component.fileList) {
             const std::u16string path = file.fullName();
+            // Nobody but who restores the whole would find what others have in there.
+            if (isOfOwner && holdsOthersFiles(std::string(LinuxPath(path).view()))) continue;
             if (paths_.insert(path).second) all_.push_back({path, one.component.backupTime});
         }
     }

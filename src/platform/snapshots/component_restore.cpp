@@ -116,6 +116,10 @@ void noticeOnce(const std::string& text) {
     if (Machine* const machine = current<Machine>()) machine->noticeOnce(toUtf16(text));
 }
 
+RestoreRecord::Others othersOf(const Writer* writer) {
+    return writer && writer->isOfOwners() ? RestoreRecord::Others::stay : RestoreRecord::Others::go;
+}
+
 // The end of one that was killed. Who has worked with the files since has found them good, or has put them
 // right: they stay, and what was there before is his to delete.
 DWORD settle(Writer* writer, RestoreRecord& record, bool& isUsed) {
@@ -126,7 +130,8 @@ DWORD settle(Writer* writer, RestoreRecord& record, bool& isUsed) {
     if (writer && writer->error()) return ERROR_BUSY;  // who gives no answer may work with the files
     isUsed =
         hasUsers || ((isAside || record.phase != RestoreRecord::Phase::moving) && record.hasBeenUsedSince());
-    if (record.phase == RestoreRecord::Phase::complete || !isAside) return record.removeAside();
+    if (record.phase == RestoreRecord::Phase::complete || !isAside)
+        return record.removeAside(othersOf(writer));
     if (!isUsed) return record.bringBack();
     std::vector<std::string> kept;
     const std::string& place = record.places.front().path;
@@ -254,7 +259,7 @@ DWORD ComponentRestore::end(bool succeeded) {
         note(record_.write(RestoreRecord::Phase::complete));
     }
     const bool isNew = record_.phase == RestoreRecord::Phase::complete;
-    const DWORD left = isNew ? record_.removeAside() : record_.bringBack();
+    const DWORD left = isNew ? record_.removeAside(othersOf(writer_.get())) : record_.bringBack();
     files_ = isNew ? Files::restored : left == 0 ? Files::asBefore : Files::ofBoth;
     note(left);
     if (writer_) note(start(*writer_, record_.places, stopped_, record_.lockOfPrograms()));
@@ -298,6 +303,11 @@ StoppedPrograms::~StoppedPrograms() {
 bool restoresTogether(std::string_view name) {
     const std::unique_ptr<Writer> writer = writerNamed(name);
     return writer && writer->isOneProgram();
+}
+
+bool areOfOwners(std::string_view name) {
+    const std::unique_ptr<Writer> writer = writerNamed(name);
+    return writer && writer->isOfOwners();
 }
 
 bool isProgramMissing(std::string_view name, const std::vector<std::string>& places) {

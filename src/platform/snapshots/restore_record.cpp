@@ -22,6 +22,7 @@
 #include "platform/names/fences.h"
 #include "platform/processes/service_folder.h"
 #include "platform/snapshots/snapshot_view.h"
+#include "platform/snapshots/their_files.h"
 #include "platform/volumes/mount_table.h"
 
 namespace zar {
@@ -163,6 +164,10 @@ public:
             kept = folder / nameAside_;
             return 0;
         }
+    }
+    DWORD bringOthers() const {
+        const Descriptor others = folderAside();
+        return others.open() ? bringOthersFiles(others, folder_) : 0;
     }
     DWORD moveBack() const {
         const Descriptor others = folderAside();
@@ -441,10 +446,12 @@ DWORD RestoreRecord::bringBack() {
     return write(Phase::moving);
 }
 
-DWORD RestoreRecord::removeAside() {
+DWORD RestoreRecord::removeAside(Others others) {
     for (const Place& place : places) {
         const HeldPlace held(place, nameAside(place));
         if (held.error()) return held.error();
+        if (place.isFolder && phase == Phase::complete && others == Others::stay)
+            if (const DWORD failed = held.bringOthers()) return failed;
         std::error_code error;
         fs::remove_all(held.aside(), error);
         if (error) return errorOf(error);

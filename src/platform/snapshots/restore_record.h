@@ -50,8 +50,9 @@ struct RestoreRecord {
     // All answer 0 or a Win32 code.
     DWORD write(Phase next);  // what was done before is on the disks then
     DWORD putAside();
-    DWORD bringBack();  // only what was there before is there again
-    DWORD removeAside();
+    DWORD bringBack();               // only what was there before is there again
+    enum class Others { go, stay };  // what other people have there
+    DWORD removeAside(Others others);
     // Out of the folders that it was put aside in, for people to decide on: `kept` is told where it is.
     DWORD keepAside(std::vector<std::string>& kept) const;
     DWORD keepNew(std::vector<std::string>& kept) const;  // the same of what has come

@@ -166,7 +166,8 @@ public:
         if (stat(database_.c_str(), &own) != 0) return errorFromErrno(errno);
         const SqliteFile kind = sqliteFileAt(at.c_str());
         const bool isTheirs = S_ISREG(there.st_mode) && there.st_uid == own.st_uid;
-        if (kind == SqliteFile::none && !isTheirs) return 0;
+        const bool isLog = kind != SqliteFile::none && kind != SqliteFile::database;
+        if (!isLog && !isTheirs) return 0;
         return isWorthNothing && isTheirs && kind == SqliteFile::log ? hide(end) : file(end);
     }
 
@@ -293,7 +294,8 @@ std::vector<std::string> SqliteWriter::endsOfCompanions(const std::string& file)
         if (lstat(at.c_str(), &other) != 0) return false;
         const SqliteFile kind = sqliteFileAt(at.c_str());
         const bool isTheirs = isThere && other.st_uid == own.st_uid;
-        return kind == SqliteFile::none || (kind == SqliteFile::empty && !isTheirs);
+        return kind == SqliteFile::none || kind == SqliteFile::database ||
+               (kind == SqliteFile::empty && !isTheirs);
     });
     return ends;
 }

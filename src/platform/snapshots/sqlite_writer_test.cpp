@@ -166,6 +166,9 @@ TEST_F(ReadingDatabases, leavesAloneWhatOnlyHasSuchAName) {
         }
     }
     EXPECT_EQ(writer_.endsOfCompanions(file_), std::vector<std::string>()) << "a restore would move them";
+    std::filesystem::remove_all(file_ + "-journal");
+    std::filesystem::copy_file(file_, file_ + "-journal");
+    EXPECT_EQ(writer_.endsOfCompanions(file_), std::vector<std::string>()) << "it is a database by itself";
 }
 
 // A large one is copied while it changes, and then made like it. Its owner can do that with all who read it,

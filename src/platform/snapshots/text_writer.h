@@ -54,6 +54,7 @@ public:
     bool listsRunning() const override { return !head().get("runs").empty(); }
     bool isOneProgram() const override { return true; }
     bool startsPrograms() const override { return listsRunning() && !head().get("start").empty(); }
+    bool isOfOwners() const override;
     std::unique_ptr<Hold> hold(const Component& component, Deadline until) override;
     DWORD copy(const Component& component, const std::string& directory, Deadline until,
                std::vector<Copied>& copies) override;
@@ -77,7 +78,6 @@ private:
     };
 
     const TextPart& head() const { return parts_.front(); }
-    bool isOfOwners() const;
     static uid_t userOfAsked(const Asked& asked);
     std::vector<Asked> whoToAsk(const Wanted& wanted) const;
     std::chrono::seconds timeToList() const;

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <filesystem>
 
 #include "platform/errors.h"
 #include "platform/files/names_in.h"
@@ -35,6 +36,49 @@ std::string targetOf(int folder, const char* name) {
 Descriptor fail(int reason) {
     errno = reason;
     return {};
+}
+
+bool isOthers(const struct statx& facts, uid_t owner) {
+    return facts.stx_uid != owner && facts.stx_uid != 0;
+}
+
+// Its owner may make folders in folders without end, in which nobody else has anything.
+constexpr int deepest = 100;
+
+// Whether somebody else has anything in a folder.
+bool holdsOthers(const Descriptor& folder, uid_t owner, int depth = 0) {
+    std::error_code error;
+    return depth < deepest &&
+           std::ranges::any_of(namesIn(pathOf(folder), error), [&](const std::string& name) {
+               const Descriptor its = lookFor(name, &folder);
+               struct statx facts {};
+               return look(its, facts) && (isOthers(facts, owner) ||
+                                           (S_ISDIR(facts.stx_mode) && holdsOthers(its, owner, depth + 1)));
+           });
+}
+
+DWORD bringOthers(const Descriptor& before, const Descriptor& now, uid_t owner, int depth = 0) {
+    if (depth == deepest) return 0;
+    std::error_code error;
+    for (const std::string& name : namesIn(pathOf(before), error)) {
+        const Descriptor its = lookFor(name, &before);
+        struct statx facts {};
+        if (!look(its, facts)) continue;
+        bool moves = isOthers(facts, owner);
+        if (!moves && S_ISDIR(facts.stx_mode)) {
+            const Descriptor there(
+                openat(now.number(), name.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+            if (there.open())
+                if (const DWORD failed = bringOthers(its, there, owner, depth + 1)) return failed;
+            moves = !there.open() && holdsOthers(its, owner);
+        }
+        if (!moves) continue;
+        std::filesystem::remove_all(pathOf(now) + '/' + name, error);
+        if (error) break;
+        if (renameat(before.number(), name.c_str(), now.number(), name.c_str()) != 0)
+            return errorFromErrno(errno);
+    }
+    return error ? errorFromErrno(error.value()) : 0;
 }
 
 }  // namespace
@@ -96,6 +140,19 @@ bool linksOf(const std::string& process, const std::string& place, std::vector<s
             if (std::string link = targetOf(folder.number(), name.c_str()); !link.empty())
                 found.push_back(std::move(link));
     return !error;
+}
+
+// What people have in a folder of the machine's is a part of it, as their crontabs are.
+bool holdsOthersFiles(const std::string& folder) {
+    const Descriptor found = lookFor(folder);
+    struct statx own {};
+    return look(found, own) && S_ISDIR(own.stx_mode) && own.stx_uid != 0 && holdsOthers(found, own.stx_uid);
+}
+
+DWORD bringOthersFiles(const Descriptor& before, const Descriptor& now) {
+    struct statx own {};
+    if (!look(now, own)) return errorFromErrno(errno);
+    return own.stx_uid == 0 ? 0 : bringOthers(before, now, own.stx_uid);
 }
 
 DWORD findOthersFiles(const std::string& folder, const std::string& copy, std::vector<std::string>& found) {

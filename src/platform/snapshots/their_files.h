@@ -27,4 +27,11 @@ bool linksOf(const std::string& process, const std::string& place, std::vector<s
 // belongs to somebody else, or of folders that the copy lacks and that hold such. Answers 0 or a Win32 code.
 DWORD findOthersFiles(const std::string& folder, const std::string& copy, std::vector<std::string>& found);
 
+// Whether people have anything in a folder of somebody else's, who is not root.
+bool holdsOthersFiles(const std::string& folder);
+
+// A folder was replaced by one out of a backup. What other people had in there goes from the old one into the
+// new, as it is now. Answers 0 or a Win32 code.
+DWORD bringOthersFiles(const Descriptor& before, const Descriptor& now);
+
 }  // namespace zar

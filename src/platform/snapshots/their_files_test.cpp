@@ -66,5 +66,34 @@ TEST(TheirFiles, areNotBehindLinksOfOthers) {
     EXPECT_EQ(errno, EXDEV);
 }
 
+// Her database comes back, and his folder in there is his.
+TEST(TheirFiles, outliveTheFolderOfSomebodyElse) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs root";
+    constexpr uid_t her = 12345, his = 12346;
+    const TestMachine box;
+    for (const std::string folder : {"before/", "now/"}) {
+        for (const std::string name : {"table", "in/table", "in/his", "in/roots"})
+            box.write(folder + name, folder);
+        for (const auto& one : std::filesystem::recursive_directory_iterator(box.linuxPath(folder)))
+            ASSERT_EQ(lchown(one.path().c_str(), her, her), 0);
+        ASSERT_EQ(lchown(box.linuxPath(folder).c_str(), her, her), 0);
+        ASSERT_EQ(lchown(box.linuxPath(folder + "in/roots").c_str(), 0, 0), 0);
+    }
+    EXPECT_FALSE(holdsOthersFiles(box.linuxPath("before")));
+    box.write("before/only/then/his", "before/");
+    ASSERT_EQ(lchown(box.linuxPath("before/only/then/his").c_str(), his, his), 0);
+    for (const std::string folder : {"before/", "now/"})
+        ASSERT_EQ(lchown(box.linuxPath(folder + "in/his").c_str(), his, his), 0);
+    EXPECT_TRUE(holdsOthersFiles(box.linuxPath("before")));
+    const Descriptor before = lookFor(box.linuxPath("before")), now = lookFor(box.linuxPath("now"));
+    for (const char* const time : {"first", "after a kill"}) {
+        EXPECT_EQ(bringOthersFiles(before, now), 0u) << time;
+        EXPECT_EQ(box.read("now/in/his"), "before/") << time;
+        EXPECT_EQ(box.read("now/only/then/his"), "before/") << time;
+        for (const std::string name : {"now/table", "now/in/table", "now/in/roots"})
+            EXPECT_EQ(box.read(name), "now/") << time << name;
+    }
+}
+
 }  // namespace
 }  // namespace zar
