@@ -18,6 +18,10 @@ if [ -n "$missing" ]; then
     echo "Installing:$missing"
     root=""
     [ "$(id -u)" = 0 ] || root=sudo
+    [ -z "$root" ] || command -v sudo >/dev/null || {
+        echo "Only root can do that, and sudo is missing here: become root by 'su -', and begin again."
+        exit 1
+    }
     $root apt-get update -qq
     DEBIAN_FRONTEND=noninteractive $root apt-get install -y -qq --no-install-recommends $missing >/dev/null
 fi
