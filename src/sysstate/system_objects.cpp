@@ -1,7 +1,11 @@
 #include "sysstate/system_objects.h"
 
+#include <vector>
+
+#include "base/files/long_path.h"
 #include "base/files/private_files.h"
 #include "base/win32_rc.h"
+#include "platform/security/security.h"
 #include "system/paths/file_removal.h"
 
 namespace zar {
@@ -22,6 +26,17 @@ std::u16string turnFile() {
     return systemStateStaging() + u".lock";
 }
 
+// Who can open the file can lock it as well, and nobody else would get a turn.
+void makeTurnFile() {
+    const std::vector<BYTE> ownerOnly = ownerOnlySecurity();
+    const SECURITY_ATTRIBUTES security{ownerOnly};
+    DWORD error = 0;
+    const FileHandle made(uc_CreateFile(turnFile(), GENERIC_READ | GENERIC_WRITE,
+                                        FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, CREATE_NEW,
+                                        FILE_ATTRIBUTE_NORMAL, error, &security));
+    if (error == ERROR_FILE_EXISTS) psMakePrivate(turnFile());  // a killed run has left it
+}
+
 }  // namespace
 
 Rc SystemStateTurn::take(psLockFile::Wait wait) {
@@ -30,6 +45,7 @@ Rc SystemStateTurn::take(psLockFile::Wait wait) {
         if (const DWORD error = debt_.begin(stagings, "")) return TransWin32Err(error);
     isNoted_ = true;
     while (!isTaken_) {
+        makeTurnFile();
         Rc rc = lock_.open(turnFile());
         if (rc.ok()) rc = lock_.lock(wait);
         if (rc.failed()) return rc;

@@ -66,15 +66,22 @@ TEST(SystemObjects, shareTheFilesOfTheSystem) {
 
 TEST(SystemState, isNobodyElsesMeanwhile) {
     TestMachine machine;
+    machine.write("velk.sys.lock", "");  // a killed run has left it
+    std::filesystem::permissions(machine.linuxPath("velk.sys.lock"), std::filesystem::perms(0644));
+    const auto isPrivate = [&] {
+        return std::filesystem::status(machine.linuxPath("velk.sys.lock")).permissions() ==
+               std::filesystem::perms(0600);
+    };
     SystemStateTurn second;
     {
         SystemStateTurn first;
         EXPECT_EQ(first.take(psLockFile::Wait::no), Rc());
         EXPECT_EQ(second.take(psLockFile::Wait::no), rc::fileInUse);
+        EXPECT_TRUE(isPrivate());  // who can open it can lock it
     }
     EXPECT_EQ(second.take(psLockFile::Wait::no), Rc());
     EXPECT_EQ(SystemStateTurn().take(psLockFile::Wait::no), rc::fileInUse);
-    EXPECT_TRUE(machine.exists("velk.sys.lock"));
+    EXPECT_TRUE(isPrivate());
 }
 
 }  // namespace
