@@ -26,7 +26,7 @@ struct LostDisk {
     bool isHere = false;              // it is not lost
     bool starts = false;              // by a loader of its own
     bool isNew = false;               // another disk becomes what it was
-    std::vector<std::string> places;  // where its file systems were mounted: "/", "/home"
+    std::vector<std::string> places;  // where its file systems were mounted: "/", "/home", and "swap"
 
     bool holds(std::string_view place) const;
     std::string text() const;  // "sda (8.6GB) with / and /home"

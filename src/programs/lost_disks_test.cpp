@@ -12,6 +12,7 @@ TEST(LostDisks, aMachineNeedsThoseThatItStartsFrom) {
         {"lost - /boot", "sdb (88.1MB) with /boot"},
         {"here - /boot", ""},
         {"lost - /home", ""},
+        {"lost - swap", ""},
         {"lost -", ""},
     };
     for (const auto& [sdb, missing] : cases) {

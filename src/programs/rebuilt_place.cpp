@@ -76,6 +76,10 @@ void addToRebuiltPlace(std::u16string_view place, const std::string& left) {
         keepRebuiltPlace(place, record->others, left.empty() ? record->left : left);
 }
 
+bool isRebuiltPlace(std::u16string_view place) {
+    return recordOf(folderOf(place)).has_value();
+}
+
 void leaveOtherDisksOut(restoreSpec& request, std::u16string_view place, Console& console) {
     const std::u16string source = request.srcFileSpec.hl.str();
     if (request.func != RestoreFunc::restore || !(source.empty() || source == u"\\")) return;

@@ -24,6 +24,8 @@ void keepRebuiltPlace(std::u16string_view place, const std::vector<std::string>&
 // Another disk of the same machine was added.
 void addToRebuiltPlace(std::u16string_view place, const std::string& left);
 
+bool isRebuiltPlace(std::u16string_view place);
+
 // From a request for all of the machine: what lies on disks that are not there.
 void leaveOtherDisksOut(restoreSpec& request, std::u16string_view place, Console& console);
 void tellWhatIsLeft(Console& console, std::u16string_view place, Rc restored);

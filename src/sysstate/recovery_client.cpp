@@ -55,7 +55,14 @@ zarc() {
 case ${1:-} in
 '') echo "sh rebuild DEVICE: it becomes the disk of $machine" ;;
 /dev/*)
-    (ZAR_GOES_ON=yes; zarc restore systemstate "$machine:" asr "$@" /mnt/new/ -asrmode=yes) || exit
+    (
+        ZAR_GOES_ON=yes
+        for one do  # what stays out is a matter of the files alone
+            shift
+            case $one in -[Ee][Xx][Cc]* | --[Ee][Xx][Cc]*) ;; *) set -- "$@" "$one" ;; esac
+        done
+        zarc restore systemstate "$machine:" asr "$@" /mnt/new/ -asrmode=yes
+    ) || exit
     # Options such as -pitdate are for the files, too.
     for one do
         shift
@@ -63,7 +70,10 @@ case ${1:-} in
     done
     zarc restore "$machine:/" /mnt/new/ "$@" -subdir=yes -replace=all
     ;;
-*) zarc "$@" ;;
+*)
+    [ ! -b "/dev/$1" ] || { echo "The disk is typed with its whole name: /dev/$1" >&2; exit 1; }
+    zarc "$@"
+    ;;
 esac
 )";
 

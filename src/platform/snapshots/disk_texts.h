@@ -50,7 +50,12 @@ copy      mkdir "$TO" && cd "$TO" && lsblk -J -b -O >disks.json && cp /proc/self
                       kind=$(fact TYPE "$name") id=$(fact UUID "$name")
                       printf '%s\n' "$name $place $kind $id $(fact VERSION "$name" | tr ' ' _) $(fact LABEL "$name")"
                       case $kind in
-                          ext[234]) dumpe2fs -h "/dev/$name" | sed -n 's/^Filesystem features: *//p' >"$name.features" ;;
+                          ext[234]) dumpe2fs -h "/dev/$name" >said
+                              sed -n 's/^Filesystem features: *//p' said >"$name.features"
+                              # Bytes for each file that has room. Some are made for many small ones.
+                              awk -F ': *' '{ is[$1] = $2 }
+                                  END { printf "%.0f\n", int(is["Block count"] * is["Block size"] / is["Inode count"]) }' said >"$name.ratio"
+                              rm said ;;
                           xfs) xfs_info "/dev/$name" | tr ' ,' '\n\n' | grep = >"$name.features" ;;
                           btrfs) ls "/sys/fs/btrfs/$id/features" >"$name.features"
                               ls "/sys/fs/btrfs/$id/devices" >"$name.devices" ;;
@@ -78,7 +83,7 @@ caption   partition tables and file systems, as text
 
 // `rebuild` runs three times. With STEP=list it says what each disk of the backup was:
 //
-//     sda 8.6GB lost loader / /boot/efi      "here" is still connected; "-" does not start by itself
+//     sda 8.6GB lost loader / /boot/efi swap     "here" is still connected; "-" does not start by itself
 //
 // With STEP=check it writes nothing, says what stands in the way, or what is on the
 // disk that will be lost. With STEP=make it lays out the disk, and the list of what is mounted comes into
@@ -128,8 +133,8 @@ rebuild   no() { echo "$*"; exit 1; }
                   ! grep -qxFf "$SAID/ids" "$SAID/here" || state=here
                   [ "$(tr -d '\000' <"$disk.loader" | head -c 1 | wc -c)" = 0 ] || starts=loader
                   printf '%s ' "$disk" "${size:--}" $state $starts
-                  awk 'NR == FNR { on[$1]; next } $1 in on { printf "%s ", $3 }' "$disk.volumes" mounted
-                  echo
+                  awk 'NR == FNR { on[$1]; if ($3 == "swap") swap = "swap"; next }
+                      $1 in on { printf "%s ", $3 } END { print swap }' "$disk.volumes" mounted
               done 2>/dev/null
               exit 0
           fi
@@ -221,7 +226,9 @@ rebuild   no() { echo "$*"; exit 1; }
               # This disk is not in use, so they are of another one.
               sed 1d "$DISK.volumes" | while read -r name place rest; do
                   case $place in /*) ;; *) continue ;; esac
-                  [ ! -e "$place" ] || { echo "$place is in use here, and the new disk needs the name:" \
+                  # Without udev the name stays when its volume has gone.
+                  ! blockdev --getsize64 "$place" >/dev/null 2>&1 ||
+                      { echo "$place is in use here, and the new disk needs the name:" \
                       "end that with 'vgchange -an $(lvs --noheadings -o vg_name "$place" 2>/dev/null | tr -d ' ')'," \
                       "or unplug its disk."; exit 1; }
               done || exit
@@ -311,9 +318,16 @@ rebuild   no() { echo "$*"; exit 1; }
               set --
               case $type in
                   ext[234])
-                      # Newer programs make what older loaders can't read. The last two say how it was left.
-                      features=$(sed 's/ needs_recovery//; s/ orphan_present//; s/ /,/g' "$name.features")
-                      [ -z "$features" ] || set -- -O "none,$features"
+                      # Newer programs make what older loaders can't read, and older ones lack what is newest.
+                      features=
+                      for one in $(cat "$name.features"); do
+                          # These say how it was left.
+                          case $one in needs_recovery | orphan_present) continue ;; esac
+                          ! mke2fs -q -n -F -O "none,^$one" "$node" >/dev/null 2>&1 || features=$features,$one
+                      done
+                      [ -z "$features" ] || set -- -O "none$features"
+                      ratio=$(cat "$name.ratio" 2>/dev/null)
+                      ! mke2fs -q -n -F -i "${ratio:--}" "$node" >/dev/null 2>&1 || set -- "$@" -i "$ratio"
                       mke2fs -q -F -t "$type" "$@" -U "$id" -L "$label" "$node" ;;
                   xfs)
                       for one in m:crc m:finobt m:rmapbt m:reflink m:bigtime m:inobtcount i:sparse i:nrext64 i:exchange \

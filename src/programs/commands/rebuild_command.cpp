@@ -179,7 +179,8 @@ Rc rebuildDisk(Client& client, Console& console, const CommandLine& line) {
     if (const Rc rc = bringSystemState(client, console, session, std::nullopt, restore, Figures::hidden);
         rc.failed()) {
         console.fail(
-            "Nothing was written, for the disks' description is not whole. -pitdate takes an earlier one.");
+            "Nothing was written, for the disks' description did not come back as a whole. If it is damaged, "
+            "-pitdate takes an earlier one.");
         return rc;
     }
 
@@ -209,7 +210,14 @@ Rc rebuildDisk(Client& client, Console& console, const CommandLine& line) {
     };
     std::string lost;
     for (const Pair& pair : pairs) {
-        if (const Rc rc = step(pair, StateObject::RebuildStep::check); rc.failed()) return refuse(rc, said);
+        if (const Rc rc = step(pair, StateObject::RebuildStep::check); rc.failed()) {
+            (void)refuse(rc, said);
+            if (hasRoot && isRebuiltPlace(what.place))
+                console.say("A disk is laid out at " + place +
+                            " already. This brings its files, also when that was interrupted:\n" +
+                            nextCommand(line, place));
+            return rc;
+        }
         if (!said.empty()) lost += (lost.empty() ? "" : " ") + said;
     }
     StoredFolders stored(*session, line.options.pitDate);
@@ -238,7 +246,7 @@ Rc rebuildDisk(Client& client, Console& console, const CommandLine& line) {
         for (const LostDisk& disk : disks) {
             // Also of those that were laid out: not every file system can be made.
             std::ranges::copy_if(disk.places, std::back_inserter(others), [&](const std::string& folder) {
-                return folder != "/" && stored.hasIn(folder);
+                return folder != "/" && folder.starts_with('/') && stored.hasIn(folder);
             });
             if (!disk.isNew && !disk.isHere && !disk.places.empty())
                 console.say("The machine had another disk, " + disk.text() +
