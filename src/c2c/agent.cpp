@@ -106,7 +106,8 @@ private:
         backup_.dirsOnly = request.dirsOnly != 0;
         backup_.journaled = request.journaled != 0;
         backup_.description = toUtf8(request.archDescription.text({}));
-        AgentReport report(line_);
+        AgentReport report(line_,
+                           request.isRemoteNode != 0 ? AgentReport::Of::lentBackup : AgentReport::Of::backup);
         int exitStatus = 0;
         if (request.isRemoteNode != 0 && !borrow(request, report)) return end({}, couldNotBeDone);
         const Rc rc = work_.backUp(visitor_, backup_, report, exitStatus);
@@ -129,12 +130,25 @@ private:
     }
 
     // The server is asked only where it matters: it may be away.
-    OpenFolders openFolders() {
+    AgentVisitor whoLooks() {
         NodeProofs* const proofs = current<NodeProofs>();
-        if (proofs && proofs->showsTo(visitor_.asNode)) return work_.openFolders(visitor());
+        if (proofs && proofs->showsTo(visitor_.asNode)) return visitor();
         AgentVisitor anybody = visitor_;
         anybody.asNode.clear();
-        return work_.openFolders(anybody);
+        return anybody;
+    }
+    OpenFolders openFolders() { return work_.openFolders(whoLooks()); }
+
+    // What is open may be closed while somebody is at it.
+    void endWhenClosed(AgentReport& report, std::vector<std::u16string> places) {
+        report.needs([this, &report, who = whoLooks(), places = std::move(places)] {
+            const OpenFolders open = work_.openFolders(who);
+            const auto closed = std::ranges::find_if_not(
+                places, [&](const std::u16string& place) { return isOpen(place, open); });
+            if (closed == places.end()) return true;
+            report.say(typedPathOf(*closed) + " was closed to others there, and it ends.");
+            return false;
+        });
     }
 
     void takeRules(const verb::DiBackup& request) {
@@ -158,11 +172,15 @@ private:
         if (!component.empty()) lent.component = readComponent(toUtf8(component));
         const bool isComponent = isOneOf(backup_.type, RequestType::vssGroup, RequestType::vssImage);
         const bool isMeant = lent.component.has_value() == isComponent;
+        std::vector<std::u16string> places;
         for (const AgentOperand& operand : backup_.operands) {
             const std::vector<std::string> disks = LentSnapshot(operand.snapshot).disks();
             std::u16string file;
             for (const std::string& disk : disks) {
-                if (fileForOthers(disk, open, file).ok()) continue;
+                if (fileForOthers(disk, open, file).ok()) {
+                    places.push_back(file);
+                    continue;
+                }
                 report.say("'zaragent open " + disk + "' has to be said there first.");
                 return false;
             }
@@ -171,6 +189,7 @@ private:
                 return false;
             }
         }
+        endWhenClosed(report, std::move(places));
         backup_.lent = std::move(lent);
         return true;
     }
@@ -194,19 +213,23 @@ private:
             if (request.replaceFile == static_cast<std::uint8_t>(known)) wanted.replace = known;
         wanted.pitDate = localFromUtc(request.pitDate);
         const OpenFolders open = openFolders();
+        std::vector<std::u16string> places;
         std::u16string file;
         for (AgentOperand& operand : wanted.operands) {
             const ObjectNames& names = operand.names;
             if (const Rc rc = fileForOthers(toUtf8(names.fs + names.hl + names.ll), open, file); rc.failed())
                 return end(rc);
+            places.push_back(file);
             operand.names = {u"", toUtf16(typedPathOf(file)), u""};
         }
         if (!wanted.destination.empty()) {
             if (const Rc rc = fileForOthers(wanted.destination, open, file); rc.failed()) return end(rc);
             wanted.destination = typedPathOf(file);
+            places.push_back(file);
         }
         const Fences fences(fencedFolders(open));
         AgentReport report(line_, AgentReport::Of::restore);
+        endWhenClosed(report, std::move(places));
         int exitStatus = 0;
         const Rc rc = work_.restore(visitor_, wanted, report, exitStatus);
         return end(rc, exitStatus);
@@ -427,7 +450,8 @@ private:
         const bool isFile = action.appType == verb::IcPerformAction::files &&
                             (action.actionType == verb::IcPerformAction::sendFile ||
                              action.actionType == verb::IcPerformAction::takeFile);
-        return isFile ? answerFileAction(line_, action, openFolders()) : end(rc::unexpected);
+        if (!isFile) return end(rc::unexpected);
+        return answerFileAction(line_, action, [this, who = whoLooks()] { return work_.openFolders(who); });
     }
 
     Rc list(const ReceivedVerb& received) {
@@ -472,16 +496,20 @@ private:
 
 void serveVisitor(CommObject& line, const AgentDoor& door, AgentWork& work) {
     AgentVisitor visitor;
-    Secret key;
-    if (const Rc rc = admitVisitor(line, door, visitor, key); rc.failed()) {
+    Secret key, proven;
+    AgentDoor noting = door;
+    noting.passwordOf = [&](const AgentVisitor& who) { return proven = door.passwordOf(who); };
+    if (const Rc rc = admitVisitor(line, noting, visitor, key); rc.failed()) {
         ZAR_TRACE(TR_C2C, "A client was not let in, rc = %d\n", rc);
         return;
     }
     line.partnerIsKnown = true;
     Conversation conversation(line, visitor, key, work);
     ReceivedVerb verb;
-    while (line.receiveVerb(verb).ok() && !verb.is<verb::DiDisconnect>())
+    while (line.receiveVerb(verb).ok() && !verb.is<verb::DiDisconnect>()) {
+        if (door.passwordOf(visitor) != proven) return;  // a new one is there to keep somebody out
         if (conversation.answer(verb).failed()) return;
+    }
 }
 
 }  // namespace zar

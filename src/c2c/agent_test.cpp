@@ -26,6 +26,7 @@ namespace {
 
 struct Work : AgentWork {
     std::function<Rc(const AgentBackup&, AgentReport&)> backUps;
+    std::function<Rc(AgentReport&)> restores;
     std::atomic<int> stops{0};
 
     Rc backUp(const AgentVisitor&, const AgentBackup& backup, AgentReport& report, int& status) override {
@@ -34,6 +35,7 @@ struct Work : AgentWork {
     }
     Rc restore(const AgentVisitor&, const AgentRestore& restore, AgentReport& report, int&) override {
         restored = restore;
+        if (restores) return restores(report);
         report.failed({u"fs", u"\\d", u"\\f"}, 106);
         return {};
     }
@@ -70,8 +72,11 @@ struct Work : AgentWork {
     std::unique_ptr<MachineMounts> mountsFor(const AgentVisitor&) override {
         return mounts ? mounts() : nullptr;
     }
-    OpenFolders openFolders(const AgentVisitor&) override { return {{u"C:\\open"}}; }
+    OpenFolders openFolders(const AgentVisitor&) override {
+        return isClosed ? OpenFolders() : OpenFolders{{u"C:\\open"}};
+    }
     void stop() override { ++stops; }
+    std::atomic<bool> isClosed{false};
 
     std::function<std::unique_ptr<MachineMounts>()> mounts;
     FoundMachine machine{"w\u00e4b", "1",       "running",    "berta", "Debian",
@@ -108,10 +113,14 @@ protected:
 
     TestProcess process_;
     Work work_;
+    std::atomic<bool> isNewPassword_{false};
     AgentDoor door_{[] {
                         return AgentFacts{u"BERTA-PC", u"Linux", u"Vault"};
                     },
-                    [](const AgentVisitor& who) { return Secret(who.administrator ? password : local); },
+                    [this](const AgentVisitor& who) {
+                        if (who.administrator && isNewPassword_) return Secret(std::string_view("open rye"));
+                        return Secret(who.administrator ? password : local);
+                    },
                     1581};
     TestServer server_{Way::inProcess, [this](CommObject& line) { serveVisitor(line, door_, work_); }};
 };
@@ -138,6 +147,17 @@ TEST_F(Agent, letsInWhoProvesAPassword) {
         EXPECT_EQ(session.key().empty(), c.result.failed()) << c.what;
         EXPECT_EQ(session.agent().machine, u"BERTA-PC");
     }
+}
+
+TEST_F(Agent, aNewPasswordEndsWhatTheOldOneHasOpened) {
+    AgentSession anna, program;
+    ASSERT_EQ(call(anna), Rc());
+    ASSERT_EQ(call(program, {{}, 0, {u"anna", false}, Secret(local)}), Rc());
+    AgentState state;
+    EXPECT_EQ(queryState(anna.line(), state), Rc());
+    isNewPassword_ = true;
+    EXPECT_NE(queryState(anna.line(), state), Rc());
+    EXPECT_EQ(queryState(program.line(), state), Rc());
 }
 
 TEST(AgentSession, provesThePasswordInTheWayThatIsHardToGuess) {
@@ -368,6 +388,27 @@ TEST_F(Agent, restoresOnlyFromAndIntoOpenFolders) {
         ASSERT_EQ(work_.restored.operands.size(), c.result.ok() ? 1u : 0u);
         EXPECT_EQ(work_.restored.latest, c.result.ok());
         EXPECT_EQ(work_.restored.replace, c.result.ok() ? Replace::all : Replace::prompt);
+    }
+}
+
+TEST_F(Agent, aFolderThatIsClosedEndsWhatChangesIt) {
+    AgentSession session;
+    ASSERT_EQ(call(session), Rc());
+    for (const bool closes : {false, true}) {
+        work_.restores = [&](AgentReport& report) {
+            work_.isClosed = closes;
+            return report.goesOn({}) ? Rc() : rc::abortedByUser;
+        };
+        ASSERT_EQ(askForRestore(session.line(), {{{{{}, u"C:\\open\\file", {}}, true}}}), Rc());
+        RemoteNews news;
+        std::string said;
+        do {
+            ASSERT_EQ(hearOfBackup(session.line(), news), Rc());
+            if (news.kind == RemoteNews::Kind::mayItGoOn) (void)letGoOn(session.line(), true);
+            if (news.kind == RemoteNews::Kind::text) said += news.text;
+        } while (news.kind != RemoteNews::Kind::ended);
+        EXPECT_EQ(news.result, closes ? rc::abortedByUser : rc::success);
+        EXPECT_EQ(said.find("was closed to others") != said.npos, closes) << said;
     }
 }
 

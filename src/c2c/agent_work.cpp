@@ -98,7 +98,9 @@ bool AgentReport::goesOn(const AgentProgress& progress) {
     news.objectsExamined = progress.examined;
     news.objectsCompleted = progress.completed;
     news.objectsFailed = progress.failed;
+    const bool hasEnded = right_ && !right_();
     const std::lock_guard lock(mutex_);
+    refused_ = refused_ || hasEnded;
     if (lost_ || refused_) return false;
     ReceivedVerb verb;
     verb::DiResponse answer;

@@ -3,11 +3,13 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "backup/backup_spec.h"
@@ -150,7 +152,7 @@ struct AgentProgress {
 // The way back to who asked.
 class AgentReport {
 public:
-    enum class Of : bool { backup, restore };
+    enum class Of : std::uint8_t { backup, lentBackup, restore };
     explicit AgentReport(CommObject& line, Of what = Of::backup);
     ~AgentReport();
     AgentReport(const AgentReport&) = delete;
@@ -159,16 +161,21 @@ public:
     // From any thread. A lost line shows when it is next asked whether to go on.
     void say(std::string_view text);
     void failed(const ObjectNames& object, Rc why);
+    // Who has asked tells people by himself what has failed: they are his files.
+    bool areFailuresTold() const { return what_ == Of::lentBackup; }
     Rc found(const FoundBackup& backup);
     Rc found(const FoundComponent& component);
     void sent(const ObjEnumRequest::Figures& component);  // all of it
     // False when the other end wants no more of it, or is gone.
     bool goesOn(const AgentProgress& progress);
+    // A right that it needs may end meanwhile: then it does not go on, either.
+    void needs(std::function<bool()> right) { right_ = std::move(right); }
 
 private:
     std::mutex mutex_;  // a question and its answer belong together
     CommObject& line_;
     const Of what_;
+    std::function<bool()> right_;
     bool lost_ = false, refused_ = false;
 };
 

@@ -1,6 +1,7 @@
 #include "c2c/file_transfer.h"
 
 #include <algorithm>
+#include <chrono>
 
 #include "base/codes.h"
 #include "base/crc32.h"
@@ -67,8 +68,11 @@ Rc readAgain(const FileHandle& file, const SentBytes& sent) {
     return again.checksum == sent.checksum ? rc::success : rc::fileChanging;
 }
 
-// A file may grow meanwhile: it arrives as it was at some moment. One that was cut or written over does not.
-Rc sendData(CommObject& line, const FileHandle& file) {
+// A file may grow meanwhile: it arrives as it was at some moment. One that was cut or written over does not,
+// nor one that may not go any more.
+Rc sendData(CommObject& line, const FileHandle& file, const std::function<Rc()>& mayGo) {
+    constexpr std::chrono::seconds often(1);
+    auto asked = std::chrono::steady_clock::now();
     FileState before, after;
     if (const Rc rc = stateOf(file, before); rc.failed()) return rc;
     SentBytes sent;
@@ -84,7 +88,12 @@ Rc sendData(CommObject& line, const FileHandle& file) {
         piece.data = room.first(size);
         if (const Rc rc = writeVerb(piece, buffer.room()); rc.failed()) return rc;
         if (const Rc rc = line.sendVerb(std::move(buffer)); rc.failed()) return rc;
+        const auto now = std::chrono::steady_clock::now();
+        if (now < asked + often) continue;
+        asked = now;
+        if (const Rc rc = mayGo(); rc.failed()) return rc;
     }
+    if (const Rc rc = mayGo(); rc.failed()) return rc;
     if (const Rc rc = stateOf(file, after); rc.failed()) return rc;
     if (sent.count < before.size) return rc::fileChanging;
     if (after.size > before.size) return readAgain(file, sent);
@@ -205,7 +214,7 @@ Rc icFileDataPut(CommObject& line, std::u16string_view localFile, std::string_vi
     FileHandle file;
     if (openToRead(localFile, file).failed()) return rc::notOpened;
     if (const Rc rc = ask(line, verb::IcPerformAction::takeFile, remoteFile); rc.failed()) return rc;
-    const Rc sent = sendData(line, file);
+    const Rc sent = sendData(line, file, [] { return Rc(); });
     if (!line.isOpen()) return sent;
     if (const Rc rc = endData(line, file, sent); rc.failed()) return rc;
     Received<verb::DiEndTxn> answer;
@@ -215,6 +224,11 @@ Rc icFileDataPut(CommObject& line, std::u16string_view localFile, std::string_vi
 
 // --- The agent ---
 
+bool isOpen(const std::u16string& file, const OpenFolders& folders) {
+    const auto isIn = [&](const std::u16string& folder) { return isBelow(file, folder); };
+    return std::ranges::any_of(folders.open, isIn) && std::ranges::none_of(folders.closed, isIn);
+}
+
 Rc fileForOthers(std::string_view typed, const OpenFolders& folders, std::u16string& file) {
     const std::u16string path = typed.starts_with('/') ? windowsPathOf(typed) : toUtf16(typed);
     if (goesUp(path) || path.find(u":\\") != 1) return rc::accessDenied;
@@ -223,10 +237,7 @@ Rc fileForOthers(std::string_view typed, const OpenFolders& folders, std::u16str
     if (!real) return rc::accessDenied;
     file = *real;
     if (path.ends_with(u'\\') && !file.ends_with(u'\\')) file += u'\\';
-    const auto isIn = [&](const std::u16string& folder) { return isBelow(file, folder); };
-    const bool allowed =
-        std::ranges::any_of(folders.open, isIn) && std::ranges::none_of(folders.closed, isIn);
-    return allowed ? rc::success : rc::accessDenied;
+    return isOpen(file, folders) ? rc::success : rc::accessDenied;
 }
 
 std::vector<std::string> fencedFolders(const OpenFolders& folders) {
@@ -237,9 +248,12 @@ std::vector<std::string> fencedFolders(const OpenFolders& folders) {
     return fenced;
 }
 
-Rc answerFileAction(CommObject& line, const verb::IcPerformAction& action, const OpenFolders& folders) {
+Rc answerFileAction(CommObject& line, const verb::IcPerformAction& action,
+                    const std::function<OpenFolders()>& foldersNow) {
+    const OpenFolders folders = foldersNow();
     std::u16string path;
     Rc result = fileForOthers(toUtf8(action.fileName.text({})), folders, path);
+    const auto isStillOpen = [&] { return isOpen(path, foldersNow()) ? rc::success : rc::accessDenied; };
     const Fences fences(fencedFolders(folders));
     const bool isSent = action.actionType == verb::IcPerformAction::sendFile;
     if (result.ok())
@@ -248,7 +262,7 @@ Rc answerFileAction(CommObject& line, const verb::IcPerformAction& action, const
         FileHandle file;
         if (result.ok()) result = openToRead(path, file);
         if (result.ok() && GetFileType(file.get()) != FILE_TYPE_DISK) result = rc::notDiskFile;
-        if (result.ok()) result = sendData(line, file);
+        if (result.ok()) result = sendData(line, file, isStillOpen);
         return endData(line, file, result);
     }
     ArrivingFile file;
@@ -257,6 +271,7 @@ Rc answerFileAction(CommObject& line, const verb::IcPerformAction& action, const
     const Rc taken = takeData(line, result.ok() ? &file : nullptr, lost);
     if (lost) return taken;
     if (result.ok()) result = taken;
+    if (result.ok()) result = isStillOpen();
     if (result.ok()) result = file.commit();
     return endRequest(line, result);
 }

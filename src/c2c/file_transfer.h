@@ -2,6 +2,7 @@
 // transaction; the file that is there before stays until the whole new one has come.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -19,12 +20,15 @@ namespace zar {
 Rc icFileDataGet(CommObject& line, std::string_view remoteFile, std::u16string_view localFile);
 Rc icFileDataPut(CommObject& line, std::u16string_view localFile, std::string_view remoteFile);
 
-// The agent's side. The answer's transaction is ended here, too.
-Rc answerFileAction(CommObject& line, const verb::IcPerformAction& action, const OpenFolders& folders);
+// The agent's side. The answer's transaction is ended here, too. A file's folder may be closed while it
+// travels: then it does not arrive.
+Rc answerFileAction(CommObject& line, const verb::IcPerformAction& action,
+                    const std::function<OpenFolders()>& foldersNow);
 
 // Where a file that another client names really lies; rc::accessDenied for one in no open folder. It may be
 // changed a moment later: what is done with the file is done behind Fences around the open folders.
 Rc fileForOthers(std::string_view typed, const OpenFolders& folders, std::u16string& file);
+bool isOpen(const std::u16string& file, const OpenFolders& folders);
 std::vector<std::string> fencedFolders(const OpenFolders& folders);
 
 }  // namespace zar

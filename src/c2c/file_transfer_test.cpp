@@ -41,8 +41,13 @@ struct NoWork : AgentWork {
     Rc queryWriters(AgentReport&, std::vector<FoundComponent>&) override { return rc::notOffered; }
     Rc query(const AgentQuery&, AgentReport&) override { return rc::notOffered; }
     AgentState state() override { return {}; }
-    OpenFolders openFolders(const AgentVisitor&) override { return {{u"C:\\open"}, {u"C:\\open\\others"}}; }
+    OpenFolders openFolders(const AgentVisitor&) override {
+        if (isClosed) return {};
+        return {{u"C:\\open"}, {u"C:\\open\\others"}};
+    }
     void stop() override {}
+
+    std::atomic<bool> isClosed{false};
 };
 
 class FileTransfer : public testing::Test {
@@ -204,6 +209,41 @@ TEST_F(FileTransfer, aFileThatChangesOnItsWayDoesNotArrive) {
         c.change();
         while (received.read(end).failed()) ASSERT_EQ(line().receiveVerb(received), Rc());
         EXPECT_EQ(end.reason, c.result.number()) << c.what;
+    }
+}
+
+// Whoever is quick enough to begin could hold it open for days.
+TEST_F(FileTransfer, aFolderThatIsClosedMeanwhileKeepsItsFiles) {
+    const std::string there = machine().linuxPath("open/big");
+    machine().write("open/big", std::string(20'000'000, 'x'));
+    for (const std::uint8_t what : {verb::IcPerformAction::sendFile, verb::IcPerformAction::takeFile}) {
+        work_.isClosed = false;
+        verb::IcPerformAction action;
+        action.appType = verb::IcPerformAction::files;
+        action.actionType = what;
+        action.fileName = std::u16string_view(u"C:\\open\\big");
+        ASSERT_EQ(send(line(), verb::DiBeginTxn()), Rc());
+        ASSERT_EQ(send(line(), action), Rc());
+        ReceivedVerb received;
+        verb::DiEndTxn end;
+        if (what == verb::IcPerformAction::sendFile) {
+            ASSERT_EQ(line().receiveVerb(received), Rc());
+            work_.isClosed = true;
+        } else {
+            // It has begun once it reads: what there is no room for on the line waits for that.
+            verb::Data piece;
+            const std::vector<std::uint8_t> bytes(30000);
+            piece.data = bytes;
+            for (int count = 0; count < 1000; ++count) ASSERT_EQ(send(line(), piece), Rc());
+            work_.isClosed = true;
+            ASSERT_EQ(send(line(), end), Rc());
+            ASSERT_EQ(line().flushVerbs(), Rc());
+        }
+        do {
+            ASSERT_EQ(line().receiveVerb(received), Rc());
+        } while (received.read(end).failed());
+        EXPECT_EQ(end.reason, rc::accessDenied.number()) << int{what};
+        EXPECT_EQ(std::filesystem::file_size(there), 20'000'000) << int{what};
     }
 }
 
