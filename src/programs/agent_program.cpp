@@ -202,10 +202,12 @@ Rc AgentProgram::workFor(const AgentVisitor& who, const std::string& what, Agent
 Rc AgentProgram::backUp(const AgentVisitor& who, const AgentBackup& backup, AgentReport& report,
                         int& exitStatus) {
     exitStatus = 12;
-    if (backup.lent)
-        return workFor(who, "lets it read a snapshot", report, [&](Console& console) {
+    if (backup.lent) {
+        const Rc rc = workFor(who, "lets it read a snapshot", report, [&](Console& console) {
             exitStatus = concludeWith(console, backUpLent(client_, console, backup, report));
         });
+        return rc == rc::busy ? Rc() : rc;  // has been said
+    }
     const CommandLine line = lineOf(backup);
     if (!line.command || !line.problem.empty()) return rc::notOffered;
     return workFor(who, "backs up " + line.operands.front(), report, [&](Console& console) {

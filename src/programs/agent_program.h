@@ -38,6 +38,7 @@ public:
     void say(std::string_view text) override { report_.say(text); }
     void complain(std::string_view text) override { say(text); }
     void noteFailure(Rc rc, const ObjectNames& names) override;
+    bool tellsFailures() const override { return !report_.areFailuresTold(); }
     void progress(std::string_view text) override;
     void endProgress() override {}
     bool isAttended() const override { return false; }

@@ -42,6 +42,7 @@ public:
     void noteTold(Rc rc) { told_.insert(rc.number()); }
     bool hasTold(Rc rc) const { return told_.contains(rc.number()); }
     virtual void noteFailure(Rc rc, const ObjectNames&) { noteTold(rc); }
+    virtual bool tellsFailures() const { return true; }  // of single files, in words
     // The backups lie in this folder, and not with a server.
     void noteStore(std::string folder);
     // After a failure that may come from there: whether the disk is gone. That is said once.

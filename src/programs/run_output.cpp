@@ -213,6 +213,7 @@ void RunOutput::tellFailure(Rc rc, const ObjectNames& names, RunKind run, std::u
                                 "In a terminal this command asks for it.");
         return;
     }
+    if (!console_.tellsFailures()) return;
     if (isExcluded)
         console_.complain(excludedText(path, run));
     else
