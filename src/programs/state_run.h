@@ -22,4 +22,8 @@ Rc bringSystemState(Client& client, Console& console, const std::shared_ptr<Sess
 bool tellOfHalfStates(Console& console);
 bool giveUpHalfStates(Console& console);  // the same
 
+// Images that killed restores may have written only in part. False when there are none.
+bool tellOfHalfImages(Console& console);
+bool giveUpHalfImages(Console& console);
+
 }  // namespace zar

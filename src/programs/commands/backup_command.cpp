@@ -339,6 +339,7 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     if (wantedDetail() != Detail::quiet) {
         tellOfInterruptedRestores(*session, console);
         tellOfHalfCopies(console);
+        tellOfHalfImages(console);
     }
     if (command.prepare)
         if (const Rc rc = command.prepare(session); rc.failed()) return rc;

@@ -1,6 +1,8 @@
 // Images of whole volumes. People name a volume by its device, by a file that holds what a device would,
 // or by the folder where it is mounted.
+#include <algorithm>
 #include <filesystem>
+#include <set>
 
 #include "base/codes.h"
 #include "base/files/files.h"
@@ -11,6 +13,7 @@
 #include "filespace/known_names.h"
 #include "image/files_after_image.h"
 #include "image/image_backup.h"
+#include "platform/files/debts.h"
 #include "platform/files/home.h"
 #include "platform/files/run_time_files.h"
 #include "platform/names/path_map.h"
@@ -22,6 +25,7 @@
 #include "programs/console.h"
 #include "programs/local_versions.h"
 #include "programs/shown_names.h"
+#include "programs/state_run.h"
 #include "programs/stored_objects.h"
 #include "programs/stored_run.h"
 #include "session/conversation/server_clock.h"
@@ -31,6 +35,8 @@
 
 namespace zar {
 namespace {
+
+constexpr std::string_view halfImages = "half-images";
 
 // What is mounted in a folder is meant by it. Other names stay.
 Rc nameDevices(Console& console, CommandLine& line) {
@@ -234,7 +240,40 @@ Rc restoreImage(Client& client, Console& console, const CommandLine& line) {
         command.choose = [&](restoreSpec& request) {
             request.extras.get<FilesAfterImage>().deletes = line.options.has(u"DELETEFILES");
         };
-    return runStored(client, console, named, command);
+    const std::string place = typedPathOf(enginePath(named.operands.back()));
+    std::string again = "zarc restore image";
+    if (!line.machine.empty()) again += " " + forShell(toUtf8(line.machine) + ":");
+    for (const std::string& typed : named.operands) again += " " + forShell(typedPathOf(enginePath(typed)));
+    Debt debt;  // without a place for it the image comes all the same
+    (void)debt.begin(halfImages, place + '\n' + again + line.options.again() + optionsAgain(line));
+    const Rc rc = runStored(client, console, named, command);
+    debt.end();
+    if (rc.ok())
+        payDebts(halfImages, [&](const std::string& text) { return text.starts_with(place + '\n'); });
+    return rc;
+}
+
+bool tellOfHalfImages(Console& console) {
+    std::set<std::string> told;  // the same restore may have been killed again
+    payDebts(halfImages, [&](const std::string& text) {
+        const std::size_t end = std::min(text.find('\n'), text.size() - 1);
+        if (told.insert(text).second)
+            console.complain("A restore of an image to " + text.substr(0, end) +
+                             " was killed, and may have written only a part of it. This makes it whole:\n  " +
+                             text.substr(end + 1) + "\n'zarc cancel restore' leaves it as it is now.");
+        return false;
+    });
+    return !told.empty();
+}
+
+bool giveUpHalfImages(Console& console) {
+    bool isAny = false;
+    payDebts(halfImages, [&](const std::string& text) {
+        console.say("Given up: the restore of an image to " + text.substr(0, text.find('\n')) +
+                    ". What has come back stays.");
+        return isAny = true;
+    });
+    return isAny;
 }
 
 Rc queryImage(Client& client, Console& console, const CommandLine& line) {

@@ -134,7 +134,8 @@ bool isConfirmed(Console& console, const restartEntry& entry) {
 Rc queryRestores(Client& client, Console& console, const CommandLine&) {
     std::shared_ptr<SessionObject> session;
     std::vector<restartEntry> entries;
-    const bool wasKilled = endKilledRestores(console), isHalf = tellOfHalfCopies(console);
+    const bool wasKilled = endKilledRestores(console);
+    const bool hasCopies = tellOfHalfCopies(console), isHalf = tellOfHalfImages(console) || hasCopies;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     if (const Rc rc = findInterrupted(*session, entries); rc.failed()) return rc;
     if (entries.empty()) {
@@ -171,7 +172,8 @@ Rc restartRestore(Client& client, Console& console, const CommandLine& line) {
     std::vector<restartEntry> entries;
     std::vector<const restartEntry*> chosen;
     FirstFailure failure;
-    const bool isSaid = line.operands.empty() && goOnWithHalfCopies(client, console, failure);
+    bool isSaid = line.operands.empty() && goOnWithHalfCopies(client, console, failure);
+    isSaid |= tellOfHalfImages(console);
     if (failure.result() == rc::abortedByUser) return failure.result();
     if (const Rc rc = choose(client, console, line, session, entries, chosen, isSaid); rc.failed()) return rc;
     std::set<const restartEntry*> asked;  // while none has ended, here or elsewhere
@@ -206,6 +208,7 @@ void clearUpAfter(SessionObject& session, const restartEntry& entry) {
 Rc cancelRestore(Client& client, Console& console, const CommandLine& line) {
     bool isSaid = line.operands.empty() && giveUpHalfStates(console);
     isSaid |= line.operands.empty() && giveUpHalfCopies(console);
+    isSaid |= line.operands.empty() && giveUpHalfImages(console);
     std::shared_ptr<SessionObject> session;
     std::vector<restartEntry> entries;
     std::vector<const restartEntry*> chosen;
