@@ -443,6 +443,7 @@ bool goOnWithHalfCopies(Client& client, Console& console, FirstFailure& failure)
         isAny = true;
         if (failure.result() == rc::abortedByUser) return false;
         const CommandLine line = readCommandLine(readText(text, {}).front().all("word"));
+        if (!line.problem.empty()) return console.fail(line.problem), false;
         const Options before = optGetCurrentOptions();
         (void)optCurrentSet()->change([&](clientOptions& options) {
             OptionInput input(options);
