@@ -226,7 +226,7 @@ Rc waitForTurn(Console& console, SystemStateTurn& turn) {
 }
 
 // For the day on which there is nothing but the disk with the backups. They count without it, too.
-void updateRecoveryClient(Console& console) {
+void updateRecoveryClient(Console& console, bool hasDisks) {
     const Options options = optGetCurrentOptions();
     if (options->commMethod != CommMethod::tsMem) return;  // a server has them
     std::u16string folder;
@@ -236,7 +236,7 @@ void updateRecoveryClient(Console& console) {
         console.say(
             "What a rescue system needs to bring this machine back could not be brought up to date: " +
             failureText(rc, typedPathOf(folder), Issue::shown));
-    } else if (wantedDetail() != Detail::quiet)
+    } else if (hasDisks && wantedDetail() != Detail::quiet)
         console.say("With this and a backup of / any rescue system can bring the machine back: sh " +
                     forShell(typedPathOf(folder) + "/rebuild") + " DEVICE");
 }
@@ -275,10 +275,12 @@ Rc backUpSystemState(Client& client, Console& console, const CommandLine& line) 
         failure.note(controller.bacWaitTillComplete());
     }
     failure.note(backup.finish(failure.result()));
+    bool hasDisks = true;
     for (const auto& part : backup.parts()) {
         if (!part->isWanted) continue;
         if (!part->lost.empty()) console.noteLeftOut();
         if (part->rc.failed()) {
+            hasDisks = hasDisks && part->object.keyword != u"ASR";
             console.noteLeftOut();
             console.fail(formatNarrow("%s could not be read, and stays as it was backed up last. %s",
                                       part->object.title, part->job.said));
@@ -287,7 +289,7 @@ Rc backUpSystemState(Client& client, Console& console, const CommandLine& line) 
                                      part->object.keyword, part->object.title, part->figures.objects,
                                      part->figures.sent));
     }
-    if (failure.result() != rc::abortedByUser) updateRecoveryClient(console);
+    if (failure.result() != rc::abortedByUser) updateRecoveryClient(console, hasDisks);
     return failure.result();
 }
 
