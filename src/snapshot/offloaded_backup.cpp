@@ -11,6 +11,7 @@
 #include "base/messages/messages.h"
 #include "base/trace/trace_flags.h"
 #include "base/win32_rc.h"
+#include "filedata/codes.h"
 #include "object/file_names.h"
 #include "options/codes.h"
 #include "options/statements/statement_display.h"
@@ -64,6 +65,8 @@ Rc followRemote(const baSpec& spec, const OffloadedRequest& offloaded, const Off
                 break;
             case OffloadAnswer::Kind::object: {
                 if (answer.result.ok()) break;
+                // Every home has some pipes.
+                if (answer.result == rc::notDiskFile && answer.ll != spec.fileSpec.ll.str()) break;
                 result = rc::offloadFailed;
                 const fileSpec_t object = fmNewFileSpec(answer.fileSpace, answer.hl, answer.ll);
                 (void)errorLogWrite(nlMsgTextW(5281, offloaded.target.node, offloaded.target.address,
