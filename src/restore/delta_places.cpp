@@ -45,20 +45,29 @@ private:
 
 class DataFromDelta final : public FileDataMaker {
 public:
-    DataFromDelta(DeltaBases& bases, std::uint64_t id) : bases_(bases), id_(id) {}
+    DataFromDelta(DeltaBases& bases, std::uint64_t id, std::uint64_t most)
+        : bases_(bases), id_(id), left_(most) {}
 
     Rc write(ByteView delta, const Put& put) override {
         if (!std::exchange(begun_, true))
             if (const Rc rc = begin(); rc.failed()) return rc;
-        return judge(reader_.write(delta, put));
+        return judge(reader_.write(delta, counted(put)));
     }
-    Rc end(const Put& put) override { return judge(reader_.end(put)); }
+    Rc end(const Put& put) override { return judge(reader_.end(counted(put))); }
 
 private:
     Rc begin() {
         const FileHandle* base = nullptr;
         const Rc rc = bases_.find(id_, base);
         return rc.ok() ? reader_.useBase(*base) : rc;
+    }
+    // A few bytes can take a large base a thousand times.
+    Put counted(const Put& put) {
+        return [this, &put](ByteView bytes) {
+            if (bytes.size() > left_) return rc::moreThanAnnounced;
+            left_ -= bytes.size();
+            return put(bytes);
+        };
     }
     static Rc judge(Rc rc) {
         const bool ofDelta = rc == rc::deltaHeaderBad || rc == rc::deltaCutShort || rc == rc::deltaCopyBad;
@@ -68,6 +77,7 @@ private:
 
     DeltaBases& bases_;
     const std::uint64_t id_;
+    std::uint64_t left_;  // bytes that it may still make
     DeltaReader reader_;
     bool begun_ = false;
 };
@@ -80,8 +90,9 @@ std::unique_ptr<ObjectPlace> DeltaBases::placeOf(const restListEntry& entry) {
         return std::make_unique<StubPlace>(
             *this, mayStay ? StubPlace::Stub::staysIfReadable : StubPlace::Stub::goes);
     }
-    return std::make_unique<FilePlace>(
-        [this, id = entry.baseId] { return std::make_unique<DataFromDelta>(*this, id); });
+    return std::make_unique<FilePlace>([this, id = entry.baseId, most = mostInStream(entry.attrib)] {
+        return std::make_unique<DataFromDelta>(*this, id, most);
+    });
 }
 
 }  // namespace zar

@@ -489,6 +489,8 @@ TEST_F(Receiving, makesAFileOfItsBaseAndWhatHasChanged) {
     };
     const std::string head = "\xC5\x01", end(1, '\0'),
                       good = head + copy(0, 1000) + add("changed") + copy(1007, 3993);
+    std::string large = head;
+    for (int i = 0; i < 4000; ++i) large += copy(0, 5000);
     const struct {
         const char* name;
         std::string delta;
@@ -502,6 +504,7 @@ TEST_F(Receiving, makesAFileOfItsBaseAndWhatHasChanged) {
         {.name = "beyond the base", .delta = head + copy(1007, 3994) + end},
         {.name = "nothing to copy", .delta = head + copy(0, 0) + end},
         {.name = "something else", .delta = "plain text"},
+        {.name = "more than there is", .delta = large + end},
     };
     shared_.globalData->replaceMode = Replace::yes;
     for (const auto& c : cases) {

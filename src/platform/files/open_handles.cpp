@@ -1,6 +1,7 @@
 // The functions of files.h that take the handle of an open file.
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 
 #include <cerrno>
 #include <cstring>
@@ -26,6 +27,19 @@ struct Place {
     bool given;
     std::uint64_t offset;
 };
+
+// File systems give all that they have before they say that it is too little, and nobody else can write
+// meanwhile. How long a file may be they tell of a hole, too; and those that give nothing in advance refuse a
+// single byte.
+bool isTooMuch(int file, off_t at, off_t more) {
+    struct statvfs facts;
+    if (fstatvfs(file, &facts) != 0 || facts.f_frsize == 0 ||
+        static_cast<std::uint64_t>(more) / facts.f_frsize <= facts.f_bfree)
+        return false;
+    const bool isTooLong =
+        fallocate(file, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, at, more) != 0 && errno == EFBIG;
+    return !isTooLong && fallocate(file, FALLOC_FL_KEEP_SIZE, at, 1) == 0;
+}
 
 bool isGiven(const FILETIME* time) {
     return time && steps(*time) != 0 && steps(*time) != ~std::uint64_t{0};
@@ -254,6 +268,8 @@ BOOL SetFileInformationByHandle(HANDLE handle, FILE_INFO_BY_HANDLE_CLASS what, c
     if (file->descriptor() < 0) return failWith(ERROR_NOT_SUPPORTED);
     if (!file->size(now)) return FALSE;
     const off_t more = wanted.AllocationSize.QuadPart - static_cast<off_t>(now);
+    if (more > 0 && isTooMuch(file->descriptor(), static_cast<off_t>(now), more))
+        return failWith(ERROR_DISK_FULL);
     if (more <= 0 || fallocate(file->descriptor(), FALLOC_FL_KEEP_SIZE, static_cast<off_t>(now), more) == 0)
         return TRUE;
     return errno == EOPNOTSUPP ? failWith(ERROR_NOT_SUPPORTED) : failWithErrno();
