@@ -28,6 +28,7 @@
 #include "vm/machine/codes.h"
 #include "vm/machine/machine_hosts.h"
 #include "vm/model/host_functions.h"
+#include "vm/mount/offloaded_volumes.h"
 #include "vm/mount/target_mounter.h"
 #include "vm/mover/backup_queries.h"
 #include "vm/tables/object_names.h"
@@ -143,6 +144,7 @@ Rc backUpGroups(Client& client, Console& console, const CommandLine& line) {
         console.noteTold(rc);
         return rc;
     }
+    OffloadedVolumes::endLeft(*optGetCurrentOptions());
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     FirstFailure failure;

@@ -15,6 +15,7 @@
 #include "vm/backup/machine_kind.h"
 #include "vm/machine/codes.h"
 #include "vm/machine/machine_hosts.h"
+#include "vm/mount/offloaded_volumes.h"
 
 namespace zar {
 namespace {
@@ -116,6 +117,7 @@ Rc backUpMachines(Client& client, Console& console, const CommandLine& line) {
         console.noteTold(rc);
         return rc;
     }
+    OffloadedVolumes::endLeft(*optGetCurrentOptions());
     if (optGetCurrentOptions()->vmBackupType == VmBackupType::file)
         return backUpMachineFiles(client, console, host, wanted);
     std::shared_ptr<SessionObject> session;

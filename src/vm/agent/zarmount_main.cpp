@@ -1,7 +1,9 @@
 // The mount agent: it shows the disks of a virtual machine's backup as files. 'zarc expose vm' starts it.
 #include <fcntl.h>
+#include <poll.h>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -98,6 +100,12 @@ std::string lockFileOf(const std::string& folder) {
     return folder + ".lock";
 }
 
+// False while it is still there.
+bool clear(const std::string& folder) {
+    while (endMountLater(folder) == 0) continue;
+    return rmdir(folder.c_str()) == 0 || errno == ENOENT;
+}
+
 // --- A target, for as long as it is mounted ---
 
 // The server removes nothing of a backup for an hour after somebody has asked for a part of its leader; see
@@ -159,10 +167,28 @@ public:
         return done;
     }
 
-    void serve() { files_->serve(); }
+    void serve() {
+        const pid_t asker = std::atoi(order_["-asker"].c_str());
+        if (asker > 0) endWith(asker);
+        files_->serve();
+    }
 
 private:
     static constexpr std::uint64_t sectorSize = 512;
+
+    // A machine as it is now is wanted by one process alone. Killed, that would leave it held for ever.
+    void endWith(pid_t asker) {
+        const auto process =
+            std::make_shared<Descriptor>(static_cast<int>(syscall(SYS_pidfd_open, asker, 0)));
+        if (!process->open() && errno != ESRCH) return;
+        (void)BeginNamedThread(watcher_, u"watcher", [this, process] {
+            pollfd end{process->number(), POLLIN, 0};
+            while (process->open() && poll(&end, 1, 0) == 0)
+                if (psThreadDelay(std::chrono::milliseconds(200)).failed()) return;
+            for (const std::string& place : placesOfFilesIn(folder_)) (void)endMountLater(place);
+            clear(folder_);
+        });
+    }
 
     AgentStatus begin(const std::vector<std::string>& arguments, CommandLine& line) {
         constexpr Command showing{"mount", "", "FROMNODE", "", nullptr, true};
@@ -240,7 +266,7 @@ private:
     Client client_;
     std::optional<ServerLine> line_;
     std::optional<RunningMachine> running_;
-    ManagedThread keeper_;
+    ManagedThread keeper_, watcher_;
     ShownDisks disks_;
     std::optional<MountFolder> files_;
 };
@@ -279,6 +305,7 @@ AgentStatus serveBehind(const Order& order, const std::vector<std::string>& argu
         tell.close();
         if (status == done) target.serve();
     }
+    if (!order["-asker"].empty()) unlink(lockFileOf(folder).c_str());  // who would do it may be gone
     std::_Exit(static_cast<int>(status));
 }
 
@@ -292,12 +319,6 @@ Descriptor lockOfNew(const std::string& folder) {
                              stat(lockFileOf(folder).c_str(), &named) == 0 && own.st_ino == named.st_ino;
         if (isNamed) return file;  // else it was removed meanwhile
     }
-}
-
-// False while it is still there.
-bool clear(const std::string& folder) {
-    while (endMountLater(folder) == 0) continue;
-    return rmdir(folder.c_str()) == 0 || errno == ENOENT;
 }
 
 // The agent ends by itself when nobody reads any more; one that has just begun may still mount its folder.

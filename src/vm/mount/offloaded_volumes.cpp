@@ -1,7 +1,10 @@
 #include "vm/mount/offloaded_volumes.h"
 
 #include <algorithm>
+#include <utility>
 
+#include "base/codes.h"
+#include "base/files/files.h"
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
 #include "base/text/format.h"
@@ -10,9 +13,13 @@
 #include "platform/current.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
+#include "platform/processes/process.h"
 #include "platform/text/text.h"
 #include "platform/volumes/mounts.h"
+#include "system/paths/file_removal.h"
 #include "vm/backup/offload_mount.h"
+#include "vm/machine/work_folders.h"
+#include "vm/mount/mount_list.h"
 
 namespace zar {
 namespace {
@@ -43,9 +50,41 @@ void listVolumes(const vmFileLevelRestoreDataSet& seen, vmEntry& machine) {
 
 }  // namespace
 
+const std::string OffloadedVolumes::inUse = "Another command is just backing them up.";
+
+bool OffloadedVolumes::takeTurn(const std::string& mountPoint) {
+    const std::u16string file = windowsPathOf(mountPoint) + u"%lock";  // no machine's folder is called so
+    if (psFileCreateDir(file.substr(0, file.rfind(u'\\'))).failed()) return true;  // nothing is mounted then
+    do {  // who ends takes the file away
+        turn_.close();
+        if (turn_.open(file).failed()) return true;
+        if (turn_.lock(psLockFile::Wait::no).failed()) return false;
+    } while (!turn_.isAt(file));
+    turnFile_ = file;
+    return true;
+}
+void OffloadedVolumes::endTurn() {
+    if (!turnFile_.empty()) (void)psFileRemove(std::exchange(turnFile_, {}));
+    turn_.close();
+}
+
+void OffloadedVolumes::endLeft(const clientOptions& options) {
+    vmFileLevelRestoreLocalData list;
+    if (list.ReadData().failed()) return;
+    const std::string ours = typedPathOf(vmWorkingFolder(options) + u"\\filelevel") + '/';
+    for (const vmFileLevelRestoreDataSet& left : list.dataSets()) {
+        OffloadedVolumes volumes;
+        if (left.MountPoint.starts_with(ours) && volumes.takeTurn(left.MountPoint))
+            (void)volumes.run_.startCleanup(left);
+    }
+}
+
 Rc OffloadedVolumes::vmVddkStartOffloadMount(vmEntry& machine, std::vector<std::u16string> settings) {
     nlPrintf(12087, machine.vi.vmName.view());
+    isInUse_ = !takeTurn(typedPathOf(machine.vmMountpointDirString));
+    if (isInUse_) return rc::alreadyExists;
     settings.push_back(toUtf16(asItIsNow) + std::u16string(machine.vi.uuid.view()));
+    settings.insert(settings.end(), {u"-asker", toUtf16(std::to_string(GetCurrentProcessId()))});
     BackupContents now;
     now.vmName = machine.vi.vmName.view();
     now.date = dateGetCurrent();
@@ -90,7 +129,9 @@ Rc OffloadedVolumes::vmVddkEndOffloadMount() {
     if (Machine* const here = current<Machine>())
         for (const std::string& place : missing_) here->mounts().forget(run_.dataSet().MountPoint + place);
     missing_.clear();
-    return run_.startCleanup(run_.dataSet());
+    const Rc rc = run_.startCleanup(run_.dataSet());
+    endTurn();
+    return rc;
 }
 
 }  // namespace zar

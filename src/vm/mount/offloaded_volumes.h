@@ -6,7 +6,8 @@
 //     ...
 //     rc = volumes.vmVddkEndOffloadMount();
 //
-// The list of what is seen here has them, so that 'zarc unexpose' ends what a killed backup has left.
+// The list of what is seen here has them, so that the next backup of machines ends what a killed one has
+// left.
 #pragma once
 
 #include <memory>
@@ -15,10 +16,13 @@
 #include <utility>
 #include <vector>
 
+#include "base/files/lock_file.h"
 #include "vm/machine/machine_entry.h"
 #include "vm/mount/file_level_restore.h"
 
 namespace zar {
+
+struct clientOptions;
 
 class OffloadedVolumes {
 public:
@@ -26,12 +30,19 @@ public:
     // Whoever mounts in place of this computer.
     explicit OffloadedVolumes(std::unique_ptr<IvmFileLevelRestoreInterface> host) : run_(std::move(host)) {}
 
+    ~OffloadedVolumes() { endTurn(); }
+    OffloadedVolumes(const OffloadedVolumes&) = delete;
+    OffloadedVolumes& operator=(const OffloadedVolumes&) = delete;
+
+    // What killed backups have left mounted.
+    static void endLeft(const clientOptions& options);
+
     // `settings`: what was typed, for the agent. What mount_backend.h says.
     Rc vmVddkStartOffloadMount(vmEntry& machine, std::vector<std::u16string> settings);
     Rc vmVddkEndOffloadMount();
 
     const vmFileLevelRestoreDataSet& dataSet() const { return run_.dataSet(); }
-    const std::string& errorText() const { return run_.errorText(); }
+    const std::string& errorText() const { return isInUse_ ? inUse : run_.errorText(); }
 
     // Folders of the machine whose volumes were seen before and can't be shown now: they can't be read
     // either. The file has a line for each volume that was seen.
@@ -39,9 +50,17 @@ public:
     static std::string fileOfSeen();
 
 private:
+    static const std::string inUse;
+
     void noteMissing(std::string_view machine);
+    // Of those who back up the files of one machine. False while somebody else has it.
+    bool takeTurn(const std::string& mountPoint);
+    void endTurn();
 
     vmFileLevelRestore run_;
+    psLockFile turn_;
+    std::u16string turnFile_;
+    bool isInUse_ = false;
     std::vector<std::string> missing_;
 };
 
