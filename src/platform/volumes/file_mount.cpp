@@ -142,8 +142,9 @@ std::vector<std::string> FileMount::folders() const {
     return found;
 }
 
+constexpr ino_t topOfEach = 256;  // subvolume
+
 std::vector<std::string> FileMount::subvolumes() const {
-    constexpr ino_t topOfEach = 256;
     std::vector<std::string> found = folders();
     std::erase_if(found, [&](const std::string& name) {
         struct stat about;
@@ -151,6 +152,31 @@ std::vector<std::string> FileMount::subvolumes() const {
                about.st_ino != topOfEach;
     });
     return found;
+}
+
+bool FileMount::holdsOnlySubvolumes(std::vector<std::string>& found) const {
+    constexpr std::size_t most = 1000;
+    std::vector<std::string> folders = {"./"};
+    found.clear();
+    for (std::size_t i = 0; i < folders.size(); ++i) {
+        Descriptor folder = openWithin(mount_.number(), folders[i], O_RDONLY | O_DIRECTORY,
+                                       RESOLVE_BENEATH | RESOLVE_NO_SYMLINKS);
+        if (!folder.open()) return false;
+        const std::unique_ptr<DIR, int (*)(DIR*)> list(fdopendir(folder.release()), closedir);
+        while (const dirent* const entry = list ? readdir(list.get()) : nullptr) {
+            const std::string name = entry->d_name;
+            struct stat about;
+            if (name == "." || name == "..") continue;
+            if (fstatat(dirfd(list.get()), entry->d_name, &about, AT_SYMLINK_NOFOLLOW) != 0 ||
+                !S_ISDIR(about.st_mode) || folders.size() + found.size() == most)
+                return false;
+            if (about.st_ino == topOfEach)
+                found.push_back((folders[i] + name).substr(2));
+            else
+                folders.push_back(folders[i] + name + '/');
+        }
+    }
+    return !found.empty();
 }
 
 bool FileMount::isSame(const FileMount& other) const {

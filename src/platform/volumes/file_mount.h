@@ -33,7 +33,9 @@ public:
     bool read(const std::string& path, std::string& content) const;
     std::vector<std::string> folders() const;     // at its top
     std::vector<std::string> subvolumes() const;  // the same, of btrfs
-    bool isSame(const FileMount& other) const;    // the same subvolume of the same volume
+    // Whether there is nothing but subvolumes, and folders that lead to them: then these are found.
+    bool holdsOnlySubvolumes(std::vector<std::string>& found) const;
+    bool isSame(const FileMount& other) const;  // the same subvolume of the same volume
     // With no link on the way.
     bool hasFolder(const std::string& path) const;
     bool has(const std::string& name) const;  // of any kind, at its top

@@ -145,25 +145,33 @@ private:
             note(place, volumeStatus::failed,
                  error == ERROR_NOT_SUPPORTED
                      ? "this computer does not know " + volumes_[place.volume].facts.type
-                     : systemText(error));
+                 : volumes_[place.volume].facts.disks > 1 ? "it lies on several disks"
+                                                          : systemText(error));
         else
             opened_.push_back(std::move(one));
     }
 
-    // Those that no table names, and that nothing shows which is opened. Copies of a system are none.
+    // Those that no table names, and that nothing shows which is opened. Copies of a system are none, and one
+    // that only holds others stands for those.
     std::vector<std::string> missingSubvolumes(std::size_t volume) {
         FileMount top;
         constexpr char whole[] = "5";
         if (mountOf({volume, "/", {}, whole}, top) != 0) return {};
-        std::vector<std::string> missing = top.subvolumes();
-        std::erase_if(missing, [&](const std::string& name) {
+        std::vector<std::string> names = top.subvolumes(), missing, inside;
+        for (std::size_t i = 0; i < names.size(); ++i) {
+            const std::string name = names[i];
             FileMount mount;
             std::string text;
-            return top.read(name + "/etc/fstab", text) || mountOf({volume, "/", name}, mount) != 0 ||
-                   std::ranges::any_of(opened_, [&](const Opened& one) {
-                       return one.mount.isSame(mount) || one.mount.isSame(top);
-                   });
-        });
+            if (top.read(name + "/etc/fstab", text) || mountOf({volume, "/", name}, mount) != 0 ||
+                std::ranges::any_of(opened_, [&](const Opened& one) {
+                    return one.mount.isSame(mount) || one.mount.isSame(top);
+                }))
+                continue;
+            if (mount.holdsOnlySubvolumes(inside))
+                for (const std::string& one : inside) names.push_back(name + '/' + one);
+            else
+                missing.push_back(name);
+        }
         return missing;
     }
 
