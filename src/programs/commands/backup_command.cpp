@@ -16,6 +16,7 @@
 #include "base/win32_rc.h"
 #include "filedata/codes.h"
 #include "filedata/object_access.h"
+#include "filespace/known_names.h"
 #include "filespace/server_corr_table.h"
 #include "object/file_names.h"
 #include "options/statements/domain_names.h"
@@ -44,6 +45,7 @@
 #include "programs/local_versions.h"
 #include "programs/remote_agent.h"
 #include "programs/state_run.h"
+#include "programs/stored_objects.h"
 #include "session/session.h"
 #include "session/session_check.h"
 #include "session/transport/comm_object.h"
@@ -154,12 +156,22 @@ std::vector<std::u16string> meantBy(Console& console, const std::vector<std::u16
     return meant;
 }
 
-// Who names a link to a folder may take the folder for safe.
-void tellOfLink(Console& console, const std::u16string& operand) {
+bool wasFolder(SessionObject& session, const std::u16string& operand) {
+    ServerCorrTable table;
+    ServerFileSpaces server(table, session);
+    fileSpec_t spec;
+    return server.load().ok() && parseRestOperand(operand, server, spec).ok() &&
+           storedAs(session, spec, {}) == Stored::folder;
+}
+
+// Who names a link to a folder may take the folder for safe. With -quiet that is news once: in the night
+// after which its files count as deleted.
+void tellOfLink(Console& console, SessionObject& session, const std::u16string& operand, RunKind kind) {
     const DWORD attributes = GetFileAttributesW(operand.c_str());
     if (attributes == INVALID_FILE_ATTRIBUTES || !(attributes & FILE_ATTRIBUTE_REPARSE_POINT) ||
         !leadsToDirectory(operand, attributes))
         return;
+    if (wantedDetail() == Detail::quiet && (kind == RunKind::archive || !wasFolder(session, operand))) return;
     const std::string path = typedPathOf(operand);
     console.say(path + " is a link, and backed up as such. With a / at its end its folder is: " + path + "/");
 }
@@ -345,6 +357,7 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
         if (const Rc rc = command.prepare(session); rc.failed()) return rc;
     if (const Rc rc = useEarlierKey(client, session, console); rc.failed()) return rc;
     tellOfReadableBackups(console, *session);
+    for (const std::u16string& operand : operands) tellOfLink(console, *session, operand, command.kind);
     RunOutput output(console, client.store());
     for (const std::u16string& operand : operands) output.expect(operand);
     if (list) output.expectAll();
@@ -369,7 +382,6 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     for (const std::u16string& operand : operands) {
         baSpec request;
         Rc rc = requestFor(operand, !line.operands.empty(), command.type, request);
-        if (rc.ok() && wantedDetail() != Detail::quiet) tellOfLink(console, operand);
         std::vector<baSpec> all = rc.ok() ? logsOf(request) : std::vector<baSpec>();
         all.insert(all.begin(), std::move(request));
         for (baSpec& one : all)
