@@ -13,6 +13,11 @@ std::vector<std::string> textsOf(const std::vector<InstantRestoreText>& records)
     return texts;
 }
 
+std::u16string lockOfStart(const InstantRestoreDataSet& record) {
+    return mountListPath((record.Disks.empty() ? record.NewVMName : record.Disks.front().ShortName) +
+                         ".start");
+}
+
 InstantRestoreList::InstantRestoreList() : file_(path(), "InstantRestoreData") {}
 
 std::u16string InstantRestoreList::path() {

@@ -61,6 +61,9 @@ struct InstantRestoreDataSet {
 
 std::vector<std::string> textsOf(const std::vector<InstantRestoreText>& records);
 
+// A file that is locked while somebody makes the machine.
+std::u16string lockOfStart(const InstantRestoreDataSet& record);
+
 // Who can't read or change it gets rc::listUnusable.
 class InstantRestoreList {
 public:

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/codes.h"
+#include "base/files/lock_file.h"
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
 #include "base/text/format.h"
@@ -49,6 +50,20 @@ std::string newTargetName(const std::string& machine) {
     constexpr std::size_t longest = 64;
     return visdkMakeIscsiName(machine).substr(0, longest) + '-' + uuidCreate().text().substr(0, 8);
 }
+
+class StartLock {
+public:
+    explicit StartLock(const InstantRestoreDataSet& record) : file_(lockOfStart(record)) {
+        if (lock_.open(file_).ok()) (void)lock_.lock(psLockFile::Wait::no);
+    }
+    ~StartLock() { (void)psFileRemove(file_); }
+    StartLock(const StartLock&) = delete;
+    StartLock& operator=(const StartLock&) = delete;
+
+private:
+    const std::u16string file_;
+    psLockFile lock_;
+};
 
 Rc readVariables(vmAPISendData& api, const BackupContents& backup, std::vector<std::uint8_t>& variables) {
     return backup.firmware ? readObject(api, backup.firmware, variables) : rc::success;
@@ -210,6 +225,19 @@ Rc FullVMInstantRestore::makeMachine(const InstantRequest& request, visdkVmDevic
     return rc;
 }
 
+// One that was killed before there was a machine is in nobody's way.
+Rc FullVMInstantRestore::endKilledStart() {
+    const auto known =
+        std::ranges::find(list_.records(), record_.NewVMName, &InstantRestoreDataSet::NewVMName);
+    if (known == list_.records().end()) return {};
+    const InstantRestoreDataSet left = *known;
+    psLockFile start;
+    if (!left.VMUUID.empty() || start.open(lockOfStart(left)).failed() ||
+        start.lock(psLockFile::Wait::no).failed())
+        return rc::stillNeedsBackup;
+    return MachineMove(list_, news_, left).run(Cleanup::tidy);
+}
+
 Rc FullVMInstantRestore::start(const InstantRequest& request, std::uint32_t type) {
     if (const Rc rc = hosts_.vmBackupInit(session_->optionSet, MachineTask::restore); rc.failed()) return rc;
     const Options options = session_->options();
@@ -223,9 +251,7 @@ Rc FullVMInstantRestore::start(const InstantRequest& request, std::uint32_t type
     record_.Time = now.time;
     for (const std::u16string& setting : request.settings) record_.Settings.push_back({toUtf8(setting)});
     if (const Rc rc = list_.read(); rc.failed()) return rc;
-    if (std::ranges::find(list_.records(), record_.NewVMName, &InstantRestoreDataSet::NewVMName) !=
-        list_.records().end())
-        return rc::stillNeedsBackup;
+    if (const Rc rc = endKilledStart(); rc.failed()) return rc;
 
     std::unique_ptr<vmAPISendData> api;
     if (const Rc rc = vmVddkQueryVMInit(session_, api); rc.failed()) return rc;
@@ -244,6 +270,7 @@ Rc FullVMInstantRestore::start(const InstantRequest& request, std::uint32_t type
     record_.iSCSIinitiatorName = toUtf8(optComputerName());
     record_.Disks = {describeTarget(newTargetName(record_.NewVMName), record_.iSCSIinitiatorName)};
     record_.BackupDate = dateForAgent(backup.date);
+    const StartLock lock(record_);
     if (rc = list_.add(record_); rc.failed()) return rc;
     std::string why;
     rc = agent.showDisks(targetOf(record_, record_.Disks.front()), why);

@@ -46,6 +46,7 @@ public:
 
 private:
     Rc start(const InstantRequest& request, std::uint32_t type);
+    Rc endKilledStart();
     Rc checkRoom(std::uint64_t room, vmAPISendData& api, const BackupContents& backup) const;
     Rc chooseDatastores(vmAPISendData& api, const visdkVmDeviceOptions& description,
                         const BackupContents& backup);

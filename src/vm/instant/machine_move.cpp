@@ -11,6 +11,7 @@
 #include "base/trace/trace_flags.h"
 #include "platform/text/text.h"
 #include "settings/current_options.h"
+#include "system/paths/file_removal.h"
 #include "vm/instant/codes.h"
 #include "vm/instant/machine_status.h"
 #include "vm/machine/codes.h"
@@ -180,6 +181,7 @@ Rc MachineMove::end() {
                 "The backup is kept for " + record_.NewVMName +
                 " although nothing needs it any more, until an administrator types 'release backup': " + why);
     }
+    (void)psFileRemove(lockOfStart(record_));  // of one that was killed
     return list_.forget(record_);
 }
 
