@@ -226,8 +226,8 @@ rebuild   no() { echo "$*"; exit 1; }
               # This disk is not in use, so they are of another one.
               sed 1d "$DISK.volumes" | while read -r name place rest; do
                   case $place in /*) ;; *) continue ;; esac
-                  # Without udev the name stays when its volume has gone.
-                  ! blockdev --getsize64 "$place" >/dev/null 2>&1 ||
+                  # Without udev some have no file there, and others keep theirs when they have gone.
+                  ! cat /sys/block/dm-*/dm/name 2>/dev/null | grep -qxF "${place##*/}" ||
                       { echo "$place is in use here, and the new disk needs the name:" \
                       "end that with 'vgchange -an $(lvs --noheadings -o vg_name "$place" 2>/dev/null | tr -d ' ')'," \
                       "or unplug its disk."; exit 1; }
