@@ -163,12 +163,13 @@ bool lacks(const CDataContainer& version, const std::u16string& path) {
 
 // What it takes to go on with a restore that copies files: the words of its line, from whatever folder it was
 // typed, without what makes a volume go back at once: people may have worked there since.
-std::string toGoOn(const CommandLine& line, const std::vector<std::string>& sources,
-                   const std::u16string& destination) {
+std::string toGoOn(const CommandLine& line, const CDataContainer& version,
+                   const std::vector<std::string>& sources, const std::u16string& destination) {
     TextPart text;
     for (const std::string& source : sources) text.set("source", typedPathOf(changedPath(source)));
     if (!destination.empty()) text.set("to", typedPathOf(destination));
     text.set("version", line.options.value(u"SNAPSHOTID"));
+    text.set("taken", toUtf8(version.versionName()));  // later ones get the same numbers
     text.set("word", "restore");
     for (const std::string& source : text.all("source")) text.set("word", source);
     for (const std::string& place : text.all("to")) text.set("word", place);
@@ -342,9 +343,10 @@ Rc queryCapacity(Client& client, Console& console, const CommandLine&) {
     return {};
 }
 
-// `killed`: the notes of the one that this goes on with.
+// `killed`: the notes of the one that this goes on with, and `taken` the version that it was from.
 static Rc bringFromVersion(Client& client, Console& console, const CommandLine& line,
-                           const std::string& killed = {}, bool* isLeft = nullptr) {
+                           const std::string& killed = {}, const std::string& taken = {},
+                           bool* isLeft = nullptr) {
     std::vector<std::string> sources = line.operands;
     if (sources.empty()) {
         console.fail("Which files? For example: zarc restore /srv/file -local=2");
@@ -360,6 +362,13 @@ static Rc bringFromVersion(Client& client, Console& console, const CommandLine& 
     CDataContainer version;
     if (const Rc rc = findVersion(console, line.options.value(u"SNAPSHOTID"), version); rc.failed())
         return rc;
+    if (!killed.empty() && toUtf8(version.versionName()) != taken) {
+        console.failMissing(
+            formatNarrow("That version is gone: version %d is a later one now. "
+                         "'zarc cancel restore' gives the restore up.",
+                         version.number()));
+        return rc::notFound;
+    }
     VersionFiles files;
     if (const Rc rc = files.open(version); rc.failed()) {
         if (rc == rc::notFound)
@@ -377,7 +386,7 @@ static Rc bringFromVersion(Client& client, Console& console, const CommandLine& 
         revert = std::make_shared<VolumeRevert>(toUtf8(version.getProperty(LmProperty::LM_SNAPSHOTSET_ID)),
                                                 storageRevertOf(version));
     }
-    const std::string again = toGoOn(line, sources, destination);
+    const std::string again = toGoOn(line, version, sources, destination);
     const auto noted = std::make_shared<NotedCopy>(again, killed);
     const std::shared_ptr<SessionObject> session = client.newSession();
     if (!session) return rc::noMemory;
@@ -442,7 +451,8 @@ bool goOnWithHalfCopies(Client& client, Console& console, FirstFailure& failure)
     payNotedCopies([&](const std::string& text, const std::string& notes) {
         isAny = true;
         if (failure.result() == rc::abortedByUser) return false;
-        const CommandLine line = readCommandLine(readText(text, {}).front().all("word"));
+        const TextPart left = readText(text, {}).front();
+        const CommandLine line = readCommandLine(left.all("word"));
         if (!line.problem.empty()) return console.fail(line.problem), false;
         const Options before = optGetCurrentOptions();
         (void)optCurrentSet()->change([&](clientOptions& options) {
@@ -451,7 +461,7 @@ bool goOnWithHalfCopies(Client& client, Console& console, FirstFailure& failure)
         });
         console.say("Going on with " + placesOf(text));
         bool isLeft = true;
-        failure.note(bringFromVersion(client, console, line, notes, &isLeft));
+        failure.note(bringFromVersion(client, console, line, notes, std::string(left.get("taken")), &isLeft));
         optCurrentSet()->publish(*before);
         return !isLeft;
     });
