@@ -406,6 +406,29 @@ TEST(Files, temporaryNamesAreNew) {
     EXPECT_EQ(GetLastError(), ERROR_PATH_NOT_FOUND);
 }
 
+// The local databases reserve what they will need, and the disk may be full since.
+TEST(Files, keepTheRoomThatTheyWereGiven) {
+    TestMachine box;
+    box.write("m/x", "");
+    const auto reserve = [&] {
+        if (mount("none", box.linuxPath("m").c_str(), "tmpfs", MS_REMOUNT, "size=4m") != 0)
+            return cannotMount;
+        const Handle file = openPath(u"C:\\m\\f", GENERIC_WRITE, CREATE_NEW);
+        const auto gets = [&](LONGLONG megabytes) {
+            const FILE_ALLOCATION_INFO room{{megabytes << 20}};
+            return SetFileInformationByHandle(file, FileAllocationInfo, &room, sizeof room) != FALSE;
+        };
+        struct stat facts {};
+        const bool isKept = gets(3) && gets(3) && !gets(10) && GetLastError() == ERROR_DISK_FULL &&
+                            stat(box.linuxPath("m/f").c_str(), &facts) == 0 &&
+                            facts.st_blocks * 512 >= 3 << 20;
+        return isKept ? 0 : 1;
+    };
+    const int error = withMount("tmpfs", box.linuxPath("m"), reserve);
+    if (error == cannotMount) GTEST_SKIP() << "may not mount here";
+    EXPECT_EQ(error, 0);
+}
+
 TEST(Files, aReadOnlyFileSystemGives19) {
     TestMachine box;
     box.write("m/x", "");

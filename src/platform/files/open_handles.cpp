@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 #include <sys/statvfs.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 
@@ -30,14 +31,17 @@ struct Place {
 
 // File systems give all that they have before they say that it is too little, and nobody else can write
 // meanwhile. How long a file may be they tell of a hole, too; and those that give nothing in advance refuse a
-// single byte.
+// single byte. What the file was given before is a part of it, and stays; some have no end, and tell no size.
 bool isTooMuch(int file, off_t at, off_t more) {
+    constexpr off_t block = 512;  // of "st_blocks"
     struct statvfs facts;
-    if (fstatvfs(file, &facts) != 0 || facts.f_frsize == 0 ||
-        static_cast<std::uint64_t>(more) / facts.f_frsize <= facts.f_bfree)
+    struct stat has;
+    if (fstatvfs(file, &facts) != 0 || fstat(file, &has) != 0 || facts.f_frsize == 0 || facts.f_blocks == 0)
         return false;
+    const off_t missing = more - std::min<off_t>(more, has.st_blocks * block);
+    if (static_cast<std::uint64_t>(missing) / facts.f_frsize <= facts.f_bfree) return false;
     const bool isTooLong =
-        fallocate(file, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, at, more) != 0 && errno == EFBIG;
+        fallocate(file, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, at + more - 1, 1) != 0 && errno == EFBIG;
     return !isTooLong && fallocate(file, FALLOC_FL_KEEP_SIZE, at, 1) == 0;
 }
 
