@@ -63,8 +63,11 @@ DWORD bringOthers(const Descriptor& before, const Descriptor& now, uid_t owner, 
     for (const std::string& name : namesIn(pathOf(before), error)) {
         const Descriptor its = lookFor(name, &before);
         struct statx facts {};
+        struct statx restored {};
         if (!look(its, facts)) continue;
-        bool moves = isOthers(facts, owner);
+        // What was the folder owner's then is a part of it, whoever was given it since.
+        const bool isPart = look(lookFor(name, &now), restored) && restored.stx_uid == owner;
+        bool moves = isOthers(facts, owner) && !isPart;
         if (!moves && S_ISDIR(facts.stx_mode)) {
             const Descriptor there(
                 openat(now.number(), name.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
@@ -151,8 +154,11 @@ bool holdsOthersFiles(const std::string& folder) {
 
 DWORD bringOthersFiles(const Descriptor& before, const Descriptor& now) {
     struct statx own {};
-    if (!look(now, own)) return errorFromErrno(errno);
-    return own.stx_uid == 0 ? 0 : bringOthers(before, now, own.stx_uid);
+    struct statx former {};
+    if (!look(now, own) || !look(before, former)) return errorFromErrno(errno);
+    // All of the old one would look like somebody else's when its owner was another one.
+    const bool isSame = own.stx_uid == former.stx_uid;
+    return own.stx_uid == 0 || !isSame ? 0 : bringOthers(before, now, own.stx_uid);
 }
 
 DWORD findOthersFiles(const std::string& folder, const std::string& copy, std::vector<std::string>& found) {

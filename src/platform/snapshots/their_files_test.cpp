@@ -72,7 +72,7 @@ TEST(TheirFiles, outliveTheFolderOfSomebodyElse) {
     constexpr uid_t her = 12345, his = 12346;
     const TestMachine box;
     for (const std::string folder : {"before/", "now/"}) {
-        for (const std::string name : {"table", "in/table", "in/his", "in/roots"})
+        for (const std::string name : {"table", "in/table", "in/his", "in/roots", "in/given"})
             box.write(folder + name, folder);
         for (const auto& one : std::filesystem::recursive_directory_iterator(box.linuxPath(folder)))
             ASSERT_EQ(lchown(one.path().c_str(), her, her), 0);
@@ -85,14 +85,20 @@ TEST(TheirFiles, outliveTheFolderOfSomebodyElse) {
     for (const std::string folder : {"before/", "now/"})
         ASSERT_EQ(lchown(box.linuxPath(folder + "in/his").c_str(), his, his), 0);
     EXPECT_TRUE(holdsOthersFiles(box.linuxPath("before")));
+    ASSERT_EQ(lchown(box.linuxPath("before/in/given").c_str(), his, his), 0);
     const Descriptor before = lookFor(box.linuxPath("before")), now = lookFor(box.linuxPath("now"));
     for (const char* const time : {"first", "after a kill"}) {
         EXPECT_EQ(bringOthersFiles(before, now), 0u) << time;
         EXPECT_EQ(box.read("now/in/his"), "before/") << time;
         EXPECT_EQ(box.read("now/only/then/his"), "before/") << time;
-        for (const std::string name : {"now/table", "now/in/table", "now/in/roots"})
+        for (const std::string name : {"now/table", "now/in/table", "now/in/roots", "now/in/given"})
             EXPECT_EQ(box.read(name), "now/") << time << name;
     }
+    box.write("before/late", "");
+    for (const std::string name : {"before", "before/late"})
+        ASSERT_EQ(lchown(box.linuxPath(name).c_str(), his, his), 0);
+    EXPECT_EQ(bringOthersFiles(before, now), 0u);
+    EXPECT_FALSE(box.exists("now/late")) << "the whole had another owner, and was replaced";
 }
 
 }  // namespace
