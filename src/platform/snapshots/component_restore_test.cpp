@@ -221,6 +221,20 @@ TEST_F(ComponentRestores, bringBackWhatWasThereAfterAStartOfMariaDb) {
     EXPECT_EQ(machine_.read("db.before-restore/ibdata1"), "old");
 }
 
+// Who owns the folder sees in the one name what the other will be.
+TEST_F(ComponentRestores, moveNothingByALinkOfTheOwners) {
+    put("db/ibdata1", "old");
+    ASSERT_TRUE(fs::create_directory(at("elsewhere")));
+    ASSERT_TRUE(isKilledWith({"db/ibdata1", "db/mysql/db"}, nullptr));
+    putLater("db/ibdata1", "began to look at it");
+    put("db/ib_logfile0", "began to look at it");
+    const std::vector<RestoreRecord> left = RestoreRecord::all();
+    ASSERT_EQ(left.size(), 1u);
+    fs::create_directory_symlink(at("elsewhere"), at("db/.zar-half-restored." + left.front().id));
+    EXPECT_TRUE(endKilledRestores().empty());
+    EXPECT_TRUE(fs::is_empty(at("elsewhere")));
+}
+
 TEST_F(ComponentRestores, bringBackWhatWasThereAfterAStartOfMariaDbWithoutItsAccounts) {
     const auto putOld = [&] {
         for (const std::string name : {"db/ibdata1", "db/#innodb_redo/1", "db/mysql/db", "log"})

@@ -144,6 +144,22 @@ public:
             return errorFromErrno(errno);
         return moveAll(what_, pathOf(others), nameAside_);
     }
+    // The same of what has come since, but not by a link that somebody has put there. A killed one may have
+    // begun.
+    DWORD moveNewAside(const fs::path& old) const {
+        struct stat facts {};
+        if (fstat(folder_.number(), &facts) != 0 ||
+            (mkdirat(folder_.number(), nameAside_.c_str(), facts.st_mode & 0777) != 0 && errno != EEXIST))
+            return errorFromErrno(errno);
+        const Descriptor others = folderAside();
+        if (!others.open()) return errorFromErrno(errno);
+        std::error_code error;
+        for (const std::string& name : othersIn(what_, old, error)) {
+            if (name != nameAside_ && !error) fs::rename(what_ / name, pathOf(others) / name, error);
+            if (error) break;
+        }
+        return errorOf(error);
+    }
     // To a name beside the folder, or beside the file.
     DWORD keepAside(bool isFolder, std::string& kept, std::string_view end = ".before-restore") const {
         const Descriptor outer(
@@ -475,12 +491,7 @@ DWORD RestoreRecord::keepNew(std::vector<std::string>& kept) const {
         const std::string half = std::string(halfRestored) + id;
         const HeldPlace old(place, nameAside(place)), held(place, half);
         if (held.error()) return held.error();
-        std::error_code error;
-        fs::create_directory(held.aside(), held.what(), error);  // a killed one may have begun
-        for (const std::string& name : othersIn(held.what(), old.aside(), error)) {
-            if (name != half && !error) fs::rename(held.what() / name, held.aside() / name, error);
-            if (error) return errorOf(error);
-        }
+        if (const DWORD failed = held.moveNewAside(old.aside())) return failed;
         if (const DWORD failed = held.keepAside(true, kept.emplace_back(), ".half-restored")) return failed;
     }
     return 0;
