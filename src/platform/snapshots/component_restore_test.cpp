@@ -214,6 +214,17 @@ TEST_F(ComponentRestores, bringBackWhatWasThereAfterAStartOfMariaDb) {
     EXPECT_EQ(all(), "db/deep/two=old db/ibdata1=old db/one=old log=old ");
     EXPECT_EQ(machine_.read("db.half-restored/ibdata1"), "began to look at it");
     EXPECT_EQ(machine_.read("db.half-restored/one"), "new");
+    fs::remove_all(at("db.half-restored"));
+    ASSERT_TRUE(isKilledWith({"db/ibdata1", "db/mysql/db"}, nullptr));
+    putLater("db/ibdata1", "began to look at it");
+    ASSERT_EQ(RestoreRecord::all().size(), 1u);
+    const std::string half = at("db/.zar-half-restored." + RestoreRecord::all().front().id);
+    ASSERT_TRUE(fs::create_directory(half));
+    fs::rename(at("db/mysql"), half + "/mysql");
+    EXPECT_FALSE(endKilledRestores().empty()) << "killed once more";
+    EXPECT_EQ(all(), "db/deep/two=old db/ibdata1=old db/one=old log=old ");
+    EXPECT_EQ(machine_.read("db.half-restored/mysql/db"), "new");
+    EXPECT_EQ(machine_.read("db.half-restored/ibdata1"), "began to look at it");
     ASSERT_TRUE(isKilledWith({"db/ibdata1", "db/one"}, nullptr));
     putLater("db/t.ibd", "work of a week");
     EXPECT_TRUE(endKilledRestores().empty());

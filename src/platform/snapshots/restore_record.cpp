@@ -347,8 +347,9 @@ bool RestoreRecord::mayOnlyHaveBeenStarted() const {
 }
 
 bool RestoreRecord::mayHaveRun() const {
-    return std::ranges::any_of(places, [](const Place& place) {
+    return std::ranges::any_of(places, [this](const Place& place) {
         const fs::path folder = folderOf(place);
+        if (zar::isThere(folder / (std::string(halfRestored) + id))) return true;  // some of it is in there
         return zar::isThere(folder / "mysql") &&
                (zar::isThere(folder / "ib_logfile0") || zar::isThere(folder / "#innodb_redo"));
     });
