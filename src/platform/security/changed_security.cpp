@@ -1,7 +1,9 @@
 #include "platform/security/changed_security.h"
 
 #include <fcntl.h>
+#include <sys/mman.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <cstdlib>
@@ -36,8 +38,16 @@ std::vector<BYTE> changedList(SecurityBytes bytes, const std::function<Sid(const
     return makeAccessList(*list);
 }
 
+// Root of a container has none of the attributes that only root can give.
+bool hasAttributesOfRoot() {
+    const Descriptor tried(memfd_create("tried", MFD_CLOEXEC));
+    return fsetxattr(tried.number(), unfinishedAttributeOfRoot, "", 0, 0) == 0;
+}
+
 const char* markOfUnfinished() {
-    return geteuid() == 0 ? unfinishedAttributeOfRoot : unfinishedAttribute;
+    if (geteuid() != 0) return unfinishedAttribute;
+    static const bool isRoots = hasAttributesOfRoot();
+    return isRoots ? unfinishedAttributeOfRoot : unfinishedAttribute;
 }
 
 // Asking umask() itself would change it for a moment, for all threads.
