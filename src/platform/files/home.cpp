@@ -116,16 +116,16 @@ bool isUnusedCopy(const std::string& file) {
 bool holdsBackups(const std::string& folder) {
     struct stat catalogue {};
     struct stat key {};
-    struct stat facts {};
-    const auto has = [&](const char* name, struct stat& file) {
-        return lstat((folder + name).c_str(), &file) == 0 && S_ISREG(file.st_mode);
+    struct stat top {};
+    const auto has = [&](const char* name, struct stat& facts) {
+        return lstat((folder + name).c_str(), &facts) == 0 && S_ISREG(facts.st_mode);
     };
-    if (!has("/catalogue.db", catalogue) || !has("/key", key)) return false;
-    const Descriptor top(open((folder + "/").c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
-    if (!top.open() || fstat(top.number(), &facts) != 0) return false;
-    // Where others may write they can have made them.
-    const bool isOwners = catalogue.st_uid == facts.st_uid && key.st_uid == facts.st_uid;
-    return isOwners || !othersMayWrite(top.number(), facts);
+    if (!has("/catalogue.db", catalogue) || !has("/key", key) || stat((folder + "/").c_str(), &top) != 0)
+        return false;
+    // Where everybody may write anybody can have made them. Somebody in a group could as well, but many keep
+    // their backups so: those would be lost, and a folder that stays is named.
+    const bool isOwners = catalogue.st_uid == top.st_uid && key.st_uid == top.st_uid;
+    return isOwners || (top.st_mode & S_IWOTH) == 0;
 }
 
 std::string ownerOf(const std::string& path) {

@@ -63,7 +63,7 @@ TEST_F(FolderOfAnna, holdsBackupsThatAreHers) {
     EXPECT_FALSE(holdsBackups(folder_)) << "everybody can";
     EXPECT_EQ(lchown(folder_.c_str(), 0, anna), 0);
     EXPECT_EQ(chmod(folder_.c_str(), 0775), 0);
-    EXPECT_FALSE(holdsBackups(folder_)) << "her group can";
+    EXPECT_TRUE(holdsBackups(folder_)) << "a folder of root's where she may keep them";
 }
 
 TEST_F(FolderOfAnna, getsTheFoldersThatAreMadeInIt) {
