@@ -151,7 +151,8 @@ public:
     CopyRun(restoreObj& restObj, std::span<restoreSpec* const> unit)
         : restObj_(restObj), unit_(unit), next_(restObj) {
         const auto* const noted = unit.front()->extras.find<std::shared_ptr<NotedCopy>>();
-        if (noted && restObj.list.count() > 1) noted_ = *noted;  // a single file comes whole or not at all
+        // A single file comes whole or not at all, unless it is the rest.
+        if (noted && ((*noted)->goesOn() || restObj.list.count() > 1)) noted_ = *noted;
     }
 
     Rc run();
@@ -333,7 +334,11 @@ Rc LocalRestore::buildList(restoreObj& restObj, restoreSpec& spec) {
 }
 
 Rc LocalRestore::process(restoreObj& restObj, std::span<restoreSpec* const> unit) {
-    if (restObj.list.empty()) return RestoreKind::process(restObj, unit);
+    if (restObj.list.empty()) {
+        const auto* const noted = unit.front()->extras.find<std::shared_ptr<NotedCopy>>();
+        if (noted && (*noted)->goesOn()) (*noted)->end();  // there is no rest
+        return RestoreKind::process(restObj, unit);
+    }
     const RestoreList::Use use(restObj.list);
     const Rc rc = CopyRun(restObj, unit).run();
     restObj.notifyInfo.attrib = nullptr;  // the list goes

@@ -25,7 +25,10 @@ std::string newName() {
 }  // namespace
 
 NotedCopy::NotedCopy(std::string text, std::string notes)
-    : text_(std::move(text)), notes_(notes.empty() ? newName() : notes), goesOn_(!notes.empty()) {}
+    : text_(std::move(text)),
+      notes_(notes.empty() ? newName() : notes),
+      goesOn_(!notes.empty()),
+      isLeft_(goesOn_) {}
 
 Rc NotedCopy::begin(std::span<restoreSpec* const> requests) {
     isLeft_ = true;

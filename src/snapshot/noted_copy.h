@@ -28,12 +28,12 @@ public:
     void end();  // nothing is left to do
 
     bool goesOn() const { return goesOn_; }
-    bool isLeft() const { return isLeft_; }  // it has begun, and stopped before its end
+    bool isLeft() const { return isLeft_; }  // it has begun, or an earlier one, and not come to its end
 
 private:
     const std::string text_, notes_;
     const bool goesOn_;
-    bool isLeft_ = false;
+    bool isLeft_;
     Debt debt_;
 };
 
