@@ -6,6 +6,7 @@
 #include <sys/xattr.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstdlib>
 #include <fstream>
 #include <string>
@@ -41,7 +42,7 @@ std::vector<BYTE> changedList(SecurityBytes bytes, const std::function<Sid(const
 // Root of a container has none of the attributes that only root can give.
 bool hasAttributesOfRoot() {
     const Descriptor tried(memfd_create("tried", MFD_CLOEXEC));
-    return fsetxattr(tried.number(), unfinishedAttributeOfRoot, "", 0, 0) == 0;
+    return fsetxattr(tried.number(), unfinishedAttributeOfRoot, "", 0, 0) == 0 || errno != EPERM;
 }
 
 const char* markOfUnfinished() {
