@@ -90,14 +90,15 @@ bool isWholeFormat(std::string_view format) {
 }
 
 // Others may name files of their own, which QEMU opens by their names. QED has a mark for it, and a whole
-// VMDK a text behind its first sector.
+// VMDK a text behind its first sector. One without a size is read as a list of such files.
 bool isOneFile(const std::string& image, std::string_view format) {
-    constexpr std::size_t markOfQed = 16, sector = 512, longest = 20 * sector;
+    constexpr std::size_t markOfQed = 16, sizeOfVmdk = 12, sector = 512, longest = 20 * sector;
     std::string head(sector + longest, '\0');
     std::ifstream file(image, std::ios::binary);
     file.read(head.data(), static_cast<std::streamsize>(head.size()));
     if (format == "qed") return head.starts_with("QED") && (head[markOfQed] & 1) == 0;
-    return head.starts_with("KDMV") && head.find("parentFileNameHint", sector) == head.npos;
+    const bool hasSize = head.find_first_not_of('\0', sizeOfVmdk) < sizeOfVmdk + sizeof(std::uint64_t);
+    return head.starts_with("KDMV") && hasSize && head.find("parentFileNameHint", sector) == head.npos;
 }
 
 // A device has nodes in several folders.
