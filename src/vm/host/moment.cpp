@@ -172,11 +172,13 @@ Rc Moment::cleanUp(Host& host, virDomain* machine) {
     if (virDomainIsActive(machine) == 1 && hasJob(machine)) {
         bool isOurs = false;
         const pid_t process = whoseJob(machine, isOurs);
-        if (!isOurs) return failure(rc::machineBusy, whatForeignJobDoes(machine));
+        // One that was ended may end only now.
+        if (!isOurs && hasJob(machine)) return failure(rc::machineBusy, whatForeignJobDoes(machine));
         if (process == getpid()) return failure(rc::machineBusy, "this program is backing it up already");
         if (process)
             return failure(rc::machineBusy, "process " + std::to_string(process) + " is backing it up");
-        if (virDomainAbortJob(machine) < 0) return failure();
+        if (isOurs && virDomainAbortJob(machine) < 0)
+            if (const Rc rc = failure(); hasJob(machine)) return rc;
         std::vector<std::string> folders;
         for (const MachineDisk& disk : disksOf(tree.root(), host.connection.get()))
             folders.push_back(fs::path(disk.file).parent_path());
