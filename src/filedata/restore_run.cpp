@@ -13,6 +13,7 @@
 #include "platform/files/links.h"
 #include "platform/files/object_ref.h"
 #include "platform/files/unfinished_files.h"
+#include "platform/security/accounts.h"
 #include "platform/security/changed_security.h"
 
 namespace zar {
@@ -49,6 +50,11 @@ DWORD giveToOwner(const std::u16string& folder) {
     if (error) return error;
     markUnfinished(opened.get(), true);  // its own entry may come with the next restore
     return SetFileSecurityInfo(opened.get(), securityOf(facts));
+}
+
+// Of backups that a stranger could write. Only root can give their links away.
+bool linksLeadNowhere() {
+    return WithoutSpecialRights::stands() && RunningAsAdministrator();
 }
 
 }  // namespace
@@ -115,7 +121,7 @@ bool RestoreRun::isOfDoubtfulOwner(std::u16string_view folder) {
 bool RestoreRun::mayWrite(std::u16string_view name) {
     // A link that came from backups which a stranger could write seems to be root's own. It leads nowhere.
     // What comes for a database or the machine has a place apart.
-    const bool staysInTop = WithoutSpecialRights::stands() && name.starts_with(top_);
+    const bool staysInTop = linksLeadNowhere() && name.starts_with(top_);
     const std::u16string_view top = staysInTop ? top_ : destination_;
     const std::u16string_view base = top.empty() ? volumeOf(name) : top;
     if (name == base.substr(0, base.find_last_not_of(u'\\') + 1)) return true;  // the destination itself
@@ -127,7 +133,7 @@ bool RestoreRun::wouldOverwriteOthers(std::u16string_view name) const {
 }
 
 bool RestoreRun::leadsAway(std::u16string_view link) const {
-    if (!WithoutSpecialRights::stands() || top_.empty()) return false;
+    if (!linksLeadNowhere() || top_.empty()) return false;
     const std::size_t end = top_.find_last_not_of(u'\\') + 1;
     const bool isInTop = link.starts_with(top_) && link.find(u'\\', end) != link.npos;
     return leadsOut(isInTop ? top_ : link.substr(0, link.rfind(u'\\') + 1),

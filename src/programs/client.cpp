@@ -25,7 +25,6 @@
 #include "platform/files/names_in.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
-#include "platform/security/accounts.h"
 #include "platform/text/text.h"
 #include "platform/volumes/mount_table.h"
 #include "platform/volumes/mounts.h"
@@ -496,7 +495,7 @@ void Client::doubtStore(const std::string& folder, std::u16string_view node) {
 }
 
 void Client::doubt(const std::string& help) {
-    if (withoutRights_ || bringsMachine_ || !RunningAsAdministrator()) return;
+    if (withoutRights_ || bringsMachine_) return;
     withoutRights_.emplace();
     help_ = help;
 }
