@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <system_error>
+#include <utility>
 
 namespace zar {
 namespace {
@@ -18,23 +19,44 @@ std::string forAllProcessors(std::string file) {
     return std::filesystem::exists(plain, ignored) ? plain : file;
 }
 
-int noteLibrary(dl_phdr_info* info, std::size_t, void* libraries) {
+std::size_t countLibraries() {
+    std::size_t count = 0;
+    dl_iterate_phdr(
+        [](dl_phdr_info*, std::size_t, void* number) {
+            ++*static_cast<std::size_t*>(number);
+            return 0;
+        },
+        &count);
+    return count;
+}
+
+// Others come behind them, such as those with which the system looks for accounts that its own files don't
+// have. Some runs load them, and some don't.
+const std::size_t atStart = countLibraries();
+
+struct Found {
+    std::size_t seen = 0;
+    std::vector<LoadedLibrary> libraries;
+};
+
+int noteLibrary(dl_phdr_info* info, std::size_t, void* to) {
+    Found& found = *static_cast<Found*>(to);
+    if (found.seen++ == atStart) return 1;  // it ends here
     const std::string file = forAllProcessors(info->dlpi_name);
     std::error_code missing;  // the program itself has no name, and the kernel's part no file
     const std::filesystem::path real = std::filesystem::canonical(file, missing);
     const std::string name = file.substr(file.rfind('/') + 1);
     if (!missing)
-        static_cast<std::vector<LoadedLibrary>*>(libraries)->push_back(
-            {.name = name, .file = real, .isLoader = name.starts_with("ld-")});
+        found.libraries.push_back({.name = name, .file = real, .isLoader = name.starts_with("ld-")});
     return 0;
 }
 
 }  // namespace
 
 std::vector<LoadedLibrary> loadedLibraries() {
-    std::vector<LoadedLibrary> libraries;
-    dl_iterate_phdr(noteLibrary, &libraries);
-    return libraries;
+    Found found;
+    dl_iterate_phdr(noteLibrary, &found);
+    return std::move(found.libraries);
 }
 
 }  // namespace zar

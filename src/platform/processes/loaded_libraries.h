@@ -12,6 +12,6 @@ struct LoadedLibrary {
     bool isLoader = false;
 };
 // The system's loader among them. Where a library has forms for newer processors it is the one for all.
-std::vector<LoadedLibrary> loadedLibraries();
+std::vector<LoadedLibrary> loadedLibraries();  // when it began
 
 }  // namespace zar
