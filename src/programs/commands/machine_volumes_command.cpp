@@ -70,21 +70,29 @@ Rc wantNoSnapshots() {
     });
 }
 
-Rc backUpFilesOf(Client& client, Console& console, vmEntry& machine) {
-    if (testFlag(TEST_VMBACKUSEVCB)) return backUpByTool(client, console, machine);
-    const std::string name = toUtf8(machine.vi.vmName.view());
-    OffloadedVolumes volumes;
-    if (const Rc rc = volumes.vmVddkStartOffloadMount(machine, settingsForAgent()); rc.failed()) {
-        console.fail("The volumes of " + name + " can't be mounted. " + volumes.errorText());
-        return rc;
-    }
+// Says whether there are any.
+bool tellLeftOut(Console& console, const std::string& name, const OffloadedVolumes& volumes) {
+    bool any = false;
     for (const vmFileLevelRestoreVolumeData& volume : volumes.dataSet().Volumes)
         if (volume.VolumeMountStatus == volumeStatus::unsupported ||
             volume.VolumeMountStatus == volumeStatus::failed) {
             console.fail("The files on " + volume.DeviceName + " of " + name +
                          " are not backed up: " + volume.mountErrorText);
-            console.noteLeftOut();
+            any = true;
         }
+    return any;
+}
+
+Rc backUpFilesOf(Client& client, Console& console, vmEntry& machine) {
+    if (testFlag(TEST_VMBACKUSEVCB)) return backUpByTool(client, console, machine);
+    const std::string name = toUtf8(machine.vi.vmName.view());
+    OffloadedVolumes volumes;
+    if (const Rc rc = volumes.vmVddkStartOffloadMount(machine, settingsForAgent()); rc.failed()) {
+        (void)tellLeftOut(console, name, volumes);
+        console.fail("The volumes of " + name + " can't be mounted. " + volumes.errorText());
+        return rc;
+    }
+    if (tellLeftOut(console, name, volumes)) console.noteLeftOut();
     for (const std::string& place : volumes.missing())
         console.fail(
             place + " of " + name +
