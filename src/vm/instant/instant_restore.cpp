@@ -225,17 +225,17 @@ Rc FullVMInstantRestore::makeMachine(const InstantRequest& request, visdkVmDevic
     return rc;
 }
 
-// One that was killed before there was a machine is in nobody's way.
+// One that was killed before its machine was there is in nobody's way.
 Rc FullVMInstantRestore::endKilledStart() {
     const auto known =
         std::ranges::find(list_.records(), record_.NewVMName, &InstantRestoreDataSet::NewVMName);
     if (known == list_.records().end()) return {};
     const InstantRestoreDataSet left = *known;
     psLockFile start;
-    if (!left.VMUUID.empty() || start.open(lockOfStart(left)).failed() ||
-        start.lock(psLockFile::Wait::no).failed())
+    const std::u16string lock = lockOfStart(left);
+    if (psFileExists(lock) && (start.open(lock).failed() || start.lock(psLockFile::Wait::no).failed()))
         return rc::stillNeedsBackup;
-    return MachineMove(list_, news_, left).run(Cleanup::tidy);
+    return MachineMove(list_, news_, left).makeWay();
 }
 
 Rc FullVMInstantRestore::start(const InstantRequest& request, std::uint32_t type) {

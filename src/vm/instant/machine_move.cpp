@@ -49,7 +49,7 @@ Rc MachineMove::run(Cleanup cleanup) {
             return rc::stillNeedsBackup;
         } else if (!runs_) {
             (void)move();  // is refused, but what was there of new disks goes
-            return rc::stillNeedsBackup;
+            return notMoved();
         } else {
             Rc rc = waitForGuest();
             if (rc.ok()) rc = move();
@@ -63,6 +63,16 @@ Rc MachineMove::run(Cleanup cleanup) {
         news_.say(record_.NewVMName + " has disks of its own by now, so it stays.");
     }
     return end();
+}
+
+Rc MachineMove::makeWay() {
+    if (find().ok() && !needsBackup_) return end();
+    return record_.RestoreType == InstantRestoreDataSet::moving ? notMoved() : rc::stillNeedsBackup;
+}
+
+Rc MachineMove::notMoved() const {
+    if (!runs_) news_.say(record_.NewVMName + " is off, and moves only while it runs: start it first.");
+    return rc::moveFailed;
 }
 
 // Nothing when it is gone. It is known by its UUID: another one may have its name now.

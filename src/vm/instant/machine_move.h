@@ -39,12 +39,15 @@ public:
         : list_(list), news_(news), record_(record) {}
 
     Rc run(Cleanup cleanup);
+    // For another one of its name, unless it needs its backup.
+    Rc makeWay();
 
 private:
     Rc find();
     Rc waitForGuest();
     Rc move();
     Rc obey(StopWish wish);
+    Rc notMoved() const;
     Rc remove();
     Rc end();
 
