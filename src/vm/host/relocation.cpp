@@ -83,6 +83,21 @@ Rc copy(virDomain* domain, const MachineDisk& disk, const Datastore& place, Layo
     return rc;
 }
 
+// What a disk lacked comes into the file that it is, where nobody finishes that: libvirt notices the end by
+// itself, on a busy computer some time after QEMU has forgotten the work.
+bool awaitEndOfPull(virDomain* domain) {
+    constexpr std::chrono::milliseconds longest = std::chrono::minutes(1), betweenLooks(100);
+    const auto limit = std::chrono::steady_clock::now() + longest;
+    while (virDomainIsActive(domain) == 1) {
+        const std::vector<MovingDisk> disks = disksOfRunning(domain);
+        const auto reading = std::ranges::find_if(disks, &MovingDisk::readsFromElsewhere);
+        if (reading == disks.end()) return true;
+        if (!othersMayExchange(reading->disk.file) || std::chrono::steady_clock::now() > limit) return false;
+        std::this_thread::sleep_for(betweenLooks);
+    }
+    return false;
+}
+
 // From now on the machine works with the copy. What has changed since its last backup stays known.
 bool finish(virDomain* domain, const MachineDisk& disk) {
     const std::string before = disk.identity();
@@ -113,6 +128,7 @@ Relocation relocationOf(virDomain* domain) {
             readsFromElsewhere |= moving.readsFromElsewhere;
         }
     }
+    if (!relocation.runs && readsFromElsewhere) readsFromElsewhere = !awaitEndOfPull(domain);
     relocation.isWhole = !relocation.runs && !readsFromElsewhere && virDomainIsActive(domain) == 1;
     if (!relocation.runs) HalfCopies(domain).removeUnused();
     relocation.percent = relocation.isWhole ? 100 : all == 0 ? 0 : static_cast<int>(done * 100 / all);
