@@ -204,7 +204,8 @@ Rc visdkGetVMDKHardwareDeviceInfo(VimBinding* binding, Reference reference,
         std::error_code missing;
         if (const auto written = std::filesystem::last_write_time(disk.file, missing);
             !missing && !disk.isShared)
-            device.writtenAt = std::to_string(written.time_since_epoch().count());
+            device.writtenAt =
+                std::to_string(written.time_since_epoch().count()) + ' ' + virDomainGetName(domain.get());
         device.isOurs = isMadeHere(Host::of(binding).connection.get(), disk.file);
         device.isEnciphered = disk.isEnciphered;
         device.liesUpon = disk.liesUpon();

@@ -28,7 +28,7 @@ struct MachineIdentity {
 inline constexpr const char* oldIsInUse =
     "somebody has worked with the old one meanwhile, which stays: it stands beside it.";
 
-// Each disk of a machine that is there, and when it was last written.
+// Each disk of a machine that is there, when it was last written, and the machine's name.
 Rc diskStates(Reference vm, std::vector<std::string>& states);
 
 class UnfinishedMachine {

@@ -122,7 +122,7 @@ struct VmDiskDevice {
     bool changeTracking = false;
     std::uint64_t capacityInKB = 0, capacity = 0, changed = 0;  // the others in sectors
     std::string label, uuid, path;
-    std::string writtenAt;  // the last time; another one once somebody has worked with the machine
+    std::string writtenAt;  // and the machine's name: another text once somebody has changed either
     bool isOurs = false;    // a restore has made it
     bool isEnciphered = false;
     std::string changeId;         // asked about: what has changed since? "*" for all that is in use
