@@ -165,7 +165,10 @@ const RestoreList::Directory& RestoreList::directoryOf(const restListEntry& entr
 
 Rc RestoreList::rpAdd(const restListEntry& entry) {
     if (inUse_) return rc::systemError;
+    constexpr std::size_t lot = 1 << 16;
+    constexpr std::uint64_t leastOfLot = 12 << 20;
     try {
+        if (!empty() && count() % lot == 0 && memoryLeft_() < leastOfLot) throw std::bad_alloc();
         if (!texts_) texts_ = std::make_unique<Texts>();
         packer_.pack(entry.attrib, packed_);
         auto* const attributes = static_cast<std::uint8_t*>(texts_->pool.take(packed_.size()));

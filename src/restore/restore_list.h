@@ -21,6 +21,7 @@
 #include "base/text/string_table.h"
 #include "object/attributes.h"
 #include "object/packed_attributes.h"
+#include "platform/processes/memory_limit.h"
 #include "restore/restore_spec.h"
 #include "verbs/backup_answers.h"
 
@@ -71,7 +72,11 @@ std::int64_t timeBetween(const dsDate& one, const dsDate& other);  // in seconds
 
 class RestoreList {
 public:
-    // Copies the entry with its names. rc::systemError while the list is being worked through.
+    RestoreList() = default;
+    explicit RestoreList(std::uint64_t (*left)()) : memoryLeft_(left) {}
+
+    // Copies the entry with its names. rc::systemError while the list is being worked through; rc::noMemory,
+    // and an empty list, when the server names more than this machine can hold.
     Rc rpAdd(const restListEntry& entry);
 
     std::size_t count() const { return objects_.size(); }
@@ -148,6 +153,7 @@ private:
     std::deque<Object> stored_;
     std::vector<Object*> objects_;
     bool inUse_ = false;
+    std::uint64_t (*memoryLeft_)() = memoryLeft;
 };
 
 }  // namespace zar

@@ -75,6 +75,24 @@ TEST_F(RestoreLists, keepsTheNewestVersionOfEachExactName) {
     EXPECT_EQ(order({.latest = true}), "\\d\\b 2018 \\d\\a 2021 \\d\\A 2020 ");
 }
 
+// The system would grant it, and then end this program or another one.
+TEST_F(RestoreLists, endsBeforeTheMachinesMemoryDoes) {
+    constexpr std::size_t many = 70'000;
+    for (const bool isEnough : {true, false}) {
+        list = isEnough ? RestoreList([] { return std::uint64_t{1} << 30; })
+                        : RestoreList([] { return std::uint64_t{1} << 20; });
+        restListEntry entry;
+        entry.spec = &spec;
+        entry.ll = entry.destLl = u"\\a";
+        Rc rc;
+        std::size_t taken = 0;
+        for (; taken < many && rc.ok(); ++taken) rc = list.rpAdd(entry);
+        EXPECT_EQ(rc, isEnough ? Rc() : rc::noMemory);
+        EXPECT_EQ(list.count(), isEnough ? many : 0);
+        EXPECT_GT(taken, 1000u) << "a short list fits into any machine";
+    }
+}
+
 TEST_F(RestoreLists, followsTheServersOrderWithDirectoriesInFront) {
     add({u"\\a", u"\\file", 2020, 7});
     add({u"\\a\\b", u"\\c", 2020, 0, true});

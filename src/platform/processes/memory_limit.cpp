@@ -5,6 +5,11 @@
 #include <sys/resource.h>
 
 #include <algorithm>
+#include <cstdlib>
+#include <string>
+#include <string_view>
+
+#include "platform/machine.h"
 
 namespace zar {
 
@@ -14,6 +19,17 @@ std::uint64_t memoryLimit() {
         if (rlimit limit{}; getrlimit(kind, &limit) == 0)
             least = std::min<std::uint64_t>(least, limit.rlim_cur);
     return least;
+}
+
+std::uint64_t memoryLeft() {
+    std::string facts;
+    if (readWholeFile("/proc/meminfo", facts) != 0) return UINT64_MAX;
+    const auto kilobytes = [&](std::string_view name) -> std::uint64_t {
+        const std::size_t at = facts.find(name);
+        return at == facts.npos ? 0 : std::strtoull(facts.c_str() + at + name.size(), nullptr, 10);
+    };
+    if (facts.find("MemAvailable:") == facts.npos) return UINT64_MAX;
+    return (kilobytes("MemAvailable:") + kilobytes("SwapFree:")) << 10;
 }
 
 bool saveMemoryUnderLimit() {
