@@ -337,6 +337,9 @@ TEST_F(ComponentRestores, letProgramsGoOnThatAKilledOneStopped) {
 
 // What it had just called to stop a program does so without it.
 TEST_F(ComponentRestores, letAProgramGoOnThatIsStillBeingStopped) {
+#ifdef __SANITIZE_THREAD__
+    GTEST_SKIP() << "the thread sanitizer lets no process start threads after a fork";
+#endif
     put("../machine/outside/shop",
         "writer Shop\ncomponent stock\nfiles " + at("db") + "\nstop cd '" + at("") +
             "'; touch stopping; until [ -e go ]; do sleep 0.01; done; rm running; touch stopped\nstart cd '" +
