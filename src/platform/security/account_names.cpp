@@ -52,7 +52,7 @@ std::vector<Named> readNames(SecurityBytes bytes) {
 }
 
 // Neighbours mostly have the same owner: what was found out for one is good for the next, while the accounts
-// of this machine stay as they are.
+// of this machine stay as they are. Nobody looks at these for each of many small files.
 using AccountsState = std::tuple<std::int64_t, std::int64_t, std::int64_t, std::int64_t>;
 AccountsState accountsNow() {
     struct stat users = {}, groups = {};
