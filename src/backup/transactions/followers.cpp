@@ -42,13 +42,14 @@ std::uint64_t markOf(const attrib_t& attrib) {
 // the place of the one that was looked at.
 struct HeldName {
     explicit HeldName(const std::u16string& name)
-        : place(placeToChange(LinuxPath(name).view(), LastName::asItIs)), path(name) {
-        const std::u16string held = place.directory.open() ? pathMap().toWindows(place.path()) : u"";
-        if (!held.empty()) path = w32AddLongPathPrefix(held);  // where C: is a folder, no drive leads there
+        : place(placeToChange(LinuxPath(name).view(), LastName::asItIs)) {
+        if (!place.directory.open()) return;
+        const std::u16string held = pathMap().toWindows(place.path());
+        path = held.empty() ? name : w32AddLongPathPrefix(held);  // where C: is a folder, no drive leads there
     }
 
     const PlaceToChange place;
-    std::u16string path;
+    std::u16string path;  // none: the folder was not there at that moment
 };
 
 DataType dataTypeOf(const txnSpec& spec) {
@@ -80,6 +81,7 @@ Rc ArchivedFileRemover::remove(const fileSpec_t& live, const TxnItem& item) {
 Rc ArchivedFileRemover::removeName(const fileSpec_t& file, std::uint64_t mark, bool hasOthers) {
     const std::u16string name = w32AddLongPathPrefix(fmGetFullName(file));
     const HeldName held(name);
+    if (held.path.empty()) return rc::fileChanging;
     DirectoryEntry entry;
     DWORD error = readEntry(held.path, entry);
     if (error || (RecordMaker().markOfChange(name, entry) | justChanged) != mark) return rc::fileChanging;

@@ -120,7 +120,7 @@ std::uint64_t directoryNumberOf(std::u16string_view directory) {
 bool keepsFileNumbers(std::u16string_view directory) {
     const LinuxPath path(directory);
     struct statfs system;
-    return !path.error() && statfs(path.c_str(), &system) == 0 && keepsInodeNumbers(system);
+    return path.error() || statfs(path.c_str(), &system) != 0 || keepsInodeNumbers(system);
 }
 
 const Volume* volumeByGuidName(const PathMap& map, std::u16string_view path) {

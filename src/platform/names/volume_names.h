@@ -23,7 +23,7 @@ std::uint64_t fileSystemNumberOf(std::u16string_view directory);
 // be told.
 std::uint64_t directoryNumberOf(std::u16string_view directory);
 
-// Whether the files in a directory have the same numbers after a restart.
+// Whether the files in a directory have the same numbers after a restart; yes when it is gone meanwhile.
 bool keepsFileNumbers(std::u16string_view directory);
 
 // The drive whose GUID name the path begins with, or null.
