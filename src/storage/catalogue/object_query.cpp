@@ -214,6 +214,11 @@ SqlRows ObjectQuery::versionsBehind() {
             "SELECT * FROM objects WHERE directory = ? AND (shortName, id) > (?, ?) AND shortName < ? "
             "ORDER BY shortName, id",
             directory_, name, id_, ByteView(*end));
+    if (filter_.type == ObjType::directory)  // few among many files, whose attributes need no unpacking
+        return sql_.query(
+            "SELECT * FROM objects WHERE directory = ? AND (shortName, id) > (?, ?) AND type = ? "
+            "ORDER BY shortName, id",
+            directory_, name, id_, filter_.type);
     return sql_.query(
         "SELECT * FROM objects WHERE directory = ? AND (shortName, id) > (?, ?) ORDER BY shortName, id",
         directory_, name, id_);
