@@ -17,6 +17,7 @@
 #include "filedata/directory_creation.h"
 #include "object/file_names.h"
 #include "platform/files/files.h"
+#include "platform/files/restore_notes.h"
 #include "platform/files/run_time_files.h"
 #include "platform/files/unfinished_files.h"
 #include "platform/files/unnamed_file.h"
@@ -290,6 +291,9 @@ Rc DataHandle::close() {
             static_cast<void>(nameNow());
         } else if (error) {
             return TransWin32RC(error, u"HlClose(): giveName");
+        } else if (run && run->notes) {
+            run->notes->stands(file.get());
+            noted = true;
         }
         unnamed = false;
     }

@@ -58,6 +58,7 @@ struct DataHandle {
     bool stoodBefore = false;              // something of this name was there, before this restore
     bool withoutSpecialRights = false;     // it gets no capabilities
     bool stands = false;                   // complete, under its name
+    bool noted = false;                    // as one that does
     std::unique_ptr<FileDataMaker> maker;  // null: the stream has the data as they are
 
     bool reading() const { return mode == OpenMode::read || mode == OpenMode::readStatic; }

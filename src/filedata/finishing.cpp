@@ -97,7 +97,7 @@ Rc setSecurity(DataHandle& object) {
     const bool isOld =
         object.isDirectory() && object.stoodBefore && !object.has(FILE_ATTRIBUTE_REPARSE_POINT);
     const std::uint32_t before = isOld ? rightsOf(object) : 0,
-                        wanted = modeOfSecurity(object.security) & everyRight;
+                        wanted = isOld ? modeOfSecurity(object.security) & everyRight : 0;
     if (isOld && !object.isForced() && !ReplacedFolders::contain(object.file.get()))
         object.security = withRightsOfBoth(object.file.get(), object.security);
     if (object.isDirectory() && !isOld) markUnfinished(object.file.get(), false);
@@ -173,7 +173,7 @@ Rc HlClose(DataHandle& object) {
     object.stands = whole.result().ok() || whole.result() == rc::replacedAtRestart;
     const Rc missing = described.result();
     if (whole.result().ok() && (missing.ok() || missing == rc::privilegeNotHeld)) linkToOtherName(object);
-    if (notes && object.stands)
+    if (notes && object.stands && (!object.noted || object.attrib.dep.hardLinksHash != 0))
         object.isDirectory() ? notes->standsFolder(object.name) : notes->stands(object.name);
     whole.note(described.result());
     ZAR_TRACE(TR_SDB, "HlClose(%s): rc = %d\n", object.name, whole.result());

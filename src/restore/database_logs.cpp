@@ -2,6 +2,7 @@
 
 #include <array>
 #include <functional>
+#include <span>
 #include <utility>
 
 #include "base/codes.h"
@@ -10,6 +11,7 @@
 #include "base/messages/messages.h"
 #include "base/win32_rc.h"
 #include "object/file_names.h"
+#include "platform/files/files.h"
 #include "platform/files/unnamed_file.h"
 #include "platform/names/path_map.h"
 #include "platform/snapshots/sqlite_writer.h"
@@ -76,11 +78,11 @@ Rc DatabaseLogs::close(const RestoredFile& restored, fioHandlePtr& file, bool& s
     const std::u16string_view end = endOfLog(restored.place.ll);
     const FileHandle* data = nullptr;
     std::array<std::uint8_t, 16> start{};
-    std::size_t count = 0;
-    Rc rc = fioEndStream(*file, data);
-    if (rc.ok() && data->isOpen()) rc = psFileSeekEx(*data, 0);
-    if (rc.ok() && data->isOpen()) rc = psFileReadFull(*data, start, count);
-    if (rc.failed()) return fioClose(file, &stands);  // says why
+    DWORD count = 0;
+    OVERLAPPED begin;
+    if (fioEndStream(*file, data).failed() ||
+        (data->isOpen() && !ReadFile(data->get(), start.data(), start.size(), &count, &begin)))
+        return fioClose(file, &stands);  // says why
     const SqliteFile kind = sqliteFileOf(std::span(start).first(count));
     const std::u16string name = nameOf(restored.place);
     if (end.empty()) return closeDatabase(name, *data, kind == SqliteFile::database, file, stands);
@@ -113,11 +115,13 @@ Rc DatabaseLogs::closeDatabase(const std::u16string& name, const FileHandle& dat
     Rc rc;
     const LinuxPath path(name);
     const bool isOpen = isOne && !path.error() && isDatabaseOpen(path.c_str());
-    for (const std::u16string_view end : ends) {  // also of any other file: it may be an enciphered database
+    // Also any other file may be a database: an enciphered one.
+    const bool mayHaveLogs = isOne || !data.isOpen() ||
+                             mayStandBeside(data.get(), w32AddLongPathPrefix(name), {"-wal", "-journal"});
+    for (const std::u16string_view end : mayHaveLogs ? std::span(ends) : std::span(ends).first(0)) {
         if (end == u"-shm" && !isOne && moved.empty()) break;  // changes nothing by itself
         const std::u16string log = std::u16string(name).append(end);
-        const bool mayBeThere = !data.isOpen() || mayStandBeside(data.get(), w32AddLongPathPrefix(log));
-        if (!mayBeThere || kindAt(log) != SqliteFile::log) continue;  // nearly always: nobody waits then
+        if (kindAt(log) != SqliteFile::log) continue;  // nearly always: nobody waits then
         const std::lock_guard lock(mutex_);
         if (rc.ok()) rc = putAside(log, moved);
     }

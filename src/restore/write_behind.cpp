@@ -6,6 +6,7 @@
 #include "base/codes.h"
 #include "base/trace/trace.h"
 #include "platform/files/files.h"
+#include "platform/files/unnamed_file.h"
 #include "restore/codes.h"
 #include "restore/object_questions.h"
 
@@ -40,6 +41,7 @@ Rc expandTo(Take&& take, ByteView packed, cmExpandObj& expander, std::span<std::
 void writeAll(std::span<WholeObject> objects) try {
     cmExpandObj expander;
     std::vector<std::uint8_t> room(1 << 16);
+    const DirectoryStaysOpen stands;  // nearly all are neighbours
     for (WholeObject& object : objects) write(object, expander, room);
 } catch (const std::bad_alloc&) {
 }

@@ -86,16 +86,19 @@ bool staysBelow(std::u16string_view base, std::u16string_view path) {
     const std::u16string_view name = nameBelow(base, path);
     if (name.empty()) return false;
     if (top.view() == "/") return true;  // nothing leads out of the root
-    const Descriptor directory = openDirectory(top.c_str());
-    if (!directory.open()) return errno == ENOENT;  // nothing is there yet that could lead away
+    Fences::Folder folder{std::string(top.view()), openDirectory(top.c_str())};
+    while (folder.path.ends_with('/')) folder.path.pop_back();
+    if (!folder.top.open()) return errno == ENOENT;  // nothing is there yet that could lead away
     // Directories that are missing will be made; the deepest one that exists decides.
     const std::size_t baseEnd = path.size() - name.size();
     for (std::size_t end = path.rfind(u'\\'); end >= baseEnd; end = path.rfind(u'\\', end - 1)) {
         const LinuxPath parent(path.substr(0, end));
         if (parent.error() == ERROR_PATH_NOT_FOUND) continue;
         if (parent.error()) return failWith(parent.error());
+        const std::string inIt = std::string(parent.view()) + "/.";
+        if (!parent.isShortened() && directoryInFence(folder, inIt).open()) return true;  // nearly always
         if (Descriptor found = openDirectory(parent.c_str()); found.open())
-            return isWithin(std::move(found), directory);
+            return isWithin(std::move(found), folder.top);
         struct stat link;
         if (errno != ENOENT || lstat(parent.c_str(), &link) == 0) return false;
     }

@@ -67,8 +67,8 @@ public:
         std::u16string name;  // ends in a separator
         Descriptor directory;
     };
-    void madeIn(Birthplace place) { birthplace_ = std::move(place); }
-    const Birthplace& birthplace() const { return birthplace_; }
+    void madeIn(std::shared_ptr<const Birthplace> place) { birthplace_ = std::move(place); }
+    const Birthplace* birthplace() const { return birthplace_.get(); }  // null for all others
 
     // The handle goes on with another object that took this one's place on disk.
     void become(Descriptor other, mode_t type);
@@ -89,7 +89,7 @@ private:
     Descriptor file_;
     bool pathOnly_;
     mode_t type_;
-    Birthplace birthplace_;
+    std::shared_ptr<const Birthplace> birthplace_;
     Descriptor directory_;  // of the name that goes at the end
     std::string nameToDelete_;
     std::mutex locksMutex_;

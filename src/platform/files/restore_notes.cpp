@@ -13,6 +13,8 @@
 #include <functional>
 #include <span>
 #include <system_error>
+#include <tuple>
+#include <utility>
 
 #include "platform/current.h"
 #include "platform/files/open_file.h"
@@ -89,7 +91,9 @@ Descriptor openNotes(const std::string& name, std::uint64_t subject) {
         struct stat facts {};
         if (file.open() && fstat(file.number(), &facts) == 0 && isTrusted(facts.st_uid)) return file;
     }
-    return Descriptor(memfd_create("restore", MFD_CLOEXEC));
+    Descriptor file(memfd_create("restore", MFD_CLOEXEC));
+    (void)fcntl(file.number(), F_SETFL, O_APPEND);
+    return file;
 }
 
 }  // namespace
@@ -98,21 +102,19 @@ RestoreNotes::RestoreNotes(const std::string& name, std::uint64_t begun, std::u1
     : file_(openNotes(name, subjectFrom(what))), synced_(time(nullptr)) {
     std::uint64_t size = 0;
     if (file_.size(size)) written_ = size / sizeof(Note);
-    (void)file_.resize(written_ * sizeof(Note));
+    (void)file_.resize(written_ * sizeof(Note));  // without half a record at the end
     // By the clock that files have, which may lag behind others. Who looks between two changes gets two
     // times.
     Facts now;
     for (int change = 0; begun == 0 && change < 2; ++change) {
         note({});
-        write();
         (void)look(file_.number(), "", AT_EMPTY_PATH, now);
     }
     note({run, numberOf(runOfMachine()), begun == 0 ? now.changed : begun, subjectFrom(what)});
-    write();
 }
 
 RestoreNotes::~RestoreNotes() {
-    write();
+    writeWaiting();
 }
 
 void RestoreNotes::remove(const std::string& name) {
@@ -138,22 +140,26 @@ bool RestoreNotes::look(int folder, const char* path, int flags, Facts& facts) {
     struct statx found {};
     if (statx(folder, path, flags | AT_SYMLINK_NOFOLLOW, STATX_BASIC_STATS, &found) != 0) return false;
     const std::uint64_t device = makedev(found.stx_dev_major, found.stx_dev_minor);
-    std::uint64_t volume = 0;
-    {
-        const std::lock_guard lock(mutex_);
-        if (const auto known = volumes_.find(device); known != volumes_.end()) volume = known->second;
-    }
-    if (volume == 0) {
-        const Descriptor object(*path ? openat(folder, path, O_PATH | O_NOFOLLOW | O_CLOEXEC) : dup(folder));
-        volume = volumeIdentity(object.number());
-        const std::lock_guard lock(mutex_);
-        volumes_[device] = volume;
-    }
-    facts = {.object = {volume, found.stx_ino},
+    facts = {.object = {volumeOf(device, folder, path), found.stx_ino},
              .written = nanoseconds(found.stx_mtime),
              .changed = nanoseconds(found.stx_ctime),
              .names = S_ISDIR(found.stx_mode) ? 1 : found.stx_nlink};
     return true;
+}
+
+std::uint64_t RestoreNotes::volumeOf(std::uint64_t device, int folder, const char* path) {
+    const Volumes::value_type* const last = lastVolume_.load(std::memory_order_acquire);
+    if (last && last->first == device) return last->second;
+    const std::lock_guard lock(mutex_);
+    auto known = volumes_.find(device);
+    if (known == volumes_.end()) {
+        const Descriptor object(*path ? openat(folder, path, O_PATH | O_NOFOLLOW | O_CLOEXEC) : dup(folder));
+        const std::uint64_t volume = volumeIdentity(object.number());
+        if (volume == 0) return 0;  // it may be known next time
+        known = volumes_.emplace(device, volume).first;
+    }
+    lastVolume_.store(&*known, std::memory_order_release);
+    return known->second;
 }
 
 bool RestoreNotes::look(const std::string& path, Facts& facts) {
@@ -165,21 +171,49 @@ bool RestoreNotes::look(std::u16string_view name, Facts& facts) {
     return !path.error() && look(AT_FDCWD, path.c_str(), 0, facts);
 }
 
-// --- Writing ---
-
-void RestoreNotes::note(const Note& note) {
-    pending_.push_back(note);
+bool RestoreNotes::look(HANDLE file, Facts& facts) {
+    const OpenFile* const opened = openFile(file);
+    return opened && opened->descriptor() >= 0 && look(opened->descriptor(), "", AT_EMPTY_PATH, facts);
 }
 
-// What can't be written is not known later: it comes once more, or stays and is named.
-void RestoreNotes::write() {
+// --- Writing ---
+
+// The kernel puts them behind the others. What can't be written is not known later: it comes once more, or
+// stays and is named.
+void RestoreNotes::write(std::span<const Note> notes) {
+    written_ += notes.size();
     DWORD count = 0;
-    const std::span bytes(reinterpret_cast<const BYTE*>(pending_.data()), pending_.size() * sizeof(Note));
-    if (file_.write(bytes, count))
-        written_ += pending_.size();
-    else
-        (void)file_.resize(written_ * sizeof(Note));
-    pending_.clear();
+    (void)file_.write({reinterpret_cast<const BYTE*>(notes.data()), notes.size_bytes()}, count);
+    written_ -= notes.size() - count / sizeof(Note);
+}
+
+void RestoreNotes::note(const Note& note) {
+    std::array<Note, std::tuple_size_v<decltype(waiting_)> + 1> notes;
+    std::size_t count = 0;
+    {
+        const std::lock_guard lock(waitingMutex_);
+        count = std::exchange(waits_, 0);
+        std::copy_n(waiting_.begin(), count, notes.begin());
+    }
+    notes[count++] = note;
+    write(std::span(notes).first(count));
+}
+
+// Should the next one never come, the file is known as one that was coming.
+void RestoreNotes::noteWithNext(const Note& note) {
+    {
+        const std::lock_guard lock(waitingMutex_);
+        if (waits_ < waiting_.size()) {
+            waiting_[waits_++] = note;
+            return;
+        }
+    }
+    this->note(note);
+}
+
+void RestoreNotes::writeWaiting() {
+    const std::lock_guard lock(waitingMutex_);
+    if (waits_ != 0) write(std::span(waiting_).first(std::exchange(waits_, 0)));
 }
 
 bool RestoreNotes::isSameDisk(std::u16string_view place) {
@@ -191,73 +225,62 @@ bool RestoreNotes::isSameDisk(std::u16string_view place) {
     read();
     if (top_ != 0) return top_ == facts.object.first;
     note({top, facts.object.first, 0, 0});
-    write();
     return true;
 }
 
 void RestoreNotes::comes(HANDLE file) {
-    const OpenFile* const opened = openFile(file);
     Facts facts;
-    if (!opened || opened->descriptor() < 0 || !look(opened->descriptor(), "", AT_EMPTY_PATH, facts)) return;
-    syncNowAndThen(opened->descriptor(), facts.object.first);
-    const std::lock_guard lock(mutex_);
+    if (!look(file, facts)) return;
+    syncNowAndThen(openFile(file)->descriptor(), facts.object.first);
     note({coming, facts.object.first, facts.object.second, facts.changed});
-    write();
 }
 
 void RestoreNotes::comes(std::u16string_view hiddenName) {
     Facts facts;
     if (!look(hiddenName, facts)) return;
-    const std::lock_guard lock(mutex_);
     note({coming, facts.object.first, facts.object.second, facts.changed});
-    write();
 }
 
 void RestoreNotes::replaces(std::u16string_view file) {
     Facts facts;
     if (!look(file, facts) || facts.names < 2) return;
-    const std::lock_guard lock(mutex_);
     note({replaced, facts.object.first, facts.object.second, facts.written});
 }
 
-// It is written with the next one. Should there be none, the file is known as one that was coming.
 void RestoreNotes::stands(std::u16string_view file) {
     Facts facts;
     if (!look(file, facts)) return;
-    const std::lock_guard lock(mutex_);
-    note({standing, facts.object.first, facts.object.second, facts.changed});
+    noteWithNext({standing, facts.object.first, facts.object.second, facts.changed});
+}
+
+void RestoreNotes::stands(HANDLE file) {
+    Facts facts;
+    if (!look(file, facts)) return;
+    noteWithNext({standing, facts.object.first, facts.object.second, facts.changed});
 }
 
 void RestoreNotes::standsFolder(std::u16string_view name) {
     Facts facts;
     if (!look(name, facts)) return;
-    const std::lock_guard lock(mutex_);
     note({folder, numberOf(name), facts.object.first, facts.object.second});
-    write();
 }
 
 void RestoreNotes::syncNowAndThen(int descriptor, std::uint64_t volume) {
-    std::uint64_t position = 0;
-    {
-        const std::lock_guard lock(mutex_);
-        const std::int64_t now = time(nullptr);
-        if (now < synced_ + syncedEvery) return;
-        synced_ = now;
-        write();
-        position = written_;
-    }
-    if (syncfs(descriptor) != 0) return;
-    const std::lock_guard lock(mutex_);
-    note({synced, volume, position, 0});
-    write();
+    std::int64_t last = synced_;
+    const std::int64_t now = time(nullptr);
+    if (now < last + syncedEvery || !synced_.compare_exchange_strong(last, now)) return;
+    std::uint64_t size = 0;
+    if (!file_.size(size) || syncfs(descriptor) != 0) return;
+    note({synced, volume, size / sizeof(Note), 0});
     (void)fdatasync(file_.number());
 }
 
 // --- Reading ---
 
 void RestoreNotes::read() {
-    write();
-    std::vector<Note> notes(4096);
+    writeWaiting();
+    if (read_ >= written_) return;
+    std::vector<Note> notes(std::min<std::uint64_t>(4096, written_ - read_));
     while (read_ < written_) {
         const std::uint64_t wanted = std::min<std::uint64_t>(notes.size(), written_ - read_),
                             at = read_ * sizeof(Note);

@@ -9,10 +9,14 @@
 // them.
 #pragma once
 
+#include <array>
+#include <atomic>
+#include <cstddef>
 #include <cstdint>
 #include <map>
 #include <mutex>
 #include <set>
+#include <span>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -48,6 +52,7 @@ public:
     void comes(std::u16string_view hiddenName);  // the same of one that has a name already
     void replaces(std::u16string_view file);     // its other names stay, and were not changed by others
     void stands(std::u16string_view file);
+    void stands(HANDLE file);
     void standsFolder(std::u16string_view folder);
 
     enum class Found {
@@ -92,25 +97,36 @@ private:
     };
     bool look(const std::string& path, Facts& facts);
     bool look(std::u16string_view name, Facts& facts);
+    bool look(HANDLE file, Facts& facts);
     bool look(int folder, const char* path, int flags, Facts& facts);
+    std::uint64_t volumeOf(std::uint64_t device, int folder, const char* path);
+    void write(std::span<const Note> notes);
     void note(const Note& note);
-    void write();
+    void noteWithNext(const Note& note);
+    void writeWaiting();
     void read();
     void take(const Note& note, std::uint64_t position);
     void syncNowAndThen(int descriptor, std::uint64_t volume);
     bool isProven(const Object& object, const Known& known) const;
 
-    std::mutex mutex_;
+    // Files come by the hundred thousand, from many threads: none waits until another one has written.
     Descriptor file_;
-    std::vector<Note> pending_;
-    std::uint64_t written_ = 0, read_ = 0;  // records
-    std::uint64_t begun_ = 0;               // when the first run did
-    std::uint64_t run_ = 0;                 // of the computer
-    std::uint64_t since_ = 0;               // the first record since the computer has started
-    std::uint64_t top_ = 0;                 // the disk on which it began
-    std::int64_t synced_ = 0;               // a time in seconds
+    std::mutex waitingMutex_;
+    std::array<Note, 16> waiting_;  // they go with the next ones
+    std::size_t waits_ = 0;
+    std::atomic<std::uint64_t> written_ = 0;  // records, also those that are about to be
+    std::atomic<std::int64_t> synced_ = 0;    // a time in seconds
+    using Volumes = std::map<std::uint64_t, std::uint64_t>;
+    std::atomic<const Volumes::value_type*> lastVolume_ = nullptr;
+
+    std::mutex mutex_;  // for all that follows
+    Volumes volumes_;   // by their devices
+    std::uint64_t read_ = 0;
+    std::uint64_t begun_ = 0;  // when the first run did
+    std::uint64_t run_ = 0;    // of the computer
+    std::uint64_t since_ = 0;  // the first record since the computer has started
+    std::uint64_t top_ = 0;    // the disk on which it began
     bool mayHaveLost_ = false;
-    std::map<std::uint64_t, std::uint64_t> volumes_;         // by their devices
     std::map<std::uint64_t, std::uint64_t> onDisk_;          // of each volume the records up to here
     std::unordered_map<Object, Known, HashObject> objects_;  // only once somebody has asked
     std::unordered_map<std::uint64_t, Object> folders_;      // by their paths

@@ -2,6 +2,7 @@
 // left of one that is closed, or whose process is killed.
 #pragma once
 
+#include <initializer_list>
 #include <string_view>
 
 #include "platform/types.h"
@@ -13,8 +14,19 @@ namespace zar {
 // ERROR_PATH_NOT_FOUND when the directory is missing, ERROR_NOT_SUPPORTED where such files are not known.
 HANDLE createUnnamedFile(std::u16string_view directory, DWORD access);
 
-// False when nothing has this name in the directory that the file was made in: a quick look, before others.
-bool mayStandBeside(HANDLE file, std::u16string_view name);
+// While one stands, a directory in which its thread makes one file after another is looked up once. Should it
+// be moved meanwhile, the next few go with it.
+class DirectoryStaysOpen {
+public:
+    DirectoryStaysOpen();
+    ~DirectoryStaysOpen();
+    DirectoryStaysOpen(const DirectoryStaysOpen&) = delete;
+    DirectoryStaysOpen& operator=(const DirectoryStaysOpen&) = delete;
+};
+
+// False when nothing has this name with one of these ends in the directory that the file was made in: a quick
+// look, before others.
+bool mayStandBeside(HANDLE file, std::u16string_view name, std::initializer_list<const char*> ends = {""});
 
 // 0, or why it has no name now: ERROR_ALREADY_EXISTS when there is an object called so.
 DWORD giveName(HANDLE file, std::u16string_view name);

@@ -2,6 +2,7 @@
 
 #include <sys/fsuid.h>
 #include <sys/stat.h>
+#include <sys/sysmacros.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -19,9 +20,11 @@
 namespace zar {
 namespace {
 
-int readProtection(const ObjectRef& object, Protection& protection, bool& stored) {
+int readProtection(const ObjectRef& object, Protection& protection, bool& stored,
+                   std::uint64_t* device = nullptr) {
     struct statx facts;
     if (object.status(facts) != 0) return errno;
+    if (device) *device = makedev(facts.stx_dev_major, facts.stx_dev_minor);
     protection = {{facts.stx_uid, facts.stx_gid, facts.stx_mode}, {}, {}};
     stored = false;
     std::string names;
@@ -216,6 +219,7 @@ DWORD apply(const ObjectRef& object, const Protection& now, Protection wanted) {
 struct PlainSecurity {
     std::vector<BYTE> descriptor;
     PosixFacts facts;
+    std::uint64_t device = 0;  // where a file has kept them: others there do as well
 };
 thread_local PlainSecurity lately;
 
@@ -224,14 +228,22 @@ bool isOfAll(DWORD parts) {
 }
 
 // True when that was all: the object has them now.
-bool applyPlain(const ObjectRef& object, const PosixFacts& facts) {
+bool applyPlain(const ObjectRef& object, PlainSecurity& wanted) {
+    const PosixFacts& facts = wanted.facts;
     Protection now;
     bool stored = false;
+    std::uint64_t device = 0;
+    if (readProtection(object, now, stored, &device) != 0 || stored ||
+        (now.facts.mode & S_IFMT) != (facts.mode & S_IFMT) || apply(object, now, {facts, {}, {}}) != 0)
+        return false;
+    constexpr std::uint32_t special = 07000;  // may be taken away from one file, and not from another
+    if (device == wanted.device && !(facts.mode & special)) return true;
     struct statx reached;
-    return readProtection(object, now, stored) == 0 && !stored &&
-           (now.facts.mode & S_IFMT) == (facts.mode & S_IFMT) && apply(object, now, {facts, {}, {}}) == 0 &&
-           object.status(reached) == 0 &&
-           PosixFacts{reached.stx_uid, reached.stx_gid, reached.stx_mode} == facts;
+    if (object.status(reached) != 0 ||
+        PosixFacts{reached.stx_uid, reached.stx_gid, reached.stx_mode} != facts)
+        return false;
+    wanted.device = device;
+    return true;
 }
 
 // What somebody may do whom lists name, or would: others' rights where they don't.
@@ -302,7 +314,7 @@ DWORD readSecurity(const ObjectRef& object, DWORD parts, std::vector<BYTE>& desc
 }
 
 DWORD writeSecurity(const ObjectRef& object, DWORD parts, SecurityBytes given) {
-    if (isOfAll(parts) && std::ranges::equal(given, lately.descriptor) && applyPlain(object, lately.facts))
+    if (isOfAll(parts) && std::ranges::equal(given, lately.descriptor) && applyPlain(object, lately))
         return 0;
     if (!IsValidSecurityDescriptor(given)) return ERROR_INVALID_SECURITY_DESCR;
     given = given.first(GetSecurityDescriptorLength(given));
@@ -326,7 +338,8 @@ DWORD writeSecurity(const ObjectRef& object, DWORD parts, SecurityBytes given) {
     if (isExact || !saysTheSame(result, reached)) {
         if (stored) object.removeAttribute(securityAttribute);
         const bool isPlain = isExact && reached.access.empty() && reached.inherited.empty();
-        if (isPlain && isOfAll(parts) && std::ranges::equal(result, given)) lately = {result, reached.facts};
+        if (isPlain && isOfAll(parts) && std::ranges::equal(result, given))
+            lately = {result, reached.facts, 0};
         return 0;
     }
     std::vector<BYTE> record = fingerprintOf(reached);
