@@ -153,6 +153,7 @@ public:
         const std::filesystem::path libraries("/usr/lib/x86_64-linux-gnu/wine/x86_64-windows");
         std::filesystem::create_directory_symlink(libraries, drive() / "windows/system32");
         isThere_ = std::filesystem::exists(libraries) && psFileExists(psGetGuestProgramDir() + u"vmkrvvss");
+        if (isThere_) (void)inside("/usr/lib/wine/wineserver -p");  // who begins while it ends fails
     }
     ~Wine() { (void)inside("/usr/lib/wine/wineserver -k"); }
 
@@ -160,7 +161,11 @@ public:
     std::filesystem::path drive() const { return folder_ / "drive_c"; }
     std::int32_t run(const std::string& command, const std::string& parameters) const {
         const std::string words = std::regex_replace(parameters, std::regex(R"(\\)"), R"(\\)");
-        return inside("/usr/lib/wine/wine64 '" + command + "' " + words);
+        // On a busy computer Wine sometimes ends with 1 before the program has begun.
+        std::int32_t status = 1;
+        for (int tries = 5; tries > 0 && status == 1; --tries)
+            status = inside("/usr/lib/wine/wine64 '" + command + "' " + words);
+        return status;
     }
 
 private:
