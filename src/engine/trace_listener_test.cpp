@@ -82,7 +82,7 @@ TEST(TraceListener, outlivesNonsense) {
     for (const std::vector<std::uint8_t>& bytes : verbs) {
         PipeTransport pipe;
         ASSERT_EQ(pipe.open(tracePipeName(TracePipe::in, self)), Rc());
-        EXPECT_EQ(pipe.write(bytes), Rc());
+        (void)pipe.write(bytes);  // who stood still for seconds has been given up
         (void)pipe.close();
         EXPECT_NE(ask(TraceRequest::query, {"ON"}).text, "");
     }
@@ -110,13 +110,14 @@ TEST(TraceListener, endsWithTheEngine) {
     ASSERT_TRUE(engine.start().ok());
     (void)ask(TraceRequest::query, {});
     PipeTransport commands, answers;
-    ASSERT_EQ(commands.open(tracePipeName(TracePipe::in, self)), Rc());
-    ASSERT_EQ(answers.create(tracePipeName(TracePipe::out, self)), Rc());
-    EXPECT_EQ(sendTraceVerb(commands, verb::ClientTraceSignOn()), Rc());
-    EXPECT_EQ(sendTraceVerb(commands, verb::ClientTraceQueryCmd()), Rc());
-    ASSERT_EQ(answers.accept(1h), Rc());
     std::vector<std::uint8_t> begun(20'000);
-    EXPECT_EQ(answers.peek(begun, 1h), Rc());  // it writes, and nobody will read
+    do {  // until it has not given up who stood still for seconds
+        ASSERT_EQ(answers.create(tracePipeName(TracePipe::out, self)), Rc());
+        ASSERT_EQ(commands.open(tracePipeName(TracePipe::in, self)), Rc());
+        (void)sendTraceVerb(commands, verb::ClientTraceSignOn());
+        (void)sendTraceVerb(commands, verb::ClientTraceQueryCmd());
+    } while (answers.accept(20s).failed() || answers.peek(begun, 20s).failed());
+    // It writes, and nobody will read.
     stop(engine, "whileItWritesMicroseconds");
 }
 
