@@ -342,6 +342,12 @@ AgentStatus end(const std::string& folder) {
     return isGone ? done : dismountFailed;
 }
 
+// Who was killed before this process had begun reads no answer any more.
+bool askerIsGone(pid_t asker) {
+    pollfd answer{STDOUT_FILENO, 0, 0};
+    return getppid() != asker || (poll(&answer, 1, 0) == 1 && (answer.revents & POLLERR));
+}
+
 AgentStatus add(const Order& order, const std::vector<std::string>& arguments) {
     const std::string folder = folderOfTarget(order["-target"]);
     if (order["-vmname"].empty() || !isFileName(order["-target"])) {
@@ -367,7 +373,7 @@ AgentStatus add(const Order& order, const std::vector<std::string>& arguments) {
         return isThere ? mountedAlready : wrongPermissions;
     }
     const AgentStatus status = serveBehind(order, arguments, folder, alive);
-    if (status == done && getppid() != asker) {  // who wanted it is gone
+    if (status == done && askerIsGone(asker)) {
         alive.close();
         (void)end(folder);
     }
