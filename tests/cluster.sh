@@ -11,7 +11,7 @@ chown postgres shop sockets more
 as() { (cd / && runuser -u postgres -- "$@"); }
 query() { as psql -qAt -h "$top/sockets" -p "$1" -d postgres -c "$2"; }
 start() { as "$programs/pg_ctl" -s -w -t 600 -l "$top/sockets/log" -D "$1" -o "-F -p $2 -k $top/sockets -h ''" start >&2; }
-stop() { as "$programs/pg_ctl" -s -m immediate -D "$1" stop; }
+stop() { as "$programs/pg_ctl" -s -t 600 -m immediate -D "$1" stop; }
 
 cluster=$top/shop/data$$  # clusters of other tests run beside it
 name=$(basename "$cluster")

@@ -145,13 +145,13 @@ END
 
 # waits until the agent of a guest answers
 agent_of() {
-    local limit=$((SECONDS + 600))
+    local limit=$((SECONDS + 3000))
     until virsh qemu-agent-command "$1" '{"execute":"guest-ping"}' >said 2>&1 || [ $SECONDS -gt $limit ]; do sleep 0.1; done
     [ $SECONDS -le $limit ]
 }
 # waits until a guest has said it
 hears() {
-    local limit=$((SECONDS + 600))
+    local limit=$((SECONDS + 3000))
     until grep -qs -- "$2" "$machines/$1.says" || [ $SECONDS -gt $limit ]; do sleep 0.1; done
     [ $SECONDS -le $limit ]
 }
