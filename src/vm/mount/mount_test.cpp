@@ -577,13 +577,14 @@ TEST(DomainController, learnsFromItsRestoredDiskThatItsDirectoryIsACopy) {
     ASSERT_EQ(ORSaveHive(hive, u"C:\\hive", 6, 1), 0U);
     ORCloseHive(hive);
 
-    // The second partition of the second disk has the system. What writes there outlives its mount.
+    // The second partition of the second disk has the system. What writes there outlives its mount, and each
+    // copy of that: other tests begin with copies of all that is mounted where they come from.
     const std::string made =
         "truncate -s 20M system && mkntfs -F -q system && mkdir -p spot shown && "
-        "{ ntfs-3g -o no_detach system spot & } && "
+        "unshare -m sh -c '{ ntfs-3g -o no_detach system spot & } && "
         "until mountpoint -q spot || ! kill -0 $!; do sleep 0.02; done && "
         "mkdir -p spot/Windows/System32/config && cp hive spot/Windows/System32/config/SYSTEM && "
-        "umount spot && wait $! && truncate -s 32M raw && "
+        "umount spot && wait $!' && truncate -s 32M raw && "
         "printf '2048,8192\\n10240,40960\\n' | sfdisk -q raw && "
         "dd if=system of=raw bs=512 seek=10240 conv=notrunc && qemu-img convert -O qcow2 raw 'a,b' && "
         "qemu-img create -f qcow2 other 10M";
