@@ -96,6 +96,12 @@ bool isOfWholeServer(std::string_view name) {
            std::ranges::any_of(ends, [&](auto one) { return name.ends_with(one); });
 }
 
+// What could not be looked at may hold somebody's work.
+bool isUnseen(const std::error_code& error) {
+    return error && error != std::errc::no_such_file_or_directory && error != std::errc::not_a_directory &&
+           error != std::errc::permission_denied;
+}
+
 // A program that finds no file makes an empty one, which is no work.
 bool isEmptyFile(const fs::path& file) {
     struct stat facts;
@@ -372,25 +378,30 @@ DWORD RestoreRecord::removeStarted() const {
 
 bool RestoreRecord::isWrittenSince(const std::function<bool(const fs::path& file)>& isWork) const {
     struct stat record;
-    if (stat((recordsFolder() + "/" + id).c_str(), &record) != 0) return false;
+    if (stat((recordsFolder() + "/" + id).c_str(), &record) != 0) return true;  // nobody can tell
     return std::ranges::any_of(places, [&](const Place& place) {
         const HeldPlace held(place, nameAside(place));
-        if (held.error() || (!place.isFolder && isEmptyFile(held.what()))) return false;
+        if (held.error()) return true;
+        if (!place.isFolder && isEmptyFile(held.what())) return false;
         std::error_code error;
         if (phase == Phase::moving) {
             // A name is here or there, unless somebody has made it anew.
             if (!place.isFolder) return zar::isThere(held.what()) && zar::isThere(held.aside());
-            return std::ranges::any_of(namesIn(held.aside(), error), [&](const std::string& name) {
-                return isWork(name) && zar::isThere(held.what() / name);
-            });
+            const std::vector<std::string> names = namesIn(held.aside(), error);
+            return isUnseen(error) || std::ranges::any_of(names, [&](const std::string& name) {
+                       return isWork(name) && zar::isThere(held.what() / name);
+                   });
         }
         if (!place.isFolder) return zar::isWrittenSince(held.what(), record.st_mtim);
-        for (const std::string& name : othersIn(held.what(), held.aside(), error)) {
+        const std::vector<std::string> names = othersIn(held.what(), held.aside(), error);
+        if (isUnseen(error)) return true;
+        for (const std::string& name : names) {
             if (!isWork(name)) continue;
             if (zar::isWrittenSince(held.what() / name, record.st_mtim)) return true;
             fs::recursive_directory_iterator file(held.what() / name, error), end;
             for (; !error && file != end; file.increment(error))
                 if (isWork(*file) && zar::isWrittenSince(*file, record.st_mtim)) return true;
+            if (isUnseen(error)) return true;
         }
         return false;
     });
@@ -470,7 +481,10 @@ DWORD RestoreRecord::removeAside(Others others) {
         if (place.isFolder && phase == Phase::complete && others == Others::stay)
             if (const DWORD failed = held.bringOthers()) return failed;
         std::error_code error;
-        fs::remove_all(held.aside(), error);
+        if (phase == Phase::complete)
+            fs::remove_all(held.aside(), error);
+        else if (place.isFolder)
+            fs::remove(held.aside(), error);  // nothing was seen in it: what is there all the same stays
         if (error) return errorOf(error);
     }
     return 0;

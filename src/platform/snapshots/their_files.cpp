@@ -57,6 +57,11 @@ bool holdsOthers(const Descriptor& folder, uid_t owner, int depth = 0) {
            });
 }
 
+// Nobody could look then.
+bool lacksFiles(int reason) {
+    return reason == EMFILE || reason == ENFILE;
+}
+
 DWORD bringOthers(const Descriptor& before, const Descriptor& now, uid_t owner, int depth = 0) {
     if (depth == deepest) return 0;
     std::error_code error;
@@ -64,13 +69,19 @@ DWORD bringOthers(const Descriptor& before, const Descriptor& now, uid_t owner, 
         const Descriptor its = lookFor(name, &before);
         struct statx facts {};
         struct statx restored {};
-        if (!look(its, facts)) continue;
+        if (!look(its, facts)) {
+            if (errno == ENOENT || errno == EHOSTDOWN) continue;
+            return errorFromErrno(errno);  // what stays here is deleted next
+        }
         // What was the folder owner's then is a part of it, whoever was given it since.
-        const bool isPart = look(lookFor(name, &now), restored) && restored.stx_uid == owner;
+        const bool isThere = look(lookFor(name, &now), restored);
+        if (!isThere && lacksFiles(errno)) return errorFromErrno(errno);
+        const bool isPart = isThere && restored.stx_uid == owner;
         bool moves = isOthers(facts, owner) && !isPart;
         if (!moves && S_ISDIR(facts.stx_mode)) {
             const Descriptor there(
                 openat(now.number(), name.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+            if (!there.open() && lacksFiles(errno)) return errorFromErrno(errno);
             if (there.open())
                 if (const DWORD failed = bringOthers(its, there, owner, depth + 1)) return failed;
             moves = !there.open() && holdsOthers(its, owner);
