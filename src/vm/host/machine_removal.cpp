@@ -5,6 +5,7 @@
 #include <fstream>
 #include <iterator>
 
+#include "base/codes.h"
 #include "platform/processes/service_folder.h"
 #include "vm/host/disk_files.h"
 #include "vm/host/disks_in_use.h"
@@ -23,9 +24,14 @@ std::string noteOf(virDomain* domain) {
     char uuid[VIR_UUID_STRING_BUFLEN] = "";
     return virDomainGetUUIDString(domain, uuid) == 0 ? stateFile(uuid, "replaced") : "";
 }
-std::string textOf(const std::string& file) {
+// Empty when there is none.
+Rc readNote(const std::string& file, std::string& text) {
     std::ifstream in(file, std::ios::binary);
-    return {std::istreambuf_iterator<char>(in), {}};
+    std::error_code error;
+    if (!in && (std::filesystem::exists(file, error) || error))
+        return failure(rc::readFailed, file + " can't be read");
+    text.assign(std::istreambuf_iterator<char>(in), {});
+    return {};
 }
 
 // What goes with a machine, if nothing else uses it.
@@ -98,6 +104,10 @@ Rc removeMachine(Host& host, virDomain* domain, const std::vector<std::string>* 
                  std::vector<KeptFile>& kept) {
     const LibvirtText text(virDomainGetXMLDesc(domain, VIR_DOMAIN_XML_INACTIVE));
     if (!text) return failure();
+    // The machine that it was before would go as well.
+    const std::string note = noteOf(domain);
+    std::string replaced;
+    if (const Rc rc = readNote(note, replaced); rc.failed()) return rc;
     if (virDomainIsActive(domain) == 1) (void)virDomainDestroy(domain);
     (void)Moment::cleanUp(host, domain);
     HalfCopies(domain).removeUnused();
@@ -107,7 +117,6 @@ Rc removeMachine(Host& host, virDomain* domain, const std::vector<std::string>* 
     removal.removeDisks(tree.root());
     const std::string variables = variablesOf(tree.root());
 
-    const std::string note = noteOf(domain), replaced = textOf(note);
     if (!replaced.empty()) {
         if (!Domain(virDomainDefineXML(host.connection.get(), replaced.c_str()))) return failure();
         std::error_code error;
@@ -173,8 +182,9 @@ Rc visdkForgetReplaced(VimBinding* binding, Reference vm, const std::vector<std:
     Host& host = Host::of(binding);
     const Domain domain = host.domainOf(vm);
     if (!domain) return failure();
-    const std::string note = noteOf(domain.get()), replaced = textOf(note);
-    if (replaced.empty()) return {};
+    const std::string note = noteOf(domain.get());
+    std::string replaced;
+    if (const Rc rc = readNote(note, replaced); rc.failed() || replaced.empty()) return rc;
     const XmlTree tree(replaced);
     Removal removal(host, "", &disks, kept);
     removal.removeDisks(tree.root());

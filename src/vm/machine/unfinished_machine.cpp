@@ -55,6 +55,12 @@ std::optional<MachineIdentity> readIdentity(const std::u16string& file) {
     return identity;
 }
 
+bool isMissing(const std::u16string& file) {
+    DWORD error = 0;
+    uc_GetFileAttributes(file, error);
+    return error == ERROR_FILE_NOT_FOUND;
+}
+
 Reference find(const std::u16string& uuid) {
     Reference vm = nullptr;
     return !uuid.empty() && visdk()->visdkFindVmByUuid(vimP(), uuid, vm, false).ok() ? vm : nullptr;
@@ -175,7 +181,9 @@ void UnfinishedMachine::removeLeft(const clientOptions& options) {
         UnfinishedMachine left;
         if (left.lock_.open(file).failed() || left.lock_.lock(psLockFile::Wait::no).failed()) continue;
         if (const Reference vm = find(name)) {
-            const std::optional<MachineIdentity> identity = readIdentity(file + std::u16string(whole));
+            const std::u16string noted = file + std::u16string(whole);
+            const std::optional<MachineIdentity> identity = readIdentity(noted);
+            if (!identity && !isMissing(noted)) continue;  // it is whole, and the note can't be read now
             const Rc rc = identity ? takePlace(vm, *identity) : visdk()->visdkDestroy(vimP(), vm);
             const bool staysBeside = identity && rc == rc::machineBusy;
             if (rc.failed() && !staysBeside) continue;
