@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <filesystem>
 #include <mutex>
 #include <vector>
@@ -31,6 +32,7 @@ std::optional<std::pair<std::uint64_t, std::uint64_t>> inodeOf(const std::string
 // QEMU and its tools lock single bytes of a file, whoever runs them.
 bool isLocked(const std::string& file) {
     const Descriptor open(::open(file.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+    if (!open.open() && (errno == EMFILE || errno == ENFILE)) return true;  // nobody can tell
     struct flock lock {};
     lock.l_type = F_WRLCK;
     lock.l_start = 100;
