@@ -1,6 +1,7 @@
 #include "vm/machine/work_folders.h"
 
 #include <algorithm>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -19,12 +20,13 @@ namespace {
 
 constexpr std::u16string_view entry = u".entry", run = u".run-";
 
-std::vector<std::u16string> namesIn(const std::u16string& folder) {
+// Nothing when it can't be read.
+std::optional<std::vector<std::u16string>> namesIn(const std::u16string& folder) {
     std::vector<std::u16string> names;
     DirectoryReader reader;
-    if (reader.open(folder, DirectoryReader::Links::refuse) == 0)
-        for (DirectoryEntry each; reader.next(each);) names.push_back(each.name);
-    return names;
+    if (reader.open(folder, DirectoryReader::Links::refuse) != 0) return std::nullopt;
+    for (DirectoryEntry each; reader.next(each);) names.push_back(each.name);
+    return reader.error() == 0 ? std::optional(std::move(names)) : std::nullopt;
 }
 
 bool hasUuid(std::u16string_view name) {
@@ -38,16 +40,17 @@ bool hasUuid(std::u16string_view name) {
 bool isOurs(const std::u16string& folder) {
     constexpr std::u16string_view known[] = {u"CDF_Local", u"CDF_Chain",    u"vmkrvvss",
                                              u"Registry",  u"manifest.zip", u"disk.qcow2"};
-    const std::vector<std::u16string> names = namesIn(folder);
-    return std::ranges::all_of(names, [&](const std::u16string& name) {
-        return name.ends_with(u".nvram") || std::ranges::find(known, name) != std::end(known);
-    });
+    const auto names = namesIn(folder);
+    return names && std::ranges::all_of(*names, [&](const std::u16string& name) {
+               return name.ends_with(u".nvram") || std::ranges::find(known, name) != std::end(known);
+           });
 }
 
 // Files of runs that are no more go.
 bool isAnybodyThere(const std::u16string& base) {
-    bool isThere = false;
-    for (const std::u16string& name : namesIn(base)) {
+    const auto names = namesIn(base);
+    bool isThere = !names;
+    for (const std::u16string& name : names.value_or(std::vector<std::u16string>())) {
         if (!name.starts_with(run)) continue;
         psLockFile other;
         const std::u16string file = base + u'\\' + name;
@@ -76,7 +79,7 @@ void WorkFolders::enter(const std::u16string& base) {
             return;
     } while (!one.isAt(turn));
     if (!isAnybodyThere(base))
-        for (const std::u16string& name : namesIn(base))
+        for (const std::u16string& name : namesIn(base).value_or(std::vector<std::u16string>()))
             if (const std::u16string folder = base + u'\\' + name; hasUuid(name) && isOurs(folder))
                 (void)psFileRemoveDirEx(folder);
     file_ = base + u'\\' + std::u16string(run) + toUtf16(uuidCreate().text());
