@@ -118,6 +118,7 @@ Rc ContainerStore::take(ObjectCatalogue& catalogue, std::uint32_t id, std::uniqu
     }
     auto taken = std::make_unique<Container>();
     if (const Rc rc = open(id, OPEN_EXISTING, *taken); rc.failed()) return rc;
+    if (catalogue.sql().isGone()) return rc::dbCannotOpen;  // it belongs to the one that lies here now
     // What counts is known only now that nobody else can add to it.
     Rc rc;
     const auto known = catalogue.sql().value(rc, "SELECT size FROM containers WHERE id = ?", id);
@@ -164,6 +165,7 @@ Rc ContainerStore::removeLeftovers(ObjectCatalogue& catalogue) {
         if (one.id > static_cast<std::uint64_t>(last.value_or(0))) continue;
         auto container = std::make_unique<Container>();
         if (open(one.id, OPEN_EXISTING, *container).failed()) continue;
+        if (catalogue.sql().isGone()) return rc::dbCannotOpen;
         const auto known = catalogue.sql().value(rc, "SELECT 1 FROM containers WHERE id = ?", one.id);
         if (rc.ok() && !known) rc = remove(std::move(container));
     }

@@ -63,6 +63,8 @@ Rc freeGaps(ObjectStore& store, ObjectCatalogue& catalogue, std::uint32_t contai
     while (walk.next()) told.push_back(walk.place());
     if (walk.result().failed()) return walk.result();
     if (const Rc rc = store.containers.openToChange(container, file); rc.failed()) return rc;
+    // Somebody may have put other backups here, which have containers of the same numbers.
+    if (catalogue.sql().isGone()) return rc::dbCannotOpen;
 
     Gaps gaps(file);
     const auto passDescriptions = [&](std::uint64_t until) {
@@ -253,6 +255,7 @@ Rc reclaimSpace(ObjectStore& store, const PolicySet& policy) {
     Mover mover(store, *catalogue, policy);
     std::set<std::uint32_t> freed, passed;  // passed: in use, or damaged
     while (!threadStopRequested()) {
+        if (catalogue->sql().isGone()) return rc::dbCannotOpen;
         Worst worst;
         const std::uint64_t room = store.containers.room().left;
         std::uint64_t copy = 0;
