@@ -30,6 +30,9 @@ Rc openItself(FileHandle& file, std::u16string_view path, DWORD access, DWORD di
                       FILE_FLAG_OPEN_REPARSE_POINT);
 }
 
+// Of one that can't be looked at now. It is not empty: what it holds counts as unread, and stays.
+constexpr std::uint64_t unknownSize = std::numeric_limits<std::int64_t>::max();
+
 // Who writes to a container has this byte of it locked. No data lies there.
 constexpr DWORD writerByteHigh = 0x40000000;
 
@@ -85,7 +88,8 @@ Rc ContainerStore::list(std::vector<ContainerOnDisk>& containers) const {
     DirectoryEntry entry;
     if (const DWORD error = reader.open(directory_)) return TransWin32RC(error, u"containers");
     while (reader.next(entry))
-        if (const std::uint32_t id = numberOf(entry.name)) containers.push_back({id, entry.size});
+        if (const std::uint32_t id = numberOf(entry.name))
+            containers.push_back({id, entry.error ? unknownSize : entry.size});
     return reader.error() == 0 ? rc::success : TransWin32RC(reader.error(), u"containers");
 }
 
