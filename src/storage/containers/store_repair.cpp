@@ -7,6 +7,7 @@
 #include "base/text/format.h"
 #include "localdb/codes.h"
 #include "platform/files/files.h"
+#include "restore/codes.h"
 #include "storage/catalogue/node_keys.h"
 
 namespace zar {
@@ -60,9 +61,12 @@ Rc examine(const std::u16string& path, bool& isSound) {
     isSound = false;
     if (!psFileExists(path)) return {};
     ObjectCatalogue catalogue;
-    const Rc rc = catalogue.open(path);
-    isSound = rc.ok() && catalogue.verify().ok();
-    return rc == rc::dbDownlevel ? rc : rc::success;
+    Rc rc = catalogue.open(path);
+    if (rc == rc::dbDownlevel) return rc;
+    if (rc.ok()) rc = catalogue.verify();
+    isSound = rc.ok();
+    // These say nothing of it.
+    return rc == rc::tooManyOpen || rc == rc::busy ? rc : rc::success;
 }
 
 // With the log that belongs to it.
