@@ -31,15 +31,17 @@ namespace {
 constexpr DWORD shared = FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE;  // with who makes the set
 
 // At most so many bytes of a file, its first or its last ones.
-std::vector<std::uint8_t> bytesOf(std::u16string_view path, SeekFrom where, std::uint64_t fileSize) {
+std::vector<std::uint8_t> bytesOf(std::u16string_view path, SeekFrom where, std::uint64_t fileSize,
+                                  FirstFailure& unread) {
     std::vector<std::uint8_t> bytes(std::min<std::uint64_t>(fileSize, longestField));
     const std::int64_t offset = where == SeekFrom::end ? -static_cast<std::int64_t>(bytes.size()) : 0;
     FileHandle file;
     std::size_t size = 0;
-    if (psFileOpen(file, path, GENERIC_READ, shared, OPEN_EXISTING).failed() ||
-        psFileSeekEx(file, offset, where).failed() || psFileReadFull(file, bytes, size).failed())
-        size = 0;
-    bytes.resize(size);
+    Rc rc = psFileOpen(file, path, GENERIC_READ, shared, OPEN_EXISTING);
+    if (rc.ok()) rc = psFileSeekEx(file, offset, where);
+    if (rc.ok()) rc = psFileReadFull(file, bytes, size);
+    unread.note(rc);
+    bytes.resize(rc.ok() ? size : 0);
     return bytes;
 }
 
@@ -63,13 +65,13 @@ std::u16string unfinishedVolume(std::u16string_view first, std::size_t number) {
 }
 
 // In how many files the set lies whose volumes have these names: the last one ends as this set does, and all
-// before it are of one size. 0 when that is not certain.
+// before it are of one size. 0 when that is not certain; `unread`: some could not be read.
 template <class NameOf>
-std::size_t countVolumes(NameOf&& nameOf) {
+std::size_t countVolumes(NameOf&& nameOf, FirstFailure&& unread = {}) {
     const std::u16string first = nameOf(1);
     std::uint64_t size = 0, next = 0;
     if (psFileGetFileSize(first, size).failed()) return 0;
-    const std::vector<std::uint8_t> start = bytesOf(first, SeekFrom::begin, size);
+    const std::vector<std::uint8_t> start = bytesOf(first, SeekFrom::begin, size, unread);
     const auto view = VerbView::of(start);
     const auto set = view ? readVerb<verb::ObjectSetInsNorm>(*view) : std::nullopt;
     if (!set) return 0;
@@ -78,7 +80,7 @@ std::size_t countVolumes(NameOf&& nameOf) {
         const std::u16string volume = nameOf(number);
         if (number > 1 && isBackupSet(volume)) break;  // another one, maybe of the same second
         if (psFileGetFileSize(volume, next).failed() || next > size) break;
-        const std::vector<std::uint8_t> more = bytesOf(volume, SeekFrom::end, next);
+        const std::vector<std::uint8_t> more = bytesOf(volume, SeekFrom::end, next, unread);
         end.insert(end.end(), more.begin(), more.end());  // the last verbs may begin in the file before
         if (endsSet(end, *set)) return number;
         if (next != size) break;
@@ -196,9 +198,14 @@ Rc BackupSetFile::settle(std::u16string_view typed) {
                        FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, OPEN_EXISTING);
     if (rc.ok()) rc = lockSet(first);
     if (rc.failed()) return rc;
-    const std::size_t volumes = countVolumes([&](std::size_t number) {
-        return isLeft(number) ? unfinishedVolume(path, number) : volumeOfSet(path, number);
-    });
+    FirstFailure unread;
+    const std::size_t volumes = countVolumes(
+        [&](std::size_t number) {
+            return isLeft(number) ? unfinishedVolume(path, number) : volumeOfSet(path, number);
+        },
+        std::move(unread));
+    // It may be whole, and half of it in its place.
+    if (volumes == 0 && unread.result().failed()) return unread.result();
     std::size_t left = 1;
     while (isLeft(left + 1)) ++left;
     if (left >= volumes) {
