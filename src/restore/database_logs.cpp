@@ -1,6 +1,7 @@
 #include "restore/database_logs.h"
 
 #include <array>
+#include <cerrno>
 #include <functional>
 #include <span>
 #include <utility>
@@ -16,6 +17,7 @@
 #include "platform/names/path_map.h"
 #include "platform/snapshots/sqlite_writer.h"
 #include "platform/text/text.h"
+#include "restore/codes.h"
 #include "system/paths/path_parsing.h"
 
 namespace zar {
@@ -31,6 +33,13 @@ std::u16string nameOf(fileSpec_t place) {
 SqliteFile kindAt(const std::u16string& name) {
     const LinuxPath path(name);
     return path.error() ? SqliteFile::none : sqliteFileAt(path.c_str());
+}
+
+// The same where a log that is overlooked would destroy a database.
+Rc lookAt(const std::u16string& name, SqliteFile& kind) {
+    errno = 0;
+    kind = kindAt(name);
+    return kind == SqliteFile::none && (errno == EMFILE || errno == ENFILE) ? rc::tooManyOpen : rc::success;
 }
 
 std::size_t keyOf(std::u16string_view name) {
@@ -95,7 +104,9 @@ Rc DatabaseLogs::close(const RestoredFile& restored, fioHandlePtr& file, bool& s
 }
 
 Rc DatabaseLogs::putAside(const std::u16string& log, std::vector<Moved>& moved) {
-    if (come_.contains(keyOf(log)) || kindAt(log) != SqliteFile::log) return {};
+    SqliteFile kind{};
+    if (come_.contains(keyOf(log))) return {};
+    if (const Rc rc = lookAt(log, kind); rc.failed() || kind != SqliteFile::log) return rc;
     for (int number = 1;; ++number) {
         std::u16string aside = log + u".before-restore";
         if (number > 1) aside += toUtf16('-' + std::to_string(number));
@@ -121,9 +132,11 @@ Rc DatabaseLogs::closeDatabase(const std::u16string& name, const FileHandle& dat
     for (const std::u16string_view end : mayHaveLogs ? std::span(ends) : std::span(ends).first(0)) {
         if (end == u"-shm" && !isOne && moved.empty()) break;  // changes nothing by itself
         const std::u16string log = std::u16string(name).append(end);
-        if (kindAt(log) != SqliteFile::log) continue;  // nearly always: nobody waits then
+        SqliteFile kind{};
+        if (rc.ok()) rc = lookAt(log, kind);
+        if (rc.failed() || kind != SqliteFile::log) continue;  // nearly always: nobody waits then
         const std::lock_guard lock(mutex_);
-        if (rc.ok()) rc = putAside(log, moved);
+        rc = putAside(log, moved);
     }
     if (rc.ok()) rc = fioClose(file, &stands);
     if (!stands) {
@@ -154,7 +167,9 @@ Rc DatabaseLogs::closeLog(const RestoredFile& restored, const std::u16string& na
     std::vector<Moved> moved;
     {
         const std::lock_guard lock(mutex_);
-        const bool waits = !come_.contains(keyOf(database)) && kindAt(database) == SqliteFile::database;
+        SqliteFile kind{};
+        if (const Rc rc = lookAt(database, kind); rc.failed()) return rc;
+        const bool waits = !come_.contains(keyOf(database)) && kind == SqliteFile::database;
         stands = restored.isStaleLog || waits;
         if (waits && !restored.isStaleLog)
             waiting_[database].push_back({name, restored.comesAlong, restored.run, std::move(file)});
