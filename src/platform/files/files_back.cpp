@@ -122,6 +122,8 @@ private:
             return Descriptor(::open(place.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
         };
         Descriptor inside = open();
+        if (!inside.open() && errno != ENOENT && errno != ENOTDIR && errno != ELOOP)
+            return failed(name, errno);  // it may be there, with more in it than comes back
         if (!inside.open()) {
             struct stat there;
             if (lstat(place.c_str(), &there) == 0 && !keep(name, place, there)) return;
