@@ -53,7 +53,8 @@ bool hasLivingOwner(int directory, const char* name) {
     // A number comes again, and in a container it is always the same.
     if (owner != getpid() && (kill(owner, 0) == 0 || errno != ESRCH)) return true;
     const Descriptor file(openat(directory, name, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
-    return file.open() && flock(file.number(), LOCK_SH | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+    if (!file.open()) return errno == EMFILE || errno == ENFILE;  // nobody can tell
+    return flock(file.number(), LOCK_SH | LOCK_NB) != 0 && errno == EWOULDBLOCK;
 }
 
 void removeIn(Descriptor folder, bool below) {
