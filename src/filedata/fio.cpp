@@ -7,6 +7,7 @@
 
 #include "base/codes.h"
 #include "base/crc32.h"
+#include "base/files/long_path.h"
 #include "base/trace/instrumentation.h"
 #include "base/trace/trace_diagnostics.h"
 #include "base/trace/trace_flags.h"
@@ -18,6 +19,7 @@
 #include "filedata/stream_reader.h"
 #include "filedata/stream_writer.h"
 #include "platform/files/files.h"
+#include "platform/names/volume_names.h"
 #include "platform/time.h"
 #include "system/codes.h"
 
@@ -181,6 +183,11 @@ bool fioIsWhatWasSeen(const fioHandle& handle) {
     entry.volume = 1;  // any one: the name leads to it
     entry.fileIndex = std::uint64_t{facts.nFileIndexHigh} << 32 | facts.nFileIndexLow;
     entry.changeTime = fileTime(static_cast<std::uint64_t>(times.ChangeTime.QuadPart));
+    // The other mark of a file with several names changes with each that goes.
+    if (const std::uint64_t names = object.attrib.dep.hardLinksHash; names & markOfNames) {
+        const std::u16string folder = object.name.substr(0, object.name.rfind(u'\\') + 1);
+        return fioMarkOfNames(fileSystemNumberOf(w32AddLongPathPrefix(folder)), entry.fileIndex) == names;
+    }
     attrib_t now;
     now.dep.changeMark = RecordMaker().markOfChange(object.name, entry);
     return fioIsStill(object.attrib, now);

@@ -61,9 +61,8 @@ Rc FileSource::close(const TxnItem& item, bool& changed) {
     const bool takesMoments =
         item.serialization == Serialization::sharedDynamic || item.serialization == Serialization::dynamic;
     if (changed && takesMoments && fioOnlyGrew(*file_)) changed = false;
-    // What is deleted then must be what was read. The mark of a file with several names changes with each.
-    const bool isMarked = rowOf(item.kind).deletesLocal && item.attrib.dep.hardLinksHash == 0;
-    if (isMarked && mayChange(item) && objectType::isFile(item.attrib.type))
+    // What is deleted then must be what was read.
+    if (rowOf(item.kind).deletesLocal && mayChange(item) && objectType::isFile(item.attrib.type))
         changed |= !fioIsWhatWasSeen(*file_);
     return fioClose(file_);
 }
