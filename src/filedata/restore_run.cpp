@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <ranges>
 
 #include "base/files/files.h"
 #include "base/files/long_path.h"
@@ -12,7 +13,9 @@
 #include "platform/files/directory_reader.h"
 #include "platform/files/links.h"
 #include "platform/files/object_ref.h"
+#include "platform/files/open_file.h"
 #include "platform/files/unfinished_files.h"
+#include "platform/names/path_map.h"
 #include "platform/security/accounts.h"
 #include "platform/security/changed_security.h"
 
@@ -32,22 +35,28 @@ std::u16string_view directoryOf(std::u16string_view name) {
     return name.substr(0, name.rfind(u'\\'));
 }
 
+// As the restore has left it. Who may change names there can have put another folder in its place, to get
+// that.
 FileHandle openToProtect(const std::u16string& directory, DWORD& error) {
-    return FileHandle(uc_CreateFile(directory, READ_CONTROL | WRITE_DAC | WRITE_OWNER,
+    FileHandle opened(uc_CreateFile(directory, READ_CONTROL | WRITE_DAC | WRITE_OWNER,
                                     FILE_SHARE_READ | FILE_SHARE_WRITE, OPEN_EXISTING,
                                     FILE_FLAG_BACKUP_SEMANTICS | FILE_FLAG_OPEN_REPARSE_POINT, error));
+    if (!error && !isUnfinished(opened.get())) error = ERROR_ACCESS_DENIED;
+    return opened;
 }
 
 DWORD giveToOwner(const std::u16string& folder) {
     constexpr std::uint32_t ownerAlone = 040700;
-    DirectoryReader reader;
-    DirectoryEntry inside;
-    if (const DWORD error = reader.open(w32AddLongPathPrefix(folder))) return error;
-    if (!reader.next(inside)) return reader.error();
-    const PosixFacts facts{inside.posix.owner, inside.posix.group, ownerAlone};
     DWORD error = 0;
     const FileHandle opened = openToProtect(folder, error);
     if (error) return error;
+    const int number = openFile(opened.get())->descriptor();
+    const std::u16string held = pathMap().toWindows("/proc/self/fd/" + std::to_string(number));
+    DirectoryReader reader;
+    DirectoryEntry inside;
+    if (error = reader.open(w32AddLongPathPrefix(held.empty() ? folder : held)); error) return error;
+    if (!reader.next(inside)) return reader.error();
+    const PosixFacts facts{inside.posix.owner, inside.posix.group, ownerAlone};
     markUnfinished(opened.get(), true);  // its own entry may come with the next restore
     return SetFileSecurityInfo(opened.get(), securityOf(facts));
 }
@@ -63,7 +72,7 @@ RestoreRun::~RestoreRun() {
     for (const std::u16string& folder : unknown_)
         if (const DWORD error = giveToOwner(folder))
             ZAR_TRACE(TR_FILEOPS, "'%s' stays with who restored it: error %u\n", folder, error);
-    for (const auto& [name, security] : unprotected_) {
+    for (const auto& [name, security] : std::views::reverse(unprotected_)) {  // the last one counts
         DWORD error = 0;
         const FileHandle directory = openToProtect(name, error);
         if (!error) error = SetFileSecurityInfo(directory.get(), security);

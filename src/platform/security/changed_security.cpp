@@ -124,13 +124,21 @@ void markUnfinished(HANDLE folder, bool isUnfinished) {
         static_cast<void>(file->object().removeAttribute(markOfUnfinished()));
 }
 
-bool isUnfinished(std::u16string_view folder) {
-    const LinuxPath path(folder);
-    const ObjectRef object(path.c_str());
+static bool isUnfinished(const ObjectRef& object) {
     struct statx facts;
-    if (path.error() || object.status(facts) != 0) return false;
+    if (object.status(facts) != 0) return false;
     if (facts.stx_mode == (S_IFDIR | unfinished)) return sidOfUser(facts.stx_uid) == tokenUser();
     return facts.stx_mode == (S_IFDIR | S_IRWXU) && object.attribute(markOfUnfinished(), nullptr, 0) >= 0;
+}
+
+bool isUnfinished(std::u16string_view folder) {
+    const LinuxPath path(folder);
+    return !path.error() && isUnfinished(ObjectRef(path.c_str()));
+}
+
+bool isUnfinished(HANDLE folder) {
+    const OpenFile* const file = openFile(folder);
+    return file && isUnfinished(file->object());
 }
 
 void goUp(std::u16string_view folder,

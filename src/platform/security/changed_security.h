@@ -37,6 +37,7 @@ std::vector<BYTE> withRightsOfBoth(HANDLE folder, SecurityBytes descriptor);
 std::vector<BYTE> unfinishedFolderSecurity();
 void markUnfinished(HANDLE folder, bool isUnfinished);
 bool isUnfinished(std::u16string_view folder);
+bool isUnfinished(HANDLE folder);
 
 // Who may put something into a folder besides root: who owns it, or a folder around it, and everybody where
 // all may write.
