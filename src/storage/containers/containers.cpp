@@ -177,6 +177,7 @@ Rc ContainerStore::removeLeftovers(ObjectCatalogue& catalogue) {
 }
 
 Rc ContainerStore::make(ObjectCatalogue& catalogue, std::unique_ptr<Container>& container) const {
+    if (catalogue.sql().isGone()) return rc::dbCannotOpen;
     const Rc rc = catalogue.sql().run(
         "INSERT INTO containers(size, live, firstId, lastId) VALUES(0, 0, 0x7FFFFFFFFFFFFFFF, 0)");
     if (rc.failed()) return rc;
