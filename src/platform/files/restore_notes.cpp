@@ -261,7 +261,7 @@ void RestoreNotes::stands(HANDLE file) {
 
 void RestoreNotes::standsFolder(std::u16string_view name) {
     Facts facts;
-    if (!look(name, facts)) return;
+    if (!look(name, facts) || facts.object.first == 0) return;  // its disk can't be told now
     note({folder, numberOf(name), facts.object.first, facts.object.second});
 }
 
