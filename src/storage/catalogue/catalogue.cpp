@@ -85,20 +85,9 @@ Rc readPrograms(SqlDatabase& sql, std::map<std::string, std::string>& programs) 
 
 // Whoever has prepared a disk may have put others there, which would run here, also for ever.
 Rc checkPrograms(SqlDatabase& sql, std::int64_t version) {
-    static std::mutex mutex;
-    static std::map<std::int64_t, std::map<std::string, std::string>> ownOfVersion;
     std::map<std::string, std::string> found;
     if (const Rc rc = readPrograms(sql, found); rc.failed()) return rc;
-    const std::lock_guard lock(mutex);
-    auto& own = ownOfVersion[version];
-    if (own.empty()) {
-        SqlDatabase made;
-        Rc rc = made.openInMemory();
-        if (rc.ok()) rc = schema::climb(made, 0, version);
-        if (rc.ok()) rc = readPrograms(made, own);
-        if (rc.failed()) return rc;
-    }
-    return found == own ? rc::success : rc::dbCorrupt;
+    return found == schema::views(version) ? rc::success : rc::dbCorrupt;
 }
 
 }  // namespace

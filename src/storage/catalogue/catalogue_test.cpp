@@ -10,6 +10,8 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <map>
+#include <string>
 
 #include "base/text/format.h"
 #include "localdb/codes.h"
@@ -91,6 +93,18 @@ TEST(Catalogue, runsNothingThatSomebodyElseHasPutThere) {
         }
         EXPECT_EQ(ObjectCatalogue().open(path), rc::dbCorrupt) << program;
         std::filesystem::remove(process.machine.linuxPath("catalogue.db"));
+    }
+}
+
+TEST(Catalogue, knowsTheViewsOfEachVersion) {
+    for (std::int64_t version = 1; version <= schema::top; ++version) {
+        SqlDatabase sql;
+        ASSERT_EQ(sql.openInMemory(), Rc());
+        ASSERT_EQ(schema::climb(sql, 0, version), Rc());
+        std::map<std::string, std::string> views;
+        SqlRows rows = sql.query("SELECT name, sql FROM sqlite_schema WHERE type = 'view'");
+        while (rows.next()) views.emplace(rows.text(0), rows.text(1));
+        EXPECT_EQ(views, schema::views(version)) << version;
     }
 }
 

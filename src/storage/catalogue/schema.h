@@ -7,6 +7,8 @@
 
 #include <cstdint>
 #include <iterator>
+#include <map>
+#include <string>
 
 #include "base/rc.h"
 
@@ -373,6 +375,9 @@ constexpr std::int64_t top = std::size(ladder);
 // Runs the steps above the one that the catalogue stands on, up to `until`. The caller's
 // transaction makes them one.
 Rc climb(SqlDatabase& sql, std::int64_t from, std::int64_t until = top);
+
+// The views of a catalogue that stands on a step, by their names, as SQLite keeps them.
+std::map<std::string, std::string> views(std::int64_t version);
 
 }  // namespace schema
 }  // namespace zar
