@@ -57,8 +57,7 @@ public:
         DWORD error = refresh();
         if (!error) error = change(*root_);
         if (!error && machine) error = replaceFile(path_, writeRegistry(*root_), 0600);
-        stamp_ = error ? Stamp() : stampOfFile();
-        if (error) loaded_ = false;
+        if (error || stampOfFile(stamp_)) loaded_ = false;
         return error;
     }
 
@@ -71,7 +70,8 @@ private:
             loaded_ = false;
             tidiedBy_ = 0;
         }
-        const Stamp stamp = stampOfFile();
+        Stamp stamp;
+        if (const DWORD error = stampOfFile(stamp)) return error;
         if (loaded_ && stamp == stamp_) return 0;
         auto root = std::make_unique<RegistryKey>();
         if (stamp == Stamp()) {
@@ -88,10 +88,16 @@ private:
         return 0;
     }
 
-    Stamp stampOfFile() const {
+    // Empty where there is none. One that can't be looked at now is no new one: that would take its place,
+    // with all its passwords and keys.
+    DWORD stampOfFile(Stamp& stamp) const {
         struct stat facts;
-        if (path_.empty() || stat(path_.c_str(), &facts) != 0) return {};
-        return {facts.st_ino, facts.st_size, facts.st_mtim.tv_sec * 1'000'000'000 + facts.st_mtim.tv_nsec};
+        stamp = {};
+        if (path_.empty()) return 0;
+        if (stat(path_.c_str(), &facts) != 0)
+            return errno == ENOENT || errno == ENOTDIR || errno == EACCES ? 0 : errorFromErrno(errno);
+        stamp = {facts.st_ino, facts.st_size, facts.st_mtim.tv_sec * 1'000'000'000 + facts.st_mtim.tv_nsec};
+        return 0;
     }
 
     // Files that a killed process was writing beside the registry. Only the holder of the
