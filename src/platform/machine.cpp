@@ -75,11 +75,9 @@ bool writeAll(int file, std::string_view content) {
 Machine::Machine(std::string directory) : directory_(std::move(directory)) {
     while (directory_.size() > 1 && directory_.back() == '/') directory_.pop_back();
     if (!makeDirectories(directory_)) error_ = errorFromErrno(errno);
-    // Without what it remembers, a missing file system would look like deleted files.
-    std::string mounts;
-    const DWORD unread = readWholeFile(file("mounts"), mounts);
-    if (unread && unread != ERROR_FILE_NOT_FOUND && !error_) error_ = unread;
     mounts_ = std::make_unique<MountMemory>(file("mounts"));
+    // Without what it remembers, a missing file system would look like deleted files.
+    if (!error_) error_ = mounts_->error();
     missedMounts_ = std::make_unique<MountMemory>(file("missed-mounts"));
     readComputerName();
     readDrives();

@@ -9,6 +9,7 @@
 #include <cstdio>
 #include <iterator>
 
+#include "platform/errors.h"
 #include "platform/files/descriptor.h"
 #include "platform/machine.h"
 #include "platform/processes/service_folder.h"
@@ -154,21 +155,22 @@ bool beginsBackup(int directory) {
 }
 
 MountMemory::MountMemory(std::string file) : file_(std::move(file)), paths_(nullptr) {
-    use(read());
+    Paths paths;
+    error_ = read(paths);
+    use(std::move(paths));
 }
 
 MountMemory::~MountMemory() = default;
 
-MountMemory::Paths MountMemory::read() const {
-    Paths paths;
+DWORD MountMemory::read(Paths& paths) const {
     std::string text;
-    if (readWholeFile(file_, text) != 0) return paths;
+    if (const DWORD error = readWholeFile(file_, text)) return error == ERROR_FILE_NOT_FOUND ? 0 : error;
     for (std::size_t at = 0; at < text.size();) {
         const std::size_t end = std::min(text.find('\n', at), text.size());
         if (end > at) paths.push_back(text.substr(at, end - at));
         at = end + 1;
     }
-    return paths;
+    return 0;
 }
 
 void MountMemory::use(Paths paths) {
@@ -180,15 +182,16 @@ template <class Change>
 void MountMemory::change(Change change) {
     const std::lock_guard lock(mutex_);
     const Descriptor others = lockOf(file_);
-    Paths paths = read();
+    Paths paths;
+    const bool isRead = read(paths) == 0;  // else a new file would lack what others have seen
     // What could not be written is known to this process only.
-    if (!stored_)
+    if (!stored_ || !isRead)
         for (const std::string& path : *paths_.load())
             if (std::ranges::find(paths, path) == paths.end()) paths.push_back(path);
     if (change(paths)) {
         std::string text;
         for (const std::string& path : paths) (text += path) += '\n';
-        stored_ = replaceFile(file_, text) == 0;
+        stored_ = isRead && replaceFile(file_, text) == 0;
     }
     use(std::move(paths));
 }

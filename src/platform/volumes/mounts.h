@@ -35,6 +35,7 @@ class MountMemory {
 public:
     explicit MountMemory(std::string file);  // one path a line
     ~MountMemory();
+    DWORD error() const { return error_; }  // 0, or why nobody knows what was seen
 
     // Paths are spelled as a walk spells them, without a slash at the end.
     void remember(std::string_view path);
@@ -53,7 +54,7 @@ public:
 private:
     using Paths = std::vector<std::string>;
 
-    Paths read() const;
+    DWORD read(Paths& paths) const;
     // Lets a function change what all processes of this machine have seen; when it answers
     // true, that is kept.
     template <class Change>
@@ -61,6 +62,7 @@ private:
     void use(Paths paths);  // under the mutex
 
     const std::string file_;
+    DWORD error_ = 0;
     std::mutex mutex_;
     bool stored_ = true;  // the file holds all that this process has seen
     std::atomic<const Paths*> paths_;

@@ -9,6 +9,7 @@
 #include "base/text/dates.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
+#include "base/win32_rc.h"
 #include "options/statements/domain_names.h"
 #include "platform/current.h"
 #include "platform/machine.h"
@@ -80,6 +81,8 @@ void OffloadedVolumes::endLeft(const clientOptions& options) {
 }
 
 Rc OffloadedVolumes::vmVddkStartOffloadMount(vmEntry& machine, std::vector<std::u16string> settings) {
+    MountMemory seen(fileOfSeen());
+    if (seen.error()) return TransWin32Err(seen.error());  // nobody could tell what is missing
     nlPrintf(12087, machine.vi.vmName.view());
     isInUse_ = !takeTurn(typedPathOf(machine.vmMountpointDirString));
     if (isInUse_) return rc::alreadyExists;
@@ -93,16 +96,15 @@ Rc OffloadedVolumes::vmVddkStartOffloadMount(vmEntry& machine, std::vector<std::
         {.m_strMountPoint = typedPathOf(machine.vmMountpointDirString), .settings = std::move(settings)});
     if (rc.failed()) return rc;
     listVolumes(run_.dataSet(), machine);
-    noteMissing(toUtf8(machine.krvNodeName));
+    noteMissing(toUtf8(machine.krvNodeName), seen);
     return {};
 }
 
 // The folder of a volume that was seen before and can't be shown now would look as if all in it had been
 // deleted. Until the end it counts as a file system of this computer that is not mounted.
-void OffloadedVolumes::noteMissing(std::string_view machine) {
+void OffloadedVolumes::noteMissing(std::string_view machine, MountMemory& seen) {
     Machine* const here = current<Machine>();
     if (!here) return;
-    MountMemory seen(fileOfSeen());
     const std::string& top = run_.dataSet().MountPoint;
     const std::string own = "/" + std::string(machine);
     for (const std::string& left : here->mounts().allBelow(top))

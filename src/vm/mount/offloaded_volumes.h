@@ -22,6 +22,7 @@
 
 namespace zar {
 
+class MountMemory;
 struct clientOptions;
 
 class OffloadedVolumes {
@@ -52,7 +53,7 @@ public:
 private:
     static const std::string inUse;
 
-    void noteMissing(std::string_view machine);
+    void noteMissing(std::string_view machine, MountMemory& seen);
     // Of those who back up the files of one machine. False while somebody else has it.
     bool takeTurn(const std::string& mountPoint);
     void endTurn();
