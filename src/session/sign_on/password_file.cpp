@@ -10,7 +10,9 @@
 #include "base/text/strings.h"
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
+#include "base/win32_rc.h"
 #include "options/node_name.h"
+#include "platform/errors.h"
 #include "platform/files/files.h"
 #include "platform/registry/product_keys.h"
 #include "platform/registry/registry.h"
@@ -75,13 +77,17 @@ std::u16string placeOf(std::u16string_view base, std::u16string_view node, std::
     return place;
 }
 
-bool readValue(std::u16string_view place, std::u16string_view name, std::vector<BYTE>& data) {
+// What can't be read now may be there: nobody takes it for missing, and puts another in its place.
+Rc readValue(std::u16string_view place, std::u16string_view name, std::vector<BYTE>& data) {
     RegValueNode value;
-    if (place.empty() ||
-        !RegGetSingleValue(HKEY_LOCAL_MACHINE, std::u16string(place) + u'\\' + std::u16string(name), value))
-        return false;
-    data = std::move(value.data);
-    return true;
+    if (place.empty()) return rc::noPassword;
+    if (RegGetSingleValue(HKEY_LOCAL_MACHINE, std::u16string(place) + u'\\' + std::u16string(name), value)) {
+        data = std::move(value.data);
+        return {};
+    }
+    constexpr DWORD none[] = {ERROR_FILE_NOT_FOUND, ERROR_PATH_NOT_FOUND, ERROR_ACCESS_DENIED, ERROR_BADDB};
+    const DWORD error = GetLastError();
+    return std::ranges::find(none, error) != std::end(none) ? rc::noPassword : TransWin32Err(error);
 }
 
 class Key {
@@ -144,8 +150,9 @@ Rc PasswordFile::useKey() {
 Rc PasswordFile::read(std::u16string_view place, std::u16string_view value, std::u16string_view name,
                       Secret& text) {
     std::vector<BYTE> record;
-    if (!readValue(place, value, record)) return rc::noPassword;
-    if (useKey().failed()) return rc::noPassword;
+    if (const Rc rc = readValue(place, value, record); rc.failed()) return rc;
+    if (const Rc rc = useKey(); rc.failed())
+        return rc == rc::accessDenied || rc == rc::readFailed ? rc::noPassword : rc;
     bool oldFormat = false;
     if (Rc rc = openRecord(key_, std::u16string(place).append(u"\\").append(value), name, record, text,
                            oldFormat);
@@ -171,7 +178,8 @@ Rc PasswordFile::readOldest(std::u16string_view node, std::u16string_view server
     std::vector<BYTE> record;
     for (const std::u16string_view below : {server, std::u16string_view()}) {
         place = placeOf(oldNodes, node, below);
-        if (readValue(place, value, record)) return openOldCipher(oldOwner(node), record, text);
+        if (const Rc rc = readValue(place, value, record); rc != rc::noPassword)
+            return rc.ok() ? openOldCipher(oldOwner(node), record, text) : rc;
     }
     ZAR_TRACE(TR_PASSWORD, "Registry record not found\n");
     return rc::noPassword;
@@ -182,7 +190,7 @@ Rc PasswordFile::readOldest(std::u16string_view node, std::u16string_view server
 Rc PasswordFile::getPassword(std::u16string_view node, std::u16string_view server, Secret& text) {
     const std::lock_guard lock(mutex_);
     for (const std::u16string_view below : {server, std::u16string_view()})
-        if (Rc rc = read(placeOf(nodes, node, below), password, node, text); rc.ok()) return rc;
+        if (Rc rc = read(placeOf(nodes, node, below), password, node, text); rc != rc::noPassword) return rc;
     std::u16string oldPlace;
     if (Rc rc = readOldest(node, server, password, text, oldPlace); rc.failed()) return rc;
     if (write(placeOf(nodes, node, server), password, text).ok()) removeValue(oldPlace, password);
@@ -252,7 +260,7 @@ void PasswordFile::followServer(std::u16string_view node, std::u16string_view se
     const std::lock_guard lock(mutex_);
     const std::u16string now = placeOf(nodes, node, server);
     Secret text, here, there;
-    if (read(now, password, node, text).ok()) return;
+    if (read(now, password, node, text) != rc::noPassword) return;
     if (read(placeOf(nodes, node, address), keyRecord, node, here).failed()) return;
     for (const std::u16string& name : Key(placeOf(nodes, node), Key::Missing::leave).subkeys()) {
         const std::u16string before = placeOf(nodes, node, name);
@@ -262,7 +270,7 @@ void PasswordFile::followServer(std::u16string_view node, std::u16string_view se
         (void)write(now, password, text);
         (void)write(now, keyRecord, here);
         for (const std::u16string_view key : {encrypt, encryptHere})
-            if (read(now, key, node, text).failed() && read(before, key, node, text).ok())
+            if (read(now, key, node, text) == rc::noPassword && read(before, key, node, text).ok())
                 (void)write(now, key, text);
         return;
     }
@@ -270,25 +278,29 @@ void PasswordFile::followServer(std::u16string_view node, std::u16string_view se
 
 // --- Encryption keys ---
 
-void PasswordFile::readKeys(std::u16string_view node, std::u16string_view server, bool migrate,
-                            std::vector<Secret>& keys) {
+// None is no failure.
+Rc PasswordFile::readKeys(std::u16string_view node, std::u16string_view server, bool migrate,
+                          std::vector<Secret>& keys) {
     const std::u16string place = placeOf(nodes, node, server);
     Secret key;
-    const bool found =
-        read(place, encrypt, node, key).ok() || read(placeOf(nodes, node), encrypt, node, key).ok();
-    if (found) {
+    Rc rc = read(place, encrypt, node, key);
+    if (rc == rc::noPassword) rc = read(placeOf(nodes, node), encrypt, node, key);
+    const bool found = rc.ok();
+    for (std::size_t number = 1; rc.ok(); ++number) {
         keys.push_back(key);
-        for (std::size_t number = 1; read(place, earlierKey(number), node, key).ok(); ++number)
-            keys.push_back(key);
-        return;
+        rc = read(place, earlierKey(number), node, key);
     }
+    if (found || rc != rc::noPassword) return rc == rc::noPassword ? Rc() : rc;
+
     std::u16string oldPlace;
-    if (readOldest(node, server, encrypt, key, oldPlace).failed()) return;
-    if (write(place, encryptOld, key).failed() || !migrate) return;
-    if (write(place, encrypt, key).failed()) return;
+    if (rc = readOldest(node, server, encrypt, key, oldPlace); rc.failed())
+        return rc == rc::noPassword ? Rc() : rc;
+    if (write(place, encryptOld, key).failed() || !migrate) return {};
+    if (write(place, encrypt, key).failed()) return {};
     nlPrintf(2218, node, server);
     removeValue(oldPlace, encrypt);
     keys.push_back(key);
+    return {};
 }
 
 Rc PasswordFile::readEncryptKeys(const KeyOwner& owner, bool migrate, std::vector<Secret>& keys) {
@@ -299,9 +311,10 @@ Rc PasswordFile::readEncryptKeys(const KeyOwner& owner, bool migrate, std::vecto
             if (std::ranges::none_of(servers, [&](const auto& known) { return StriCmp(known, server) == 0; }))
                 servers.push_back(std::move(server));
     keys.clear();
-    for (const std::u16string& server : servers) readKeys(owner.node, server, migrate, keys);
+    FirstFailure failure;
+    for (const std::u16string& server : servers) failure.note(readKeys(owner.node, server, migrate, keys));
     ZAR_TRACE(TR_PASSWORD, "found %d encryption keys\n", keys.size());
-    return keys.empty() ? rc::noPassword : rc::success;
+    return keys.empty() && failure.result().ok() ? Rc(rc::noPassword) : failure.result();
 }
 
 Rc PasswordFile::writeEncryptKey(const KeyOwner& owner, const Secret& key) {
@@ -341,7 +354,7 @@ Rc PasswordFile::changeEncryptKey(const KeyOwner& owner, const Secret& key) {
     const std::lock_guard lock(mutex_);
     const std::u16string place = placeOf(nodes, owner.node, owner.server);
     std::vector<Secret> before;
-    readKeys(owner.node, owner.server, false, before);
+    if (const Rc rc = readKeys(owner.node, owner.server, false, before); rc.failed()) return rc;
     if (!before.empty() && std::find(before.begin() + 1, before.end(), before.front()) == before.end() &&
         before.front() != key)
         if (const Rc rc = write(place, earlierKey(before.size()), before.front()); rc.failed()) return rc;

@@ -45,7 +45,7 @@ public:
     explicit PasswordFile(std::u16string directory) : directory_(std::move(directory)) {}
 
     // Any thread may call. rc::noPassword when there is no such record, or none that this
-    // installation can read; -1 when it can't be written.
+    // installation can read; -1 when it can't be written. Another code: it can't be read now.
 
     Rc getPassword(std::u16string_view node, std::u16string_view server, Secret& password);
     Rc setPassword(std::u16string_view node, std::u16string_view server, const Secret& password);
@@ -92,8 +92,8 @@ private:
     Rc write(std::u16string_view place, std::u16string_view value, const Secret& text);
     Rc readOldest(std::u16string_view node, std::u16string_view server, std::u16string_view value,
                   Secret& text, std::u16string& place);
-    void readKeys(std::u16string_view node, std::u16string_view server, bool migrate,
-                  std::vector<Secret>& keys);
+    Rc readKeys(std::u16string_view node, std::u16string_view server, bool migrate,
+                std::vector<Secret>& keys);
     void removeEverywhere(std::u16string_view node, std::u16string_view server, std::u16string_view value);
     Rc useKey();
 
