@@ -1,5 +1,6 @@
 #include "programs/commands/server_command.h"
 
+#include <algorithm>
 #include <charconv>
 #include <chrono>
 #include <cstdio>
@@ -12,10 +13,12 @@
 #include "base/current.h"
 #include "base/files/files.h"
 #include "base/files/log_listener.h"
+#include "base/files/long_path.h"
 #include "base/threads/mutex.h"
 #include "base/threads/shutdown.h"
 #include "engine/engine.h"
 #include "localdb/codes.h"
+#include "platform/errors.h"
 #include "platform/files/files.h"
 #include "platform/files/home.h"
 #include "platform/files/links.h"
@@ -39,6 +42,15 @@ constexpr std::string_view firstOptions = "* Options of the storage server's own
 int fail(const std::string& why) {
     std::fprintf(stderr, "%s\n", why.c_str());
     return 12;
+}
+
+// Also true of one that can't be looked at for a moment: without it other rules would hold, and delete what
+// its own keep.
+bool mayBeThere(const std::u16string& file) {
+    constexpr DWORD passing[] = {ERROR_TOO_MANY_OPEN_FILES, ERROR_NOT_ENOUGH_MEMORY, ERROR_NETNAME_DELETED};
+    DWORD error = 0;
+    return uc_GetFileAttributes(file, error) != INVALID_FILE_ATTRIBUTES ||
+           std::ranges::find(passing, error) != std::end(passing);
 }
 
 bool readPort(const std::string& typed, std::uint16_t& port) {
@@ -106,13 +118,14 @@ std::u16string copiedSettingsOf(const std::u16string& folder) {
 
 std::u16string settingsFileOf(const std::u16string& folder) {
     const std::u16string copied = copiedSettingsOf(folder);
-    return psFileExists(copied) ? copied : folder + u"\\server.opt";
+    return mayBeThere(copied) ? copied : folder + u"\\server.opt";
 }
 
 Rc readSettingsOfStore(const std::u16string& file, StorageSettings& settings, std::string& problem) {
     std::u16string wrong;
-    const Rc rc = psFileExists(file) ? readStorageSettings(file, settings, wrong) : rc::success;
-    if (rc.failed()) problem = typedPathOf(file) + ": " + toUtf8(wrong);
+    const Rc rc = mayBeThere(file) ? readStorageSettings(file, settings, wrong) : rc::success;
+    if (rc.failed())
+        problem = typedPathOf(file) + (wrong.empty() ? " can't be read now." : ": " + toUtf8(wrong));
     return rc;
 }
 
