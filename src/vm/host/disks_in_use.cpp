@@ -29,10 +29,15 @@ std::optional<std::pair<std::uint64_t, std::uint64_t>> inodeOf(const std::string
     return std::pair<std::uint64_t, std::uint64_t>(about.st_dev, about.st_ino);
 }
 
+// Nobody can tell then who uses a file.
+bool lacksFiles(int reason) {
+    return reason == EMFILE || reason == ENFILE;
+}
+
 // QEMU and its tools lock single bytes of a file, whoever runs them.
 bool isLocked(const std::string& file) {
     const Descriptor open(::open(file.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
-    if (!open.open() && (errno == EMFILE || errno == ENFILE)) return true;  // nobody can tell
+    if (!open.open() && lacksFiles(errno)) return true;
     struct flock lock {};
     lock.l_type = F_WRLCK;
     lock.l_start = 100;
@@ -60,19 +65,23 @@ std::string definitionIn(const std::string& file) {
 }
 
 // Files in which the libvirts of this computer keep what they know of their machines.
-std::vector<std::string> filesOfDefinitions() {
+std::vector<std::string> filesOfDefinitions(bool& areUnread) {
     static std::mutex mutex;  // the list of accounts is one for the whole process
     const std::lock_guard lock(mutex);
     std::set<std::string> folders{"/etc/libvirt/qemu"};
     setpwent();
+    errno = 0;
     while (const passwd* const account = getpwent())
         folders.insert(std::string(account->pw_dir) + "/.config/libvirt/qemu");
+    areUnread = lacksFiles(errno);
     endpwent();
     std::vector<std::string> files;
     std::error_code error;
-    for (const std::string& folder : folders)
+    for (const std::string& folder : folders) {
         for (const std::string& name : namesIn(folder, error))
             if (name.ends_with(".xml")) files.push_back(folder + '/' + name);
+        areUnread |= lacksFiles(error.value());
+    }
     return files;
 }
 
@@ -98,8 +107,14 @@ DisksInUse::DisksInUse(virConnect* connection, std::string except, unsigned want
 
 DisksInUse::DisksInUse(virConnect* connection, const std::string& except)
     : DisksInUse(connection, except, 0) {
-    for (const std::string& file : filesOfDefinitions())
-        add(XmlTree(definitionIn(file)).root(), nullptr, Owner::elsewhere);
+    bool areUnread = false;
+    for (const std::string& file : filesOfDefinitions(areUnread)) {
+        errno = 0;
+        const std::string definition = definitionIn(file);
+        areUnread |= definition.empty() && lacksFiles(errno);
+        add(XmlTree(definition).root(), nullptr, Owner::elsewhere);
+    }
+    if (areUnread) doubt_ = "the machines of other accounts can't be read, and may need it";
     virConnect* const system = geteuid() == 0 ? nullptr : virConnectOpenReadOnly("qemu:///system");
     if (!system) return;
     addMachines(system, 0, Owner::elsewhere);
@@ -162,7 +177,9 @@ FileUse DisksInUse::of(const std::string& file) const {
     folders.insert(fs::path(file).parent_path());
     for (const Datastore& pool : datastores_.pools())
         if (pool.keepsFiles()) folders.insert(pool.path);
-    for (const std::string& folder : knownFolders()) folders.insert(folder);
+    bool areUnread = false;
+    for (const std::string& folder : knownFolders(&areUnread)) folders.insert(folder);
+    if (areUnread) doubt = "the list of folders with disks can't be read, and one there may need it";
     std::error_code error;
     for (const std::string& folder : folders) {
         if (folder.starts_with(targetsFolder())) continue;
@@ -175,8 +192,10 @@ FileUse DisksInUse::of(const std::string& file) const {
             if (!fs::is_regular_file(image.file, error)) continue;
             if (name.starts_with(scratchMark) && !isLocked(image.file))
                 continue;  // of a backup that was killed
+            errno = 0;
             const std::optional<std::vector<std::string>> below = image.liesUpon();
-            if (!below && othersMayRead(file)) doubt = "'" + image.file + "' can't be read, and may need it";
+            if (!below && (lacksFiles(errno) || othersMayRead(file)))
+                doubt = "'" + image.file + "' can't be read, and may need it";
             if (below && std::ranges::any_of(*below, [&](const std::string& one) {
                     return one == file || (inodeOf(one) && inodeOf(one) == inodeOf(file));
                 }))

@@ -36,8 +36,10 @@ Rc replaceStateFile(const std::string& file, const std::string& text) {
     return failure(rc::writeFailed, file + " can't be written");
 }
 
-std::vector<std::string> linesOf(const std::string& file) {
+std::vector<std::string> linesOf(const std::string& file, bool* isUnread) {
     std::ifstream text(file);
+    std::error_code error;
+    if (isUnread) *isUnread = !text && (std::filesystem::exists(file, error) || error);
     std::vector<std::string> lines;
     for (std::string line; std::getline(text, line);) lines.push_back(line);
     return lines;
@@ -48,11 +50,13 @@ Rc replaceLines(const std::string& file, const std::vector<std::string>& lines) 
     return replaceStateFile(file, text);
 }
 
-std::vector<std::string> knownFolders() {
-    return linesOf(stateFolder() + "/folders");
+std::vector<std::string> knownFolders(bool* isUnread) {
+    return linesOf(stateFolder() + "/folders", isUnread);
 }
 void rememberFolder(const std::string& folder) {
-    std::vector<std::string> folders = knownFolders();
+    bool isUnread = false;
+    std::vector<std::string> folders = knownFolders(&isUnread);
+    if (isUnread) return;  // the others would be forgotten
     if (folder.find('\n') != folder.npos || std::ranges::find(folders, folder) != folders.end()) return;
     folders.push_back(folder);
     (void)replaceLines(stateFolder() + "/folders", folders);
