@@ -5,8 +5,10 @@
 #include "base/codes.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
+#include "base/win32_rc.h"
 #include "disks/vhdx/codes.h"
 #include "disks/vhdx/disk_paths.h"
+#include "platform/errors.h"
 
 namespace zar {
 namespace {
@@ -46,7 +48,10 @@ Rc openParent(const VhdxFile& child, VhdxFile& parent) {
         for (const std::u16string_view text : {said, said.substr(name)}) {
             const std::u16string path = spelledHere(pathBeside(child.path(), text));
             VhdxFile candidate;
-            if (path.empty() || candidate.open(path).failed()) continue;
+            if (path.empty()) continue;
+            const Rc opened = candidate.open(path);
+            if (opened == TransWin32Err(ERROR_TOO_MANY_OPEN_FILES)) return opened;  // it may be this one
+            if (opened.failed()) continue;
             if (std::ranges::find(wanted, candidate.facts().data) != wanted.end()) {
                 parent = std::move(candidate);
                 return {};

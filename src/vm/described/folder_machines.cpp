@@ -12,6 +12,7 @@
 #include "disks/vhdx/disk_chain.h"
 #include "disks/vhdx/disk_paths.h"
 #include "filedata/codes.h"
+#include "platform/errors.h"
 #include "platform/files/directory_reader.h"
 #include "platform/files/files.h"
 #include "platform/names/path_map.h"
@@ -43,10 +44,12 @@ std::u16string joined(std::u16string_view folder, std::u16string_view name) {
 }
 
 // Names of the folder, in their order; a folder that is missing has none.
-std::vector<std::u16string> namesIn(const std::u16string& folder, bool folders) {
+std::vector<std::u16string> namesIn(const std::u16string& folder, bool folders, Rc* unread = nullptr) {
     std::vector<std::u16string> names;
     DirectoryReader reader;
-    if (reader.open(folder)) return names;
+    const DWORD error = reader.open(folder);
+    if (error == ERROR_TOO_MANY_OPEN_FILES && unread) *unread = TransWin32Err(error);
+    if (error) return names;
     for (DirectoryEntry entry; reader.next(entry);)
         if (((entry.attributes & FILE_ATTRIBUTE_DIRECTORY) != 0) == folders) names.push_back(entry.name);
     std::ranges::sort(names);
@@ -123,12 +126,12 @@ std::u16string nameOfMachineIn(std::u16string_view folder) {
     return toUtf16(typed.substr(typed.rfind('/') + 1));
 }
 
-bool readFolderMachine(const std::u16string& folder, FolderMachine& machine) {
-    const std::vector<std::u16string> folders = namesIn(folder, true);
+bool readFolderMachine(const std::u16string& folder, FolderMachine& machine, Rc* unread) {
+    const std::vector<std::u16string> folders = namesIn(folder, true, unread);
     std::vector<std::u16string> disks, older;
     for (const std::u16string& place : {folder, subfolder(folders, folder, diskFolder)}) {
         if (place.empty()) continue;
-        for (const std::u16string& name : namesIn(place, false))
+        for (const std::u16string& name : namesIn(place, false, unread))
             if (isDisk(name))
                 disks.push_back(joined(place, name));
             else if (isOlderDisk(name))
@@ -160,12 +163,12 @@ bool haveFolderMachines() {
     return !textsOf("host").empty();
 }
 
-std::vector<FolderMachine> readFolderMachines() {
+std::vector<FolderMachine> readFolderMachines(Rc* unread) {
     std::vector<FolderMachine> all;
     for (const std::u16string& folder : machineFolders())
-        for (const std::u16string& name : namesIn(folder, true))
-            if (FolderMachine machine;
-                !name.starts_with(unfinishedMachine) && readFolderMachine(joined(folder, name), machine))
+        for (const std::u16string& name : namesIn(folder, true, unread))
+            if (FolderMachine machine; !name.starts_with(unfinishedMachine) &&
+                                       readFolderMachine(joined(folder, name), machine, unread))
                 all.push_back(std::move(machine));
     std::ranges::stable_sort(all, {}, &FolderMachine::name);
     return all;

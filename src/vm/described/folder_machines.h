@@ -31,9 +31,10 @@ inline constexpr std::u16string_view unfinishedMachine = u".unfinished-";
 
 bool haveFolderMachines();  // whether there is a text
 std::vector<std::u16string> machineFolders();
-std::vector<FolderMachine> readFolderMachines();  // by name
+// By name. `unread`: why some may be missing, for want of file numbers.
+std::vector<FolderMachine> readFolderMachines(Rc* unread = nullptr);
 // Any folder; false when it holds no disks.
-bool readFolderMachine(const std::u16string& folder, FolderMachine& machine);
+bool readFolderMachine(const std::u16string& folder, FolderMachine& machine, Rc* unread = nullptr);
 std::u16string nameOfMachineIn(std::u16string_view folder);  // as people see it
 // Those that are missing or can't be read, with the reason.
 struct UnreadFolder {

@@ -215,7 +215,9 @@ Rc Run::checkPlace(const std::u16string& place) {
             nlPrintf(24499, typedPathOf(place), mount.directory);
             return rc::anotherMachine;
         }
-    return findReplacedFiles(there, readFolderMachines(), machine_, replaced_);
+    Rc unread;
+    const std::vector<FolderMachine> all = readFolderMachines(&unread);
+    return unread.failed() ? unread : findReplacedFiles(there, all, machine_, replaced_);
 }
 
 Rc Run::planDisks() {

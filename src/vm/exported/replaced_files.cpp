@@ -6,8 +6,10 @@
 #include "base/files/files.h"
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
+#include "base/win32_rc.h"
 #include "disks/vhdx/disk_chain.h"
 #include "disks/vhdx/disk_paths.h"
+#include "platform/errors.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "vm/exported/codes.h"
@@ -24,11 +26,18 @@ bool isOfCheckpoint(std::u16string_view path) {
     return StriCmp(path.substr(path.rfind(u'.') + 1), u"avhdx") == 0;
 }
 
+// For want of file numbers nobody can tell what a disk lies on.
+Rc openToLook(DiskChain& chain, const std::u16string& disk, Rc& unread) {
+    const Rc rc = chain.open(disk);
+    if (rc == TransWin32Err(ERROR_TOO_MANY_OPEN_FILES)) unread = rc;
+    return rc;
+}
+
 // All files that a disk consists of, and those that it names and that can't be opened as its parents.
-std::vector<std::u16string> filesOf(const std::u16string& disk) {
+std::vector<std::u16string> filesOf(const std::u16string& disk, Rc& unread) {
     std::vector<std::u16string> files{disk};
     DiskChain chain;
-    const bool isWhole = chain.open(disk).ok();
+    const bool isWhole = openToLook(chain, disk, unread).ok();
     for (const auto& file : chain.files()) files.push_back(file->path());
     if (!isWhole && !chain.files().empty())
         for (const auto& [key, path] : chain.files().back()->facts().parent)
@@ -38,8 +47,8 @@ std::vector<std::u16string> filesOf(const std::u16string& disk) {
 
 class Search {
 public:
-    Search(const FolderMachine& present, const MachineDescription& backup)
-        : present_(present), backup_(backup), begin_(present.folder + u'\\') {}
+    Search(const FolderMachine& present, const MachineDescription& backup, Rc& unread)
+        : present_(present), backup_(backup), unread_(unread), begin_(present.folder + u'\\') {}
 
     FilesBelow run() {
         for (const std::u16string& disk : present_.disks)
@@ -48,7 +57,7 @@ public:
             addDisk(disk);
             // One that can't be read any more is replaced by what it was.
             const std::u16string path = begin_ + toUtf16(disk.settings.href);
-            if (DiskChain chain; psFileExists(path) && chain.open(path).failed()) {
+            if (DiskChain chain; psFileExists(path) && openToLook(chain, path, unread_).failed()) {
                 add(path);
                 addFiles(chain);
             }
@@ -90,6 +99,7 @@ private:
 
     const FolderMachine& present_;
     const MachineDescription& backup_;
+    Rc& unread_;
     const std::u16string begin_;
     std::vector<DiskChain> chains_;  // of the disks that are there
     FilesBelow files_;
@@ -111,7 +121,8 @@ bool isMachineOf(const FolderMachine& present, const MachineDescription& backup)
 
 Rc findReplacedFiles(const FolderMachine& present, const std::vector<FolderMachine>& all,
                      const MachineDescription& backup, FilesBelow& replaced) {
-    replaced = Search(present, backup).run();
+    Rc unread;
+    replaced = Search(present, backup, unread).run();
     const auto isReplaced = [&](const std::u16string& path) {
         return std::ranges::any_of(
             replaced, [&](const std::u16string& name) { return path == present.folder + u'\\' + name; });
@@ -119,12 +130,13 @@ Rc findReplacedFiles(const FolderMachine& present, const std::vector<FolderMachi
     for (const FolderMachine& other : all) {
         if (other.folder == present.folder) continue;
         for (const std::u16string& disk : other.disks)
-            for (const std::u16string& file : filesOf(disk))
+            for (const std::u16string& file : filesOf(disk, unread))
                 if (isReplaced(file)) {
                     nlPrintf(24478, other.name, typedPathOf(file));
                     return rc::anotherMachine;
                 }
     }
+    if (unread.failed()) return unread;
     for (const DescribedDisk& disk : backup.disks) {
         const std::u16string path = present.folder + u'\\' + toUtf16(disk.settings.href);
         if (!psFileExists(path) || isReplaced(path)) continue;
