@@ -62,11 +62,15 @@ Rc LqDatabase::replaceDamaged() {
     const auto move = [](const std::u16string& from, const std::u16string& to) {
         return MoveFileExW(from.c_str(), to.c_str(), MOVEFILE_REPLACE_EXISTING) != 0;
     };
-    if (!move(path_, damaged)) return rc::dbCorrupt;
-    if (psFileExists(path_ + u".redo")) (void)move(path_ + u".redo", damaged + u".redo");
     ControlRecord saved;
     lqDbControlRecord control;
-    const bool hasCopy = dbReadCtrlRec(copy, saved).ok() && readRecord(saved.userData, control);
+    const Rc read = dbReadCtrlRec(copy, saved);
+    const bool isUseless = read == rc::notFound || read == rc::dbCorrupt || read == rc::dbBadMagic ||
+                           read == rc::dbDownlevel || read == rc::dbRecordDownlevel;
+    if (read.failed() && !isUseless) return read;  // a new one would take the copy's place, too
+    if (!move(path_, damaged)) return rc::dbCorrupt;
+    if (psFileExists(path_ + u".redo")) (void)move(path_ + u".redo", damaged + u".redo");
+    const bool hasCopy = read.ok() && readRecord(saved.userData, control);
     if (hasCopy && CopyFileW(copy.c_str(), path_.c_str(), TRUE) == 0) {
         (void)move(damaged, path_);
         return rc::dbCorrupt;
@@ -138,10 +142,14 @@ Rc LqDatabase::remember(std::u16string_view key) {
     if (!isNew) return {};
     record->second.resize(recordSize);
     const Rc rc = dbQueryEntry(key, record->second);
+    if (rc.failed() && rc != rc::notFound) {  // nothing is changed there, and nothing undone
+        before_->records.erase(record);
+        return rc;
+    }
     if (rc == rc::notFound) record->second.clear();
     while (!record->second.empty() && record->second.back() == 0) record->second.pop_back();
     record->second.shrink_to_fit();
-    return rc == rc::notFound ? rc::success : rc;
+    return {};
 }
 
 Rc LqDatabase::undoChanges() {

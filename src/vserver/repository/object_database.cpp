@@ -72,6 +72,11 @@ std::u16string firstKey(const lqDbObjQueryCriteria& criteria, const Matches& hl,
     return key;
 }
 
+// What can't be read for a moment is not missing.
+bool isUnread(Rc rc) {
+    return rc.failed() && rc != rc::notFound && rc != rc::dbCorrupt;
+}
+
 bool isOfGroup(const LqObject& object, std::u16string_view copyGroup) {
     return copyGroup.empty() || object.copyGroup.text == copyGroup;
 }
@@ -144,9 +149,10 @@ Rc lqDbObjectDatabase::countIds() {
                  if (!readRecord(bytes, record)) return rc::dbCorrupt;
                  name.hl = record.content.hl.text;
                  name.ll = record.content.ll.text;
-                 const bool isThere = hasId && fileSpaces_.nameOf(record.content.fsid, name.fs).ok() &&
-                                      get(keyOf(name, id).text, object).ok();
-                 if (!isThere) lost.emplace_back(key);
+                 Rc found = hasId ? fileSpaces_.nameOf(record.content.fsid, name.fs) : rc::notFound;
+                 if (found.ok()) found = get(keyOf(name, id).text, object);
+                 if (isUnread(found)) return found;
+                 if (found.failed()) lost.emplace_back(key);
                  return {};
              });
     if (rc.failed()) return rc;
@@ -168,10 +174,12 @@ Rc lqDbObjectDatabase::summarizeAll() {
                              LqObjectName name{names[0], names[1], names[2]};
                              LqRecord<LqObject> record;
                              NameOfId known;
-                             if (header.type == LqEntry::object && readRecord(bytes, record) &&
-                                 (get(idKey(record.content.id).text, known).failed() ||
-                                  known.hl.text != name.hl || known.ll.text != name.ll))
-                                 twice.emplace_back(key);
+                             if (header.type == LqEntry::object && readRecord(bytes, record)) {
+                                 const Rc found = get(idKey(record.content.id).text, known);
+                                 if (isUnread(found)) return found;
+                                 if (found.failed() || known.hl.text != name.hl || known.ll.text != name.ll)
+                                     twice.emplace_back(key);
+                             }
                              if (name.fs != last.fs || name.hl != last.hl || name.ll != last.ll)
                                  objects.push_back(last = name);
                              return {};
