@@ -1,11 +1,14 @@
 #include "c2c/machine_list.h"
 
 #include <algorithm>
-#include <fstream>
+#include <sstream>
 
 #include "base/files/file_replacement.h"
 #include "base/files/lock_file.h"
+#include "base/win32_rc.h"
+#include "platform/errors.h"
 #include "platform/files/home.h"
+#include "platform/machine.h"
 #include "platform/names/path_map.h"
 
 namespace zar {
@@ -21,7 +24,8 @@ Rc change(std::string_view name, Edit edit) {
     const std::u16string path = windowsPathOf(fileOf(name));
     psLockFile turn;
     if (const Rc rc = turn.lockToChange(path); rc.failed()) return rc;
-    std::vector<std::string> entries = readMachineList(name);
+    std::vector<std::string> entries;
+    if (const Rc rc = readMachineList(name, entries); rc.failed()) return rc;
     if (!edit(entries)) return {};
     std::string lines;
     for (const std::string& entry : entries) lines += entry + "\n";
@@ -30,11 +34,20 @@ Rc change(std::string_view name, Edit edit) {
 
 }  // namespace
 
-std::vector<std::string> readMachineList(std::string_view name) {
-    std::vector<std::string> entries;
-    std::ifstream file(fileOf(name));
+Rc readMachineList(std::string_view name, std::vector<std::string>& entries) {
+    std::string text;
+    const DWORD error = readWholeFile(fileOf(name), text);
+    if (error == ERROR_FILE_NOT_FOUND || error == ERROR_PATH_NOT_FOUND) return {};
+    if (error) return TransWin32Err(error);
+    std::istringstream file(text);
     for (std::string line; std::getline(file, line);)
         if (!line.empty()) entries.push_back(line);
+    return {};
+}
+
+std::vector<std::string> readMachineList(std::string_view name) {
+    std::vector<std::string> entries;
+    (void)readMachineList(name, entries);
     return entries;
 }
 

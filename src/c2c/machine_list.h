@@ -9,7 +9,9 @@
 
 namespace zar {
 
-std::vector<std::string> readMachineList(std::string_view name);
+// What is missing is empty, and no failure.
+Rc readMachineList(std::string_view name, std::vector<std::string>& entries);
+std::vector<std::string> readMachineList(std::string_view name);  // empty also when it can't be read
 // Nothing happens to an entry that is there, or that is not, already.
 Rc addToMachineList(std::string_view name, const std::string& entry);
 Rc removeFromMachineList(std::string_view name, const std::string& entry);

@@ -48,16 +48,18 @@ std::string base64(const char* bytes, std::size_t length) {
     return text;
 }
 
-std::vector<std::string> keptLinesOf(const std::string& host) {
-    std::vector<std::string> lines = readMachineList(knownHosts);
+Rc readKeptLines(const std::string& host, std::vector<std::string>& lines) {
+    const Rc rc = readMachineList(knownHosts, lines);
     std::erase_if(lines, [&](const std::string& line) { return !line.starts_with(host + ' '); });
-    return lines;
+    return rc;
 }
 
 void keep(const std::string& host, const std::string& key) {
     const std::string line = host + ' ' + key;
     bool isKept = false;
-    for (const std::string& old : keptLinesOf(host))
+    std::vector<std::string> lines;
+    if (readKeptLines(host, lines).failed()) return;
+    for (const std::string& old : lines)
         if (old == line)
             isKept = true;
         else
@@ -144,7 +146,9 @@ Rc GuestShell::open(const std::string& address, const std::string& user, const S
     if (!key) return fail(authStatus::noHandshake);
     hostKey_ = std::string(nameOf(type)) + ' ' + base64(key, length);
     const std::string host = info.serverAddress + ':' + std::to_string(info.port);
-    const std::vector<std::string> kept = keptLinesOf(host);
+    std::vector<std::string> kept;
+    // Without them anybody would pass for the host, and get the password.
+    if (keys.empty() && readKeptLines(host, kept).failed()) return fail(authStatus::otherFailure);
     const bool isRight = !keys.empty()
                              ? std::ranges::find(keys, hostKey_) != keys.end()
                              : kept.empty() || std::ranges::find(kept, host + ' ' + hostKey_) != kept.end();
