@@ -264,6 +264,10 @@ int openToRead(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, in
     if (flags & SQLITE_OPEN_MAIN_DB) return openChecked(file, name, flags, outFlags, readingMethods);
     const int code = system()->xOpen(system(), name, file, flags, outFlags);
     if (code == SQLITE_OK) return code;
+    // Without one that can't be opened now the catalogue would be as it was some time ago.
+    int hasContent = 0;
+    if (system()->xAccess(system(), name, SQLITE_ACCESS_EXISTS, &hasContent) != SQLITE_OK || hasContent)
+        return code;
     file->pMethods = &emptyMethods;
     if (outFlags) *outFlags = flags;
     return SQLITE_OK;

@@ -152,7 +152,10 @@ void ObjectQuery::takeFormer(StoredVersion& version) {
         "SELECT owner, unpacked(info) FROM formerAttributes WHERE version = ? AND until >= ? ORDER BY until "
         "LIMIT 1",
         version.id, filter_.firstLater));
-    if (!former_->next()) return;
+    if (!former_->next()) {
+        if (rc_.ok()) rc_ = former_->result();
+        return;
+    }
     version.owner = former_->bytes(0);
     version.info = former_->bytes(1);
 }
