@@ -189,7 +189,8 @@ public:
     }
     DWORD bringOthers() const {
         const Descriptor others = folderAside();
-        return others.open() ? bringOthersFiles(others, folder_) : 0;
+        if (others.open()) return bringOthersFiles(others, folder_);
+        return errno == ENOENT || errno == ENOTDIR ? 0 : errorFromErrno(errno);  // it is deleted next
     }
     DWORD moveBack() const {
         const Descriptor others = folderAside();
