@@ -70,7 +70,12 @@ template <class NameOf>
 std::size_t countVolumes(NameOf&& nameOf, FirstFailure&& unread = {}) {
     const std::u16string first = nameOf(1);
     std::uint64_t size = 0, next = 0;
-    if (psFileGetFileSize(first, size).failed()) return 0;
+    const auto isThere = [&](const std::u16string& volume, std::uint64_t& itsSize) {
+        const Rc rc = psFileGetFileSize(volume, itsSize);
+        if (rc != rc::notFound) unread.note(rc);
+        return rc.ok();
+    };
+    if (!isThere(first, size)) return 0;
     const std::vector<std::uint8_t> start = bytesOf(first, SeekFrom::begin, size, unread);
     const auto view = VerbView::of(start);
     const auto set = view ? readVerb<verb::ObjectSetInsNorm>(*view) : std::nullopt;
@@ -79,7 +84,7 @@ std::size_t countVolumes(NameOf&& nameOf, FirstFailure&& unread = {}) {
     for (std::size_t number = 1; number <= BackupSetFile::mostVolumes; ++number) {
         const std::u16string volume = nameOf(number);
         if (number > 1 && isBackupSet(volume)) break;  // another one, maybe of the same second
-        if (psFileGetFileSize(volume, next).failed() || next > size) break;
+        if (!isThere(volume, next) || next > size) break;
         const std::vector<std::uint8_t> more = bytesOf(volume, SeekFrom::end, next, unread);
         end.insert(end.end(), more.begin(), more.end());  // the last verbs may begin in the file before
         if (endsSet(end, *set)) return number;
