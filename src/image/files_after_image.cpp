@@ -14,6 +14,7 @@
 #include "image/held_files.h"
 #include "image/image_object.h"
 #include "object/file_names.h"
+#include "platform/errors.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
@@ -48,7 +49,7 @@ Rc listGone(const HeldFiles& held, const fileSpec_t& volume, const std::string& 
             std::vector<baSpec>& requests) {
     const std::string file = goneListFile(volume), gone = held.goneFrom(folder);
     std::string before;
-    if (readWholeFile(file, before) != 0 && gone.empty()) return {};
+    if (readWholeFile(file, before) == ERROR_FILE_NOT_FOUND && gone.empty()) return {};
     if (const DWORD error = replaceFile(file, gone, 0600)) return TransWin32Err(error);
     fileSpec_t list;
     if (const Rc rc = parseBackOperand(pathMap().toWindows(file), list); rc.failed()) return rc;
@@ -80,7 +81,9 @@ Rc baIncrByImageDate(SessionObject& session, const fileSpec_t& volume, std::vect
     const auto last =
         std::ranges::max_element(images, {}, [](const auto& one) { return one.objectId.value(); });
     const ImageMoment moment = last == images.end() ? ImageMoment() : momentOf(*last);
-    const auto since = FolderVolumes::of(folder, session).since(moment);
+    FolderVolumes book;
+    if (rc = FolderVolumes::find(folder, session, book); rc.failed()) return rc;
+    const auto since = book.since(moment);
     if (moment.taken.isZero() || last->folder != folder || since == FolderVolumes::Since::gone) {
         requests.push_back(baInitSpec(volume, RequestType::image));
         return {};

@@ -13,6 +13,7 @@
 #include "base/win32_rc.h"
 #include "image/image_backup.h"
 #include "object/file_names.h"
+#include "platform/errors.h"
 #include "platform/files/names_in.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
@@ -54,13 +55,14 @@ std::string FolderVolumes::filesOf(const std::string& folder) {
     return beginOfName(folder) + ".*";
 }
 
-FolderVolumes FolderVolumes::of(const std::string& folder, SessionObject& session) {
+Rc FolderVolumes::find(const std::string& folder, SessionObject& session, FolderVolumes& book) {
     const Machine* const machine = current<Machine>();
     std::string content;
-    if (machine) (void)readWholeFile(machine->file(beginOfName(folder) + endOfName(session)), content);
-    FolderVolumes book(content);
+    const DWORD error =
+        machine ? readWholeFile(machine->file(beginOfName(folder) + endOfName(session)), content) : 0;
+    book = FolderVolumes(content);
     book.folder_ = folder;
-    return book;
+    return error == ERROR_FILE_NOT_FOUND ? Rc() : TransWin32Err(error);
 }
 
 // The folder, and behind its zero a line for each volume.
@@ -109,7 +111,9 @@ Rc FolderVolumesStep::queued(baSpec& spec, SessionObject& session) {
         const ImageRequest* const image = spec.extras.find<ImageRequest>();
         if (image && !image->snapshotVolume.empty()) return {};  // it shows another moment, or machine
         const std::string folder = placeOfVolume(spec);
-        return folder.empty() ? Rc() : note(FolderVolumes::of(folder, session), spec, session);
+        FolderVolumes book;
+        const Rc rc = folder.empty() ? Rc() : FolderVolumes::find(folder, session, book);
+        return rc.failed() || folder.empty() ? rc : note(std::move(book), spec, session);
     }
     if (spec.opType == RequestType::archive || !readsFiles(spec)) return {};
     const LinuxPath path(readFolder(spec));
@@ -120,7 +124,9 @@ Rc FolderVolumesStep::queued(baSpec& spec, SessionObject& session) {
     for (const std::string& name : namesIn(machine->directory(), error)) {
         std::string content;
         const bool isBook = name.starts_with(bookName) && name.ends_with(end);
-        if (!isBook || readWholeFile(machine->file(name), content) != 0) continue;
+        const DWORD unread = isBook ? readWholeFile(machine->file(name), content) : 0;
+        if (!isBook || unread == ERROR_ACCESS_DENIED) continue;  // another user's
+        if (unread) return TransWin32Err(unread);
         FolderVolumes book(content);
         const std::string& folder = book.folder_;
         const bool isRead = isListed || isBelow(folder, read) || isBelow(read, folder);
@@ -128,7 +134,7 @@ Rc FolderVolumesStep::queued(baSpec& spec, SessionObject& session) {
         if (folder.empty() || !isRead || machine->mounts().isMissing(folder)) continue;
         if (const Rc rc = note(std::move(book), spec, session); rc.failed()) return rc;
     }
-    return {};
+    return error ? TransWin32Err(errorFromErrno(error.value())) : Rc();
 }
 
 // Before the backup changes anything at the server.

@@ -17,8 +17,8 @@ namespace zar {
 class FolderVolumes {
 public:
     // As this machine knows it of that server, or from the content of such a file.
-    static FolderVolumes of(const std::string& folder, SessionObject& session);
-    explicit FolderVolumes(std::string_view content);
+    static Rc find(const std::string& folder, SessionObject& session, FolderVolumes& book);
+    explicit FolderVolumes(std::string_view content = {});
     static std::string filesOf(const std::string& folder);  // a pattern for their names
 
     // The volume of an image was the one, up to this moment: the last one at which it was, up to `to`. None:

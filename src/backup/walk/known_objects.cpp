@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <charconv>
 #include <filesystem>
+#include <limits>
+#include <system_error>
 
 #include "base/current.h"
 #include "platform/files/names_in.h"
@@ -22,6 +24,9 @@ std::uint64_t numberOfLastImage() {
         std::from_chars(&name[name.rfind('.') + 1], name.data() + name.size(), number);
         last = std::max(last, number);
     }
+    // What can't be looked at may be of one that was made just now.
+    if (error && error != std::errc::no_such_file_or_directory)
+        return std::numeric_limits<std::uint64_t>::max();
     return last;
 }
 
