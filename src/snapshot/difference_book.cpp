@@ -36,18 +36,24 @@ std::string textOf(const std::vector<DifferenceBase>& bases) {
     return text;
 }
 
-}  // namespace
-
-std::vector<DifferenceBase> differenceBases() {
+DWORD readBook(std::vector<DifferenceBase>& bases) {
     std::string text;
-    std::vector<DifferenceBase> bases;
-    if (readWholeFile(bookFile(), text) != 0) return bases;
+    if (const DWORD error = readWholeFile(bookFile(), text))
+        return error == ERROR_FILE_NOT_FOUND || error == ERROR_PATH_NOT_FOUND ? 0 : error;
     for (const TextPart& part : readText(text, {"folder"})) {
         const auto get = [&](std::string_view word) { return std::string(part.get(word)); };
         if (part.values().empty()) continue;
         bases.push_back({get("server"), get("folder"), get("rules"), get("snapshot"),
                          std::strtoll(get("used").c_str(), nullptr, 10)});
     }
+    return 0;
+}
+
+}  // namespace
+
+std::vector<DifferenceBase> differenceBases() {
+    std::vector<DifferenceBase> bases;
+    (void)readBook(bases);
     return bases;
 }
 
@@ -83,7 +89,8 @@ DWORD changeDifferenceBases(const std::function<void(std::vector<DifferenceBase>
     const std::string file = bookFile();
     const Descriptor lock = lockOf(file);
     if (!lock.open()) return errorFromErrno(errno);
-    std::vector<DifferenceBase> bases = differenceBases();
+    std::vector<DifferenceBase> bases;
+    if (const DWORD error = readBook(bases)) return error;
     change(bases);
     if (const DWORD error = replaceFile(file, textOf(bases), 0600)) return error;
     std::vector<std::string> wanted;

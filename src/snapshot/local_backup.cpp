@@ -60,8 +60,10 @@ void removeOldMaps() {
                           EntryKinds::files)
             .failed())
         return;
+    bool unread = false;
     for (const FoundEntry& file : files)
-        if (!SnapshotSet::find(toUtf8(file.path.substr(own.size())))) (void)psFileRemove(file.path);
+        if (!SnapshotSet::find(toUtf8(file.path.substr(own.size())), &unread) && !unread)
+            (void)psFileRemove(file.path);
 }
 
 // Which disk of a snapshot stands for which of the volume.

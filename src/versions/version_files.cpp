@@ -46,8 +46,10 @@ std::u16string versionFolder(const CDataContainer& version) {
 
 bool isOfOtherVolume(const CDataContainer& version, std::u16string_view folder) {
     const LinuxPath path(folder);
+    bool unread = false;
     const std::optional<SetRecord> set =
-        SnapshotSet::find(toUtf8(version.getProperty(LmProperty::LM_SNAPSHOTSET_ID)));
+        SnapshotSet::find(toUtf8(version.getProperty(LmProperty::LM_SNAPSHOTSET_ID)), &unread);
+    if (unread && !set) return true;  // else it would make room for another one
     if (!set || path.error()) return false;
     return SnapshotSet::isOfOtherVolume(*set, path.view() == "/" ? "" : std::string(path.view()));
 }

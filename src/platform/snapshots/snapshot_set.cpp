@@ -527,8 +527,8 @@ std::vector<SetRecord> SnapshotSet::kept(bool* unread) {
     return all;
 }
 
-std::optional<SetRecord> SnapshotSet::find(const std::string& id) {
-    const std::vector<SetRecord> all = store().all();
+std::optional<SetRecord> SnapshotSet::find(const std::string& id, bool* unread) {
+    const std::vector<SetRecord> all = store().all(unread);
     const auto found = std::ranges::find(all, id, &SetRecord::id);
     return found == all.end() ? std::nullopt : std::optional(*found);
 }

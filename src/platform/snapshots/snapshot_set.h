@@ -101,7 +101,7 @@ public:
 
     // Sets that are kept. An open one has its volumes again; removing one takes the snapshots away.
     static std::vector<SetRecord> kept(bool* unread = nullptr);
-    static std::optional<SetRecord> find(const std::string& id);  // kept or not
+    static std::optional<SetRecord> find(const std::string& id, bool* unread = nullptr);  // kept or not
     static DWORD keepAs(const SetRecord& record, std::string_view as);
     static bool isOwned(const SetRecord& record);  // by a process that lives
     // Somebody may have removed a part of it, or all.
