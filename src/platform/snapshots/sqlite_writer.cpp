@@ -272,6 +272,12 @@ SqliteFile sqliteFileAt(const char* file) {
                      : sqliteFileOf(std::span(start).first(static_cast<std::size_t>(count)));
 }
 
+bool mayBeSqlite(SqliteFile kind, const char* file) {
+    errno = 0;
+    const SqliteFile found = sqliteFileAt(file);
+    return found == kind || (found == SqliteFile::none && (errno == EMFILE || errno == ENFILE));
+}
+
 bool isDatabaseInUse(const char* file) {
     // A journal comes and goes with its database, and says little by itself.
     const Descriptor opened = openToRead(databaseOf(file));

@@ -31,6 +31,8 @@ std::string databaseOf(std::string_view file);
 enum class SqliteFile { none, empty, database, log };
 SqliteFile sqliteFileOf(std::span<const std::uint8_t> start);
 SqliteFile sqliteFileAt(const char* file);  // links are not followed
+// Whether a file is of this kind; also when that can't be told for want of file numbers.
+bool mayBeSqlite(SqliteFile kind, const char* file);
 
 // Whether a file is a database, or a journal of one, that somebody may write to now. The journal itself
 // may be gone.

@@ -102,7 +102,7 @@ std::vector<baSpec> logsOf(const baSpec& database) {
     if (database.allNames) return logs;
     const bool isPattern = database.fileSpec.ll.view().find_first_of(u"*?") != std::u16string_view::npos;
     const LinuxPath path(fmGetFullName(database.fileSpec));
-    if (!isPattern && (path.error() || sqliteFileAt(path.c_str()) != SqliteFile::database)) return logs;
+    if (!isPattern && (path.error() || !mayBeSqlite(SqliteFile::database, path.c_str()))) return logs;
     for (const char16_t* const end : {u"-wal", u"-journal"}) {
         baSpec log = database;
         log.fileSpec.ll = log.fileSpec.ll.str() + end;

@@ -122,7 +122,7 @@ private:
         const Rc scanned = scanFiles(request_.source, "*", [&](const ScannedFile& file) {
             constexpr std::uint64_t smallestPage = 512;
             if (!file.isFolder && file.size > 0 && file.size % smallestPage == 0 &&
-                sqliteFileAt(file.path.c_str()) == SqliteFile::database)
+                mayBeSqlite(SqliteFile::database, file.path.c_str()))
                 waiting[top + file.path.substr(std::min(request_.source.size(), file.path.size()))] =
                     file.changed;
             return true;
@@ -164,7 +164,7 @@ private:
     // Of a database that is named alone.
     Rc addLogs(const std::string& name) {
         for (const std::string end : {"-wal", "-journal"}) {
-            if (!isDatabase_ || sqliteFileAt((request_.source + end).c_str()) != SqliteFile::log) continue;
+            if (!isDatabase_ || !mayBeSqlite(SqliteFile::log, (request_.source + end).c_str())) continue;
             if (const Rc rc = walk(request_.source + end, name + end, true); rc.failed()) return rc;
             result_.logs.push_back(base_ + name + end);
         }
