@@ -50,9 +50,14 @@ std::vector<std::string> goneFilesOf(const Component& component) {
     return files;
 }
 
-std::vector<Component> componentsOf(std::string_view writerName) {
-    for (const std::unique_ptr<Writer>& writer : machineWriters())
-        if (writer->name() == writerName) return writer->components({});
+// `unknown`: why some could not be told.
+std::vector<Component> componentsOf(std::string_view writerName, DWORD* unknown = nullptr) {
+    for (const std::unique_ptr<Writer>& writer : machineWriters()) {
+        if (writer->name() != writerName) continue;
+        std::vector<Component> components = writer->components({});
+        if (unknown) *unknown = writer->error();
+        return components;
+    }
     return {};
 }
 
@@ -92,10 +97,10 @@ std::vector<std::u16string> StateObject::ownFiles() const {
     return found;
 }
 
-std::vector<std::u16string> StateObject::files() const {
+std::vector<std::u16string> StateObject::files(DWORD* unknown) const {
     std::vector<std::u16string> found = ownFiles();
     if (const std::string_view writer = text_.get("writer"); !writer.empty())
-        for (const Component& component : componentsOf(writer))
+        for (const Component& component : componentsOf(writer, unknown))
             addThose(component.files, systemRoot(), found);
     return found;
 }
@@ -114,7 +119,11 @@ DWORD StateObject::exportTo(std::u16string_view directory, std::string& said) co
     if (const DWORD error = runFor(text_.get("export"), {{"TO", to}}, said)) return error;
     // A writer may have something to say that is in no file.
     const std::string_view writer = text_.get("writer");
-    for (const Component& component : writer.empty() ? std::vector<Component>() : componentsOf(writer)) {
+    DWORD unknown = 0;
+    const std::vector<Component> components =
+        writer.empty() ? std::vector<Component>() : componentsOf(writer, &unknown);
+    if (unknown) return unknown;
+    for (const Component& component : components) {
         if (!component.files.empty()) continue;
         if (const DWORD error = runFor(component.text.get("copy"), {{"TO", to + "/" + component.name}}, said))
             return error;

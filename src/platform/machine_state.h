@@ -35,8 +35,9 @@ public:
     std::u16string keyword() const;
     std::u16string title() const;
     bool isHere() const;
-    // "C:\etc\apt": those that exist. Of a writer they are its own, and may hold files of others.
-    std::vector<std::u16string> files() const;
+    // "C:\etc\apt": those that exist. Of a writer they are its own, and may hold files of others; `unknown`:
+    // 0, or why it could not tell them.
+    std::vector<std::u16string> files(DWORD* unknown = nullptr) const;
     std::vector<std::u16string> ownFiles() const;   // none of a writer
     std::vector<std::u16string> goneFiles() const;  // that belong to it and don't exist now
     bool returns() const { return text_.get("returns") == "all"; }

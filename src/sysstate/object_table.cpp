@@ -64,7 +64,9 @@ Rc exportRegistry(SystemObjectJob& job) {
 
 // Its files without those of others, and what it has exported.
 Rc scanByText(SystemObjectJob& job) {
-    std::vector<std::u16string> files = job.object.text.files();
+    DWORD unknown = 0;
+    std::vector<std::u16string> files = job.object.text.files(&unknown);
+    if (unknown) return TransWin32Err(unknown);
     for (const StateObject& other : machineState())
         if (other.keyword() != job.object.keyword)
             for (const std::u16string& path : other.ownFiles()) {
