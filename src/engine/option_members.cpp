@@ -13,6 +13,7 @@
 #include "options/files/options_files.h"
 #include "options/table/option_defaults.h"
 #include "options/table/option_messages.h"
+#include "platform/errors.h"
 #include "platform/files/files.h"
 #include "platform/machine.h"
 #include "settings/client_options.h"
@@ -70,8 +71,13 @@ Rc OptionsMember::start(StartUp& startUp) {
 Rc PrescanMember::start(StartUp& startUp) {
     clientOptions& options = startUp.options;
     const std::u16string usual = optUserFilePath(options);
-    if (options.optFile.empty() && !startUp.settings.firstOptions.empty() &&
-        GetFileAttributesW(usual.c_str()) == INVALID_FILE_ATTRIBUTES)
+    // One that can't be looked at now is somebody's, and stays.
+    const auto isMissing = [&] {
+        constexpr DWORD missing[] = {ERROR_FILE_NOT_FOUND, ERROR_PATH_NOT_FOUND, ERROR_NOT_READY};
+        return GetFileAttributesW(usual.c_str()) == INVALID_FILE_ATTRIBUTES &&
+               std::ranges::find(missing, GetLastError()) != std::end(missing);
+    };
+    if (options.optFile.empty() && !startUp.settings.firstOptions.empty() && isMissing())
         if (Rc rc = replaceFile(usual, startUp.settings.firstOptions); rc.failed()) return rc;
     const Rc prescan = optPrescanOptions(startUp.input, options.optFile);
     startUp.report.optionsFile = options.optionsFilePath;
