@@ -521,6 +521,13 @@ Rc CataloguePool::borrow(Lease& lease) {
     }
     auto catalogue = std::make_unique<ObjectCatalogue>();
     if (const Rc rc = catalogue->open(path_); rc.failed()) return rc;
+    {
+        // Somebody may have put other backups here, to which the open containers don't belong.
+        std::lock_guard lock(mutex_);
+        const catalogueFile::Place place = catalogue->sql().place();
+        if (place.isSurelyNot(place_)) return rc::dbCannotOpen;
+        if (place_.disk == 0) place_ = place;
+    }
     catalogue->sql().queueAt(turns_, interrupted_);
     lease.catalogue_ = std::move(catalogue);
     return {};
@@ -535,6 +542,7 @@ void CataloguePool::giveBack(std::unique_ptr<ObjectCatalogue> catalogue) {
 void CataloguePool::clear() {
     std::lock_guard lock(mutex_);
     free_.clear();
+    place_ = {};
 }
 
 }  // namespace zar

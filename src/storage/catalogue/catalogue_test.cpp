@@ -124,6 +124,21 @@ TEST(Catalogue, anOldOneKeepsEveryVersion) {
     EXPECT_EQ(client.retrieve({301}), std::vector<std::string>{"data"});
 }
 
+TEST(Catalogue, otherBackupsInItsPlaceAreNotLent) {
+    TestProcess process;
+    const std::string folder = process.machine.linuxPath("storage");
+    std::filesystem::create_directories(folder);
+    const std::u16string path = u"C:\\storage\\catalogue.db";
+    ASSERT_EQ(ObjectCatalogue::create(path), Rc());
+    CataloguePool pool(path);
+    CataloguePool::Lease first, second, third;
+    ASSERT_EQ(pool.borrow(first), Rc());
+    ASSERT_EQ(pool.borrow(second), Rc());
+    std::filesystem::rename(folder, folder + "-away");
+    std::filesystem::copy(folder + "-away", folder);
+    EXPECT_EQ(pool.borrow(third), rc::dbCannotOpen);
+}
+
 TEST(Catalogue, anOldOneIsReadFromADiskThatIsReadOnly) {
     TestProcess process;
     const std::string folder = process.machine.linuxPath("storage");

@@ -201,6 +201,12 @@ bool SqlDatabase::isGone() const {
     return !unseen;
 }
 
+catalogueFile::Place SqlDatabase::place() const {
+    catalogueFile::Place place;
+    sqlite3_file_control(handle_, "main", catalogueFile::placeOfFile, &place);
+    return place;
+}
+
 Rc SqlDatabase::execute(const char* statements) {
     if (isTakenBack()) return takenBack_;
     const int code = sqlite3_exec(handle_, statements, nullptr, nullptr, nullptr);
