@@ -130,11 +130,16 @@ DWORD settle(Writer* writer, RestoreRecord& record, bool& isUsed) {
     if (writer && writer->error()) return ERROR_BUSY;  // who gives no answer may work with the files
     isUsed =
         hasUsers || ((isAside || record.phase != RestoreRecord::Phase::moving) && record.hasBeenUsedSince());
-    if (record.phase == RestoreRecord::Phase::complete || !isAside)
+    const std::string& place = record.places.front().path;
+    const bool isHalf = record.phase == RestoreRecord::Phase::coming && (isAside || record.hadNothing);
+    if (isHalf && isUsed && !isAside)
+        noticeOnce(place +
+                   " has been used since a restore to it was killed, and stays as it is. Not all of it may "
+                   "have come back: restore it again if something is missing.");
+    if (record.phase == RestoreRecord::Phase::complete || (!isAside && (!isHalf || isUsed)))
         return record.removeAside(othersOf(writer));
     if (!isUsed) return record.bringBack();
     std::vector<std::string> kept;
-    const std::string& place = record.places.front().path;
     if (!hasUsers && record.mayOnlyHaveBeenStarted()) {
         isUsed = false;
         const DWORD failed = record.mayHaveRun() ? record.keepNew(kept) : record.removeStarted();

@@ -180,6 +180,20 @@ TEST_F(ComponentRestores, leaveWhatWasUsedSinceTheyWereKilled) {
     EXPECT_TRUE(RestoreRecord::all().empty()) << "settled for good";
 }
 
+// Half a database may start, and lacks the rest.
+TEST_F(ComponentRestores, leaveNoHalfWhereNothingWas) {
+    fs::remove_all(at("db"));
+    fs::remove(at("log"));
+    ASSERT_TRUE(isKilledWith({"db/one"}, nullptr));
+    EXPECT_FALSE(endKilledRestores().empty());
+    EXPECT_FALSE(fs::exists(at("db")));
+    ASSERT_TRUE(isKilledWith({"db/one"}, nullptr));
+    putLater("db/two", "work of a week");
+    EXPECT_TRUE(endKilledRestores().empty());
+    EXPECT_EQ(all(), "db/one=new db/two=work of a week ");
+    EXPECT_TRUE(RestoreRecord::all().empty());
+}
+
 // With half of its files a program does not start, but notes that it has tried.
 TEST_F(ComponentRestores, bringBackWhatWasThereAfterAStartThatFailed) {
     put("../machine/outside/shop", "writer Shop\ncomponent stock\nfiles " + at("db") + "\nfiles " +

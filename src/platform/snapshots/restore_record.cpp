@@ -217,7 +217,7 @@ private:
 }  // namespace
 
 RestoreRecord RestoreRecord::begin(std::string writer, std::vector<Place> places) {
-    return {newId(), std::move(writer), Phase::moving, std::move(places), {}};
+    return {newId(), std::move(writer), Phase::moving, std::move(places), {}, false};
 }
 
 bool RestoreRecord::readAgain() {
@@ -236,6 +236,7 @@ bool RestoreRecord::readAgain() {
             record.stopped.push_back(readText(part.get("component"), {}).front());
         if (kind != "writer") continue;
         record.writer = part.get("writer");
+        record.hadNothing = part.get("before") == "nothing";
         const auto phase = std::ranges::find(phases, part.get("phase"));
         record.phase = static_cast<Phase>(phase == std::end(phases) ? 0 : phase - std::begin(phases));
     }
@@ -291,6 +292,7 @@ DWORD RestoreRecord::write(Phase next) {
     TextPart head;
     head.set("writer", writer);
     head.set("phase", phases[static_cast<std::size_t>(next)]);
+    if (hadNothing) head.set("before", "nothing");
     std::string text = head.text();
     for (const Place& place : places) {
         TextPart part;
@@ -417,17 +419,21 @@ bool RestoreRecord::meets(const RestoreRecord& other) const {
 }
 
 DWORD RestoreRecord::putAside() {
+    bool isAny = false;
     for (const Place& place : places) {
         const HeldPlace held(place, nameAside(place));
         if (held.error()) return held.error();
         std::error_code error;
         if (place.isFolder) {
             if (const DWORD failed = held.moveAside()) return failed;
+            isAny |= !namesIn(held.aside(), error).empty();
         } else if (zar::isThere(held.what())) {
             fs::rename(held.what(), held.aside(), error);
+            isAny = true;
         }
         if (error) return errorOf(error);
     }
+    hadNothing = !isAny;
     return 0;
 }
 

@@ -37,6 +37,7 @@ struct RestoreRecord {
     Phase phase = Phase::moving;
     std::vector<Place> places;
     std::vector<TextPart> stopped;  // components whose programs are to go on
+    bool hadNothing = false;        // in its places, before
 
     static RestoreRecord begin(std::string writer, std::vector<Place> places);
     static std::vector<RestoreRecord> all();
