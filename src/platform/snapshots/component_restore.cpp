@@ -17,6 +17,7 @@
 #include "platform/snapshots/restored_places.h"
 #include "platform/snapshots/running_databases.h"
 #include "platform/snapshots/snapshot_set.h"
+#include "platform/snapshots/their_files.h"
 #include "platform/text/text.h"
 #include "platform/volumes/mount_table.h"
 #include "platform/volumes/remount.h"
@@ -155,11 +156,12 @@ DWORD settle(Writer* writer, RestoreRecord& record, bool& isUsed) {
     const DWORD error = record.keepAside(kept);
     for (const std::string& one : kept)
         if (!one.empty())
-            noticeOnce(place +
-                       " has been used since a restore to it was killed, and stays as it is. What was there "
-                       "before that restore is now " +
-                       one +
-                       ": put it back if something is missing or does not start, and delete it otherwise.");
+            noticeOnce(
+                place +
+                " has been used since a restore to it was killed, and stays as it is. What was there "
+                "before that restore is now " +
+                one + ": put it back if something is missing or does not start, and delete it otherwise." +
+                (holdsOthersFiles(one) ? " Other people have files in it: give them those first." : ""));
     return error;
 }
 

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/file.h>
+#include <sys/mount.h>
 #include <sys/ptrace.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
@@ -178,6 +179,19 @@ TEST_F(ComponentRestores, leaveWhatWasUsedSinceTheyWereKilled) {
     EXPECT_EQ(machine_.read("db.before-restore/deep/two"), "old");
     EXPECT_EQ(machine_.read("log.before-restore"), "old");
     EXPECT_TRUE(RestoreRecord::all().empty()) << "settled for good";
+}
+
+// There it can't go beside the folder, where the next restore would have left it.
+TEST_F(ComponentRestores, keepWhatWasThereOnADiskOfItsOwn) {
+    if (mount("none", at("db").c_str(), "tmpfs", 0, "size=1m") != 0) GTEST_SKIP() << "no right to mount";
+    put("db/one", "old");
+    EXPECT_TRUE(isKilledWith({"db/one", "log"}, nullptr));
+    putLater("db/two", "work of a week");
+    EXPECT_EQ(restore(false), 0u);
+    EXPECT_EQ(machine_.read("db/two"), "work of a week");
+    EXPECT_EQ(restore(true), 0u);
+    EXPECT_EQ(all(), "db/.before-restore/one=old db/one=new log=new ");
+    EXPECT_EQ(umount(at("db").c_str()), 0);
 }
 
 // Half a database may start, and lacks the rest.

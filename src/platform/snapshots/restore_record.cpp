@@ -34,6 +34,8 @@ constexpr std::chrono::minutes longestProgram(11);  // they are ended after ten
 constexpr std::chrono::milliseconds betweenLooks(10);
 constexpr std::size_t lengthOfId = 16;
 constexpr std::string_view halfRestored = ".zar-half-restored.";
+// What people are to decide on. In a folder that is a disk by itself it stays under such a name alone.
+constexpr std::string_view earlierState = ".before-restore", half = ".half-restored";
 constexpr std::string_view phases[] = {"moving", "coming", "complete"};
 
 DWORD errorOf(const std::error_code& error) {
@@ -62,11 +64,13 @@ std::string folderOf(const RestoreRecord::Place& place) {
     return place.isFolder ? place.path : fs::path(place.path).parent_path().string();
 }
 
-// All that a folder has besides what lies aside in it, and the snapshots of its file system.
+// All that a folder has besides what lies aside in it, or was kept there, and the snapshots of its file
+// system.
 std::vector<std::string> othersIn(const fs::path& folder, const fs::path& aside, std::error_code& error) {
     std::vector<std::string> names = namesIn(folder, error);
     std::erase_if(names, [&](const std::string& name) {
-        return name == aside.filename() || name == snapshotStore.substr(1);
+        return name == aside.filename() || name == snapshotStore.substr(1) ||
+               name.starts_with(earlierState) || name.starts_with(half);
     });
     return names;
 }
@@ -167,25 +171,27 @@ public:
         return errorOf(error);
     }
     // To a name beside the folder, or beside the file.
-    DWORD keepAside(bool isFolder, std::string& kept, std::string_view end = ".before-restore") const {
+    DWORD keepAside(bool isFolder, std::string& kept, std::string_view end = earlierState) const {
         const Descriptor outer(
             openat(folder_.number(), isFolder ? ".." : ".", O_PATH | O_DIRECTORY | O_CLOEXEC));
         std::error_code error;
         const fs::path folder = fs::read_symlink(pathOf(folder_), error);
         if (!outer.open() || error) return ERROR_PATH_NOT_FOUND;
-        const std::string name = (isFolder ? folder : what_).filename().string().append(end);
-        for (int number = 1;; ++number) {
-            const std::string to = number == 1 ? name : name + '-' + std::to_string(number);
-            if (renameat2(folder_.number(), nameAside_.c_str(), outer.number(), to.c_str(),
-                          RENAME_NOREPLACE) == 0) {
-                kept = (isFolder ? folder.parent_path() : folder) / to;
-                return 0;
+        const auto isMoved = [&](const Descriptor& to, const fs::path& name) {
+            kept = name;
+            for (int number = 2;; ++number) {
+                if (renameat2(folder_.number(), nameAside_.c_str(), to.number(),
+                              fs::path(kept).filename().c_str(), RENAME_NOREPLACE) == 0)
+                    return true;
+                if (errno != EEXIST) return false;
+                kept = name.string() + '-' + std::to_string(number);
             }
-            if (errno == EEXIST) continue;
-            // The folder is a disk by itself, say: it stays in there.
-            kept = folder / nameAside_;
-            return 0;
-        }
+        };
+        const fs::path beside = isFolder ? folder.parent_path() : folder;
+        const std::string name = (isFolder ? folder : what_).filename().string().append(end);
+        // The folder is a disk by itself, say: it stays in there.
+        if (!isMoved(outer, beside / name) && !isMoved(folder_, folder / end)) kept = folder / nameAside_;
+        return 0;
     }
     DWORD bringOthers() const {
         const Descriptor others = folderAside();
@@ -510,11 +516,10 @@ DWORD RestoreRecord::keepAside(std::vector<std::string>& kept) const {
 DWORD RestoreRecord::keepNew(std::vector<std::string>& kept) const {
     for (const Place& place : places) {
         if (!place.isFolder) continue;
-        const std::string half = std::string(halfRestored) + id;
-        const HeldPlace old(place, nameAside(place)), held(place, half);
+        const HeldPlace old(place, nameAside(place)), held(place, std::string(halfRestored) + id);
         if (held.error()) return held.error();
         if (const DWORD failed = held.moveNewAside(old.aside())) return failed;
-        if (const DWORD failed = held.keepAside(true, kept.emplace_back(), ".half-restored")) return failed;
+        if (const DWORD failed = held.keepAside(true, kept.emplace_back(), half)) return failed;
     }
     return 0;
 }
