@@ -1,11 +1,16 @@
 #include "platform/snapshots/commands.h"
 
+#include <fcntl.h>
 #include <pwd.h>
+#include <sys/file.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstdlib>
+#include <thread>
 
 #include "platform/errors.h"
+#include "platform/files/descriptor.h"
 #include "platform/machine.h"
 #include "platform/snapshots/owner.h"
 #include "platform/text/text.h"
@@ -17,6 +22,8 @@ constexpr int endedForTime = 124, killedForTime = 137;  // what `timeout` answer
 constexpr std::size_t mostSaid = 64 << 20;
 // `timeout` waits for what it has killed, and that may wait for a file system that never answers.
 constexpr std::chrono::seconds timeToBeKilled(3);
+constexpr std::chrono::minutes longestWait(11);  // those of writers are ended after ten
+constexpr std::chrono::milliseconds betweenLooks(10);
 
 using Words = std::vector<std::string>;
 
@@ -74,9 +81,12 @@ Program programOf(const TextCommand& command) {
     if (command.longest.count() > 0) add({"timeout", "-k", "1", std::to_string(command.longest.count())});
     // What a command has started, and leaves behind, has no part in the lock.
     // Who holds it stays until the command has ended, or "timeout" would take that for ended, too.
-    if (!command.lock.empty())
+    if (!command.lock.empty()) {
+        // Others who could open it might lock it, too.
+        static_cast<void>(Descriptor(::open(command.lock.c_str(), O_CREAT | O_RDWR | O_CLOEXEC, 0600)));
         add({"env", "--ignore-signal=TERM", "flock", "--close", command.lock, "env",
              "--default-signal=TERM"});
+    }
     add(user.isOther() ? user.beginning() : Words{"env"});
     // A cron job has a shorter one, which lacks the programs for disks.
     const char* const path = std::getenv("PATH");
@@ -91,6 +101,16 @@ Program programOf(const TextCommand& command) {
         .isOthers = user.isOther(),
         .most = mostSaid,
         .longest = command.longest.count() > 0 ? command.longest + timeToBeKilled : std::chrono::seconds()};
+}
+
+bool waitForCommand(const std::string& lock) {
+    const auto until = std::chrono::steady_clock::now() + longestWait;
+    const Descriptor opened(::open(lock.c_str(), O_RDONLY | O_CLOEXEC));
+    while (opened.open() && flock(opened.number(), LOCK_SH | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
+        if (std::chrono::steady_clock::now() >= until) return false;
+        std::this_thread::sleep_for(betweenLooks);
+    }
+    return true;
 }
 
 DWORD runCommand(const TextCommand& command, std::string& output, const std::stop_token& stop) {

@@ -33,6 +33,9 @@ struct TextCommand {
 // in `output` then. Whoever asks it to stop ends it, with all that it started.
 DWORD runCommand(const TextCommand& command, std::string& output, const std::stop_token& stop = {});
 
+// Until it has ended that has this lock, also when who called it was killed. False: it seems to hang.
+bool waitForCommand(const std::string& lock);
+
 // The same as a program to start.
 Program programOf(const TextCommand& command);
 

@@ -116,7 +116,8 @@ DWORD ProviderMaker::run(std::string_view word, const Piece& piece, const std::s
                                                   {"TARGET", targetsOf(piece).diskOf(copy.id)},
                                                   {"TYPE", copy.type},
                                                   {"ROOT", copy.directory.empty() ? "/" : copy.directory},
-                                                  {"AT", at}}},
+                                                  {"AT", at}},
+                                    .lock = word == "back" ? lockOfChanges() : ""},
                                    printed);
     if (output) *output = std::move(printed);
     return error;

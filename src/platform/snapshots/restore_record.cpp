@@ -8,19 +8,18 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <set>
 #include <system_error>
-#include <thread>
 
 #include "platform/errors.h"
 #include "platform/files/names_in.h"
 #include "platform/machine.h"
 #include "platform/names/fences.h"
 #include "platform/processes/service_folder.h"
+#include "platform/snapshots/commands.h"
 #include "platform/snapshots/snapshot_view.h"
 #include "platform/snapshots/their_files.h"
 #include "platform/volumes/mount_table.h"
@@ -30,8 +29,6 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr std::chrono::minutes longestProgram(11);  // they are ended after ten
-constexpr std::chrono::milliseconds betweenLooks(10);
 constexpr std::size_t lengthOfId = 16;
 constexpr std::string_view halfRestored = ".zar-half-restored.";
 // What people are to decide on. In a folder that is a disk by itself it stays under such a name alone.
@@ -274,13 +271,7 @@ std::string RestoreRecord::lockOfPrograms() const {
 }
 
 bool RestoreRecord::waitForPrograms() const {
-    const auto until = std::chrono::steady_clock::now() + longestProgram;
-    const Descriptor lock(::open(lockOfPrograms().c_str(), O_RDONLY | O_CLOEXEC));
-    while (lock.open() && flock(lock.number(), LOCK_SH | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
-        if (std::chrono::steady_clock::now() >= until) return false;
-        std::this_thread::sleep_for(betweenLooks);
-    }
-    return true;
+    return waitForCommand(lockOfPrograms());
 }
 
 bool RestoreRecord::isReachable() const {

@@ -4,7 +4,10 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <csignal>
+
 #include "platform/errors.h"
+#include "platform/snapshots/commands.h"
 #include "platform/snapshots/restored_places.h"
 #include "platform/snapshots/snapshot_set.h"
 #include "platform/test_files.h"
@@ -118,15 +121,26 @@ TEST(SnapshotRevert, leavesNothingUnmountedWhenItIsKilled) {
     const Descriptor device(
         ::open(disk.device().c_str(), O_RDONLY | O_CLOEXEC));  // it goes with its last user
     const pid_t child = fork();
+    const std::string begun = machine.folder() + "/begun", ended = machine.folder() + "/ended";
     if (child == 0) {
         UnmountedFileSystem gone;
-        _exit(static_cast<int>(gone.unmount(mountsOf(disk.directory()).front())));
+        std::string output;
+        if (gone.unmount(mountsOf(disk.directory()).front()) != 0) _exit(1);
+        (void)runCommand({.line = "touch \"$BEGUN\"; sleep 0.5; touch \"$ENDED\"",
+                          .variables = {{"BEGUN", begun}, {"ENDED", ended}},
+                          .lock = lockOfChanges()},
+                         output);
+        pause();
     }
     int status = 0;
+    while (!fs::exists(begun) && waitpid(child, &status, WNOHANG) == 0) {
+    }
+    kill(child, SIGKILL);
     waitpid(child, &status, 0);
-    ASSERT_EQ(status, 0);
+    ASSERT_TRUE(fs::exists(begun));
     ASSERT_FALSE(fs::exists(disk.directory() + "/file"));
     endKilledRestores();
+    EXPECT_TRUE(fs::exists(ended)) << "it went on with the device";
     EXPECT_EQ(contentOf(disk.directory() + "/file"), "there");
 }
 

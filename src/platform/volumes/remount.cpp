@@ -13,7 +13,9 @@
 #include <vector>
 
 #include "platform/errors.h"
+#include "platform/machine.h"
 #include "platform/machine_run.h"
+#include "platform/snapshots/commands.h"
 #include "platform/snapshots/texts.h"
 #include "platform/text/text.h"
 
@@ -92,8 +94,14 @@ DWORD UnmountedFileSystem::mountAgain() {
     return error;
 }
 
+std::string lockOfChanges() {
+    const Machine* const machine = current<Machine>();
+    return machine ? machine->file("changes.lock") : std::string();
+}
+
 void mountWhatWasLeft() {
     payDebts(unmounted, [](const std::string& text) {
+        if (!waitForCommand(lockOfChanges())) return false;
         const TextPart all = readText(text, {}).front();
         const auto get = [&](std::string_view word) { return std::string(all.get(word)); };
         const MountedFileSystem left{get("at"), get("root"), get("type"), get("source")};

@@ -29,8 +29,10 @@ private:
     Debt debt_;
 };
 
-// What a killed process has left unmounted is mounted again, unless something else is there now.
+// What a killed process has left unmounted is mounted again, unless something else is there now, or a command
+// with this lock still changes a device.
 void mountWhatWasLeft();
+std::string lockOfChanges();
 
 // Runs what changes a device below its file system, which is mounted nowhere meanwhile. ERROR_BUSY while
 // somebody works there: then nothing runs.
