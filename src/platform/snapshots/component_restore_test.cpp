@@ -150,6 +150,15 @@ TEST_F(ComponentRestores, replaceAllOrNothing) {
     EXPECT_TRUE(fs::is_empty(at("../machine/restores")));
 }
 
+TEST_F(ComponentRestores, haveChangedNothingWhereNothingCanBeNoted) {
+    put("../machine/restores", "as if the disk was full");
+    ComponentRestore work(nullptr, places());
+    EXPECT_NE(work.begin(), 0u);
+    EXPECT_EQ(work.end(false), 0u);
+    EXPECT_EQ(work.files(), ComponentRestore::Files::asBefore);
+    EXPECT_EQ(all(), before);
+}
+
 // Whatever it was just doing.
 TEST_F(ComponentRestores, endWholeWhereverTheyAreKilled) {
     std::size_t old = 0, made = 0;

@@ -281,11 +281,16 @@ bool RestoreRecord::isReachable() const {
     });
 }
 
-DWORD RestoreRecord::write(Phase next) {
+DWORD RestoreRecord::sync() const {
     for (const Place& place : places) {
         const Descriptor folder(::open(folderOf(place).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
         if (folder.open() && syncfs(folder.number()) != 0) return errorFromErrno(errno);
     }
+    return 0;
+}
+
+DWORD RestoreRecord::write(Phase next) {
+    if (const DWORD failed = sync()) return failed;
     TextPart head;
     head.set("writer", writer);
     head.set("phase", phases[static_cast<std::size_t>(next)]);
@@ -475,7 +480,7 @@ DWORD RestoreRecord::bringBack() {
                 break;
         }
     }
-    return write(Phase::moving);
+    return sync();  // its record says "moving", if it ever came to one: there may be no room for another
 }
 
 DWORD RestoreRecord::removeAside(Others others) {

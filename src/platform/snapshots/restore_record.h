@@ -74,6 +74,7 @@ private:
     std::string nameAside(const Place& place) const;  // in its folder
     bool isWrittenSince(const std::function<bool(const std::filesystem::path& file)>& isWork) const;
     DWORD removeNew(const Place& place) const;
+    DWORD sync() const;
 };
 
 // Nobody else who acts as this user restores to these places while it lives, whatever machine directory he
