@@ -524,9 +524,9 @@ Rc CataloguePool::borrow(Lease& lease) {
     {
         // Somebody may have put other backups here, to which the open containers don't belong.
         std::lock_guard lock(mutex_);
-        const catalogueFile::Place place = catalogue->sql().place();
-        if (place.isSurelyNot(place_)) return rc::dbCannotOpen;
-        if (place_.disk == 0) place_ = place;
+        const FileIdentity identity = catalogue->sql().identity();
+        if (identity.isSurelyNot(identity_)) return rc::dbCannotOpen;
+        if (identity_.disk == 0) identity_ = identity;
     }
     catalogue->sql().queueAt(turns_, interrupted_);
     lease.catalogue_ = std::move(catalogue);
@@ -542,7 +542,7 @@ void CataloguePool::giveBack(std::unique_ptr<ObjectCatalogue> catalogue) {
 void CataloguePool::clear() {
     std::lock_guard lock(mutex_);
     free_.clear();
-    place_ = {};
+    identity_ = {};
 }
 
 }  // namespace zar

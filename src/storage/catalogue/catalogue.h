@@ -251,7 +251,7 @@ private:
     std::atomic<bool> interrupted_{false};
     std::mutex mutex_;
     std::vector<std::unique_ptr<ObjectCatalogue>> free_;
-    catalogueFile::Place place_;  // of all that are open
+    FileIdentity identity_;  // of all that are open
 };
 
 }  // namespace zar

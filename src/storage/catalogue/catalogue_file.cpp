@@ -1,7 +1,6 @@
 #include "storage/catalogue/catalogue_file.h"
 
 #include <sqlite3.h>
-#include <sys/stat.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -11,6 +10,7 @@
 #include <vector>
 
 #include "base/crc32.h"
+#include "platform/files/file_identity.h"
 #include "platform/files/mappings.h"
 
 namespace zar::catalogueFile {
@@ -34,16 +34,11 @@ struct CheckedFile {
     };
     std::vector<Region> index;  // of the log: memory that is a file, and that processes share
     const char* name;           // SQLite's, as long as the file is open
-    Place place;
+    FileIdentity identity;
 
     sqlite3_file* real() { return reinterpret_cast<sqlite3_file*>(this + 1); }
     static CheckedFile& of(sqlite3_file* file) { return *reinterpret_cast<CheckedFile*>(file); }
 };
-
-Place placeNow(const char* name) {
-    struct stat facts;
-    return stat(name, &facts) == 0 ? Place{facts.st_dev, facts.st_ino} : Place();
-}
 
 // A page that lies where another one belongs is as bad as a changed one.
 std::uint32_t checksumOf(const std::uint8_t* page, int size, sqlite3_int64 offset) {
@@ -105,9 +100,9 @@ int controlFile(sqlite3_file* file, int request, void* argument) {
     const CheckedFile& self = CheckedFile::of(file);
     if (request == hasChecks)
         *static_cast<bool*>(argument) = self.hasChecks;
-    else if (request == placeOfFile)
-        *static_cast<Place*>(argument) = self.place;
-    else if (request == SQLITE_FCNTL_HAS_MOVED && placeNow(self.name).isSurelyNot(self.place))
+    else if (request == identity)
+        *static_cast<FileIdentity*>(argument) = self.identity;
+    else if (request == SQLITE_FCNTL_HAS_MOVED && identityOf(self.name).isSurelyNot(self.identity))
         *static_cast<int*>(argument) = 1;  // SQLite does not look which disk it is
     else
         return pass<&sqlite3_io_methods::xFileControl, int, void*>(file, request, argument);
@@ -256,7 +251,7 @@ int openChecked(sqlite3_file* file, const char* name, int flags, int* outFlags, 
     const int code = system()->xOpen(system(), name, self.real(), flags, outFlags);
     if (self.real()->pMethods) self.base.pMethods = &methods;  // else there is nothing to close
     self.name = name;
-    self.place = placeNow(name);
+    self.identity = identityOf(name);
     // A new one will have them, and its first page may come last.
     sqlite3_int64 size = 0;
     if (code == SQLITE_OK && self.real()->pMethods->xFileSize(self.real(), &size) == SQLITE_OK)

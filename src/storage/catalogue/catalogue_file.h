@@ -6,8 +6,6 @@
 // killed has left in the log counts all the same.
 #pragma once
 
-#include <cstdint>
-
 namespace zar::catalogueFile {
 
 // The last bytes of each page, kept free for us. A file that was made without them has no
@@ -17,14 +15,8 @@ inline constexpr int reservedBytes = 4;
 // For sqlite3_file_control, with a bool: whether the file has checksums.
 inline constexpr int hasChecks = 0x5A41;
 
-// With a Place: which file it is. Disks that were filled alike have files of the same numbers.
-struct Place {
-    std::uint64_t disk = 0, number = 0;  // of no disk: unknown
-    bool isSurelyNot(const Place& other) const {
-        return disk != 0 && other.disk != 0 && (disk != other.disk || number != other.number);
-    }
-};
-inline constexpr int placeOfFile = 0x5A42;
+// With a FileIdentity: which file it is.
+inline constexpr int identity = 0x5A42;
 
 // Names for sqlite3_open_v2.
 const char* forAll();

@@ -201,10 +201,10 @@ bool SqlDatabase::isGone() const {
     return !unseen;
 }
 
-catalogueFile::Place SqlDatabase::place() const {
-    catalogueFile::Place place;
-    sqlite3_file_control(handle_, "main", catalogueFile::placeOfFile, &place);
-    return place;
+FileIdentity SqlDatabase::identity() const {
+    FileIdentity identity;
+    sqlite3_file_control(handle_, "main", catalogueFile::identity, &identity);
+    return identity;
 }
 
 Rc SqlDatabase::execute(const char* statements) {

@@ -27,7 +27,7 @@
 #include "base/codes.h"
 #include "base/rc.h"
 #include "base/text/bytes.h"
-#include "storage/catalogue/catalogue_file.h"
+#include "platform/files/file_identity.h"
 #include "storage/catalogue/write_turns.h"
 
 namespace zar {
@@ -82,7 +82,7 @@ public:
     bool canWrite() const { return whyReadOnly_.ok(); }
     // Whether the file was moved or deleted since: nobody would find what is written from now on.
     bool isGone() const;
-    catalogueFile::Place place() const;
+    FileIdentity identity() const;
     // A copy of this moment in an empty file, while others go on writing here. Damage is met.
     Rc copyTo(std::u16string_view path);
     // Goes on with a copy that may be changed, and is forgotten with this object.
