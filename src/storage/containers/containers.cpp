@@ -248,6 +248,7 @@ void ContainerStore::giveBack(std::unique_ptr<Container> container) {
     const bool sound = !inVain || cutAt(container->file, container->kept).ok();
     container->written = container->leaving = container->reached = container->kept;
     container->unsure = 0;
+    container->synced = {};
     {
         std::lock_guard lock(mutex_);
         std::erase(lent_, container.get());
@@ -335,7 +336,10 @@ StoredStream ContainerStore::Writer::end() {
 
 Rc ContainerStore::Writer::sync() {
     if (const Rc rc = pour(); rc.failed()) return rc;
-    return container_->written == container_->kept ? rc::success : psFileSync(container_->file);
+    if (container_->written == container_->kept) return {};
+    // A network disk that is full forgets what it could not write, and says the next time that all is there.
+    if (container_->synced.ok()) container_->synced = psFileSync(container_->file);
+    return container_->synced;
 }
 
 void ContainerStore::Writer::keep(std::uint64_t number, ByteView facts) {

@@ -73,6 +73,7 @@ public:
         std::uint64_t leaving = 0;             // of them, on their way to the disk
         std::vector<std::uint8_t> gathered{};  // behind them
         std::atomic<std::uint64_t> unsure{0};  // bytes in the file that may have to go again
+        Rc synced{};                           // what the disk said of them
         std::uint64_t end() const { return written + gathered.size(); }
     };
     // rc::fileInUse while somebody has it, rc::notFound when there is none, rc::dbDownlevel when it holds
