@@ -34,6 +34,15 @@ Rc readNote(const std::string& file, std::string& text) {
     return {};
 }
 
+// Then they are the same one. What it need not have may be missing in both.
+bool shareDisks(const XmlNode& one, const XmlNode& other, virConnect* connection) {
+    const std::vector<MachineDisk> ours = disksOf(one, connection), theirs = disksOf(other, connection);
+    return std::ranges::any_of(ours, [&](const MachineDisk& disk) {
+        return !disk.file.empty() && !disk.isAbsent &&
+               std::ranges::find(theirs, disk.file, &MachineDisk::file) != theirs.end();
+    });
+}
+
 // What goes with a machine, if nothing else uses it.
 class Removal {
 public:
@@ -119,11 +128,10 @@ Rc removeMachine(Host& host, virDomain* domain, const std::vector<std::string>* 
 
     if (!replaced.empty()) {
         if (!Domain(virDomainDefineXML(host.connection.get(), replaced.c_str()))) return failure();
-        std::error_code error;
         if (!variables.empty() && variables != variablesOf(XmlTree(replaced).root()) &&
             removal.mayRemove(variables))
             (void)removeFile(variables);
-        std::filesystem::remove(note, error);
+        (void)removeFile(note);
         return {};
     }
     const bool keepsVariables = !variables.empty() && !removal.mayRemove(variables);
@@ -147,12 +155,8 @@ Rc stepBack(virDomain* domain, const XmlNode& newer) {
     const std::string note = noteOf(domain);
     const LibvirtText text(virDomainGetXMLDesc(domain, VIR_DOMAIN_XML_INACTIVE | VIR_DOMAIN_XML_SECURE));
     if (!text || note.empty()) return failure();
-    virConnect* const connection = virDomainGetConnect(domain);
     // Somebody was killed right behind this: it is the new one already.
-    const std::vector<MachineDisk> ours = disksOf(XmlTree(text.get()).root(), connection),
-                                   theirs = disksOf(newer, connection);
-    if (std::ranges::find_first_of(ours, theirs, {}, &MachineDisk::file, &MachineDisk::file) != ours.end())
-        return {};
+    if (shareDisks(XmlTree(text.get()).root(), newer, virDomainGetConnect(domain))) return {};
     const std::string name = virDomainGetName(domain);
     if (virDomainIsActive(domain) != 0) return failure(rc::hostRefused, name + " runs");
     if (virDomainHasManagedSaveImage(domain, 0) != 0)
@@ -186,17 +190,22 @@ Rc visdkForgetReplaced(VimBinding* binding, Reference vm, const std::vector<std:
     std::string replaced;
     if (const Rc rc = readNote(note, replaced); rc.failed() || replaced.empty()) return rc;
     const XmlTree tree(replaced);
+    const LibvirtText text(virDomainGetXMLDesc(domain.get(), VIR_DOMAIN_XML_INACTIVE));
+    if (!text) return failure();
+    if (shareDisks(XmlTree(text.get()).root(), tree.root(), host.connection.get())) {
+        (void)removeFile(note);  // it is that one again: who brought it back was killed
+        return {};
+    }
     Removal removal(host, "", &disks, kept);
     removal.removeDisks(tree.root());
     forgetAll<virDomainSnapshotPtr, virDomainListAllSnapshots, virDomainSnapshotDelete,
               virDomainSnapshotFree>(domain.get(), VIR_DOMAIN_SNAPSHOT_DELETE_METADATA_ONLY);
     forgetAll<virDomainCheckpointPtr, virDomainListAllCheckpoints, virDomainCheckpointDelete,
               virDomainCheckpointFree>(domain.get(), VIR_DOMAIN_CHECKPOINT_DELETE_METADATA_ONLY);
-    std::error_code error;
     if (const std::string variables = variablesOf(tree.root());
         !variables.empty() && removal.mayRemove(variables))
         (void)removeFile(variables);
-    std::filesystem::remove(note, error);
+    (void)removeFile(note);
     return {};
 }
 

@@ -190,7 +190,7 @@ Rc visdkGetVMDKHardwareDeviceInfo(VimBinding* binding, Reference reference,
         if (const Rc rc = moment->complete(); rc.failed()) return rc;
     if (moment) disks = moment->disks();
     for (const MachineDisk& disk : disks) {
-        if (!isTaken(disk, chosen)) continue;
+        if (disk.isAbsent || !isTaken(disk, chosen)) continue;
         VmDiskDevice& device = devices.emplace_back();
         const std::shared_ptr<NbdDisk> open = moment ? moment->disk(disk.target) : nullptr;
         const std::uint64_t size = open ? open->size() : sizeOf(domain.get(), disk).value_or(0);
