@@ -22,6 +22,7 @@
 #include "vm/machine/disk_removal.h"
 #include "vm/machine/iscsi_disks.h"
 #include "vm/machine/lookups.h"
+#include "vm/machine/work_folders.h"
 #include "vm/model/codes.h"
 #include "vm/model/host_functions.h"
 #include "vm/model/machine_folder.h"
@@ -110,7 +111,7 @@ Rc FullVMInstantRestore::layUpon(Reference vm, const std::string& target) {
     if (const Rc rc = list_.save(record_); rc.failed()) return rc;
     FirstFailure failure;
     for (const VmDiskDevice& disk : disks) {
-        const std::u16string file = folder.below(u"disk.qcow2");
+        const std::u16string file = folder.below(workDisk);
         const std::string backing = formatNarrow("%s/disk%d", target, diskNumberOf(disk.label));
         ProgramResult result;
         failure.note(psCmdExecute({.arguments = {u"qemu-img", u"create", u"-q", u"-f", u"qcow2", u"-F",

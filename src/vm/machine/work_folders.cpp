@@ -39,7 +39,7 @@ bool hasUuid(std::u16string_view name) {
 // People choose where it lies, and may have folders of such names there.
 bool isOurs(const std::u16string& folder) {
     constexpr std::u16string_view known[] = {u"CDF_Local", u"CDF_Chain",    u"vmkrvvss",
-                                             u"Registry",  u"manifest.zip", u"disk.qcow2"};
+                                             u"Registry",  u"manifest.zip", workDisk};
     const auto names = namesIn(folder);
     return names && std::ranges::all_of(*names, [&](const std::u16string& name) {
                return name.ends_with(u".nvram") || std::ranges::find(known, name) != std::end(known);
@@ -72,19 +72,19 @@ void WorkFolders::enter(const std::u16string& base) {
     if (!file_.empty()) return;
     const std::u16string turn = base + u'\\' + std::u16string(entry);
     psLockFile one;
+    bool isOurTurn = false;
     do {  // who leaves takes the file away
         one.close();
-        if (psFileCreateDir(base).failed() || one.open(turn).failed() ||
-            one.lock(psLockFile::Wait::tenSeconds).failed())
-            return;
-    } while (!one.isAt(turn));
-    if (!isAnybodyThere(base))
+        if (psFileCreateDir(base).failed() || one.open(turn).failed()) return;
+        isOurTurn = one.lock(psLockFile::Wait::tenSeconds).ok();  // somebody may clear up much
+    } while (isOurTurn && !one.isAt(turn));
+    if (isOurTurn && !isAnybodyThere(base))
         for (const std::u16string& name : namesIn(base).value_or(std::vector<std::u16string>()))
             if (const std::u16string folder = base + u'\\' + name; hasUuid(name) && isOurs(folder))
                 (void)psFileRemoveDirEx(folder);
     file_ = base + u'\\' + std::u16string(run) + toUtf16(uuidCreate().text());
     if (lock_.open(file_).ok()) (void)lock_.lock(psLockFile::Wait::no);
-    (void)psFileRemove(turn);
+    if (isOurTurn) (void)psFileRemove(turn);
 }
 
 void WorkFolders::leave() {

@@ -4,12 +4,16 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 
 #include "base/files/lock_file.h"
 
 namespace zar {
 
 struct clientOptions;
+
+// A disk in there, before it comes to a host. People have real ones in folders that look like ours.
+inline constexpr std::u16string_view workDisk = u"disk-on-its-way.qcow2";
 
 // VMBACKDIR, or a folder of the configuration's.
 std::u16string vmWorkingFolder(const clientOptions& options);
