@@ -87,6 +87,10 @@ Rc MachineMove::find() {
         return asked;
     for (const VmDiskDevice& disk : disks) {
         if (!disk.liesUpon) return rc::readFailed;
+        // Who was killed while he removed the machine has left it without them.
+        const bool isMissing = disk.writtenAt.empty() && !disk.isOurs;
+        needsBackup_ |= isMissing && std::ranges::find(record_.Changes, disk.path,
+                                                       &InstantRestoreText::Text) != record_.Changes.end();
         for (const vmFileLevelRestoreDiskData& target : record_.Disks)
             needsBackup_ |= std::ranges::any_of(*disk.liesUpon, [&](const std::string& file) {
                 return file.starts_with(target.WindowsPath + '/');
