@@ -61,6 +61,23 @@ bool isMissing(const std::u16string& file) {
     return error == ERROR_FILE_NOT_FOUND;
 }
 
+// Who makes a machine holds its note, and takes it away when that is whole. The look at the folder may be
+// older than that: what is opened by its name must not be made for it.
+bool isLeft(const std::u16string& file, FileHandle& note) {
+    constexpr DWORD everybody = FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE;
+    OVERLAPPED begin;
+    BY_HANDLE_FILE_INFORMATION about{};
+    return psFileOpen(note, file, GENERIC_READ | GENERIC_WRITE, everybody, OPEN_EXISTING).ok() &&
+           LockFileEx(note.get(), LOCKFILE_EXCLUSIVE_LOCK | LOCKFILE_FAIL_IMMEDIATELY, 0, 1, 0, &begin) &&
+           GetFileInformationByHandle(note.get(), &about) && about.nNumberOfLinks > 0;
+}
+
+void removeNotes(const std::u16string& file) {
+    (void)psFileRemove(file);
+    for (const std::u16string_view ending : {whole, missed})
+        (void)psFileRemove(file + std::u16string(ending));
+}
+
 Reference find(const std::u16string& uuid) {
     Reference vm = nullptr;
     return !uuid.empty() && visdk()->visdkFindVmByUuid(vimP(), uuid, vm, false).ok() ? vm : nullptr;
@@ -158,9 +175,7 @@ Rc UnfinishedMachine::complete(const MachineIdentity& identity) {
 
 void UnfinishedMachine::end() {
     if (file_.empty()) return;
-    (void)psFileRemove(file_);
-    for (const std::u16string_view ending : {whole, missed})
-        (void)psFileRemove(file_ + std::u16string(ending));
+    removeNotes(file_);
     lock_.close();
     file_.clear();
 }
@@ -178,8 +193,8 @@ void UnfinishedMachine::removeLeft(const clientOptions& options) {
             if (!psFileExists(file.substr(0, file.rfind(u'.')))) (void)psFileRemove(file);
             continue;
         }
-        UnfinishedMachine left;
-        if (left.lock_.open(file).failed() || left.lock_.lock(psLockFile::Wait::no).failed()) continue;
+        FileHandle note;
+        if (!isLeft(file, note)) continue;
         if (const Reference vm = find(name)) {
             const std::u16string noted = file + std::u16string(whole);
             const std::optional<MachineIdentity> identity = readIdentity(noted);
@@ -194,7 +209,7 @@ void UnfinishedMachine::removeLeft(const clientOptions& options) {
         } else if (mayStillCome(file)) {
             continue;
         }
-        left.file_ = file;  // goes with it
+        removeNotes(file);
     } while (FindNextFileW(search, &found));
     FindClose(search);
     (void)RemoveDirectoryW(place.c_str());
