@@ -317,7 +317,8 @@ Descriptor lockOfNew(const std::string& folder) {
         struct stat own, named;
         const bool isNamed = fstat(file.number(), &own) == 0 &&
                              stat(lockFileOf(folder).c_str(), &named) == 0 && own.st_ino == named.st_ino;
-        if (isNamed) return file;  // else it was removed meanwhile
+        // Else it was removed meanwhile. One that was killed has left its process's number.
+        if (isNamed && ftruncate(file.number(), 0) == 0) return file;
     }
 }
 
