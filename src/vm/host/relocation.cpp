@@ -83,16 +83,27 @@ Rc copy(virDomain* domain, const MachineDisk& disk, const Datastore& place, Layo
     return rc;
 }
 
+// Also of work that has ended, and of which it will still note how.
+bool libvirtKnowsJob(virDomain* domain, const std::string& target) {
+    constexpr unsigned long unlimited = 0;
+    return virDomainBlockJobSetSpeed(domain, target.c_str(), unlimited, 0) == 0 ||
+           virGetLastErrorCode() != VIR_ERR_INVALID_ARG;
+}
+
 // What a disk lacked comes into the file that it is, where nobody finishes that: libvirt notices the end by
 // itself, on a busy computer some time after QEMU has forgotten the work.
 bool awaitEndOfPull(virDomain* domain) {
     constexpr std::chrono::milliseconds longest = std::chrono::minutes(1), betweenLooks(100);
     const auto limit = std::chrono::steady_clock::now() + longest;
+    std::string over;  // the last disk of which libvirt has noted the end
     while (virDomainIsActive(domain) == 1) {
         const std::vector<MovingDisk> disks = disksOfRunning(domain);
         const auto reading = std::ranges::find_if(disks, &MovingDisk::readsFromElsewhere);
         if (reading == disks.end()) return true;
-        if (!othersMayExchange(reading->disk.file) || std::chrono::steady_clock::now() > limit) return false;
+        const MachineDisk& disk = reading->disk;
+        if (disk.target == over || !othersMayExchange(disk.file) || std::chrono::steady_clock::now() > limit)
+            return false;
+        if (!libvirtKnowsJob(domain, disk.target)) over = disk.target;
         std::this_thread::sleep_for(betweenLooks);
     }
     return false;
