@@ -96,7 +96,9 @@ bool staysBelow(std::u16string_view base, std::u16string_view path) {
         if (parent.error() == ERROR_PATH_NOT_FOUND) continue;
         if (parent.error()) return failWith(parent.error());
         const std::string inIt = std::string(parent.view()) + "/.";
-        if (!parent.isShortened() && directoryInFence(folder, inIt).open()) return true;  // nearly always
+        if (!parent.isShortened() && inIt.starts_with(folder.path + '/') &&
+            directoryInFence(folder, inIt).open())
+            return true;  // nearly always
         if (Descriptor found = openDirectory(parent.c_str()); found.open())
             return isWithin(std::move(found), folder.top);
         struct stat link;
