@@ -58,6 +58,9 @@ struct sendMarkerState {
     bool markerProtocol = false;  // the parts travel apart, with markers between them
     // The sender writes `dataHeader` in front of the data part itself.
     bool dataHeaderApart = false;
+    bool allHoles = false;  // and takes more of them than there may be beside chunks
+    // The sender puts zeros into the one part that it sends: see `zeros`.
+    bool passesHoles = false;
 
     // --- Set by fioRead ---
     enum class Part : std::uint8_t { none, metadata, data };
@@ -68,6 +71,9 @@ struct sendMarkerState {
     // A part begins with these bytes: its marker is due before them. Cleared by who sends it.
     bool metadataMarker = false;
     bool dataMarker = false;
+
+    // So many zeros of a hole stand behind these bytes, and were not read. Cleared by who puts them there.
+    std::uint64_t zeros = 0;
 
     // Main header and first block header of the data part.
     std::array<std::uint8_t, 1 + blockHeaderSize> dataHeader{};

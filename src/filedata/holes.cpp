@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
+#include "object/file_names.h"
+#include "system/paths/path_parsing.h"
+
 namespace zar {
 
-std::vector<SparseRange> largeHoles(HANDLE file, std::uint64_t fileSize) {
+std::vector<SparseRange> largeHoles(HANDLE file, std::uint64_t fileSize, std::uint64_t most) {
     constexpr std::uint64_t between = 64 << 10;
-    // Compressed they still take a thousandth, and servers limit what objects have beside their chunks, each
-    // by itself and those of a node that come at the same time.
-    std::uint64_t most = std::uint64_t{24} << 30;
     std::vector<SparseRange> data, holes;
     if (fileSize < holeUnit || QueryAllocatedRanges(file, fileSize, data).failed()) return holes;
     data.push_back({fileSize - between, between});
@@ -20,6 +20,16 @@ std::vector<SparseRange> largeHoles(HANDLE file, std::uint64_t fileSize) {
         from = range.end() + between;
     }
     return holes;
+}
+
+bool isMostlyHoles(const fileSpec_t& spec, std::uint64_t mostData) {
+    fileSpec_t resolved = spec;
+    fmResolveVolume(resolved);
+    std::vector<SparseRange> data;
+    if (QueryAllocatedRanges(fmGetFullName(resolved), data).failed()) return false;
+    std::uint64_t size = 0;
+    for (const SparseRange& range : data) size += range.length;
+    return size <= mostData;
 }
 
 }  // namespace zar

@@ -57,16 +57,19 @@ Rc StreamReader::nextBlock(sendMarkerState& marker) {
                   static_cast<int>(row_->type), left_);
         mechanism_ = std::move(mechanism);
         blockHeaderDone_ = ranShort_ = false;
-        if (row_->type == BlockType::fileData && marker.markerProtocol && marker.dataHeaderApart) findHoles();
+        if (row_->type == BlockType::fileData) findHoles(marker);
         return {};
     }
     return rc::finished;
 }
 
-void StreamReader::findHoles() {
-    const bool mayHave = object_.attrib.flags & attribFlag::sparseRanges;
+void StreamReader::findHoles(const sendMarkerState& marker) {
+    inOnePart_ = marker.passesHoles;
+    const bool mayHave = object_.attrib.flags & attribFlag::sparseRanges &&
+                         (inOnePart_ || (marker.markerProtocol && marker.dataHeaderApart));
     if (!mayHave || object_.watch || object_.spec.extras->dataSourceInUse) return;
-    holes_ = largeHoles(object_.file.get(), left_);
+    if (inOnePart_ || marker.allHoles) mostHoles_ = UINT64_MAX;
+    holes_ = largeHoles(object_.file.get(), left_, mostHoles_);
     if (!holes_.empty()) left_ = holes_.front().offset;
 }
 
@@ -79,7 +82,8 @@ void StreamReader::beginHole() {
 Rc StreamReader::passHole() {
     const SparseRange& hole = holes_[hole_++];
     left_ = (hole_ < holes_.size() ? holes_[hole_].offset : object_.attrib.fileSize) - hole.end();
-    inHole_ = dataBegun_ = blockHeaderDone_ = false;
+    inHole_ = false;
+    if (!inOnePart_) dataBegun_ = blockHeaderDone_ = false;
     const LARGE_INTEGER behind{static_cast<LONGLONG>(hole.end())};
     return SetFilePointerEx(object_.file.get(), behind, nullptr, FILE_BEGIN)
                ? Rc()
@@ -103,7 +107,8 @@ bool StreamReader::putHeaders(std::span<std::uint8_t> room, std::size_t& count, 
     }
     if (room.size() - count < blockHeaderSize) return false;
     beginPart(marker);
-    putBlockHeader(room.subspan(count), row_->type, left_);
+    const bool isCut = inOnePart_ && hole_ < holes_.size();
+    putBlockHeader(room.subspan(count), row_->type, isCut ? object_.attrib.fileSize : left_);
     count += blockHeaderSize;
     blockHeaderDone_ = true;
     return true;
@@ -166,6 +171,10 @@ Rc StreamReader::read(std::span<std::uint8_t> room, std::size_t& count, sendMark
         count += bytes;
         if (left_ > 0) continue;
         if (hole_ < holes_.size()) {
+            if (inOnePart_) {
+                marker.zeros = holes_[hole_].length;
+                return passHole();
+            }
             beginHole();
             return {};
         }

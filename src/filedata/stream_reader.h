@@ -20,7 +20,8 @@ public:
     explicit StreamReader(DataHandle& object) : object_(object) {}
 
     // As fioRead. To a sender that writes `dataHeader` itself, the large holes of a file are data parts
-    // without bytes: it finds their size there. The data between them are parts, too.
+    // without bytes: it finds their size there. The data between them are parts, too. One that sends a single
+    // part and passes holes hears of their zeros.
     Rc read(std::span<std::uint8_t> room, std::size_t& count, sendMarkerState& marker);
 
     // From now on read() ends behind the header of a file's own data, and goes on behind these.
@@ -29,12 +30,13 @@ public:
 
     // Of the file, once its data was read.
     const std::vector<SparseRange>& holes() const { return holes_; }
+    std::uint64_t mostHoles() const { return mostHoles_; }
 
 private:
     bool applies(const SdbRow& row) const;
     void beginPart(sendMarkerState& marker);
     Rc nextBlock(sendMarkerState& marker);
-    void findHoles();
+    void findHoles(const sendMarkerState& marker);
     void beginHole();
     Rc passHole();
     bool putHeaders(std::span<std::uint8_t> room, std::size_t& count, sendMarkerState& marker);
@@ -53,8 +55,9 @@ private:
     bool leavesFileData_ = false;
     std::uint64_t leftOut_ = 0;
     std::vector<SparseRange> holes_;
+    std::uint64_t mostHoles_ = mostHolesBesideChunks;
     std::size_t hole_ = 0;  // the one that comes next
-    bool inHole_ = false;
+    bool inHole_ = false, inOnePart_ = false;
 };
 
 }  // namespace zar

@@ -259,7 +259,7 @@ Rc cmExpandObj::State::put(std::uint32_t code, std::span<std::uint8_t>& output) 
                   code, nextString);
         return rc::compressedDamaged;
     }
-    const bool isPreviousAndOne = makes && code == nextString;
+    const bool isPreviousAndOne = makes && code == nextString, isPrevious = code == previous;
     if (makes) {
         strings.add(nextString, previous, strings.first(code == nextString ? previous : code));
         ++nextString;
@@ -271,6 +271,8 @@ Rc cmExpandObj::State::put(std::uint32_t code, std::span<std::uint8_t>& output) 
         if (isPreviousAndOne && written == output.data()) {  // a hole has nothing else
             std::memcpy(output.data(), written - (length - 1), length - 1);
             output[length - 1] = output.front();
+        } else if (isPrevious && written == output.data()) {
+            std::memcpy(output.data(), written - length, length);
         } else {
             strings.write(code, output.data());
         }

@@ -11,6 +11,7 @@
 
 #include "platform/test_machine.h"
 #include "reduction/codes.h"
+#include "reduction/lzw_zeros.h"
 
 namespace zar {
 namespace {
@@ -241,6 +242,20 @@ TEST(Lzw, expanderReadsTheOlderPackingAndFullTables) {
                 << c.name;
             EXPECT_EQ(back, data) << c.name;
         }
+}
+
+TEST(Lzw, zerosArePackedByTheirNumber) {
+    const Bytes inFront = {5, 2, 0, 0, 7};
+    for (const std::size_t zeros : {0, 1, 2, 3, 1000, 7'363'201, 7'363'202, 9'000'000}) {
+        Bytes data = inFront, back;
+        data.resize(data.size() + zeros);
+        const Bytes stream = packZeros(inFront, zeros);
+        EXPECT_LT(stream.size(), 6100u);
+        for (const std::size_t in : {std::size_t{700}, std::size_t{SIZE_MAX}}) {
+            ASSERT_EQ(expand(stream, back, 12, in), Rc{}) << zeros;
+            EXPECT_TRUE(back == data) << zeros;
+        }
+    }
 }
 
 TEST(Lzw, whatIsNoStreamFails) {

@@ -6,10 +6,12 @@
 #include "base/codes.h"
 #include "base/trace/instrumentation.h"
 #include "base/trace/trace.h"
+#include "base/zeros.h"
 #include "filedata/codes.h"
 #include "reduction/codes.h"
 #include "reduction/sealing/sealed_names.h"
 #include "restore/codes.h"
+#include "verbs/packed_holes.h"
 
 namespace zar {
 
@@ -161,6 +163,7 @@ Rc DataTransformer::decrypt(Piece piece, ByteView bytes) {
 Rc DataTransformer::expand(ByteView bytes) {
     if (bytes.empty()) return {};
     if (!compressed_ || expansion_ == Expansion::later) return output_(bytes);
+    if (const std::uint64_t size = expanding_ ? 0 : sizeOfHole(bytes)) return putHole(size);
     const InstrInterval timed(InstrCategory::compression);
     expanding_ = true;
     CmStatus status = CmStatus::outputFull;
@@ -171,6 +174,16 @@ Rc DataTransformer::expand(ByteView bytes) {
         if (const Rc rc = output_(ByteView(restObj_.dataBuffer).first(size)); rc.failed()) return rc;
     }
     return {};
+}
+
+// Of terabytes nobody has to look at each byte.
+Rc DataTransformer::putHole(std::uint64_t size) {
+    Rc rc = output_(headersOfHole(size));
+    for (ByteView some; rc.ok() && size > 0; size -= some.size()) {
+        some = knownZeros(size);
+        rc = output_(some);
+    }
+    return rc;
 }
 
 Rc DataTransformer::endExpanding() {

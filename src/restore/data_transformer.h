@@ -77,6 +77,7 @@ private:
     Rc decrypt(Piece piece, ByteView bytes);
     Rc expand(ByteView bytes);
     Rc endExpanding();
+    Rc putHole(std::uint64_t size);
 
     restoreObj& restObj_;
     const Output output_;

@@ -2,49 +2,13 @@
 
 #include <algorithm>
 
-#include "filedata/holes.h"
 #include "reduction/lzw.h"
+#include "verbs/packed_holes.h"
 
 namespace zar {
 namespace {
 
 constexpr std::size_t smallestCompressed = 1025;
-
-// The data of a file that holds nothing but zeros, compressed.
-std::vector<std::uint8_t> packZeros(std::uint64_t size) {
-    std::vector<std::uint8_t> block(64 << 10), packed(static_cast<std::size_t>(size / 512));
-    ByteWriter header(block);
-    header.u8(streamVersion);
-    header.u8(static_cast<std::uint8_t>(BlockType::fileData));
-    header.u64(size);
-    cmCompressObj compressor;
-    std::span<std::uint8_t> room = packed;
-    ByteView input;
-    for (std::uint64_t left = 1 + blockHeaderSize + size; left > 0; left -= input.size()) {
-        input = ByteView(block).first(static_cast<std::size_t>(std::min<std::uint64_t>(left, block.size())));
-        ByteView some = input;
-        (void)compressor.process(some, room);
-        std::fill_n(block.begin(), 1 + blockHeaderSize, std::uint8_t{0});
-    }
-    input = {};
-    (void)compressor.process(input, room);
-    packed.resize(packed.size() - room.size());
-    return packed;
-}
-
-template <std::uint64_t size>
-ByteView packedZeros() {
-    static const std::vector<std::uint8_t> packed = packZeros(size);
-    return packed;
-}
-
-struct PackedHole {
-    std::uint64_t size;
-    ByteView (*bytes)();
-};
-constexpr PackedHole packedHoles[] = {{16 * holeUnit, packedZeros<16 * holeUnit>},
-                                      {4 * holeUnit, packedZeros<4 * holeUnit>},
-                                      {holeUnit, packedZeros<holeUnit>}};
 
 }  // namespace
 
@@ -56,7 +20,7 @@ Rc ChunkPacker::pack() {
         if (const Rc rc = put(*block); rc.failed()) return rc;
         reader_.release();
     }
-    if (!hasData_) return {};
+    if (!hasChunks_) return {};
     Md5Value digest;
     if (const Rc rc = reader_.finish(digest); rc.failed()) return rc;
     return verbs_.endChunks(digest);
@@ -82,11 +46,11 @@ Rc ChunkPacker::put(const ChunkReader::Block& block) {
 // The header travels by itself. That of chunks has the one of the data behind it, so that equal
 // files have equal chunks.
 Rc ChunkPacker::beginPart(sendMarkerState marker) {
-    const bool inData = marker.part == sendMarkerState::Part::data;
-    hasData_ |= inData;
+    const bool inData = marker.part == sendMarkerState::Part::data, inChunks = inData && reader_.cuts();
+    hasChunks_ |= inChunks;
     std::span<std::uint8_t> room;
     if (const Rc rc = verbs_.getRoom(room); rc.failed()) return rc;
-    putDataHeader(room, false, nullptr, inData);
+    putDataHeader(room, false, nullptr, inChunks);
     verbs_.add(dataHeaderSize);
     if (inData) {
         std::ranges::copy(marker.dataHeader, room.begin() + dataHeaderSize);
@@ -100,7 +64,7 @@ Rc ChunkPacker::beginPart(sendMarkerState marker) {
 Rc ChunkPacker::putHole(const ChunkReader::Block& block) {
     sendMarkerState marker = block.marker;
     std::uint64_t left = block.sizeOfPart();
-    for (const PackedHole& hole : packedHoles)
+    for (const PackedHole& hole : packedHoles())
         for (; left >= hole.size; left -= hole.size) {
             std::span<std::uint8_t> room;
             if (const Rc rc = verbs_.getRoom(room); rc.failed()) return rc;

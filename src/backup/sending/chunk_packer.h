@@ -35,7 +35,7 @@ private:
     ChunkReader& reader_;
     DataVerbs& verbs_;
     std::uint64_t bytesRead_ = 0, bytesSent_ = 0;
-    bool hasData_ = false;
+    bool hasChunks_ = false;
 };
 
 }  // namespace zar

@@ -22,13 +22,15 @@ ChunkReader::ChunkReader(const PackingRules& rules, PackingTools& tools, const T
                          ObjectSource& source, Crew* crew)
     : source_(source),
       tools_(tools),
-      sizes_(rules.chunks->of(item.attrib.fileSize)),
-      digestType_(rules.chunks->digest),
+      sizes_(travelsInChunks(item, rules) ? &rules.chunks->of(item.attrib.fileSize) : nullptr),
+      digestType_(rules.chunks ? rules.chunks->digest : DigestType::sha256),
       crew_(crew),
       marker_(rules.marker),
       rc_(md5_.DigestInit()) {
     marker_.dataHeaderApart = true;
-    const std::size_t blockSize = std::max<std::size_t>(smallestBlock, std::size_t{2} * sizes_.maximum);
+    marker_.allHoles = !cuts();
+    const std::size_t blockSize =
+        std::max<std::size_t>(smallestBlock, cuts() ? std::size_t{2} * sizes_->maximum : 0);
     const std::uint64_t streamSize = fioCalcStreamSize(item.attrib) + leastRoom;
     areaSize_ = static_cast<std::size_t>(std::clamp<std::uint64_t>(streamSize, 4096, blockSize));
     blocks_.resize(crew ? mostBlocks : 1);
@@ -244,15 +246,15 @@ void ChunkReader::cut(Block& block, ByteView bytes, bool isWhole) {
     // Where a part is one chunk, servers leave out its size, and only in the first part they put it back.
     const std::uint64_t tooLarge = behindHole_ ? block.sizeOfPart() : 0;
     ByteView left = bytes;
-    while (inData_ && !left.empty()) {
-        std::size_t size = RabinLocateFP(left, sizes_);
+    while (cuts() && inData_ && !left.empty()) {
+        std::size_t size = RabinLocateFP(left, *sizes_);
         if (size == 0 && !isWhole && left.size() < bytes.size()) break;
         if (size == 0) size = left.size();
         if (size == tooLarge) size /= 2;
         block.chunks.push_back({{}, static_cast<std::uint32_t>(size)});
         left = left.subspan(size);
     }
-    if (!inData_) left = {};
+    if (!cuts() || !inData_) left = {};
     block.bytes = bytes.first(bytes.size() - left.size());
     if (!left.empty()) carried_ = left;
     behindHole_ = block.isHole();

@@ -1,6 +1,6 @@
 // Reads the data stream of a deduplicated object in blocks, ahead of who sends it: cuts its data into
-// chunks and makes their digests. With a crew, three of its threads work on an object while its
-// owner sends what is ready.
+// chunks, unless it is not deduplicated, and makes their digests. With a crew, three of its threads work on
+// an object while its owner sends what is ready.
 //
 //     while ((rc = reader.next(block)).ok() && block) { …; reader.release(); }
 //     rc = reader.finish(digest);
@@ -55,6 +55,8 @@ public:
 
     // As far as there is room, before anybody asks for a block.
     void readAhead();
+    // False for data that stays whole.
+    bool cuts() const { return sizes_ != nullptr; }
 
 private:
     using Lock = std::unique_lock<std::mutex>;
@@ -77,7 +79,7 @@ private:
 
     ObjectSource& source_;
     PackingTools& tools_;
-    const ChunkSizes& sizes_;
+    const ChunkSizes* const sizes_;  // null: of none
     const DigestType digestType_;
     Crew* const crew_;
     std::size_t areaSize_;

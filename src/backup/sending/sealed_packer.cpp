@@ -7,6 +7,8 @@
 
 #include "base/codes.h"
 #include "base/trace/instrumentation.h"
+#include "base/zeros.h"
+#include "filedata/holes.h"
 #include "filedata/object_names.h"
 #include "reduction/cipher.h"
 #include "reduction/key_ring.h"
@@ -18,7 +20,8 @@ namespace {
 
 constexpr std::uint64_t worthHelp = 1 << 20;
 constexpr std::size_t slotsWithHelp = 8;
-constexpr std::size_t leastRoom = 64;  // for a read
+constexpr std::size_t leastRoom = 64;              // for a read
+constexpr std::uint64_t mostZeros = 8 * holeUnit;  // for one of the crew
 
 Crew* helpersFor(const TxnItem& item, DataVerbs& verbs) {
     return item.attrib.fileSize < worthHelp ? nullptr : verbs.helpers();
@@ -50,7 +53,9 @@ SealedPacker::SealedPacker(const PackingRules& rules, PackingTools& tools, const
       crew_(helpersFor(item, verbs)),
       areaSize_(static_cast<std::size_t>(
           std::clamp<std::uint64_t>(fioCalcStreamSize(item.attrib) + 1024, 2 * leastRoom, packedBlock))),
-      slots_(crew_ ? slotsWithHelp : 2) {}
+      slots_(crew_ ? slotsWithHelp : 2) {
+    marker_.passesHoles = true;
+}
 
 SealedPacker::~SealedPacker() {
     for (Slot& slot : slots_) finish(slot);
@@ -61,21 +66,24 @@ SealedPacker::~SealedPacker() {
 Rc SealedPacker::pack() {
     Slot* last = nullptr;
     std::uint64_t pieces = 0;
+    std::size_t slots = 0;
     while (!ended_) {
-        Slot& next = slots_[pieces % slots_.size()];
+        Slot& next = slots_[slots % slots_.size()];
         if (const Rc rc = send(next); rc.failed()) return rc;
         if (const Rc rc = fill(next); rc.failed()) return rc;
         if (next.size == 0) break;
         if (!last)
             if (const Rc rc = begin(); rc.failed()) return rc;
         if (last) seal(*last, Piece::more);
-        next.number = pieces++;
+        next.number = pieces;
+        pieces += next.isHole ? next.size / packedBlock : 1;
+        ++slots;
         last = &next;
     }
     if (!last) return {};
     seal(*last, Piece::last);
     for (std::size_t i = 0; i < slots_.size(); ++i)
-        if (const Rc rc = send(slots_[(pieces + i) % slots_.size()]); rc.failed()) return rc;
+        if (const Rc rc = send(slots_[(slots + i) % slots_.size()]); rc.failed()) return rc;
     return verbs_.SendVerb();
 }
 
@@ -99,7 +107,7 @@ Rc SealedPacker::fill(Slot& slot) {
     const auto index = static_cast<std::size_t>(&slot - slots_.data());
     slot.area = tools_.blockArea(index, areaSize_);
     slot.size = 0;
-    while (!ended_ && slot.area.size() - slot.size >= leastRoom) {
+    while (!ended_ && hole_ == 0 && slot.area.size() - slot.size >= leastRoom) {
         std::size_t count = 0;
         const Rc rc = source_.read(slot.area.subspan(slot.size), count, marker_);
         ended_ = rc == rc::finished;
@@ -107,9 +115,24 @@ Rc SealedPacker::fill(Slot& slot) {
         if (rc.failed()) return rc;
         slot.size += count;
         bytesRead_ += count;
+        hole_ = std::exchange(marker_.zeros, 0);
         if (const Rc wanted = verbs_.goOn(count); wanted.failed()) return wanted;
     }
-    return {};
+    slot.isHole = slot.size == 0 && hole_ != 0;
+    if (!slot.isHole) return {};
+    slot.size = static_cast<std::size_t>(std::min<std::uint64_t>(hole_, mostZeros));
+    hole_ -= slot.size;
+    return verbs_.goOn(0);
+}
+
+Rc SealedPacker::sealAll(const Slot& slot, Piece piece) const {
+    if (!slot.isHole) return sealPiece(key_, slot.number, piece, slot.area.first(slot.size), *slot.sealed);
+    Rc rc;
+    const std::uint64_t end = slot.number + slot.size / packedBlock;
+    for (std::uint64_t number = slot.number; number < end && rc.ok(); ++number)
+        rc = sealPiece(key_, number, number + 1 == end ? piece : Piece::more, knownZeros(packedBlock),
+                       *slot.sealed);
+    return rc;
 }
 
 void SealedPacker::seal(Slot& slot, Piece piece) {
@@ -119,7 +142,7 @@ void SealedPacker::seal(Slot& slot, Piece piece) {
     const auto work = [this, &slot, piece]() noexcept {
         const InstrInterval timed(InstrCategory::encryption);
         try {
-            slot.rc = sealPiece(key_, slot.number, piece, slot.area.first(slot.size), *slot.sealed);
+            slot.rc = sealAll(slot, piece);
         } catch (const std::bad_alloc&) {
             slot.rc = rc::noMemory;
         }

@@ -35,6 +35,7 @@ private:
     struct Slot {
         std::span<std::uint8_t> area;
         std::size_t size = 0;
+        bool isHole = false;  // so many zeros, in whole pieces
         std::uint64_t number = 0;
         std::vector<std::uint8_t>* sealed = nullptr;
         std::atomic<bool> done{true};
@@ -43,6 +44,7 @@ private:
 
     Rc begin();
     Rc fill(Slot& slot);
+    Rc sealAll(const Slot& slot, Piece piece) const;
     void seal(Slot& slot, Piece piece);
     void finish(Slot& slot);
     Rc send(Slot& slot);
@@ -57,6 +59,7 @@ private:
 
     sendMarkerState marker_;  // without parts
     bool ended_ = false;
+    std::uint64_t hole_ = 0;  // zeros that come next
     std::size_t areaSize_;
     std::vector<Slot> slots_;  // in turn
     SealedKey key_{};

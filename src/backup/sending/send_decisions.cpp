@@ -5,6 +5,7 @@
 #include "backup/codes.h"
 #include "backup/object_news.h"
 #include "base/trace/trace.h"
+#include "filedata/holes.h"
 #include "object/file_names.h"
 #include "object/stubs.h"
 #include "options/statements/include_exclude.h"
@@ -100,6 +101,15 @@ bool IsIncludedDistDedup(const SessionObject& session, const clientOptions& opti
     if (size <= largeObjectSize(session) || size >= session.attr.dedupMaxTxnSize) return false;
     return statementFor(options, fileSpec, IeKind::dedup, dedupTypeOf(fileSpec, attrib)) != IeMode::exclude &&
            statementFor(options, fileSpec, IeKind::encryption) != IeMode::include;
+}
+
+bool goesWithoutHoles(const fileSpec_t& fileSpec, const attrib_t& attrib, bool dedup) {
+    // What is deduplicated is not to be stored anew each night for its holes' sake.
+    constexpr std::uint64_t worthIt = 1 << 30, mostStoredAnew = 1 << 30, times = 256;
+    const std::uint64_t mostData = attrib.fileSize / times;
+    return attrib.flags & attribFlag::sparseRanges &&
+           attrib.fileSize > (dedup ? mostHolesBesideChunks : worthIt) && !psIsParvexStubFile(attrib) &&
+           isMostlyHoles(fileSpec, dedup ? std::min(mostData, mostStoredAnew) : mostData);
 }
 
 Rc FulfillKeyPasswordNeeds(SessionObject& session, const clientOptions& options, QzcTaskletStatus& tasklet,

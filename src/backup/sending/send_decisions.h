@@ -33,6 +33,9 @@ bool IsIncludedDistDedup(const SessionObject& session, const clientOptions& opti
                          const fileSpec_t& fileSpec, const attrib_t& attrib, const CopyGroup* copyGroup,
                          std::uint64_t size);
 
+// So large a file that nobody is to make digests of its holes, and with hardly anything else.
+bool goesWithoutHoles(const fileSpec_t& fileSpec, const attrib_t& attrib, bool dedup);
+
 // Fills the item's encryption; may ask the user for a key. A failure is the item's.
 Rc FulfillKeyPasswordNeeds(SessionObject& session, const clientOptions& options, QzcTaskletStatus& tasklet,
                            TxnItem& item);

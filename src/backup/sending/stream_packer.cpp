@@ -15,7 +15,7 @@
 namespace zar {
 
 Rc StreamPacker::pack() {
-    if (travelsInChunks(item_, rules_)) {
+    if (travelsInChunks(item_, rules_) || (item_.mostlyHoles && rules_.marker.markerProtocol)) {
         // For a small file it takes longer to call them than to do without.
         constexpr std::uint64_t worthHelp = 1 << 20;
         Crew* const helpers = item_.attrib.fileSize < worthHelp ? nullptr : verbs_.helpers();

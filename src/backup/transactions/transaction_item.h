@@ -112,7 +112,8 @@ struct TxnItem {
     bool compress = false;
     ObjectEncryption encryption;
     bool dedup = false;
-    bool subfile = false;  // where the server has an earlier version, the differences are enough
+    bool subfile = false;      // where the server has an earlier version, the differences are enough
+    bool mostlyHoles = false;  // they are passed over, and the rest goes as it is
     Serialization serialization = Serialization::none;
     std::uint8_t mountWait = 1;  // 2 waits for a volume without asking
     std::uint32_t newMgmtClass = 0;

@@ -203,9 +203,11 @@ Rc txnList::add(const Addition& addition, const Details& details) {
     const AddCodeRow& row = rowOf(addition.code);
     const CopyGroup* group = copyGroupOf(addition.attrib, row.copyGroup);
     const std::uint64_t size = row.hasData ? fioCalcStreamSize(addition.attrib) : 0;
-    const bool dedup =
-        !addition.plain && row.hasData &&
-        IsIncludedDistDedup(*session_, *options_, addition.fileSpec, addition.attrib, group, size);
+    bool dedup = !addition.plain && row.hasData &&
+                 IsIncludedDistDedup(*session_, *options_, addition.fileSpec, addition.attrib, group, size);
+    const bool mostlyHoles =
+        !addition.plain && row.hasData && goesWithoutHoles(addition.fileSpec, addition.attrib, dedup);
+    dedup &= !mostlyHoles;
     std::optional<bool> largeDedup;
     if (options_->deduplication && size > largeObjectSize(*session_)) largeDedup = dedup;
 
@@ -230,6 +232,8 @@ Rc txnList::add(const Addition& addition, const Details& details) {
     if (!addition.plain && row.hasData)
         if (const Rc why = FulfillKeyPasswordNeeds(*session_, *options_, *tasklet_, item); why.failed())
             return refuse(item, why);
+    item.mostlyHoles = mostlyHoles && !item.subfile && !item.encryption.on();
+    item.compress &= !item.mostlyHoles;
 
     if (!current_) current_ = newSpec();
     current_->byteTotal += size;

@@ -6,6 +6,7 @@
 #include "base/codes.h"
 #include "base/crc32.h"
 #include "base/trace/trace.h"
+#include "base/zeros.h"
 #include "filedata/blocks/mechanism.h"
 #include "filedata/data_handle.h"
 #include "platform/files/data_copy.h"
@@ -16,7 +17,7 @@ namespace zar {
 namespace {
 
 bool isZero(ByteView bytes) {
-    return bytes.empty() ||
+    return bytes.empty() || areKnownZeros(bytes) ||
            (bytes[0] == 0 && std::memcmp(bytes.data(), bytes.data() + 1, bytes.size() - 1) == 0);
 }
 

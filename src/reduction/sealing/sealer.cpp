@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "base/codes.h"
+#include "base/zeros.h"
 #include "reduction/codes.h"
 #include "reduction/crypto_library.h"
 #include "reduction/packing.h"
@@ -134,6 +135,7 @@ Rc Unsealer::open(ByteView piece, const Output& output) {
         return mapOSSLError("EVP_Cipher", rc::decryptFailed);
     if (!end(context)) return mapOSSLError("EVP_CipherFinal", rc::sealBroken, CryptoMessage::no);
     if (!(kind & PieceHead::packed)) return output(plain_);
+    if (isPackedZeros(plain_)) return output(knownZeros(packedBlock));
     expanded_.resize(sizeOfExpanded(plain_));
     if (expanded_.size() <= plain_.size() || !expandBlock(plain_, expanded_)) return rc::sealBroken;
     return output(expanded_);

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/codes.h"
+#include "base/zeros.h"
 #include "platform/text/text_bytes.h"
 #include "reduction/codes.h"
 #include "reduction/sealing/sealed_names.h"
@@ -84,6 +85,16 @@ TEST_F(Sealing, opensWhatItSealedInPiecesOfAnySize) {
                 EXPECT_EQ(plain, data) << size << " " << step;
             }
         }
+}
+
+TEST_F(Sealing, takesZerosThatItKnowsForAnyOthers) {
+    const SealedKey key = keyOf({});
+    const Bytes zeros(300'000);
+    const std::vector<Bytes> pieces = seal(key, knownZeros(zeros.size()));
+    EXPECT_EQ(pieces, seal(key, zeros));
+    Bytes plain;
+    EXPECT_EQ(open(key, pieces, 4096, plain), Rc());
+    EXPECT_EQ(plain, zeros);
 }
 
 TEST_F(Sealing, findsWhateverWasChanged) {

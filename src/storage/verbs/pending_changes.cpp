@@ -16,6 +16,7 @@
 #include "storage/disk_failures.h"
 #include "storage/maintenance.h"
 #include "storage/verbs/change_run.h"
+#include "verbs/packed_holes.h"
 #include "wire/archive_verbs.h"
 #include "wire/backup_verbs.h"
 #include "wire/object_info.h"
@@ -51,9 +52,10 @@ std::size_t objectsIn(const VerbView& verb) {
     return 0;
 }
 
-// Compressed or enciphered by the client.
+// Compressed or enciphered by the client. What it makes of holes still gets much smaller.
 bool isReduced(ByteView data) {
-    return data.size() >= dataHeaderSize && (data[2] != 0 || data[3] != 0);
+    return data.size() >= dataHeaderSize && (data[2] != 0 || data[3] != 0) &&
+           sizeOfHole(data.subspan(dataHeaderSize)) == 0;
 }
 
 }  // namespace
