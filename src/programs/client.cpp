@@ -75,9 +75,10 @@ std::string unchangeableText(const std::string& folder) {
     if (seen != folder)
         return "You may not enter " + seen.string() +
                ", where the backups are. This lets you: sudo chmod a+x " + forShell(seen);
-    const std::string text = "Nothing can be changed in " + folder +
-                             ", where the backups are: that belongs to " + ownerOf(folder) +
-                             ", or the disk can only be read.";
+    const std::string place = "Nothing can be changed in " + folder + ", where the backups are: ";
+    if (isOwn(folder) && ownButLocked(folder).empty())
+        return place + "the disk can only be read. Let -storage name another one.";
+    const std::string text = place + "that belongs to " + ownerOf(folder) + ", or the disk can only be read.";
     const bool isEmpty = std::filesystem::is_empty(folder, why) && !why;
     if (isEmpty) return text + " This makes it yours: sudo chown $USER " + forShell(folder);
     return text + " Let -storage name a folder of your own" +
@@ -86,14 +87,16 @@ std::string unchangeableText(const std::string& folder) {
 
 // People name the disk, and the backups lie in a folder on it.
 std::string backupsBelow(const std::string& folder) {
-    std::error_code ignored;
+    std::error_code ignored, why;
+    std::string closed;
     for (const std::string& name : namesIn(folder, ignored)) {
         const std::filesystem::path below = std::filesystem::path(folder) / name;
-        if (std::filesystem::exists(below / "data", ignored) &&
+        if (std::filesystem::exists(below / "data", why) &&
             std::filesystem::exists(below / "catalogue.db", ignored))
             return " There are some in " + below.string() + ".";
+        if (why == std::errc::permission_denied && name != "lost+found") closed = below;
     }
-    return {};
+    return closed.empty() ? "" : " Some may be in another folder: " + unreadableText(closed);
 }
 
 // Somebody has deleted the data, and the catalogue stays: what is found damaged is sent again.
@@ -533,7 +536,8 @@ Rc Client::findBackups(SessionObject& session) {
         if (found == rc::accessDenied)
             console_.fail(unreadableText(folder));
         else if (!isStoreGone(folder))
-            console_.fail("There are no backups in " + folder + "." + backupsBelow(folder));
+            console_.fail("There are no backups in " + folder + "." + backupsBelow(folder) +
+                          KnownStores(home_).elsewhereText(folder));
         return rc::notFound;
     }
     std::u16string node;

@@ -62,9 +62,19 @@ std::string needsValue(const std::string& option, const std::string& example = "
 
 // Commands as other programs call them.
 constexpr std::pair<std::string_view, std::string_view> otherNames[] = {
-    {"verify", "check"},       {"ls", "query backup"},      {"snapshots", "query backup"},
-    {"recover", "restore"},    {"extract", "restore"},      {"save", "incremental"},
-    {"create", "incremental"}, {"forget", "delete backup"},
+    {"verify", "check"},    {"ls", "query backup"},  {"snapshots", "query backup"}, {"recover", "restore"},
+    {"extract", "restore"}, {"save", "incremental"}, {"create", "incremental"},
+};
+
+// What other programs need, and what takes its place here. None of them may lead to a deletion.
+constexpr std::string_view endsByItself =
+    "Older versions go by themselves: 'zarc help incremental' tells when, and 'zarc delete backup' removes "
+    "all versions of a file.";
+constexpr std::pair<std::string_view, std::string_view> notNeeded[] = {
+    {"forget", endsByItself},
+    {"prune", endsByItself},
+    {"purge", endsByItself},
+    {"init", "Backups need no preparation: 'zarc help incremental' tells where they go."},
 };
 
 // Options of commands that need no value: "-deletefiles", or "=yes". With "=no" they are not given.
@@ -272,12 +282,23 @@ static std::string_view nearestCommand(std::span<const std::string> typed) {
     return nearest.empty() ? nearestWord(typed[0], known) : nearest;
 }
 
+static bool isPath(const std::string& typed) {
+    return typed.find('/') != typed.npos ||
+           GetFileAttributesW(enginePath(typed).c_str()) != INVALID_FILE_ATTRIBUTES;
+}
+
 std::string unknownCommand(std::span<const std::string> typed) {
+    for (const auto& [other, instead] : notNeeded)
+        if (StriCmp(typed[0], other) == 0)
+            return "There is no command \"" + typed[0] + "\". " + std::string(instead);
     const std::string_view nearest = nearestCommand(typed);
     const bool begins = std::ranges::any_of(allCommands(), [&](const Command& command) {
         return std::string_view(command.words).starts_with(typed[0] + " ");
     });
     const std::string words = begins && typed.size() > 1 ? typed[0] + " " + typed[1] : typed[0];
+    if (nearest.empty() && !begins && isPath(typed[0]))
+        return "A command comes first: 'zarc incremental " + forShell(typed[0]) +
+               "' backs it up, 'zarc restore " + forShell(typed[0]) + "' brings it back.";
     return "There is no command \"" + words + "\"" +
            (nearest.empty() ? "; 'zarc help' lists them."
                             : ". Did you mean 'zarc " + std::string(nearest) + "'?");
@@ -303,9 +324,18 @@ static const Command* commandOf(std::span<const std::string> words) {
     return nullptr;
 }
 
-static bool isPath(const std::string& typed) {
-    return typed.find('/') != typed.npos ||
-           GetFileAttributesW(enginePath(typed).c_str()) != INVALID_FILE_ATTRIBUTES;
+// "-deltype=inactive", where a page or an editor has made a dash of the minus, or it is missing. Taken for one
+// more name it would let all versions go. A file that is called so is "./deltype=inactive".
+static std::string_view meantOption(std::string_view word, const Command& command) {
+    std::string_view option = word;
+    for (const std::string_view dash : {"\u2013", "\u2014", "\u2212"})
+        while (option.starts_with(dash)) option.remove_prefix(dash.size());
+    const std::string name = asciiUpper(option.substr(0, option.find('=')));
+    const std::vector<std::string_view> own = wordsOf(command.options);
+    const bool isMeant = option.size() < word.size()
+                             ? optGetOptionName(toUtf16(name)) != nullptr
+                             : option.find('=') != option.npos && std::ranges::find(own, name) != own.end();
+    return isMeant ? option : std::string_view();
 }
 
 CommandLine readCommandLine(const std::vector<std::string>& arguments) {
@@ -340,7 +370,7 @@ CommandLine readCommandLine(const std::vector<std::string>& arguments) {
     }
     line.command = commandOf(words);
     // As other programs have it: zarc backup ~/documents
-    if (!line.command && words.front() == "backup" && words.size() > 1 && isPath(words[1])) {
+    if (!line.command && StriCmp(words.front(), "backup") == 0 && words.size() > 1 && isPath(words[1])) {
         words.front() = "incremental";
         line.command = commandOf(words);
     }
@@ -348,12 +378,25 @@ CommandLine readCommandLine(const std::vector<std::string>& arguments) {
         const auto count = static_cast<std::ptrdiff_t>(wordsOf(line.command->words).size());
         words.erase(words.begin(), words.begin() + count);
         reader.finish();
+        for (const std::string& word : words)
+            if (const auto option = meantOption(word, *line.command); !optionsEnded && !option.empty())
+                line.problem =
+                    "An option begins with a minus: -" + std::string(option) + ", and not " + word + ".";
+        const std::size_t typed = words.size();
         if (line.command->onlyReads) line.machine = takeMachine(words, line.problem);
+        if (line.command->words == "restore" && typed > 1 && words.size() < typed) {
+            const std::string machine = toUtf8(line.machine) + ":";
+            line.problem = machine + " alone is no path. " + machine + "/ means all that it has backed up.";
+        }
         if (line.command->operands.empty() && line.machine.empty() && !words.empty())
             line.problem = '"' + words.front() + "\" does not belong to this command.";
         return line;
     }
     line.problem = unknownCommand(words);
+    // "-r /mnt/disk backup": what follows an option of another program is no command.
+    for (const CommandLine::Setting& option : line.settings)
+        if (isPath(words.front()) && !optGetOptionName(toUtf16(option.name)))
+            line.problem = unknownOption(option.name);
     const std::string_view nearest = nearestCommand(words);
     for (const Command& command : allCommands())
         if (isCommand(command, std::span(words).first(1)) && nearest.find(' ') == nearest.npos)

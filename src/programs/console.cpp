@@ -17,6 +17,7 @@
 #include "platform/files/home.h"
 #include "platform/names/path_map.h"
 #include "platform/processes/console.h"
+#include "platform/text/letters.h"
 #include "platform/text/text.h"
 #include "programs/known_stores.h"
 #include "programs/shown_names.h"
@@ -199,6 +200,12 @@ std::optional<std::string> Console::readLine(bool echo) {
 }
 
 std::optional<std::string> Console::ask(std::string_view question) {
+    std::optional<std::string> typed = askName(question);
+    if (typed) typed = asciiLower(typed->substr(std::min(typed->find_first_not_of(' '), typed->size())));
+    return typed;
+}
+
+std::optional<std::string> Console::askName(std::string_view question) {
     endProgress();
     showQuestion(question);
     return readLine(true);

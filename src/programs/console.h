@@ -53,8 +53,9 @@ public:
     virtual void progress(std::string_view text);
     virtual void endProgress();
 
-    // Nothing when nobody is there to answer.
+    // One of the words that the question names, in small letters. Nothing when nobody is there to answer.
     std::optional<std::string> ask(std::string_view question);
+    std::optional<std::string> askName(std::string_view question);  // as it is typed
     std::optional<Secret> askSecret(std::string_view question);
     // Until it was typed the same twice.
     std::optional<Secret> askNewSecret(std::string_view question);

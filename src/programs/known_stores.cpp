@@ -107,6 +107,13 @@ std::vector<std::string> KnownStores::all() const {
     return folders;
 }
 
+std::string KnownStores::elsewhereText(const std::string& folder) const {
+    const std::vector<std::string> folders = all();
+    if (folder != home_ + "/storage" || folders.empty()) return {};
+    return " There were some in " + folders.back() + ": " + forShell("-storage=" + folders.back()) +
+           " leads there, and so does a line in zar.opt: STORAGE " + folders.back();
+}
+
 std::vector<std::string> KnownStores::inUse() const {
     std::vector<std::string> folders = all();
     std::erase_if(folders, [](const std::string& folder) {

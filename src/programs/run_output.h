@@ -34,6 +34,7 @@ public:
     void expectAll() { allNamed_ = true; }                // by a list of files
     void expectImage() { isImage_ = true; }               // of a volume: its date is that of the backup
     std::uint32_t restored() const { return restored_; }  // or archived, in the end
+    bool lackedKey() const { return toldOfKey_; }         // for something that is enciphered
 
 private:
     void tellFailure(Rc rc, const ObjectNames& names, RunKind run, std::uint32_t minutes);

@@ -65,7 +65,9 @@ public:
     Rc start() {
         const std::u16string folder = optGetCurrentOptions()->storage;
         shown_ = typedPathOf(folder);
-        if (!psFileExists(folder + u"\\data")) return fail("There are no backups in " + shown_ + ".");
+        if (!psFileExists(folder + u"\\data"))
+            return fail("There are no backups in " + shown_ +
+                        ". 'zaradmc -storage=FOLDER COMMAND' asks about those in another folder.");
         if (const std::string strange = strangePartText(folder); !strange.empty()) return fail(strange);
         leftToOwner_.emplace(shown_);
         StorageSettings settings;

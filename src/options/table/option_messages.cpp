@@ -43,9 +43,16 @@ const MessageOfCode* find(const MessageOfCode (&rows)[size], Rc rc) {
 
 // As other programs call them.
 constexpr std::pair<std::u16string_view, std::u16string_view> otherNames[] = {
-    {u"EXCLUDE.FOLDER", u"EXCLUDE.DIR"}, {u"EXCLUDE.DIRECTORY", u"EXCLUDE.DIR"},
-    {u"ENCRYPTION", u"INCLUDE.ENCRYPT"}, {u"ENCRYPT", u"INCLUDE.ENCRYPT"},
-    {u"SERVER", u"TCPSERVERADDRESS"},    {u"PORT", u"TCPPORT"},
+    {u"EXCLUDE.FOLDER", u"EXCLUDE.DIR"},
+    {u"EXCLUDE.DIRECTORY", u"EXCLUDE.DIR"},
+    {u"ENCRYPTION", u"INCLUDE.ENCRYPT"},
+    {u"ENCRYPT", u"INCLUDE.ENCRYPT"},
+    {u"SERVER", u"TCPSERVERADDRESS"},
+    {u"PORT", u"TCPPORT"},
+    {u"REPO", u"STORAGE"},
+    {u"REPOSITORY", u"STORAGE"},
+    {u"V", u"VERBOSE"},
+    {u"Q", u"QUIET"},
 };
 
 // False when that can't be told.

@@ -64,11 +64,12 @@ std::uint64_t filesBelow(const CommandLine& line) {
 bool mayRemove(Console& console, const CommandLine& line) {
     if (!line.options.has(u"DELETEFILES") || line.options.has(u"NOPROMPT") || !console.isAttended())
         return true;
-    const std::string which = line.operands.empty()
-                                  ? "The files of the list"
-                                  : formatNarrow("%s files", utFormatUInt64(filesBelow(line)));
+    const std::uint64_t count = filesBelow(line);
+    const std::string which = line.operands.empty() ? "The files of the list"
+                              : count == 1          ? std::string("1 file")
+                                                    : formatNarrow("%s files", utFormatUInt64(count));
     const std::optional<std::string> answer =
-        console.ask(which + " will be removed here once they are archived. Go on? (yes, no)");
+        console.ask(which + " will be removed here once archived. Go on? (yes, no)");
     if (answer && answer->starts_with('y')) return true;
     console.fail("Nothing was archived, and nothing removed.");
     return false;

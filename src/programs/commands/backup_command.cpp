@@ -33,6 +33,7 @@
 #include "platform/snapshots/restored_places.h"
 #include "platform/snapshots/sqlite_writer.h"
 #include "platform/text/text.h"
+#include "platform/volumes/mount_table.h"
 #include "platform/volumes/mounts.h"
 #include "programs/backup_dates.h"
 #include "programs/backup_run.h"
@@ -46,6 +47,7 @@
 #include "programs/remote_agent.h"
 #include "programs/state_run.h"
 #include "programs/stored_objects.h"
+#include "programs/stored_run.h"
 #include "session/session.h"
 #include "session/session_check.h"
 #include "session/transport/comm_object.h"
@@ -174,6 +176,19 @@ void tellOfLink(Console& console, SessionObject& session, const std::u16string& 
     if (wantedDetail() == Detail::quiet && (kind == RunKind::archive || !wasFolder(session, operand))) return;
     const std::string path = typedPathOf(operand);
     console.say(path + " is a link, and backed up as such. With a / at its end its folder is: " + path + "/");
+}
+
+// "backup ~ /media/stick", as cp and rsync have it, would fill the home with what is on the stick.
+void tellOfPlace(Console& console, SessionObject& session, const std::vector<std::u16string>& operands) {
+    if (operands.size() < 2 || session.connection().method() != CommMethod::tsMem) return;
+    const std::string first = typedPathOf(operands.front()), last = typedPathOf(operands.back());
+    const std::string store = typedPathOf(optGetCurrentOptions()->storage);
+    const std::string place = last.substr(0, last.find_last_not_of('/') + 1);
+    if (diskOf(last) == diskOf(first) || diskOf(last) == diskOf(store) || !isFolderHere(last) ||
+        wasFolder(session, windowsPathOf(place)))
+        return;
+    console.say(place + " is backed up like the others, and its backups lie in " + store +
+                ". With a line 'STORAGE " + place + "/backups' in zar.opt all backups go to that disk.");
 }
 
 // EXCLUDE.FS may say "C:" or "\\pc1\c$" for the same file space.
@@ -358,6 +373,7 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     if (const Rc rc = useEarlierKey(client, session, console); rc.failed()) return rc;
     tellOfReadableBackups(console, *session);
     for (const std::u16string& operand : operands) tellOfLink(console, *session, operand, command.kind);
+    if (!line.operands.empty() && wantedDetail() != Detail::quiet) tellOfPlace(console, *session, operands);
     RunOutput output(console, client.store());
     for (const std::u16string& operand : operands) output.expect(operand);
     if (list) output.expectAll();

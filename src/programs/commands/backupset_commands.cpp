@@ -87,9 +87,11 @@ void goOnBeside(Client& client, Console& console, SetVolumes& set) {
 // Somebody else may need the one that is there.
 bool mayReplace(Console& console, const std::string& file) {
     if (!isBackupSet(changedPath(file)) || optGetCurrentOptions()->replace == Replace::all) return true;
-    const std::optional<std::string> answer =
-        console.ask("There is a backup set " + file + ". Replace it? (yes, no)");
-    if (answer && answer->starts_with('y')) return true;
+    if (console.isAttended()) {
+        const std::optional<std::string> answer =
+            console.ask("There is a backup set " + file + ". Replace it? (yes, no)");
+        if (answer && answer->starts_with('y')) return true;
+    }
     console.fail("There is a backup set " + file + " already, and it stays. -replace=all replaces it.");
     return false;
 }
@@ -225,6 +227,10 @@ Rc makeBackupSet(Client& client, Console& console, const CommandLine& line) {
         console.fail(
             formatNarrow("The set would need more than %zu files, and was not made. A larger -size helps.",
                          BackupSetFile::mostVolumes));
+    else if (const std::u16string folder = path.substr(0, path.rfind(u'\\'));
+             rc == rc::notFound && !psFileExists(folder))
+        console.failMissing(typedPathOf(path) + " can't be made: there is no folder " + typedPathOf(folder) +
+                            ".");
     else if (rc.failed() && rc != rc::abortedByUser)
         console.fail(rc, rc == rc::alreadyExists ? set.nextVolume() : path);
     if (rc == rc::fileTooLarge) console.say("-size=4G makes several files of it.");

@@ -142,7 +142,8 @@ Rc check(Client&, Console& console, const CommandLine& line) {
         else if (KnownStores(homeDirectory()).has(shown))
             console.fail(KnownStores::goneText(shown) + KnownStores::movedDiskText(shown));
         else
-            console.fail("There are no backups in " + shown + ".");
+            console.fail("There are no backups in " + shown + "." +
+                         KnownStores(homeDirectory()).elsewhereText(shown));
         return rc::notFound;
     }
     StorageServer server(folder);

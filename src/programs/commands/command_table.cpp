@@ -26,7 +26,7 @@ constexpr Command table[] = {
      "beside the backups says otherwise (MANUAL.md).\n"
      "Lines in zar.opt leave out folders (EXCLUDE.DIR node_modules) and files (EXCLUDE *.tmp), and turn\n"
      "encryption on (INCLUDE.ENCRYPT /.../*). For a schedule, 'crontab -e' takes a line such as\n"
-     "  0 3 * * *  zarc incremental /home/anna -quiet\n"
+     "  0 3 * * *  /usr/local/bin/zarc incremental /home/anna -quiet\n"
      "  -filelist=FILE         only what the file names, one a line; - is standard input\n"
      "  -wildcardsareliteral   * and ? are letters of a name, and lines of a list are taken as they are\n"
      "  -absolute              what did not change, too\n"

@@ -36,7 +36,7 @@ namespace {
 // The stored one, else it is asked for.
 bool loginFor(Console& console, const std::string& machine, StoredLogin& login) {
     if (findGuestLogin(toUtf16(machine), login).ok()) return true;
-    const std::optional<std::string> user = console.ask("Login in " + machine + ":");
+    const std::optional<std::string> user = console.askName("Login in " + machine + ":");
     const std::optional<Secret> password =
         user && !user->empty() ? console.askSecret("Password of " + *user + ":") : std::nullopt;
     if (!password) {

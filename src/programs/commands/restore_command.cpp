@@ -505,6 +505,7 @@ private:
         failure.note(checkListed(console_, list_));
         const unsigned made = destination_.empty() ? 0 : 1;  // a folder there, for what was in it
         if (failure.result().ok() && output.restored() <= made) failure.note(findEmptied());
+        if (command_.bringsObjects && output.restored() <= made && output.lackedKey()) console_.noteMissing();
         const Rc result = failure.result();
         if (result == Rc(abortReason::noMatch) && command_.repository == Repository::archive)
             console_.fail(
@@ -577,7 +578,7 @@ private:
     // A lost computer had other users: root gives the files back to numbers that are nobody's here.
     void tellOfOwner(const std::string& folder, bool isNew, const std::string& caller) {
         std::string others;
-        if (isNew) others = ' ' + forShell(folder);
+        if (isNew && psFileExists(withoutEnd(destination_))) others = ' ' + forShell(folder);
         for (const std::u16string& path : paths_) {
             const std::u16string source = withoutEnd(path);
             const std::u16string restored = destination_ + source.substr(source.rfind(u'\\') + 1);

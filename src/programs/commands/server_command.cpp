@@ -131,14 +131,22 @@ Rc readSettingsOfStore(const std::u16string& file, StorageSettings& settings, st
 
 ServerCommand readServerCommand(const std::vector<std::string>& arguments) {
     ServerCommand command;
-    for (const std::string& argument : arguments) {
+    for (std::string argument : arguments) {
+        if (argument.starts_with("--")) argument.erase(0, 1);
         const std::size_t equals = argument.find('=');
         const std::string name = argument.substr(0, equals);
         const std::string value = equals == argument.npos ? "" : argument.substr(equals + 1);
-        if (argument == "help" || argument == "-h" || argument == "-help" || argument == "--help") {
+        if (argument == "help" || argument == "-h" || argument == "-help") {
             command.wantsHelp = true;
         } else if (!argument.starts_with('-')) {
-            if (!command.directory.empty()) command.problem = "One directory has all backups, not two.";
+            constexpr std::string_view ofService[] = {"start", "stop", "restart", "status"};
+            std::error_code unseen;
+            if (std::ranges::find(ofService, argument) != std::end(ofService) &&
+                !std::filesystem::exists(argument, unseen))
+                command.problem = "'sudo systemctl " + argument +
+                                  " zarserver' does that. What follows zarserver itself is a directory.";
+            if (!command.directory.empty() && command.problem.empty())
+                command.problem = "One directory has all backups, not two.";
             command.directory = argument;
         } else if (name == "-port") {
             if (!readPort(value, command.port))
