@@ -380,15 +380,21 @@ Rc bringOutOfMachines(Console& console, Client& client, const std::shared_ptr<Se
 Rc chooseBackups(Console& console, const std::shared_ptr<SessionObject>& session, const std::string& typed,
                  std::vector<VssStoredBackup>& backups, KeyOutput& documents) {
     std::vector<VssCandidate> candidates;
+    FirstFailure unread;
     for (VssStoredBackup& one : backups) {
         VssRestore restore(session, &documents);
-        (void)restore.vssReadPlaces(one.token);  // its restore will say what is wrong
+        unread.note(restore.vssReadPlaces(one.token));  // its restore will say what is wrong
         const bool isThere = std::ranges::any_of(restore.formerPlaces(),
                                                  [](const auto& place) { return psFileExists(place); });
         candidates.push_back({std::move(one), restore.formerPlaces(), isThere});
     }
     const std::u16string name = typed.starts_with('/') ? enginePath(typed) : toUtf16(typed);
     const VssRestoreChoice choice = vssChooseRestores(std::move(candidates), name);
+    if (choice.wanted.empty() && unread.result().failed()) {  // it may be the one that is meant
+        console.fail("The backup of " + typed + " can't be read: it is damaged, or the disk with " +
+                     homeDirectory() + " is full. Nothing was changed.");
+        return unread.result();
+    }
     const auto nameOf = [](const VssCandidate& one) { return titleOf(one.backup); };
     if (vssIsAmbiguous(choice.wanted, name)) {
         std::string text = "There are several of that name. Say which one, by its folder or file:";
