@@ -132,8 +132,8 @@ DWORD settle(Writer* writer, RestoreRecord& record, bool& isUsed) {
     isUsed =
         hasUsers || ((isAside || record.phase != RestoreRecord::Phase::moving) && record.hasBeenUsedSince());
     const std::string& place = record.places.front().path;
-    const bool isHalf = record.phase == RestoreRecord::Phase::coming && (isAside || record.hadNothing);
-    if (isHalf && isUsed && !isAside)
+    const bool isHalf = !isAside && record.isHalfWhereNothingWas();
+    if (isHalf && isUsed)
         noticeOnce(place +
                    " has been used since a restore to it was killed, and stays as it is. Not all of it may "
                    "have come back: restore it again if something is missing.");

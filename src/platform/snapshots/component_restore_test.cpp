@@ -215,6 +215,12 @@ TEST_F(ComponentRestores, leaveNoHalfWhereNothingWas) {
     EXPECT_TRUE(endKilledRestores().empty());
     EXPECT_EQ(all(), "db/one=new db/two=work of a week ");
     EXPECT_TRUE(RestoreRecord::all().empty());
+    fs::remove_all(at("db"));
+    ASSERT_TRUE(isKilledWith({"db/one"}, nullptr));
+    ASSERT_EQ(RestoreRecord::all().size(), 1u);
+    ASSERT_TRUE(fs::remove(at("db/.zar-before-restore." + RestoreRecord::all().front().id)));
+    endKilledRestores();
+    EXPECT_EQ(all(), "db/one=new ") << "somebody else has restored it meanwhile";
 }
 
 // With half of its files a program does not start, but notes that it has tried.

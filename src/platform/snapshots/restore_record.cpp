@@ -336,6 +336,15 @@ bool RestoreRecord::hasAnythingAside() const {
     });
 }
 
+// Who has restored to a folder since, from another home, has taken with him what was aside in it. Of single
+// files nobody can tell.
+bool RestoreRecord::isHalfWhereNothingWas() const {
+    return phase == Phase::coming && hadNothing && std::ranges::any_of(places, &Place::isFolder) &&
+           std::ranges::all_of(places, [&](const Place& place) {
+               return !place.isFolder || zar::isThere(fs::path(place.path) / nameAside(place));
+           });
+}
+
 bool RestoreRecord::hasBeenUsedSince() const {
     // What a program notes of its own start is no work: one that has failed writes it, too.
     std::set<fs::path> notes;

@@ -60,6 +60,7 @@ struct RestoreRecord {
     void forget() const;
 
     bool hasAnythingAside() const;
+    bool isHalfWhereNothingWas() const;
     // Somebody has worked with the files since this was written last, whether he still does or not.
     bool hasBeenUsedSince() const;
     // That was no more than MariaDB or MySQL writes whenever it tries to start, with half of its files, too.
