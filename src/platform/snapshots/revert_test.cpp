@@ -130,13 +130,17 @@ TEST(SnapshotRevert, leavesNothingUnmountedWhenItIsKilled) {
                           .variables = {{"BEGUN", begun}, {"ENDED", ended}},
                           .lock = lockOfChanges()},
                          output);
-        pause();
+        _exit(0);
     }
-    int status = 0;
-    while (!fs::exists(begun) && waitpid(child, &status, WNOHANG) == 0) {
+    siginfo_t info{};
+    const auto lives = [&] {
+        return waitid(P_PID, static_cast<id_t>(child), &info, WEXITED | WNOHANG | WNOWAIT) == 0 &&
+               info.si_pid != child;
+    };
+    while (!fs::exists(begun) && lives()) {
     }
     kill(child, SIGKILL);
-    waitpid(child, &status, 0);
+    waitpid(child, nullptr, 0);
     ASSERT_TRUE(fs::exists(begun));
     ASSERT_FALSE(fs::exists(disk.directory() + "/file"));
     endKilledRestores();
