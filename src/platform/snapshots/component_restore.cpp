@@ -14,6 +14,7 @@
 #include "platform/snapshots/btrfs.h"
 #include "platform/snapshots/commands.h"
 #include "platform/snapshots/owner.h"
+#include "platform/snapshots/provider.h"
 #include "platform/snapshots/restored_places.h"
 #include "platform/snapshots/running_databases.h"
 #include "platform/snapshots/snapshot_set.h"
@@ -328,6 +329,7 @@ bool isProgramMissing(std::string_view name, const std::vector<std::string>& pla
 std::vector<std::string> endKilledRestores() {
     endKilledReverts();
     mountWhatWasLeft();
+    tellOfHalfReverts();
     SnapshotSet::sweep();  // backups, too: there may be the copy of a database
     std::vector<std::string> places;
     startWhoWasStopped(places);

@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "platform/errors.h"
+#include "platform/files/debts.h"
 #include "platform/machine.h"
 #include "platform/snapshots/commands.h"
 #include "platform/snapshots/disk_records.h"
@@ -62,6 +63,8 @@ struct CopyName {
 std::string mountOf(const Piece& piece) {
     return CopyName(piece.copy).directory;
 }
+
+constexpr std::string_view halfReverted = "reverting";
 
 }  // namespace
 
@@ -200,6 +203,17 @@ DWORD ProviderMaker::place(const Piece& piece, const std::string& at) {
     return piece.part.empty() ? 0 : mountLive(at + piece.part, at);
 }
 
+void tellOfHalfReverts() {
+    payDebts(halfReverted, [](const std::string& directory) {
+        if (Machine* const machine = current<Machine>())
+            machine->noticeOnce(toUtf16(
+                "A restore of " + (directory.empty() ? "/" : directory) +
+                " to an earlier version was killed, and the disk may have only a part of it. Restore that "
+                "version again, with -instantrestore, before anybody works there."));
+        return true;
+    });
+}
+
 DWORD ProviderMaker::bringBack(const Piece& piece) {
     // Other folders of the disk would go back, too.
     if (!piece.part.empty() || commandFor("back").empty()) return ERROR_NOT_SUPPORTED;
@@ -208,7 +222,13 @@ DWORD ProviderMaker::bringBack(const Piece& piece) {
         return mount.source.starts_with('/') && isDisk(mount.source, piece.of);
     });
     return whileUnmounted(its == mounts.end() ? piece.device : its->source,  // names change
-                          [&] { return run("back", piece, {}); });
+                          [&] {
+                              Debt debt;  // whoever kills this may kill that, too
+                              if (const DWORD error = debt.begin(halfReverted, mountOf(piece))) return error;
+                              const DWORD error = run("back", piece, {});
+                              debt.end();
+                              return error;
+                          });
 }
 
 std::string ProviderMaker::deviceOf(const Piece& piece) {

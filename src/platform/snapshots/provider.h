@@ -52,4 +52,7 @@ private:
     std::string said_;  // by a `take` that failed
 };
 
+// Whose process was killed while a device went back to a copy.
+void tellOfHalfReverts();
+
 }  // namespace zar
