@@ -11,9 +11,9 @@
 #include "base/trace/instrumentation.h"
 #include "base/trace/trace_diagnostics.h"
 #include "base/trace/trace_flags.h"
-#include "filedata/attributes/attribute_comparison.h"
 #include "filedata/attributes/attribute_reading.h"
 #include "filedata/attributes/attribute_record.h"
+#include "filedata/attributes/change_mark.h"
 #include "filedata/codes.h"
 #include "filedata/data_handle.h"
 #include "filedata/stream_reader.h"
@@ -174,23 +174,14 @@ bool fioChangedWhileRead(const fioHandle& handle) {
 
 bool fioIsWhatWasSeen(const fioHandle& handle) {
     const DataHandle& object = *handle.object_;
-    BY_HANDLE_FILE_INFORMATION facts;
-    FILE_BASIC_INFO times;
-    if (!GetFileInformationByHandle(object.file.get(), &facts) ||
-        !GetFileInformationByHandleEx(object.file.get(), FileBasicInfo, &times, sizeof times))
-        return false;
-    DirectoryEntry entry;
-    entry.volume = 1;  // any one: the name leads to it
-    entry.fileIndex = std::uint64_t{facts.nFileIndexHigh} << 32 | facts.nFileIndexLow;
-    entry.changeTime = fileTime(static_cast<std::uint64_t>(times.ChangeTime.QuadPart));
+    const std::uint64_t names = object.attrib.dep.hardLinksHash;
+    if (!(names & markOfNames)) return fioHasMark(object.file.get(), object.attrib.dep.changeMark);
     // The other mark of a file with several names changes with each that goes.
-    if (const std::uint64_t names = object.attrib.dep.hardLinksHash; names & markOfNames) {
-        const std::u16string folder = object.name.substr(0, object.name.rfind(u'\\') + 1);
-        return fioMarkOfNames(fileSystemNumberOf(w32AddLongPathPrefix(folder)), entry.fileIndex) == names;
-    }
-    attrib_t now;
-    now.dep.changeMark = RecordMaker().markOfChange(object.name, entry);
-    return fioIsStill(object.attrib, now);
+    BY_HANDLE_FILE_INFORMATION facts;
+    if (!GetFileInformationByHandle(object.file.get(), &facts)) return false;
+    const std::u16string folder = object.name.substr(0, object.name.rfind(u'\\') + 1);
+    const std::uint64_t index = std::uint64_t{facts.nFileIndexHigh} << 32 | facts.nFileIndexLow;
+    return fioMarkOfNames(fileSystemNumberOf(w32AddLongPathPrefix(folder)), index) == names;
 }
 
 bool fioOnlyGrew(const fioHandle& handle) {

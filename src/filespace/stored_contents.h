@@ -3,6 +3,7 @@
 // beside them.
 #pragma once
 
+#include <cstdint>
 #include <memory>
 #include <span>
 
@@ -19,6 +20,7 @@ public:
 
     struct File {
         const fileSpec_t* spec = nullptr;
+        std::uint64_t mark = 0;  // of the file that is meant, see depAttrib_t::changeMark
         bool isSame = false;  // as the active version; also false where nobody can tell
     };
     // Fails with the session only.

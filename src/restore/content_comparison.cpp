@@ -10,6 +10,7 @@
 #include "base/files/long_path.h"
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
+#include "filedata/attributes/change_mark.h"
 #include "object/file_names.h"
 #include "platform/files/files.h"
 #include "restore/batches.h"
@@ -79,7 +80,8 @@ public:
 
     Rc close(bool& stands) override {
         const Rc rc = isLink_ ? fioClose(stream_) : ReadPlace::close(stands);
-        file_.isSame = rc.ok() && isSame_ && (!isLink_ || leadsToTheSame());
+        const bool isMeant = isLink_ || file_.mark == 0 || fioHasMark(local_.get(), file_.mark);
+        file_.isSame = rc.ok() && isSame_ && isMeant && (!isLink_ || leadsToTheSame());
         stands = true;
         return {};
     }

@@ -39,7 +39,10 @@ Rc FileDataSender::openSource() {
     Rc rc;
     static_cast<void>(tools_->cipherFor(item_, rc));  // it may not be there
     if (rc.failed()) return rc;
-    return source().open(item_);
+    rc = source().open(item_);
+    // The next backup compares what was sent with what is there then.
+    if (rc.ok() && !own_ && file_.isOther(item_)) item_.attrib.dep.changeMark |= justChanged;
+    return rc;
 }
 
 Rc FileDataSender::SendFileData() {

@@ -50,6 +50,11 @@ Rc FileSource::open(const TxnItem& item) {
     return rc;
 }
 
+bool FileSource::isOther(const TxnItem& item) const {
+    return item.attrib.dep.changeMark != 0 && objectType::isFile(item.attrib.type) && mayChange(item) &&
+           !(subfile_ && subfile_->isDelta()) && !fioIsWhatWasSeen(*file_);
+}
+
 bool FileSource::mayBeDatabase() const {
     std::array<std::uint8_t, 16> start;
     return subfile_ || !fioPeek(*file_, start) || sqliteFileOf(start) == SqliteFile::database;

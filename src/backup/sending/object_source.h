@@ -48,6 +48,8 @@ public:
     Rc close(const TxnItem& item, bool& changed) override;
     Rc settleChange(TxnItem& item) override;
 
+    // Once it is open: it is not the file that the attributes are of, but another one of that name.
+    bool isOther(const TxnItem& item) const;
     // Once it is open. Told from its first bytes, where those are what is sent.
     bool mayBeDatabase() const;
     // Once it is open; null: the file is sent as it is.

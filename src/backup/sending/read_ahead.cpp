@@ -35,7 +35,8 @@ std::unique_ptr<ReadyData> ReadyData::of(const TxnItem& item, const PackingRules
     constexpr std::size_t description = 2048;  // what most objects have besides their data
     const std::size_t read = item.attrib.fileSize + description;
     FileSource source(rules.deltas);
-    if (source.open(item).failed() || OpenDatabases::isOne(item, &source)) return nullptr;
+    if (source.open(item).failed() || source.isOther(item) || OpenDatabases::isOne(item, &source))
+        return nullptr;
     // What is compressed may grow.
     const std::size_t reserve = std::max<std::size_t>(read / (item.compress ? 2 : 8), 1024);
     std::unique_ptr<ReadyData> data(new ReadyData(rules.verbCapacity, read + reserve));
@@ -120,7 +121,7 @@ BegunFile::BegunFile(const TxnItem& item, ToolBox::Lease tools)
 std::unique_ptr<BegunFile> BegunFile::of(const TxnItem& item, const PackingRules& rules, ToolBox::Lease tools,
                                          Crew& crew) {
     std::unique_ptr<BegunFile> file(new BegunFile(item, std::move(tools)));
-    if (file->source_.open(item).failed()) return nullptr;
+    if (file->source_.open(item).failed() || file->source_.isOther(item)) return nullptr;
     file->reader_.emplace(rules, *file->tools_, item, file->source_, &crew).readAhead();
     return file;
 }

@@ -128,12 +128,13 @@ TEST_F(ReadAheadTest, givesTheVerbsThatEachFileWouldBeSentIn) {
 
 TEST_F(ReadAheadTest, leavesWhatChangedToTheConsumer) {
     const TxnItem gone = fileItem("gone", "text"), grown = fileItem("grown", "text"),
-                  same = fileItem("same", "text");
+                  same = fileItem("same", "text"), turned = fileItem("turned", "text");
     machine_.write("grown", std::string(100000, 'x'));
-    run("rm gone");
+    run("rm gone; cp -p turned other; mv other turned");  // of the same size and date
     PackingTools tools;
     EXPECT_EQ(ReadyData::of(gone, rules_, tools), nullptr);
     EXPECT_EQ(ReadyData::of(grown, rules_, tools), nullptr);
+    EXPECT_EQ(ReadyData::of(turned, rules_, tools), nullptr);
     EXPECT_NE(ReadyData::of(same, rules_, tools), nullptr);
 }
 

@@ -431,7 +431,7 @@ Rc IncrementalWalk::settleDoubts() {
     if (doubts_.empty()) return {};
     std::vector<Doubt> doubts = std::exchange(doubts_, {});
     std::vector<StoredContents::File> files;
-    for (const Doubt& doubt : doubts) files.push_back({&doubt.spec});
+    for (const Doubt& doubt : doubts) files.push_back({&doubt.spec, doubt.attrib.dep.changeMark});
     const Rc compared = keeper_.run([&] { return current<StoredContents>()->compare(ctx_.session, files); });
     if (compared.failed()) return compared;
     Rc rc;

@@ -8,6 +8,7 @@
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
+#include "filedata/attributes/change_mark.h"
 #include "filedata/blocks/named_stream_list.h"
 #include "filedata/blocks/sparse_ranges.h"
 #include "filedata/codes.h"
@@ -36,12 +37,6 @@ std::uint8_t driveOf(const fileSpec_t& spec) {
     std::size_t at = 0;
     if (name.starts_with(u"\\\\")) at = name.find(u'\\', 2) + 1;
     return at < name.size() ? static_cast<std::uint8_t>(name[at]) : 0;
-}
-
-std::uint64_t mix(std::uint64_t value) {
-    value = (value ^ value >> 32) * 0xD6E8FEB86659FD93;
-    value = (value ^ value >> 32) * 0xD6E8FEB86659FD93;
-    return value ^ value >> 32;
 }
 
 }  // namespace
@@ -142,9 +137,7 @@ std::uint64_t RecordMaker::markOfChange(std::u16string_view name, const Director
     const std::uint64_t changed = steps(entry.changeTime);
     const std::uint64_t ticks = changed % stepsPerSecond == 0 ? 2 * stepsPerSecond : tick;
     const bool isNew = changed + ticks > begun_ && changed < begun_ + hour;
-    const std::uint64_t mark =
-        mix(changed ^ mix(keepsNumbers_ ? entry.fileIndex : 0)) >> 16;  // each version has one
-    return std::max(mark & ~justChanged, 2 * justChanged) | (isNew ? justChanged : 0);
+    return fioMarkOfChange(changed, keepsNumbers_ ? entry.fileIndex : 0) | (isNew ? justChanged : 0);
 }
 
 void RecordMaker::setSizeAndTimes(const DirectoryEntry& entry, attrib_t& attrib) const {
