@@ -16,6 +16,7 @@
 #include "platform/files/links.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
+#include "platform/security/accounts.h"
 #include "platform/volumes/mount_table.h"
 #include "platform/volumes/mounts.h"
 #include "platform/volumes/places_of_disks.h"
@@ -109,7 +110,9 @@ std::vector<std::string> KnownStores::all() const {
 
 std::string KnownStores::elsewhereText(const std::string& folder) const {
     const std::vector<std::string> folders = all();
-    if (folder != home_ + "/storage" || folders.empty()) return {};
+    if (folder != home_ + "/storage") return {};
+    if (folders.empty())
+        return RunningAsAdministrator() ? "" : " Those that were made with sudo are found with sudo.";
     return " There were some in " + folders.back() + ": " + forShell("-storage=" + folders.back()) +
            " leads there, and so does a line in zar.opt: STORAGE " + folders.back();
 }

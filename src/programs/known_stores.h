@@ -25,7 +25,7 @@ public:
     // begin or go on there would hide as soon as it comes. Else empty.
     std::string missingDiskText(const std::string& folder) const;
     std::vector<std::string> all() const;
-    // Who has typed -storage once may look for those backups where others lie; else empty.
+    // Who has typed -storage or sudo once may look for those backups where his own would lie; else empty.
     std::string elsewhereText(const std::string& folder) const;
     // Those with backups in them. Where a disk may not answer nobody looks.
     std::vector<std::string> inUse() const;

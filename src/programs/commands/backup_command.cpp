@@ -276,16 +276,47 @@ Rc beginBackup(QzcBackupController& controller, const std::shared_ptr<SessionObj
     return controller.bacInit(run);
 }
 
+// One that is named, and holds what no line with ENCRYPT fits; else empty. Names at two depths stand for all.
+static std::string readablePart(const clientOptions& options, const std::vector<std::u16string>& operands) {
+    const auto isEnciphered = [&](const std::u16string& name) {
+        return options.inclExcl &&
+               mxMatchOptionList(*options.inclExcl, name, IeKind::encryption, matchCase()) == IeMode::include;
+    };
+    for (const std::u16string& operand : operands) {
+        const std::u16string name = operand.substr(0, operand.find_last_not_of(u'\\') + 1);
+        const DWORD attributes = GetFileAttributesW(name.c_str());
+        if (attributes == INVALID_FILE_ATTRIBUTES) continue;  // or a pattern
+        const bool isFolder = attributes & FILE_ATTRIBUTE_DIRECTORY;
+        const bool isWhole =
+            isFolder ? isEnciphered(name + u"\\x") && isEnciphered(name + u"\\x\\x") : isEnciphered(name);
+        if (!isWhole) return typedPathOf(name);
+    }
+    return {};
+}
+
 // Who begins to encipher hears what that costs, and may take all that is stored for enciphered.
-void tellOfReadableBackups(Console& console, SessionObject& session) {
+void tellOfReadableBackups(Console& console, SessionObject& session,
+                           const std::vector<std::u16string>& operands) {
     if (wantedDetail() == Detail::quiet) return;
-    const bool enciphers =
-        !mxTypedStatements(*optGetCurrentOptions(), IeMode::include, IeKind::encryption).empty();
-    const std::string file = homeDirectory() + "/machine/enciphers", now = enciphers ? "yes" : "no";
-    if (textOf(file) == now) return;
-    ServerCorrTable table;
-    const SessionLock lock(session);
-    if (enciphers) {
+    const Options options = optGetCurrentOptions();
+    const auto isSet = [&](OptionId id) {
+        const std::uint16_t setBy = options->setBy[static_cast<std::size_t>(id)];
+        return (setBy & (optionSource::file | optionSource::application)) != 0;
+    };
+    constexpr std::string_view no = "no", how = "how";
+    std::string now;
+    for (const std::string& line : mxTypedStatements(*options, IeMode::include, IeKind::encryption))
+        now += line + '\n';
+    const bool enciphers = !now.empty();
+    if (!enciphers) now = isSet(OptionId::encryptionType) || isSet(OptionId::encryptKey) ? how : no;
+    const std::string file = homeDirectory() + "/machine/enciphers", before = textOf(file);
+    if (before == now) return;
+    constexpr std::string_view all =
+        " This line in zar.opt has all files: INCLUDE.ENCRYPT /.../*\n"
+        "Then 'zarc incremental FOLDER -absolute' sends them again, enciphered.";
+    if (enciphers && (before.empty() || before == no || before == how)) {
+        ServerCorrTable table;
+        const SessionLock lock(session);
         const bool hasEarlier = table.ctGetTable(session).ok() && table.ctGetCount() > 0;
         console.say(
             std::string(
@@ -295,6 +326,11 @@ void tellOfReadableBackups(Console& console, SessionObject& session) {
                           "sends it again."
                         : ""));
     }
+    if (const std::string part = enciphers ? readablePart(*options, operands) : ""; !part.empty())
+        console.say("Not all of " + part + " is enciphered: your lines with ENCRYPT don't fit the rest." +
+                    std::string(all));
+    if (now == how)
+        console.say("Nothing is enciphered: ENCRYPTIONTYPE and ENCRYPTKEY only say how." + std::string(all));
     (void)replaceFile(windowsPathOf(file), now);  // a note for people: nothing depends on it
 }
 
@@ -371,7 +407,7 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     if (command.prepare)
         if (const Rc rc = command.prepare(session); rc.failed()) return rc;
     if (const Rc rc = useEarlierKey(client, session, console); rc.failed()) return rc;
-    tellOfReadableBackups(console, *session);
+    tellOfReadableBackups(console, *session, operands);
     for (const std::u16string& operand : operands) tellOfLink(console, *session, operand, command.kind);
     if (!line.operands.empty() && wantedDetail() != Detail::quiet) tellOfPlace(console, *session, operands);
     RunOutput output(console, client.store());
