@@ -25,5 +25,6 @@ inline constexpr Rc nameInvalid{935};
 inline constexpr Rc replacedAtRestart{956};      // a file in use is replaced when the engine starts next
 inline constexpr Rc caseConflict{993};           // an object has the name in another spelling
 inline constexpr Rc volumeWithoutLetter{4368};
+inline constexpr Rc folderExchanged{7163};       // while a restore puts files into it
 }  // namespace zar::rc
 // clang-format on

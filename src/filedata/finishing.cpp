@@ -15,6 +15,7 @@
 #include "platform/files/object_ref.h"
 #include "platform/files/restore_notes.h"
 #include "platform/files/run_time_files.h"
+#include "platform/files/watched_folders.h"
 #include "platform/security/changed_security.h"
 #include "platform/snapshots/replaced_folders.h"
 #include "platform/text/unicode.h"
@@ -90,15 +91,22 @@ void tellRights(const DataHandle& object, std::uint32_t before, std::uint32_t wa
         nlPrintf(17204, object.name, text(now), text(wanted));
 }
 
+// Whoever may change names there can have put another folder in the place of the one that was just made, to
+// get that. A new one is empty where its rights don't tell.
+bool wasExchanged(const DataHandle& object) {
+    return !object.stoodBefore && !isUnfinished(object.file.get()) && !isEmptyFolder(object.file.get());
+}
+
 // A folder that was there keeps its owner, and a restore opens it to nobody unless it is to replace
 // everything. What the backup did not allow ends all the same.
 Rc setSecurity(DataHandle& object) {
     if (object.security.empty()) return {};
-    const bool isOld =
-        object.isDirectory() && object.stoodBefore && !object.has(FILE_ATTRIBUTE_REPARSE_POINT);
+    const bool isFolder = object.isDirectory() && !object.has(FILE_ATTRIBUTE_REPARSE_POINT),
+               isExchanged = isFolder && wasExchanged(object),
+               isOld = isFolder && (object.stoodBefore || isExchanged);
     const std::uint32_t before = isOld ? rightsOf(object) : 0,
                         wanted = isOld ? modeOfSecurity(object.security) & everyRight : 0;
-    if (isOld && !object.isForced() && !ReplacedFolders::contain(object.file.get()))
+    if (isExchanged || (isOld && !object.isForced() && !ReplacedFolders::contain(object.file.get())))
         object.security = withRightsOfBoth(object.file.get(), object.security);
     if (object.isDirectory() && !isOld) markUnfinished(object.file.get(), false);
     const DWORD error = SetFileSecurityInfo(object.file.get(), object.security);
@@ -133,6 +141,16 @@ void keepWritable(const DataHandle& object) {
         object.run->protectAtEnd(object.name, object.security);
 }
 
+// What comes into a folder that does not is for nobody else, either.
+bool liesWhereItBelongs(const DataHandle& object) {
+    const std::u16string_view name = object.name;
+    if (!object.run || object.isRoot ||
+        object.run->folders.isRightFor(name.substr(0, name.rfind(u'\\')), object.file.get()))
+        return true;
+    object.run->folders.know(name, nullptr);
+    return false;
+}
+
 void noteComing(const DataHandle& object, RestoreNotes& notes) {
     if (object.stoodBefore) notes.replaces(object.name);
     if (object.besideIt.empty())
@@ -155,6 +173,7 @@ Rc HlClose(DataHandle& object) {
         return rc;
     }
     if (const Rc rc = object.create(); rc.failed()) return rc;
+    if (object.isDirectory() && !liesWhereItBelongs(object)) return rc::folderExchanged;
     // The file keeps its data when something else about it can't be had.
     FirstFailure whole, described;
     if (!object.isRoot) {
@@ -166,7 +185,10 @@ Rc HlClose(DataHandle& object) {
     }
     described.note(setSecurity(object));  // last: what writes to a file takes set-id bits away
     if (object.run && WithoutSpecialRights::stands()) described.note(giveLinkAway(object));
-    if (object.isDirectory()) keepWritable(object);
+    if (object.isDirectory()) {
+        keepWritable(object);
+        if (object.run) object.run->folders.know(object.name, object.file.get());
+    }
     RestoreNotes* const notes = object.run ? object.run->notes.get() : nullptr;
     if (notes && whole.result().ok() && !object.isDirectory()) noteComing(object, *notes);
     if (whole.result().ok()) whole.note(object.close());

@@ -24,6 +24,7 @@
 #include "base/rc.h"
 #include "object/attributes.h"
 #include "object/file_spec.h"
+#include "platform/files/watched_folders.h"
 
 namespace zar {
 
@@ -93,6 +94,8 @@ public:
 
     // Of a restore that may have to go on later. Set before its first object.
     std::shared_ptr<RestoreNotes> notes;
+
+    WatchedFolders folders;
 
     // A directory whose own protection would keep this restore from writing into it.
     void protectAtEnd(std::u16string directory, std::vector<std::uint8_t> security);

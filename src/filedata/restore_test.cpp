@@ -282,6 +282,43 @@ TEST_F(Restore, goesNowhereByLinksOfOthers) {
     EXPECT_EQ(machine_.read("outside/y"), "content");
 }
 
+// So may he put another folder there, to read what comes into it or to get what it has.
+TEST_F(Restore, knowsTheFoldersThatItHasMade) {
+    if (geteuid() != 0) GTEST_SKIP() << "gives folders away";
+    const auto folderOf = [](std::uint32_t owner, std::uint32_t mode) {
+        Bytes descriptor, stream;
+        for (const BYTE byte : securityOf({owner, owner, S_IFDIR | mode})) descriptor.u8(byte);
+        return stream.u8(5).block(BlockType::securityDescriptor, descriptor).all;
+    };
+    const Bytes content = Bytes().u8(5).block(BlockType::fileData, Bytes().text("content"));
+    constexpr std::uint32_t her = 1234, his = 1235;
+    attrib_t folder;
+    folder.type = objectType::directory;
+    folder.mod = levelOfInodes;
+    RestoreRun restore;
+    const std::u16string hers = name("hers"), own = name("his");
+    ASSERT_EQ(writeStream(hers, folder, folderOf(her, 0700), 100, &restore), rc::success);
+    ASSERT_EQ(writeStream(hers + u"\\a", {}, content.all, 100, &restore), rc::success);
+    run("mv hers moved && mkdir hers && chown 1235 hers");
+    EXPECT_EQ(writeStream(hers + u"\\b", {}, content.all, 100, &restore), rc::folderExchanged);
+    EXPECT_TRUE(fs::is_empty(linux("hers")));
+    EXPECT_EQ(writeStream(hers + u"\\c", folder, folderOf(her, 0755), 100, &restore), rc::folderExchanged);
+    run("mv hers/c hers/d && mkdir hers/c && chown 1235 hers/c");
+    EXPECT_EQ(writeStream(hers + u"\\c\\x", {}, content.all, 100, &restore), rc::folderExchanged);
+    run("chown 1234:1234 hers && chmod 700 hers");  // she has made it anew
+    EXPECT_EQ(writeStream(hers + u"\\b", {}, content.all, 100, &restore), rc::success);
+
+    fioHandlePtr file;
+    ASSERT_EQ(fioOpen(specOf(own), &folder, OpenMode::writeForced, file, &restore), rc::success);
+    run("rmdir his && mv moved his");
+    ASSERT_EQ(fioWrite(*file, folderOf(his, 0755)), rc::success);
+    EXPECT_EQ(fioClose(file), rc::success);
+    struct stat facts;
+    ASSERT_EQ(stat(linux("his").c_str(), &facts), 0);
+    EXPECT_EQ(facts.st_uid, her);
+    EXPECT_EQ(facts.st_mode & 0777, 0700u);
+}
+
 TEST_F(Restore, asksBeforeItReplaces) {
     const Bytes content = Bytes().u8(5).block(BlockType::fileData, Bytes().text("new"));
     const auto restore = [&](OpenMode mode) {

@@ -64,6 +64,7 @@ constexpr Row rows[] = {
     {rc::writeFailed,              {alone, alone, goOn,  goOn}},
     {rc::fileTooLarge,             {none,  alone, goOn,  goOn}},
     {rc::directoryNotMade,         {none,  goOn,  goOn,  goOn}},
+    {rc::folderExchanged,          {none,  goOn,  goOn,  goOn}},
     {rc::nullSymlink,              {none,  none,  goOn,  none}},
     {rc::objectExcluded,           {none,  goOn,  goOn,  goOn}},
     {rc::encryptionMissing,        {none,  goOn,  goOn,  goOn}},
