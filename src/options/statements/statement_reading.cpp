@@ -46,6 +46,8 @@ public:
         return !isOwn(value_) && !includes() && (value_.source & optionSource::application) != 0 &&
                (entry_.kind == IeKind::restore || entry_.kind == IeKind::archive);
     }
+    // "EXCLUDE * .tmp" would leave out all there is, and its backups would go.
+    bool hasAllNames() const { return typed_ == u"*"; }
     // True when something of it leaves out nothing.
     bool tellOfBorrowed() const;
     bool tellOfMoreWords() const;
@@ -161,7 +163,11 @@ bool Statement::tellOfMoreWords() const {
     std::u16string_view rest = rest_, next;
     if (optReadWord(rest, next).failed() || next.empty()) return false;
     const bool isLost = !next.starts_with(u'#') && next.find(u'=') == npos;
-    if (isLost) nlPrintf(15650, optNameOfId(value_.row.id), typed_, next);
+    const std::u16string_view option = optNameOfId(value_.row.id);
+    if (isLost && hasAllNames())
+        nlPrintf(17845, option, next, option, next);
+    else if (isLost)
+        nlPrintf(15650, option, typed_, next);
     return isLost;
 }
 
@@ -341,6 +347,7 @@ Rc mxIECallBack(OptionValue& value) {
     if (!isOwn(value)) {
         const bool isBorrowed = statement.tellOfBorrowed(), hasMore = statement.tellOfMoreWords();
         if ((isBorrowed || hasMore) && statement.isTypedToSpare()) return rc::optionInvalid;
+        if (hasMore && statement.hasAllNames()) return rc::optionInvalid;
         statement.tellOfFolder();
         statement.tellOfLostInclude();
     }
