@@ -51,6 +51,11 @@ constexpr std::pair<std::u16string_view, std::u16string_view> otherNames[] = {
     {u"PORT", u"TCPPORT"},
     {u"REPO", u"STORAGE"},
     {u"REPOSITORY", u"STORAGE"},
+    {u"FILES-FROM", u"FILELIST"},
+    {u"EXCLUDE-FROM", u"INCLEXCL"},
+    {u"FORCE", u"REPLACE"},
+    {u"OVERWRITE", u"REPLACE"},
+    {u"COMPRESS", u"COMPRESSION"},
     {u"V", u"VERBOSE"},
     {u"Q", u"QUIET"},
 };
