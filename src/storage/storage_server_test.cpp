@@ -427,6 +427,15 @@ TEST_F(StorageServerTest, storesNothingWhereNobodyWouldFindIt) {
     EXPECT_NE(client->store(fs, u"\\", u"b", "two"), 0);
 }
 
+TEST_F(StorageServerTest, aContainerThatWasDeletedGetsNoMore) {
+    const auto client = this->client();
+    const std::uint32_t fs = client->addFileSpace(u"fs");
+    ASSERT_EQ(client->store(fs, u"\\", u"a", "one"), 0);
+    ASSERT_TRUE(std::filesystem::remove(process.machine.linuxPath("storage/data/00000001")));
+    EXPECT_EQ(client->store(fs, u"\\", u"b", "two"), 0);
+    EXPECT_EQ(client->retrieve({client->find(fs, u"\\", u"b").at(0).id}), std::vector<std::string>{"two"});
+}
+
 TEST_F(StorageServerTest, severalServersBeginTogether) {
     for (int round = 0; round < 5; ++round) {
         const u16string directory = formatText(u"C:\\fresh%d", round);

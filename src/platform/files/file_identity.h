@@ -11,6 +11,8 @@ struct FileIdentity {
     bool isSurelyNot(const FileIdentity& other) const {
         return disk != 0 && other.disk != 0 && (disk != other.disk || number != other.number);
     }
+    // Whether the path leads elsewhere by now, or nowhere. One that can't be asked may still lead here.
+    bool hasLeft(const char* path) const;
 };
 
 FileIdentity identityOf(const char* path);

@@ -15,6 +15,7 @@
 #include "platform/files/directory_reader.h"
 #include "platform/files/files.h"
 #include "platform/files/write_back.h"
+#include "platform/names/path_map.h"
 #include "platform/volumes/volumes.h"
 
 namespace zar {
@@ -75,6 +76,7 @@ Rc ContainerStore::open(std::uint32_t id, DWORD disposition, Container& containe
     }
     // It may have been removed before the lock was taken.
     if (!psFileExists(pathOf(id))) return rc::notFound;
+    container.identity = identityOf(LinuxPath(pathOf(id)).c_str());
     container.id = id;
     // Without holes it gives room back only as a whole, and what counts of it has to find some first.
     std::uint64_t end = 0;
@@ -110,16 +112,23 @@ Rc ContainerStore::openToChange(std::uint32_t id, FileHandle& file) const {
     return openItself(file, pathOf(id), GENERIC_READ | GENERIC_WRITE);
 }
 
+bool ContainerStore::isInPlace(const Container& container) const {
+    return !container.identity.hasLeft(LinuxPath(pathOf(container.id)).c_str());
+}
+
+std::unique_ptr<ContainerStore::Container> ContainerStore::takeFree(std::uint32_t id) {
+    std::lock_guard lock(mutex_);
+    std::erase_if(free_, [this](const auto& free) { return !isInPlace(*free); });
+    const auto found =
+        id == 0 && !free_.empty() ? free_.end() - 1 : std::ranges::find(free_, id, &Container::id);
+    if (found == free_.end()) return nullptr;
+    std::unique_ptr<Container> container = std::move(*found);
+    free_.erase(found);
+    return container;
+}
+
 Rc ContainerStore::take(ObjectCatalogue& catalogue, std::uint32_t id, std::unique_ptr<Container>& container) {
-    {
-        std::lock_guard lock(mutex_);
-        const auto mine = std::ranges::find_if(free_, [id](const auto& free) { return free->id == id; });
-        if (mine != free_.end()) {
-            container = std::move(*mine);
-            free_.erase(mine);
-            return {};
-        }
-    }
+    if (container = takeFree(id); container) return {};
     auto taken = std::make_unique<Container>();
     if (const Rc rc = open(id, OPEN_EXISTING, *taken); rc.failed()) return rc;
     if (catalogue.sql().isGone()) return rc::dbCannotOpen;  // it belongs to the one that lies here now
@@ -199,13 +208,7 @@ Rc ContainerStore::make(ObjectCatalogue& catalogue, std::unique_ptr<Container>& 
 
 Rc ContainerStore::borrow(ObjectCatalogue& catalogue, Writer& writer) {
     writer.close();
-    {
-        std::lock_guard lock(mutex_);
-        if (!free_.empty()) {
-            writer.container_ = std::move(free_.back());
-            free_.pop_back();
-        }
-    }
+    writer.container_ = takeFree(0);
     // One that another process has left unfilled.
     std::vector<std::uint32_t> unfilled;
     if (!writer.container_) {
@@ -337,6 +340,7 @@ StoredStream ContainerStore::Writer::end() {
 Rc ContainerStore::Writer::sync() {
     if (const Rc rc = pour(); rc.failed()) return rc;
     if (container_->written == container_->kept) return {};
+    if (!store_->isInPlace(*container_)) return rc::dbCannotOpen;
     // A network disk that is full forgets what it could not write, and says the next time that all is there.
     if (container_->synced.ok()) container_->synced = psFileSync(container_->file);
     return container_->synced;

@@ -26,6 +26,7 @@
 #include "base/codes.h"
 #include "base/files/files.h"
 #include "base/text/bytes.h"
+#include "platform/files/file_identity.h"
 #include "session/codes.h"
 #include "storage/catalogue/catalogue.h"
 #include "storage/catalogue/key_vault.h"
@@ -65,6 +66,7 @@ public:
     struct Container {
         std::uint32_t id = 0;
         FileHandle file;
+        FileIdentity identity{};
         ContainerMark mark{};
         std::uint64_t full = 0;                // from this size on it gets no more
         std::uint64_t kept = 0;                // bytes that count
@@ -189,6 +191,9 @@ public:
 
 private:
     void lend(Writer& writer);
+    // Somebody may have moved or deleted it: what is written then is found by nobody.
+    bool isInPlace(const Container& container) const;
+    std::unique_ptr<Container> takeFree(std::uint32_t id);  // 0: any
     void giveBack(std::unique_ptr<Container> container);
     Rc open(std::uint32_t id, DWORD disposition, Container& container) const;
     Rc make(ObjectCatalogue& catalogue, std::unique_ptr<Container>& container) const;
