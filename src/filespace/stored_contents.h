@@ -21,7 +21,7 @@ public:
     struct File {
         const fileSpec_t* spec = nullptr;
         std::uint64_t mark = 0;  // of the file that is meant, see depAttrib_t::changeMark
-        bool isSame = false;  // as the active version; also false where nobody can tell
+        bool isSame = false;     // as the active version; also false where nobody can tell
     };
     // Fails with the session only.
     virtual Rc compare(const std::shared_ptr<SessionObject>& session, std::span<File> files) = 0;

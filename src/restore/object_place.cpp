@@ -3,7 +3,10 @@
 #include <algorithm>
 
 #include "base/codes.h"
+#include "filedata/attributes/attribute_reading.h"
 #include "filedata/attributes/attribute_setting.h"
+#include "object/file_names.h"
+#include "platform/files/run_time_files.h"
 #include "restore/codes.h"
 #include "restore/database_logs.h"
 #include "restore/stub_access.h"
@@ -21,9 +24,20 @@ std::uint64_t mostInStream(const attrib_t& attrib) {
     return isUnsure || size > longest ? longest : size + size / 4 + besides;
 }
 
+// Newer files stay, also those that somebody saves while the restore runs. A log goes with its database.
+static bool wasSavedMeanwhile(const restListEntry& entry) {
+    if (!entry.spec->restoreIfNewer || entry.isDirectory() || !endOfLog(entry.destLl).empty()) return false;
+    const fileSpec_t place = getDestFileSpec(entry);
+    attrib_t local;
+    if (fioGetAttrib(place, local).failed() || !fioCmpWriteTime(local, entry.attrib)) return false;
+    if (entry.spec->databaseLogs) entry.spec->databaseLogs->stays(place, local);
+    return true;
+}
+
 Rc FilePlace::open(const restListEntry& entry, OpenMode mode) {
     entry_ = &entry;
     left_ = mostInStream(entry.attrib);
+    if (wasSavedMeanwhile(entry)) return rc::savedMeanwhile;
     const Rc rc = fioOpen(getDestFileSpec(entry), &entry.attrib, mode, file_, entry.spec->fileRun.get());
     if (rc.ok() && newMaker_) fioMakeFileData(*file_, newMaker_());
     return rc;
@@ -35,8 +49,20 @@ Rc FilePlace::write(ByteView bytes) {
     return fioWrite(*file_, bytes);
 }
 
+// A folder that takes no new files has them written over, so that each is newer then.
+static bool takesNewFiles(const restListEntry& entry) {
+    constexpr int toWrite = 2;
+    return _waccess(fmGetPathName(getDestFileSpec(entry)).c_str(), toWrite) == 0;
+}
+
 Rc FilePlace::close(bool& stands) {
     const restoreSpec& spec = *entry_->spec;
+    if (spec.restoreIfNewer && takesNewFiles(*entry_)) {
+        const FileHandle* data = nullptr;
+        static_cast<void>(fioEndStream(*file_, data));  // all that takes time; fioClose tells if it fails
+        stands = false;
+        if (wasSavedMeanwhile(*entry_)) return file_.reset(), rc::savedMeanwhile;
+    }
     const bool mayBeOfDatabase = mayBeDatabase(entry_->attrib) || !endOfLog(entry_->destLl).empty();
     Rc rc = mayBeOfDatabase && spec.databaseLogs
                 ? spec.databaseLogs->close(

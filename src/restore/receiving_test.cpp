@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <chrono>
 #include <filesystem>
 #include <mutex>
 #include <random>
@@ -319,6 +320,24 @@ TEST_F(Receiving, keepsTheOldFileWhenTheNewOneIsNotWhole) {
     EXPECT_EQ(receive(), rc::writeFailed);
     EXPECT_EQ(failures_.front().entry, &entries_[0]);
     EXPECT_EQ(machine().read("dst/cut"), "old");
+}
+
+// The list has left out what was newer when it was made.
+TEST_F(Receiving, leavesNewerFilesThatSomebodySavesMeanwhile) {
+    shared_.globalData->replaceMode = Replace::yes;
+    spec_.restoreIfNewer = true;
+    saysObject(1, source("older", "stored"), {.name = ""});
+    saysObject(2, source("newer", "stored"), {.name = ""});
+    for (const char* name : {"dst/older", "dst/newer"}) machine().write(name, "here");
+    const std::string older = machine().linuxPath("dst/older"), newer = machine().linuxPath("dst/newer");
+    fs::last_write_time(older, fs::last_write_time(older) - std::chrono::hours(24));
+    fs::last_write_time(newer, fs::last_write_time(newer) + std::chrono::hours(24));
+    EXPECT_EQ(receive(), Rc());
+    EXPECT_EQ(machine().read("dst/older"), "stored");
+    EXPECT_EQ(machine().read("dst/newer"), "here");
+    ASSERT_EQ(failures_.size(), 1U);
+    EXPECT_EQ(failures_.front().result.rc, rc::savedMeanwhile);
+    EXPECT_EQ(filesInDestination(), 2);
 }
 
 TEST_F(Receiving, refusesDataThatIsNotWhatWasBackedUp) {

@@ -15,9 +15,9 @@ constexpr MessageNumber mildMessages[] = {
     1753,  1754,  1802,  1803,  1804,  1830,  1946,  1947,  2838,  3008,  5154,  5279,  5823,
     9085,  9098,  9101,  9134,  9137,  9256,  9288,  9289,  9290,  9294,  9733,  9951,  9958,
     11487, 14005, 14007, 14008, 14017, 14018, 14025, 14037, 14042, 14044, 14045, 14051, 14077,
-    14084, 14973, 14987, 15652, 15663, 15664, 17202, 17503, 17504,
+    14084, 14973, 14987, 15652, 15663, 15664, 17202, 17503, 17504, 17840,
 };
-static_assert(std::size(mildMessages) == 61);
+static_assert(std::size(mildMessages) == 62);
 
 constexpr MessageNumber internalError = 9999;
 constexpr MessageNumber auditLogFailed = 2046;
