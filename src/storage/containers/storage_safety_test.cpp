@@ -173,6 +173,18 @@ TEST(StorageSafety, DISABLED_storeUntilKilled) {
 
 // --- Damage ---
 
+TEST_F(ServedStore, zerosInThePlaceOfASmallObjectAreDamage) {
+    ASSERT_EQ(client.store(fs, u"\\", u"f", "few"), 0);
+    const auto container =
+        std::filesystem::directory_iterator(process.machine.linuxPath("storage/data"))->path();
+    const auto size = std::filesystem::file_size(container);
+    std::filesystem::resize_file(container, 0);
+    std::filesystem::resize_file(container, size);
+    StoreCheck check;
+    EXPECT_EQ(server.server().check(check), Rc());
+    EXPECT_EQ(check.damages, 1u);
+}
+
 TEST_F(ServedStore, aDamagedObjectIsNamedAndTheOthersComeBack) {
     ASSERT_EQ(client.begin(), Rc());
     for (int i = 0; i < 20; ++i)

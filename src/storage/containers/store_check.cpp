@@ -109,7 +109,13 @@ private:
         Rc rc = reader_.open(store_.containers, placed.stream, ContainerStore::Reader::windowSize);
         if (rc.failed()) return rc;
         if (!placed.isPiece) {
-            rc = reader_.readAll(room_, [](ByteView) { return Rc(); });
+            // Small streams end in their own checksum. That of the whole is 0 then, as that of zeros.
+            bool isLost = placed.stream.length != 0;
+            rc = reader_.readAll(room_, [&](ByteView bytes) {
+                isLost = isLost && std::ranges::all_of(bytes, [](std::uint8_t byte) { return byte == 0; });
+                return Rc();
+            });
+            if (rc.ok() && isLost) rc = rc::crcMismatch;
             return rc.ok() && !check_.keys.empty() ? seals_.check(placed.id) : rc;
         }
         StoredPiece piece;
