@@ -526,7 +526,8 @@ Rc CataloguePool::borrow(Lease& lease) {
         std::lock_guard lock(mutex_);
         const FileIdentity identity = catalogue->sql().identity();
         if (identity.isSurelyNot(identity_)) return rc::dbCannotOpen;
-        if (identity_.disk == 0) identity_ = identity;
+        // One that is only read does not stay open: its disk may come back under another number.
+        if (identity_.disk == 0 && catalogue->sql().canWrite()) identity_ = identity;
     }
     catalogue->sql().queueAt(turns_, interrupted_);
     lease.catalogue_ = std::move(catalogue);
