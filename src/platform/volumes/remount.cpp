@@ -108,8 +108,10 @@ void mountWhatWasLeft() {
         const std::vector<MountedFileSystem> there = mountsOf(left.directory);
         const bool isFree = there.empty() || there.front().directory != left.directory;
         // A start of the machine has mounted what it should.
-        if (isFree && get("run") == toUtf8(runOfMachine()))
+        if (isFree && get("run") == toUtf8(runOfMachine())) {
+            forgetContent(left.source);  // others may have it open
             (void)mountAs(left, std::strtoul(get("flags").c_str(), nullptr, 10));
+        }
         return true;
     });
 }
