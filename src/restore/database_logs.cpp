@@ -13,6 +13,7 @@
 #include "base/win32_rc.h"
 #include "object/file_names.h"
 #include "platform/files/files.h"
+#include "platform/files/lacks_files.h"
 #include "platform/files/unnamed_file.h"
 #include "platform/names/path_map.h"
 #include "platform/snapshots/sqlite_writer.h"
@@ -39,7 +40,7 @@ SqliteFile kindAt(const std::u16string& name) {
 Rc lookAt(const std::u16string& name, SqliteFile& kind) {
     errno = 0;
     kind = kindAt(name);
-    return kind == SqliteFile::none && (errno == EMFILE || errno == ENFILE) ? rc::tooManyOpen : rc::success;
+    return kind == SqliteFile::none && lacksFiles(errno) ? rc::tooManyOpen : rc::success;
 }
 
 std::size_t keyOf(std::u16string_view name) {

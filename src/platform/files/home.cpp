@@ -13,6 +13,7 @@
 #include <memory>
 #include <utility>
 
+#include "platform/files/lacks_files.h"
 #include "platform/files/unfinished_files.h"
 #include "platform/names/fences.h"
 
@@ -100,7 +101,7 @@ bool canKeepFiles(const std::string& directory) {
 
 bool diskAnswers(const std::string& file) {
     const Descriptor opened(open(file.c_str(), O_RDONLY | O_CLOEXEC));
-    if (!opened.open()) return errno == EACCES || errno == EMFILE || errno == ENFILE;
+    if (!opened.open()) return errno == EACCES || lacksFiles(errno);
     (void)posix_fadvise(opened.number(), 0, 0, POSIX_FADV_DONTNEED);
     char first = 0;
     return pread(opened.number(), &first, 1, 0) >= 0 && (fsync(opened.number()) == 0 || errno == EINVAL);

@@ -15,6 +15,7 @@
 #include <utility>
 
 #include "platform/files/descriptor.h"
+#include "platform/files/lacks_files.h"
 #include "platform/files/open_file.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
@@ -53,7 +54,7 @@ bool hasLivingOwner(int directory, const char* name) {
     // A number comes again, and in a container it is always the same.
     if (owner != getpid() && (kill(owner, 0) == 0 || errno != ESRCH)) return true;
     const Descriptor file(openat(directory, name, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
-    if (!file.open()) return errno == EMFILE || errno == ENFILE;  // nobody can tell
+    if (!file.open()) return lacksFiles(errno);  // nobody can tell
     return flock(file.number(), LOCK_SH | LOCK_NB) != 0 && errno == EWOULDBLOCK;
 }
 

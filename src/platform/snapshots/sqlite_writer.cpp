@@ -16,6 +16,7 @@
 
 #include "platform/errors.h"
 #include "platform/files/descriptor.h"
+#include "platform/files/lacks_files.h"
 #include "platform/files/whole_copy.h"
 #include "platform/names/fences.h"
 #include "platform/snapshots/open_files.h"
@@ -275,7 +276,7 @@ SqliteFile sqliteFileAt(const char* file) {
 bool mayBeSqlite(SqliteFile kind, const char* file) {
     errno = 0;
     const SqliteFile found = sqliteFileAt(file);
-    return found == kind || (found == SqliteFile::none && (errno == EMFILE || errno == ENFILE));
+    return found == kind || (found == SqliteFile::none && lacksFiles(errno));
 }
 
 bool isDatabaseInUse(const char* file) {

@@ -11,6 +11,7 @@
 #include <filesystem>
 
 #include "platform/errors.h"
+#include "platform/files/lacks_files.h"
 #include "platform/files/names_in.h"
 #include "platform/names/fences.h"
 #include "platform/volumes/mount_table.h"
@@ -55,11 +56,6 @@ bool holdsOthers(const Descriptor& folder, uid_t owner, int depth = 0) {
                return look(its, facts) && (isOthers(facts, owner) ||
                                            (S_ISDIR(facts.stx_mode) && holdsOthers(its, owner, depth + 1)));
            });
-}
-
-// Nobody could look then.
-bool lacksFiles(int reason) {
-    return reason == EMFILE || reason == ENFILE;
 }
 
 DWORD bringOthers(const Descriptor& before, const Descriptor& now, uid_t owner, int depth = 0) {

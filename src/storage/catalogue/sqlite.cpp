@@ -1,6 +1,5 @@
 #include "storage/catalogue/sqlite.h"
 
-#include <cerrno>
 #include <filesystem>
 #include <new>
 #include <string>
@@ -12,6 +11,7 @@
 #include "base/text/format.h"
 #include "base/threads/threads.h"
 #include "localdb/codes.h"
+#include "platform/files/lacks_files.h"
 #include "platform/names/path_map.h"
 #include "restore/codes.h"
 #include "storage/catalogue/catalogue_file.h"
@@ -85,7 +85,7 @@ int addFunctions(sqlite3* handle) {
 // That says nothing of the database.
 bool lacksFiles(sqlite3* handle, int code) {
     const int why = (code & 0xFF) == SQLITE_CANTOPEN && handle ? sqlite3_system_errno(handle) : 0;
-    return why == EMFILE || why == ENFILE;
+    return zar::lacksFiles(why);
 }
 
 }  // namespace

@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "platform/files/descriptor.h"
+#include "platform/files/lacks_files.h"
 #include "platform/files/names_in.h"
 #include "platform/processes/service_folder.h"
 #include "vm/host/disk_files.h"
@@ -29,15 +30,10 @@ std::optional<std::pair<std::uint64_t, std::uint64_t>> inodeOf(const std::string
     return std::pair<std::uint64_t, std::uint64_t>(about.st_dev, about.st_ino);
 }
 
-// Nobody can tell then who uses a file.
-bool lacksFiles(int reason) {
-    return reason == EMFILE || reason == ENFILE;
-}
-
 // QEMU and its tools lock single bytes of a file, whoever runs them.
 bool isLocked(const std::string& file) {
     const Descriptor open(::open(file.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
-    if (!open.open() && lacksFiles(errno)) return true;
+    if (!open.open() && lacksFiles(errno)) return true;  // nobody can tell
     struct flock lock {};
     lock.l_type = F_WRLCK;
     lock.l_start = 100;
