@@ -259,7 +259,7 @@ Rc DataHandle::createHidden(std::uint32_t access) {
         }
     }
     if (error) return TransWin32RC(error, u"FileOpen(): CreateFile");
-    if (run && !run->folders.isRightFor(name.substr(0, name.rfind(u'\\')), file.get())) {
+    if (run && !run->folders.isRightFor(name, file.get())) {
         unnamed = false;
         static_cast<void>(file.close());
         return rc::folderExchanged;

@@ -143,11 +143,9 @@ void keepWritable(const DataHandle& object) {
 
 // What comes into a folder that does not is for nobody else, either.
 bool liesWhereItBelongs(const DataHandle& object) {
-    const std::u16string_view name = object.name;
-    if (!object.run || object.isRoot ||
-        object.run->folders.isRightFor(name.substr(0, name.rfind(u'\\')), object.file.get()))
+    if (!object.run || object.isRoot || object.run->folders.isRightFor(object.name, object.file.get()))
         return true;
-    object.run->folders.know(name, nullptr);
+    object.run->folders.know(object.name, nullptr);
     return false;
 }
 

@@ -2,6 +2,8 @@
 // Windows functions on handles are thin covers over this.
 #pragma once
 
+#include <atomic>
+#include <cstdint>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -66,6 +68,7 @@ public:
     struct Birthplace {
         std::u16string name;  // ends in a separator
         Descriptor directory;
+        mutable std::atomic<std::uint64_t> seenAt{0};  // by WatchedFolders
     };
     void madeIn(std::shared_ptr<const Birthplace> place) { birthplace_ = std::move(place); }
     const Birthplace* birthplace() const { return birthplace_.get(); }  // null for all others

@@ -20,15 +20,19 @@ std::size_t keyOf(std::u16string_view name) {
 }
 
 // Where the object is, or will get its name.
-bool lookAtFolderOf(HANDLE object, std::u16string_view name, struct stat& facts) {
-    const DiskFile* const made = objectOf<DiskFile>(object);
-    if (made && made->birthplace()) return fstat(made->birthplace()->directory.number(), &facts) == 0;
-    if (made && S_ISDIR(made->type())) return fstatat(made->descriptor(), "..", &facts, 0) == 0;
-    const LinuxPath path(std::u16string(name) + u'\\');
+bool lookAtFolderOf(const DiskFile* object, std::u16string_view folder, struct stat& facts) {
+    if (object && object->birthplace()) return fstat(object->birthplace()->directory.number(), &facts) == 0;
+    if (object && S_ISDIR(object->type())) return fstatat(object->descriptor(), "..", &facts, 0) == 0;
+    const LinuxPath path(std::u16string(folder) + u'\\');
     return !path.error() && stat(path.c_str(), &facts) == 0;
 }
 
 }  // namespace
+
+std::uint64_t WatchedFolders::nextMoment() {
+    static std::atomic<std::uint64_t> last{0};
+    return ++last;
+}
 
 // Without a folder that is right only one is that nobody else can open.
 void WatchedFolders::know(std::u16string_view name, HANDLE folder) {
@@ -40,17 +44,27 @@ void WatchedFolders::know(std::u16string_view name, HANDLE folder) {
         known = {facts.st_dev, facts.st_ino, facts.st_uid, facts.st_gid, facts.st_mode};
     }
     const std::lock_guard lock(mutex_);
-    folders_.insert_or_assign(keyOf(name), known);
+    const auto [found, isFirst] = folders_.try_emplace(keyOf(name), known);
+    if (!isFirst && (found->second.number != known.number || found->second.device != known.device))
+        moment_ = nextMoment();
+    found->second = known;
 }
 
-bool WatchedFolders::isRightFor(std::u16string_view name, HANDLE file) {
+bool WatchedFolders::isRightFor(std::u16string_view name, HANDLE object) {
+    const DiskFile* const made = objectOf<DiskFile>(object);
+    const DiskFile::Birthplace* const born = made ? made->birthplace() : nullptr;
+    if (born && born->seenAt == moment_) return true;
     struct stat now {};
-    if (!lookAtFolderOf(file, name, now)) return true;  // the file tells why
+    const std::u16string_view folder = name.substr(0, name.rfind(u'\\'));
+    if (!lookAtFolderOf(made, folder, now)) return true;  // the object tells why
     const std::lock_guard lock(mutex_);
-    const auto [found, isFirst] =
-        folders_.try_emplace(keyOf(name), Facts{now.st_dev, now.st_ino, now.st_uid, now.st_gid, now.st_mode});
+    const auto [found, isFirst] = folders_.try_emplace(
+        keyOf(folder), Facts{now.st_dev, now.st_ino, now.st_uid, now.st_gid, now.st_mode});
     const Facts& known = found->second;
-    if (isFirst || (known.number == now.st_ino && known.device == now.st_dev)) return true;
+    if (isFirst || (known.number == now.st_ino && known.device == now.st_dev)) {
+        if (born) born->seenAt = moment_.load();
+        return true;
+    }
     // Its owner may have made it anew, and not every file system keeps to its numbers.
     const bool isOfGroup = now.st_gid == known.group || !(now.st_mode & S_IRWXG);
     return (now.st_uid == known.owner || now.st_uid == geteuid()) && isOfGroup &&

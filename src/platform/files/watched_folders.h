@@ -2,11 +2,12 @@
 // own in its place meanwhile, and would find there what was closed to him.
 //
 //     folders.know(name, folder);                    as the restore has left it
-//     if (!folders.isRightFor(name, file)) ...       a new file, made where that folder seems to be
+//     if (!folders.isRightFor(name, file)) ...       a new object, made where its folder seems to be
 //
 // Any thread of the restore may use them.
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <mutex>
@@ -22,13 +23,16 @@ public:
     void know(std::u16string_view name, HANDLE folder);
 
     // False in another folder than that of the files before, if it is somebody else's or open to more people.
-    bool isRightFor(std::u16string_view name, HANDLE file);
+    bool isRightFor(std::u16string_view name, HANDLE object);
 
 private:
+    static std::uint64_t nextMoment();
+
     struct Facts {
         std::uint64_t device, number;
         std::uint32_t owner, group, mode;
     };
+    std::atomic<std::uint64_t> moment_ = nextMoment();  // until another folder gets one of the names
     std::mutex mutex_;
     std::unordered_map<std::size_t, Facts> folders_;  // by hashes of their names
 };
