@@ -184,6 +184,13 @@ bool fioIsWhatWasSeen(const fioHandle& handle) {
     return fioMarkOfNames(fileSystemNumberOf(w32AddLongPathPrefix(folder)), index) == names;
 }
 
+bool fioOpenedWhatWasSeen(const fioHandle& handle) {
+    const DataHandle& object = *handle.object_;
+    return object.attrib.dep.hardLinksHash & markOfNames
+               ? fioIsWhatWasSeen(handle)
+               : fioHadMark(object.file.get(), object.attrib.dep.changeMark);
+}
+
 bool fioOnlyGrew(const fioHandle& handle) {
     const DataHandle& object = *handle.object_;
     if (object.changed || !object.isFile() || object.spec.extras->dataSourceInUse) return false;

@@ -78,6 +78,7 @@ bool fioChangedWhileRead(const fioHandle& handle);
 bool fioOnlyGrew(const fioHandle& handle);
 // The attributes that it was opened with are of this very file, and not of another one that had its name.
 bool fioIsWhatWasSeen(const fioHandle& handle);
+bool fioOpenedWhatWasSeen(const fioHandle& handle);  // costs less than a look at what it is now
 
 // --- The data of a file by itself ---
 

@@ -52,7 +52,7 @@ Rc FileSource::open(const TxnItem& item) {
 
 bool FileSource::isOther(const TxnItem& item) const {
     return item.attrib.dep.changeMark != 0 && objectType::isFile(item.attrib.type) && mayChange(item) &&
-           !(subfile_ && subfile_->isDelta()) && !fioIsWhatWasSeen(*file_);
+           !(subfile_ && subfile_->isDelta()) && !fioOpenedWhatWasSeen(*file_);
 }
 
 bool FileSource::mayBeDatabase() const {

@@ -15,6 +15,11 @@ std::uint64_t mix(std::uint64_t value) {
     return value ^ value >> 32;
 }
 
+bool isMarkOf(std::uint64_t mark, std::uint64_t changed, std::uint64_t number) {
+    mark &= ~justChanged;
+    return mark == fioMarkOfChange(changed, number) || mark == fioMarkOfChange(changed, 0);
+}
+
 }  // namespace
 
 std::uint64_t fioMarkOfChange(std::uint64_t changeTime, std::uint64_t fileIndex) {
@@ -25,10 +30,14 @@ std::uint64_t fioMarkOfChange(std::uint64_t changeTime, std::uint64_t fileIndex)
 bool fioHasMark(HANDLE file, std::uint64_t mark) {
     const OpenFile* const open = openFile(file);
     struct statx facts;
-    if (!open || open->object().status(facts) != 0) return false;
-    const std::uint64_t changed = stepsOf(facts.stx_ctime);
-    mark &= ~justChanged;
-    return mark == fioMarkOfChange(changed, facts.stx_ino) || mark == fioMarkOfChange(changed, 0);
+    return open && open->object().status(facts) == 0 && isMarkOf(mark, stepsOf(facts.stx_ctime), facts.stx_ino);
+}
+
+bool fioHadMark(HANDLE file, std::uint64_t mark) {
+    const DiskFile* const open = objectOf<DiskFile>(file);
+    if (!open) return false;
+    const auto& [number, changed] = open->openedAs();
+    return isMarkOf(mark, stepsOf({changed.tv_sec, static_cast<std::uint32_t>(changed.tv_nsec), 0}), number);
 }
 
 }  // namespace zar

@@ -13,5 +13,7 @@ std::uint64_t fioMarkOfChange(std::uint64_t changeTime, std::uint64_t fileIndex)
 // An open file is the one that was seen with this mark. While folders take turns, its name may have led to
 // another one of the same size and date.
 bool fioHasMark(HANDLE file, std::uint64_t mark);
+// It was when it was opened, whatever has changed since.
+bool fioHadMark(HANDLE file, std::uint64_t mark);
 
 }  // namespace zar

@@ -62,6 +62,14 @@ public:
     mode_t type() const override { return type_; }
     int descriptor() const override { return file_.number(); }
 
+    // What it was when it was opened by its name; 0 for a file that was made without one.
+    struct Version {
+        std::uint64_t number = 0;
+        timespec changed{};
+    };
+    void openedAs(const Version& version) { opened_ = version; }
+    const Version& openedAs() const { return opened_; }
+
     void deleteOnClose(const LinuxPath& path);
 
     // Where a file without a name was made, and will get one.
@@ -92,6 +100,7 @@ private:
     Descriptor file_;
     bool pathOnly_;
     mode_t type_;
+    Version opened_;
     std::shared_ptr<const Birthplace> birthplace_;
     Descriptor directory_;  // of the name that goes at the end
     std::string nameToDelete_;

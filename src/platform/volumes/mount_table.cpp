@@ -166,25 +166,29 @@ Descriptor withoutMounts(int directory) {
         syscall(SYS_open_tree, directory, "", AT_EMPTY_PATH | OPEN_TREE_CLONE | OPEN_TREE_CLOEXEC)));
 }
 
+// All threads at once ask this for each file.
 bool areSomeLeftToUsers() {
-    if (geteuid() != 0) return false;
     static std::mutex mutex;
-    static Descriptor table;                 // tells once when something is mounted
-    static std::atomic<pid_t> process = 0;   // a child may have mounts of its own
-    static std::atomic<bool> found = false;
+    static Descriptor table;  // tells once when something is mounted
+    static std::atomic<bool> isKnown = false, found = false;
+    // A child may have mounts of its own.
+    static const bool asksAnew = pthread_atfork(nullptr, nullptr, [] {
+                                     table = Descriptor();
+                                     isKnown = false;
+                                 }) == 0;
     const auto hasChanged = [] {
         pollfd change{table.number(), POLLPRI, 0};
         return poll(&change, 1, 0) != 0;
     };
-    const pid_t own = getpid();
-    if (process == own && !hasChanged()) return found;  // all threads at once ask this for each file
+    if (isKnown && !hasChanged()) return found && geteuid() == 0;
+    isKnown = false;
     const std::lock_guard lock(mutex);
-    if (process != own) table = Descriptor(::open("/proc/self/mountinfo", O_RDONLY | O_CLOEXEC));
+    if (!table.open()) table = Descriptor(::open("/proc/self/mountinfo", O_RDONLY | O_CLOEXEC));
     bool isOne = false;
     forEachLine([&](const Line& line) { isOne |= line.isUsers && line.isForAll; });
     found = isOne;
-    process = own;
-    return isOne;
+    isKnown = asksAnew;
+    return isOne && geteuid() == 0;
 }
 
 std::uint64_t diskOf(const std::string& path) {
