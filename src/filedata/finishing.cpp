@@ -101,6 +101,7 @@ bool wasExchanged(const DataHandle& object) {
 // everything. What the backup did not allow ends all the same.
 Rc setSecurity(DataHandle& object) {
     if (object.security.empty()) return {};
+    const ReplacedFolders::WithRights withRights(object.file.get());
     const bool isFolder = object.isDirectory() && !object.has(FILE_ATTRIBUTE_REPARSE_POINT),
                isExchanged = isFolder && wasExchanged(object),
                isOld = isFolder && (object.stoodBefore || isExchanged);
@@ -189,6 +190,7 @@ Rc HlClose(DataHandle& object) {
     }
     RestoreNotes* const notes = object.run ? object.run->notes.get() : nullptr;
     if (notes && whole.result().ok() && !object.isDirectory()) noteComing(object, *notes);
+    if (!object.isDirectory()) ReplacedFolders::comes(object.file.get());
     if (whole.result().ok()) whole.note(object.close());
     object.stands = whole.result().ok() || whole.result() == rc::replacedAtRestart;
     const Rc missing = described.result();

@@ -122,6 +122,24 @@ RestoreRecord::Others othersOf(const Writer* writer) {
     return writer && writer->isOfOwners() ? RestoreRecord::Others::stay : RestoreRecord::Others::go;
 }
 
+// What others have put there meanwhile is not the restore's to take away.
+DWORD bringBack(RestoreRecord& record) {
+    std::vector<std::string> left, kept;
+    const DWORD error = record.bringBack(left, kept);
+    const std::string ended = "A restore to " + record.places.front().path + " has not come to its end. ";
+    for (const std::string& one : kept)
+        noticeOnce(ended +
+                   "What was there before is back, and files that somebody has put there since are now in " +
+                   one + ".");
+    constexpr std::size_t most = 5;
+    std::string names;
+    for (std::size_t i = 0; i < std::min(left.size(), most); ++i) names += (i ? ", " : "") + left[i];
+    if (left.size() > most) names += " and " + std::to_string(left.size() - most) + " more";
+    if (!left.empty())
+        noticeOnce(ended + "What it had brought is gone. This is not of it, and stays: " + names);
+    return error;
+}
+
 // The end of one that was killed. Who has worked with the files since has found them good, or has put them
 // right: they stay, and what was there before is his to delete.
 DWORD settle(Writer* writer, RestoreRecord& record, bool& isUsed) {
@@ -138,9 +156,11 @@ DWORD settle(Writer* writer, RestoreRecord& record, bool& isUsed) {
         noticeOnce(place +
                    " has been used since a restore to it was killed, and stays as it is. Not all of it may "
                    "have come back: restore it again if something is missing.");
-    if (record.phase == RestoreRecord::Phase::complete || (!isAside && (!isHalf || isUsed)))
+    if (record.phase == RestoreRecord::Phase::complete || (!isAside && (!isHalf || isUsed))) {
+        record.open();
         return record.removeAside(othersOf(writer));
-    if (!isUsed) return record.bringBack();
+    }
+    if (!isUsed) return bringBack(record);
     std::vector<std::string> kept;
     if (!hasUsers && record.mayOnlyHaveBeenStarted()) {
         isUsed = false;
@@ -152,8 +172,9 @@ DWORD settle(Writer* writer, RestoreRecord& record, bool& isUsed) {
                     " was killed, and somebody has tried to start the database with half of its files. "
                     "What was there before is back. The half is now " +
                     one + ": delete it, unless somebody has worked with it.");
-        return failed ? failed : record.bringBack();
+        return failed ? failed : bringBack(record);
     }
+    record.open();
     const DWORD error = record.keepAside(kept);
     for (const std::string& one : kept)
         if (!one.empty())
@@ -242,21 +263,31 @@ DWORD ComponentRestore::begin(const std::stop_token& stop) {
     if (const DWORD error = takeOver()) return error;
     if (const DWORD error = stopUsers(stop)) return error;
     if (const DWORD error = record_.putAside()) return error;
+    const bool isClosed =
+        writer_ && writer_->isOfOwners() && geteuid() == 0;  // who is not can't enter, either
+    if (isClosed) record_.noteModes();
     std::vector<std::string> folders;
     for (const Place& place : places_)
         if (place.isFolder) folders.push_back(place.to);
-    replacedFolders_.emplace(folders);
-    return record_.write(RestoreRecord::Phase::coming);
+    replacedFolders_.emplace(folders, record_.notesOfFiles());
+    if (access(record_.notesOfFiles().c_str(), F_OK) != 0) return errorFromErrno(errno);
+    if (const DWORD error = record_.write(RestoreRecord::Phase::coming)) return error;
+    if (isClosed) replacedFolders_->close();
+    return 0;
 }
 
 DWORD ComponentRestore::end(bool succeeded) {
     if (!std::exchange(begun_, false)) return 0;
-    replacedFolders_.reset();
     DWORD first = 0;
     const auto note = [&](DWORD error) {
         if (first == 0) first = error;
     };
     succeeded = succeeded && record_.phase == RestoreRecord::Phase::coming;
+    if (succeeded) {
+        note(replacedFolders_->open());
+        succeeded = first == 0;
+    }
+    replacedFolders_.reset();
     if (succeeded) {
         std::vector<std::string> from, to;
         for (const Place& place : places_) {
@@ -267,7 +298,7 @@ DWORD ComponentRestore::end(bool succeeded) {
         note(record_.write(RestoreRecord::Phase::complete));
     }
     const bool isNew = record_.phase == RestoreRecord::Phase::complete;
-    const DWORD left = isNew ? record_.removeAside(othersOf(writer_.get())) : record_.bringBack();
+    const DWORD left = isNew ? record_.removeAside(othersOf(writer_.get())) : bringBack(record_);
     files_ = isNew ? Files::restored : left == 0 ? Files::asBefore : Files::ofBoth;
     note(left);
     if (writer_) note(start(*writer_, record_.places, stopped_, record_.lockOfPrograms()));

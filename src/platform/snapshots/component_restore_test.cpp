@@ -14,6 +14,8 @@
 #include <map>
 #include <set>
 
+#include "platform/files/files.h"
+#include "platform/names/path_map.h"
 #include "platform/processes/sync.h"
 #include "platform/snapshots/restored_places.h"
 #include "platform/test_machine.h"
@@ -46,7 +48,14 @@ protected:
     void put(const std::string& name, std::string_view text) { machine_.write(name, text); }
     // Restored files have the times of their originals.
     void bring(const std::string& name) {
-        put(name, "new");
+        putOlder(name, "new");
+        const HANDLE file = CreateFileW(pathMap().toWindows(at(name)).c_str(), GENERIC_READ, FILE_SHARE_READ,
+                                        nullptr, OPEN_EXISTING, 0, nullptr);
+        ReplacedFolders::comes(file);
+        CloseHandle(file);
+    }
+    void putOlder(const std::string& name, std::string_view text) {
+        put(name, text);
         fs::last_write_time(at(name), fs::file_time_type::clock::now() - std::chrono::hours(24));
     }
     // Every file with what is in it.
@@ -221,6 +230,47 @@ TEST_F(ComponentRestores, leaveNoHalfWhereNothingWas) {
     ASSERT_TRUE(fs::remove(at("db/.zar-before-restore." + RestoreRecord::all().front().id)));
     endKilledRestores();
     EXPECT_EQ(all(), "db/one=new ") << "somebody else has restored it meanwhile";
+}
+
+// Somebody has moved them there since, and has not used them yet.
+TEST_F(ComponentRestores, takeAwayOnlyWhatTheyHaveBrought) {
+    ASSERT_TRUE(isKilledWith({"db/one", "db/deep/two", "log"}, nullptr));
+    putOlder("db/deep/moved", "mine");
+    putOlder("moved", "mine");
+    fs::rename(at("moved"), at("log"));
+    EXPECT_FALSE(endKilledRestores().empty());
+    EXPECT_EQ(all(), before);
+    EXPECT_EQ(machine_.read("db.half-restored/deep/moved"), "mine");
+    EXPECT_FALSE(fs::exists(at("db.half-restored/one")));
+    EXPECT_EQ(machine_.read("log.half-restored"), "mine");
+    fs::remove_all(at("db"));
+    fs::remove(at("log"));
+    ASSERT_TRUE(isKilledWith({"db/one", "db/deep/two"}, nullptr));
+    putOlder("db/deep/moved", "mine");
+    EXPECT_FALSE(endKilledRestores().empty());
+    EXPECT_EQ(all(), "db/deep/moved=mine ") << "where nothing was";
+    EXPECT_TRUE(RestoreRecord::all().empty());
+}
+
+// Such as one that starts by itself after a power cut.
+TEST_F(ComponentRestores, letNoProgramOfAnOwnerStartBeforeAllIsThere) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root enters a closed folder";
+    put("../machine/outside/shop", "writer Shop\nas its owner\nruns nothing\nlist true\n");
+    const auto rights = [&] { return fs::status(at("db")).permissions(); };
+    const fs::perms then = rights();
+    ASSERT_TRUE(isKilledWith({"db/one"}, shop()));
+    EXPECT_EQ(rights(), fs::perms::none);
+    EXPECT_FALSE(endKilledRestores().empty());
+    EXPECT_EQ(all(), before);
+    EXPECT_EQ(rights(), then);
+    ComponentRestore work(shop(), places());
+    ASSERT_EQ(work.begin(), 0u);
+    bring("db/one");
+    bring("log");
+    EXPECT_EQ(rights(), fs::perms::none);
+    EXPECT_EQ(work.end(true), 0u);
+    EXPECT_EQ(all(), after);
+    EXPECT_EQ(rights(), then);
 }
 
 // With half of its files a program does not start, but notes that it has tried.

@@ -16,12 +16,16 @@
 
 #include "platform/errors.h"
 #include "platform/files/names_in.h"
+#include "platform/files/object_ref.h"
+#include "platform/files/unfinished_files.h"
 #include "platform/machine.h"
 #include "platform/names/fences.h"
 #include "platform/processes/service_folder.h"
 #include "platform/snapshots/commands.h"
+#include "platform/snapshots/replaced_folders.h"
 #include "platform/snapshots/snapshot_view.h"
 #include "platform/snapshots/their_files.h"
+#include "platform/text/text.h"
 #include "platform/volumes/mount_table.h"
 
 namespace zar {
@@ -120,6 +124,54 @@ DWORD moveAll(const fs::path& from, const fs::path& to, const fs::path& aside) {
     return errorOf(first);
 }
 
+// Takes away what a restore has brought, and what a program has written since. What somebody else has moved
+// or copied there is as old as it was, and stays.
+class Removal {
+public:
+    Removal(const std::string& notes, const timespec& begun, std::vector<std::string>& left)
+        : noted_(notes), begun_(begun), left_(left), error_(noted_.error()) {}
+
+    void remove(const Descriptor& folder, const std::string& name, const std::string& path) {
+        struct statx facts;
+        if (statx(folder.number(), name.c_str(), AT_SYMLINK_NOFOLLOW, NotedFiles::facts, &facts) != 0)
+            return note(errno);
+        if (!S_ISDIR(facts.stx_mode)) {
+            if (!isOfRestore(name, facts))
+                left_.push_back(path);
+            else if (unlinkat(folder.number(), name.c_str(), 0) != 0)
+                note(errno);
+            return;
+        }
+        {
+            const Descriptor inside(
+                openat(folder.number(), name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+            if (!inside.open()) return note(errno);
+            std::error_code error;
+            for (const std::string& one : namesIn(pathOf(inside), error))
+                remove(inside, one, path + '/' + one);
+            note(error.value());
+        }
+        if (unlinkat(folder.number(), name.c_str(), AT_REMOVEDIR) != 0 && errno != ENOTEMPTY) note(errno);
+    }
+    DWORD error() const { return error_; }
+
+private:
+    bool isOfRestore(const std::string& name, const struct statx& facts) const {
+        const auto time = [](const statx_timestamp& one) { return timespec{one.tv_sec, one.tv_nsec}; };
+        const timespec written = time(facts.stx_mtime);
+        return !noted_.areThere() || noted_.contain(facts) || isUnfinishedName(toUtf16(name)) ||
+               (isLater(written, begun_) && !isLater(written, time(facts.stx_ctime)));
+    }
+    void note(int reason) {
+        if (error_ == 0 && reason != 0 && reason != ENOENT) error_ = errorFromErrno(reason);
+    }
+
+    const NotedFiles noted_;
+    const timespec begun_;
+    std::vector<std::string>& left_;
+    DWORD error_;
+};
+
 // Who works in the folders may change them at any moment, or put links in their places: they are held while
 // something is done in them.
 class HeldPlace {
@@ -133,6 +185,7 @@ public:
     DWORD error() const { return error_; }
     const fs::path& what() const { return what_; }
     fs::path aside() const { return pathOf(folder_) / nameAside_; }
+    const Descriptor& folder() const { return folder_; }
 
     // All that is in the folder goes to one that is aside, or comes back from there.
     DWORD moveAside() const {
@@ -232,9 +285,10 @@ bool RestoreRecord::readAgain() {
         if (part.values().empty()) continue;
         const std::string& kind = part.values().front().word;
         if (kind == "place")
-            record.places.push_back({std::string(part.get("place")), part.get("kind") != "file",
-                                     std::string(part.get("made")),
-                                     std::strtoull(std::string(part.get("number")).c_str(), nullptr, 10)});
+            record.places.push_back(
+                {std::string(part.get("place")), part.get("kind") != "file", std::string(part.get("made")),
+                 std::strtoull(std::string(part.get("number")).c_str(), nullptr, 10),
+                 static_cast<mode_t>(std::strtoul(std::string(part.get("mode")).c_str(), nullptr, 10))});
         else if (kind == "component")
             record.stopped.push_back(readText(part.get("component"), {}).front());
         if (kind != "writer") continue;
@@ -270,6 +324,10 @@ std::string RestoreRecord::lockOfPrograms() const {
     return recordsFolder() + "/" + id + ".programs";
 }
 
+std::string RestoreRecord::notesOfFiles() const {
+    return recordsFolder() + "/" + id + ".files";
+}
+
 bool RestoreRecord::waitForPrograms() const {
     return waitForCommand(lockOfPrograms());
 }
@@ -302,6 +360,7 @@ DWORD RestoreRecord::write(Phase next) {
         part.set("kind", place.isFolder ? "folder" : "file");
         part.set("made", place.made);
         part.set("number", std::to_string(place.number));
+        if (place.mode != 0) part.set("mode", std::to_string(place.mode));
         text += part.text();
     }
     for (const TextPart& component : stopped) {
@@ -322,6 +381,26 @@ void RestoreRecord::forget() const {
     // Also what a kill has left of it while it was written.
     for (const std::string& name : namesIn(recordsFolder(), error))
         if (name == id || name.starts_with(id + ".")) fs::remove(recordsFolder() + "/" + name, error);
+}
+
+void RestoreRecord::noteModes() {
+    for (Place& place : places) {
+        const Descriptor folder = directoryToChange(place.path, LastName::followed);
+        struct stat facts;
+        if (place.isFolder && folder.open() && fstat(folder.number(), &facts) == 0)
+            place.mode = facts.st_mode & 07777;
+    }
+}
+
+void RestoreRecord::open() const {
+    for (const Place& place : places) {
+        if (place.mode == 0) continue;
+        const Descriptor folder = directoryToChange(place.path, LastName::followed);
+        struct stat facts;
+        // Somebody may have opened it, or has restored it since.
+        if (folder.open() && fstat(folder.number(), &facts) == 0 && !(facts.st_mode & S_IXUSR))
+            ObjectRef(folder.number(), true).setMode(place.mode);
+    }
 }
 
 std::string RestoreRecord::nameAside(const Place& place) const {
@@ -448,25 +527,44 @@ DWORD RestoreRecord::putAside() {
     return 0;
 }
 
-DWORD RestoreRecord::removeNew(const Place& place) const {
-    const HeldPlace held(place, nameAside(place));
-    if (held.error()) return held.error();
-    std::error_code error;
-    if (!place.isFolder) {
-        fs::remove(held.what(), error);
-        return errorOf(error);
+DWORD RestoreRecord::removeNew(std::vector<std::string>& left) const {
+    struct stat record {};
+    static_cast<void>(stat((recordsFolder() + "/" + id).c_str(), &record));
+    Removal removal(notesOfFiles(), record.st_mtim, left);
+    for (const Place& place : places) {
+        const HeldPlace held(place, nameAside(place));
+        if (held.error()) return held.error();
+        if (removal.error()) break;
+        if (!place.isFolder) {
+            removal.remove(held.folder(), fs::path(place.path).filename(), place.path);
+            continue;
+        }
+        std::error_code error;
+        for (const std::string& name : othersIn(held.what(), held.aside(), error)) {
+            if (name == std::string(halfRestored) + id)
+                left.push_back(place.path + '/' + name);  // a killed one has begun to keep it
+            else if (!name.starts_with(halfRestored))
+                removal.remove(held.folder(), name, place.path + '/' + name);
+        }
+        if (error) return errorOf(error);
     }
-    for (const std::string& name : othersIn(held.what(), held.aside(), error)) {
-        if (error) break;
-        if (!name.starts_with(halfRestored)) fs::remove_all(held.what() / name, error);
-    }
-    return errorOf(error);
+    return removal.error();
 }
 
-DWORD RestoreRecord::bringBack() {
+DWORD RestoreRecord::bringBack(std::vector<std::string>& left, std::vector<std::string>& kept) {
     if (phase == Phase::coming) {
-        for (const Place& place : places)
-            if (const DWORD failed = removeNew(place)) return failed;
+        if (const DWORD failed = removeNew(left)) return failed;
+        if (!left.empty() && hasAnythingAside()) {
+            if (const DWORD failed = keepNew(kept)) return failed;
+            for (const Place& place : places) {
+                if (place.isFolder) continue;
+                const HeldPlace held(place, fs::path(place.path).filename()), old(place, nameAside(place));
+                if (held.error()) return held.error();
+                if (zar::isThere(held.what()) && zar::isThere(old.aside()))
+                    if (const DWORD failed = held.keepAside(false, kept.emplace_back(), half)) return failed;
+            }
+            left.clear();
+        }
         if (const DWORD failed = write(Phase::moving)) return failed;
     }
     for (const Place& place : places) {
@@ -489,6 +587,7 @@ DWORD RestoreRecord::bringBack() {
                 break;
         }
     }
+    open();
     return sync();  // its record says "moving", if it ever came to one: there may be no room for another
 }
 
@@ -523,6 +622,8 @@ DWORD RestoreRecord::keepNew(std::vector<std::string>& kept) const {
         if (!place.isFolder) continue;
         const HeldPlace old(place, nameAside(place)), held(place, std::string(halfRestored) + id);
         if (held.error()) return held.error();
+        std::error_code error;
+        if (othersIn(held.what(), old.aside(), error).empty() && !error) continue;
         if (const DWORD failed = held.moveNewAside(old.aside())) return failed;
         if (const DWORD failed = held.keepAside(true, kept.emplace_back(), half)) return failed;
     }

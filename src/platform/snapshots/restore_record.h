@@ -5,6 +5,8 @@
 //                  └───────┴──> moving ──> ends: all is as it was before
 #pragma once
 
+#include <sys/types.h>
+
 #include <cstdint>
 #include <filesystem>
 #include <functional>
@@ -30,6 +32,7 @@ struct RestoreRecord {
         bool isFolder = true;
         std::string made = {};     // the outermost folder that was made to have the place
         std::uint64_t number = 0;  // of the folder: when its disk is away, another one is there
+        mode_t mode = 0;           // of one that is closed to its owner while files come
     };
 
     std::string id;
@@ -46,18 +49,26 @@ struct RestoreRecord {
 
     // A program that stops or starts somebody for it goes on when who called it is killed.
     std::string lockOfPrograms() const;
-    bool waitForPrograms() const;  // false: one seems to hang
+    std::string notesOfFiles() const;  // those that come: see replaced_folders.h
+    bool waitForPrograms() const;      // false: one seems to hang
 
     // All answer 0 or a Win32 code.
     DWORD write(Phase next);  // what was done before is on the disks then
     DWORD putAside();
-    DWORD bringBack();               // only what was there before is there again
+    // Only what was there before is there again, and what others have put there since: that is `left`, or
+    // lies aside, where there was something before, and `kept` is told where.
+    DWORD bringBack(std::vector<std::string>& left, std::vector<std::string>& kept);
     enum class Others { go, stay };  // what other people have there
     DWORD removeAside(Others others);
     // Out of the folders that it was put aside in, for people to decide on: `kept` is told where it is.
     DWORD keepAside(std::vector<std::string>& kept) const;
     DWORD keepNew(std::vector<std::string>& kept) const;  // the same of what has come
     void forget() const;
+
+    // What starts by itself after a power cut is not to work with half of its files: only root may enter a
+    // folder until all are there.
+    void noteModes();
+    void open() const;
 
     bool hasAnythingAside() const;
     bool isHalfWhereNothingWas() const;
@@ -74,7 +85,7 @@ struct RestoreRecord {
 private:
     std::string nameAside(const Place& place) const;  // in its folder
     bool isWrittenSince(const std::function<bool(const std::filesystem::path& file)>& isWork) const;
-    DWORD removeNew(const Place& place) const;
+    DWORD removeNew(std::vector<std::string>& left) const;
     DWORD sync() const;
 };
 
