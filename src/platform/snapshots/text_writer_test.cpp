@@ -45,6 +45,7 @@ public:
         kill(process_, SIGKILL);
         waitpid(process_, nullptr, 0);
     }
+    pid_t id() const { return process_; }
 
 private:
     pid_t process_ = -1;
@@ -137,6 +138,36 @@ TEST(TextWriter, asksOwnersOfProgramsWithTheirRightsAboutTheirFiles) {
     EXPECT_NE(writer.hold(found[0], soon), nullptr);
     EXPECT_EQ(writer.stop(found[0]), 0u);
     EXPECT_EQ(box.read("tables/by"), std::to_string(anna) + "\n");
+}
+
+// Where its log is a link, a snapshot of its folder can't start.
+TEST(TextWriter, copiesAClusterWhoseLogLiesElsewhere) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs root";
+    const TestMachine box;
+    const std::string name = "zar" + std::to_string(getpid()), data = box.linuxPath("data");
+    box.write("data/PG_VERSION", "15\n");
+    std::filesystem::create_directory(data + "/pg_tblspc");
+    std::filesystem::create_directory_symlink(box.linuxPath("log"), data + "/pg_wal");
+    for (std::filesystem::path up = data; up != "/tmp" && up != "/"; up = up.parent_path())
+        ASSERT_EQ(chmod(up.c_str(), 0755), 0);
+    ASSERT_EQ(chown(data.c_str(), anna, anna), 0);
+    const ProgramOf program(anna, name, data);
+    box.write("data/postmaster.pid", std::to_string(program.id()) + "\n" + data + "\n1\n5432\n/tmp\n");
+    const std::vector<std::string> texts = textsOf("writer");
+    const auto ours = std::ranges::find_if(
+        texts, [](const std::string& one) { return one.starts_with("writer    PostgreSQL\n"); });
+    ASSERT_NE(ours, texts.end());
+    constexpr std::string_view programs = "postgres postmaster";
+    std::string text = *ours;
+    TextWriter writer(text.replace(text.find(programs), programs.size(), name) + "within 600\n");
+    for (const bool isElsewhere : {true, false}) {
+        const std::vector<Component> found = writer.components({});
+        ASSERT_EQ(found.size(), 1u);
+        EXPECT_EQ(found[0].files, std::vector<std::string>{data});
+        EXPECT_EQ(found[0].momentIsEnough, !isElsewhere);
+        std::filesystem::remove(data + "/pg_wal");
+        std::filesystem::create_directory(data + "/pg_wal");
+    }
 }
 
 // The first person's programs answer once the second one was asked.

@@ -55,6 +55,8 @@ list      for process in $PROCESSES; do
           printf 'component %s%s\0process %s\0port %s\0socket %s\0caption %s\0files %s\0' "$version" \
               "$folder" "$process" "$port" "$socket" "$folder, PostgreSQL $version" "$folder"
           find "$folder/pg_tblspc" -type l -printf 'files %l\0'
+          # No snapshot of the folder has a log that lies elsewhere; the copy has.
+          [ ! -L "$folder/pg_wal" ] || printf 'moment never\0'
           printf 'without %s\0without %s\0' "$folder/postmaster.pid" "$folder/postmaster.opts"
           printf 'touched %s\0' "$folder/global/pg_control" "$folder/pg_wal" "$folder/log" "$folder/current_logfiles"
           log=$(readlink "/proc/$process/fd/2")
