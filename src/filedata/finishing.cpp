@@ -142,9 +142,17 @@ void keepWritable(const DataHandle& object) {
         object.run->protectAtEnd(object.name, object.security);
 }
 
+// Anybody can make a folder that is missing where all may write, and waits for what comes into it.
+bool isOfSomebodyShutOut(const DataHandle& object) {
+    return object.stoodBefore && !object.has(FILE_ATTRIBUTE_REPARSE_POINT) && !object.isForced() &&
+           !object.security.empty() && !ReplacedFolders::contain(object.file.get()) &&
+           shutsOutOwner(object.file.get(), object.security);
+}
+
 // What comes into a folder that does not is for nobody else, either.
 bool liesWhereItBelongs(const DataHandle& object) {
-    if (!object.run || object.isRoot || object.run->folders.isRightFor(object.name, object.file.get()))
+    if (!object.run || object.isRoot) return true;
+    if (object.run->folders.isRightFor(object.name, object.file.get()) && !isOfSomebodyShutOut(object))
         return true;
     object.run->folders.know(object.name, nullptr);
     return false;

@@ -308,6 +308,14 @@ TEST_F(Restore, knowsTheFoldersThatItHasMade) {
     run("chown 1234:1234 hers && chmod 700 hers");  // she has made it anew
     EXPECT_EQ(writeStream(hers + u"\\b", {}, content.all, 100, &restore), rc::success);
 
+    // He has made hers before the restore came, and could not enter it in the backup.
+    const std::u16string waits = name("waits");
+    run("mkdir waits && chown 1235:1235 waits");
+    EXPECT_EQ(writeStream(waits, folder, folderOf(her, 0700), 100, &restore), rc::folderExchanged);
+    EXPECT_EQ(writeStream(waits + u"\\a", {}, content.all, 100, &restore), rc::folderExchanged);
+    EXPECT_TRUE(fs::is_empty(linux("waits")));
+    EXPECT_EQ(writeStream(waits, folder, folderOf(her, 0755), 100, &restore), rc::success);
+
     fioHandlePtr file;
     ASSERT_EQ(fioOpen(specOf(own), &folder, OpenMode::writeForced, file, &restore), rc::success);
     run("rmdir his && mv moved his");

@@ -3,6 +3,7 @@
 #include <sys/fsuid.h>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -12,9 +13,12 @@
 #include "platform/files/extras.h"
 #include "platform/files/files.h"
 #include "platform/files/open_file.h"
+#include "platform/names/fences.h"
 #include "platform/names/path_map.h"
+#include "platform/security/account_names.h"
 #include "platform/security/changed_security.h"
 #include "platform/security/posix_dacl.h"
+#include "platform/security/token.h"
 #include "platform/streams/named_streams.h"
 
 namespace zar {
@@ -296,6 +300,20 @@ std::vector<BYTE> withRightsOfBoth(HANDLE folder, SecurityBytes descriptor) {
     const OpenFile* const file = openFile(folder);
     if (!file || readProtection(file->object(), now, stored) != 0) return {};
     return descriptorOf(rightsOfBoth(now, meaningOf(takeApart(descriptor), everyPart, now)));
+}
+
+bool shutsOutOwner(HANDLE folder, SecurityBytes descriptor) {
+    Protection now;
+    bool stored = false;
+    const OpenFile* const file = openFile(folder);
+    if (geteuid() != 0 || !file || readProtection(file->object(), now, stored) != 0) return false;
+    if (isTrusted(now.facts.owner)) return false;
+    const Protection then = meaningOf(takeApart(descriptor), everyPart, now);
+    constexpr std::uint16_t toEnter = 1;
+    std::uint16_t allowed = allowedTo({PosixAclEntry::user, 0, now.facts.owner}, then);
+    if (const auto account = Token::ofUser(nameOfUser(now.facts.owner)))
+        for (const gid_t group : account->groups) allowed |= allowedToGroup(group, then);
+    return now.facts.owner != then.facts.owner && !(allowed & toEnter);
 }
 
 DWORD readSecurity(const ObjectRef& object, DWORD parts, std::vector<BYTE>& descriptor) {
