@@ -16,6 +16,7 @@
 #include "localdb/codes.h"
 #include "object/file_names.h"
 #include "platform/files/files.h"
+#include "platform/files/home.h"
 #include "platform/files/restore_notes.h"
 #include "platform/names/path_map.h"
 #include "restore/codes.h"
@@ -126,11 +127,9 @@ bool SnapshotQuery::holdsBackupsNow(const std::u16string& directory) const {
     if (spec_.destFileSpec) return false;
     fileSpec_t place = spec_.srcFileSpec;
     place.hl = directory;
-    const auto has = [&](const char16_t* name) {
-        place.ll = name;
-        return isThere(place);
-    };
-    return has(u"\\data") && has(u"\\catalogue.db") && has(u"\\key");
+    place.ll = u"\\data";
+    const LinuxPath folder(fmGetPathName(place));
+    return isThere(place) && !folder.error() && holdsBackups(folder.c_str());
 }
 
 Rc SnapshotQuery::answer(const std::u16string& directory, const DirEntry& entry) {

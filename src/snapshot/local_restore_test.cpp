@@ -2,6 +2,7 @@
 
 #include <sys/mount.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <map>
 
@@ -108,6 +109,20 @@ TEST_F(RestoreFromSnapshot, leavesWhatTheUserWantsToKeep) {
     answers_[RestoreNews::fileExists] = answer::replace;
     EXPECT_EQ(restore(u"C:\\docs\\*"), Rc());
     EXPECT_EQ(read("docs/one"), "then");
+
+    // With an earlier catalogue all later backups would be lost. In a folder for all anybody can make the same
+    // names.
+    had("docs/shared/two", "then");
+    for (const char* const name : {"data/1", "catalogue.db", "key"})
+        machine_.write(std::string("docs/shared/") + name, "");
+    EXPECT_EQ(restore(u"C:\\docs\\*"), Rc());
+    EXPECT_FALSE(machine_.exists("docs/shared/two"));
+    if (geteuid() != 0) return;
+    const std::string shared = machine_.linuxPath("docs/shared");
+    ASSERT_EQ(chmod(shared.c_str(), 01777), 0);
+    ASSERT_EQ(chown((shared + "/key").c_str(), 12345, 12345), 0);
+    EXPECT_EQ(restore(u"C:\\docs\\*"), Rc());
+    EXPECT_EQ(read("docs/shared/two"), "then");
 }
 
 // Of two requests for one volume the first reverts it. Where that can't be, its files are copied.
