@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <limits.h>
 #include <sys/stat.h>
+#include <sys/sysmacros.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -13,6 +14,7 @@
 #include "platform/files/descriptor.h"
 #include "platform/machine.h"
 #include "platform/processes/each_program.h"
+#include "platform/volumes/mount_table.h"
 
 namespace zar {
 namespace {
@@ -26,23 +28,39 @@ void forEachNameIn(const std::string& directory, Each each) {
     closedir(list);
 }
 
-WritableFile fileOf(const std::string& process, std::string path, const struct stat& facts) {
+// Nobody watches file systems that may not answer: there all is looked at.
+void add(const std::string& process, std::string path, const struct stat& facts,
+         std::vector<WritableFile>& found) {
+    if (path.empty() || mayNotAnswer(path)) return;
     struct stat here;
     const bool isHere =
         lstat(path.c_str(), &here) == 0 && here.st_dev == facts.st_dev && here.st_ino == facts.st_ino;
     const std::string folder = process + "/root" + path.substr(0, path.rfind('/'));
-    return {std::move(path), facts, isHere ? std::string() : handleOf(folder)};
+    found.push_back({std::move(path), facts, isHere ? std::string() : handleOf(folder)});
+}
+
+// As the system knows them: somebody's own file system may never answer, and no kill ends the wait.
+bool look(int directory, const char* name, struct stat& facts) {
+    struct statx known;
+    if (statx(directory, name, AT_STATX_DONT_SYNC, STATX_TYPE | STATX_INO | STATX_NLINK, &known) != 0)
+        return false;
+    facts = {};
+    facts.st_dev = makedev(known.stx_dev_major, known.stx_dev_minor);
+    facts.st_ino = known.stx_ino;
+    facts.st_mode = known.stx_mode;
+    facts.st_nlink = known.stx_nlink;
+    return S_ISREG(facts.st_mode) && facts.st_nlink != 0;
 }
 
 void openedFiles(const std::string& process, std::vector<WritableFile>& found) {
     forEachNameIn(process + "/fd", [&](int files, const char* name) {
         struct stat link, facts;  // the link's rights tell how the file was opened
         if (fstatat(files, name, &link, AT_SYMLINK_NOFOLLOW) != 0 || !(link.st_mode & S_IWUSR) ||
-            fstatat(files, name, &facts, 0) != 0 || !S_ISREG(facts.st_mode) || facts.st_nlink == 0)
+            !look(files, name, facts))
             return;
         char path[PATH_MAX];
         const ssize_t length = readlinkat(files, name, path, sizeof path);
-        if (length > 0) found.push_back(fileOf(process, {path, static_cast<std::size_t>(length)}, facts));
+        add(process, {path, static_cast<std::size_t>(std::max<ssize_t>(length, 0))}, facts, found);
     });
 }
 
@@ -56,9 +74,8 @@ void mappedFiles(const std::string& process, std::vector<WritableFile>& found) {
         if (path >= end) continue;
         struct stat facts;  // through the mapping: the name may be gone, or mean another file
         const std::string range = maps.substr(start, maps.find(' ', start) - start);
-        if (stat((process + "/map_files/" + range).c_str(), &facts) == 0 && S_ISREG(facts.st_mode) &&
-            facts.st_nlink != 0)
-            found.push_back(fileOf(process, maps.substr(path, end - path), facts));
+        if (look(AT_FDCWD, (process + "/map_files/" + range).c_str(), facts))
+            add(process, maps.substr(path, end - path), facts, found);
     }
 }
 
