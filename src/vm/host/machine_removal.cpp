@@ -20,9 +20,14 @@
 namespace zar {
 namespace {
 
+// Has the definition of the machine that was replaced, which comes back when the new one goes; once its files
+// are being deleted, a line for each of them.
 std::string noteOf(virDomain* domain) {
     char uuid[VIR_UUID_STRING_BUFLEN] = "";
     return virDomainGetUUIDString(domain, uuid) == 0 ? stateFile(uuid, "replaced") : "";
+}
+bool canComeBack(const std::string& noted) {
+    return noted.starts_with('<');
 }
 // Empty when there is none.
 Rc readNote(const std::string& file, std::string& text) {
@@ -55,7 +60,9 @@ public:
           wanted_(wanted),
           kept_(kept) {}
 
-    void removeDisks(const XmlNode& machine) {
+    // An image before what it lies upon.
+    std::vector<std::string> disksThatGo(const XmlNode& machine) {
+        std::vector<std::string> chosen;
         for (const MachineDisk& disk : disksOf(machine, connection_)) {
             if (disk.isAbsent) continue;
             std::vector<std::string> files{disk.file};
@@ -66,10 +73,16 @@ public:
                 if (file.empty() || file.starts_with(targetsFolder() + '/')) continue;
                 if (wanted_ && std::ranges::find(*wanted_, datastores_.pathOf(file).text()) == wanted_->end())
                     kept_.push_back({file, "neither is it in this backup, nor has a restore made it"});
-                else if (mayRemove(file))
-                    removeDisk(connection_, file);
+                else
+                    chosen.push_back(file);
             }
         }
+        return chosen;
+    }
+
+    void remove(const std::vector<std::string>& files) {
+        for (const std::string& file : files)
+            if (mayRemove(file)) removeDisk(connection_, file);
     }
 
     // Each file of a machine that is deleted is asked about here.
@@ -107,6 +120,18 @@ void forgetAll(virDomain* domain, unsigned onlyMetadata) {
     std::free(found);
 }
 
+// What a machine has got under one of these names since stays.
+void removeNoted(Host& host, virDomain* domain, std::vector<KeptFile>& kept) {
+    const std::string note = noteOf(domain);
+    const std::vector<std::string> files = linesOf(note);
+    Removal(host, "", &files, kept).remove(files);
+    forgetAll<virDomainSnapshotPtr, virDomainListAllSnapshots, virDomainSnapshotDelete,
+              virDomainSnapshotFree>(domain, VIR_DOMAIN_SNAPSHOT_DELETE_METADATA_ONLY);
+    forgetAll<virDomainCheckpointPtr, virDomainListAllCheckpoints, virDomainCheckpointDelete,
+              virDomainCheckpointFree>(domain, VIR_DOMAIN_CHECKPOINT_DELETE_METADATA_ONLY);
+    (void)removeFile(note);
+}
+
 }  // namespace
 
 Rc removeMachine(Host& host, virDomain* domain, const std::vector<std::string>* disks,
@@ -123,10 +148,11 @@ Rc removeMachine(Host& host, virDomain* domain, const std::vector<std::string>* 
     // They go first: who was interrupted finds the rest by the machine.
     const XmlTree tree(text.get());
     Removal removal(host, tree.root()["uuid"].text(), disks, kept);
-    removal.removeDisks(tree.root());
+    removal.remove(removal.disksThatGo(tree.root()));
+    if (!replaced.empty() && !canComeBack(replaced)) removeNoted(host, domain, kept);
     const std::string variables = variablesOf(tree.root());
 
-    if (!replaced.empty()) {
+    if (canComeBack(replaced)) {
         if (!Domain(virDomainDefineXML(host.connection.get(), replaced.c_str()))) return failure();
         if (!variables.empty() && variables != variablesOf(XmlTree(replaced).root()) &&
             removal.mayRemove(variables))
@@ -189,6 +215,10 @@ Rc visdkForgetReplaced(VimBinding* binding, Reference vm, const std::vector<std:
     const std::string note = noteOf(domain.get());
     std::string replaced;
     if (const Rc rc = readNote(note, replaced); rc.failed() || replaced.empty()) return rc;
+    if (!canComeBack(replaced)) {  // who began with this was killed
+        removeNoted(host, domain.get(), kept);
+        return {};
+    }
     const XmlTree tree(replaced);
     const LibvirtText text(virDomainGetXMLDesc(domain.get(), VIR_DOMAIN_XML_INACTIVE));
     if (!text) return failure();
@@ -196,16 +226,13 @@ Rc visdkForgetReplaced(VimBinding* binding, Reference vm, const std::vector<std:
         (void)removeFile(note);  // it is that one again: who brought it back was killed
         return {};
     }
-    Removal removal(host, "", &disks, kept);
-    removal.removeDisks(tree.root());
-    forgetAll<virDomainSnapshotPtr, virDomainListAllSnapshots, virDomainSnapshotDelete,
-              virDomainSnapshotFree>(domain.get(), VIR_DOMAIN_SNAPSHOT_DELETE_METADATA_ONLY);
-    forgetAll<virDomainCheckpointPtr, virDomainListAllCheckpoints, virDomainCheckpointDelete,
-              virDomainCheckpointFree>(domain.get(), VIR_DOMAIN_CHECKPOINT_DELETE_METADATA_ONLY);
-    if (const std::string variables = variablesOf(tree.root());
-        !variables.empty() && removal.mayRemove(variables))
-        (void)removeFile(variables);
-    (void)removeFile(note);
+    // From now on it can't come back: it would lack what is gone already.
+    std::vector<std::string> files = Removal(host, "", &disks, kept).disksThatGo(tree.root());
+    if (const std::string variables = variablesOf(tree.root()); !variables.empty())
+        files.push_back(variables);
+    std::erase_if(files, [](const std::string& file) { return file.find('\n') != file.npos; });
+    if (const Rc rc = replaceLines(note, files); rc.failed()) return rc;
+    removeNoted(host, domain.get(), kept);
     return {};
 }
 
