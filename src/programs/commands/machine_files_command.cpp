@@ -14,6 +14,7 @@
 #include "programs/commands/exposed_machines.h"
 #include "programs/console.h"
 #include "programs/remote_agent.h"
+#include "programs/shown_names.h"
 #include "session/codes.h"
 #include "session/session.h"
 #include "session/transport/tcp_connect.h"
@@ -236,7 +237,7 @@ Rc restoreIntoMachine(Client& client, Console& console, const CommandLine& line)
         machine = dataSet->VMName;
     if (!dataSet || StriCmp(toUtf16(dataSet->VMName), toUtf16(machine)) != 0) {
         console.fail(line.operands[1] + " is in no backup of " + machine + " that is seen " +
-                     (node.empty() ? "here" : "on " + node) + ". 'zarc expose vm " + machine +
+                     (node.empty() ? "here" : "on " + node) + ". 'zarc expose vm " + forShell(machine) +
                      " /mnt/then' shows the last one.");
         return rc::outsideOfMount;
     }
@@ -250,8 +251,8 @@ Rc restoreIntoMachine(Client& client, Console& console, const CommandLine& line)
         request.destination = line.operands[2];
     } else if (placeInMachine(*dataSet, request.source, request.destination).failed()) {
         console.fail("Nothing tells where " + machine + " has " + request.source +
-                     ". Say where it is to go: zarc restore vm " + machine + ' ' + line.operands[1] +
-                     " /srv/look/");
+                     ". Say where it is to go: zarc restore vm " + forShell(machine) + ' ' +
+                     forShell(line.operands[1]) + " /srv/look/");
         return rc::outsideOfMount;
     } else {
         request.top = dataSet->MountPoint;

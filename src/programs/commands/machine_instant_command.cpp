@@ -10,6 +10,7 @@
 #include "programs/commands/commands.h"
 #include "programs/commands/exposed_machines.h"
 #include "programs/console.h"
+#include "programs/shown_names.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "system/codes.h"
@@ -25,7 +26,7 @@ namespace zar {
 namespace {
 
 std::string command(const std::string& machine, const char* type) {
-    return "'zarc restore vm " + machine + " -vmrestoretype=" + type + "'";
+    return "'zarc restore vm " + forShell(machine) + " -vmrestoretype=" + type + "'";
 }
 
 void explain(Console& console, Rc rc, const std::string& backup, const std::string& machine) {
