@@ -163,10 +163,10 @@ Rc tellWhatThereIs(Client& client, Console& console, const CommandLine& line) {
     const std::string first = machine + forShell(typedPathOf(folders.front()));
     if (restores)
         console.say("For example, to a folder beside what is here:\n  zarc restore " + first + " /tmp/old/" +
-                    optionsAgain(line));
+                    line.options.again() + optionsAgain(line));
     else
         console.remark("For example, what is in the first:\n  zarc query backup " + first +
-                       optionsAgain(line));
+                       line.options.again() + optionsAgain(line));
     (void)tellOtherKinds(*session, console, line, stored);
     return restores ? rc::invalidParameter : rc::success;
 }

@@ -70,11 +70,17 @@ constexpr std::pair<std::string_view, std::string_view> otherNames[] = {
 constexpr std::string_view endsByItself =
     "Older versions go by themselves: 'zarc help incremental' tells when, and 'zarc delete backup' removes "
     "all versions of a file.";
+constexpr std::string_view tellsRoom =
+    "'zaradmc query occupancy' tells how much room the backups take; those on a server, there.";
 constexpr std::pair<std::string_view, std::string_view> notNeeded[] = {
     {"forget", endsByItself},
     {"prune", endsByItself},
     {"purge", endsByItself},
     {"init", "Backups need no preparation: 'zarc help incremental' tells where they go."},
+    {"find", "'zarc query backup \"~/NAME*\" -subdir=yes -inactive' finds a name in all folders."},
+    {"diff", "'zarc query backup FOLDER -subdir=yes -fromdate=2026-12-24' lists what has changed since."},
+    {"stats", tellsRoom},
+    {"du", tellsRoom},
 };
 
 // Options of commands that need no value: "-deletefiles", or "=yes". With "=no" they are not given.

@@ -46,7 +46,7 @@ void tellOfOtherMachines(Client& client, Console& console, const CommandLine& li
         for (const std::u16string& machine : others) names += (names.empty() ? "" : ", ") + toUtf8(machine);
         if (!names.empty())
             console.say("There are also backups of " + names + ". For example:\n  " + command +
-                        toUtf8(others.front()) + ":" + optionsAgain(line));
+                        toUtf8(others.front()) + ":" + line.options.again() + optionsAgain(line));
         return;
     }
     // Behind the others a restore has the folder that takes them.
@@ -61,7 +61,8 @@ void tellOfOtherMachines(Client& client, Console& console, const CommandLine& li
             typed += forShell(toUtf8(machine) + ":" + typedPathOf(changedPath(name))) + " ";
         if (hasTarget) typed += forShell(line.operands.back());
         while (typed.ends_with(' ')) typed.pop_back();
-        console.say(toUtf8(machine) + " has backups of it:\n  " + command + typed + optionsAgain(line));
+        console.say(toUtf8(machine) + " has backups of it:\n  " + command + typed + line.options.again() +
+                    optionsAgain(line));
     }
     if (optGetCurrentOptions()->commMethod != CommMethod::tsMem && line.machine.empty())
         console.say(

@@ -58,7 +58,7 @@ constexpr Advice advices[] = {
     {rc::certificateUnknown, whomToTrust},
     {rc::certificateNamesOther, "Use the name in TCPSERVERADDRESS that the certificate was made for."},
     {Rc(abortReason::noMatch),
-     "'zarc query backup FOLDER -inactive' lists all versions; with -latest deleted files come back."},
+     "'zarc query backup FOLDER -inactive -subdir=yes' lists all versions; with -latest deleted files come back."},
     {rc::crcMismatch, "'zarc check' names all that is damaged in the backups."},
     {rc::volumeInUse,
      "Nothing was read. An image needs a volume that is not mounted, or one on LVM, which is read from a\n"

@@ -267,6 +267,7 @@ Rc showNamed(SessionObject& session, Console& console, const CommandLine& line,
                                 "all of one.");
         else
             console.failMissing("There is no such backup. (" + name + ")" + advice +
+                                (subdir ? "" : " -subdir=yes looks in all folders below.") +
                                 (question.set || !question.node.empty() ? "" : whatElseThereIs(session)));
         return Rc(abortReason::noMatch);
     };
