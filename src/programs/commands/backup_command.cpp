@@ -7,7 +7,9 @@
 #include "backup/backup_controller.h"
 #include "backup/walk/listed_objects.h"
 #include "base/codes.h"
+#include "base/current.h"
 #include "base/files/file_replacement.h"
+#include "base/messages/global_rc.h"
 #include "base/text/dates.h"
 #include "base/text/display_numbers.h"
 #include "base/text/format.h"
@@ -540,7 +542,10 @@ Rc backUp(Client& client, Console& console, const CommandLine& line) {
         return withSystemState(client, console, line, [&] {
             const dsDate begun = dateGetCurrent();
             const Rc rc = runBackup(client, console, line, command);
-            if (rc.ok() && isOfWholeFolders(line)) noteBackup(client.store(), operandsOf(line), begun);
+            // Without room or a key nothing may have been stored, though the run came to its end.
+            const GlobalRC* const told = current<GlobalRC>();
+            const bool isStored = rc.ok() && (!told || told->getMax() < 8);
+            if (isStored && isOfWholeFolders(line)) noteBackup(client.store(), operandsOf(line), begun);
             return rc;
         });
     if (StriCmp(line.options.value(u"BACKUPDESTINATION"), "both") != 0) {
