@@ -310,7 +310,14 @@ std::string unknownCommand(std::span<const std::string> typed) {
                             : ". Did you mean 'zarc " + std::string(nearest) + "'?");
 }
 
+// As other programs have them for the place that a restore has as its last name.
+constexpr std::string_view placeOptions[] = {"to", "target", "dest", "destination", "output", "o"};
+
 std::string unknownOption(std::string_view typed) {
+    if (std::ranges::find(placeOptions, asciiLower(typed)) != std::end(placeOptions))
+        return "There is no option -" + std::string(typed) +
+               ". What comes back goes to the folder that is named last: zarc restore ~/documents /tmp/old/. "
+               "Where the backups lie, says -storage.";
     const std::u16string_view nearest = optNearestName(toUtf16(typed));
     return "There is no option -" + std::string(typed) +
            (nearest.empty() ? "; 'zarc help COMMAND' lists those of a command, 'zarc query options -detail' "
@@ -442,6 +449,10 @@ Rc applySettings(const std::vector<CommandLine::Setting>& settings, OptionInput&
                              "-%s needs a file that can be read, and in it lines with INCLUDE and EXCLUDE "
                              "alone.\n",
                              asciiLower(toUtf8(option->name)).c_str());
+            else if (option && option->id == OptionId::dateFormat)  // "-date=2026-12-24"
+                std::fprintf(stderr,
+                             "-dateformat says how dates are shown, by a number. A day to go back to is "
+                             "-pitdate=2026-12-24.\n");
             else if (option && setting.value.empty())
                 std::fprintf(stderr, "%s\n", fitForOutput(needsValue(setting.name)).c_str());
             else if (option)
