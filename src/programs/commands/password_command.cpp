@@ -14,6 +14,7 @@
 #include "session/sign_on/password_utilities.h"
 #include "session/sign_on/sign_on.h"
 #include "settings/client_options.h"
+#include "settings/current_options.h"
 
 namespace zar {
 namespace {
@@ -28,13 +29,16 @@ constexpr OtherSystem otherSystems[] = {{u"QUENBY", StoredKind::snapshotServer},
                                         {u"DOMAIN", StoredKind::domain}};
 
 Rc setOwnPassword(Client& client, Console& console) {
+    // Asked before a session is: that would begin backups where there are none.
+    if (optGetCurrentOptions()->commMethod == CommMethod::tsMem) {
+        console.fail(
+            "The backups lie on this machine: there is no password to change. What is encrypted has a key: "
+            "'zarc set password -type=key' gives it another one from now on.");
+        return rc::invalidParameter;
+    }
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     const SessionLock lock(*session);
-    if (usesLocalServer(*session)) {
-        console.fail("The backups lie on this machine: there is no password to change.");
-        return rc::invalidParameter;
-    }
     const std::string name = toUtf8(session->attr.names.authorizingNode());
     const std::optional<Secret> typed = console.askNewSecret("New password of " + name + ":");
     if (!typed && !console.isAttended()) console.fail("Nobody is here to type it: run this in a terminal.");
