@@ -1,12 +1,18 @@
 #include "restore/batches.h"
 
 #include <span>
+#include <string>
 #include <vector>
 
 #include "base/answer.h"
 #include "base/codes.h"
+#include "base/files/log_file.h"
+#include "base/messages/global_rc.h"
+#include "base/messages/messages.h"
+#include "base/text/format.h"
 #include "base/trace/trace.h"
 #include "object/file_names.h"
+#include "platform/names/path_map.h"
 #include "restore/batch_answer.h"
 #include "restore/codes.h"
 #include "restore/next_batch.h"
@@ -46,6 +52,7 @@ private:
     Rc settle(const BatchAnswer& answer);
     Rc settle(const ObjectFailure& failure);
     Rc waitForVolume(restListEntry& entry);
+    void tellBuried() const;
     void setDirectoryTimes();
     Rc tellStatistics();
 
@@ -62,6 +69,7 @@ Rc ListRun::run() {
                          .retrieve = restObj_.rpType == RestoreMode::retrieve,
                          .keepDuplicates = spec_.keepDuplicates,
                          .systemObjects = (spec_.objectType & systemObjectBits) != 0});
+    tellBuried();
     std::uint64_t bytes = 0;
     for (std::size_t i = 0; restObj_.listens() && i < restObj_.list.count(); ++i)
         if (!restObj_.list.isIgnored(i)) bytes += restObj_.list.entry(i).attrib.fileSize;
@@ -74,6 +82,23 @@ Rc ListRun::run() {
     if (result.result() != rc::abortedByUser && !spec_.srcFileSpec.fileListEntry)
         result.note(restObj_.report(RestoreNews::finished, result.result()));
     return result.result();
+}
+
+// As of a day all is as it was. Else people may mean these files, too, and they have no place.
+void ListRun::tellBuried() const {
+    if (spec_.pitDate) return;
+    for (const RestoreList::Buried& folder : restObj_.list.buried()) {
+        if (folder.count == 0) continue;
+        const std::string name = typedPathOf(folder.fs, folder.hl, folder.ll);
+        const std::u16string text = formatText(
+            u"%s was a folder before, and comes back as the file or link that it was last. What the backups "
+            u"have of that folder is left out (%d in all). To get it, name %s/ and another folder to restore "
+            u"into.",
+            name, folder.count, name);
+        (void)errorLogWrite(text);
+        nlOutputMsg(Severity::W, text);
+        raiseGlobalRC(somethingLeftOut);
+    }
 }
 
 Rc ListRun::restoreAll() {

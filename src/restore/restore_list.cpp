@@ -262,23 +262,28 @@ void RestoreList::ignoreBuried() {
     for (const Directory& directory : directories_)
         for (std::u16string_view path = directory.hl; !path.empty(); path = path.substr(0, path.rfind(u'\\')))
             if (!folders.emplace(directory.fs, path).second) break;
-    std::set<Path> taken;
+    std::map<Path, std::size_t> taken;  // with their places in the list of what is left out
     for (const Object& object : stored_) {
         if (object.ignore || object.isDirectory) continue;
-        Path path(object.directory->fs, object.directory->hl);
+        const Directory& directory = *object.directory;
+        Path path(directory.fs, directory.hl);
         path.second += object.ll;
-        if (folders.contains(path)) taken.insert(std::move(path));
+        if (!folders.contains(path)) continue;
+        if (taken.emplace(std::move(path), buried_.size()).second)
+            buried_.push_back({directory.fs, directory.hl, object.ll, 0});
     }
     if (taken.empty()) return;
-    const auto isBuried = [&](const Directory& directory) {
-        for (std::u16string_view path = directory.hl; !path.empty(); path = path.substr(0, path.rfind(u'\\')))
-            if (taken.contains({directory.fs, std::u16string(path)})) return true;
-        return false;
-    };
-    std::set<const Directory*> buried;
+    std::map<const Directory*, std::size_t> buried;
     for (const Directory& directory : directories_)
-        if (isBuried(directory)) buried.insert(&directory);
-    for (Object& object : stored_) object.ignore |= buried.contains(object.directory);
+        for (std::u16string_view path = directory.hl; !path.empty(); path = path.substr(0, path.rfind(u'\\')))
+            if (const auto found = taken.find({directory.fs, std::u16string(path)}); found != taken.end())
+                buried[&directory] = found->second;  // the outermost one
+    for (Object& object : stored_) {
+        const auto found = buried.find(object.directory);
+        if (object.ignore || found == buried.end()) continue;
+        object.ignore = true;
+        ++buried_[found->second].count;
+    }
 }
 
 // Of each name the newest version comes: a log may be of an earlier state of its database than that.
@@ -318,6 +323,7 @@ void RestoreList::clear() {
     objects_ = {};
     stored_.clear();
     directories_.clear();
+    buried_.clear();
     packer_ = {};
     texts_.reset();
 }

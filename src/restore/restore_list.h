@@ -94,6 +94,12 @@ public:
         bool systemObjects = false;
     };
     void order(const Order& how);
+    // What `latest` leaves out: of a folder that is a file or link of its name in the newest version.
+    struct Buried {
+        std::u16string_view fs, hl, ll;  // what stands there now
+        std::size_t count;
+    };
+    const std::vector<Buried>& buried() const { return buried_; }
 
     bool inUse() const { return inUse_; }
     // While one lives, the list takes nothing new; its end empties the list.
@@ -152,6 +158,7 @@ private:
     std::deque<Directory> directories_;
     std::deque<Object> stored_;
     std::vector<Object*> objects_;
+    std::vector<Buried> buried_;
     bool inUse_ = false;
     std::uint64_t (*memoryLeft_)() = memoryLeft;
 };
