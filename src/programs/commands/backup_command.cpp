@@ -398,6 +398,12 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
         optGetCurrentOptions()->offloadNodeName.empty() || list ||
         (command.requests.empty() && isOneOf(command.type, RequestType::archive, RequestType::image));
     if (!isOurs) {
+        if (line.options.has(u"ABSOLUTE")) {
+            console.fail(
+                "-absolute can't be used with -offloadnodename: the other machine compares. 'zarc selective' "
+                "lets it send everything.");
+            return rc::invalidParameter;
+        }
         AgentSession agent;
         if (const Rc rc = meetOffloadAgent(console, *session, agent); rc.failed()) return rc;
     }
