@@ -310,11 +310,15 @@ TEST_F(Restore, knowsTheFoldersThatItHasMade) {
 
     // He has made hers before the restore came, and could not enter it in the backup.
     const std::u16string waits = name("waits");
-    run("mkdir waits && chown 1235:1235 waits");
+    run("mkdir waits given && chown 1235:1235 waits given");
+    EXPECT_EQ(writeStream(name("given"), folder, folderOf(her, 0700), 100, &restore), rc::success)
+        << "only root can have given it to him";
+    run("chmod 1777 .");
     EXPECT_EQ(writeStream(waits, folder, folderOf(her, 0700), 100, &restore), rc::folderExchanged);
     EXPECT_EQ(writeStream(waits + u"\\a", {}, content.all, 100, &restore), rc::folderExchanged);
     EXPECT_TRUE(fs::is_empty(linux("waits")));
     EXPECT_EQ(writeStream(waits, folder, folderOf(her, 0755), 100, &restore), rc::success);
+    run("chmod 755 .");
 
     fioHandlePtr file;
     ASSERT_EQ(fioOpen(specOf(own), &folder, OpenMode::writeForced, file, &restore), rc::success);

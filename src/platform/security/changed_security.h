@@ -31,8 +31,8 @@ void giveNewFile(HANDLE file, std::uint32_t rights);
 // For a folder that is there: its own owner and, of its rights, those that the descriptor gives as well.
 std::vector<BYTE> withRightsOfBoth(HANDLE folder, SecurityBytes descriptor);
 
-// Whether a folder that is there belongs to somebody who could not enter it by the descriptor: he would see
-// what root brings there. Who called root may.
+// Whether a folder that is there belongs to somebody who may have made it, and could not enter it by the
+// descriptor: he would see what root brings there. Who called root may.
 bool shutsOutOwner(HANDLE folder, SecurityBytes descriptor);
 
 // What a folder has that a restore makes, until it gets its own rights: it is its owner's alone, and sticky.

@@ -1,5 +1,6 @@
 #include "platform/security/posix_security.h"
 
+#include <fcntl.h>
 #include <sys/fsuid.h>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
@@ -10,6 +11,7 @@
 #include <utility>
 
 #include "platform/errors.h"
+#include "platform/files/descriptor.h"
 #include "platform/files/extras.h"
 #include "platform/files/files.h"
 #include "platform/files/open_file.h"
@@ -308,6 +310,11 @@ bool shutsOutOwner(HANDLE folder, SecurityBytes descriptor) {
     const OpenFile* const file = openFile(folder);
     if (geteuid() != 0 || !file || readProtection(file->object(), now, stored) != 0) return false;
     if (isTrusted(now.facts.owner)) return false;
+    const Descriptor above(openat(file->descriptor(), "..", O_PATH | O_DIRECTORY | O_CLOEXEC));
+    struct stat place {};
+    if (above.open() && fstat(above.number(), &place) == 0 && isTrusted(place.st_uid) &&
+        !othersMayWrite(above.number(), place))
+        return false;  // nobody else has made it there
     const Protection then = meaningOf(takeApart(descriptor), everyPart, now);
     constexpr std::uint16_t toEnter = 1;
     std::uint16_t allowed = allowedTo({PosixAclEntry::user, 0, now.facts.owner}, then);
