@@ -18,6 +18,7 @@
 #include "platform/snapshots/restored_places.h"
 #include "platform/snapshots/running_databases.h"
 #include "platform/snapshots/snapshot_set.h"
+#include "platform/snapshots/sqlite_writer.h"
 #include "platform/snapshots/their_files.h"
 #include "platform/text/text.h"
 #include "platform/volumes/mount_table.h"
@@ -114,6 +115,13 @@ bool hasRunningDatabase(const std::vector<RestoreRecord::Place>& places) {
     });
 }
 
+// What a program writes to a file that is taken away under it is lost.
+bool isOpenDatabase(const std::vector<RestoreRecord::Place>& places) {
+    return std::ranges::any_of(places, [](const RestoreRecord::Place& place) {
+        return !place.isFolder && isDatabaseOpen(place.path.c_str());
+    });
+}
+
 void noticeOnce(const std::string& text) {
     if (Machine* const machine = current<Machine>()) machine->noticeOnce(toUtf16(text));
 }
@@ -146,7 +154,7 @@ DWORD settle(Writer* writer, RestoreRecord& record, bool& isUsed) {
     if (!record.waitForPrograms()) return ERROR_BUSY;
     const bool isAside = record.hasAnythingAside();
     const bool hasUsers = (writer && writer->listsRunning() && !usersOf(*writer, record.places).empty()) ||
-                          hasRunningDatabase(record.places);
+                          hasRunningDatabase(record.places) || isOpenDatabase(record.places);
     if (writer && writer->error()) return ERROR_BUSY;  // who gives no answer may work with the files
     isUsed =
         hasUsers || ((isAside || record.phase != RestoreRecord::Phase::moving) && record.hasBeenUsedSince());

@@ -18,6 +18,7 @@
 #include "platform/names/path_map.h"
 #include "platform/processes/sync.h"
 #include "platform/snapshots/restored_places.h"
+#include "platform/snapshots/sqlite_writer.h"
 #include "platform/test_machine.h"
 
 namespace zar {
@@ -118,9 +119,13 @@ protected:
 
     // A restore without an end, which has brought these.
     bool isKilledWith(const std::vector<std::string>& files, std::unique_ptr<Writer> writer) {
+        return isKilledWith(files, std::move(writer), places());
+    }
+    bool isKilledWith(const std::vector<std::string>& files, std::unique_ptr<Writer> writer,
+                      const std::vector<ComponentRestore::Place>& to) {
         const pid_t child = fork();
         if (child == 0) {
-            ComponentRestore work(std::move(writer), places());
+            ComponentRestore work(std::move(writer), to);
             if (work.begin() != 0) _exit(1);
             for (const std::string& file : files) bring(file);
             _exit(0);
@@ -240,9 +245,9 @@ TEST_F(ComponentRestores, takeAwayOnlyWhatTheyHaveBrought) {
     fs::rename(at("moved"), at("log"));
     EXPECT_FALSE(endKilledRestores().empty());
     EXPECT_EQ(all(), before);
-    EXPECT_EQ(machine_.read("db.half-restored/deep/moved"), "mine");
-    EXPECT_FALSE(fs::exists(at("db.half-restored/one")));
-    EXPECT_EQ(machine_.read("log.half-restored"), "mine");
+    EXPECT_EQ(machine_.read("db.put-there-since/deep/moved"), "mine");
+    EXPECT_FALSE(fs::exists(at("db.put-there-since/one")));
+    EXPECT_EQ(machine_.read("log.put-there-since"), "mine");
     fs::remove_all(at("db"));
     fs::remove(at("log"));
     ASSERT_TRUE(isKilledWith({"db/one", "db/deep/two"}, nullptr));
@@ -250,6 +255,27 @@ TEST_F(ComponentRestores, takeAwayOnlyWhatTheyHaveBrought) {
     EXPECT_FALSE(endKilledRestores().empty());
     EXPECT_EQ(all(), "db/deep/moved=mine ") << "where nothing was";
     EXPECT_TRUE(RestoreRecord::all().empty());
+}
+
+// It would spoil any other database that comes beside it.
+TEST_F(ComponentRestores, leaveNoLogWithoutItsDatabase) {
+    const std::string database = at("shop.db"), log = at("shop.db-wal");
+    ASSERT_TRUE(isKilledWith({"shop.db-wal"}, nullptr, {{database, database, false}, {log, log, false}}));
+    EXPECT_TRUE(fs::exists(log));
+    EXPECT_FALSE(endKilledRestores().empty());
+    EXPECT_FALSE(fs::exists(log));
+}
+
+// What is written to a file that was taken away is lost.
+TEST_F(ComponentRestores, takeNoDatabaseAwayUnderAProgram) {
+    ASSERT_TRUE(isKilledWith({"log"}, nullptr));
+    const std::string text = std::string("SQLite format 3", 16) + "1234";
+    putOlder("log", text);
+    const Descriptor program(::open(at("log").c_str(), O_RDWR | O_CLOEXEC));
+    if (!isDatabaseOpen(at("log").c_str())) GTEST_SKIP() << "this disk does not tell who has a file open";
+    EXPECT_TRUE(endKilledRestores().empty());
+    EXPECT_EQ(machine_.read("log"), text);
+    EXPECT_EQ(machine_.read("log.before-restore"), "old");
 }
 
 // Such as one that starts by itself after a power cut.

@@ -36,7 +36,8 @@ namespace fs = std::filesystem;
 constexpr std::size_t lengthOfId = 16;
 constexpr std::string_view halfRestored = ".zar-half-restored.";
 // What people are to decide on. In a folder that is a disk by itself it stays under such a name alone.
-constexpr std::string_view earlierState = ".before-restore", half = ".half-restored";
+constexpr std::string_view earlierState = ".before-restore", half = ".half-restored",
+                           ofOthers = ".put-there-since";
 constexpr std::string_view phases[] = {"moving", "coming", "complete"};
 
 DWORD errorOf(const std::error_code& error) {
@@ -71,7 +72,7 @@ std::vector<std::string> othersIn(const fs::path& folder, const fs::path& aside,
     std::vector<std::string> names = namesIn(folder, error);
     std::erase_if(names, [&](const std::string& name) {
         return name == aside.filename() || name == snapshotStore.substr(1) ||
-               name.starts_with(earlierState) || name.starts_with(half);
+               name.starts_with(earlierState) || name.starts_with(half) || name.starts_with(ofOthers);
     });
     return names;
 }
@@ -415,10 +416,11 @@ bool RestoreRecord::hasAnythingAside() const {
     });
 }
 
-// Who has restored to a folder since, from another home, has taken with him what was aside in it. Of single
-// files nobody can tell.
+// Who has restored to a folder since, from another home, has taken with him what was aside in it. Whose
+// single files are only notes tell: a log alone would spoil any other database that comes beside it.
 bool RestoreRecord::isHalfWhereNothingWas() const {
-    return phase == Phase::coming && hadNothing && std::ranges::any_of(places, &Place::isFolder) &&
+    return phase == Phase::coming && hadNothing &&
+           (std::ranges::any_of(places, &Place::isFolder) || zar::isThere(notesOfFiles())) &&
            std::ranges::all_of(places, [&](const Place& place) {
                return !place.isFolder || zar::isThere(fs::path(place.path) / nameAside(place));
            });
@@ -555,13 +557,14 @@ DWORD RestoreRecord::bringBack(std::vector<std::string>& left, std::vector<std::
     if (phase == Phase::coming) {
         if (const DWORD failed = removeNew(left)) return failed;
         if (!left.empty() && hasAnythingAside()) {
-            if (const DWORD failed = keepNew(kept)) return failed;
+            if (const DWORD failed = keepNew(kept, ofOthers)) return failed;
             for (const Place& place : places) {
                 if (place.isFolder) continue;
                 const HeldPlace held(place, fs::path(place.path).filename()), old(place, nameAside(place));
                 if (held.error()) return held.error();
                 if (zar::isThere(held.what()) && zar::isThere(old.aside()))
-                    if (const DWORD failed = held.keepAside(false, kept.emplace_back(), half)) return failed;
+                    if (const DWORD failed = held.keepAside(false, kept.emplace_back(), ofOthers))
+                        return failed;
             }
             left.clear();
         }
@@ -617,7 +620,7 @@ DWORD RestoreRecord::keepAside(std::vector<std::string>& kept) const {
     return 0;
 }
 
-DWORD RestoreRecord::keepNew(std::vector<std::string>& kept) const {
+DWORD RestoreRecord::keepNew(std::vector<std::string>& kept, std::string_view end) const {
     for (const Place& place : places) {
         if (!place.isFolder) continue;
         const HeldPlace old(place, nameAside(place)), held(place, std::string(halfRestored) + id);
@@ -625,7 +628,7 @@ DWORD RestoreRecord::keepNew(std::vector<std::string>& kept) const {
         std::error_code error;
         if (othersIn(held.what(), old.aside(), error).empty() && !error) continue;
         if (const DWORD failed = held.moveNewAside(old.aside())) return failed;
-        if (const DWORD failed = held.keepAside(true, kept.emplace_back(), half)) return failed;
+        if (const DWORD failed = held.keepAside(true, kept.emplace_back(), end)) return failed;
     }
     return 0;
 }

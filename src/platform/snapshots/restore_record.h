@@ -12,6 +12,7 @@
 #include <functional>
 #include <map>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -62,7 +63,8 @@ struct RestoreRecord {
     DWORD removeAside(Others others);
     // Out of the folders that it was put aside in, for people to decide on: `kept` is told where it is.
     DWORD keepAside(std::vector<std::string>& kept) const;
-    DWORD keepNew(std::vector<std::string>& kept) const;  // the same of what has come
+    // The same of what has come: `end` is that of its name there.
+    DWORD keepNew(std::vector<std::string>& kept, std::string_view end = ".half-restored") const;
     void forget() const;
 
     // What starts by itself after a power cut is not to work with half of its files: only root may enter a
