@@ -271,8 +271,8 @@ DWORD ComponentRestore::begin(const std::stop_token& stop) {
     if (const DWORD error = takeOver()) return error;
     if (const DWORD error = stopUsers(stop)) return error;
     if (const DWORD error = record_.putAside()) return error;
-    const bool isClosed =
-        writer_ && writer_->isOfOwners() && geteuid() == 0;  // who is not can't enter, either
+    // Who is not root could not enter, either. The system's own folders are others' at any moment.
+    const bool isClosed = writer_ && writer_->usage() == WriterUsage::userData && geteuid() == 0;
     if (isClosed) record_.noteModes();
     std::vector<std::string> folders;
     for (const Place& place : places_)

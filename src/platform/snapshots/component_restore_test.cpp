@@ -279,9 +279,8 @@ TEST_F(ComponentRestores, takeNoDatabaseAwayUnderAProgram) {
 }
 
 // Such as one that starts by itself after a power cut.
-TEST_F(ComponentRestores, letNoProgramOfAnOwnerStartBeforeAllIsThere) {
+TEST_F(ComponentRestores, letNoProgramStartBeforeAllIsThere) {
     if (geteuid() != 0) GTEST_SKIP() << "only root enters a closed folder";
-    put("../machine/outside/shop", "writer Shop\nas its owner\nruns nothing\nlist true\n");
     const auto rights = [&] { return fs::status(at("db")).permissions(); };
     const fs::perms then = rights();
     ASSERT_TRUE(isKilledWith({"db/one"}, shop()));
