@@ -526,7 +526,7 @@ private:
             if (!link.empty())
                 console_.say(link);
             else if (isFileTypedAsFolder())
-                console_.say("It is a file there: leave out the / at its end.");
+                console_.say("It is no folder there: leave out the / at its end.");
             else if (tellOfDatabases(Came::nothing)) {
                 // An older version among the files would be no help.
             } else if (wasDeleted())
