@@ -224,6 +224,25 @@ void tellIdleOptions(Console& console, const std::string& file) {
     if (told != before) (void)replaceFile(windowsPathOf(file), told);
 }
 
+// A home that is copied with its ~/.zar makes one machine of two computers: each takes the other's files for
+// deleted. FILE has those on which it has been. Whether it is new on this one, which is told.
+bool hasMoved(Console& console, const std::string& file) {
+    std::string id;
+    if (readWholeFile("/etc/machine-id", id) != 0 || id.empty()) return false;
+    const std::string computer = formatNarrow("%016llx", shortDigestOf(id)), before = textOf(file);
+    if (hasLine(before, computer)) return false;
+    (void)replaceFile(windowsPathOf(file), before + computer + '\n');
+    const Options options = optGetCurrentOptions();
+    if (before.empty() || options->clusterNode) return false;
+    console.say(
+        "These settings come from another computer, or from this one before it was installed anew. What is "
+        "missing here stays in the backups this time, and counts as deleted from the next one on: if the "
+        "other computer goes on, too, give this one a name of its own now, with the line 'NODENAME NAME' "
+        "in " +
+        typedPathOf(options->optionsFilePath) + ".");
+    return true;
+}
+
 }  // namespace
 
 Client::~Client() {
@@ -275,6 +294,9 @@ Rc Client::start(const CommandLine& line, std::vector<std::string> arguments) {
         promptsPresent_.emplace(prompts_);
         crashReports_.emplace(windowsPathOf(home_));
         if (!borrowedHome_) tellIdleOptions(console_, home_ + "/machine/idle-options");
+        if (!borrowedHome_ && line.command->words == "incremental" &&
+            hasMoved(console_, home_ + "/machine/computers"))
+            newcomer_.emplace();
     } else if (!engine_.report().messageGiven) {
         console_.conclude(rc);
     }
