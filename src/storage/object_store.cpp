@@ -15,6 +15,7 @@
 #include "base/messages/messages.h"
 #include "base/text/format.h"
 #include "localdb/codes.h"
+#include "platform/files/file_identity.h"
 #include "platform/files/files.h"
 #include "platform/files/open_file_limit.h"
 #include "platform/names/path_map.h"
@@ -81,23 +82,36 @@ Rc ObjectStore::enter(bool alone) {
 Rc ObjectStore::open() {
     std::lock_guard lock(mutex_);
     if (open_) return {};
-    if (const Rc rc = enter(false); rc.failed()) return rc;
-    // Whoever may read it can hold its locks. Where it can't be, nobody writes.
-    const std::u16string turns = path(u"turns");
-    const std::vector<BYTE> ownerOnly = ownerOnlySecurity();
-    const SECURITY_ATTRIBUTES security{ownerOnly};
-    DWORD error = 0;  // one that is there stays: others have its locks
-    turns_ = FileHandle(uc_CreateFile(turns, GENERIC_READ | GENERIC_WRITE,
-                                      FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, CREATE_NEW,
-                                      FILE_ATTRIBUTE_NORMAL, error, &security));
-    psMakePrivate(turns);
-    if (psFileOpen(turns_, turns, GENERIC_READ | GENERIC_WRITE,
-                   FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, OPEN_ALWAYS)
-            .ok())
-        catalogues.shareTurnsBy(turns_.get());
-    const Rc rc = openCatalogue();
+    const auto openParts = [this]() -> Rc {
+        if (const Rc rc = enter(false); rc.failed()) return rc;
+        // Whoever may read it can hold its locks. Where it can't be, nobody writes.
+        const std::u16string turns = path(u"turns");
+        const std::vector<BYTE> ownerOnly = ownerOnlySecurity();
+        const SECURITY_ATTRIBUTES security{ownerOnly};
+        DWORD error = 0;  // one that is there stays: others have its locks
+        turns_ = FileHandle(uc_CreateFile(turns, GENERIC_READ | GENERIC_WRITE,
+                                          FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, CREATE_NEW,
+                                          FILE_ATTRIBUTE_NORMAL, error, &security));
+        psMakePrivate(turns);
+        if (psFileOpen(turns_, turns, GENERIC_READ | GENERIC_WRITE,
+                       FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, OPEN_ALWAYS)
+                .ok())
+            catalogues.shareTurnsBy(turns_.get());
+        const Rc rc = openCatalogue();
+        if (rc.failed()) (void)use_.close();
+        return rc;
+    };
+    Rc rc;
+    for (int tries = 0; tries < 2; ++tries) {
+        const FileIdentity folder = identityOf(LinuxPath(directory_).c_str());
+        rc = openParts();
+        if (!identityOf(LinuxPath(directory_).c_str()).isSurelyNot(folder)) break;
+        // Other backups have taken the place of these: the catalogue may be theirs, and the key is not.
+        catalogues.clear();
+        (void)use_.close();
+        rc = rc::dbCannotOpen;
+    }
     open_ = rc.ok();
-    if (rc.failed()) (void)use_.close();
     return rc;
 }
 

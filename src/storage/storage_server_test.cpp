@@ -413,6 +413,7 @@ TEST_F(StorageServerTest, storesNothingWhereNobodyWouldFindIt) {
     const auto client = this->client();
     const std::uint32_t fs = client->addFileSpace(u"\\\\pc\\c$");
     ASSERT_EQ(client->store(fs, u"\\", u"a", "one"), 0);
+    const std::uint64_t stored = client->find(fs, u"\\", u"a").at(0).id;
     EXPECT_FALSE(server.server().isGone());
     const std::string here = process.machine.linuxPath("storage"), away = process.machine.linuxPath("away");
     std::filesystem::permissions(here, std::filesystem::perms::none);
@@ -425,6 +426,14 @@ TEST_F(StorageServerTest, storesNothingWhereNobodyWouldFindIt) {
     EXPECT_NE(client->store(fs, u"\\", u"b", "two"), 0);
     std::filesystem::copy(away, here, std::filesystem::copy_options::recursive);  // another one in its place
     EXPECT_NE(client->store(fs, u"\\", u"b", "two"), 0);
+    std::filesystem::resize_file(here + "/data/00000001", 0);
+    (void)client->retrieve({stored});
+    EXPECT_EQ(client->ends, std::vector<int>{abortReason::damagedData});
+    SqlDatabase sql;
+    ASSERT_EQ(sql.open(u"C:\\away\\catalogue.db"), Rc());
+    Rc rc;
+    EXPECT_EQ(sql.value(rc, "SELECT count(*) FROM versions WHERE flags & ?", StoredVersion::isDamaged), 0)
+        << "what the other one lacks";
 }
 
 TEST_F(StorageServerTest, aContainerThatWasDeletedGetsNoMore) {

@@ -102,6 +102,9 @@ Rc readAll(StorageServer& server, Console& console, const std::string& folder, b
         console.fail(damagedCatalogueText(folder));
         return rc;
     }
+    if (rc == rc::dbCannotOpen && KnownStores::look(folder).ok())
+        console.fail("Other backups have taken the place of those in " + folder +
+                     " meanwhile. Type the command again to check these.");
     if (rc.failed()) return rc;
     if (check.damages != 0 || wantedDetail() != Detail::quiet) console.say(describe(check));
     if (check.unopened != 0 && wantedDetail() != Detail::quiet)

@@ -453,6 +453,7 @@ std::string ObjectCatalogue::pathOf(std::uint64_t id) {
 }
 
 Rc ObjectCatalogue::noteDamage(std::uint64_t id) {
+    if (sql_.isGone()) return rc::dbCannotOpen;  // its data is elsewhere, too
     const Rc rc = sql_.run("UPDATE versions SET flags = flags | ?1 WHERE id = ?2 AND flags & ?1 = 0",
                            StoredVersion::isDamaged, id);
     if (rc.failed() || sql_.changes() == 0) return rc;

@@ -96,6 +96,16 @@ int lock(sqlite3_file* file, Arguments... arguments) {
     return SQLITE_IOERR_LOCK;
 }
 
+int controlFile(sqlite3_file* file, int request, void* argument);
+
+// Whether other backups have taken the place of these. SQLite finds the log and its index by their names:
+// those belong to the others then.
+bool hasMoved(sqlite3_file* file) {
+    int moved = 0;
+    (void)controlFile(file, SQLITE_FCNTL_HAS_MOVED, &moved);
+    return moved != 0;
+}
+
 int controlFile(sqlite3_file* file, int request, void* argument) {
     const CheckedFile& self = CheckedFile::of(file);
     if (request == hasChecks)
@@ -104,6 +114,8 @@ int controlFile(sqlite3_file* file, int request, void* argument) {
         *static_cast<FileIdentity*>(argument) = self.identity;
     else if (request == SQLITE_FCNTL_HAS_MOVED && identityOf(self.name).isSurelyNot(self.identity))
         *static_cast<int*>(argument) = 1;  // SQLite does not look which disk it is
+    else if (request == SQLITE_FCNTL_PERSIST_WAL && hasMoved(file))
+        *static_cast<int*>(argument) = 1;  // it asks whether to leave the log
     else
         return pass<&sqlite3_io_methods::xFileControl, int, void*>(file, request, argument);
     return SQLITE_OK;
@@ -121,6 +133,7 @@ int mapIndex(sqlite3_file* file, int region, int size, int extend, void volatile
     const int code = lock<&sqlite3_io_methods::xShmMap, int, int, int, void volatile**>(file, region, size,
                                                                                         extend, memory);
     if (code != SQLITE_OK || !*memory) return code;
+    if (region == 0 && hasMoved(file)) return SQLITE_CANTOPEN;
     const CheckedFile::Region mapped{const_cast<void*>(*memory), static_cast<std::size_t>(size)};
     keepMapped(mapped.start, mapped.size);
     CheckedFile::of(file).index.push_back(mapped);
@@ -259,12 +272,17 @@ int openChecked(sqlite3_file* file, const char* name, int flags, int* outFlags, 
     return code;
 }
 
+bool isOthers(const char* log) {
+    return hasMoved(sqlite3_database_file_object(log));
+}
+
 int openForAll(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int* outFlags) {
     if (flags & SQLITE_OPEN_MAIN_DB) return openChecked(file, name, flags, outFlags, sharedMethods);
     // No journal of ours names one for several databases. SQLite deletes what somebody else's journal names
     // so.
     if (flags & SQLITE_OPEN_SUPER_JOURNAL) return SQLITE_CANTOPEN;
-    return system()->xOpen(system(), name, file, flags, outFlags);
+    const int code = system()->xOpen(system(), name, file, flags, outFlags);
+    return code == SQLITE_OK && (flags & SQLITE_OPEN_WAL) && isOthers(name) ? SQLITE_CANTOPEN : code;
 }
 
 int openToRead(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int* outFlags) {
@@ -274,10 +292,11 @@ int openToRead(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, in
     flags = (flags & ~writing) | SQLITE_OPEN_READONLY;
     if (flags & SQLITE_OPEN_MAIN_DB) return openChecked(file, name, flags, outFlags, readingMethods);
     const int code = system()->xOpen(system(), name, file, flags, outFlags);
-    if (code == SQLITE_OK) return code;
+    if (code == SQLITE_OK) return isOthers(name) ? SQLITE_CANTOPEN : code;
     // Without one that can't be opened now the catalogue would be as it was some time ago.
     int hasContent = 0;
-    if (system()->xAccess(system(), name, SQLITE_ACCESS_EXISTS, &hasContent) != SQLITE_OK || hasContent)
+    if (system()->xAccess(system(), name, SQLITE_ACCESS_EXISTS, &hasContent) != SQLITE_OK || hasContent ||
+        isOthers(name))
         return code;
     file->pMethods = &emptyMethods;
     if (outFlags) *outFlags = flags;

@@ -139,6 +139,48 @@ TEST(Catalogue, otherBackupsInItsPlaceAreNotLent) {
     EXPECT_EQ(pool.borrow(third), rc::dbCannotOpen);
 }
 
+std::string placeOfBackups;  // from where they go once
+
+int exchangeBackups(sqlite3*, char**, const void*) {
+    if (placeOfBackups.empty()) return SQLITE_OK;
+    std::filesystem::rename(placeOfBackups, placeOfBackups + "-away");
+    std::filesystem::rename(placeOfBackups + "-other", placeOfBackups);
+    placeOfBackups.clear();
+    return SQLITE_OK;
+}
+
+TEST(Catalogue, isNotReadWithTheLogOfOthersThatTakeItsPlace) {
+    TestProcess process;
+    const std::string making = process.machine.linuxPath("making"),
+                      folder = process.machine.linuxPath("storage");
+    for (const int number : {1, 2}) {
+        std::filesystem::create_directories(making);
+        const std::u16string path = u"C:\\making\\catalogue.db";
+        ASSERT_EQ(ObjectCatalogue::create(path), Rc());
+        SqlDatabase sql;
+        ASSERT_EQ(sql.open(path), Rc());
+        ASSERT_EQ(sql.run("INSERT INTO classes VALUES(?, 'whole')", number), Rc());
+        ASSERT_EQ(sql.execute("PRAGMA wal_checkpoint(TRUNCATE)"), Rc());
+        ASSERT_EQ(sql.run("INSERT INTO facts VALUES('logged', ?)", number), Rc());
+        // As a killed program leaves it.
+        std::filesystem::copy(making, number == 1 ? folder : folder + "-other");
+        sql.close();
+        std::filesystem::remove_all(making);
+    }
+    // Between the database and its log.
+    const auto exchange = reinterpret_cast<void (*)()>(exchangeBackups);
+    placeOfBackups = folder;
+    sqlite3_auto_extension(exchange);
+    SqlDatabase sql;
+    const Rc opened = sql.open(u"C:\\storage\\catalogue.db");
+    sqlite3_cancel_auto_extension(exchange);
+    ASSERT_TRUE(placeOfBackups.empty());
+    ASSERT_EQ(opened, Rc());
+    Rc rc;
+    EXPECT_EQ(sql.value(rc, "SELECT number FROM classes"), 2);
+    EXPECT_EQ(sql.value(rc, "SELECT value FROM facts WHERE name = 'logged'"), 2);
+}
+
 TEST(Catalogue, anOldOneIsReadFromADiskThatIsReadOnly) {
     TestProcess process;
     const std::string folder = process.machine.linuxPath("storage");

@@ -335,6 +335,7 @@ private:
     }
 
     Rc report(const PlacedStream& version) {
+        if (sql_.isGone()) return rc::dbCannotOpen;  // with the data, which other backups may have replaced
         DamagedObject object;
         std::uint32_t fileSpaceId = 0;
         {
