@@ -31,10 +31,14 @@ std::string nameOfAsked(ByteView options) {
     return name;
 }
 
+bool hasItsDate(const restListEntry& entry, attrib_t& local) {
+    return fioGetAttrib(getDestFileSpec(entry), local).ok() && !fioCmpWriteTime(entry.attrib, local) &&
+           !fioCmpWriteTime(local, entry.attrib);
+}
+
 bool looksLike(const restListEntry& entry) {
     attrib_t local;
-    return fioGetAttrib(getDestFileSpec(entry), local).ok() && local.fileSize == entry.attrib.fileSize &&
-           !fioCmpWriteTime(entry.attrib, local) && !fioCmpWriteTime(local, entry.attrib);
+    return hasItsDate(entry, local) && local.fileSize == entry.attrib.fileSize;
 }
 
 }  // namespace
@@ -71,6 +75,7 @@ void forgetAsked(ByteView options) {
 Standing standingOf(const restListEntry& entry) {
     RestoreNotes* const notes = entry.spec->fileRun ? entry.spec->fileRun->notes.get() : nullptr;
     using Found = RestoreNotes::Found;
+    attrib_t local;
     switch (notes ? notes->find(fmGetFullName(getDestFileSpec(entry))) : Found::before) {
         case Found::ours:
             return Standing::whole;
@@ -78,6 +83,8 @@ Standing standingOf(const restListEntry& entry) {
             return looksLike(entry) ? Standing::whole : Standing::writtenSince;
         case Found::unproven:
             return Standing::unproven;
+        case Found::unnoted:  // a file has its date before its name, and its data may come last
+            return hasItsDate(entry, local) ? Standing::unproven : Standing::writtenSince;
         case Found::others:
             return Standing::writtenSince;
         case Found::nothing:

@@ -102,6 +102,7 @@ RestoreNotes::RestoreNotes(const std::string& name, std::uint64_t begun, std::u1
     : file_(openNotes(name, subjectFrom(what))), synced_(time(nullptr)) {
     std::uint64_t size = 0;
     if (file_.size(size)) written_ = size / sizeof(Note);
+    mayHaveLost_ = begun != 0 && written_ == 0;  // those of the earlier run never reached the disk
     (void)file_.resize(written_ * sizeof(Note));  // without half a record at the end
     // By the clock that files have, which may lag behind others. Who looks between two changes gets two
     // times.
@@ -334,16 +335,18 @@ RestoreNotes::Found RestoreNotes::find(std::u16string_view file) {
     if (!look(file, facts)) return Found::nothing;
     const std::lock_guard lock(mutex_);
     read();
+    const Found changed = mayHaveLost_ ? Found::unnoted : Found::others;
     const auto found = objects_.find(facts.object);
     if (found == objects_.end()) {
         const bool isInside = std::ranges::any_of(
             ofOthers_, [&](const std::u16string& folder) { return file.starts_with(folder + u'\\'); });
-        return isInside || facts.changed >= begun_ ? Found::others : Found::before;
+        if (isInside) return Found::others;
+        return facts.changed >= begun_ ? changed : Found::before;
     }
     const Known& known = found->second;
     if (known.kind == replaced) return known.time == facts.written ? Found::before : Found::others;
     const bool isSame = known.time == facts.changed;
-    if (!isSame && known.kind == standing && facts.names < 2) return Found::others;
+    if (!isSame && known.kind == standing && facts.names < 2) return changed;
     if (!isProven(facts.object, known)) return Found::unproven;
     return isSame ? Found::ours : Found::touched;
 }

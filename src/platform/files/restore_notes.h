@@ -62,6 +62,7 @@ public:
         touched,   // ours, and we may have been about to give it this name or another one
         unproven,  // ours, but the computer has stopped before it was on the disk
         others,    // has come, or was changed, since the restore began
+        unnoted,   // the same, but it may be ours: notes were lost when the computer stopped
     };
     Found find(std::u16string_view file);
 

@@ -99,6 +99,14 @@ TEST_F(RestoreNotesTest, noticeAFolderThatWasExchanged) {
     EXPECT_FALSE(notes.mayHaveLost());
 }
 
+TEST_F(RestoreNotesTest, tellWhenAPowerCutHasTakenThem) {
+    constexpr std::uint64_t longAgo = 1;
+    RestoreNotes notes("1", longAgo);
+    box_.write("file", "");
+    EXPECT_TRUE(notes.mayHaveLost());
+    EXPECT_EQ(notes.find(u"C:\\file"), Found::unnoted);
+}
+
 TEST_F(RestoreNotesTest, areForThisProcessWithoutAName) {
     RestoreNotes notes;
     bring(notes, "file");
