@@ -20,6 +20,7 @@
 #include <utility>
 
 #include "platform/errors.h"
+#include "platform/files/disk_sync.h"
 #include "platform/machine.h"
 #include "platform/security/accounts.h"
 #include "platform/snapshots/btrfs.h"
@@ -152,6 +153,17 @@ bool isGone(const Descriptor& directory) {
     const std::string link = "/proc/self/fd/" + std::to_string(directory.number());
     const ssize_t length = readlink(link.c_str(), path, sizeof path);
     return length > 0 && std::string_view(path, static_cast<std::size_t>(length)).ends_with(" (deleted)");
+}
+
+// Clones and copied databases are files like others: a power cut would leave a version without them.
+DWORD syncCopies(const SetRecord& record, const std::string& folder) {
+    for (const VolumeRecord& volume : record.volumes) {
+        for (const Piece& piece : volume.pieces)
+            if (const DWORD error = piece.maker.empty() ? 0 : syncFileSystem(piece.at)) return error;
+        if (!volume.copies.empty())
+            if (const DWORD error = syncFileSystem(folder)) return error;
+    }
+    return 0;
 }
 
 }  // namespace
@@ -306,10 +318,7 @@ DWORD SnapshotSet::takePieces() {
         for (Piece& piece : record_.volumes[i].pieces)
             if (!piece.maker.empty()) places.push_back({*drives_[i], piece});
     // What is written now need not be written while programs wait.
-    for (const auto& [drive, piece] : places) {
-        const Descriptor top(::open(piece.at.empty() ? "/" : piece.at.c_str(), O_RDONLY | O_CLOEXEC));
-        if (top.open()) syncfs(top.number());
-    }
+    for (const auto& [drive, piece] : places) static_cast<void>(syncFileSystem(piece.at));
     std::vector<Piece> failed;
     const auto doWithout = [&](const Place& place, SnapshotMaker& maker, DWORD error) {
         MissingSnapshot missing{place.piece.at, maker.whyNot(error)};
@@ -464,6 +473,7 @@ DWORD SnapshotSet::takeAll() {
         copyComponents(i);
     }
     if (record_.keep) {
+        if (const DWORD error = syncCopies(record_, store().folder(record_.id))) return error;
         if (const DWORD error = store().write(record_)) return error;
         // So that it never goes back into the empty folder where its disk was.
         for (const VolumeRecord& volume : record_.volumes)
