@@ -432,6 +432,28 @@ TEST_F(ComponentRestores, takeTurns) {
     EXPECT_EQ(all(), after);
 }
 
+// It locks the folder itself.
+TEST_F(ComponentRestores, takeTurnsWithEarlierReleases) {
+    int said[2];
+    ASSERT_EQ(pipe(said), 0);
+    const pid_t earlier = fork();
+    if (earlier == 0) {
+        const int folder = ::open(at("db").c_str(), O_RDONLY | O_DIRECTORY);
+        const char isLocked = flock(folder, LOCK_EX) == 0;
+        while (write(said[1], &isLocked, 1) == 1) pause();
+        _exit(1);
+    }
+    close(said[1]);
+    char isLocked = 0;
+    EXPECT_EQ(read(said[0], &isLocked, 1), 1);
+    close(said[0]);
+    EXPECT_TRUE(isLocked);
+    EXPECT_EQ(ComponentRestore(nullptr, places()).begin(), DWORD{ERROR_LOCK_VIOLATION});
+    kill(earlier, SIGKILL);
+    waitpid(earlier, nullptr, 0);
+    EXPECT_EQ(ComponentRestore(nullptr, places()).begin(), 0u);
+}
+
 // The one that comes after a killed one starts what that has stopped.
 TEST_F(ComponentRestores, letProgramsGoOnThatAKilledOneStopped) {
     const pid_t child = fork();

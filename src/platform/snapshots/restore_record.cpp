@@ -20,6 +20,7 @@
 #include "platform/files/unfinished_files.h"
 #include "platform/machine.h"
 #include "platform/names/fences.h"
+#include "platform/processes/each_program.h"
 #include "platform/processes/service_folder.h"
 #include "platform/snapshots/commands.h"
 #include "platform/snapshots/replaced_folders.h"
@@ -633,7 +634,34 @@ DWORD RestoreRecord::keepNew(std::vector<std::string>& kept, std::string_view en
     return 0;
 }
 
+// By another program of this user's.
+static bool isOpenElsewhere(const fs::path& folder) {
+    struct stat facts {};
+    std::error_code error;
+    for (const std::string& process : runningPrograms()) {
+        const fs::path program = "/proc/" + process, files = program / "fd";
+        if (process == std::to_string(getpid()) || stat(program.c_str(), &facts) != 0 ||
+            facts.st_uid != geteuid())
+            continue;
+        for (const std::string& file : namesIn(files, error))
+            if (fs::read_symlink(files / file, error) == folder) return true;
+    }
+    return false;
+}
+
+// Earlier releases know this lock alone. Others can have it, too: it counts for a program of this user's.
+DWORD PlaceLocks::addForEarlierReleases(const Descriptor& place) {
+    Descriptor folder(openat(place.number(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    const bool isTaken =
+        folder.open() && flock(folder.number(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+    if (!isTaken) return folders_.push_back(std::move(folder)), 0;
+    std::error_code error;
+    const fs::path path = fs::read_symlink("/proc/self/fd/" + std::to_string(folder.number()), error);
+    return !error && isOpenElsewhere(path) ? ERROR_LOCK_VIOLATION : 0;
+}
+
 PlaceLocks::~PlaceLocks() {
+    folders_.clear();  // who gets the other lock next has to find them free
     for (const auto& [file, lock] : locks_) unlink(file.c_str());
 }
 
@@ -663,6 +691,7 @@ DWORD PlaceLocks::add(std::vector<RestoreRecord::Place>& places) {
             if (fstat(lock.number(), &held) != 0) return errorFromErrno(errno);
         }
         locks_.emplace(file, std::move(lock));
+        if (const DWORD taken = addForEarlierReleases(reached)) return taken;
     }
     return 0;
 }

@@ -104,7 +104,10 @@ public:
     DWORD add(std::vector<RestoreRecord::Place>& places);
 
 private:
+    DWORD addForEarlierReleases(const Descriptor& place);
+
     std::map<std::string, Descriptor> locks_;  // by their files
+    std::vector<Descriptor> folders_;
 };
 
 }  // namespace zar
