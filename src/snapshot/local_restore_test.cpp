@@ -110,8 +110,7 @@ TEST_F(RestoreFromSnapshot, leavesWhatTheUserWantsToKeep) {
     EXPECT_EQ(restore(u"C:\\docs\\*"), Rc());
     EXPECT_EQ(read("docs/one"), "then");
 
-    // With an earlier catalogue all later backups would be lost. In a folder for all anybody can make the same
-    // names.
+    // With an earlier catalogue all later backups would be lost. In a folder for all anybody can make one.
     had("docs/shared/two", "then");
     for (const char* const name : {"data/1", "catalogue.db", "key"})
         machine_.write(std::string("docs/shared/") + name, "");
