@@ -7,7 +7,10 @@
 #include "base/files/long_path.h"
 #include "platform/files/directory_reader.h"
 #include "platform/files/files.h"
+#include "platform/files/home.h"
+#include "platform/names/fences.h"
 #include "platform/names/path_map.h"
+#include "platform/security/accounts.h"
 
 namespace zar {
 namespace {
@@ -37,10 +40,31 @@ std::optional<std::u16string> findStrange(const std::u16string& folder, bool isS
     return std::nullopt;
 }
 
+// Where the folder around root's backups is somebody else's, he can put a file of his among theirs: with a
+// log that he has made the catalogue says what he likes.
+std::string partOfAnother(const std::u16string& store) {
+    DirectoryReader reader;
+    DirectoryEntry entry;
+    std::string found;
+    bool isRoots = false;
+    if (!RunningAsAdministrator() || reader.open(w32AddLongPathPrefix(store)) != 0) return {};
+    while (reader.next(entry)) {
+        const bool isTheirs = entry.error == 0 && !isTrusted(entry.posix.owner);
+        if (entry.name == u"data") isRoots = !isTheirs;
+        if (isTheirs && (entry.name == u"key" || entry.name.starts_with(u"catalogue.")))
+            found = typedPathOf(store + u'\\' + entry.name);
+    }
+    return isRoots ? found : std::string();
+}
+
 }  // namespace
 
 std::string strangePartText(std::u16string_view store) {
     const std::optional<std::u16string> strange = findStrange(std::u16string(store), true);
+    if (const std::string part = strange ? "" : partOfAnother(std::u16string(store)); !part.empty())
+        return part + " belongs to " + ownerOf(part) +
+               ", who could change root's backups by it. If you have put it there, give it to root. If not, "
+               "move it away; 'zarc check -repair' makes a catalogue that is missing.";
     if (!strange) return {};
     return typedPathOf(*strange) +
            " is a link, a pipe or a device. Backups have none, since it would lead to other files of this "
