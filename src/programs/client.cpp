@@ -225,14 +225,18 @@ void tellIdleOptions(Console& console, const std::string& file) {
 }
 
 // A home that is copied with its ~/.zar makes one machine of two computers: each takes the other's files for
-// deleted. FILE has those on which it has been. Whether it is new on this one, which is told.
-bool hasMoved(Console& console, const std::string& file) {
+// deleted. Noted is on which ones it has been. Whether it is new on this one, which is told. Backups that lie
+// in the home were copied with it.
+bool hasMoved(Console& console, const std::string& home) {
+    const Options options = optGetCurrentOptions();
+    const std::string file = home + "/machine/computers";
+    if (options->commMethod == CommMethod::tsMem && isBelow(typedPathOf(options->storage), home))
+        return false;
     std::string id;
     if (readWholeFile("/etc/machine-id", id) != 0 || id.empty()) return false;
     const std::string computer = formatNarrow("%016llx", shortDigestOf(id)), before = textOf(file);
     if (hasLine(before, computer)) return false;
     (void)replaceFile(windowsPathOf(file), before + computer + '\n');
-    const Options options = optGetCurrentOptions();
     if (before.empty() || options->clusterNode) return false;
     console.say(
         "These settings come from another computer, or from this one before it was installed anew. What is "
@@ -294,8 +298,7 @@ Rc Client::start(const CommandLine& line, std::vector<std::string> arguments) {
         promptsPresent_.emplace(prompts_);
         crashReports_.emplace(windowsPathOf(home_));
         if (!borrowedHome_) tellIdleOptions(console_, home_ + "/machine/idle-options");
-        if (!borrowedHome_ && line.command->words == "incremental" &&
-            hasMoved(console_, home_ + "/machine/computers"))
+        if (!borrowedHome_ && line.command->words == "incremental" && hasMoved(console_, home_))
             newcomer_.emplace();
     } else if (!engine_.report().messageGiven) {
         console_.conclude(rc);
