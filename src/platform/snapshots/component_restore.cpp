@@ -136,9 +136,11 @@ DWORD bringBack(RestoreRecord& record) {
     const DWORD error = record.bringBack(left, kept);
     const std::string ended = "A restore to " + record.places.front().path + " has not come to its end. ";
     for (const std::string& one : kept)
-        noticeOnce(ended +
-                   "What was there before is back, and files that somebody has put there since are now in " +
-                   one + ".");
+        if (!one.empty())
+            noticeOnce(
+                ended +
+                "What was there before is back, and files that somebody has put there since are now in " +
+                one + ".");
     constexpr std::size_t most = 5;
     std::string names;
     for (std::size_t i = 0; i < std::min(left.size(), most); ++i) names += (i ? ", " : "") + left[i];

@@ -247,8 +247,15 @@ public:
     }
     DWORD bringOthers() const {
         const Descriptor others = folderAside();
-        if (others.open()) return bringOthersFiles(others, folder_);
-        return errno == ENOENT || errno == ENOTDIR ? 0 : errorFromErrno(errno);  // it is deleted next
+        if (!others.open())
+            return errno == ENOENT || errno == ENOTDIR ? 0 : errorFromErrno(errno);  // it is deleted next
+        // In a table space each version of PostgreSQL has a folder of its own, and an earlier one may be
+        // kept.
+        std::error_code error;
+        for (const std::string& name : namesIn(pathOf(others), error))
+            if (!error && name.starts_with("PG_") && !zar::isThere(what_ / name))
+                fs::rename(pathOf(others) / name, what_ / name, error);
+        return error ? errorOf(error) : bringOthersFiles(others, folder_);
     }
     DWORD moveBack() const {
         const Descriptor others = folderAside();
