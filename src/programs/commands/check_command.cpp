@@ -48,6 +48,11 @@ Rc repair(StorageServer& server, Console& console, const std::string& folder) {
         console.say(repair.fromCopy
                         ? "The catalogue was damaged or missing. Its copy took its place."
                         : "The catalogue was damaged or missing. It was made anew from the data.");
+    const bool isEmpty = !repair.wasSound && !repair.fromCopy && repair.taken.transactions == 0;
+    if (isEmpty && repair.taken.unread.empty()) {
+        console.say("No backups were found there: what it had is lost.");
+        endWithAtLeast(8);
+    }
     if (!repair.setAside.empty()) console.say("The damaged one is now " + typedPathOf(repair.setAside) + ".");
     if (repair.taken.transactions > 0)
         console.say(

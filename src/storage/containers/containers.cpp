@@ -187,11 +187,16 @@ Rc ContainerStore::removeLeftovers(ObjectCatalogue& catalogue) {
 
 Rc ContainerStore::make(ObjectCatalogue& catalogue, std::unique_ptr<Container>& container) const {
     if (catalogue.sql().isGone()) return rc::dbCannotOpen;
-    const Rc rc = catalogue.sql().run(
-        "INSERT INTO containers(size, live, firstId, lastId) VALUES(0, 0, 0x7FFFFFFFFFFFFFFF, 0)");
-    if (rc.failed()) return rc;
+    std::uint32_t id = 0;
+    do {
+        // A catalogue that was made anew does not know files in which it has found nothing.
+        if (id != 0) (void)catalogue.sql().run("DELETE FROM containers WHERE id = ?", id);
+        const Rc rc = catalogue.sql().run(
+            "INSERT INTO containers(size, live, firstId, lastId) VALUES(0, 0, 0x7FFFFFFFFFFFFFFF, 0)");
+        if (rc.failed()) return rc;
+        id = static_cast<std::uint32_t>(catalogue.sql().lastRow());
+    } while (psFileExists(pathOf(id)));
     auto made = std::make_unique<Container>();
-    const auto id = static_cast<std::uint32_t>(catalogue.sql().lastRow());
     if (const Rc opened = open(id, CREATE_NEW, *made); opened.failed()) {
         if (opened != rc::fileInUse) (void)catalogue.sql().run("DELETE FROM containers WHERE id = ?", id);
         return opened;

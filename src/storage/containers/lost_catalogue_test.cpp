@@ -223,6 +223,13 @@ TEST_F(LostCatalogue, containersAndKeyAreEnough) {
         EXPECT_EQ(everything(), before);
     }
     EXPECT_EQ(client()->store(fs, u"\\", u"next", "goes on"), 0);
+
+    server.reset();
+    for (const char* const lost : {"catalogue.db", "catalogue.copy"}) files::remove(file(lost));
+    for (const auto& container : files::directory_iterator(file("data"))) files::resize_file(container, 0);
+    EXPECT_EQ(repaired().taken.transactions, 0u);
+    fs = client()->addFileSpace(u"fs");
+    EXPECT_EQ(client()->store(fs, u"\\", u"first", "begins anew"), 0);
 }
 
 // Clients know their passwords by it.
