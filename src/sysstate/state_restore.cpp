@@ -10,6 +10,8 @@
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "base/win32_rc.h"
+#include "platform/files/disk_sync.h"
+#include "platform/names/path_map.h"
 #include "platform/processes/console.h"
 #include "restore/group_lists.h"
 #include "session/session.h"
@@ -148,6 +150,9 @@ Rc SystemStateRestore::rebuild(StateObject::Rebuild what, StateObject::RebuildSt
 
 Rc SystemStateRestore::activate(const Told& told) {
     const ChangesMachine endsFirst;
+    // What takes the place of the machine's files is on the disk before they go.
+    if (const DWORD error = syncFileSystem(std::string(LinuxPath(staging_).view())))
+        return TransWin32Err(error);
     const dsDate now = dateGetCurrent();
     before_ = formatText(u"C:\\var\\backups\\zar-%4.4d-%2.2d-%2.2d-%2.2d%2.2d%2.2d", now.year(), now.month,
                          now.day, now.hour, now.minute, now.second);

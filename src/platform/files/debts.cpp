@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "platform/errors.h"
+#include "platform/files/disk_sync.h"
 #include "platform/files/names_in.h"
 #include "platform/machine.h"
 
@@ -63,7 +64,9 @@ DWORD Debt::begin(std::string_view folder, std::string_view text) {
     const bool isNoted = lock_.open() && flock(lock_.number(), LOCK_EX) == 0 &&
                          lock_.write({reinterpret_cast<const BYTE*>(text.data()), text.size()}, written) &&
                          fdatasync(lock_.number()) == 0 && getsName();
-    return isNoted ? 0 : errorFromErrno(errno);
+    if (!isNoted) return errorFromErrno(errno);
+    syncNames(place);
+    return 0;
 }
 
 void Debt::end() {

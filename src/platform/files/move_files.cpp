@@ -7,10 +7,12 @@
 #include <algorithm>
 #include <cerrno>
 #include <climits>
+#include <filesystem>
 #include <vector>
 
 #include "platform/files/data_copy.h"
 #include "platform/files/descriptor.h"
+#include "platform/files/disk_sync.h"
 #include "platform/files/extras.h"
 #include "platform/files/files.h"
 #include "platform/files/object_ref.h"
@@ -84,8 +86,8 @@ int renameOver(const char* from, const char* to) {
     return unlink(from) == 0 ? 0 : errno;
 }
 
-// A copy that is finished or not there. Answers 0 or an errno.
-int copyOpened(const Descriptor& source, const char* to, bool replace, bool all) {
+// A copy that is finished or not there. Answers 0 or an errno. `lasts`: the original may go then.
+int copyOpened(const Descriptor& source, const char* to, bool replace, bool all, bool lasts) {
     struct stat facts;
     if (fstat(source.number(), &facts) != 0) return errno;
     if (!S_ISREG(facts.st_mode)) return EACCES;
@@ -104,6 +106,7 @@ int copyOpened(const Descriptor& source, const char* to, bool replace, bool all)
     if (!failed && copy.setMode(facts.st_mode & (all ? 07777 : 0777)) != 0) failed = errno;
     const timespec times[2] = {facts.st_atim, facts.st_mtim};
     if (!failed && copy.setTimes(times) != 0) failed = errno;
+    if (!failed && lasts && fsync(target.number()) != 0) failed = errno;
     if (!target.close() && !failed) failed = EIO;
     if (!failed) failed = replace ? renameOver(beside.c_str(), to) : renameToFree(beside.c_str(), to);
     if (failed) unlink(beside.c_str());
@@ -125,7 +128,7 @@ int copyFile(const char* from, const char* to, bool replace, bool all) {
             return errno;
         return 0;
     }
-    return copyOpened(source, to, replace, all);
+    return copyOpened(source, to, replace, all, all);
 }
 
 // Answers 0 or a Win32 code.
@@ -137,6 +140,7 @@ DWORD move(const LinuxPath& from, const LinuxPath& to, DWORD flags) {
     int failed = replace ? renameOver(from.c_str(), to.c_str()) : renameToFree(from.c_str(), to.c_str());
     if (failed == EXDEV && flags & MOVEFILE_COPY_ALLOWED) {
         failed = copyFile(from.c_str(), to.c_str(), replace, true);
+        if (!failed) syncNames(std::filesystem::path(to.c_str()).parent_path());
         if (!failed && unlink(from.c_str()) != 0) {
             failed = errno;
             unlink(to.c_str());
@@ -228,7 +232,7 @@ int copyWithAll(const char* from, const char* to) {
     return copyFile(from, to, false, true);
 }
 int copyWithAll(const Descriptor& from, const char* to) {
-    return copyOpened(from, to, false, true);
+    return copyOpened(from, to, false, true, false);
 }
 
 unsigned applyPendingRenames() {
