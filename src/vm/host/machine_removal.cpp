@@ -212,6 +212,7 @@ Rc visdkForgetReplaced(VimBinding* binding, Reference vm, const std::vector<std:
     Host& host = Host::of(binding);
     const Domain domain = host.domainOf(vm);
     if (!domain) return failure();
+    HalfCopies(domain.get()).removeUnused();  // whole ones are the machine's own from now on
     const std::string note = noteOf(domain.get());
     std::string replaced;
     if (const Rc rc = readNote(note, replaced); rc.failed() || replaced.empty()) return rc;
