@@ -222,8 +222,8 @@ Rc FullVMInstantRestore::makeMachine(const InstantRequest& request, visdkVmDevic
     else if (const std::string said = visdk()->visdkGetLastSOAPError();
              !said.empty() && rc != rc::abortedByUser)
         news_.say(said);
-    (void)visdk()->visdkDestroy(vimP(), machine.vm());  // the one before is there again
-    return rc;
+    // The one before is there again. When the host does not answer, what is left still needs the backup.
+    return visdk()->visdkDestroy(vimP(), machine.vm()).ok() ? rc : rc::stillNeedsBackup;
 }
 
 // One that was killed before its machine was there is in nobody's way.

@@ -173,6 +173,16 @@ Rc UnfinishedMachine::complete(const MachineIdentity& identity) {
     return vm ? takePlace(vm, identity) : rc::machineMissing;
 }
 
+// When the host did not answer any more, it may still be there: then the next one who looks takes it away.
+UnfinishedMachine::~UnfinishedMachine() {
+    if (file_.empty()) return;
+    Reference vm = nullptr;
+    if (visdk()->visdkFindVmByUuid(vimP(), uuid_, vm, false) == rc::machineMissing)
+        end();
+    else
+        (void)psFileRemove(file_ + std::u16string(whole));
+}
+
 void UnfinishedMachine::end() {
     if (file_.empty()) return;
     removeNotes(file_);

@@ -34,7 +34,7 @@ Rc diskStates(Reference vm, std::vector<std::string>& states);
 class UnfinishedMachine {
 public:
     UnfinishedMachine() = default;
-    ~UnfinishedMachine() { end(); }
+    ~UnfinishedMachine();
     UnfinishedMachine(const UnfinishedMachine&) = delete;
     UnfinishedMachine& operator=(const UnfinishedMachine&) = delete;
 

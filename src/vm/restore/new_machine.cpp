@@ -166,8 +166,8 @@ Rc NewMachine::complete() {
                 identity.addresses.emplace_back(card->key, *card->macAddress);
     }
     const Rc rc = unfinished_.complete(identity);
+    if (rc.ok() || !isInstant_) unfinished_.end();  // one that would run from its backup goes again
     if (rc.failed()) return rc;
-    unfinished_.end();
     description_.name = name_;
     return visdk()->visdkFindVmByUuid(vimP(), toUtf16(uuid_), vm_, false);
 }
