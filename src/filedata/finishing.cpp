@@ -146,7 +146,7 @@ void keepWritable(const DataHandle& object) {
 bool isOfSomebodyShutOut(const DataHandle& object) {
     return object.stoodBefore && !object.has(FILE_ATTRIBUTE_REPARSE_POINT) && !object.isForced() &&
            !object.security.empty() && !ReplacedFolders::contain(object.file.get()) &&
-           shutsOutOwner(object.file.get(), object.security);
+           shutsOutOwner(object.file.get(), object.security, object.run->hasDestination());
 }
 
 // What comes into a folder that does not is for nobody else, either.

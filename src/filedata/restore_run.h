@@ -40,6 +40,8 @@ public:
     RestoreRun(const RestoreRun&) = delete;
     RestoreRun& operator=(const RestoreRun&) = delete;
 
+    bool hasDestination() const { return !destination_.empty(); }
+
     // True when nothing on the way to the object leads out of the destination, be it by
     // its name or through a symbolic link.
     bool mayWrite(std::u16string_view name);

@@ -313,6 +313,12 @@ TEST_F(Restore, knowsTheFoldersThatItHasMade) {
     run("mkdir waits given && chown 1235:1235 waits given");
     EXPECT_EQ(writeStream(name("given"), folder, folderOf(her, 0700), 100, &restore), rc::success)
         << "only root can have given it to him";
+    run("mkdir given/private && chown 1235:1235 given/private");
+    EXPECT_EQ(writeStream(name("given/private"), folder, folderOf(her, 0700), 100, &restore),
+              rc::folderExchanged);
+    RestoreRun into(name("given"));
+    EXPECT_EQ(writeStream(name("given/private"), folder, folderOf(her, 0700), 100, &into), rc::success)
+        << "root has named a folder of his";
     run("chmod 1777 .");
     EXPECT_EQ(writeStream(waits, folder, folderOf(her, 0700), 100, &restore), rc::folderExchanged);
     EXPECT_EQ(writeStream(waits + u"\\a", {}, content.all, 100, &restore), rc::folderExchanged);

@@ -32,8 +32,9 @@ void giveNewFile(HANDLE file, std::uint32_t rights);
 std::vector<BYTE> withRightsOfBoth(HANDLE folder, SecurityBytes descriptor);
 
 // Whether a folder that is there belongs to somebody who may have made it, and could not enter it by the
-// descriptor: he would see what root brings there. Who called root may.
-bool shutsOutOwner(HANDLE folder, SecurityBytes descriptor);
+// descriptor: he would see what root brings there. Who called root may. `isNamed`: root has said where all is
+// to go, and means him when the place is in a home of his.
+bool shutsOutOwner(HANDLE folder, SecurityBytes descriptor, bool isNamed);
 
 // What a folder has that a restore makes, until it gets its own rights: it is its owner's alone, and sticky.
 // After a restore that was killed the next one knows it by that; by a mark, when a restore has ended without

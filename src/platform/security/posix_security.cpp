@@ -304,17 +304,19 @@ std::vector<BYTE> withRightsOfBoth(HANDLE folder, SecurityBytes descriptor) {
     return descriptorOf(rightsOfBoth(now, meaningOf(takeApart(descriptor), everyPart, now)));
 }
 
-bool shutsOutOwner(HANDLE folder, SecurityBytes descriptor) {
+bool shutsOutOwner(HANDLE folder, SecurityBytes descriptor, bool isNamed) {
     Protection now;
     bool stored = false;
     const OpenFile* const file = openFile(folder);
     if (geteuid() != 0 || !file || readProtection(file->object(), now, stored) != 0) return false;
     if (isTrusted(now.facts.owner)) return false;
-    const Descriptor above(openat(file->descriptor(), "..", O_PATH | O_DIRECTORY | O_CLOEXEC));
+    Descriptor above(openat(file->descriptor(), "..", O_PATH | O_DIRECTORY | O_CLOEXEC));
     struct stat place {};
-    if (above.open() && fstat(above.number(), &place) == 0 && isTrusted(place.st_uid) &&
-        !othersMayWrite(above.number(), place))
-        return false;  // nobody else has made it there
+    while (above.open() && fstat(above.number(), &place) == 0 && !othersMayWrite(above.number(), place)) {
+        if (isTrusted(place.st_uid)) return false;  // nobody else has made it there
+        if (!isNamed || place.st_uid != now.facts.owner) break;
+        above = Descriptor(openat(above.number(), "..", O_PATH | O_DIRECTORY | O_CLOEXEC));
+    }
     const Protection then = meaningOf(takeApart(descriptor), everyPart, now);
     constexpr std::uint16_t toEnter = 1;
     std::uint16_t allowed = allowedTo({PosixAclEntry::user, 0, now.facts.owner}, then);
