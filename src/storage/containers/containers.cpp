@@ -180,7 +180,11 @@ Rc ContainerStore::removeLeftovers(ObjectCatalogue& catalogue) {
         if (open(one.id, OPEN_EXISTING, *container).failed()) continue;
         if (catalogue.sql().isGone()) return rc::dbCannotOpen;
         const auto known = catalogue.sql().value(rc, "SELECT 1 FROM containers WHERE id = ?", one.id);
-        if (rc.ok() && !known) rc = remove(std::move(container));
+        if (rc.failed() || known) continue;
+        // Sealed with another key it looks as if nothing were in it, and may be all that somebody has.
+        const bool isOurs =
+            one.size == 0 || DescriptionWalk(container->file, container->mark, one.size).isHere();
+        if (isOurs) rc = remove(std::move(container));
     }
     return rc;
 }
