@@ -74,6 +74,7 @@ Rc VolumeRevert::bringBack(const std::string& directory) {
     UnwatchedDisks unwatched("VolumeRevert", MaintenanceMode::normal);
     if (const Rc rc = unwatched.takeThoseOf(windowsPathOf(directory)); rc.failed()) return rc;
     const StoppedPrograms stopped(directory);  // its databases
+    if (stopped.isAnyInPart()) return rc::volumeLocked;
     const bool wasMounted = isMounted(directory);
     Rc rc = canItself ? resultOf(SnapshotSet::bringBack(*set, directory)) : rc::providerMissing;
     if (rc == rc::providerMissing && storage_) rc = byStorage(directory);

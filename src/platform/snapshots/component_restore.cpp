@@ -321,6 +321,15 @@ StoppedPrograms::StoppedPrograms(const std::string& directory) {
     wanted.folders = {directory};
     for (const auto& writer : writers_)
         for (Component& component : writer->components(wanted)) {
+            // Beside what stays as it is its files of then are worth nothing.
+            const auto isInside = [&](const std::string& file) { return wanted.includes(file); };
+            if (writer->startsPrograms() && (component.text.get("moment") == "never" ||
+                                             !std::ranges::all_of(component.files, isInside))) {
+                noticeOnce(component.files.front() + " has a part of its files outside of " + directory +
+                           ", which would not go back with it: the database would be destroyed.");
+                isAnyInPart_ = true;
+                continue;
+            }
             TextPart left;
             left.set("writer", writer->name());
             left.set("place", directory);

@@ -68,6 +68,9 @@ public:
     StoppedPrograms(const StoppedPrograms&) = delete;
     StoppedPrograms& operator=(const StoppedPrograms&) = delete;
 
+    // One has files elsewhere, too, and goes on: the folder can't become what it was without them.
+    bool isAnyInPart() const { return isAnyInPart_; }
+
 private:
     struct Stopped {
         Writer* writer;
@@ -77,6 +80,7 @@ private:
 
     const std::vector<std::unique_ptr<Writer>> writers_ = machineWriters();
     std::vector<Stopped> stopped_;
+    bool isAnyInPart_ = false;
 };
 
 }  // namespace zar

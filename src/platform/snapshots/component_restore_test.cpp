@@ -398,12 +398,23 @@ TEST_F(ComponentRestores, endWithWhatKilledBackupsHaveLeft) {
 // A snapshot of a program that ran has the number of its process.
 TEST_F(ComponentRestores, startProgramsWithoutWhatTheyNotedThen) {
     const std::string pid = at("db/pid"), running = at("running");
-    put("../machine/outside/shop", "writer Shop\nruns platform_test\nlist [ ! -e '" + running +
-                                       "' ] || printf 'component stock\\nfiles " + at("db") + "\\nwithout " +
-                                       pid + "\\nwithout " + at("db/one") + "\\n'\nstop rm '" + running +
-                                       "'\nstart [ ! -e '" + pid + "' ] && touch '" + running + "'\n");
+    const auto putWith = [&](const std::string& more) {
+        put("../machine/outside/shop", "writer Shop\nruns platform_test\nlist [ ! -e '" + running +
+                                           "' ] || printf 'component stock\\nfiles " + at("db") + more +
+                                           "\\nwithout " + pid + "\\nwithout " + at("db/one") +
+                                           "\\n'\nstop rm '" + running + "'\nstart [ ! -e '" + pid +
+                                           "' ] && touch '" + running + "'\n");
+    };
+    putWith("\\nfiles " + at("log"));
     {
         const StoppedPrograms stopped(at("db"));
+        EXPECT_TRUE(stopped.isAnyInPart()) << "its log would stay as it is";
+        EXPECT_TRUE(fs::exists(running));
+    }
+    putWith("");
+    {
+        const StoppedPrograms stopped(at("db"));
+        EXPECT_FALSE(stopped.isAnyInPart());
         EXPECT_FALSE(fs::exists(running));
         put("db/pid", "1");
     }
