@@ -10,6 +10,7 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <fstream>
 #include <map>
 #include <string>
 
@@ -196,6 +197,23 @@ TEST(Catalogue, anOldOneIsReadFromADiskThatIsReadOnly) {
         EXPECT_EQ(catalogue->sql().value(rc, "SELECT count(*) FROM versions, classes"), 0);
         EXPECT_EQ(catalogue->sql().value(rc, "SELECT count(*) FROM versions"), oldObjects);
         EXPECT_EQ(catalogue->sql().run("DELETE FROM versions"), rc::dbCannotOpen);
+    }
+    EXPECT_EQ(umount(folder.c_str()), 0);
+}
+
+TEST(Catalogue, tellsThatADiskHasNoRoomForItsLog) {
+    TestProcess process;
+    const std::string folder = process.machine.linuxPath("storage");
+    std::filesystem::create_directories(folder);
+    if (mount("tmpfs", folder.c_str(), "tmpfs", 0, "size=20m,nr_inodes=20") != 0)
+        GTEST_SKIP() << "no right to mount";
+    const std::u16string path = u"C:\\storage\\catalogue.db";
+    EXPECT_EQ(ObjectCatalogue::create(path), Rc());
+    for (int i = 0; i < 20; ++i) std::ofstream(folder + "/" + std::to_string(i));  // the last ones fail
+    {
+        SqlDatabase sql;
+        EXPECT_EQ(sql.open(path), Rc());
+        EXPECT_EQ(sql.run("DELETE FROM classes"), rc::diskFull);
     }
     EXPECT_EQ(umount(folder.c_str()), 0);
 }

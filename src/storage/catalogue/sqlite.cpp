@@ -7,7 +7,9 @@
 #include <vector>
 
 #include "base/codes.h"
+#include "base/files/files.h"
 #include "base/files/log_file.h"
+#include "base/files/long_path.h"
 #include "base/text/format.h"
 #include "base/threads/threads.h"
 #include "localdb/codes.h"
@@ -88,6 +90,17 @@ bool lacksFiles(sqlite3* handle, int code) {
     return zar::lacksFiles(why);
 }
 
+// Whether the disk has no room for another file. SQLite tries to read the one that it could not make then,
+// and tells that failure.
+bool isFull(std::u16string_view database) {
+    FileHandle file;
+    std::u16string made;
+    const Rc rc = psCreateTempFile(file, made, database.substr(0, database.rfind(u'\\')));
+    DWORD ignored = 0;
+    if (rc.ok()) uc_DeleteFile(made, ignored);
+    return rc == rc::diskFull;
+}
+
 }  // namespace
 
 int SqlDatabase::connect(const char* file, const char* fileSystem) {
@@ -113,7 +126,8 @@ Rc SqlDatabase::open(std::u16string_view path) {
         sqlite3_file_control(handle_, nullptr, SQLITE_FCNTL_RESERVE_BYTES, &reserved);
         code = look("");
     }
-    const Rc why = code == SQLITE_OK ? rc::success : meaningOf(code);
+    Rc why = code == SQLITE_OK ? rc::success : meaningOf(code);
+    if (why == rc::dbCannotOpen && isFull(path)) why = rc::diskFull;
     const bool readable = !lacksFiles(handle_, code) && (why == rc::diskFull || why == rc::ioFailure ||
                                                          why == rc::dbCannotOpen || why == rc::accessDenied);
     if (readable) {
