@@ -21,6 +21,7 @@
 #include "platform/files/run_time_files.h"
 #include "platform/files/unfinished_files.h"
 #include "platform/files/unnamed_file.h"
+#include "platform/files/write_back.h"
 #include "platform/security/changed_security.h"
 #include "platform/text/text.h"
 #include "platform/text/unicode.h"
@@ -302,6 +303,9 @@ Rc DataHandle::close() {
         }
         unnamed = false;
     }
+    // Some file systems (xfs) would have its name on the disk at once, and its content half a minute later: a
+    // power cut would leave neither the old file nor the new one.
+    if (stoodBefore && !besideIt.empty()) startWriteBack(file.get(), 0, 0);
     const Rc rc = file.close();
     return rc.ok() && !besideIt.empty() ? takeName() : rc;
 }

@@ -7,7 +7,7 @@
 
 namespace zar {
 
-// Lets the disk begin with this part of the file. Only a flush tells whether it arrived.
+// Lets the disk begin with this part of the file; 0 is all to its end. Only a flush tells whether it arrived.
 void startWriteBack(HANDLE file, std::uint64_t offset, std::uint64_t length);
 
 }  // namespace zar
