@@ -44,6 +44,16 @@ FileId idOf(const struct stat& facts) {
     return {facts.st_dev, facts.st_ino};
 }
 
+// A name is one, by however many mounts it can be seen.
+using NameInFolder = std::pair<FileId, std::string>;
+
+NameInFolder nameInFolder(const std::string& path) {
+    const std::size_t slash = path.rfind('/');
+    struct stat folder {};
+    static_cast<void>(stat(path.substr(0, slash + 1).c_str(), &folder));
+    return {idOf(folder), path.substr(slash + 1)};
+}
+
 // What a kernel's handle means, in one mounted file system.
 class Handles {
 public:
@@ -135,7 +145,7 @@ private:
         if (change.isDirectory || change.file.empty()) return;
         struct stat now;
         if (directory && lstat(path.c_str(), &now) == 0 && !S_ISDIR(now.st_mode))
-            named_[idOf(now)].insert(path);
+            named_[idOf(now)].insert(nameInFolder(path));
         if (!change.contents || !handles.facts(change.file, now) || S_ISDIR(now.st_mode)) return;
         // The only name was told with the change. If it is gone, the file has moved, which tells the new one.
         if (!change.directory.empty() && now.st_nlink == 1) return;
@@ -154,7 +164,7 @@ private:
             struct stat here;
             if (lstat(path.c_str(), &here) != 0 || idOf(here) != id) return;
             add(path, false);
-            named_[id].insert(path);
+            named_[id].insert(nameInFolder(path));
         };
         if (file.directory.empty()) takeName(file.path);
         for (Handles& handles : all)
@@ -210,7 +220,7 @@ private:
 
     const WatchedFolder& folder_;
     std::map<std::string, bool> found_;  // by path: with all below it
-    std::map<FileId, std::set<std::string>> named_;
+    std::map<FileId, std::set<NameInFolder>> named_;
     std::map<FileId, nlink_t> changed_, linked_;  // with the number of their names
 };
 
