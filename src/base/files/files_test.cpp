@@ -195,6 +195,7 @@ TEST_F(Files, excludeProcessesByALockFileUntilTheHolderEnds) {
 
     psLockFile lock, neighbour;
     ASSERT_TRUE(lock.open(name).ok());
+    EXPECT_EQ(modeOf("a.lck"), 0600u) << "whoever may read it could lock it";
     EXPECT_EQ(lock.lock(psLockFile::Wait::no), rc::fileInUse);
     EXPECT_TRUE(lock.isLocked());
     std::thread killer([&] { holder.end(); });

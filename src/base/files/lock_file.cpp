@@ -3,6 +3,7 @@
 #include <chrono>
 
 #include "base/codes.h"
+#include "base/files/private_files.h"
 #include "base/threads/threads.h"
 #include "base/win32_rc.h"
 #include "platform/files/files.h"
@@ -24,8 +25,10 @@ bool lockFirstByte(HANDLE file) {
 
 Rc psLockFile::open(std::u16string_view path) {
     if (file_.isOpen()) return {};
-    return psFileOpen(file_, path, GENERIC_READ | GENERIC_WRITE,
-                      FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, OPEN_ALWAYS);
+    const Rc rc = psFileOpen(file_, path, GENERIC_READ | GENERIC_WRITE,
+                             FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, OPEN_ALWAYS);
+    if (rc.ok()) psMakePrivate(path);  // whoever may read it could lock it
+    return rc;
 }
 
 Rc psLockFile::lock(Wait wait) {

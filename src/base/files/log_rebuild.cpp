@@ -1,8 +1,11 @@
 #include "base/files/log_rebuild.h"
 
 #include <algorithm>
+#include <atomic>
 #include <charconv>
+#include <chrono>
 #include <optional>
+#include <thread>
 #include <vector>
 
 #include "base/codes.h"
@@ -307,9 +310,27 @@ std::optional<LogHeader> readLogHeader(const FileHandle& file) {
 }
 
 // The byte lies behind all that a log can hold.
+// Whoever may read a log can hold its lock for ever. After a while this process does without, as it does on
+// file systems that have no locks.
 LogLock::LogLock(HANDLE file) : file_(file) {
-    OVERLAPPED place{0, 0x7FFFFFFF};
-    LockFileEx(file_, LOCKFILE_EXCLUSIVE_LOCK, 0, 1, 0, &place);  // some file systems have no locks
+    static std::atomic<bool> isHeldForEver{false};
+    constexpr std::chrono::milliseconds longestPause{10};
+    std::chrono::milliseconds left{isHeldForEver ? 0 : 10'000}, pause{1};
+    const auto take = [&] {
+        OVERLAPPED place{0, 0x7FFFFFFF};
+        constexpr DWORD how = LOCKFILE_EXCLUSIVE_LOCK | LOCKFILE_FAIL_IMMEDIATELY;
+        return LockFileEx(file_, how, 0, 1, 0, &place) || GetLastError() != ERROR_LOCK_VIOLATION;
+    };
+    // Only pauses count: the whole machine may stand still, and with it who has the lock.
+    while (!take()) {
+        if (left <= pause) {
+            isHeldForEver = true;
+            break;
+        }
+        std::this_thread::sleep_for(pause);
+        left -= pause;
+        pause = std::min(pause * 2, longestPause);
+    }
     GetFileInformationByHandleEx(file_, FileStandardInfo, &facts_, sizeof facts_);
 }
 
