@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <filesystem>
 #include <limits>
 #include <set>
 #include <span>
@@ -15,6 +16,7 @@
 #include "base/text/format.h"
 #include "base/win32_rc.h"
 #include "object/attributes.h"
+#include "platform/files/disk_sync.h"
 #include "platform/files/files.h"
 #include "platform/files/links.h"
 #include "platform/names/path_map.h"
@@ -331,6 +333,8 @@ Rc BackupSetFile::commit() {
         rc = place(path_, number);
         isPlaced_ |= rc.ok();
     }
+    // After a power cut a reader would find the older set, or none.
+    if (rc.ok()) syncNames(std::filesystem::path(LinuxPath(path_).view()).parent_path() / ".");
     if (rc.ok()) removeSurplus(path_, volumes_.size());
     return rc;
 }
