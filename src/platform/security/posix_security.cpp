@@ -34,7 +34,7 @@ int readProtection(const ObjectRef& object, Protection& protection, bool& stored
     protection = {{facts.stx_uid, facts.stx_gid, facts.stx_mode}, {}, {}};
     stored = false;
     std::string names;
-    readAttributeNames(object, names);
+    if (const int failed = readAttributeNames(object, names); failed && failed != ENOTSUP) return failed;
     if (!summarizeAttributes(names).protection) return 0;
     stored = names.find(securityAttribute) != std::string::npos;
     if (const int failed = readAcl(object, AclUse::access, protection.access)) return failed;
