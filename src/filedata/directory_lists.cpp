@@ -114,6 +114,7 @@ Rc DirReader::next(DirEntry& entry) {
                 break;
             case State::unreadable:
             case State::corrupted:
+            case State::notFound:
                 return {};
             case State::notMounted:
                 if (bind(entry)) return {};

@@ -211,9 +211,10 @@ void DirScan::fill(DirEntry& entry) {
         entry.attrib.type = found_.posix.mode == 0 ? objectType::notFound
                             : directory            ? objectType::directory
                                                    : objectType::file;
-        entry.state = found_.error == ERROR_FILE_CORRUPT ? DirEntry::State::corrupted
-                      : found_.error == ERROR_NOT_READY  ? DirEntry::State::notMounted
-                                                         : DirEntry::State::unreadable;
+        entry.state = found_.error == ERROR_FILE_CORRUPT     ? DirEntry::State::corrupted
+                      : found_.error == ERROR_FILE_NOT_FOUND ? DirEntry::State::notFound
+                      : found_.error == ERROR_NOT_READY      ? DirEntry::State::notMounted
+                                                             : DirEntry::State::unreadable;
     } else if (excluded_ && excluded_->contains(realPath())) {
         ZAR_TRACE(TR_DIROPS, "fioScanDirEntry(): '%s' found in exclude cache,returning RC_OBJ_EXCLUDED.\n",
                   realPath());

@@ -37,6 +37,7 @@ struct DirEntry {
         good,
         unreadable,   // it exists; of the record only the kind counts
         corrupted,    // likewise
+        notFound,     // likewise, though it is listed
         notMounted,   // a directory that went with the file system on it
         excluded,     // by the ExcludeCache
         nameTooLong,  // for the engine or the server

@@ -470,7 +470,10 @@ bool OperandWalk::isUnusable(const fileSpec_t& object, const DirEntry& entry, Rc
     else if (SnapshotSet::whyRestless(typedPathOf(fmGetRealFullName(object))))  // which has been told
         noteLeftOut(ctx_.list.tlGetFuncSpecInfo().get(), object, rc::accessDenied);
     else
-        rc = fail(object, entry.state == DirEntry::State::corrupted ? rc::corruptedObject : rc::accessDenied,
+        rc = fail(object,
+                  entry.state == DirEntry::State::corrupted  ? rc::corruptedObject
+                  : entry.state == DirEntry::State::notFound ? rc::nameNotFound
+                                                             : rc::accessDenied,
                   &entry.attrib);
     return true;
 }

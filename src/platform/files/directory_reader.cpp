@@ -2,8 +2,10 @@
 
 #include <dirent.h>
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
+#include <sys/vfs.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 
@@ -11,6 +13,10 @@
 #include <atomic>
 #include <cerrno>
 #include <cstring>
+#include <functional>
+#include <string_view>
+#include <tuple>
+#include <utility>
 
 #include "platform/errors.h"
 #include "platform/files/descriptor.h"
@@ -30,6 +36,7 @@ namespace zar {
 namespace {
 
 constexpr std::size_t bufferSize = 32768;
+constexpr int mostLooks = 6;
 
 // Linux 6.13 lists attributes relative to a directory, which spares the look-up of the
 // whole path. Older kernels answer ENOSYS once.
@@ -44,6 +51,16 @@ ssize_t attributeNamesAt(int directory, const std::string& path, const char* nam
         offered.store(false, std::memory_order_relaxed);
     }
     return llistxattr((path + name).c_str(), names, size);
+}
+
+// While a directory is read, btrfs leaves out a file that takes the place of another one of its name.
+bool mayLackNames(int directory) {
+    struct statfs facts {};
+    return fstatfs(directory, &facts) == 0 && facts.f_type == BTRFS_SUPER_MAGIC;
+}
+
+bool isBefore(const timespec& one, const timespec& other) {
+    return std::tie(one.tv_sec, one.tv_nsec) < std::tie(other.tv_sec, other.tv_nsec);
 }
 
 DWORD whyNotOpened(const LinuxPath& path, int reason) {
@@ -90,10 +107,14 @@ DWORD DirectoryReader::open(std::u16string_view name, Links links, Network netwo
     directory_ = -1;
     finished_ = empty_ = leavesOutNetwork_ = false;
     names_.clear();
+    met_.clear();
+    lost_.clear();
     missingMounts_.clear();
     onlyThose_.reset();
     copies_ = nullptr;
-    at_ = copiesTaken_ = 0;
+    at_ = copiesTaken_ = metBefore_ = 0;
+    looks_ = 1;
+    clock_gettime(CLOCK_REALTIME_COARSE, &lookedAt_);  // which gives files their times
 
     const LinuxPath path(name);
     if (path.error()) return error_ = path.error();
@@ -112,6 +133,9 @@ DWORD DirectoryReader::open(std::u16string_view name, Links links, Network netwo
     struct statx facts;
     if (statx(directory_, "", AT_EMPTY_PATH, STATX_BASIC_STATS, &facts) != 0)
         return error_ = errorFromErrno(errno);
+    isWalk_ = network != Network::read;
+    mayLackNames_ = isWalk_ && facts.stx_dev_major == 0 && mayLackNames(directory_);
+    written_ = {facts.stx_mtime.tv_sec, facts.stx_mtime.tv_nsec};
     if (facts.stx_attributes & STATX_ATTR_ENCRYPTED && isLocked(directory_))
         return error_ = ERROR_DECRYPTION_FAILED;
 
@@ -157,7 +181,8 @@ bool DirectoryReader::fill() {
     names_.clear();
     at_ = 0;
     const ssize_t size = getdents64(directory_, buffer_.get(), bufferSize);
-    if (size < 0) error_ = errno == ENOENT ? ERROR_PATH_NOT_FOUND : errorFromErrno(errno);  // it was removed
+    if (size < 0 && !(errno == ENOENT && looks_ > 1))
+        error_ = errno == ENOENT ? ERROR_PATH_NOT_FOUND : errorFromErrno(errno);  // it was removed
     if (size <= 0) return false;
     for (std::size_t at = 0; at < static_cast<std::size_t>(size);) {
         const char* record = buffer_.get() + at;
@@ -182,6 +207,7 @@ bool DirectoryReader::next(DirectoryEntry& entry) {
     while (true) {
         while (at_ == names_.size()) {
             if (!finished_) finished_ = !fill();
+            if (finished_ && lookAgain()) continue;
             if (finished_) return !error_ && (nextCopy(entry) || nextMissingMount(entry));
         }
         const Name& place = names_[at_++];
@@ -189,6 +215,14 @@ bool DirectoryReader::next(DirectoryEntry& entry) {
         if (onlyThose_ && std::ranges::find(*onlyThose_, name) == onlyThose_->end()) continue;
         if (!missingMounts_.empty()) std::erase(missingMounts_, name);
         if (copies_ && isCopied(name)) continue;
+        const bool wasLost = looks_ > 1 && std::binary_search(alwaysLost_.begin(), alwaysLost_.end(), name);
+        if (looks_ > 1 && !mayLackNames_ && !wasLost) continue;
+        if (mayLackNames_) {
+            const std::size_t hash = std::hash<std::string_view>()(name);
+            const auto metBefore = met_.begin() + static_cast<std::ptrdiff_t>(metBefore_);
+            if (std::binary_search(met_.begin(), metBefore, hash)) continue;
+            met_.push_back(hash);
+        }
 
         if (meetsUsersMounts_ && isLeftToUser(directory_, name)) {
             describeCovered(place, entry);
@@ -199,6 +233,7 @@ bool DirectoryReader::next(DirectoryEntry& entry) {
         entry.plain = entry.plainSecurity = false;
         entry.error = 0;
         if (statx(directory_, name, AT_SYMLINK_NOFOLLOW | AT_NO_AUTOMOUNT, STATX_BASIC_STATS, &facts) == 0) {
+            if (wasLost && !mayLackNames_) continue;  // it comes and goes
             char few[1024];
             const ssize_t size = attributeNamesAt(directory_, path_, name, few, sizeof few);
             if (size > 0) {
@@ -213,8 +248,10 @@ bool DirectoryReader::next(DirectoryEntry& entry) {
                 const std::string path = path_ + name;
                 extras = readExtras(ObjectRef(path.c_str()), S_ISLNK(facts.stx_mode));
             }
-        } else if (errno == ENOENT) {
-            continue;  // removed since the directory was read
+        } else if (errno == ENOENT && !(wasLost && looks_ == mostLooks)) {
+            if (isWalk_ && (looks_ == 1 || wasLost)) lost_.emplace_back(name);  // most are removed by now
+            if (mayLackNames_) met_.pop_back();
+            continue;
         } else {
             entry.error = errorFromErrno(errno);
             facts = {};
@@ -225,6 +262,32 @@ bool DirectoryReader::next(DirectoryEntry& entry) {
         appendWindowsName(entry.name, name);
         return true;
     }
+}
+
+bool DirectoryReader::hasChanged() {
+    struct stat facts {};
+    timespec now{};
+    if (fstat(directory_, &facts) != 0) return false;
+    clock_gettime(CLOCK_REALTIME, &now);
+    const timespec before = std::exchange(written_, facts.st_mtim);
+    return isBefore(before, written_) || isBefore(written_, before) ||
+           (!isBefore(written_, lookedAt_) && !isBefore(now, written_));
+}
+
+// For names that it may lack, and those that lead nowhere: some disks always list a name that they never
+// find, in letters that their mount does not know.
+bool DirectoryReader::lookAgain() {
+    if (!isWalk_ || error_ || looks_ == mostLooks) return false;
+    if (lost_.empty() && !(mayLackNames_ && hasChanged())) return false;
+    clock_gettime(CLOCK_REALTIME_COARSE, &lookedAt_);
+    if (lseek(directory_, 0, SEEK_SET) != 0) return false;
+    ++looks_;
+    std::ranges::sort(met_);
+    metBefore_ = met_.size();
+    alwaysLost_ = std::exchange(lost_, {});
+    std::ranges::sort(alwaysLost_);
+    finished_ = false;
+    return true;
 }
 
 // The folder that is there without the mount.

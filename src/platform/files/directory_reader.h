@@ -2,6 +2,8 @@
 // wants to know of each object. FindFirstFileW stands on this.
 #pragma once
 
+#include <time.h>
+
 #include <memory>
 #include <optional>
 #include <string>
@@ -31,7 +33,8 @@ public:
     enum class Network { read, comeAlong, begin };
     DWORD open(std::u16string_view directory, Links links = Links::follow, Network network = Network::read);
 
-    // The next entry; "." and ".." are left out. False at the end and after an error.
+    // The next entry; "." and ".." are left out. False at the end and after an error. One that a walk finds
+    // listed, and never there, has ERROR_FILE_NOT_FOUND as its own.
     // The entry's memory is used again, so keep one entry for a whole walk.
     bool next(DirectoryEntry& entry);
 
@@ -50,6 +53,8 @@ private:
     };
 
     bool fill();
+    bool hasChanged();
+    bool lookAgain();
     bool nextMissingMount(DirectoryEntry& entry);
     void describeCovered(const Name& place, DirectoryEntry& entry) const;
     bool isCopied(const char* name) const;
@@ -67,6 +72,13 @@ private:
     std::unique_ptr<char[]> buffer_;
     std::vector<Name> names_;  // of one buffer, in the order of the disk
     std::size_t at_ = 0;
+    // A walk may have to look again.
+    bool isWalk_ = false, mayLackNames_ = false;
+    int looks_ = 1;
+    timespec lookedAt_{}, written_{};             // when the last look began, and the directory's time then
+    std::vector<std::size_t> met_;                // hashes of the names that were found, where some may lack,
+    std::size_t metBefore_ = 0;                   // so many of them in earlier looks
+    std::vector<std::string> lost_, alwaysLost_;  // listed and not there: in this look, in all before
     std::vector<std::string> missingMounts_;
     std::optional<std::vector<std::string>> onlyThose_;        // the others are not walked
     const std::vector<SnapshotView::Name>* copies_ = nullptr;  // what a snapshot keeps elsewhere
