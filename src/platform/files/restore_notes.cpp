@@ -102,7 +102,8 @@ RestoreNotes::RestoreNotes(const std::string& name, std::uint64_t begun, std::u1
     : file_(openNotes(name, subjectFrom(what))), synced_(time(nullptr)) {
     std::uint64_t size = 0;
     if (file_.size(size)) written_ = size / sizeof(Note);
-    mayHaveLost_ = begun != 0 && written_ == 0;  // those of the earlier run never reached the disk
+    // Those of the earlier run never reached the disk.
+    mayHaveLost_ = begun != 0 && written_ == 0;
     (void)file_.resize(written_ * sizeof(Note));  // without half a record at the end
     // By the clock that files have, which may lag behind others. Who looks between two changes gets two
     // times.
