@@ -4,6 +4,7 @@
 #include "base/messages/messages.h"
 #include "base/text/format.h"
 #include "base/trace/trace_diagnostics.h"
+#include "filedata/attributes/attribute_record.h"
 #include "filedata/attributes/attribute_setting.h"
 #include "filedata/blocks/hard_links.h"
 #include "filedata/blocks/security_access.h"
@@ -142,10 +143,12 @@ void keepWritable(const DataHandle& object) {
         object.run->protectAtEnd(object.name, object.security);
 }
 
-// Anybody can make a folder that is missing where all may write, and waits for what comes into it.
+// Anybody can make a folder that is missing where all may write, and waits for what comes into it. Entries of
+// earlier versions don't prove whose it was.
 bool isOfSomebodyShutOut(const DataHandle& object) {
-    return object.stoodBefore && !object.has(FILE_ATTRIBUTE_REPARSE_POINT) && !object.isForced() &&
-           !object.security.empty() && !ReplacedFolders::contain(object.file.get()) &&
+    return object.stoodBefore && object.attrib.mod >= levelOfInodes &&
+           !object.has(FILE_ATTRIBUTE_REPARSE_POINT) && !object.isForced() && !object.security.empty() &&
+           !ReplacedFolders::contain(object.file.get()) &&
            shutsOutOwner(object.file.get(), object.security, object.run->hasDestination());
 }
 
