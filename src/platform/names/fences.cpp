@@ -21,6 +21,7 @@
 #include "platform/names/path_map.h"
 #include "platform/snapshots/snapshot_view.h"
 #include "platform/volumes/mounts_of_users.h"
+#include "platform/volumes/places_of_disks.h"
 
 namespace zar {
 namespace {
@@ -156,6 +157,14 @@ private:
     int links_ = 0;
 };
 
+// It leads to something in its own folder, or further down.
+bool staysBelow(const Descriptor& link) {
+    char target[PATH_MAX];
+    const ssize_t length = readlinkat(link.number(), "", target, sizeof target);
+    const std::string_view text(target, static_cast<std::size_t>(std::max<ssize_t>(length, 0)));
+    return !text.empty() && text.front() != '/' && text.find("..") == text.npos;
+}
+
 bool isLink(const PlaceToChange& place) {
     struct stat facts {};
     return fstatat(place.directory.number(), place.name.c_str(), &facts, AT_SYMLINK_NOFOLLOW) == 0 &&
@@ -185,6 +194,8 @@ bool isTrustedLink(const Descriptor& folder, const Descriptor& link) {
     if (fstat(link.number(), &facts) != 0 || !isTrusted(facts.st_uid)) return false;
     // People share folders, and have links of their own in them: those lead them, and nobody else.
     if (geteuid() != 0) return fstat(folder.number(), &here) == 0 && isTrusted(here.st_uid);
+    // On a stick it is root's because somebody has made it so, on his own computer.
+    if (!staysBelow(link) && isOnPassingDisk(folder)) return false;
     // Where all may write, some may give a link of root's another name of theirs.
     const bool hasOneName = facts.st_nlink == 1;
     Descriptor at(openat(folder.number(), ".", O_PATH | O_DIRECTORY | O_CLOEXEC));

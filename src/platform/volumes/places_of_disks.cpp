@@ -1,10 +1,14 @@
 #include "platform/volumes/places_of_disks.h"
 
 #include <fcntl.h>
+#include <sys/statvfs.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <filesystem>
+#include <iterator>
 #include <sstream>
+#include <string_view>
 
 #include "platform/files/descriptor.h"
 #include "platform/machine.h"
@@ -23,6 +27,29 @@ MountedFileSystem mountHolding(const std::string& path) {
     return holder;
 }
 
+// Where a disk belongs that /etc/fstab names: the deepest one on the way to a path.
+struct PlaceInTable {
+    std::string directory, options;
+};
+PlaceInTable placeInTable(const std::string& path) {
+    std::string table;
+    PlaceInTable place;
+    if (readWholeFile("/etc/fstab", table) != 0) return {};
+    std::istringstream lines(table);
+    for (std::string line; std::getline(lines, line);) {
+        std::istringstream words(line);
+        std::string source, typed, type, options;
+        if (!(words >> source >> typed >> type) || source.starts_with('#')) continue;
+        if (type == "tmpfs" || type == "ramfs") continue;  // no disk
+        std::string directory = wordOfMounts(typed);
+        while (directory.ends_with('/')) directory.pop_back();
+        words >> options;
+        if (directory.size() > place.directory.size() && isBelow(path, directory))
+            place = {std::move(directory), ',' + options + ','};
+    }
+    return place;
+}
+
 }  // namespace
 
 HoldingDisk diskHolding(const std::string& path) {
@@ -38,22 +65,27 @@ HoldingDisk diskHolding(const std::string& path) {
 }
 
 std::string placeWithoutDisk(const std::string& path) {
-    std::string table, place;
-    if (readWholeFile("/etc/fstab", table) != 0) return {};
-    std::istringstream lines(table);
-    for (std::string line; std::getline(lines, line);) {
-        std::istringstream words(line);
-        std::string source, typed, type;
-        if (!(words >> source >> typed >> type) || source.starts_with('#')) continue;
-        if (type == "tmpfs" || type == "ramfs") continue;  // no disk
-        std::string directory = wordOfMounts(typed);
-        while (directory.ends_with('/')) directory.pop_back();
-        if (directory.size() > place.size() && isBelow(path, directory)) place = std::move(directory);
-    }
+    const std::string place = placeInTable(path).directory;
     if (place.empty()) return {};
     (void)access((place + "/.").c_str(), F_OK);  // some are mounted when somebody looks
     const MountedFileSystem holder = mountHolding(path);
     return holder.directory.size() < place.size() || holder.type == "autofs" ? place : std::string();
+}
+
+bool isOnPassingDisk(const Descriptor& folder) {
+    struct statvfs facts {};
+    if (fstatvfs(folder.number(), &facts) != 0 || !(facts.f_flag & ST_NOSUID)) return false;
+    std::error_code failed;
+    const std::string path =
+        std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(folder.number()), failed);
+    const MountedFileSystem holder = mountHolding(path);
+    // These a machine may find without that table.
+    constexpr std::string_view own[] = {"", "/home", "/srv", "/var", "/var/tmp", "/tmp"};
+    if (!holder.source.starts_with("/dev/") || std::ranges::find(own, holder.directory) != std::end(own))
+        return false;
+    const auto& [place, options] = placeInTable(path);
+    const bool isForAll = options.find(",user,") != options.npos || options.find(",users,") != options.npos;
+    return place != holder.directory || isForAll;
 }
 
 }  // namespace zar

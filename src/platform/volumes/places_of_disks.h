@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <string>
 
+#include "platform/files/descriptor.h"
+
 namespace zar {
 
 // What a path lies on, or would lie on.
@@ -16,5 +18,9 @@ HoldingDisk diskHolding(const std::string& path);
 
 // Where the disk belongs that would hold a path, while nothing is mounted there. Else empty.
 std::string placeWithoutDisk(const std::string& path);
+
+// Whether a folder lies on a disk that comes and goes, such as a stick. Who mounts somebody's disk lets it give
+// no rights (nosuid), and /etc/fstab does not name it, or lets everybody mount there.
+bool isOnPassingDisk(const Descriptor& folder);
 
 }  // namespace zar
