@@ -4,12 +4,12 @@
 //
 // The 12th read of a file fails in whose path this stands, and one more of each number behind it: "read 12
 // /srv 5" lets five fail. "memory 12" and "thread 12" need no path. With "open" too many files are open, with
-// "lock" the file system has no locks, as some network disks, with "find" no file of a name that it lists. With
-// "kill" the program is killed at a write, with "killread" at a read, with "stop" it stops at a write until
-// SIGCONT, with "rename" or "unlink" it is killed before a file gets another name, or loses it. With "job" it
-// stops before the host of its virtual machines begins a backup. The note, if there is one, gets what failed,
-// and at the end how many calls of that kind there were; with 0 none fails. "timeout" before the program, and
-// programs that it starts itself, are spared.
+// "lock" the file system has no locks, as some network disks, with "find" no file of a name that it lists.
+// With "kill" the program is killed at a write, with "killread" at a read, with "stop" it stops at a write
+// until SIGCONT, with "rename" or "unlink" it is killed before a file gets another name, or loses it. With
+// "job" it stops before the host of its virtual machines begins a backup. The note, if there is one, gets
+// what failed, and at the end how many calls of that kind there were; with 0 none fails. "timeout" before the
+// program, and programs that it starts itself, are spared.
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <pthread.h>
@@ -52,8 +52,8 @@ enum class Kind {
     unlink,
     killRead
 };
-constexpr const char* names[] = {"none", "memory", "thread", "read", "write",  "sync",   "open",
-                                 "lock", "find",   "job",    "stop", "kill",   "rename", "unlink", "killread"};
+constexpr const char* names[] = {"none", "memory", "thread", "read", "write",  "sync",   "open",    "lock",
+                                 "find", "job",    "stop",   "kill", "rename", "unlink", "killread"};
 
 Kind kind = Kind::none;
 unsigned long wanted = 0;

@@ -227,13 +227,19 @@ DWORD SnapshotSet::add(std::u16string_view name, std::vector<std::string> folder
 
     std::vector<Piece> pieces;
     const std::vector<MountedFileSystem> mounts = mountsOf(volume->directory);
+    const bool lacksDrive =
+        !mounts.empty() && std::ranges::all_of(mounts, [&](const MountedFileSystem& mount) {
+            return mount.directory.size() > volume->directory.size() &&
+                   isBelow(mount.directory, volume->directory);
+        });
     for (const std::string& folder : wanted.folders)
-        if (!mounts.empty() && std::ranges::none_of(mounts, [&](const MountedFileSystem& mount) {
+        if (lacksDrive && std::ranges::none_of(mounts, [&](const MountedFileSystem& mount) {
                 return isBelow(folder, mount.directory);
             }))
-            current<Machine>()->noticeOnce(toUtf16(
-                (folder.empty() ? "/" : folder) + " is read without a snapshot: on which disk it lies can't be "
-                                                  "seen from here, as in a folder that 'chroot' made the root."));
+            current<Machine>()->noticeOnce(
+                toUtf16((folder.empty() ? "/" : folder) +
+                        " is read without a snapshot: on which disk it lies can't be "
+                        "seen from here, as in a folder that 'chroot' made the root."));
     bool frozen = false;
     for (const MountedFileSystem& mount : mounts) {
         const std::string& at = std::max(mount.directory, volume->directory);
