@@ -280,6 +280,9 @@ bool DirectoryReader::lookAgain() {
     if (!isWalk_ || error_ || looks_ == mostLooks) return false;
     if (lost_.empty() && !(mayLackNames_ && hasChanged())) return false;
     clock_gettime(CLOCK_REALTIME_COARSE, &lookedAt_);
+    // NFS keeps its lists for up to a minute, with names that others have removed meanwhile.
+    struct statx now;
+    statx(directory_, "", AT_EMPTY_PATH | AT_STATX_FORCE_SYNC, STATX_BASIC_STATS, &now);
     if (lseek(directory_, 0, SEEK_SET) != 0) return false;
     ++looks_;
     std::ranges::sort(met_);
