@@ -311,11 +311,11 @@ std::optional<LogHeader> readLogHeader(const FileHandle& file) {
 
 // The byte lies behind all that a log can hold.
 // Whoever may read a log can hold its lock for ever. After a while this process does without, as it does on
-// file systems that have no locks.
+// file systems that have no locks. Who shortens it has the lock until the disk has all, which may take long.
 LogLock::LogLock(HANDLE file) : file_(file) {
     static std::atomic<bool> isHeldForEver{false};
     constexpr std::chrono::milliseconds longestPause{10};
-    std::chrono::milliseconds left{isHeldForEver ? 0 : 10'000}, pause{1};
+    std::chrono::milliseconds left{isHeldForEver ? 0 : 60'000}, pause{1};
     const auto take = [&] {
         OVERLAPPED place{0, 0x7FFFFFFF};
         constexpr DWORD how = LOCKFILE_EXCLUSIVE_LOCK | LOCKFILE_FAIL_IMMEDIATELY;
