@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <chrono>
-#include <deque>
 #include <mutex>
 #include <new>
+#include <ranges>
 #include <vector>
 
 #include "base/codes.h"
@@ -151,7 +151,7 @@ public:
     Transfer(const std::shared_ptr<SessionObject>& session, std::span<const DataObject> objects,
              Writer& writer)
         : session_(session), writer_(writer) {
-        for (const DataObject& object : objects) left_.push_back(&object);
+        for (const DataObject& object : objects | std::views::reverse) left_.push_back(&object);
     }
 
     Rc run(vmAPISendData& api) {
@@ -187,25 +187,31 @@ private:
     Rc bringAll(vmAPISendData& api) {
         Bringer bringer(api, writer_);
         while (const DataObject* const object = take())
-            if (const Rc rc = bringer.bring(*object); rc.failed()) {
+            if (const Rc rc = bring(bringer, *object); rc.failed()) {
                 const std::lock_guard lock(mutex_);
-                left_.push_front(object);
+                left_.push_back(object);
                 return rc;
             }
         return {};
     }
+    // A helper without memory would just end, and its object be missing in the disk.
+    static Rc bring(Bringer& bringer, const DataObject& object) try {
+        return bringer.bring(object);
+    } catch (const std::bad_alloc&) {
+        return rc::noMemory;
+    }
     const DataObject* take() {
         const std::lock_guard lock(mutex_);
         if (left_.empty()) return nullptr;
-        const DataObject* const object = left_.front();
-        left_.pop_front();
+        const DataObject* const object = left_.back();
+        left_.pop_back();
         return object;
     }
 
     const std::shared_ptr<SessionObject>& session_;
     Writer& writer_;
     std::mutex mutex_;
-    std::deque<const DataObject*> left_;
+    std::vector<const DataObject*> left_;  // the next one last: to give it back takes no memory
 };
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include <condition_variable>
 #include <cstring>
 #include <map>
+#include <new>
 #include <optional>
 #include <set>
 
@@ -32,6 +33,7 @@ struct Server {
     std::map<std::uint32_t, std::pair<std::uint64_t, std::uint64_t>> requests;  // object, bytes left
     std::set<std::uint32_t> asking;  // the sessions that have asked for bytes
     bool helpersLost = false;        // in the middle of an object
+    bool helpersLackMemory = false;  // likewise
     std::uint64_t missing = 0;       // an object
 };
 std::optional<Server> server;
@@ -65,6 +67,7 @@ std::int16_t get(std::uint32_t handle, ApiData* data) {
     server->changed.wait(lock, [] { return server->asking.size() == server->most; });
     auto& [id, left] = server->requests[handle];
     if (handle != first && server->helpersLost && left < objectSize) return lost;
+    if (handle != first && server->helpersLackMemory && left < objectSize) throw std::bad_alloc();
     data->done = static_cast<std::uint32_t>(std::min<std::uint64_t>(data->length, left));
     std::memset(data->bytes, static_cast<int>(id), data->done);
     left -= data->done;
@@ -160,6 +163,12 @@ TEST_F(DiskTransfer, isSharedByAsManySessionsAsTheServerHas) {
 
 TEST_F(DiskTransfer, isWholeWhenOthersLoseTheirLine) {
     server->helpersLost = true;
+    EXPECT_EQ(restore(), Rc());
+    expectWhole();
+}
+
+TEST_F(DiskTransfer, isWholeWhenOthersHaveNoMemory) {
+    server->helpersLackMemory = true;
     EXPECT_EQ(restore(), Rc());
     expectWhole();
 }
