@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <new>
 #include <utility>
 
 #include "backup/sending/data_verbs.h"
@@ -129,7 +130,8 @@ Rc ObjectUpload::end(Sent& sent) {
     return result_;
 }
 
-Rc ObjectUpload::pack() {
+// Whoever has the bytes waits for the packer, and hears of its lack of memory from nobody else.
+Rc ObjectUpload::pack() try {
     const SessionLock lock(*session_);
     const PackingRules rules =
         packingRulesFor(*session_, false, what_.inChunks && dedup_ ? &dedup_->tiers : nullptr);
@@ -143,6 +145,8 @@ Rc ObjectUpload::pack() {
     sent_.newBytes = verbs.newBytes();
     sent_.travelled = packer.bytesSent();
     return rc;
+} catch (const std::bad_alloc&) {
+    return rc::noMemory;
 }
 
 }  // namespace zar
