@@ -39,6 +39,7 @@ Rc StreamAnswer::receive() {
     const Rc rc = ReceiveAndProcessVerbs(restObj_, *this);
     if (!over_ && !isCommFailure(rc)) restObj_.sessP->breakOff();
     if (rc == rc::moreThanAnnounced && !wanted_) (void)choice_.tellRequestFailed(rc);
+    if (rc.ok() && listed_.failed()) return listed_;
     if (choice_.allExcluded() && rc.ok()) return choice_.tellRequestFailed(rc::excludedFromBackup);
     return rc;
 }
@@ -93,6 +94,7 @@ Rc StreamAnswer::answerEnds(const std::optional<Verb>& verb, NextObject& next) {
 }
 
 Rc StreamAnswer::partStands() {
+    if (listed_.failed()) return listed_;
     if (const Rc why = std::exchange(partFailed_, {}); why.failed())
         if (const Rc told = choice_.tellRequestFailed(why); told.failed()) return told;
     ++run_.parts;
@@ -231,7 +233,7 @@ void StreamAnswer::takeId(std::uint64_t id) {
     Object* const object = std::exchange(last_, nullptr);
     if (!object) return;
     object->versId = id;
-    if (object->again) (void)restObj_.list.rpAdd(*object);
+    if (object->again && listed_.ok()) listed_ = restObj_.list.rpAdd(*object);
     if (object->ended) forget(*object);
 }
 
@@ -240,7 +242,7 @@ Rc StreamAnswer::end(restListEntry& entry, const ObjectResult& result) {
     const Rc rc = judge(object, result);
     object.ended = true;
     if (&object == last_) return rc;
-    if (object.again) (void)restObj_.list.rpAdd(object);
+    if (object.again && listed_.ok()) listed_ = restObj_.list.rpAdd(object);
     forget(object);
     return rc;
 }

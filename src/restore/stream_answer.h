@@ -102,6 +102,7 @@ private:
     Object* last_ = nullptr;  // began, and its id is still to come
     bool wanted_ = false;     // the last one that the server announced
     Rc partFailed_;
+    Rc listed_;  // failed: the list has lost what is to be asked for again
     bool over_ = false;
     TakenPlaces places_;
     std::u16string skippedVolume_;  // nobody is asked again about it

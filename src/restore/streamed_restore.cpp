@@ -146,7 +146,12 @@ Rc nqrNoQryRestore(restoreObj& restObj, restoreSpec& spec) {
         if (run.parts != before) tries = 0;
         // The server gives to the other sessions what this one did not get.
         run.repeats = true;
-        if (run.leaveToOthers()) return {};
+        if (run.leaveToOthers()) {
+            // They don't know of this session's list.
+            const Rc reopened = restObj.list.empty() ? rc::success : reopen(restObj);
+            if (reopened.failed()) return reopened == rc::noRestart ? rc : reopened;
+            return restoreTheRest(restObj, spec);
+        }
         ZAR_TRACE(TR_RESTORE, "NoQryRestore: Restarting restore request, retry # %d\n", tries + 1);
         if (const Rc reopened = reopen(restObj); reopened.failed()) {
             if (reopened != rc::noRestart) rc = reopened;
