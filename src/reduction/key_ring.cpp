@@ -4,11 +4,26 @@
 #include <utility>
 
 #include "base/codes.h"
+#include "base/files/log_file.h"
+#include "base/messages/global_rc.h"
+#include "base/messages/messages.h"
 #include "base/trace/trace.h"
 #include "reduction/cipher.h"
 #include "reduction/codes.h"
 
 namespace zar {
+namespace {
+
+// Who entered it relies on the store, and may forget it.
+void tellNotSaved() {
+    const std::u16string_view text =
+        u"The encryption key could not be saved. Write it down: without it these files can't be restored.";
+    (void)errorLogWrite(text);
+    nlOutputMsg(Severity::W, text);
+    raiseGlobalRC(somethingLeftOut);
+}
+
+}  // namespace
 
 // --- The keys of the process ---
 
@@ -104,14 +119,16 @@ Rc keyRingObj::keyAddKeyToRing(const Secret& key) {
 // One that is entered because no saved key fitted belongs to old data: new data keeps its key.
 void keyRingObj::save(const Secret& key) const {
     EncryptKeyStore* const store = current<EncryptKeyStore>();
+    if (saved_ != KeysSaved::yes || !store) return;
     std::vector<Secret> saved;
-    if (saved_ != KeysSaved::yes || !store || store->readEncryptKeys(owner_, false, saved) != rc::noPassword)
-        return;
     const bool isChosen = use_ == KeyUse::newData;
-    if (Secret first; !isChosen && store->readServersKey(owner_, first).ok()) return;
-    [[maybe_unused]] const Rc rc =
-        isChosen ? store->writeEncryptKey(owner_, key) : store->writeServersKey(owner_, key);
-    ZAR_TRACE(TR_ENCRYPT, "WriteLocalEncryptKey(): wrote encrypt key to local storage; rc=%d", rc);
+    Rc rc = store->readEncryptKeys(owner_, false, saved);
+    if (rc == rc::noPassword) {
+        if (Secret first; !isChosen && store->readServersKey(owner_, first).ok()) return;
+        rc = isChosen ? store->writeEncryptKey(owner_, key) : store->writeServersKey(owner_, key);
+        ZAR_TRACE(TR_ENCRYPT, "WriteLocalEncryptKey(): wrote encrypt key to local storage; rc=%d", rc);
+    }
+    if (isChosen && saved.empty() && rc.failed()) tellNotSaved();
 }
 
 Rc keyRingObj::keyAskForKey(const KeyPrompt& prompt, Secret& key) {
