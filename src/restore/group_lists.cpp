@@ -66,7 +66,8 @@ public:
         BackupObject object;
         while ((rc = cuGetBackQryResp(answers, object)).ok())
             if (const Rc used = use(object); used.failed()) return used;
-        return nothingFoundIsFine(rc);
+        if (nothingFoundIsFine(rc).failed() || answers.skipped() == 0) return nothingFoundIsFine(rc);
+        return choice_.tellRequestFailed(rc::attributesUndecodable);
     }
 
     // Onto the restore list, when the request wants it. Members may come from several file spaces:

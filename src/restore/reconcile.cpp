@@ -130,7 +130,9 @@ private:
         Rc rc;
         while ((rc = cuGetPitReconQryResp(answers, object)).ok())
             if (isOfSource(object)) objects.push_back(object);
-        return rc == rc::finished || rc == Rc(abortReason::noMatch) ? rc::success : rc;
+        if (rc != rc::finished && rc != Rc(abortReason::noMatch)) return rc;
+        if (answers.skipped() == 0) return {};
+        return ObjectChoice(restObj_, spec_).tellRequestFailed(rc::attributesUndecodable);
     }
 
     // The server knows file spaces, and what has an image may be mounted inside of one.
