@@ -8,8 +8,11 @@
 
 #include "base/codes.h"
 #include "base/files/files.h"
+#include "base/files/log_file.h"
 #include "base/files/long_path.h"
+#include "base/messages/global_rc.h"
 #include "base/messages/messages.h"
+#include "base/text/format.h"
 #include "base/win32_rc.h"
 #include "object/file_names.h"
 #include "platform/files/files.h"
@@ -45,6 +48,15 @@ Rc lookAt(const std::u16string& name, SqliteFile& kind) {
 
 std::size_t keyOf(std::u16string_view name) {
     return std::hash<std::u16string_view>()(name);
+}
+
+// The old database is there still, and lacks its last changes.
+std::u16string logOfStaying(std::u16string_view log, std::u16string_view aside) {
+    std::u16string text = formatText(u"%s has to be called %s again before its database is opened.",
+                                     typedPathOf(aside), typedPathOf(log));
+    (void)errorLogWrite(text);
+    raiseGlobalRC(somethingLeftOut);
+    return text;
 }
 
 }  // namespace
@@ -142,7 +154,8 @@ Rc DatabaseLogs::closeDatabase(const std::u16string& name, const FileHandle& dat
     if (rc.ok()) rc = fioClose(file, &stands);
     if (!stands) {
         DWORD error = 0;
-        for (const Moved& one : moved) uc_MoveFileEx(one.to, one.from, 0, error);
+        for (const Moved& one : moved)
+            if (!uc_MoveFileEx(one.to, one.from, 0, error)) tell(logOfStaying(one.from, one.to));
         return rc;
     }
     for (const Moved& one : moved) tell(nlMsgTextLogW(15660, one.from, name, one.to));
