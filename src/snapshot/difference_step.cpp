@@ -132,8 +132,9 @@ Rc DifferenceStep::queued(baSpec& spec, SessionObject& session) {
                                 (meets && !isMeant && !staysHere && spec.opType != RequestType::archive));
     };
     if (!isWanted) {
-        (void)changeDifferenceBases([&](auto& bases) { std::erase_if(bases, isDoubtful); });
-        spec.extras.get<Neighbour>().server = server;
+        // Else the end of this backup would make them good.
+        if (changeDifferenceBases([&](auto& bases) { std::erase_if(bases, isDoubtful); }) == 0)
+            spec.extras.get<Neighbour>().server = server;
         return {};
     }
     if (!ofFiler && (!coversFolder(spec) || !canTellDifferences(fmGetRealVolume(spec.fileSpec), folder))) {
@@ -207,13 +208,14 @@ void DifferenceStep::noted(txnConCtx& ctx, const funcSpecInfo& funcSpec) {
     const std::string snapshot = counts ? snapshotOf(spec) : std::string();
     const bool isBase = !snapshot.empty() && used != 0 && folder->finish(snapshot, funcSpec.failCount);
     (void)changeDifferenceBases([&](std::vector<DifferenceBase>& bases) {
+        // Another backup of the folder may have come between, or the book could not be written.
+        const auto line =
+            !folder ? bases.end() : std::ranges::find(bases, folder->base().rules, &DifferenceBase::rules);
+        if (folder && line == bases.end()) return;
         // Doubtful ones went when the run began.
         for (DifferenceBase& base : bases)
             if (base.server == server) base.used = used;
-        // Another backup of the folder may have come between.
-        const auto line =
-            !folder ? bases.end() : std::ranges::find(bases, folder->base().rules, &DifferenceBase::rules);
-        if (line == bases.end()) return;
+        if (!folder) return;
         if (isBase) {
             line->rules = folder->rules();
             line->snapshot = snapshot;
