@@ -10,6 +10,8 @@
 
 namespace zar {
 
+class Client;
+
 // By the number that "query local" shows. Tells when there is none.
 Rc findVersion(Console& console, const std::string& typed, CDataContainer& version);
 
@@ -20,9 +22,9 @@ struct KeptVolume {
 };
 Rc openKeptVolume(Console& console, const CommandLine& line, KeptVolume& kept);
 
-// Restores that were killed, or stopped, while they copied files of a version. False when there are none.
-bool tellOfHalfCopies(Console& console);
-bool goOnWithHalfCopies(Client& client, Console& console, FirstFailure& failure);
-bool giveUpHalfCopies(Console& console);
+// "restore -local". `killed`: the notes of the one that this goes on with, and `taken` the version that it
+// was from. `isLeft` gets whether it has not come to its end.
+Rc bringFromVersion(Client& client, Console& console, const CommandLine& line, const std::string& killed = {},
+                    const std::string& taken = {}, bool* isLeft = nullptr);
 
 }  // namespace zar

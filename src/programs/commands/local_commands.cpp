@@ -11,13 +11,9 @@
 #include "base/text/name_tests.h"
 #include "filedata/codes.h"
 #include "object/file_names.h"
-#include "options/table/option_names.h"
 #include "platform/files/files.h"
-#include "platform/files/unfinished_files.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
-#include "platform/processes/console.h"
-#include "platform/snapshots/texts.h"
 #include "platform/text/letters.h"
 #include "platform/text/text.h"
 #include "platform/volumes/mounts.h"
@@ -26,6 +22,7 @@
 #include "programs/command_line.h"
 #include "programs/commands/commands.h"
 #include "programs/commands/exposed_machines.h"
+#include "programs/commands/half_copied_versions.h"
 #include "programs/console.h"
 #include "programs/local_versions.h"
 #include "programs/stored_objects.h"
@@ -159,53 +156,6 @@ bool lacks(const CDataContainer& version, const std::u16string& path) {
         return false;
     const DWORD error = GetLastError();
     return error == ERROR_FILE_NOT_FOUND || error == ERROR_PATH_NOT_FOUND;
-}
-
-// What it takes to go on with a restore that copies files: the words of its line, from whatever folder it was
-// typed, without what makes a volume go back at once: people may have worked there since.
-std::string toGoOn(const CommandLine& line, const CDataContainer& version,
-                   const std::vector<std::string>& sources, const std::u16string& destination) {
-    TextPart text;
-    for (const std::string& source : sources) text.set("source", typedPathOf(changedPath(source)));
-    if (!destination.empty()) text.set("to", typedPathOf(destination));
-    text.set("version", line.options.value(u"SNAPSHOTID"));
-    text.set("taken", toUtf8(version.versionName()));  // later ones get the same numbers
-    text.set("word", "restore");
-    for (const std::string& source : text.all("source")) text.set("word", source);
-    for (const std::string& place : text.all("to")) text.set("word", place);
-    text.set("word", "-local=" + line.options.value(u"SNAPSHOTID"));
-    for (const std::u16string_view name : {u"IFNEWER", u"FILESONLY", u"DIRSONLY", u"PRESERVEPATH"})
-        if (const std::string value = line.options.value(name); line.options.has(name))
-            text.set("word", "-" + asciiLower(toUtf8(name)) + (value.empty() ? "" : "=" + value));
-    for (const auto& [typed, value] : line.settings) {
-        const OptionName* const option = optGetOptionName(toUtf16(typed));
-        if (option && (option->id == OptionId::replace || option->id == OptionId::subdir))
-            text.set("word", "-" + typed + (value.empty() ? "" : "=" + value));
-    }
-    if (line.options.has(u"INSTANTRESTORE")) text.set("word", "-replace=all");  // somebody has agreed to it
-    return text.text();
-}
-
-std::string placesOf(const std::string& again) {
-    const TextPart text = readText(again, {}).front();
-    std::string names;
-    for (const std::string& source : text.all("source")) names += (names.empty() ? "" : ", ") + source;
-    for (const std::string& place : text.all("to")) names += " to " + place;
-    return names + " from version " + std::string(text.get("version"));
-}
-
-std::string notComplete(const std::string& again) {
-    return "The restore of " + placesOf(again) +
-           " is not complete: 'zarc restart restore' goes on with it, 'zarc cancel restore' gives it up.";
-}
-
-// Whatever state of the same came back whole there, nobody wants the rest of an earlier one.
-void endCopiesOf(const std::string& again) {
-    const TextPart whole = readText(again, {}).front();
-    payNotedCopies([&](const std::string& text, const std::string&) {
-        const TextPart left = readText(text, {}).front();
-        return left.all("source") == whole.all("source") && left.get("to") == whole.get("to");
-    });
 }
 
 Rc tellNotExposed(Console& console, Rc rc, const std::u16string& place) {
@@ -343,10 +293,8 @@ Rc queryCapacity(Client& client, Console& console, const CommandLine&) {
     return {};
 }
 
-// `killed`: the notes of the one that this goes on with, and `taken` the version that it was from.
-static Rc bringFromVersion(Client& client, Console& console, const CommandLine& line,
-                           const std::string& killed = {}, const std::string& taken = {},
-                           bool* isLeft = nullptr) {
+Rc bringFromVersion(Client& client, Console& console, const CommandLine& line, const std::string& killed,
+                    const std::string& taken, bool* isLeft) {
     std::vector<std::string> sources = line.operands;
     if (sources.empty()) {
         console.fail("Which files? For example: zarc restore /srv/file -local=2");
@@ -434,51 +382,6 @@ static Rc bringFromVersion(Client& client, Console& console, const CommandLine& 
 
 Rc restoreLocal(Client& client, Console& console, const CommandLine& line) {
     return bringFromVersion(client, console, line);
-}
-
-bool tellOfHalfCopies(Console& console) {
-    bool isAny = false;
-    payNotedCopies([&](const std::string& text, const std::string&) {
-        isAny = true;
-        console.say(notComplete(text));
-        return false;
-    });
-    return isAny;
-}
-
-bool goOnWithHalfCopies(Client& client, Console& console, FirstFailure& failure) {
-    bool isAny = false;
-    payNotedCopies([&](const std::string& text, const std::string& notes) {
-        isAny = true;
-        if (failure.result() == rc::abortedByUser) return false;
-        const TextPart left = readText(text, {}).front();
-        const CommandLine line = readCommandLine(left.all("word"));
-        if (!line.problem.empty()) return console.fail(line.problem), false;
-        const Options before = optGetCurrentOptions();
-        (void)optCurrentSet()->change([&](clientOptions& options) {
-            OptionInput input(options);
-            return applySettings(line.settings, input);
-        });
-        console.say("Going on with " + placesOf(text));
-        bool isLeft = true;
-        failure.note(bringFromVersion(client, console, line, notes, std::string(left.get("taken")), &isLeft));
-        optCurrentSet()->publish(*before);
-        return !isLeft;
-    });
-    return isAny;
-}
-
-bool giveUpHalfCopies(Console& console) {
-    bool isAny = false;
-    payNotedCopies([&](const std::string& text, const std::string&) {
-        isAny = true;
-        const TextPart left = readText(text, {}).front();
-        for (const std::string& place : left.all(left.get("to").empty() ? "source" : "to"))
-            removeUnfinishedFilesBelow(changedPath(place));
-        console.say("Given up: " + placesOf(text) + ". What has come back stays.");
-        return true;
-    });
-    return isAny;
 }
 
 Rc exposeLocal(Client&, Console& console, const CommandLine& line) {

@@ -14,7 +14,7 @@
 #include "programs/backup_run.h"
 #include "programs/client.h"
 #include "programs/commands/commands.h"
-#include "programs/local_versions.h"
+#include "programs/commands/half_copied_versions.h"
 #include "programs/rebuilt_place.h"
 #include "programs/shown_names.h"
 #include "programs/state_run.h"
