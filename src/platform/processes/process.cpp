@@ -58,6 +58,15 @@ Orphans& orphans() {
     return *instance;
 }
 
+// Who has started this process may not care how programs end, and that is inherited: the kernel would tell
+// nobody.
+void hearOfEnds() {
+    struct sigaction now = {};
+    if (sigaction(SIGCHLD, nullptr, &now) == 0 && now.sa_handler == SIG_IGN) ::signal(SIGCHLD, SIG_DFL);
+}
+
+constexpr int unknownStatus = 255;  // somebody else in this process has asked first
+
 int exitStatus(int status) {
     return WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status);
 }
@@ -85,7 +94,7 @@ public:
         if (poll(&end, 1, 0) != 1) return false;
         const std::lock_guard lock(mutex_);
         int status = 0;
-        if (child_ && waitpid(id_, &status, 0) == id_) status_ = exitStatus(status);
+        if (child_) status_ = waitpid(id_, &status, 0) == id_ ? exitStatus(status) : unknownStatus;
         child_ = false;
         return true;
     }
@@ -166,6 +175,7 @@ using Streams = std::array<int, 3>;
 // Null with the last error set when the program did not start.
 std::shared_ptr<Process> launch(const Program& program, const Streams& streams) {
     orphans().bury();
+    hearOfEnds();
     if (program.arguments.empty()) return failWith(ERROR_INVALID_PARAMETER), nullptr;
     const std::string path = programPath(program.arguments[0]);
     if (path.empty()) return failWith(ERROR_FILE_NOT_FOUND), nullptr;

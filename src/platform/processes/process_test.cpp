@@ -53,6 +53,14 @@ TEST(Programs, outputsAndStatusComeBack) {
     EXPECT_EQ(run(shell(u"kill -9 $$"))->status, 128 + SIGKILL);
 }
 
+TEST(Programs, tellHowTheyEndedThoughWhoStartedUsIgnoresThat) {
+    ::signal(SIGCHLD, SIG_IGN);
+    const auto result = run(shell(u"exit 3"));
+    ::signal(SIGCHLD, SIG_DFL);
+    ASSERT_TRUE(result);
+    EXPECT_EQ(result->status, 3);
+}
+
 TEST(Programs, muchGoesInAndOut) {
     Program program;
     program.arguments = {u"cat"};
