@@ -148,6 +148,23 @@ TEST(SnapshotRevert, leavesNothingUnmountedWhenItIsKilled) {
     EXPECT_EQ(contentOf(disk.directory() + "/file"), "there");
 }
 
+TEST(SnapshotRevert, mountsAFolderOfTheDiskAsThatFolder) {
+    for (const char* const type : {"ext4", "btrfs"}) {
+        TestDisk disk(type);
+        if (!disk.good()) GTEST_SKIP() << disk.needs();
+        TestMachine machine;
+        const std::string seen = machine.folder() + "/seen", folder = disk.directory() + "/folder";
+        fs::create_directory(seen);
+        fs::create_directory(folder);
+        std::ofstream(folder + "/file") << "there";
+        ASSERT_EQ(mount(folder.c_str(), seen.c_str(), nullptr, MS_BIND, nullptr), 0);
+        EXPECT_EQ(whileUnmounted(disk.device(), [&]() -> DWORD { return fs::exists(seen + "/file"); }), 0u);
+        EXPECT_EQ(contentOf(seen + "/file"), "there") << type;
+        EXPECT_EQ(contentOf(folder + "/file"), "there") << type;
+        umount2(seen.c_str(), MNT_DETACH);
+    }
+}
+
 // Others have their files at the top, too.
 TEST(SnapshotRevert, leavesWhatCantBeExchanged) {
     TestDisk disk("btrfs");

@@ -15,9 +15,11 @@
 #include "platform/errors.h"
 #include "platform/machine.h"
 #include "platform/machine_run.h"
+#include "platform/names/fences.h"
 #include "platform/snapshots/commands.h"
 #include "platform/snapshots/texts.h"
 #include "platform/text/text.h"
+#include "platform/volumes/mounts_of_users.h"
 
 namespace zar {
 namespace {
@@ -43,12 +45,29 @@ bool isSameDevice(const std::string& one, const std::string& other) {
 
 constexpr std::string_view unmounted = "unmounted";
 
-DWORD mountAs(const MountedFileSystem& mount, unsigned long flags) {
-    const std::string part = mount.type == "btrfs" ? "subvol=/" + mount.root : "";  // slashes may repeat
+// A folder of a file system, which was mounted alone. The whole one stands there for a moment.
+DWORD mountPart(const MountedFileSystem& mount, unsigned long flags) {
     const char* const at = mount.directory.c_str();
-    return ::mount(mount.source.c_str(), at, mount.type.c_str(), flags, part.c_str()) == 0
-               ? 0
-               : errorFromErrno(errno);
+    const char* const whole = mount.type == "btrfs" ? "subvol=/" : "";
+    if (::mount(mount.source.c_str(), at, mount.type.c_str(), flags, whole) != 0)
+        return errorFromErrno(errno);
+    const Descriptor folder = openWithoutLinks(mount.directory + mount.root);
+    const Descriptor part = folder.open() ? withoutMounts(folder.number()) : Descriptor();
+    const DWORD error = part.open() ? 0 : errorFromErrno(errno);
+    if (umount2(at, MNT_DETACH | UMOUNT_NOFOLLOW) != 0) return errorFromErrno(errno);
+    if (error) return error;
+    const bool isThere = move_mount(part.number(), "", AT_FDCWD, at, MOVE_MOUNT_F_EMPTY_PATH) == 0;
+    return isThere ? 0 : errorFromErrno(errno);
+}
+
+DWORD mountAs(const MountedFileSystem& mount, unsigned long flags) {
+    const bool isBtrfs = mount.type == "btrfs";
+    if (!isBtrfs && !mount.root.empty()) return mountPart(mount, flags);
+    const std::string part = isBtrfs ? "subvol=/" + mount.root : "";  // slashes may repeat
+    const char* const at = mount.directory.c_str();
+    if (::mount(mount.source.c_str(), at, mount.type.c_str(), flags, part.c_str()) == 0) return 0;
+    const bool isFolder = errno == EINVAL && !mount.root.empty();  // and no subvolume
+    return isFolder ? mountPart(mount, flags) : errorFromErrno(errno);
 }
 
 std::string textOf(const MountedFileSystem& mount, unsigned long flags) {
