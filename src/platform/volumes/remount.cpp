@@ -70,6 +70,15 @@ DWORD mountAs(const MountedFileSystem& mount, unsigned long flags) {
     return isFolder ? mountPart(mount, flags) : errorFromErrno(errno);
 }
 
+// People must know: what is not mounted looks as if it were deleted.
+DWORD mountOrTell(const MountedFileSystem& mount, unsigned long flags) {
+    const DWORD error = mountAs(mount, flags);
+    Machine* const machine = error ? current<Machine>() : nullptr;
+    if (machine)
+        machine->noticeOnce(toUtf16(mount.directory + " could not be mounted again. Please mount it."));
+    return error;
+}
+
 std::string textOf(const MountedFileSystem& mount, unsigned long flags) {
     TextPart text;
     text.set("run", toUtf8(runOfMachine()));
@@ -108,8 +117,8 @@ DWORD UnmountedFileSystem::unmount(const MountedFileSystem& mount) {
 DWORD UnmountedFileSystem::mountAgain() {
     if (!std::exchange(gone_, false)) return 0;
     const Descriptor device = std::move(device_);
-    const DWORD error = mountAs(mount_, flags_);
-    debt_.end();
+    const DWORD error = mountOrTell(mount_, flags_);
+    if (!error) debt_.end();  // else the next command tries it once more
     return error;
 }
 
@@ -129,7 +138,7 @@ void mountWhatWasLeft() {
         // A start of the machine has mounted what it should.
         if (isFree && get("run") == toUtf8(runOfMachine())) {
             forgetContent(left.source);  // others may have it open
-            (void)mountAs(left, std::strtoul(get("flags").c_str(), nullptr, 10));
+            (void)mountOrTell(left, std::strtoul(get("flags").c_str(), nullptr, 10));
         }
         return true;
     });
