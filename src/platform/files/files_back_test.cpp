@@ -109,5 +109,17 @@ TEST(AccountsBack, keepNumbersThatOwnFilesHere) {
     EXPECT_NE(said.find("user anna has the number 1001, not 1000 as before"), said.npos) << said;
 }
 
+TEST(AccountsBack, comeWithTheirPasswordsOrNotAtAll) {
+    TestMachine machine;
+    const std::string now = "root:x:0:0::/root:/bin/sh\n";
+    machine.write("back/etc/passwd", now + "anna:x:1000:1000::/home/anna:/bin/sh\n");
+    machine.write("etc/passwd", now);
+    for (const char* name : {"back/etc/group", "etc/group"}) machine.write(name, "root:x:0:\n");
+    std::filesystem::create_directory(machine.linuxPath("back/etc/shadow"));  // can't be read
+    std::string said;
+    EXPECT_NE(bringAccountsBack(u"C:\\back\\etc", u"C:\\etc", said), 0u);
+    EXPECT_EQ(machine.read("etc/passwd"), now);
+}
+
 }  // namespace
 }  // namespace zar

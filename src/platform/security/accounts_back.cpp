@@ -252,6 +252,11 @@ DWORD bringAccountsBack(std::u16string_view from, std::u16string_view to, std::s
     Accounts old(std::string(LinuxPath(from).view())), now(here);
     for (const AccountFile* file : {&old.users, &old.groups, &now.users, &now.groups})
         if (file->error()) return file->error();
+    // Not every machine has the others. One that is there and can't be read has the passwords.
+    for (const Accounts* accounts : {&old, &now})
+        for (const AccountFile* file : {&accounts->passwords, &accounts->groupPasswords,
+                                        &accounts->userRanges, &accounts->groupRanges})
+            if (file->error() && file->error() != ERROR_FILE_NOT_FOUND) return file->error();
     return Merge(old, now, said).run();
 }
 
