@@ -40,9 +40,10 @@ int copyRange(int from, int to, off_t at, off_t end) {
     off_t target = at;
     while (at < end) {
         const ssize_t count = copy_file_range(from, &at, to, &target, static_cast<std::size_t>(end - at), 0);
-        if (count == 0) return 0;
-        if (count > 0 || errno == EINTR) continue;
-        const bool byHand = errno == EXDEV || errno == EINVAL || errno == ENOSYS || errno == ENOTSUP;
+        if (count > 0 || (count < 0 && errno == EINTR)) continue;
+        // Some file systems answer that nothing is left, and have copied nothing.
+        const bool byHand =
+            count == 0 || errno == EXDEV || errno == EINVAL || errno == ENOSYS || errno == ENOTSUP;
         return byHand ? copyByHand(from, to, at, end) : errno;
     }
     return 0;
