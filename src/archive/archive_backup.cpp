@@ -10,9 +10,7 @@
 #include "backup/transactions/producer_context.h"
 #include "backup/walk/operand_walk.h"
 #include "base/codes.h"
-#include "base/files/log_file.h"
-#include "base/messages/global_rc.h"
-#include "base/messages/messages.h"
+#include "base/messages/warning.h"
 #include "object/file_names.h"
 #include "platform/files/links.h"
 #include "settings/client_options.h"
@@ -96,12 +94,9 @@ private:
             attrib.mgmtClass && attrib.mgmtClass->archive ? &*attrib.mgmtClass->archive : nullptr;
         if (!group || group->retainVersion != 0 || group->retentionInit == fromEvent) return true;
         if (std::exchange(isTold_, true)) return false;
-        const std::u16string text =
+        tellWarning(
             formatText(u"Files of the class %s are archived, but stay here: it keeps archives for 0 days.",
-                       attrib.mgmtClass->name);
-        (void)errorLogWrite(text);
-        nlOutputMsg(Severity::W, text);
-        raiseGlobalRC(somethingLeftOut);
+                       attrib.mgmtClass->name));
         return false;
     }
 

@@ -4,26 +4,12 @@
 #include <utility>
 
 #include "base/codes.h"
-#include "base/files/log_file.h"
-#include "base/messages/global_rc.h"
-#include "base/messages/messages.h"
+#include "base/messages/warning.h"
 #include "base/trace/trace.h"
 #include "reduction/cipher.h"
 #include "reduction/codes.h"
 
 namespace zar {
-namespace {
-
-// Who entered it relies on the store, and may forget it.
-void tellNotSaved() {
-    const std::u16string_view text =
-        u"The encryption key could not be saved. Write it down: without it these files can't be restored.";
-    (void)errorLogWrite(text);
-    nlOutputMsg(Severity::W, text);
-    raiseGlobalRC(somethingLeftOut);
-}
-
-}  // namespace
 
 // --- The keys of the process ---
 
@@ -128,7 +114,11 @@ void keyRingObj::save(const Secret& key) const {
         rc = isChosen ? store->writeEncryptKey(owner_, key) : store->writeServersKey(owner_, key);
         ZAR_TRACE(TR_ENCRYPT, "WriteLocalEncryptKey(): wrote encrypt key to local storage; rc=%d", rc);
     }
-    if (isChosen && saved.empty() && rc.failed()) tellNotSaved();
+    // Who entered it relies on the store, and may forget it.
+    if (isChosen && saved.empty() && rc.failed())
+        tellWarning(
+            u"The encryption key could not be saved. Write it down: without it these files can't be "
+            u"restored.");
 }
 
 Rc keyRingObj::keyAskForKey(const KeyPrompt& prompt, Secret& key) {

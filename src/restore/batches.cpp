@@ -6,9 +6,8 @@
 
 #include "base/answer.h"
 #include "base/codes.h"
-#include "base/files/log_file.h"
-#include "base/messages/global_rc.h"
 #include "base/messages/messages.h"
+#include "base/messages/warning.h"
 #include "base/text/format.h"
 #include "base/trace/trace.h"
 #include "object/file_names.h"
@@ -90,14 +89,11 @@ void ListRun::tellBuried() const {
     for (const RestoreList::Buried& folder : restObj_.list.buried()) {
         if (folder.count == 0) continue;
         const std::string name = typedPathOf(folder.fs, folder.hl, folder.ll);
-        const std::u16string text = formatText(
+        tellWarning(formatText(
             u"%s was a folder before, and comes back as the file or link that it was last. What the backups "
             u"have of that folder is left out (%d in all). To get it, name %s/ and another folder to restore "
             u"into.",
-            name, folder.count, name);
-        (void)errorLogWrite(text);
-        nlOutputMsg(Severity::W, text);
-        raiseGlobalRC(somethingLeftOut);
+            name, folder.count, name));
     }
 }
 

@@ -2,10 +2,8 @@
 
 #include "backup/transactions/consumer_context.h"
 #include "base/files/files.h"
-#include "base/files/log_file.h"
 #include "base/files/long_path.h"
-#include "base/messages/global_rc.h"
-#include "base/messages/messages.h"
+#include "base/messages/warning.h"
 #include "base/text/dates.h"
 #include "filedata/attributes/attribute_comparison.h"
 #include "filedata/attributes/attribute_reading.h"
@@ -45,7 +43,8 @@ struct HeldName {
         : place(placeToChange(LinuxPath(name).view(), LastName::asItIs)) {
         if (!place.directory.open()) return;
         const std::u16string held = pathMap().toWindows(place.path());
-        path = held.empty() ? name : w32AddLongPathPrefix(held);  // where C: is a folder, no drive leads there
+        path =
+            held.empty() ? name : w32AddLongPathPrefix(held);  // where C: is a folder, no drive leads there
     }
 
     const PlaceToChange place;
@@ -105,14 +104,9 @@ void ArchivedFileRemover::committed(txnConCtx&, const funcSpecInfo&, const TxnIt
     fileSpec_t live = item.fileSpec;  // also when its snapshot was read
     fmSetSpecUseVolAlias(live, false);
     const Rc rc = remove(live, item);
-    if (rc.failed()) {
-        const std::u16string text =
-            formatText(u"%s was archived, but stays here: %s.", typedPathOf(fmGetFullName(live)),
-                       rc == rc::fileChanging ? u"it has changed since" : u"it can't be deleted");
-        (void)errorLogWrite(text);
-        nlOutputMsg(Severity::W, text);
-        raiseGlobalRC(somethingLeftOut);
-    }
+    if (rc.failed())
+        tellWarning(formatText(u"%s was archived, but stays here: %s.", typedPathOf(fmGetFullName(live)),
+                               rc == rc::fileChanging ? u"it has changed since" : u"it can't be deleted"));
     news.localDelete = rc;
 }
 

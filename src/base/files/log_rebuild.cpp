@@ -309,7 +309,6 @@ std::optional<LogHeader> readLogHeader(const FileHandle& file) {
     return header;
 }
 
-// The byte lies behind all that a log can hold.
 // Whoever may read a log can hold its lock for ever. After a while this process does without, as it does on
 // file systems that have no locks. Who shortens it has the lock until the disk has all, which may take long.
 LogLock::LogLock(HANDLE file) : file_(file) {
@@ -317,7 +316,7 @@ LogLock::LogLock(HANDLE file) : file_(file) {
     constexpr std::chrono::milliseconds longestPause{10};
     std::chrono::milliseconds left{isHeldForEver ? 0 : 60'000}, pause{1};
     const auto take = [&] {
-        OVERLAPPED place{0, 0x7FFFFFFF};
+        OVERLAPPED place{0, 0x7FFFFFFF};  // behind all that a log can hold
         constexpr DWORD how = LOCKFILE_EXCLUSIVE_LOCK | LOCKFILE_FAIL_IMMEDIATELY;
         return LockFileEx(file_, how, 0, 1, 0, &place) || GetLastError() != ERROR_LOCK_VIOLATION;
     };

@@ -30,7 +30,8 @@ std::uint64_t fioMarkOfChange(std::uint64_t changeTime, std::uint64_t fileIndex)
 bool fioHasMark(HANDLE file, std::uint64_t mark) {
     const OpenFile* const open = openFile(file);
     struct statx facts;
-    return open && open->object().status(facts) == 0 && isMarkOf(mark, stepsOf(facts.stx_ctime), facts.stx_ino);
+    return open && open->object().status(facts) == 0 &&
+           isMarkOf(mark, stepsOf(facts.stx_ctime), facts.stx_ino);
 }
 
 bool fioHadMark(HANDLE file, std::uint64_t mark) {

@@ -15,7 +15,6 @@
 #include <cstring>
 #include <functional>
 #include <string_view>
-#include <tuple>
 #include <utility>
 
 #include "platform/errors.h"
@@ -57,10 +56,6 @@ ssize_t attributeNamesAt(int directory, const std::string& path, const char* nam
 bool mayLackNames(int directory) {
     struct statfs facts {};
     return fstatfs(directory, &facts) == 0 && facts.f_type == BTRFS_SUPER_MAGIC;
-}
-
-bool isBefore(const timespec& one, const timespec& other) {
-    return std::tie(one.tv_sec, one.tv_nsec) < std::tie(other.tv_sec, other.tv_nsec);
 }
 
 DWORD whyNotOpened(const LinuxPath& path, int reason) {
@@ -270,8 +265,8 @@ bool DirectoryReader::hasChanged() {
     if (fstat(directory_, &facts) != 0) return false;
     clock_gettime(CLOCK_REALTIME, &now);
     const timespec before = std::exchange(written_, facts.st_mtim);
-    return isBefore(before, written_) || isBefore(written_, before) ||
-           (!isBefore(written_, lookedAt_) && !isBefore(now, written_));
+    return isLater(written_, before) || isLater(before, written_) ||
+           (!isLater(lookedAt_, written_) && !isLater(written_, now));
 }
 
 // For names that it may lack, and those that lead nowhere: some disks always list a name that they never

@@ -3,6 +3,7 @@
 #include <sys/sysmacros.h>
 
 #include <cerrno>
+#include <utility>
 
 #include "platform/errors.h"
 #include "platform/files/files.h"
@@ -22,6 +23,10 @@ timespec timespecOf(std::uint64_t steps) {
     time.tv_sec = seconds;
     time.tv_nsec = static_cast<long>((steps - fromUnixSeconds(seconds)) * 100);
     return time;
+}
+
+bool isLater(const timespec& one, const timespec& other) {
+    return std::pair(one.tv_sec, one.tv_nsec) > std::pair(other.tv_sec, other.tv_nsec);
 }
 
 void describe(const struct statx& facts, const FileExtras& extras, DirectoryEntry& entry) {

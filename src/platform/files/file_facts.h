@@ -11,6 +11,7 @@ namespace zar {
 
 std::uint64_t stepsOf(const statx_timestamp& time);  // 100 ns since 1601
 timespec timespecOf(std::uint64_t steps);
+bool isLater(const timespec& one, const timespec& other);
 
 // Everything of the entry but its name and what is `plain`.
 void describe(const struct statx& facts, const FileExtras& extras, DirectoryEntry& entry);

@@ -81,4 +81,16 @@ std::vector<std::string> openFiles(const Wanted& wanted) {
     return found;
 }
 
+bool isOpenInOwnPrograms(std::string_view path) {
+    const std::string self = std::to_string(getpid());
+    return std::ranges::any_of(runningPrograms(), [&](const std::string& process) {
+        struct stat facts;
+        if (process == self || stat(("/proc/" + process).c_str(), &facts) != 0 || facts.st_uid != geteuid())
+            return false;
+        bool isOpen = false;
+        forEachOpenFile(process, [&](int, const char*, std::string_view its) { isOpen |= its == path; });
+        return isOpen;
+    });
+}
+
 }  // namespace zar

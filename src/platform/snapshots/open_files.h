@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "platform/snapshots/snapshot_maker.h"
@@ -12,5 +13,8 @@ namespace zar {
 // out: closing one of them here would take the locks of who works with it. Without the right to look
 // at other people's programs, one's own.
 std::vector<std::string> openFiles(const Wanted& wanted);
+
+// Whether another program of this user has something open, by the path that the kernel has for it.
+bool isOpenInOwnPrograms(std::string_view path);
 
 }  // namespace zar

@@ -15,14 +15,15 @@
 #include <system_error>
 
 #include "platform/errors.h"
+#include "platform/files/file_facts.h"
 #include "platform/files/names_in.h"
 #include "platform/files/object_ref.h"
 #include "platform/files/unfinished_files.h"
 #include "platform/machine.h"
 #include "platform/names/fences.h"
-#include "platform/processes/each_program.h"
 #include "platform/processes/service_folder.h"
 #include "platform/snapshots/commands.h"
+#include "platform/snapshots/open_files.h"
 #include "platform/snapshots/replaced_folders.h"
 #include "platform/snapshots/snapshot_view.h"
 #include "platform/snapshots/their_files.h"
@@ -76,10 +77,6 @@ std::vector<std::string> othersIn(const fs::path& folder, const fs::path& aside,
                name.starts_with(earlierState) || name.starts_with(half) || name.starts_with(ofOthers);
     });
     return names;
-}
-
-bool isLater(const timespec& one, const timespec& other) {
-    return std::pair(one.tv_sec, one.tv_nsec) > std::pair(other.tv_sec, other.tv_nsec);
 }
 
 // Whether a file was written after this moment. One that was restored has the time of its original, so that
@@ -641,21 +638,6 @@ DWORD RestoreRecord::keepNew(std::vector<std::string>& kept, std::string_view en
     return 0;
 }
 
-// By another program of this user's.
-static bool isOpenElsewhere(const fs::path& folder) {
-    struct stat facts {};
-    std::error_code error;
-    for (const std::string& process : runningPrograms()) {
-        const fs::path program = "/proc/" + process, files = program / "fd";
-        if (process == std::to_string(getpid()) || stat(program.c_str(), &facts) != 0 ||
-            facts.st_uid != geteuid())
-            continue;
-        for (const std::string& file : namesIn(files, error))
-            if (fs::read_symlink(files / file, error) == folder) return true;
-    }
-    return false;
-}
-
 // Earlier releases know this lock alone. Others can have it, too: it counts for a program of this user's.
 DWORD PlaceLocks::addForEarlierReleases(const Descriptor& place) {
     Descriptor folder(openat(place.number(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
@@ -663,8 +645,8 @@ DWORD PlaceLocks::addForEarlierReleases(const Descriptor& place) {
         folder.open() && flock(folder.number(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
     if (!isTaken) return folders_.push_back(std::move(folder)), 0;
     std::error_code error;
-    const fs::path path = fs::read_symlink("/proc/self/fd/" + std::to_string(folder.number()), error);
-    return !error && isOpenElsewhere(path) ? ERROR_LOCK_VIOLATION : 0;
+    const fs::path path = fs::read_symlink(pathOf(folder), error);
+    return !error && isOpenInOwnPrograms(path.native()) ? ERROR_LOCK_VIOLATION : 0;
 }
 
 PlaceLocks::~PlaceLocks() {

@@ -19,8 +19,8 @@ HoldingDisk diskHolding(const std::string& path);
 // Where the disk belongs that would hold a path, while nothing is mounted there. Else empty.
 std::string placeWithoutDisk(const std::string& path);
 
-// Whether a folder lies on a disk that comes and goes, such as a stick. Who mounts somebody's disk lets it give
-// no rights (nosuid), and /etc/fstab does not name it, or lets everybody mount there.
+// Whether a folder lies on a disk that comes and goes, such as a stick. Who mounts somebody's disk lets it
+// give no rights (nosuid), and /etc/fstab does not name it, or lets everybody mount there.
 bool isOnPassingDisk(const Descriptor& folder);
 
 }  // namespace zar

@@ -61,11 +61,13 @@ std::string partOfAnother(const std::u16string& store) {
 
 std::string strangePartText(std::u16string_view store) {
     const std::optional<std::u16string> strange = findStrange(std::u16string(store), true);
-    if (const std::string part = strange ? "" : partOfAnother(std::u16string(store)); !part.empty())
+    if (!strange) {
+        const std::string part = partOfAnother(std::u16string(store));
+        if (part.empty()) return {};
         return part + " belongs to " + ownerOf(part) +
                ", who could change root's backups by it. If you have put it there, give it to root. If not, "
                "move it away; 'zarc check -repair' makes a catalogue that is missing.";
-    if (!strange) return {};
+    }
     return typedPathOf(*strange) +
            " is a link, a pipe or a device. Backups have none, since it would lead to other files of this "
            "computer. If you have made it, put in its place what it leads to. If not, somebody has prepared "
