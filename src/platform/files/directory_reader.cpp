@@ -23,7 +23,6 @@
 #include "platform/files/files.h"
 #include "platform/files/locked_folders.h"
 #include "platform/machine.h"
-#include "platform/names/fences.h"
 #include "platform/names/name_errors.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
@@ -58,17 +57,6 @@ bool mayLackNames(int directory) {
     return fstatfs(directory, &facts) == 0 && facts.f_type == BTRFS_SUPER_MAGIC;
 }
 
-DWORD whyNotOpened(const LinuxPath& path, int reason) {
-    if (reason == ENOENT) {
-        const DWORD missing = nameError(path, ENOENT);
-        return missing == ERROR_FILE_NOT_FOUND ? ERROR_PATH_NOT_FOUND : missing;
-    }
-    struct stat ignored;
-    const bool otherKind = (reason == ENOTDIR || reason == ELOOP) && lstat(path.c_str(), &ignored) == 0;
-    errno = reason;
-    return otherKind ? ERROR_DIRECTORY : whyNotReached();
-}
-
 bool entersNetwork(const std::string& spelled, bool isMount, DirectoryReader::Network network) {
     Machine* const machine = current<Machine>();
     if (!machine || network == DirectoryReader::Network::read) return true;
@@ -97,9 +85,11 @@ DirectoryReader::~DirectoryReader() {
     if (directory_ >= 0) ::close(directory_);
 }
 
-DWORD DirectoryReader::open(std::u16string_view name, Links links, Network network) {
+void DirectoryReader::begin(Network network) {
     if (directory_ >= 0) ::close(directory_);
     directory_ = -1;
+    folder_ = nullptr;
+    error_ = 0;
     finished_ = empty_ = leavesOutNetwork_ = false;
     names_.clear();
     met_.clear();
@@ -110,42 +100,52 @@ DWORD DirectoryReader::open(std::u16string_view name, Links links, Network netwo
     at_ = copiesTaken_ = metBefore_ = 0;
     looks_ = 1;
     clock_gettime(CLOCK_REALTIME_COARSE, &lookedAt_);  // which gives files their times
-
-    const LinuxPath path(name);
-    if (path.error()) return error_ = path.error();
-    spelled_ = liveSpelling(path);
-    isRootsWalk_ = network == Network::comeAlong && geteuid() == 0;
-    if (isRootsWalk_ && areSomeLeftToUsers() && isLeftToUser(AT_FDCWD, path.c_str())) {
-        empty_ = leavesOutNetwork_ = true;
-        return error_ = 0;
-    }
-    constexpr int how = O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NONBLOCK;
-    if (path.isHeld() || isFenced(path))
-        directory_ = ::open(path.c_str(), how | O_NOFOLLOW);
-    else
-        directory_ = links == Links::follow ? ::open(path.c_str(), how) : openToCopy(path.c_str(), how);
-    if (directory_ < 0) return error_ = whyNotOpened(path, errno);
-    struct statx facts;
-    if (statx(directory_, "", AT_EMPTY_PATH, STATX_BASIC_STATS, &facts) != 0)
-        return error_ = errorFromErrno(errno);
     isWalk_ = network != Network::read;
+    isRootsWalk_ = network == Network::comeAlong && geteuid() == 0;
+}
+
+DWORD DirectoryReader::open(std::u16string_view name, Links links, Network network) {
+    begin(network);
+    if (isRootsWalk_ && areSomeLeftToUsers()) {
+        const LinuxPath path(name);
+        if (path.error()) return error_ = path.error();
+        if (isLeftToUser(AT_FDCWD, path.c_str())) {
+            empty_ = leavesOutNetwork_ = true;
+            return 0;
+        }
+    }
+    const FolderPtr folder = Folder::open(name, links, error_);
+    return folder ? read(folder, network) : error_;
+}
+
+DWORD DirectoryReader::open(const FolderPtr& folder, Network network) {
+    begin(network);
+    return read(folder, network);
+}
+
+DWORD DirectoryReader::read(const FolderPtr& folder, Network network) {
+    folder_ = folder;
+    if (isRootsWalk_ && folder->isLeftToUser()) {
+        empty_ = leavesOutNetwork_ = true;
+        return 0;
+    }
+    directory_ = openat(folder->number(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NONBLOCK);
+    if (directory_ < 0) return error_ = errorFromErrno(errno);
+    const struct statx& facts = folder->facts();
     mayLackNames_ = isWalk_ && facts.stx_dev_major == 0 && mayLackNames(directory_);
     written_ = {facts.stx_mtime.tv_sec, facts.stx_mtime.tv_nsec};
     if (facts.stx_attributes & STATX_ATTR_ENCRYPTED && isLocked(directory_))
         return error_ = ERROR_DECRYPTION_FAILED;
 
-    path_ = path.view();
-    const SnapshotView* const view = path.volume() ? path.volume()->view.get() : nullptr;
-    if (view) {
-        const std::string& top = path.volume()->directory;
-        copies_ = view->in(path.view().substr(path.view().starts_with(top) ? top.size() : 0));
-    }
+    const SnapshotView* const view = folder->volume() ? folder->volume()->view.get() : nullptr;
+    if (view) copies_ = view->in(folder->inVolume());
+    const std::string& spelled = folder->spelled();
     const bool isMount = facts.stx_attributes & STATX_ATTR_MOUNT_ROOT;
     const FileSystemKind kind = fileSystemKind(directory_);
-    const bool isWalkedAlways = isWalked(directory_, kind, path.volume());
+    const bool isWalkedAlways = isWalked(directory_, kind, folder->volume());
     leavesOutNetwork_ =
-        !isWalkedAlways && kind == FileSystemKind::network && !entersNetwork(spelled_, isMount, network);
-    empty_ = path_.ends_with(snapshotStore) || leavesOutNetwork_ ||
+        !isWalkedAlways && kind == FileSystemKind::network && !entersNetwork(spelled, isMount, network);
+    empty_ = (view ? folder->inVolume() : spelled).ends_with(snapshotStore) || leavesOutNetwork_ ||
              (!isWalkedAlways && kind == FileSystemKind::pseudo) ||
              (isMount && network == Network::comeAlong && beginsBackup(directory_));
     if (Machine* machine = current<Machine>()) {
@@ -154,18 +154,17 @@ DWORD DirectoryReader::open(std::u16string_view name, Links links, Network netwo
             // A snapshot is put together from mounts of its own.
             const bool belongs = kind == FileSystemKind::local ||
                                  (kind == FileSystemKind::network && network != Network::read);
-            if (!spelled_.empty() && !view && belongs) mounts.remember(spelled_);
-            if (machine->missedMounts().knows(spelled_)) machine->missedMounts().forget(spelled_);
-        } else if (mounts.knows(spelled_)) {  // nothing is mounted, or another one that is not walked
+            if (!spelled.empty() && !view && belongs) mounts.remember(spelled);
+            if (machine->missedMounts().knows(spelled)) machine->missedMounts().forget(spelled);
+        } else if (mounts.knows(spelled)) {  // nothing is mounted, or another one that is not walked
             return error_ = ERROR_NOT_READY;
         }
-        missingMounts_ = mounts.namesIn(spelled_);
-        if (spelled_ == runtimeFolder && isMount && kind == FileSystemKind::passing &&
+        missingMounts_ = mounts.namesIn(spelled);
+        if (spelled == runtimeFolder && isMount && kind == FileSystemKind::passing &&
             network == Network::comeAlong)
             onlyThose_ = namesOfDisksIn(runtimeFolder, mounts);
     }
-    if (path.isShortened()) path_ = "/proc/self/fd/" + std::to_string(directory_);
-    if (path_.back() != '/') path_ += '/';
+    path_ = "/proc/self/fd/" + std::to_string(directory_) + '/';
     if (!buffer_) buffer_ = std::make_unique_for_overwrite<char[]>(bufferSize);
     return error_ = 0;
 }

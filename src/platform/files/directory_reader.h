@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "platform/files/directory_entry.h"
+#include "platform/files/folder.h"
 #include "platform/files/posix_facts.h"
 #include "platform/snapshots/snapshot_view.h"
 #include "platform/types.h"
@@ -26,12 +27,14 @@ public:
     // Answers 0 or a Win32 code: ERROR_PATH_NOT_FOUND for a directory that is missing, ERROR_DIRECTORY for
     // another kind of object, ERROR_NOT_READY for a file system that was here once and is not mounted now. A
     // link to a directory is either read as that directory or another kind of object.
-    enum class Links { follow, refuse };
+    using Links = Folder::Links;
     // What a backup does with a network file system that is mounted on the directory. A walk that
     // only comes along finds it empty, unless a walk has begun on it before: then it belongs to the
     // drive. Everybody else reads what is there.
     enum class Network { read, comeAlong, begin };
     DWORD open(std::u16string_view directory, Links links = Links::follow, Network network = Network::read);
+    DWORD open(const FolderPtr& folder, Network network = Network::read);
+    const FolderPtr& folder() const { return folder_; }  // null for one that can't be entered
 
     // The next entry; "." and ".." are left out. False at the end and after an error. One that a walk finds
     // listed, and never there, has ERROR_FILE_NOT_FOUND as its own.
@@ -52,6 +55,8 @@ private:
         unsigned char type;
     };
 
+    void begin(Network network);
+    DWORD read(const FolderPtr& folder, Network network);
     bool fill();
     bool hasChanged();
     bool lookAgain();
@@ -60,14 +65,14 @@ private:
     bool isCopied(const char* name) const;
     bool nextCopy(DirectoryEntry& entry);
 
+    FolderPtr folder_;
     int directory_ = -1;
     DWORD error_ = 0;
     bool empty_ = false;  // what this is the root of is not walked
     bool leavesOutNetwork_ = false;
     bool finished_ = false;
     bool isRootsWalk_ = false, meetsUsersMounts_ = false;
-    std::string path_;     // Linux path with a slash at its end
-    std::string spelled_;  // as the mounts are known that somebody has named
+    std::string path_;  // of names in it, for calls that take no directory
     std::uint64_t volume_ = 0;
     std::unique_ptr<char[]> buffer_;
     std::vector<Name> names_;  // of one buffer, in the order of the disk

@@ -10,6 +10,7 @@
 #include <cstring>
 
 #include "platform/errors.h"
+#include "platform/files/folder.h"
 #include "platform/machine.h"
 #include "platform/names/fences.h"
 #include "platform/names/folded_path.h"
@@ -380,6 +381,20 @@ LinuxPath::~LinuxPath() {
 void LinuxPath::read(std::u16string_view path) {
     if (path.empty()) {
         error_ = ERROR_PATH_NOT_FOUND;
+        return;
+    }
+    if (path.starts_with(folderByNumber)) {
+        path.remove_prefix(folderByNumber.size());
+        const std::size_t end = std::min(path.find_first_not_of(u"0123456789"), path.size());
+        if (end == 0 || (end < path.size() && path[end] != u'\\')) {
+            error_ = ERROR_PATH_NOT_FOUND;
+            return;
+        }
+        append("/proc/self/fd/" + toUtf8(path.substr(0, end)));
+        const std::size_t folder = size_;
+        appendNames(path.substr(end), true);
+        if (size_ == folder) append("/.");
+        held_ = true;
         return;
     }
     const PathMap& map = pathMap();

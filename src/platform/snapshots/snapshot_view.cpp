@@ -46,7 +46,7 @@ bool SnapshotView::find(std::string_view path, std::string& where) const {
 }
 
 std::string liveSpelling(const LinuxPath& path) {
-    if (path.isShortened()) {
+    if (path.isHeld() || path.isShortened()) {
         const std::size_t slash = path.view().rfind('/');
         const std::string_view name = path.view().substr(slash);
         char directory[PATH_MAX];

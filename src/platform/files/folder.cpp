@@ -1,0 +1,112 @@
+#include "platform/files/folder.h"
+
+#include <fcntl.h>
+#include <sys/sysmacros.h>
+#include <sys/xattr.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <utility>
+
+#include "platform/errors.h"
+#include "platform/files/object_ref.h"
+#include "platform/names/fences.h"
+#include "platform/names/name_errors.h"
+#include "platform/names/path_map.h"
+#include "platform/snapshots/snapshot_view.h"
+#include "platform/text/text.h"
+#include "platform/volumes/mounts_of_users.h"
+
+namespace zar {
+namespace {
+
+constexpr int how = O_PATH | O_DIRECTORY | O_CLOEXEC;
+
+DWORD whyNotOpened(const LinuxPath& path, int reason) {
+    if (reason == ENOENT) {
+        const DWORD missing = nameError(path, ENOENT);
+        return missing == ERROR_FILE_NOT_FOUND ? ERROR_PATH_NOT_FOUND : missing;
+    }
+    struct stat ignored;
+    const bool otherKind = (reason == ENOTDIR || reason == ELOOP) && lstat(path.c_str(), &ignored) == 0;
+    errno = reason;
+    return otherKind ? ERROR_DIRECTORY : whyNotReached();
+}
+
+}  // namespace
+
+FolderPtr Folder::open(std::u16string_view name, Links links, DWORD& error) {
+    const LinuxPath path(name);
+    if (error = path.error(); error) return nullptr;
+    int opened = -1;
+    if (path.isHeld() || isFenced(path))
+        opened = ::open(path.c_str(), how | O_NOFOLLOW);
+    else
+        opened = links == Links::follow ? ::open(path.c_str(), how) : openToCopy(path.c_str(), how);
+    if (opened < 0) {
+        error = whyNotOpened(path, errno);
+        return nullptr;
+    }
+    const std::shared_ptr<Folder> folder(new Folder);
+    folder->directory_ = Descriptor(opened);
+    folder->path_ = name.substr(0, name.find_last_not_of(u'\\') + 1);
+    folder->spelled_ = liveSpelling(path);
+    folder->volume_ = path.volume();
+    if (folder->volume_ && folder->volume_->view) {
+        const std::string_view top = folder->volume_->directory;
+        folder->inVolume_ = path.view().substr(path.view().starts_with(top) ? top.size() : 0);
+    }
+    error = folder->look();
+    return error ? nullptr : folder;
+}
+
+FolderPtr Folder::enter(std::u16string_view name, const Identity& seen, DWORD& error) const {
+    const std::u16string path = path_ + u'\\' + std::u16string(name);
+    if (volume_ && volume_->view)
+        return open(path, Links::refuse, error);  // some lie elsewhere, and none moves
+    std::string own;
+    if (!appendLinuxName(own, name)) {
+        error = ERROR_INVALID_NAME;
+        return nullptr;
+    }
+    const std::shared_ptr<Folder> folder(new Folder);
+    // Nobody asks such a file system anything: it may never answer.
+    folder->isLeftToUser_ = areSomeLeftToUsers() && zar::isLeftToUser(number(), own.c_str());
+    const Descriptor below = folder->isLeftToUser_ ? withoutMounts(number()) : Descriptor();
+    const int above = folder->isLeftToUser_ ? below.number() : number();
+    folder->directory_ = Descriptor(openat(above, own.c_str(), how | O_NOFOLLOW));
+    if (!folder->directory_.open()) {
+        const int reason = errno;
+        error = whyNotOpened(LinuxPath(nameOf(name)), reason);
+        return nullptr;
+    }
+    folder->path_ = path;
+    folder->spelled_ = spelled_ + '/' + own;
+    folder->volume_ = volume_;
+    error = folder->look();
+    if (!error && !folder->isStill(seen)) error = ERROR_FILE_INVALID;
+    return error ? nullptr : folder;
+}
+
+DWORD Folder::look() {
+    const bool isKnown = statx(number(), "", AT_EMPTY_PATH, STATX_BASIC_STATS | STATX_BTIME, &facts_) == 0;
+    return isKnown ? 0 : errorFromErrno(errno);
+}
+
+// People may have made it anew, and not every file system keeps to its numbers: what counts is who may do
+// what with it. Only root mounts one over it.
+bool Folder::isStill(const Identity& seen) const {
+    const std::uint64_t volume = makedev(facts_.stx_dev_major, facts_.stx_dev_minor);
+    if (seen.number == 0 || (seen.number == facts_.stx_ino && seen.volume == volume)) return true;
+    if (facts_.stx_attributes & STATX_ATTR_MOUNT_ROOT) return true;
+    return seen.posix == PosixFacts{facts_.stx_uid, facts_.stx_gid, facts_.stx_mode} &&
+           ObjectRef(number(), true).attribute("system.posix_acl_access", nullptr, 0) <= 0;
+}
+
+std::u16string Folder::nameOf(std::u16string_view name) const {
+    std::u16string whole = path_;
+    if (!volume_ || !volume_->view) (whole = folderByNumber) += toUtf16(std::to_string(number()));
+    return (whole += u'\\') += name;
+}
+
+}  // namespace zar

@@ -1,0 +1,77 @@
+// An open folder, handed on with a name. Whoever exchanges names meanwhile changes nothing for who holds it.
+//
+//     const FolderPtr data = Folder::open(u"C:\\data", Folder::Links::refuse, error);
+//     const FolderPtr letters = data->enter(u"letters", seen, error);
+//     CreateFileW(letters->nameOf(u"may").c_str(), ...);
+//
+// Any thread may use it; the last FolderPtr closes it.
+#pragma once
+
+#include <sys/stat.h>
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "platform/files/descriptor.h"
+#include "platform/files/posix_facts.h"
+#include "platform/types.h"
+
+namespace zar {
+
+// So begin the names that Folder::nameOf() gives; the number of its descriptor follows.
+inline constexpr std::u16string_view folderByNumber = u"\\\\?\\Folder\\";
+
+struct Volume;
+class Folder;
+using FolderPtr = std::shared_ptr<const Folder>;
+
+class Folder {
+public:
+    // As a list of the folder above has shown it. Without a number it may be any.
+    struct Identity {
+        std::uint64_t volume = 0, number = 0;
+        PosixFacts posix{};  // of one that these protect alone
+    };
+    enum class Links : std::uint8_t {
+        refuse,
+        follow
+    };  // of its own name; trusted ones lead on the way there
+
+    // Null with a Win32 code: ERROR_PATH_NOT_FOUND for one that is missing, ERROR_DIRECTORY for another kind
+    // of object.
+    static FolderPtr open(std::u16string_view path, Links links, DWORD& error);
+    // The one of this name in it, never a link. ERROR_FILE_INVALID: it is not the one that was seen, and
+    // others may do other things with it.
+    FolderPtr enter(std::u16string_view name, const Identity& seen, DWORD& error) const;
+
+    // As it was opened, without a separator at its end: for people, and to compare names with.
+    const std::u16string& path() const { return path_; }
+    // By this name all calls find the object in it, as long as it is open; without one, the folder itself.
+    std::u16string nameOf(std::u16string_view name = {}) const;
+
+    // --- For this layer ---
+
+    int number() const { return directory_.number(); }
+    const struct statx& facts() const { return facts_; }       // when it was opened
+    const std::string& spelled() const { return spelled_; }    // as the live one is; empty for the root
+    const Volume* volume() const { return volume_; }           // null for a relative path
+    const std::string& inVolume() const { return inVolume_; }  // its path there, for a SnapshotView
+    // A program of an ordinary user serves what is mounted there: this is the folder below it.
+    bool isLeftToUser() const { return isLeftToUser_; }
+
+private:
+    Folder() = default;
+    DWORD look();
+    bool isStill(const Identity& seen) const;
+
+    Descriptor directory_;  // open for its names alone
+    struct statx facts_ {};
+    std::u16string path_;
+    std::string spelled_, inVolume_;
+    const Volume* volume_ = nullptr;
+    bool isLeftToUser_ = false;
+};
+
+}  // namespace zar

@@ -1,0 +1,74 @@
+#include "platform/files/folder.h"
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <filesystem>
+
+#include "platform/errors.h"
+#include "platform/files/directory_reader.h"
+#include "platform/test_files.h"
+#include "platform/test_machine.h"
+
+namespace zar {
+namespace {
+
+Folder::Identity identityOf(std::u16string_view name) {
+    DirectoryEntry entry;
+    EXPECT_EQ(readEntry(name, entry), 0u);
+    return {entry.volume, entry.fileIndex, entry.posix};
+}
+
+TEST(Folder, staysTheSameWhateverItsNameLeadsTo) {
+    const TestMachine box;
+    box.write("team/hers/f", "hers");
+    box.write("team/his/f", "his");
+    box.write("team/his/new", "his");
+    const std::filesystem::path team = box.linuxPath("team");
+    std::filesystem::permissions(team / "his", std::filesystem::perms::owner_all);
+    DWORD error = 0;
+    const FolderPtr above = Folder::open(u"\\\\?\\C:\\team\\", Folder::Links::refuse, error);
+    ASSERT_TRUE(above);
+    EXPECT_EQ(above->path(), u"\\\\?\\C:\\team");
+    const Folder::Identity seen = identityOf(u"C:\\team\\hers");
+    const FolderPtr hers = above->enter(u"hers", seen, error);
+    ASSERT_TRUE(hers);
+
+    std::filesystem::rename(team / "hers", team / "x");
+    std::filesystem::rename(team / "his", team / "hers");
+    EXPECT_EQ(take(openPath(hers->nameOf(u"f"))), "hers");
+    EXPECT_EQ(take(openPath(u"C:\\team\\hers\\f")), "his");
+    DirectoryEntry entry;
+    EXPECT_EQ(readEntry(hers->nameOf(u"new"), entry), ERROR_FILE_NOT_FOUND);
+    EXPECT_EQ(readEntry(hers->nameOf(), entry), 0u);
+    EXPECT_EQ(entry.fileIndex, seen.number);
+    DirectoryReader reader;
+    ASSERT_EQ(reader.open(hers), 0u);
+    EXPECT_TRUE(reader.next(entry) && entry.name == u"f" && !reader.next(entry));
+
+    EXPECT_FALSE(above->enter(u"hers", seen, error));
+    EXPECT_EQ(error, ERROR_FILE_INVALID);
+    // Made anew, with the same rights, it counts as the same.
+    std::filesystem::permissions(team / "hers", std::filesystem::status(team / "x").permissions());
+    EXPECT_TRUE(above->enter(u"hers", seen, error));
+}
+
+TEST(Folder, isNoLink) {
+    const TestMachine box;
+    box.write("real/f", "f");
+    std::filesystem::create_directory_symlink("real", box.linuxPath("link"));
+    DWORD error = 0;
+    const FolderPtr top = Folder::open(u"C:\\", Folder::Links::refuse, error);
+    ASSERT_TRUE(top);
+    const auto why = [&](std::u16string_view name) {
+        return top->enter(name, {}, error) ? ERROR_SUCCESS : error;
+    };
+    EXPECT_EQ(why(u"real"), ERROR_SUCCESS);
+    EXPECT_EQ(why(u"link"), ERROR_DIRECTORY);
+    EXPECT_EQ(why(u"none"), ERROR_PATH_NOT_FOUND);
+    EXPECT_FALSE(Folder::open(u"C:\\link", Folder::Links::refuse, error));
+    EXPECT_TRUE(Folder::open(u"C:\\link", Folder::Links::follow, error));
+}
+
+}  // namespace
+}  // namespace zar
