@@ -44,7 +44,7 @@ private:
         Rc rc;
         if (isUnusable(object, entry, rc)) return rc;
         if (rc = inspect(object, entry.attrib); rc.failed()) return rc;
-        if (!baNameMatchesOperand(entry.name) || migrated_.leavesOut(entry.attrib)) return {};
+        if (!baNameMatchesOperand(entry.name) || migrated_.leavesOut(object, entry.attrib)) return {};
         if (psIsParvexStubFile(entry.attrib))
             if (rc = migrated_.psParvexTor(object); rc.failed()) return putOff(object, rc);
         return queue(object, entry.attrib);

@@ -1,11 +1,15 @@
 #include "archive/listed_kinds.h"
 
+#include <algorithm>
 #include <utility>
 #include <vector>
 
 #include "archive/listed_changes.h"
 #include "backup/backup_kind.h"
+#include "backup/local_snapshots.h"
 #include "base/codes.h"
+#include "base/current.h"
+#include "base/trace/trace.h"
 #include "session/conversation/object_requests.h"
 #include "verbs/archive_queries.h"
 #include "verbs/archive_updates.h"
@@ -121,15 +125,26 @@ Rc DeleteBackups::setUp(restoreObj& restObj, restoreSpec& spec) {
         restObj.objState = spec.stateSelector == StateSelector::active     ? ObjState::active
                            : spec.stateSelector == StateSelector::inactive ? ObjState::inactive
                                                                            : ObjState::any;
+    // The versions that stay need their folders, which say who may see them.
+    spec.filesOnly |= spec.stateSelector != StateSelector::any && !spec.dirsOnly;
     return {};
 }
 
-Rc DeleteBackups::process(restoreObj& restObj, std::span<restoreSpec* const>) {
+Rc DeleteBackups::process(restoreObj& restObj, std::span<restoreSpec* const> unit) {
     announceLoss(restObj);
-    return changeUnit(restObj, {.done = done_, .tellServer = oneByOne([&](const restListEntry& object) {
-                                                   return cuObjectDel(*restObj.sessP, Repository::backup,
-                                                                      object.versId);
-                                               })});
+    const Rc rc = changeUnit(
+        restObj, {.done = done_, .tellServer = oneByOne([&](const restListEntry& object) {
+                                     return cuObjectDel(*restObj.sessP, Repository::backup, object.versId);
+                                 })});
+    // A component's snapshot that stays here goes with its backup.
+    const auto isComponent = [](const restoreSpec* spec) {
+        return !spec->srcFileSpec.fs.view().starts_with(u"\\\\");
+    };
+    LocalSnapshots* const kept = current<LocalSnapshots>();
+    if (rc.ok() && kept && std::ranges::any_of(unit, isComponent))
+        if (const Rc reconciled = kept->lpmPerformReconcile(*restObj.sessP); reconciled.failed())
+            ZAR_TRACE(TR_VSS, "rpDoBackDel: LPM reconciliation returned rc=%d.\n", reconciled);
+    return rc;
 }
 
 }  // namespace zar

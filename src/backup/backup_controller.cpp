@@ -3,9 +3,12 @@
 #include <ranges>
 
 #include "backup/backup_kind.h"
+#include "backup/codes.h"
 #include "base/codes.h"
 #include "base/trace/trace.h"
 #include "filedata/codes.h"
+#include "object/file_names.h"
+#include "session/conversation/server_events.h"
 #include "session/session.h"
 #include "session/session_check.h"
 #include "settings/client_options.h"
@@ -274,6 +277,11 @@ bool QzcBackupController::triesLater(funcSpecInfo& funcSpec, Rc& why) {
     ZAR_TRACE(TR_GENERAL, "bacDispatcher() requeued baSpecID: %d to the baSpecList, rc = %d.", again->specId,
               why);
     funcSpec.triedLater = true;
+    if (why == rc::noMountPoint) {
+        const SessionLock lock(*run_.session, std::try_to_lock);  // a walk may work with it
+        if (lock.held())
+            (void)cuLogEvent(eventTo::server, run_.session.get(), 1004, fmGetFullName(again->fileSpec));
+    }
     open(again);
     ++waitingRequests_;
     dispatcher_->add(std::move(again));
@@ -322,6 +330,7 @@ std::shared_ptr<SessionObject> QzcBackupController::openQuestionSession() {
     if (!own) return nullptr;
     sessSetOpenInfo(*own, *openInfo_);
     own->attr.child = true;
+    own->attr.sendParentAffinity = own->attr.parentAffinityId != 0;  // whose questions these are
     own->attr.extraBuffers = 4;  // questions and answers are on their way at once
     return checkSession(*own).ok() ? own : nullptr;
 }

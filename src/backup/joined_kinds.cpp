@@ -16,6 +16,7 @@ GroupedFileKind groupedIncremental(baIncremental), groupedSelective(baSelective)
 ComponentFileKind components;
 ArchivedFileRemover archivedFiles;
 StoreDateKeeper storeDates;
+FigureKeeper figures;
 
 }  // namespace
 
@@ -27,7 +28,7 @@ BackupKinds::BackupKinds()
             {RequestType::groupSelective, &groupedSelective},
             {RequestType::groupList, &groupedSelective},
             {RequestType::vssGroup, &components}},
-      followers{&archivedFiles, &storeDates} {}
+      followers{&archivedFiles, &storeDates, &figures} {}
 
 const BackupKinds& backupKinds() {
     static const BackupKinds filesAlone;

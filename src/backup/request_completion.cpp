@@ -7,11 +7,13 @@
 #include "backup/backup_controller.h"
 #include "backup/backup_kind.h"
 #include "backup/object_news.h"
+#include "backup/walk/known_objects.h"
 #include "base/codes.h"
 #include "base/trace/trace.h"
 #include "filespace/attribute_updates.h"
 #include "filespace/client_corr_table.h"
 #include "filespace/server_corr_table.h"
+#include "localdb/fs_statistics.h"
 #include "object/file_names.h"
 #include "session/conversation/transaction.h"
 #include "session/session.h"
@@ -39,6 +41,7 @@ Rc updateFileSpace(SessionObject& session, const funcSpecInfo& funcSpec) {
     const auto tell = [&](std::uint64_t action) {
         return fsUpdateAndQuery(session, request.fileSpec.fsID, fmGetRealFsName(request.fileSpec), action);
     };
+    if (request.extras.find<KnownObjects>()) (void)tell(fsUpdate::incrementalImage);
     if (!request.fsUpdateStart) {  // a part of it: only people want to know when
         const BackupKind* const kind = kindOf(request.opType);
         const bool archives = kind && kind->archives();
@@ -76,6 +79,9 @@ void completeRequest(txnConCtx& ctx, funcSpecInfo& funcSpec) {
 
     endSteps(ctx, funcSpec, funcSpec.rc().failed() || aborted);
     BackupKind* const kind = kindOf(request.opType);
+    if (request.fsStats && funcSpec.workDone)
+        if (const Rc rc = request.fsStats->save(); rc.failed())
+            ZAR_TRACE(TR_STATS, "completeRequest(): the figures were not saved, rc = %d\n", rc);
     if (alive && funcSpec.rc().ok()) {
         if (kind) funcSpec.noteResult(kind->complete(ctx, funcSpec));
         if (funcSpec.rc().ok()) funcSpec.noteResult(updateFileSpace(*ctx.session, funcSpec));

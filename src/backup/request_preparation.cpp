@@ -169,8 +169,6 @@ void baUpdateFsStatistics(baProducerCtx& ctx, baSpec& spec) {
                                      .objectCount = statistics.scannedFiles + statistics.scannedDirs});
         if (rc.failed()) ZAR_TRACE(TR_STATS, "baUpdateFsStatistics(): the server's are left, rc = %d\n", rc);
     }
-    if (const Rc rc = statistics.save(); rc.failed())
-        ZAR_TRACE(TR_STATS, "baUpdateFsStatistics(): not saved, rc = %d\n", rc);
 }
 
 }  // namespace zar

@@ -6,6 +6,7 @@
 #include "base/files/files.h"
 #include "base/files/whole_file.h"
 #include "base/text/strings.h"
+#include "base/trace/failed_step.h"
 #include "localdb/codes.h"
 #include "platform/files/files.h"
 #include "platform/text/text.h"
@@ -93,7 +94,10 @@ Rc WinMDCtlFile::ctlReadConfigFromFile(std::u16string_view file) {
             !values.empty() && (is(begins) || (current && (is(ends) || values.size() % 2 == 0)));
         if (!whole) {
             map.clear();
-            return rc::notUsable;
+            return failedStep(TR_DISKMAP, "ctlReadConfigFromFile",
+                              values.empty() ? u"Invalid format for volume map file: No values found"
+                                             : u"Invalid format for volume map file",
+                              rc::notUsable);
         }
         if (is(begins)) {
             current = &map.emplace_back();

@@ -71,6 +71,7 @@ void DirReader::count(const DirEntry& entry) const {
     DirectoryFigures& figures = *request_.figures;
     const std::u16string_view path = realPathOf(*scan_);
     figures.longestPath = std::max<std::uint64_t>(figures.longestPath, path.size());
+    figures.depth = std::max(figures.depth, static_cast<std::uint32_t>(std::ranges::count(path, u'\\')));
     if (entry.isDirectory())
         ++figures.directories;
     else if (figures.files++ == 0)

@@ -10,6 +10,7 @@ inline constexpr Rc serverNodeMissing{423};   // of the scripts: the server does
 inline constexpr Rc databaseExpired{1319};    // it is gone from the server's list
 inline constexpr Rc unsupportedFileSystem{4050};
 inline constexpr Rc diskQueryMissing{4105};   // the plug-in has none
+inline constexpr Rc imageThereAlready{4130};  // the destination holds it
 inline constexpr Rc volumeInUse{4153};
 inline constexpr Rc destinationTooSmall{4184};
 inline constexpr Rc imageVolumeLocked{4190};  // nothing was written to it

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "backup/codes.h"
 #include "backup/object_news.h"
 #include "backup/transactions/abort_handling.h"
 #include "backup/transactions/consumer_context.h"
@@ -29,6 +30,8 @@
 #include "session/session_check.h"
 #include "session/session_functions.h"
 #include "settings/client_options.h"
+#include "snapshot/request_snapshot.h"
+#include "system/codes.h"
 #include "verbs/backup_queries.h"
 
 namespace zar {
@@ -111,9 +114,9 @@ void makeDynamic(ImageSending& sending) {
 }
 
 void putCommand(char16_t (&field)[1280], std::uint32_t& blocked, const std::u16string& command,
-                bool disabled) {
-    blocked = disabled;
-    if (!disabled && !putText(field, command)) blocked = 1;
+                bool cleared) {
+    blocked = cleared;
+    if (!cleared && !putText(field, command)) blocked = 1;
 }
 
 // The interface has a 64-bit number for the moment.
@@ -141,8 +144,8 @@ Rc fillFixedFields(piImgSendIn& in, const ImageObject& image, const ImageRequest
     in.imageObject = reinterpret_cast<std::uintptr_t>(&image);
     in.gapSize = options.imageGapSize;
     in.cacheSize = static_cast<std::uint32_t>(options.snapshotCacheSize);
-    putCommand(in.preCmd, in.preCmdBlocked, options.preSnapshotCmd, options.srvPrePostSnapDisabled);
-    putCommand(in.postCmd, in.postCmdBlocked, options.postSnapshotCmd, options.srvPrePostSnapDisabled);
+    putCommand(in.preCmd, in.preCmdBlocked, options.preSnapshotCmd, options.preSnapshotCleared);
+    putCommand(in.postCmd, in.postCmdBlocked, options.postSnapshotCmd, options.postSnapshotCleared);
     in.idleRetries = options.snapshotFsIdleRetries;
     in.idleWait = options.snapshotFsIdleWait.wait;
     in.idleWaitMin = options.snapshotFsIdleWait.minimum;
@@ -157,15 +160,19 @@ Rc fillFixedFields(piImgSendIn& in, const ImageObject& image, const ImageRequest
     return named ? rc::success : rc::nameTooLong;
 }
 
+// What INCLUDE.IMAGE says of a volume.
+const ieImageOptions* statementFor(const fileSpec_t& volume, const clientOptions& options) {
+    if (!options.inclExcl) return nullptr;
+    const ieEntry* const entry = mxFindOptionEntry(*options.inclExcl, imageMatchName(volume), IeKind::image,
+                                                   matchCase(), IeMode::include);
+    return entry ? entry->details().imageOptions.get() : nullptr;
+}
+
 Rc decideHow(ImageSending& sending, const ImageObject& image, const ImageRequest& request,
              const clientOptions& options) {
     choose(sending, options.snapshotProviderImage);
-    if (options.inclExcl) {
-        const ieEntry* const entry = mxFindOptionEntry(*options.inclExcl, imageMatchName(image.source),
-                                                       IeKind::image, matchCase(), IeMode::include);
-        if (entry && entry->details().imageOptions)
-            GetInclImageOptions(sending, *entry->details().imageOptions, options);
-    }
+    if (const ieImageOptions* const own = statementFor(image.source, options))
+        GetInclImageOptions(sending, *own, options);
     if (request.dynamic) makeDynamic(sending);
     if (request.snapshotVolume.empty()) return {};
     choose(sending, SnapshotProvider::none);
@@ -175,11 +182,48 @@ Rc decideHow(ImageSending& sending, const ImageObject& image, const ImageRequest
     return putText(sending.in.snapshotVolume, request.snapshotVolume) ? rc::success : rc::nameTooLong;
 }
 
-// SNAPSHOTPROVIDERIMAGE NONE is a wish; without one a snapshot is taken where one is needed.
-bool mayTakeSnapshot(const clientOptions& options, const ImageRequest& request) {
-    const bool unwanted = options.snapshotProviderImage == SnapshotProvider::none &&
-                          (sourceOfOption(options, OptionId::snapshotProviderImage) & anybody) != 0;
-    return !request.dynamic && !unwanted && request.snapshotVolume.empty();
+// The volume's own statement goes before the options, unless a program has said otherwise for all.
+struct SnapshotWish {
+    SnapshotProvider provider = SnapshotProvider::none;
+    bool isWish = false;  // without one a snapshot is taken where one is needed
+    SnapshotCommands commands;
+};
+
+SnapshotWish wishFor(const fileSpec_t& volume, const clientOptions& options) {
+    const ieImageOptions* const own = statementFor(volume, options);
+    const auto from = [&](OptionId id, bool isFree) -> const clientOptions& {
+        return own && own->given(id) && isFree ? own->values : options;
+    };
+    const auto source = [&](OptionId id) { return sourceOfOption(options, id); };
+    using enum OptionId;
+    const clientOptions& provider =
+        from(snapshotProviderImage, (source(snapshotProviderImage) & optionSource::application) == 0);
+    const clientOptions& before = from(preSnapshotCmd, source(preSnapshotCmd) != optionSource::application);
+    const clientOptions& after = from(postSnapshotCmd, source(postSnapshotCmd) != optionSource::application);
+    return {.provider = provider.snapshotProviderImage,
+            .isWish = (sourceOfOption(provider, snapshotProviderImage) & anybody) != 0,
+            .commands = {.before = before.preSnapshotCleared ? u"" : before.preSnapshotCmd,
+                         .after = after.postSnapshotCleared ? u"" : after.postSnapshotCmd}};
+}
+
+// What a plug-in answers before the server had to do with the image.
+bool isForOtherSession(Rc rc) {
+    constexpr Rc theirs[] = {rc::newSessionWanted, rc::newSessionWithoutDedup, rc::sendUncompressed};
+    return std::ranges::find(theirs, rc) != std::end(theirs);
+}
+
+Rc takeSnapshot(const fileSpec_t& volume, const char* device, const clientOptions& options,
+                ImageRequest& request) {
+    if (request.dynamic || !request.snapshotVolume.empty()) return {};
+    const SnapshotWish wish = wishFor(volume, options);
+    if (wish.isWish && wish.provider == SnapshotProvider::none) return {};
+    const Rc rc = VolumeSnapshot::take(device, wish.commands, request.snapshot);
+    if (request.snapshot) request.snapshotVolume = request.snapshot->volume();
+    if (rc != rc::providerMissing) return rc;
+    // Others who use the volume keep its image from being made, which is told then.
+    if (wish.isWish)
+        nlPrintf(11487, snapshotProviderText(wish.provider), typedPathOf(fmGetRealFullName(volume)));
+    return {};
 }
 
 }  // namespace
@@ -198,10 +242,9 @@ void GetInclImageOptions(ImageSending& sending, const ieImageOptions& own, const
     if (own.given(OptionId::snapshotProviderImage) && providerIsFree)
         choose(sending, own.values.snapshotProviderImage);
     if (own.given(OptionId::postSnapshotCmd) && isFree(OptionId::postSnapshotCmd))
-        putCommand(in.postCmd, in.postCmdBlocked, own.values.postSnapshotCmd,
-                   own.values.srvPrePostSnapDisabled);
+        putCommand(in.postCmd, in.postCmdBlocked, own.values.postSnapshotCmd, own.values.postSnapshotCleared);
     if (own.given(OptionId::preSnapshotCmd) && isFree(OptionId::preSnapshotCmd))
-        putCommand(in.preCmd, in.preCmdBlocked, own.values.preSnapshotCmd, own.values.srvPrePostSnapDisabled);
+        putCommand(in.preCmd, in.preCmdBlocked, own.values.preSnapshotCmd, own.values.preSnapshotCleared);
     if (own.given(OptionId::imageGapSize) && isFree(OptionId::imageGapSize))
         in.gapSize = own.values.imageGapSize;
 }
@@ -257,10 +300,7 @@ Rc ImageBackup::prepare(baProducerCtx& ctx, baSpec& spec) {
 
     if (!request.folder.empty() && !request.isLent)
         HeldFiles::keep(spec.fileSpec, request.moment, request.folder);
-    if (!mayTakeSnapshot(*ctx.session->options(), request)) return {};
-    const Rc rc = VolumeSnapshot::take(path.c_str(), *ctx.session->options(), request.snapshot);
-    if (request.snapshot) request.snapshotVolume = request.snapshot->volume();
-    return rc;
+    return takeSnapshot(spec.fileSpec, path.c_str(), *ctx.session->options(), request);
 }
 
 Rc ImageBackup::walk(baProducerCtx& ctx, baSpec& spec) {
@@ -301,7 +341,9 @@ Rc ImageBackup::send(txnConCtx& ctx, txnSpec& spec) {
             if (rc.ok()) rc = imgSelective(*image, how);
         }
     }
-    if (sent) return *sent;
+    const Rc why = sent.value_or(rc);
+    if (why == rc::sendUncompressed) item.compress = false;
+    if (sent || isForOtherSession(why)) return why;
     tlReportFailedObjects(ctx, spec, rc.failed() ? rc : Rc(rc::systemError));
     return {};
 }

@@ -1,5 +1,7 @@
 #include "image/image_callback.h"
 
+#include <utility>
+
 #include "backup/backup_controller.h"
 #include "backup/object_news.h"
 #include "base/codes.h"
@@ -62,9 +64,13 @@ Rc tellOfBackup(txnConCtx& ctx, txnSpec& spec, const piImgCallbackMsg& message) 
             tasklet.plan(message.objectSize - item.attrib.fileSize);
             item.attrib.fileSize = message.objectSize;
             return {};
-        case Event::waits:
-            return tasklet.ccBackStatusCallbackRoutine(BackupNews::waiting,
-                                                       eventOf(item, spec.funcSpec.get()));
+        case Event::waits: {
+            if (std::exchange(ctx.mountAsked, true)) return {};
+            BackupEvent event = eventOf(item, spec.funcSpec.get());
+            event.result = 1;  // only shown: the plug-in waits whatever people say
+            (void)tasklet.ccBackStatusCallbackRoutine(BackupNews::waiting, event);
+            return {};
+        }
         case Event::status:
         case Event::number: {
             StatusChange change;

@@ -4,6 +4,8 @@
 #include <cstring>
 
 #include "base/codes.h"
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
 #include "base/trace/trace.h"
 #include "image/codes.h"
 #include "image/files_after_image.h"
@@ -96,13 +98,14 @@ Rc fillRecord(piImgGetIn& in, const ImageObject& image, const piImgQueryResp& ch
     return named ? rc::success : rc::nameTooLong;
 }
 
-// Tells of a failure that the plug-in met before anything came from the server.
-Rc tellRefused(restoreObj& restObj, const piImgQueryResp& chosen, const fileSpec_t& destination, Rc why) {
+// Tells what came of an image of which nothing came from the server.
+Rc tellOf(restoreObj& restObj, const piImgQueryResp& chosen, const fileSpec_t& destination, RestoreNews news,
+          Rc why = {}) {
     restNotifyInfo& info = restObj.notifyInfo;
     info.source = {textIn(chosen.fsName), textIn(chosen.hl), textIn(chosen.ll)};
     info.destination = {destination.fs.str(), destination.hl.str(), destination.ll.str()};
     info.hasDestination = true;
-    return restObj.report(RestoreNews::failed, why);
+    return restObj.report(news, why);
 }
 
 // 0 to go on with the next image.
@@ -124,7 +127,9 @@ Rc imgRestorePick(restoreObj& restObj, restoreSpec& spec, FoundImages& found, co
         found.target = nullptr;
         return listed->failed() ? *listed : found.result;
     };
-    image.news = [&](piImgCallbackMsg& message) { return tellOfRestore(restObj, message, false); };
+    image.news = [&](piImgCallbackMsg& message) {
+        return tellOfRestore(restObj, message, !spec.notifyAtStart);
+    };
     const auto in = std::make_unique<piImgGetIn>();
     Rc rc = fillRecord(*in, image, chosen, name);
     piImgGetOut out{};
@@ -133,8 +138,13 @@ Rc imgRestorePick(restoreObj& restObj, restoreSpec& spec, FoundImages& found, co
                                          &ImageCallback);
     ZAR_TRACE(TR_IMAGE, "imgRestorePick(): '%s', rc = %d", name, rc);
     if (listed) return *listed;
+    if (rc == rc::imageVolumeLocked) (void)errorLogWrite(nlMsgTextW(995, destination.fs));
+    if (rc == rc::imageThereAlready) {
+        (void)tellOf(restObj, chosen, destination, RestoreNews::restored);
+        return {};
+    }
     if (rc == rc::destinationTooSmall && image.group != 0) rc = rc::driveOfOtherSize;
-    return rc.failed() ? tellRefused(restObj, chosen, destination, rc) : rc::success;
+    return rc.failed() ? tellOf(restObj, chosen, destination, RestoreNews::failed, rc) : rc::success;
 }
 
 }  // namespace
@@ -193,11 +203,12 @@ Rc ImageRestore::process(restoreObj& restObj, std::span<restoreSpec* const> unit
             any = true;
             const FilesAfterImage* const files = spec->extras.find<FilesAfterImage>();
             const fileSpec_t& device = spec->destFileSpec ? *spec->destFileSpec : spec->srcFileSpec;
-            if (files && !*image.folder) return tellRefused(restObj, image, device, rc::filesNotOfImage);
+            if (files && !*image.folder)
+                return tellOf(restObj, image, device, RestoreNews::failed, rc::filesNotOfImage);
             if (const Rc rc = imgRestorePick(restObj, *spec, *found, image); rc.failed()) return rc;
             if (!files || !found->written) continue;
             const Rc rc = restoreFilesAfterImage(restObj, *spec, image, fmGetRealFullName(device), *files);
-            if (rc.failed()) return tellRefused(restObj, image, device, rc);
+            if (rc.failed()) return tellOf(restObj, image, device, RestoreNews::failed, rc);
         }
         found->image.reset();
     }

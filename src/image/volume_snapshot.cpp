@@ -7,7 +7,6 @@
 #include "platform/snapshots/lent_snapshot.h"
 #include "platform/snapshots/snapshot_set.h"
 #include "platform/volumes/disks/raw_volume.h"
-#include "settings/client_options.h"
 #include "snapshot/codes.h"
 #include "snapshot/quiet_time.h"
 #include "system/codes.h"
@@ -26,8 +25,8 @@ struct TakenSnapshot final : VolumeSnapshot {
     std::string device;  // that was copied
 };
 
-Rc runFor(const std::u16string& command, const clientOptions& options, Rc whenFailed) {
-    if (command.empty() || options.srvPrePostSnapDisabled) return {};
+Rc run(const std::u16string& command, Rc whenFailed) {
+    if (command.empty()) return {};
     ProgramResult result;
     const Rc rc = psCmdExecute(command, result);
     return rc.ok() && result.status == 0 ? rc::success : whenFailed;
@@ -35,7 +34,7 @@ Rc runFor(const std::u16string& command, const clientOptions& options, Rc whenFa
 
 }  // namespace
 
-Rc VolumeSnapshot::take(const std::string& device, const clientOptions& options,
+Rc VolumeSnapshot::take(const std::string& device, const SnapshotCommands& commands,
                         std::shared_ptr<VolumeSnapshot>& snapshot) {
     if (RawVolume().open(device, RawVolume::Access::readAlone) != ERROR_SHARING_VIOLATION) return {};
     RawVolume volume;
@@ -49,20 +48,20 @@ Rc VolumeSnapshot::take(const std::string& device, const clientOptions& options,
     const std::string folder = mount->directory.empty() ? "/" : mount->directory;
     const auto taken = std::make_shared<TakenSnapshot>(std::u16string());
     const std::u16string drive = pathMap().toWindows(folder).substr(0, 2);
-    if (taken->set.add(drive, {mount->directory}, SnapshotSet::Of::devices) != 0) return {};
+    if (taken->set.add(drive, {mount->directory}, SnapshotSet::Of::devices) != 0) return rc::providerMissing;
     QuietTime quiet;
-    if (!options.preSnapshotCmd.empty() && !options.srvPrePostSnapDisabled)
-        quiet.begin(options.postSnapshotCmd);
-    if (const Rc rc = runFor(options.preSnapshotCmd, options, rc::commandBeforeFailed); rc.failed()) {
+    if (!commands.before.empty()) quiet.begin(commands.after);
+    if (const Rc rc = run(commands.before, rc::commandBeforeFailed); rc.failed()) {
         quiet.end();
         return rc;
     }
     const DWORD error = taken->set.take();
-    const Rc after = runFor(options.postSnapshotCmd, options, rc::commandAfterFailed);
+    const Rc after = run(commands.after, rc::commandAfterFailed);
     quiet.end();
     const std::string copy = error ? std::string() : taken->set.deviceOf(mount->source);
     ZAR_TRACE(TR_IMAGE, "the snapshot of '%s' is '%s', error %u", device, copy, error);
-    if (after.failed() || copy.empty()) return after;
+    if (after.failed()) return after;
+    if (copy.empty()) return rc::providerMissing;
     taken->setVolume(pathMap().toWindows(copy));
     taken->device = mount->source;
     snapshot = taken;

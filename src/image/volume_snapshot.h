@@ -6,9 +6,13 @@
 #include <string>
 
 #include "base/rc.h"
-#include "settings/current_options.h"
 
 namespace zar {
+
+// What people want to have run before and after it.
+struct SnapshotCommands {
+    std::u16string before, after;
+};
 
 class VolumeSnapshot {
 public:
@@ -17,9 +21,9 @@ public:
     // How another machine reads it, where it reaches the disk: platform/snapshots/lent_snapshot.h
     virtual Rc lend(std::string& text) const = 0;
 
-    // Null, without a failure, when nobody uses the device, or nobody can take its snapshot. People's
-    // commands before and after it are run, or fail: rc::commandBeforeFailed, rc::commandAfterFailed.
-    static Rc take(const std::string& device, const clientOptions& options,
+    // Null, without a failure, when nobody uses the device; rc::providerMissing when nobody can take its
+    // snapshot. People's commands may fail: rc::commandBeforeFailed, rc::commandAfterFailed.
+    static Rc take(const std::string& device, const SnapshotCommands& commands,
                    std::shared_ptr<VolumeSnapshot>& snapshot);
 
 protected:

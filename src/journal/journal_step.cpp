@@ -114,8 +114,10 @@ Rc JournalStep::queued(baSpec& spec, SessionObject& session) {
     journal->hl = spec.fileSpec.hl == u"\\" ? std::u16string() : spec.fileSpec.hl.str();
     const std::u16string rules = rulesDigest(*session.options(), session);
     if (journal->folder.empty() || rules.empty()) return {};
-    journal->owner = {session.attr.serverName + u'#' + spec.fileSpec.fs.str() + u'#' + rules,
-                      session.attr.names.node()};
+    constexpr std::size_t longest = 255;  // that travels
+    std::u16string backups = session.attr.serverName + u'#' + spec.fileSpec.fs.str() + u'#' + rules;
+    if (backups.size() > longest) backups = shortDigest(backups);
+    journal->owner = {std::move(backups), session.attr.names.node()};
     journal->rules = rules;
     journal->generation = journal->connection->generation();
     Rc rc = JnlNotify(*journal->connection, journal->owner,
@@ -134,12 +136,13 @@ bool JournalStep::walks(baProducerCtx& ctx, baSpec& spec, Rc& result) {
     JournaledRequest* const journal = journalOf(spec);
     if (!journal) return false;
     journal->hasNewRules = rulesChangedSince(journal->rules, *ctx.session);
-    if (!spec.extras.find<JournalPart>()->isAsked) return false;
     const auto walksAll = [&](MessageNumber why) {
         (void)tellText(*ctx.tasklet, nlMsgTextW(why, folderForPeople(spec)), &spec.fileSpec,
                        StatusChange::To::same);
         return false;
     };
+    if (!spec.extras.find<JournalPart>()->isAsked)
+        return spec.absolute && journal->state == JnlEventCode::journalValid && walksAll(7559);
     if (journal->state == JnlEventCode::journalInvalidActive) return walksAll(7562);
     if (journal->hasNewRules) return walksAll(7561);
 

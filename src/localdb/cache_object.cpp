@@ -109,7 +109,6 @@ Rc cacheObject::dbOpenReadOnly(std::u16string_view fileName, const DbOpenMode& m
 
 Rc cacheObject::open(std::u16string_view fileName, const DbOpenMode& mode, bool readOnly) {
     if (tree_->isOpen()) return {};
-    const InstrInterval measured(InstrCategory::dbTreewalk);
     Timing total;
     const Timed timed(total, "dbOpen(): DB Open");
     fileName_ = fileName;
@@ -276,7 +275,11 @@ Rc cacheObject::dbQuery(const Callback& callback, std::u16string_view startKey) 
     Timing total;
     const Timed timed(total,
                       startKey.empty() ? "dbQuery(): DB Walk Entire DB" : "dbQuery(): DB Walk Partial DB");
-    const Rc rc = tree_->WalkSubTree(startKey, callback);
+    const InstrInterval measured(InstrCategory::dbTreewalk);
+    const Rc rc = tree_->WalkSubTree(startKey, [&](std::u16string_view key, ByteView record) {
+        const InstrInterval inCallback(InstrCategory::dbTreewalkCallback);
+        return callback(key, record);
+    });
     if (rc == rc::finished) return {};
     if (rc.failed()) traceErrorMsg(TR_CACHEDB, "dbQuery(): WalkTree(): rc = %d.\n", rc);
     return rc;

@@ -138,9 +138,19 @@ void FsStatistics::count(const DirectoryFigures& directory) {
     maxPath = std::max(maxPath, directory.longestPath);
     scannedDirs += directory.directories;
     scannedFiles += directory.files;
+    maxDirDepth = std::max(maxDirDepth, directory.depth);
     if (directory.files <= maxDirCount) return;
     maxDirCount = directory.files;
     maxDirName = directory.name;
+}
+
+void FsStatistics::count(const Stored& stored) {
+    const std::lock_guard lock(stored_);
+    backedUpObjs += stored.backedUp;
+    expiredObjs += stored.expired;
+    updatedObjs += stored.updated;
+    totalBackupData += stored.bytes;
+    largestFileSize = std::max(largestFileSize, stored.bytes);
 }
 
 }  // namespace zar

@@ -7,6 +7,7 @@
 #pragma once
 
 #include <cstdint>
+#include <mutex>
 #include <string>
 #include <string_view>
 
@@ -35,6 +36,7 @@ enum class FsStatKey : std::uint8_t {
 struct DirectoryFigures {
     std::u16string name;  // empty without files
     std::uint32_t directories = 0, files = 0;
+    std::uint32_t depth = 0;  // of the entries, from the root
     std::uint64_t longestPath = 0;
 };
 
@@ -73,12 +75,20 @@ public:
     std::uint32_t scannedDirs = 0, scannedFiles = 0;
     void count(const DirectoryFigures& directory);
 
+    // What the server has taken: any thread counts it.
+    struct Stored {
+        std::uint32_t backedUp = 0, expired = 0, updated = 0;
+        std::uint64_t bytes = 0;  // of a file that was sent
+    };
+    void count(const Stored& stored);
+
 private:
     template <class Self, class Visitor>
     static void figures(Self& self, Visitor&& figure);
     std::u16string read(FsStatKey key) const;
     bool write(FsStatKey key, std::u16string_view value) const;
 
+    std::mutex stored_;
     std::u16string section_;
     std::u16string file_;
 };

@@ -17,8 +17,9 @@ TEST(FsStatistics, keepsTheFiguresOfEachFileSystem) {
     first.count({.name = u"\\a", .files = 1});
     first.count({.name = u"\\b", .files = 2});
     first.count({.name = u"\\c", .files = 1});
-    first.expiredObjs = 3'000'000'000;
-    first.totalBackupData = 10'000'000'000'000;
+    first.expiredObjs = 2'999'999'999;
+    first.count({.expired = 1});
+    first.count({.backedUp = 1, .bytes = 10'000'000'000'000});
     EXPECT_TRUE(first.save().ok());
     second.maxPath = 17;
     EXPECT_TRUE(second.save().ok());
@@ -31,6 +32,8 @@ TEST(FsStatistics, keepsTheFiguresOfEachFileSystem) {
     ASSERT_TRUE(again.load().ok());
     EXPECT_EQ(again.expiredObjs, 3'000'000'000);
     EXPECT_EQ(again.totalBackupData, 10'000'000'000'000u);
+    EXPECT_EQ(again.largestFileSize, 10'000'000'000'000u);
+    EXPECT_EQ(again.backedUpObjs, 1u);
     EXPECT_EQ(again.maxDirCount, 2u);
     EXPECT_EQ(again.maxDirName, u"\\b");
     EXPECT_EQ(again.maxPath, 0u);

@@ -84,11 +84,17 @@ public:
             ZAR_TRACE(TR_CACHEDB, "NodeReplicationTable: error creating table path '%s'.\n", path);
         if (path.back() != u'\\') path += u'\\';
         path += u"krvnrtable.DB";
-        const Rc rc = dbOpen(path, {.renewDamaged = true,
-                                    .lock = true,
-                                    .lockRetries = 20,
-                                    .lockRetryDelay = std::chrono::milliseconds(100)});
-        if (rc == rc::dbLocked || rc == rc::dbLockFileFailed) nlPrintf(2124);
+        Rc rc = dbOpen(path, {.renewDamaged = true,
+                              .lock = true,
+                              .lockRetries = 20,
+                              .lockRetryDelay = std::chrono::milliseconds(100)});
+        if (rc == rc::dbLocked || rc == rc::dbLockFileFailed) {
+            nlPrintf(2124);
+        } else if (rc.failed() && rc != rc::noMemory && rc != rc::accessDenied) {
+            // Whatever it is, no date would ever be stored in it again.
+            traceErrorMsg(TR_CACHEDB, "NodeReplicationTable: '%s' begins anew, rc=%d.\n", path, rc);
+            rc = dbOpen(path, {.createNew = true, .lock = true});
+        }
         if (rc.failed()) return false;
 
         const std::uint64_t limit = std::uint64_t{options->nrTableSize} << 20;

@@ -64,7 +64,7 @@ TEST(NodeReplicationTable, keepsTheLatestDate) {
     EXPECT_NE(here.machine.read("report").find("   Key NodeName     : NODE\n"), std::string::npos);
 }
 
-TEST(NodeReplicationTable, beginsAnewOnlyWhenItIsDamagedOrTooLarge) {
+TEST(NodeReplicationTable, beginsAnewWhenItIsDamagedOrTooLarge) {
     Installation here;
     EXPECT_TRUE(here.store(10));
     {
@@ -78,13 +78,14 @@ TEST(NodeReplicationTable, beginsAnewOnlyWhenItIsDamagedOrTooLarge) {
     EXPECT_EQ(here.day(), 0);
     EXPECT_TRUE(here.store(11));
 
-    // What can't be opened for another reason stays.
+    // Cut short, or something else: it would never keep a date again.
     const std::string content = here.machine.read("tables/krvnrtable.DB");
-    here.machine.write("tables/krvnrtable.DB", content.substr(0, 20));
-    EXPECT_EQ(here.day(), 0);
-    EXPECT_EQ(here.machine.read("tables/krvnrtable.DB").size(), 20u);
-    here.machine.write("tables/krvnrtable.DB", content);
-    EXPECT_EQ(here.day(), 11);
+    for (const std::string& damaged : {content.substr(0, 20), std::string(content.size(), 'x')}) {
+        here.machine.write("tables/krvnrtable.DB", damaged);
+        EXPECT_EQ(here.day(), 0);
+        EXPECT_TRUE(here.store(12));
+        EXPECT_EQ(here.day(), 12);
+    }
 }
 
 TEST(NodeReplicationTable, aSmallerLimitEmptiesIt) {

@@ -1,5 +1,6 @@
 #include "programs/file_lists.h"
 
+#include "base/messages/messages.h"
 #include "filedata/codes.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
@@ -28,7 +29,11 @@ Rc openFileList(Console& console, const CommandLine& line, std::shared_ptr<FileL
     const std::u16string path = enginePath(name == "-" ? "/dev/stdin" : name);
     list = std::make_shared<FileList>(use == ListedFor::changing ? listedChangedPath : listedPath);
     const Rc rc = list->open(path);
-    if (rc.failed()) console.fail(failureText(rc, typedPathOf(path), Issue::shown));
+    if (rc.failed())
+        console.fail(nlMsgText(2102, typedPathOf(path), rc.number(),
+                               rc == rc::notFound       ? "it is not there"
+                               : rc == rc::accessDenied ? "you may not read it"
+                                                        : "it can't be read"));
     return rc;
 }
 

@@ -124,7 +124,7 @@ void RunOutput::ccOutputFinalStats(const QzcStatusBlock& block) {
         line("Backups:", store_);
         if (total.objectsSent != 0)
             line("Restored to:", destination_.empty() ? std::string("where it was") : destination_);
-    } else if (block.operation == RunKind::deleteObjects) {
+    } else if (isOneOf(block.operation, RunKind::deleteObjects, RunKind::updateObjects)) {
         if (total.objectsDeleted != 0) line("Deleted:", utFormatUInt32(total.objectsDeleted));
         if (total.objectsExpired != 0) line("As if deleted:", utFormatUInt32(total.objectsExpired));
         if (total.objectsUpdated != 0) line("Changed:", utFormatUInt32(total.objectsUpdated));

@@ -161,6 +161,7 @@ void sessSetOpenInfo(SessionObject& session, const SessionOpenInfo& info) {
     attr.authenticationWasOff = info.authenticationWasOff;
     attr.serverAffinityId = info.serverAffinityId;
     attr.mode = info.mode;
+    attr.parentAffinityId = info.parentAffinityId;
     attr.failoverAllowed = info.failoverAllowed;
     attr.userId = info.userId;
     attr.password = info.password;

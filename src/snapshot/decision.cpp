@@ -1,9 +1,11 @@
 #include "snapshot/decision.h"
 
 #include <algorithm>
+#include <set>
 
 #include "backup/request_preparation.h"
 #include "backup/walk/earlier_backups.h"
+#include "backup/walk/listed_objects.h"
 #include "backup/walk/open_databases.h"
 #include "base/codes.h"
 #include "base/files/log_file.h"
@@ -22,6 +24,7 @@
 #include "snapshot/filer_differences.h"
 #include "snapshot/snapshot_control.h"
 #include "system/codes.h"
+#include "system/paths/operands.h"
 #include "system/paths/path_parsing.h"
 #include "system/plugins/snapshot_providers.h"
 
@@ -104,6 +107,48 @@ Rc checkFiler(baSpec& spec, ClientCorrEntry& entry) {
     return refuseSnapDiff(spec, u"SnapDiff_Not_Supported_For_Qtrees");
 }
 
+struct ListedVolume {
+    fileSpec_t top;
+    std::set<std::u16string> folders;
+};
+
+// Of many folders what they have in common: all that is read lies below it.
+std::u16string placesOf(std::set<std::u16string> folders) {
+    constexpr std::size_t most = 64;
+    while (folders.size() > most) {
+        std::set<std::u16string> above;
+        for (const std::u16string& folder : folders) above.insert(folder.substr(0, folder.rfind(u'\\')));
+        folders = std::move(above);
+    }
+    std::u16string places;
+    for (const std::u16string& folder : folders) {
+        places += places.empty() ? u"" : u"\n";
+        places += folder.size() == 2 ? folder + u'\\' : folder;  // a drive
+    }
+    return places;
+}
+
+// The file spaces that a list names, with the folders that will be read.
+std::vector<ListedVolume> BuildSnapListForFileList(FileList& list) {
+    std::vector<ListedVolume> volumes;
+    std::u16string last;
+    while (const auto entry = list.next()) {
+        const std::u16string folder = entry->path.substr(0, entry->path.rfind(u'\\'));
+        fileSpec_t object;
+        if (entry->rc.failed() || folder == last || parseBackOperand(entry->path, object).failed()) continue;
+        last = folder;
+        auto volume = std::ranges::find(volumes, object.fs, [](const auto& one) { return one.top.fs; });
+        if (volume == volumes.end()) {
+            object.hl = object.ll = SharedText();
+            volumes.push_back({std::move(object), {}});
+            volume = volumes.end() - 1;
+        }
+        volume->folders.insert(folder);
+    }
+    list.rewind();
+    return volumes;
+}
+
 // One control record for each volume, whoever asked for it first.
 Rc registerVolumes(RunSnapshots& run, baSpec& spec) {
     SnapshotRequest& own = spec.extras.get<SnapshotRequest>();
@@ -127,6 +172,41 @@ Rc registerVolumes(RunSnapshots& run, baSpec& spec) {
         run.manager.addSnapshot(std::move(record));
         run.state = SnapRunState::wanted;
     }
+    return {};
+}
+
+void tellMissing(const baSpec& spec, SnapshotProvider chosen) {
+    if (chosen != SnapshotProvider::none && spec.opType == RequestType::incremental)
+        nlPrintf(11487, snapshotProviderText(chosen), spec.fileSpec.fs);
+}
+
+// Each file space of a list is decided on by itself.
+Rc preProcessFileList(std::shared_ptr<RunSnapshots> run, baSpec& spec, SessionObject& session) {
+    SnapshotRequest& own = spec.extras.get<SnapshotRequest>();
+    const FileListRequest& request = *spec.extras.find<FileListRequest>();
+    for (const ListedVolume& volume : BuildSnapListForFileList(*request.list)) {
+        baSpec part = spec;
+        part.fileSpec = volume.top;
+        SnapshotRequest& its = part.extras.get<SnapshotRequest>();
+        its = {};
+        snapVolEntry& entry = its.volumes.emplace_back();
+        entry.volumeName = volume.top.fs.view();
+        entry.auxName = placesOf(volume.folders);
+        const bool isAllowed = baAllowSnapshot(part, session);
+        if (const auto* const open = part.extras.find<OpenDatabases>())
+            spec.extras.get<OpenDatabases>() = *open;
+        if (!isAllowed) {
+            tellMissing(part, its.provider);
+            continue;
+        }
+        own.provider = its.provider;
+        own.mustHave |= its.mustHave;
+        own.volumes.push_back(std::move(entry));
+    }
+    if (own.volumes.empty()) return {};
+    if (const Rc rc = BaInitSnapshotProvider(run->manager, spec); rc.failed()) return rc;
+    if (const Rc rc = registerVolumes(*run, spec); rc.failed()) return rc;
+    own.run = std::move(run);
     return {};
 }
 
@@ -199,21 +279,22 @@ Rc baHandleSnapshotPreProcess(std::shared_ptr<RunSnapshots> run, baSpec& spec, S
     SnapshotRequest& own = spec.extras.get<SnapshotRequest>();
     own.provider = SnapshotProvider::none;
     const bool wantsDifferences = spec.opType == RequestType::snapDiff;
+    if (spec.extras.find<FileListRequest>() && !wantsDifferences && !needsSnapshot(own)) {
+        return preProcessFileList(std::move(run), spec, session);
+    }
     const bool mayStayAtFiler = isLocal(own.destination) && !own.requestor;
     const bool asksFiler = wantsDifferences || mayStayAtFiler || testFlag(TEST_NASOFS);
     const ClientCorrEntryPtr entry = asksFiler ? fileSpaceOf(spec) : nullptr;
     if (entry)
         if (const Rc rc = checkFiler(spec, *entry); rc.failed()) return rc;
     if (wantsDifferences && own.provider != filerProvider) {
-        nlPrintf(2831, baFsTypeName(entry ? entry->info.fsTypeCode : 0));
+        nlPrintf(2831, spec.fileSpec.fs, baFsTypeName(entry ? entry->info.fsTypeCode : 0), "CIFS");
         return refuseSnapDiff(spec, u"SnapDiff_Not_Supported");
     }
 
     if (!baAllowSnapshot(spec, session)) {
         if (needsSnapshot(own)) return rc::providerMissing;
-        const SnapshotProvider chosen = std::exchange(own.provider, SnapshotProvider::none);
-        if (chosen != SnapshotProvider::none && spec.opType == RequestType::incremental)
-            nlPrintf(11487, snapshotProviderText(chosen), spec.fileSpec.fs);
+        tellMissing(spec, std::exchange(own.provider, SnapshotProvider::none));
         return {};
     }
     if (own.provider == filerProvider) run = std::make_shared<RunSnapshots>();  // with a plug-in of its own

@@ -92,6 +92,18 @@ FolderChanges* changesOf(const baSpec& spec) {
     return request ? request->folder.get() : nullptr;
 }
 
+// The statistics count such objects apart.
+void tellCompared(QzcTaskletStatus& tasklet, const fileSpec_t& fileSpec, std::size_t objects) {
+    StatusChange news;
+    news.spec = &fileSpec;
+    news.to = StatusChange::To::snapDiffQuery;
+    (void)tasklet.ccMsgStatus(news);
+    for (; objects > 0; --objects)
+        (void)tasklet.ccBackStatusCallbackRoutine(BackupNews::inspectedSnapDiff, {});
+    news.to = StatusChange::To::snapDiffEnded;
+    (void)tasklet.ccMsgStatus(news);
+}
+
 }  // namespace
 
 std::string ownerOf(SessionObject& session) {
@@ -188,6 +200,7 @@ bool DifferenceStep::walks(baProducerCtx& ctx, baSpec& spec, Rc& result) {
         return false;
     }
     (void)tellText(*ctx.tasklet, nlMsgTextW(7590, folderForPeople(spec), changes.size()), &spec.fileSpec);
+    tellCompared(*ctx.tasklet, spec.fileSpec, changes.size());
     spec.requestDone = true;
     if (changes.empty()) return true;
     // All that the snapshots tell of is sent then, whatever the server has.

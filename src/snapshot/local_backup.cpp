@@ -2,6 +2,7 @@
 
 #include <chrono>
 
+#include "backup/groups/vss_groups.h"
 #include "base/codes.h"
 #include "base/current.h"
 #include "base/text/format.h"
@@ -21,11 +22,6 @@
 
 namespace zar {
 namespace {
-
-// These providers keep snapshots on disks of their own.
-constexpr bool snapIsPersistentProviderType(std::uint8_t type) {
-    return type == 7 || type == 10 || type == 12;
-}
 
 Rc disksOf(std::u16string_view volume, dmDiskList& disks) {
     PsDiskMapper mapper;
@@ -137,7 +133,7 @@ Rc baCreateLocalBackup(SessionObject& session, const baSpec& spec) {
         volume.snapshotName = keptSetOf(entry);
         volume.snapshotId = id;
         volume.providerType = entry.providerType;
-        if (snapIsPersistentProviderType(volume.providerType))
+        if (snapIsPersistentProviderType(std::uint32_t{volume.providerType}))
             if (const Rc rc = createSnapVolMapToFile(volume); rc.failed()) return rc;
         volumes.insert(volumes.begin(), std::move(volume));
     }

@@ -149,6 +149,7 @@ Rc BaInitSnapshotProvider(QzcPISnapshot& manager, baSpec& spec) {
     if (const Rc rc = manager.setPIType(found.front(), filer ? &connection : nullptr); rc.failed()) {
         if (rc == rc::filerLoginRefused || rc == rc::filerLoginWithoutRights)
             nlPrintf(2839, "Authorization failed", textIn(connection.server), textIn(connection.user));
+        if (rc == rc::pluginMissing) nlPrintf(1772);
         return rc;
     }
     manager.setSnapshotSet(row->criteria.funcMap >= setsOfVolumes);
@@ -193,6 +194,8 @@ Rc BaPrepareSnapshotControl(const baSpec& spec, const snapVolEntry& entry, SnapC
     record.volume.obeysExcludes = obeysExcludes(spec);
     const Options options = optGetCurrentOptions();
     record.options = snapshotOptionsFor(*options, spec);
+    constexpr std::uint8_t hardware = 4, jfs2 = 6;
+    if (record.providerType == hardware || record.providerType == jfs2) record.options.snapshotType = 1;
     record.options.backupRequestor = own.requestor ? own.requestor->backupComponents() : nullptr;
     record.volume.targetName = record.options.cacheLocation;
     record.volume.cacheSize = record.options.cacheSize ? record.options.cacheSize : defaultCacheSize;
@@ -229,6 +232,9 @@ std::u16string readFolder(const baSpec& spec) {
 }
 
 std::u16string readPlaces(const baSpec& spec) {
+    const auto* const own = spec.extras.find<SnapshotRequest>();
+    if (own && own->volumes.size() == 1 && !own->volumes.front().auxName.empty())
+        return own->volumes.front().auxName;
     const auto* const request = spec.extras.find<ObjEnumRequest>();
     if (!request) return readFolder(spec);
     const std::u16string drive = fmGetRealVolume(spec.fileSpec);

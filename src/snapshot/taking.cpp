@@ -4,6 +4,7 @@
 
 #include "backup/backup_controller.h"
 #include "backup/object_news.h"
+#include "backup/walk/listed_objects.h"
 #include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/global_rc.h"
@@ -14,6 +15,7 @@
 #include "object/file_names.h"
 #include "options/table/option_processing.h"
 #include "session/session.h"
+#include "session/session_check.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "snapshot/codes.h"
@@ -88,8 +90,25 @@ void tellCommand(baProducerCtx& ctx, MessageNumber which, std::u16string_view co
     if (!command.empty()) baSendStatusText(ctx, nlMsgTextW(which, command));
 }
 
+void tellCommandEnd(baProducerCtx& ctx, MessageNumber which, std::u16string_view command, int answered) {
+    if (!command.empty()) baSendStatusText(ctx, nlMsgTextW(which, answered));
+    if (answered != 0) (void)errorLogWrite(nlMsgTextW(which, answered));
+}
+
 bool hasCommand(const SnapControlPtr& record) {
     return !record->options.preSnapshotCmd.empty();
+}
+
+// Why there is no set of snapshots. One that only lacks its provider is tried all the same.
+Rc tellUnprepared(const SnapshotRequest& own, Rc why) {
+    const std::u16string_view name = own.volumes.empty() ? u"" : own.volumes.front().volumeName;
+    (void)errorLogWrite(nlMsgTextW(1327, name, why));
+    if (why == rc::providerNotReady) {
+        (void)errorLogWrite(nlMsgTextW(1408));
+        return {};
+    }
+    if (why == rc::refused) (void)errorLogWrite(nlMsgTextW(5258));
+    return why;
 }
 
 Rc BaStartSnapshot(baProducerCtx& ctx, const SnapshotRequest& own) {
@@ -102,16 +121,19 @@ Rc BaStartSnapshot(baProducerCtx& ctx, const SnapshotRequest& own) {
         const pkMutexGuard held(manager.lock());
         if (const Rc rc = manager.initializeSnapshotSet(requestor ? requestor->backupComponents() : nullptr);
             rc.failed())
+            if (const Rc stops = tellUnprepared(own, rc); stops.failed()) return stops;
+        if (const Rc rc = BaWaitForVssWriters(ctx, requestor, manager); rc.failed()) {
+            (void)errorLogWrite(nlMsgTextW(5272));
             return rc;
-        if (const Rc rc = BaWaitForVssWriters(ctx, requestor, manager); rc.failed()) return rc;
+        }
         std::int32_t answered = 0;
         tellCommand(ctx, MessageNumber(1785), optGetCurrentOptions()->preSnapshotCmd);
         started = manager.preStartSnapshot(answered);
-        if (started.failed())
-            (void)errorLogWrite(nlMsgTextW(1786, answered));
-        else if (std::ranges::any_of(manager.records(), hasCommand))
+        tellCommandEnd(ctx, MessageNumber(1786), optGetCurrentOptions()->preSnapshotCmd, answered);
+        if (started.ok() && std::ranges::any_of(manager.records(), hasCommand))
             started = readRulesAgain(*ctx.session);
         if (started.ok()) {
+            if (requestor) baSendStatusText(ctx, nlMsgTextW(1793));
             started = manager.startSnapshot();
             if (started.failed() && requestor) baSendStatusText(ctx, nlMsgTextW(15016, started));
         }
@@ -120,11 +142,14 @@ Rc BaStartSnapshot(baProducerCtx& ctx, const SnapshotRequest& own) {
     std::int32_t answered = 0;
     tellCommand(ctx, MessageNumber(1791), optGetCurrentOptions()->postSnapshotCmd);
     const Rc after = manager.postStartSnapshot(answered);
-    if (after.failed()) (void)errorLogWrite(nlMsgTextW(1792, answered));
+    tellCommandEnd(ctx, MessageNumber(1792), optGetCurrentOptions()->postSnapshotCmd, answered);
     const Rc missing = tellRemarks(ctx, manager);
     if (started.failed()) return started;
     if (after.failed() && !(after == rc::commandAfterFailed && requestor)) return after;
-    if (const Rc rc = BaWaitForVssWriters(ctx, requestor, manager); rc.failed()) return rc;
+    if (const Rc rc = BaWaitForVssWriters(ctx, requestor, manager); rc.failed()) {
+        (void)errorLogWrite(nlMsgTextW(5273));
+        return rc;
+    }
     // Writers copy what they have. Who has asked for a snapshot gets no less.
     return own.mustHave && !requestor && missing.failed() ? rc::snapshotFailed : Rc();
 }
@@ -149,7 +174,8 @@ Rc takeOnce(baProducerCtx& ctx, const baSpec& spec, const SnapshotRequest& own) 
 }
 
 // Local names lead into the snapshot from now on; the server's stay.
-Rc BaAccessSnapshot(baSpec& spec, SnapshotRequest& own) {
+Rc BaAccessSnapshot(baProducerCtx& ctx, baSpec& spec, SnapshotRequest& own) {
+    FileListRequest* const listed = spec.extras.find<FileListRequest>();
     for (snapVolEntry& entry : own.volumes) {
         krvSnapVolumeList_t node;
         if (const Rc rc = BaPrepareSnapshotVolumeInfo(entry, own.provider, node); rc.failed()) return rc;
@@ -165,7 +191,14 @@ Rc BaAccessSnapshot(baSpec& spec, SnapshotRequest& own) {
         entry.providerType = own.provider == filerProvider
                                  ? snapshotBy::filer
                                  : vssGetSnapProviderType(entry.volumeName, entry.providerId);
+        if (!node.vmpVolumeName.empty())
+            baSendStatusText(
+                ctx, nlMsgTextW(1750, node.sourceName, node.vmpVolumeName, record->virtualVolumeName));
 
+        if (listed) {
+            listed->snapshots.push_back({entry.volumeName, record->snapHandle, entry.snapshotPath});
+            continue;
+        }
         FileSpaceFacts& space = spec.fileSpec.space.edit();
         space.volAliasId = record->snapHandle;
         space.volAlias = entry.snapshotPath;
@@ -176,16 +209,44 @@ Rc BaAccessSnapshot(baSpec& spec, SnapshotRequest& own) {
 
 Rc BaHandleSystemPostSnapshotCmd(baProducerCtx& ctx, const SnapshotRequest& own) {
     if (own.postCommand.empty()) return {};
-    if (!own.postCommandName.empty()) tellStatus(ctx, StatusChange::To::systemCommand, own.postCommandName);
+    const std::u16string& name = own.postCommandName;
+    const bool logsEvents = optGetCurrentOptions()->eventLogging;
+    if (!name.empty()) {
+        tellStatus(ctx, StatusChange::To::systemCommand, name);
+        nlEventLogMsg(15889, Severity::I, logsEvents, name);
+    }
     ProgramResult result;
     const Rc rc = psCmdExecute(own.postCommand, result);
     const int status = rc.failed() ? -1 : result.status;
-    if (!own.postCommandName.empty()) baSendStatusText(ctx, nlMsgTextW(15017, own.postCommandName, status));
+    if (!name.empty()) {
+        baSendStatusText(ctx, nlMsgTextW(15017, name, status));
+        nlEventLogMsg(15017, status == 0 ? Severity::I : Severity::E, logsEvents, name, status);
+    }
     if (status == 0) return {};
     const std::u16string text = nlMsgTextW(5252, own.postCommand, status);
     baSendStatusText(ctx, text);
     (void)errorLogWrite(text);
-    return rc::commandAfterFailed;
+    constexpr std::u16string_view tellsItself = u"zivudazu.exe";
+    return own.postCommand.find(tellsItself) == std::u16string::npos ? rc::commandAfterFailed : Rc(status);
+}
+
+// The command may have taken so long that the server has given the session up.
+Rc checkSessionAfter(baProducerCtx& ctx, const SnapshotRequest& own) {
+    if (own.postCommand.empty()) return {};
+    const auto lock = ctx.list.tlLockSessionTimed();
+    return checkSession(*ctx.session);
+}
+
+// What the request reads, for people. Of a list its first file space.
+std::u16string_view readName(const baSpec& spec, const SnapshotRequest& own) {
+    const bool isListed = spec.extras.find<FileListRequest>() && !own.volumes.empty();
+    return isListed ? std::u16string_view(own.volumes.front().volumeName)
+                    : fmGetRealFsName(spec.fileSpec).view();
+}
+
+void readLiveAgain(baSpec& spec) {
+    fmSetSpecUseVolAlias(spec.fileSpec, false);
+    if (FileListRequest* const listed = spec.extras.find<FileListRequest>()) listed->snapshots.clear();
 }
 
 }  // namespace
@@ -204,9 +265,14 @@ Rc baHandleSnapshot(baProducerCtx& ctx, baSpec& spec) {
     if (!own || !own->run) return {};
     if (spec.fileSpec.space->fsBasicType == clusterFileSystem) return 668;
     Rc rc = ofFiler ? Rc() : takeOnce(ctx, spec, *own);
-    if (rc.ok()) rc = BaAccessSnapshot(spec, *own);
+    if (rc.ok()) rc = BaAccessSnapshot(ctx, spec, *own);
     if (rc.ok()) rc = BaHandleSystemPostSnapshotCmd(ctx, *own);
-    if (rc.ok() && own->requestor) rc = own->requestor->backupComplete();
+    if (rc.ok()) rc = checkSessionAfter(ctx, *own);
+    if (rc.ok() && own->requestor) {
+        rc = own->requestor->backupComplete();
+        const std::u16string name = own->requestor->componentName();
+        if (rc.ok() && !name.empty()) baSendStatusText(ctx, nlMsgTextW(15018, name));
+    }
     if (rc.ok()) rc = baCreateLocalBackup(*ctx.session, spec);
     if (rc.ok()) return {};
 
@@ -219,8 +285,8 @@ Rc baHandleSnapshot(baProducerCtx& ctx, baSpec& spec) {
     const bool mayGoOn = (!own->mustHave || lacksVersion) && !isOfCommand(rc) && rc != rc::abortedByUser;
     if (!mayGoOn) return rc;
     if (lacksVersion && rc == rc::noFreeDisk) warn(ctx, nlMsgTextW(24487));
-    fmSetSpecUseVolAlias(spec.fileSpec, false);
-    if (rc != rc::snapshotLost && !lacksVersion) warn(ctx, nlMsgTextW(1377, fmGetRealFsName(spec.fileSpec)));
+    readLiveAgain(spec);
+    if (rc != rc::snapshotLost && !lacksVersion) warn(ctx, nlMsgTextW(1377, readName(spec, *own)));
     *own = {};
     return {};
 }

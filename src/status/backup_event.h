@@ -112,6 +112,7 @@ struct StatusChange {
         writersWait = 33,
         systemCommand = 36,
         volume = 38,  // `selector`: it is copied, read, written, checked
+        cacheBegins = 39,
         serverWaits = 40,
         snapDiffEnded = 48,
     };

@@ -99,8 +99,8 @@ void Lines::allCounts() {
     if (block_.snapDiff) add(14939, total_.snapDiffObjects);
     if (block_.subfilePossible && !dedup_) add(14965, total_.subfileObjects);
     if (dedup_) add(14982, utFormatUInt64(total_.dedupExtents));
-    if (total_.objectsGrown != 0) add(14914, total_.objectsGrown);
-    if (total_.transactionObjects != 0) add(14916, total_.transactionObjects);
+    add(14914, total_.objectsGrown);
+    add(14916, total_.transactionObjects);
     addBytes(14977, total_.bytesInspected);
     if (dedup_) {
         addBytes(14975, !compression_ && total_.bytesPreCompress == 0 ? total_.bytesTransferred

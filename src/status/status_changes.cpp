@@ -34,7 +34,7 @@ constexpr Row kindOfChange[] = {
     {To{35}, StatusKind{27}},
     {To::systemCommand, StatusKind::systemCommand},
     {To{37}, StatusKind{29}},
-    {To{39}, StatusKind{35}},
+    {To::cacheBegins, StatusKind{35}},
     {To::serverWaits, StatusKind::serverWaits},
     {To::snapDiffEnded, StatusKind::snapDiffEnded},
     {To{49}, StatusKind{38}},

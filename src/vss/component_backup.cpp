@@ -61,8 +61,8 @@ namespace {
 // The requestor as the snapshot's step knows it.
 class Link : public SnapshotRequestor {
 public:
-    Link(std::shared_ptr<void> owner, std::mutex& mutex, VssRequestor& requestor)
-        : owner_(std::move(owner)), mutex_(mutex), requestor_(requestor) {}
+    Link(std::shared_ptr<void> owner, std::mutex& mutex, VssRequestor& requestor, std::u16string component)
+        : owner_(std::move(owner)), mutex_(mutex), requestor_(requestor), component_(std::move(component)) {}
 
     void* backupComponents() override { return requestor_.backupComponents().get(); }
     Rc checkWriterStatus() override {
@@ -76,11 +76,13 @@ public:
     }
     Rc backupComplete() override { return {}; }  // when the files are at the server
     void abort() override {}
+    std::u16string componentName() const override { return component_; }
 
 private:
     const std::shared_ptr<void> owner_;
     std::mutex& mutex_;
     VssRequestor& requestor_;
+    const std::u16string component_;  // as people know it
 };
 
 bool isDrive(const vssCompInfo& component) {
@@ -366,7 +368,9 @@ Rc VssBackup::setUp(Component& one, baSpec& request) {
     for (const snapVolEntry& volume : snapshot.volumes) volumes.push_back({volume.volumeName, {}});
     if (const Rc rc = vssCheckVolumeSupport(requestor, volumes); rc.failed()) return rc;
     if (component.componentType == VSS_CT_DATABASE)
-        snapshot.requestor = std::make_shared<Link>(shared_, shared_->mutex, requestor);
+        snapshot.requestor = std::make_shared<Link>(
+            shared_, shared_->mutex, requestor,
+            component.componentCaption.empty() ? component.componentName : component.componentCaption);
     if (isOffloaded_) (void)request.extras.get<OffloadedRequest>();
     return {};
 }

@@ -187,12 +187,12 @@ Rc VssRequestor::InitializeVss(VssRequestType type, VssQueryUsage usage) {
     using enum VssRequestType;
     constexpr std::string_view own = "VssRequestor::InitializeVss";
     if (type == restoreOfComponents || type == flatFileRestore) return {};
+    if (optGetCurrentOptions()->asrMode) return {};
     const std::u16string directory = getSystemStateDir();
     if (type == restoreFromDocument) {
         std::u16string document;
         return readDocument(directory + u"\\KRV_Backup.xml", document, own);
     }
-    if (optGetCurrentOptions()->asrMode) return {};
     if (type == backup && usage == VssQueryUsage::bootableState) {
         static_cast<void>(psFileRemoveDirEx(directory));
         Rc made = psFileCreateDir(directory.substr(0, directory.rfind(u'\\')));

@@ -41,6 +41,8 @@ void tellUnusable(Rc why) {
         nlPrintf(13024);
     else if (why == rc::subfileCacheInUse)
         nlPrintf(13025);
+    else if (why == rc::subfileCacheMissing)
+        nlPrintf(13027);
     else
         nlPrintf(9167);
 }

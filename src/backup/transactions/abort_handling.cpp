@@ -47,6 +47,7 @@ struct Row {
     std::uint16_t reason;
     OnAbort action;
     std::uint32_t message = 0;  // for the error log
+    std::uint32_t lastMessage = message;
 };
 
 // A bare number is a reason of which nobody knows more than what to do.
@@ -70,8 +71,8 @@ constexpr Row onAbort[] = {
     {16,                                  OnAbort::stop},
     {17,                                  OnAbort::stop},
     {18,                                  OnAbort::stop},
-    {abortReason::poolUnavailable,        OnAbort::stop, 20270},
-    {abortReason::storageUsedUp,          OnAbort::stop, 20267},
+    {abortReason::poolUnavailable,        OnAbort::stop, 20270, 20271},
+    {abortReason::storageUsedUp,          OnAbort::stop, 20267, 20269},
     {29,                                  OnAbort::stop},
     {30,                                  OnAbort::stop},
     {abortReason::duplicateObject,        OnAbort::renameConflict},
@@ -173,6 +174,13 @@ Rc findNoSpaceState(txnConCtx& ctx, TxnItem& item, Rc reason) {
 
 // The server has an object by the new name of this one: it is to be merged with it.
 Rc HandleAbortDuplicateObject(TxnItem& item, Rc reason) {
+    using enum AddCode;
+    constexpr AddCode withNames[] = {backupFile,       backupDirectory, expire,
+                                     updateAttributes, backupSpecial,   backupLink};
+    if (std::ranges::find(withNames, item.kind) == std::end(withNames)) {
+        (void)errorLogWrite(nlMsgTextW(20272, reason.number()));
+        return stopWith(item, reason);
+    }
     item.status = reason;
     item.state.sendAgain();
     NewNames* const names = item.extras.find<NewNames>();
@@ -214,7 +222,8 @@ Rc findAbortState(txnConCtx& ctx, const txnSpec& spec, TxnItem& item, std::uint1
     if (reason == rc::dedupInconsistent || reason == rc::dedupOff) item.dedup = false;
     const Row row = rowFor(reason);
     if (row.message != 0 && row.action == OnAbort::stop)
-        (void)errorLogWrite(nlMsgTextW(MessageNumber::computed(row.message), reason));
+        for (std::uint32_t message = row.message; message <= row.lastMessage; ++message)
+            (void)errorLogWrite(nlMsgTextW(MessageNumber::computed(message), reason));
 
     switch (row.action) {
         case OnAbort::sendAgain:

@@ -9,6 +9,7 @@
 #include "filedata/attributes/attribute_reading.h"
 #include "filedata/attributes/attribute_record.h"
 #include "filedata/codes.h"
+#include "localdb/fs_statistics.h"
 #include "localdb/node_replication_table.h"
 #include "object/file_names.h"
 #include "platform/files/files.h"
@@ -125,6 +126,16 @@ void StoreDateKeeper::afterCommit(txnConCtx& ctx, const txnSpec& spec) {
         (void)NodeReplicationTable::setLastStoreDate(
             dataTypeOf(spec), fmGetRealFsName(spec.funcSpec->request.fileSpec), session.primaryServerName,
             session.names.node(), stored->date);
+}
+
+void FigureKeeper::committed(txnConCtx&, const funcSpecInfo& funcSpec, const TxnItem& item, BackupEvent&) {
+    if (!funcSpec.request.fsStats) return;
+    using enum AddCodeRow::Count;
+    const AddCodeRow::Count how = rowOf(item.kind).count;
+    funcSpec.request.fsStats->count({.backedUp = how == sent,
+                                     .expired = how == expired,
+                                     .updated = how == updated,
+                                     .bytes = how == sent ? item.attrib.fileSize : 0});
 }
 
 }  // namespace zar

@@ -30,4 +30,10 @@ struct StoreDateKeeper final : ObjectFollower {
     void afterCommit(txnConCtx& ctx, const txnSpec& spec) override;
 };
 
+// The figures of a file system, see localdb/fs_statistics.h.
+struct FigureKeeper final : ObjectFollower {
+    void committed(txnConCtx& ctx, const funcSpecInfo& funcSpec, const TxnItem& item,
+                   BackupEvent& news) override;
+};
+
 }  // namespace zar

@@ -303,7 +303,7 @@ Rc IncrementalWalk::CompareIncr(const fileSpec_t& object, DirEntry& entry, const
         above.ll = SharedText();
         ctx_.list.tlAddKnownDir(above);
     }
-    if (!baNameMatchesOperand(entry.name) || migrated_.leavesOut(entry.attrib)) return {};
+    if (!baNameMatchesOperand(entry.name) || migrated_.leavesOut(object, entry.attrib)) return {};
     if (!server.attrib) return isInImage(object, entry) ? Rc() : queueNew(object, entry.attrib);
     const CopyGroup* const group = copyGroupOf(entry.attrib, AddCodeRow::Group::backup);
     if (!group) return rebindFromLostGroup(object, entry.attrib, server);

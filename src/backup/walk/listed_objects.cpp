@@ -1,25 +1,45 @@
 #include "backup/walk/listed_objects.h"
 
+#include <algorithm>
+
 #include "backup/backup_kind.h"
 #include "backup/object_news.h"
 #include "backup/request_preparation.h"
 #include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
+#include "object/file_names.h"
 #include "platform/files/files.h"
 #include "settings/client_options.h"
 #include "system/paths/operands.h"
+#include "system/paths/path_parsing.h"
 
 namespace zar {
 namespace {
 
-// What nobody looks at any more stands in the logs.
-void logRest(FileList& list) {
-    if (!optGetCurrentOptions()->enhancedAuditLogging) return;
-    while (const auto entry = list.next()) {
-        const std::u16string text = nlMsgTextLogW(2105, entry->text);
-        if (optGetCurrentOptions()->auditLogging != AuditLogging::off) auditLogWrite(text);
-    }
+// What nobody looks at any more stands in the logs. Answers how much that is.
+std::uint32_t logRest(const fileSpec_t* atHand, FileList& list) {
+    const Options options = optGetCurrentOptions();
+    std::uint32_t count = 0;
+    const auto log = [&](const std::u16string& name) {
+        ++count;
+        if (!options->enhancedAuditLogging) return;
+        const std::u16string text = nlMsgTextLogW(2105, name);
+        if (options->auditLogging != AuditLogging::off) auditLogWrite(text);
+    };
+    if (atHand) log(fmGetRealFullName(*atHand));
+    while (const auto entry = list.next()) log(entry->text);
+    return count;
+}
+
+void baMapFileToSnapshot(const FileListRequest& request, fileSpec_t& object) {
+    const auto snapshot =
+        std::ranges::find(request.snapshots, object.fs.view(), &FileListRequest::Snapshot::fileSpace);
+    if (snapshot == request.snapshots.end()) return;
+    FileSpaceFacts& space = object.space.edit();
+    space.volAliasId = snapshot->handle;
+    space.volAlias = snapshot->path;
+    fmSetSpecUseVolAlias(object, true);
 }
 
 bool isFolder(const std::u16string& path) {
@@ -51,7 +71,8 @@ Rc ListedObjects::next() {
 }
 
 Rc baWalkFileList(baProducerCtx& ctx, baSpec& spec, BackupKind& kind) {
-    FileList& list = *spec.extras.get<FileListRequest>().list;
+    const FileListRequest& request = spec.extras.get<FileListRequest>();
+    FileList& list = *request.list;
     spec.requestDone = true;
     ListedObjects objects(ctx, list);
     Rc rc = objects.next();
@@ -64,12 +85,13 @@ Rc baWalkFileList(baProducerCtx& ctx, baSpec& spec, BackupKind& kind) {
             if (rc.ok()) rc = objects.next();
             continue;
         }
+        baMapFileToSnapshot(request, part.fileSpec);
         rc = kind.walk(ctx, part);
         spec.srvCorrTable = part.srvCorrTable;  // for the next part
         spec.cliCorrTable = part.cliCorrTable;
     }
-    if (objects.failed() != 0) (void)nlMsgTextLogW(2104, objects.failed());
-    if (rc.failed()) logRest(list);
+    const std::uint32_t left = objects.failed() + (rc.failed() ? logRest(objects.object(), list) : 0);
+    if (left != 0) (void)nlMsgTextLogW(2104, left);
     // Who lists folders may take what is in them for safe.
     if (rc.ok() && objects.areFoldersAlone() && !spec.noFiles)
         nlOutputMsg(Severity::W,

@@ -10,6 +10,8 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <string>
+#include <vector>
 
 #include "backup/transactions/producer_context.h"
 #include "object/file_spec.h"
@@ -21,6 +23,14 @@ struct BackupKind;
 
 struct FileListRequest {
     std::shared_ptr<FileList> list;  // opened
+
+    // What its objects are read from, in place of their file spaces. A step finds that out before the walk.
+    struct Snapshot {
+        std::u16string fileSpace;
+        std::uint32_t handle = 0;
+        std::u16string path;
+    };
+    std::vector<Snapshot> snapshots;
 };
 
 // The objects that a list names and that are there. Entries that name none are reported.

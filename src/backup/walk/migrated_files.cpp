@@ -9,6 +9,8 @@
 #include "base/codes.h"
 #include "base/current.h"
 #include "base/files/files.h"
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
 #include "base/trace/trace.h"
 #include "object/file_names.h"
 #include "options/codes.h"
@@ -68,8 +70,12 @@ SpaceManager* MigratedFiles::manager() const {
     return manager && manager->psIsPiRarAraViLoaded() ? manager : nullptr;
 }
 
-bool MigratedFiles::leavesOut(const attrib_t& attrib) const {
-    return psIsParvexStubFile(attrib) && (options_.skipMigrated || spec_.opType == RequestType::incrByDate);
+bool MigratedFiles::leavesOut(const fileSpec_t& object, const attrib_t& attrib) const {
+    if (!psIsParvexStubFile(attrib)) return false;
+    if (!options_.skipMigrated) return spec_.opType == RequestType::incrByDate;
+    if (options_.auditLogging != AuditLogging::off)
+        auditLogWrite(nlMsgTextW(1659, fmGetRealFsName(object), object.hl, object.ll));
+    return true;
 }
 
 // Tells the manager that the data will be wanted.

@@ -36,8 +36,8 @@ public:
     MigratedFiles(SessionObject& session, const baSpec& spec, const clientOptions& options);
     ~MigratedFiles();
 
-    // Stubs are to stay out of this backup.
-    bool leavesOut(const attrib_t& attrib) const;
+    // Stubs are to stay out of this backup. The audit log names them.
+    bool leavesOut(const fileSpec_t& object, const attrib_t& attrib) const;
 
     // --- Each answers rc::comesLater for a stub whose turn is after the walk; failures are the object's ---
 

@@ -196,7 +196,7 @@ fileSpec_t OperandWalk::objectAt(const SharedText& path, const SharedText& name)
 Rc OperandWalk::walkListed() {
     isAlone_ = true;
     Rc rc;
-    while (rc.ok() && listed_->object() && listed_->object()->fs == top_.fs) {
+    while (rc.ok() && listed_->object() && listed_->object()->fs == fmGetRealFsName(top_)) {
         rc = visitListed(objectAt(listed_->object()->hl, listed_->object()->ll));
         if (rc.ok()) rc = listed_->next();
     }
@@ -240,7 +240,7 @@ Rc OperandWalk::walkInto(const fileSpec_t& object, const DirEntry& entry) {
 // Stubs whose turn is after the others, as the space manager has put them in order.
 Rc OperandWalk::walkMigrated() {
     const BackupKind* const kind = kindOf(spec_.opType);
-    if (isListed() || !kind || !kind->fetchesFromTape()) return {};
+    if (!kind || !kind->fetchesFromTape()) return {};
     return migrated_.forEachAfterWalk([this](const std::u16string& name) {
         fileSpec_t named;
         if (const Rc rc = parseBackOperand(name, named); rc.failed()) return rc;

@@ -46,7 +46,8 @@ private:
         if (isUnusable(object, entry, rc)) return rc;
         if (rc = inspect(object, entry.attrib); rc.failed()) return rc;
         const bool isWanted = spec_.opType != RequestType::incrByDate || isNew(entry);
-        if (!isWanted || !baNameMatchesOperand(entry.name) || migrated_.leavesOut(entry.attrib)) return {};
+        if (!isWanted || !baNameMatchesOperand(entry.name) || migrated_.leavesOut(object, entry.attrib))
+            return {};
         if (psIsParvexStubFile(entry.attrib))
             if (rc = migrated_.psParvexTor(object); rc.failed()) return putOff(object, rc);
         return baQueueObject(object, entry.attrib);

@@ -7,10 +7,13 @@
 #include "backup/groups/group_request.h"
 #include "backup/object_news.h"
 #include "base/codes.h"
+#include "base/messages/messages.h"
+#include "base/messages/warning.h"
 #include "base/trace/instrumentation.h"
 #include "base/trace/trace.h"
 #include "filedata/object_names.h"
 #include "localdb/codes.h"
+#include "localdb/fs_statistics.h"
 #include "object/file_names.h"
 #include "session/session.h"
 #include "session/session_check.h"
@@ -68,6 +71,7 @@ Rc ServerInventory::loadWhole() {
                             (cache_ || spec_.inventoryMode == InventoryMode::wholeFileSpace);
     if (!wholeFiles) spec_.inventoryMode = InventoryMode::perDirectory;
     tree_.emplace(NameOrder(spec_.fileSpec), spec_.fileSpec.space->escapeCharacter);
+    if (spec_.fsStats) spec_.fsStats->totalServerDirs = spec_.fsStats->totalServerFiles = 0;
     if (const Rc rc = loadDirectories(); rc.failed()) return rc;
     return wholeFiles ? FillDirTree(ObjType::file) : Rc();
 }
@@ -152,7 +156,11 @@ Rc ServerInventory::takeAnswers(BackupAnswers& answers, ObjType type, const Plac
     }
     ZAR_TRACE(TR_INCR, "FillDirTree(): %u objects of type %d below '%s'\n", count, static_cast<int>(type),
               place ? place->hl : std::u16string());
-    return rc == rc::finished || rc == Rc(abortReason::noMatch) ? rc::success : rc;
+    if (rc != rc::finished && rc != Rc(abortReason::noMatch)) return rc;
+    if (spec_.fsStats)
+        (type == ObjType::directory ? spec_.fsStats->totalServerDirs : spec_.fsStats->totalServerFiles) +=
+            count;
+    return {};
 }
 
 Rc ServerInventory::take(ObjType type, const Place* place, const BackupObject& object) {
@@ -272,11 +280,16 @@ bool ServerInventory::wantsDisk() {
                             : spec_.noFiles                             ? "directories only"
                                                                         : nullptr;
     if (why) ZAR_TRACE(TR_INCR, "BaInitDiskCache(): turning diskcache off: %s.\n", why);
+    if (spec_.fullFs && !ctx_.session->attr.names.owner().empty()) tellWarning(nlMsgTextW(2206));
     return !why;
 }
 
 Rc ServerInventory::BaInitDiskCache() {
     cache_ = std::make_unique<baCache>(longestKey);
+    StatusChange news;
+    news.to = StatusChange::To::cacheBegins;
+    news.spec = &spec_.fileSpec;
+    (void)ctx_.tasklet->ccMsgStatus(news);
     const Rc rc = cache_->baCacheInit(fmGetRealVolume(spec_.fileSpec), spec_.diskCacheLoc);
     return rc.ok() || rc == rc::noMemory || rc == rc::cacheDiskFull ? rc : rc::cacheFailed;
 }
@@ -302,6 +315,10 @@ Rc ServerInventory::forEachGone(const Gone& gone) {
         const std::size_t name = std::min(key.rfind(u'\\'), key.size());
         return gone(key.substr(0, name), key.substr(name), entry.attributes.attrib);
     };
+    left.report = [this](const attrib_t&) {
+        return ctx_.tasklet->ccBackStatusCallbackRoutine(BackupNews::cacheHandled, {});
+    };
+    if (spec_.fsStats) spec_.fsStats->cacheDBSize = cache_->dbGetSize();
     const Rc rc = cache_->baCacheQuery(left);
     (void)ctx_.tasklet->ccBackStatusCallbackRoutine(BackupNews::cachePassDone, {});
     return rc;

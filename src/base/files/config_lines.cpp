@@ -28,12 +28,19 @@ Rc ConfigFile::open(std::u16string_view path) {
     *this = {};
     if (const Rc rc = psReadWholeFile(path, bytes_); rc.failed()) return rc;
     const std::string_view all = bytes_;
-    if (all.starts_with("\xEF\xBB\xBF")) bytesAt_ = 3;
     if (all.starts_with("\xFF\xFE") || all.starts_with("\xFE\xFF")) {
         text_ = fromUtf16(all.substr(2), all[0] == '\xFE');
         bytes_.clear();
     }
+    rewind();
     return {};
+}
+
+void ConfigFile::rewind() {
+    if (!bytes_.empty()) text_.clear();
+    bytesAt_ = bytes_.starts_with("\xEF\xBB\xBF") ? 3 : 0;
+    position_ = 0;
+    lineNumber_ = 0;
 }
 
 // A few lines at a time: they stay in the cache while they are read.

@@ -16,6 +16,8 @@ class ConfigFile {
 public:
     // rc::notFound and the other results of opening and reading a file.
     Rc open(std::u16string_view path);
+    // Its lines come once more.
+    void rewind();
 
     // The next line that is neither blank nor a comment (first character "*" or "#"),
     // with its leading blanks and without its line end; nothing at the end. It

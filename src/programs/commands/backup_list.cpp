@@ -10,6 +10,7 @@
 #include "programs/stored_objects.h"
 #include "session/conversation/server_clock.h"
 #include "session/session.h"
+#include "session/session_functions.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"
 #include "wire/codes.h"
@@ -21,7 +22,11 @@ class BackupList : public StoredList {
 public:
     BackupList(SessionObject& session, const CommandOptions& options,
                const std::function<Rc(const FoundBackup&)>& take)
-        : session_(session), options_(options), take_(take), clock_(session) {}
+        : session_(session),
+          options_(options),
+          take_(take),
+          node_(upperNode(toUtf16(options.value(u"FROMNODE")))),
+          clock_(session) {}
 
     Rc show(const fileSpec_t& spec) override {
         const bool versions = options_.has(u"INACTIVE") || options_.pitDate;
@@ -29,6 +34,7 @@ public:
                                 .objType = options_.has(u"FILESONLY")  ? ObjType::file
                                            : options_.has(u"DIRSONLY") ? ObjType::directory
                                                                        : ObjType::filesAndDirs,
+                                .node = node_,
                                 .objState = versions ? ObjState::any : ObjState::active,
                                 .pitDate = clock_.toTheirs(options_.pitDate.value_or(dsDate()))};
         if (Rc rc = cuBackQryEnh(session_, query); rc.failed()) return rc;
@@ -44,7 +50,7 @@ public:
     }
 
     StoredQuestion question() const {
-        return {.pitDate = clock_.toTheirs(options_.pitDate.value_or(dsDate()))};
+        return {.node = node_, .pitDate = clock_.toTheirs(options_.pitDate.value_or(dsDate()))};
     }
 
 private:
@@ -70,6 +76,7 @@ private:
     SessionObject& session_;
     const CommandOptions& options_;
     const std::function<Rc(const FoundBackup&)>& take_;
+    const std::u16string node_;  // whose they are; empty: this machine's
     const ServerClock clock_;
 };
 

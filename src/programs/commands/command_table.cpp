@@ -124,13 +124,14 @@ constexpr Command table[] = {
      "  zarc archive /home/anna/accounts -description=\"accounts 2026\"\n",
      archiveFiles},
     {"restore image", "VOLUME [DESTINATION]",
-     "LATEST INACTIVE PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME INCREMENTAL DELETEFILES",
+     "LATEST INACTIVE FROMNODE PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME INCREMENTAL DELETEFILES",
      "Brings the image of a volume back: onto itself, another device, or into a new file.\n"
      "A device that is in use, or too small, stays as it is.\n"
      "  -pitdate=DATE -pittime=TIME   as the volume was then\n"
      "  -incremental           then the files that were backed up since the image\n"
      "  -deletefiles           with it: what was deleted since goes, as far as backups know of it\n"
      "  -replace=all           without asking about what the device holds now\n"
+     "  -fromnode=NAME         another machine's, which it lets this one read\n"
      "  zarc restore image /dev/sdb1 /dev/sdc1\n",
      restoreImage, true},
     {"make backupset", "FILE [FOLDER...]", "SIZE",
@@ -270,12 +271,13 @@ constexpr Command table[] = {
      "  zarc retrieve /home/anna/accounts /tmp/old/ -description=\"accounts 2026\"\n",
      retrieve, true},
     {"query backup", "[PATH...]",
-     "INACTIVE FILESONLY DIRSONLY FILELIST PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME",
+     "INACTIVE FILESONLY DIRSONLY FILELIST FROMNODE PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME",
      "Lists what was backed up. Without a path: which folders.\n"
      "All of 'zarc query' end with 8 when something that you named is missing, and with 0 when there is\n"
      "just nothing to list.\n"
      "  -inactive              older versions and deleted files too\n"
      "  -subdir=yes            with all subfolders\n"
+     "  -fromnode=NAME         another machine's, which it lets this one read\n"
      "  -wildcardsareliteral   * and ? are letters of a name, and lines of a list are taken as they are\n"
      "Beside a space manager (m) stands before files whose data it had moved away, (r) before others.\n"
      "  zarc query backup /home/anna/letters -inactive\n",
@@ -283,9 +285,10 @@ constexpr Command table[] = {
     {"query backupset", "[FILE|NAME]", "",
      "Lists what is in a backup set, and whose it is; without one, the sets that the server keeps.\n",
      queryBackupSet, true},
-    {"query image", "[VOLUME...]", "INACTIVE PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME",
+    {"query image", "[VOLUME...]", "INACTIVE FROMNODE PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME",
      "Lists images of volumes.\n"
-     "  -inactive              older ones, too\n",
+     "  -inactive              older ones, too\n"
+     "  -fromnode=NAME         another machine's, which it lets this one read\n",
      queryImage, true},
     {"query archive", "[PATH...]",
      "DESCRIPTION FILESONLY DIRSONLY FILELIST FROMNODE FROMDATE FROMTIME TODATE TOTIME",
@@ -333,7 +336,10 @@ constexpr Command table[] = {
      "Shows what backups remember here of the server, so that less has to travel: its chunks, for\n"
      "deduplication, and versions of files, for subfile backups. FILE gets a list of all chunks.\n",
      queryCache},
-    {"query filespace", "", "", "Lists what was backed up, and when.\n", queryFileSpaces, true},
+    {"query filespace", "", "FROMNODE",
+     "Lists what was backed up, and when.\n"
+     "  -fromnode=NAME         another machine's, which it lets this one read\n",
+     queryFileSpaces, true},
     {"query session", "", "",
      "Shows which server answers, how it is reached, and what this machine may do there.\n", querySession,
      true},

@@ -30,6 +30,8 @@
 #include "programs/stored_run.h"
 #include "session/conversation/server_clock.h"
 #include "session/session.h"
+#include "session/session_functions.h"
+#include "settings/client_options.h"
 #include "system/codes.h"
 #include "system/paths/operands.h"
 
@@ -121,14 +123,16 @@ Rc askForVolume(Console& console, std::string_view example) {
 
 class ImageList : public StoredList {
 public:
-    ImageList(SessionObject& session, Console& console, const CommandOptions& options)
-        : session_(session), console_(console), options_(options), clock_(session) {}
+    ImageList(SessionObject& session, Console& console, const CommandOptions& options,
+              std::u16string_view node)
+        : session_(session), console_(console), options_(options), node_(node), clock_(session) {}
 
     Rc show(const fileSpec_t& spec) override {
         Rc rc;
         const std::unique_ptr<ImageObject> image = new_ImageObject(session_, ImageUse::query, 0, rc);
         if (!image) return rc;
         image->source = spec;
+        if (!node_.empty()) image->fromNode = node_;
         image->state = options_.has(u"INACTIVE") ? 255 : 1;
         if (options_.pitDate) image->pitDate = clock_.toTheirs(*options_.pitDate);
         std::vector<piImgQueryResp> images;
@@ -156,6 +160,7 @@ private:
     SessionObject& session_;
     Console& console_;
     const CommandOptions& options_;
+    const std::u16string_view node_;  // whose they are; empty: this machine's
     const ServerClock clock_;
 };
 
@@ -192,13 +197,16 @@ Rc nameChanges(Client& client, Console& console, const CommandLine& line, std::v
 }  // namespace
 
 Rc backUpImage(Client& client, Console& console, const CommandLine& line) {
-    if (line.operands.empty()) return askForVolume(console, "backup image /dev/sdb1");
+    CommandLine named = line;
+    if (named.operands.empty())
+        for (const std::u16string& volume : optGetCurrentOptions()->domain.image)
+            named.operands.push_back(typedPathOf(volume));
+    if (named.operands.empty()) return askForVolume(console, "backup image /dev/sdb1");
     if (line.options.has(u"MODE") && StriCmp(line.options.value(u"MODE"), "incremental") != 0 &&
         StriCmp(line.options.value(u"MODE"), "selective") != 0) {
         console.fail("-mode is selective, the whole volume, or incremental.");
         return rc::invalidParameter;
     }
-    CommandLine named = line;
     if (const Rc rc = nameDevices(console, named); rc.failed()) return rc;
     if (const Rc rc = checkVolumes(console, named); rc.failed()) return rc;
     KeptVolume kept;
@@ -280,12 +288,14 @@ Rc queryImage(Client& client, Console& console, const CommandLine& line) {
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     const SessionLock lock(*session);
-    ImageList list(*session, console, line.options);
+    const std::u16string node = upperNode(toUtf16(line.options.value(u"FROMNODE")));
+    ImageList list(*session, console, line.options, node);
     CommandLine named = line;
-    if (const Rc rc = nameDevices(console, named); rc.failed()) return rc;
-    if (!named.operands.empty()) return showNamed(*session, console, named, {}, list);
+    if (node.empty())
+        if (const Rc rc = nameDevices(console, named); rc.failed()) return rc;
+    if (!named.operands.empty()) return showNamed(*session, console, named, {.node = node}, list);
 
-    const Rc rc = showAll(*session, {}, list);
+    const Rc rc = showAll(*session, node, list);
     if (list.shown() == 0 && rc.ok()) console.say("No volume has been backed up as an image yet.");
     return rc;
 }

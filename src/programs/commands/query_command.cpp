@@ -23,6 +23,7 @@
 #include "programs/other_machines.h"
 #include "session/conversation/server_clock.h"
 #include "session/session.h"
+#include "session/session_functions.h"
 #include "session/sign_on/sign_on.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
@@ -92,11 +93,12 @@ Rc queryBackup(Client& client, Console& console, const CommandLine& line) {
     return rc;
 }
 
-Rc queryFileSpaces(Client& client, Console& console, const CommandLine&) {
+Rc queryFileSpaces(Client& client, Console& console, const CommandLine& line) {
     const Questions questions(client);
     if (questions.opened().failed()) return questions.opened();
     SessionObject& session = questions.session();
-    ServerCorrTable table;
+    const std::u16string node = upperNode(toUtf16(line.options.value(u"FROMNODE")));
+    ServerCorrTable table(node);
     if (Rc rc = table.ctGetTable(session); rc.failed()) return rc;
     if (table.ctGetCount() == 0) {
         console.say("Nothing has been backed up yet.");
@@ -120,7 +122,7 @@ Rc queryFileSpaces(Client& client, Console& console, const CommandLine&) {
             formatNarrow("%-19s  %s", shownDate(clock, lastBackupOf(*entry)), withoutControls(below)));
     }
     const std::vector<FolderDate> folders =
-        machine.empty() ? backupDates(client.store()) : std::vector<FolderDate>();
+        machine.empty() && node.empty() ? backupDates(client.store()) : std::vector<FolderDate>();
     if (!folders.empty()) console.say("\nLast backup          Folders as a whole, from here");
     for (const auto& [folder, date] : folders)
         console.say(formatNarrow("%-19s  %s", dateToString(date), folder));

@@ -497,7 +497,9 @@ private:
         QzcRestoreController::Run run;
         run.session = session_;
         if (command_.repository == Repository::archive) run.mode = RestoreMode::retrieve;
-        if (!command_.bringsObjects) run.kind = RunKind::deleteObjects;
+        if (!command_.bringsObjects)
+            run.kind = command_.func == RestoreFunc::retentionEvent ? RunKind::updateObjects
+                                                                    : RunKind::deleteObjects;
         const Disks disks = disksBelow();
         failure.note(runRequests(
             output, run, [this](QzcRestoreController& controller) { return addRequests(controller); }));

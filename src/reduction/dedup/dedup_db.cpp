@@ -163,8 +163,19 @@ Rc DedupDB::GetAttributes(Attributes& attributes) {
 }
 
 Rc DedupDB::Dump(std::u16string_view path) {
-    std::string text;
+    Attributes attributes;
+    if (const Rc rc = GetAttributes(attributes); rc.failed()) return rc;
     const std::lock_guard lock(mutex_);
+    std::string text = formatNarrow(
+        "DedupDB object attributes -----------------------------\n"
+        "Entries %llu  Data %llu  File %llu  MaxDBSize %llu  KeyLength %u  RecordLength %u\n"
+        "Creation Time %s  Reset Time %s  Last Access Time %s\n"
+        "uiVersion %u  ulNextItem %llu\n"
+        "DedupDB entry records -----------------------------\n",
+        attributes.entries, attributes.chunkBytes, attributes.fileBytes, attributes.maxSize,
+        unsigned{control_.KeyLength}, unsigned{control_.RecordLength}, dateToString(control_.created),
+        dateToString(control_.reset), dateToString(control_.lastAccess), control_.uiVersion,
+        control_.ulNextItem);
     const Rc rc = database_.dbQuery([&](std::u16string_view key, ByteView bytes) {
         Record record;
         if (!readRecord(bytes, record)) return rc::dbCorrupt;

@@ -269,6 +269,10 @@ void ClientCache::describe(const Print& print) const {
     print(u"Cache Size    : " + utFormatByteCount(header_.cacheSize));
     print(u"Bytes Used    : " + utFormatByteCount(header_.bytesUsed));
     print(formatText(u"Current Epoch : %u", header_.epoch));
+    if (!used_.empty()) {
+        print(formatText(u"LRU Stack Top : %u", used_.front()));
+        print(formatText(u"LRU Stack Bot : %u", used_.back()));
+    }
     for (const std::uint32_t key : used_) {
         print(u"");
         describe(*entries_[key], print);
@@ -279,6 +283,7 @@ void ClientCache::describe(const CachedBase& base, const Print& print) const {
     const bool isBlocked = base.type == CachedBase::Type::CC_BLOCKED_FILE;
     print(formatText(u"Path Name     : %s", typedPathOf(base.name)));
     print(formatText(u"Hash Index    : %u (%#8.8x)", base.key, base.key));
+    print(base.dirty != 0 ? u"Dirty         : YES" : u"Dirty         : no");
     print(formatText(u"Compression   : %f", double{std::bit_cast<float>(base.ratio)}));
     print(formatText(u"fsID          : %u", base.fsID));
     print(formatText(u"Base Epoch    : %u", base.epoch));

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/codes.h"
+#include "base/messages/messages.h"
 #include "base/trace/trace.h"
 #include "reduction/codes.h"
 #include "reduction/subfile/cache_files.h"
@@ -32,7 +33,9 @@ SentSubfilePtr prepareSubfile(const std::shared_ptr<dcObj>& deltas, const Subfil
     sent->token_ = token;
     sent->fileSize_ = file.size;
     why = sent->isDelta() ? deltas->makeDelta(file, *sent) : deltas->ccAddFile(file, *sent);
-    return why.ok() ? sent : nullptr;
+    if (why.ok()) return sent;
+    if (sent->isDelta()) (void)nlMsgTextLogW(1328, file.name, why);
+    return nullptr;
 }
 
 // The entry of the key is in use from here on, unless the file goes whole.

@@ -9,7 +9,7 @@
 namespace zar {
 
 Rc voteResult(Vote vote, std::uint16_t reason) {
-    if (vote != Vote::abort) return {};
+    if (vote == Vote::commit) return {};
     return reason != 0 ? Rc(reason) : rc::serverAborted;
 }
 

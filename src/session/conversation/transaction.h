@@ -22,7 +22,7 @@ namespace zar {
 class SessionObject;
 
 // What an end of transaction comes to: 0 for a commit, else the reason, and
-// rc::serverAborted when there is none.
+// rc::serverAborted when there is none. Whatever else a peer votes is no commit.
 Rc voteResult(Vote vote, std::uint16_t reason);
 
 struct ServerVote {

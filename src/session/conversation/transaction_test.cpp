@@ -54,6 +54,19 @@ TEST_F(Transactions, countWhenBothSidesVoteForThem) {
     EXPECT_TRUE(session_->isSignedOn());
 }
 
+// Whatever a peer answers but a commit, nothing may count as stored.
+TEST(Votes, onlyACommitIsOne) {
+    const struct {
+        int vote;
+        std::uint16_t reason;
+        Rc result;
+    } cases[] = {{1, 0, {}},  {1, 11, {}},
+                 {2, 11, 11}, {2, 0, rc::serverAborted},
+                 {0, 11, 11}, {4, 0, rc::serverAborted}};
+    for (const auto& c : cases)
+        EXPECT_EQ(voteResult(static_cast<Vote>(c.vote), c.reason), c.result) << c.vote << ", " << c.reason;
+}
+
 TEST_F(Transactions, thatNobodyEndsAreAborted) {
     {
         Transaction transaction(*session_);

@@ -37,6 +37,12 @@ Rc FileList::open(std::u16string_view path) {
     return file_.open(path);
 }
 
+void FileList::rewind() {
+    file_.rewind();
+    count_ = 0;
+    hasPatterns_ = false;
+}
+
 std::optional<FileList::Entry> FileList::next() {
     std::optional<std::u16string_view> line = allIsLiteral_ ? file_.nextLineAsItIs() : file_.nextLine();
     while (line && line->empty()) line = file_.nextLineAsItIs();

@@ -34,6 +34,8 @@ public:
 
     Rc open(std::u16string_view path);
     std::optional<Entry> next();
+    // For who reads it once more.
+    void rewind();
     // How many entries came so far.
     std::uint32_t count() const { return count_; }
     // Whether a line was refused as a pattern.
