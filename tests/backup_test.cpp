@@ -585,6 +585,43 @@ TEST_F(Backup, sendsWhatChangedSinceTheWalkWithoutAnAbort) {
     EXPECT_EQ(inserts, 41);
 }
 
+// Whatever cuts a run off, a file that got another name is there by one of both.
+TEST_F(Backup, givesUpWhatIsGoneWhenAllThatIsNewIsStored) {
+    constexpr int files = 60;
+    for (int i = 0; i < files; ++i) machine().write("data/old/" + std::to_string(i), std::to_string(i));
+    ASSERT_EQ(backUp(u"C:\\data\\").sent, files + 2U);
+    fs::rename(machine().linuxPath("data/old"), machine().linuxPath("data/new"));
+    StorageSettings settings = server.server().settings();
+    settings.txnGroupLimit = 8;
+    server.server().setSettings(settings);
+    session = newSession();
+
+    std::atomic<int> inserts = 0, deletions = 0;
+    std::atomic<bool> isLate = false;
+    bool isCutOff = true;
+    const TestWatch watch(server, [&](const ReceivedVerb& verb, std::uint16_t& reason) {
+        deletions += verb.is<verb::BackDel>();
+        if (!verb.is<verb::BackInsNormEnhanced>() && !verb.is<verb::BackInsEnhanced>())
+            return StorageServer::Intervention::none;
+        isLate = isLate || deletions > 0;
+        reason = abortReason::notServed;
+        return ++inserts > files / 2 && isCutOff ? StorageServer::Intervention::fail
+                                                 : StorageServer::Intervention::none;
+    });
+    EXPECT_TRUE(backUp(u"C:\\data\\").rc.failed());
+    EXPECT_EQ(deletions, 0);
+    std::multiset<std::string> stored = atServer();
+    for (int i = 0; i < files; ++i) EXPECT_EQ(stored.count("/data/old/" + std::to_string(i)), 1U);
+
+    isCutOff = false;
+    session = newSession();
+    EXPECT_EQ(backUp(u"C:\\data\\").expired, files + 1U) << errorLog();
+    EXPECT_FALSE(isLate);
+    stored = atServer();
+    for (int i = 0; i < files; ++i) EXPECT_EQ(stored.count("/data/new/" + std::to_string(i)), 1U);
+    EXPECT_EQ(stored.count("/data/old/"), 0U);
+}
+
 // What can't be read may still be there.
 TEST_F(Backup, expiresNothingThatItCannotSee) {
     for (const char* name : {"data/disk/x", "data/disk/sub/y", "data/other/z", "data/a"})

@@ -483,7 +483,15 @@ private:
         if (run.status < 0) return;
         // With or without the name of the folder itself.
         Tree restored = treeAt(fs::exists(target / "source") ? target / "source" : target);
-        std::set<std::string> names;
+        std::set<std::string> names, here, back;
+        for (const auto& [name, content] : treeAt(source())) here.insert(content);
+        for (const auto& [name, content] : restored) back.insert(content);
+        // Whatever it is called by now: runs that were cut off since take nothing away.
+        for (const auto& [name, content] : reported_)
+            if (here.contains(content) && !back.contains(content) &&
+                run.said.find("/" + name) == run.said.npos)
+                faults_.push_back(name + " is still there, and came back by none of its names, status " +
+                                  std::to_string(run.status) + "\n" + run.said);
         for (const auto& [name, content] : reported_) names.insert(name);
         for (const auto& [name, content] : restored) names.insert(name);
         for (const std::string& name : names) {

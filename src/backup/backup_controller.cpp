@@ -40,6 +40,7 @@ QzcBackupController::~QzcBackupController() {
     joinThreads();
     dropRequests();
     for (const TxnSlotPtr& slot : txnQueues_.slots()) finishLitter(*slot);
+    dropStored();
 }
 
 // --- The embedding program ---
@@ -295,6 +296,26 @@ void QzcBackupController::dropRequests() {
         if (entry.isNone()) return;
         if (entry.hasValue()) --waitingRequests_;
     }
+}
+
+// --- Requests that found something to be gone ---
+
+bool QzcBackupController::waitsForOthers(const funcSpecPtr& request) {
+    const Lock lock(mutex_);
+    if (aborted_) return false;
+    stored_.push_back(request);
+    return true;
+}
+
+bool QzcBackupController::hasStored() const {
+    const Lock lock(mutex_);
+    return !stored_.empty() && openRequests_ == stored_.size();
+}
+
+std::vector<funcSpecPtr> QzcBackupController::takeStored() {
+    if (!allRequestsTaken() || txnQueues_.allConsumers() > 0 || !hasStored()) return {};
+    const Lock lock(mutex_);
+    return std::exchange(stored_, {});
 }
 
 // --- Consumers ---

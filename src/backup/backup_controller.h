@@ -21,6 +21,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <vector>
 
 #include "backup/backup_spec.h"
 #include "backup/request_dispatcher.h"
@@ -84,6 +85,11 @@ public:
     fileSpec_t bacGetRunFileSpec() const;  // that goes with it
     QzcTaskStatus& bacGetTaskStatus() { return *status_; }
 
+    // The server had none for an object: what is gone stays there.
+    void lacksRoom() { lacksRoom_ = true; }
+    // All that is new of the request is stored. True: it ends later, with what it gives up (GoneObjects).
+    bool waitsForOthers(const funcSpecPtr& request);
+
     // A session for questions alone, beside those that the options allow. Null when it can't be
     // had, or when there shall be only one.
     std::shared_ptr<SessionObject> openQuestionSession();
@@ -119,6 +125,11 @@ private:
     // it. Else false, with the result that it gets.
     bool triesLater(funcSpecInfo& funcSpec, Rc& why);
 
+    // Requests that waited for others, once nothing new is on its way in the whole run.
+    std::vector<funcSpecPtr> takeStored();
+    bool hasStored() const;
+    void dropStored();
+
     void open(const std::shared_ptr<baSpec>& request);
 
     // --- For the monitor ---
@@ -136,6 +147,7 @@ private:
     void waitForChange(std::chrono::steady_clock::time_point until);
     void dropRequests();
     void finishLitter(txnQueueSlot& slot);  // transactions that nobody will send
+    void finishUnsent(txnSpecPtr spec);
 
     void changed();
     bool mayStartWorker() const;
@@ -160,6 +172,7 @@ private:
     std::atomic<std::uint32_t> specIdCounter_{0};
 
     std::atomic<bool> allRequestsIn_{false}, aborted_{false}, finished_{false}, workerInError_{false};
+    std::atomic<bool> lacksRoom_{false};
 
     mutable std::mutex mutex_;  // guards the rest
     std::condition_variable changedCond_;
@@ -168,6 +181,7 @@ private:
     bool producerStarting_ = false;
     Rc runRc_;
     fileSpec_t runFileSpec_;
+    std::vector<funcSpecPtr> stored_;
     std::list<ManagedThread> threads_;
     RunDedup dedup_;
 

@@ -28,6 +28,7 @@ inline constexpr Rc serverKeysMissing{996};       // the server can't keep encry
 inline constexpr Rc comesLater{4012};             // the data of a migrated file, by a later run
 inline constexpr Rc savedKeyNeedsGenerate{4585};  // ENCRYPTKEY SAVE goes with PASSWORDACCESS GENERATE
 inline constexpr Rc snapshotLater{6584};
+inline constexpr Rc linkedAway{7321};             // a folder is a link to what is not backed up
 inline constexpr Rc nameNotFound{7870};           // a file that its folder lists
 }  // namespace zar::rc
 // clang-format on

@@ -60,6 +60,7 @@ bool QzcBaPerformanceMonitor::isOver() {
 void QzcBaPerformanceMonitor::keepGoing() {
     if (controller_.status_->ccGetAbortFlag()) controller_.bacAbortRun();
     controller_.dispatch();
+    if (controller_.bacIsAborted()) controller_.dropStored();
     if (controller_.allRequestsTaken()) {
         for (std::size_t stops = controller_.baSpecQ_.count(); stops < controller_.producers(); ++stops)
             (void)controller_.baSpecQ_.insertStop();
@@ -69,6 +70,9 @@ void QzcBaPerformanceMonitor::keepGoing() {
             controller_.dropRequests();
         }
     }
+    // The last consumer does it, and one that was on its way then may not have come.
+    if (controller_.txnQueues_.allConsumers() == 0 && controller_.allRequestsTaken() && controller_.hasStored())
+        (void)controller_.startConsumer(controller_.txnQueues_.slots().front(), controller_.run_.session, true);
     for (const TxnSlotPtr& slot : controller_.txnQueues_.slots()) {
         if (!controller_.txnQueues_.isForsaken(*slot)) continue;
         if (!controller_.bacIsAborted() &&

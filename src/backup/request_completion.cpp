@@ -100,6 +100,16 @@ void completeRequest(txnConCtx& ctx, funcSpecInfo& funcSpec) {
     if (funcSpec.rc() != rc::runEnded) ctx.controller.bacSetRunRc(funcSpec.rc(), request.fileSpec);
 }
 
+// What is gone waits until all that is new in the run is stored. A snapshot is not needed for that, and it may
+// have been lost: then nobody knows what is gone.
+bool waitsForOthers(txnConCtx& ctx, const funcSpecPtr& funcSpec) {
+    if (funcSpec->gone.empty()) return false;
+    endSteps(ctx, *funcSpec, funcSpec->rc().failed() || ctx.controller.bacIsAborted());
+    if (funcSpec->rc().ok() && ctx.controller.waitsForOthers(funcSpec)) return true;
+    funcSpec->gone.drop();
+    return false;
+}
+
 Rc assign(SessionObject& session, std::uint64_t leader, std::span<const std::uint64_t> members) {
     Transaction transaction(session);
     if (const Rc rc = transaction.begin(); rc.failed()) return rc;
@@ -118,7 +128,7 @@ void tlPostProcessTxnSpec(txnConCtx& ctx, txnSpecPtr spec, Rc rc) {
     const bool last = funcSpec->transactionDone();
     ZAR_TRACE(TR_TXN, "tlPostProcessTxnSpec(): request %u, rc %d, the last one: %d", funcSpec->request.specId,
               rc, last);
-    if (last) completeRequest(ctx, *funcSpec);
+    if (last && !waitsForOthers(ctx, funcSpec)) completeRequest(ctx, *funcSpec);
 }
 
 void GroupAssign(txnConCtx& ctx, txnSpec& spec) {

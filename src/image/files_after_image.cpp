@@ -46,22 +46,22 @@ Rc folderSpec(const std::string& folder, fileSpec_t& spec) {
 
 // Restores find it at the server by its name.
 Rc listGone(const HeldFiles& held, const fileSpec_t& volume, const std::string& folder,
-            std::vector<baSpec>& requests) {
+            std::vector<baSpec>& lists) {
     const std::string file = goneListFile(volume), gone = held.goneFrom(folder);
     std::string before;
     if (readWholeFile(file, before) == ERROR_FILE_NOT_FOUND && gone.empty()) return {};
     if (const DWORD error = replaceFile(file, gone, 0600)) return TransWin32Err(error);
     fileSpec_t list;
     if (const Rc rc = parseBackOperand(pathMap().toWindows(file), list); rc.failed()) return rc;
-    requests.push_back(baInitSpec(std::move(list), RequestType::selective));
-    requests.back().subPath = true;
+    lists.push_back(baInitSpec(std::move(list), RequestType::selective));
+    lists.back().subPath = true;
     return {};
 }
 
 }  // namespace
 
 Rc baIncrByImageDate(SessionObject& session, const fileSpec_t& volume, std::vector<baSpec>& requests,
-                     bool& isListed) {
+                     std::vector<baSpec>& lists, bool& isListed) {
     const LinuxPath path(fmGetRealFullName(volume));
     RawVolume opened;
     if (path.error() || opened.open(path.c_str(), RawVolume::Access::read)) return rc::volumeMissing;
@@ -114,7 +114,7 @@ Rc baIncrByImageDate(SessionObject& session, const fileSpec_t& volume, std::vect
         };
     }
     requests.push_back(std::move(request));
-    return isListed ? listGone(*held, volume, folder, requests) : rc::success;
+    return isListed ? listGone(*held, volume, folder, lists) : rc::success;
 }
 
 // --- Restores ---

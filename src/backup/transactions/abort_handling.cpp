@@ -154,6 +154,7 @@ Rc findNoSpaceState(txnConCtx& ctx, TxnItem& item, Rc reason) {
     constexpr std::uint32_t mostSkips = 3, enoughToCompare = 3;
     constexpr std::uint64_t largeObject = 300 * 1024;
 
+    ctx.controller.lacksRoom();
     if (!ctx.options->verbose) {
         giveUp(item, reason);
         return {};

@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "backup/backup_spec.h"
+#include "backup/transactions/gone_objects.h"
 #include "base/codes.h"
 
 namespace zar {
@@ -26,6 +27,7 @@ private:
 public:
     const baSpec& request;
     std::size_t stepsBegun = 0;  // so many of the run's steps let it begin, and are to end it
+    GoneObjects gone;            // the producer adds to it, and who takes up the request then takes from it
 
     // --- Result; any thread ---
 

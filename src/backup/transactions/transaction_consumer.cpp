@@ -38,12 +38,18 @@ QzcTxnConsumer::~QzcTxnConsumer() {
 
 void QzcTxnConsumer::Run() {
     queues_.consumerStarted(*slot_);
-    while (slot_) {
+    for (TxnSlotPtr other = slot_; other;) {
+        slot_ = std::move(other);
         const Next next = HandleQueue();
         if (next == Next::stop) queues_.consumerLeft(*slot_);
         const bool isFree = next == Next::queueEnded && !passesTo_;
         if (passesTo_) queues_.producerLeft(*std::exchange(passesTo_, nullptr));
-        slot_ = isFree ? queues_.takeParked() : nullptr;
+        other = isFree ? queues_.takeParked() : nullptr;
+    }
+    try {
+        for (const funcSpecPtr& request : controller_.takeStored()) giveUp(request);
+    } catch (const std::bad_alloc&) {
+        controller_.lacksMemory();
     }
     if (ctx_.noSpace.happened) controller_.bacSetRunRc(rc::noServerSpace, {});
 }
@@ -219,6 +225,45 @@ void QzcTxnConsumer::finishUnsent(txnSpecPtr spec) {
     }
     if (lackedRoom) tlReportFailedObjects(ctx_, *spec, rc::noServerSpace);
     tlPostProcessTxnSpec(ctx_, std::move(spec), rc::runEnded);
+}
+
+// --- What is gone ---
+
+void QzcTxnConsumer::giveUp(const funcSpecPtr& request) {
+    txnSpecPtr last = transactionOf(request);  // the request ends with it
+    const auto handleOne = [this](txnSpecPtr spec) {
+        std::optional<SessionLock> lock;
+        if (ctx_.session) lock.emplace(*ctx_.session);
+        (void)handle(std::move(spec), lock);
+    };
+    txnSpecPtr next = nextGone(request);
+    Crew looking(u"gone objects", 1);  // whether they are still gone, while others are on their way
+    while (next) {
+        txnSpecPtr now = std::move(next);
+        if (!request->gone.empty()) looking.run([&]() noexcept { next = nextGone(request); });
+        handleOne(std::move(now));
+        looking.wait();
+    }
+    handleOne(std::move(last));
+}
+
+// Without room for all that is new nothing goes.
+txnSpecPtr QzcTxnConsumer::nextGone(const funcSpecPtr& request) noexcept try {
+    constexpr std::uint32_t usual = 256;
+    const std::uint32_t most = controller_.run_.session->attr.txnGroupLimit;
+    if (controller_.lacksRoom_) request->noteResult(rc::noServerSpace);
+    std::vector<TxnItem> gone;
+    std::vector<fileSpec_t> back;
+    if (request->rc().ok() && !controller_.bacIsAborted())
+        request->noteResult(request->gone.take(most ? most : usual, gone, back));
+    for (const fileSpec_t& object : back) noteLeftOut(request.get(), object);
+    if (gone.empty()) return nullptr;
+    txnSpecPtr spec = transactionOf(request);
+    spec->items = std::move(gone);
+    return spec;
+} catch (const std::bad_alloc&) {
+    request->noteResult(rc::noMemory);
+    return nullptr;
 }
 
 // --- Its session ---

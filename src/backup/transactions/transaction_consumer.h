@@ -21,7 +21,8 @@ public:
     QzcTxnConsumer(const QzcTxnConsumer&) = delete;
     QzcTxnConsumer& operator=(const QzcTxnConsumer&) = delete;
 
-    // Until its queue has ended, and those that it took over.
+    // Until its queue has ended, and those that it took over. The last one of the run then tells the server
+    // what is gone.
     void Run();
 
 private:
@@ -43,6 +44,9 @@ private:
     Next passOn(txnSpecPtr spec);
     void fail(txnSpecPtr spec);
     void finishUnsent(txnSpecPtr spec);
+
+    void giveUp(const funcSpecPtr& request);
+    txnSpecPtr nextGone(const funcSpecPtr& request) noexcept;
 
     Rc openSession();
     bool renewSession(std::optional<SessionLock>& lock);

@@ -257,6 +257,11 @@ Rc txnList::refuse(TxnItem& item, Rc status) {
     return answer.ok() ? Rc() : failList(answer);
 }
 
+void txnList::tlGiveUp(const attrib_t& attrib, const fileSpec_t& fileSpec, PlaceNow place) {
+    if (funcSpec_ && funcSpec_->gone.add(fileSpec, attrib, place).failed())
+        noteLeftOut(funcSpec_.get(), fileSpec);  // the next run finds it again
+}
+
 Rc txnList::tlBackObj(AddCode code, const baSpec& spec, const attrib_t& attrib, const fileSpec_t& fileSpec) {
     if (testFlag(TEST_FINDEFSFILES)) {
         fioCheckEFSFile(fileSpec, attrib);

@@ -70,6 +70,8 @@ public:
 
     // --- Objects ---
 
+    // What is gone from the client, or left out by now: see GoneObjects.
+    void tlGiveUp(const attrib_t& attrib, const fileSpec_t& fileSpec, PlaceNow place);
     // Also expires (AddCode::expire) and updates attributes.
     Rc tlBackObj(AddCode code, const baSpec& spec, const attrib_t& attrib, const fileSpec_t& fileSpec);
     // `objectId`: that the server has already, to be updated.

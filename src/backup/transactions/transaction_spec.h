@@ -57,6 +57,15 @@ struct txnSpec {
 };
 
 using txnSpecPtr = std::unique_ptr<txnSpec>;
+
+// One more of the request, without objects.
+inline txnSpecPtr transactionOf(const funcSpecPtr& request) {
+    auto spec = std::make_unique<txnSpec>();
+    request->addTransaction();
+    spec->funcSpec = request;
+    return spec;
+}
+
 using TxnQueue = FifoQueue<txnSpecPtr>;
 
 }  // namespace zar

@@ -1,5 +1,7 @@
 #include <algorithm>
 #include <optional>
+#include <set>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -29,15 +31,18 @@
 #include "filedata/attributes/attribute_record.h"
 #include "filedata/attributes/attribute_setting.h"
 #include "filedata/codes.h"
+#include "filespace/server_corr_table.h"
 #include "filespace/stored_contents.h"
 #include "localdb/codes.h"
 #include "object/file_names.h"
 #include "options/files/option_lines.h"
 #include "platform/files/files.h"
+#include "platform/files/links.h"
 #include "platform/names/volume_names.h"
 #include "platform/time.h"
 #include "session/session.h"
 #include "settings/client_options.h"
+#include "system/paths/operands.h"
 #include "verbs/codes.h"
 #include "verbs/high_level_queries.h"
 #include "wire/codes.h"
@@ -91,6 +96,7 @@ private:
     void keepMarkOfNames(const fileSpec_t& object, DirEntry& entry, const attrib_t& stored) const;
     enum class Updates : bool { no, yes };  // of its attributes
     Rc keepVersion(const fileSpec_t& object, attrib_t& attrib, const ServerObject& server, Updates updates);
+    void noteOtherClass(const attrib_t& stored, const attrib_t& now);
     Rc rebindFromLostGroup(const fileSpec_t& object, const attrib_t& attrib, const ServerObject& server);
     Rc unchanged(const fileSpec_t& object, const attrib_t& attrib, const ServerObject& server);
 
@@ -112,6 +118,8 @@ private:
     Rc expireDirectory(const fileSpec_t& directory);
 
     // --- What is gone from the client ---
+    bool keepsFolder(const fileSpec_t& object, Rc& rc);
+    bool isStoredElsewhere(std::u16string_view folder);
     Rc gone(const fileSpec_t& object, const DirFile& file);
     Rc gone(const fileSpec_t& object, const DirNode& directory);
     Rc baExpireServerDir(const fileSpec_t& directory);
@@ -123,6 +131,8 @@ private:
     const NameOrder order_;
     std::optional<ComparedFiles> compared_;
     std::vector<Doubt> doubts_;
+    std::uint32_t keptShorter_ = 0;    // objects with another class, which keeps less
+    std::set<std::u16string> linked_;  // folders at the server that are links here, and stay there
     const std::uint64_t lastImage_ = image_ ? image_->firstLater : numberOfLastImage();
 };
 
@@ -143,6 +153,7 @@ Rc IncrementalWalk::prepare() {
 
 Rc IncrementalWalk::finish() {
     if (const Rc rc = settleDoubts(); rc.failed()) return rc;
+    if (keptShorter_ != 0) nlPrintf(24501, keptShorter_);
     if (!inventory_.isOnDisk()) return {};
     return inventory_.forEachGone(
         [this](std::u16string_view hl, std::u16string_view ll, const attrib_t& attrib) {
@@ -266,6 +277,11 @@ Rc IncrementalWalk::lookUp(const fileSpec_t& object, DirEntry& entry) {
     InventoryEntry found;
     bool isThere = false;
     if (const Rc rc = inventory_.lookUp(object, entry.attrib, found, isThere); rc.failed()) return rc;
+    Rc told;
+    if (isThere && objectType::isDirectory(found.attributes.attrib.type) && keepsFolder(object, told)) {
+        inventory_.keep(object.hl.str().append(object.ll));
+        return told;
+    }
     if (!isThere) return CompareIncr(object, entry, {});
     return CompareIncr(object, entry, {entry.name, &found.attributes.attrib, insDateOf(found), 0});
 }
@@ -296,6 +312,7 @@ Rc IncrementalWalk::compareAlone(const fileSpec_t& object, DirEntry& entry) {
 Rc IncrementalWalk::CompareIncr(const fileSpec_t& object, DirEntry& entry, const ServerObject& server) {
     Rc rc;
     if (isUnusable(object, entry, rc)) return rc;
+    if (!linked_.empty() && linked_.contains(object.hl.str().append(object.ll))) return {};
     if (rc = inspect(object, entry.attrib); rc.failed()) return rc;
     if (server.attrib && entry.isDirectory()) noteKnownDirectory(object);
     if (server.attrib && !changes_.empty()) {  // then it has the directory above, too
@@ -355,6 +372,7 @@ Rc IncrementalWalk::compareBoth(const fileSpec_t& object, DirEntry& entry, const
     }
     if (isDue && isWanted) {
         attrib.attrOnly = false;
+        noteOtherClass(*server.attrib, attrib);
         return baQueueObject(object, attrib);
     }
     if (!isDue && (change != AttribChange::equal || absolute)) {
@@ -386,6 +404,7 @@ void IncrementalWalk::keepMarkOfNames(const fileSpec_t& object, DirEntry& entry,
 Rc IncrementalWalk::keepVersion(const fileSpec_t& object, attrib_t& attrib, const ServerObject& server,
                                 Updates updates) {
     const bool rebinds = !group_ && attrib.mcNum != server.attrib->mcNum;
+    noteOtherClass(*server.attrib, attrib);
     if (updates == Updates::yes) {
         keepMarks(*server.attrib, attrib);
         if (const Rc rc = ctx_.list.tlBackObj(AddCode::updateAttributes, spec_, attrib, object); rc.failed())
@@ -395,6 +414,19 @@ Rc IncrementalWalk::keepVersion(const fileSpec_t& object, attrib_t& attrib, cons
         if (const Rc rc = ctx_.list.tlRebindObj(object, attrib, attrib.mcNum); rc.failed()) return rc;
     if (spec_.resetArchAttr) fioResetArchiveAttribute(object, attrib);
     return updates == Updates::yes || rebinds ? rc::success : unchanged(object, attrib, server);
+}
+
+// It may have been a slip in the options: what the old class has kept stays for a while.
+void IncrementalWalk::noteOtherClass(const attrib_t& stored, const attrib_t& now) {
+    if (group_ || stored.mcNum == now.mcNum) return;
+    const PolicySetPtr policy = ctx_.session->policy->psqGetPolicySet();
+    const MgmtClass* const before = psqGetMCByNumber(policy.get(), stored.mcNum);
+    const MgmtClass* const after = psqGetMCByNumber(policy.get(), now.mcNum);
+    if (!before || !before->backup || !after || !after->backup) return;
+    constexpr std::uint16_t CopyGroup::*limits[] = {&CopyGroup::versionsExists, &CopyGroup::versionsDeleted,
+                                                    &CopyGroup::retainExtra, &CopyGroup::retainOnly};
+    keptShorter_ += std::ranges::any_of(
+        limits, [&](auto limit) { return (*after->backup).*limit < (*before->backup).*limit; });
 }
 
 void IncrementalWalk::readWhenAlone(const fileSpec_t& object, DirEntry& entry) {
@@ -484,7 +516,48 @@ Rc IncrementalWalk::gone(const fileSpec_t& object, const DirFile& file) {
     return baNameMatchesOperand(object.ll) ? expire(object, file.attrib) : Rc();
 }
 
+// Of a folder that has become a link the backups stay until what it leads to is backed up, as of a disk that is
+// away. It is told in each run. Nor is the link stored: it could not come back beside them.
+bool IncrementalWalk::keepsFolder(const fileSpec_t& object, Rc& rc) {
+    DirectoryEntry entry;
+    const std::u16string name = fmGetRealFullName(object);
+    if (fioReadEntry(object, entry) != 0 || entry.reparseTag != IO_REPARSE_TAG_SYMLINK) return false;
+    const auto* const followed = spec_.extras.find<FollowedLinks>();
+    const bool isFollowed = followed && std::ranges::find(followed->paths, name) != followed->paths.end();
+    if (!isFollowed) {
+        const std::optional<std::u16string> target = realPathOf(name);
+        const DWORD attributes = target ? GetFileAttributesW(target->c_str()) : INVALID_FILE_ATTRIBUTES;
+        // A link that leads nowhere now stays itself.
+        const bool isThere =
+            attributes != INVALID_FILE_ATTRIBUTES && !(attributes & FILE_ATTRIBUTE_REPARSE_POINT);
+        if (isThere && (!(attributes & FILE_ATTRIBUTE_DIRECTORY) || isStoredElsewhere(*target))) return false;
+    }
+    linked_.insert(object.hl.str().append(object.ll));
+    rc = isFollowed ? Rc() : fail(object, rc::linkedAway);
+    return true;
+}
+
+// By this request, or an earlier backup of its own.
+bool IncrementalWalk::isStoredElsewhere(std::u16string_view folder) {
+    fileSpec_t there;
+    if (parseBackOperand(folder, there).failed()) return false;
+    const std::u16string path = there.hl.str().append(there.ll);
+    const std::u16string_view top = spec_.fileSpec.hl;
+    const bool isHere = there.fs == spec_.fileSpec.fs && spec_.subdirs && takesAllNames() && !isListed();
+    if (isHere && (top.size() < 2 || path.starts_with(std::u16string(top) + u'\\')))
+        return !isBelowExcluded(*ctx_.session->policy->rules(), std::u16string(folder));
+    const ServerCorrEntryPtr fileSpace =
+        spec_.srvCorrTable ? spec_.srvCorrTable->ctFindCorrItem(there.fs) : nullptr;
+    if (!fileSpace) return false;
+    fileSpec_t stored = objectAt(there.hl, there.ll);
+    stored.fs = there.fs;
+    stored.fsID = fileSpace->fsID;
+    FoundVersion version;
+    return find(stored, ObjType::directory, version).ok() && version.found();
+}
+
 Rc IncrementalWalk::gone(const fileSpec_t& object, const DirNode& directory) {
+    if (Rc rc; directory.attrib() && keepsFolder(object, rc)) return rc;
     const fileSpec_t inside = directoryIn(object, object.ll);
     if (!spec_.subdirs) {
         if (!baNameMatchesOperand(object.ll)) return {};  // it was not looked for

@@ -2,15 +2,14 @@
 
 #include <algorithm>
 #include <deque>
-#include <filesystem>
 #include <functional>
-#include <system_error>
 #include <utility>
 #include <vector>
 
 #include "backup/backup_controller.h"
 #include "backup/backup_kind.h"
 #include "backup/codes.h"
+#include "backup/groups/group_request.h"
 #include "backup/object_news.h"
 #include "backup/request_preparation.h"
 #include "backup/walk/listed_objects.h"
@@ -31,7 +30,6 @@
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/snapshots/snapshot_set.h"
-#include "platform/snapshots/sqlite_writer.h"
 #include "platform/volumes/mounts.h"
 #include "session/conversation/server_events.h"
 #include "session/session.h"
@@ -45,12 +43,6 @@ namespace {
 
 constexpr std::size_t longestPath = 6000;
 constexpr std::size_t readers = 4, directoriesAhead = 16;
-constexpr std::u16string_view endsOfLogs[] = {u"-wal", u"-journal"};
-
-bool isDatabase(const std::u16string& name) {
-    const LinuxPath path(name);
-    return !path.error() && sqliteFileAt(path.c_str()) == SqliteFile::database;
-}
 
 // What the scan of a directory has to say about single entries.
 class ScanEvents : public EventReceiver {
@@ -532,55 +524,34 @@ Rc OperandWalk::expireFile(const fileSpec_t& file) {
 
 Rc OperandWalk::expire(const fileSpec_t& object, const attrib_t& attrib) {
     if (ctx_.controller.bacIsAborted()) return rc::abortedByUser;
-    const bool isMissing = !isHere(object, attrib);
-    if (isMissing && current<NewcomersBackup>() && !isReplaced(object)) {
+    const PlaceNow place = places_.look(object, attrib);
+    if (place == PlaceNow::nothing && current<NewcomersBackup>()) {
         noteLeftOut(ctx_.list.tlGetFuncSpecInfo().get(), object);  // the next backup asks again
         return {};
     }
     if (objectType::isDirectory(attrib.type)) folders_.forget(object);
-    constexpr std::uint32_t inexact = attribFlag::legacyDependent | attribFlag::unknownFormat;
-    if (attrib.client != 1 || attrib.flags & inexact)  // the record would not go back as it came
-        return ctx_.list.tlBackObj(AddCode::expire, spec_, attrib, object);
-    // Who brings an image to a later day deletes what was deleted, not what backups leave out by now.
     attrib_t last = attrib;
-    last.flags2 |= isMissing ? attribFlag2::wasMissing : attribFlag2::wasLeftOut;
-    return ctx_.list.tlBackObj(AddCode::expire, spec_, last, object);
+    constexpr std::uint32_t inexact = attribFlag::legacyDependent | attribFlag::unknownFormat;
+    // Who brings an image to a later day deletes what was deleted, not what backups leave out by now.
+    if (attrib.client == 1 && !(attrib.flags & inexact))  // else the record would not go back as it came
+        last.flags2 |= place == PlaceNow::itself ? attribFlag2::wasLeftOut : attribFlag2::wasMissing;
+    // What can't stand beside its successor goes with it. Groups count when they are closed.
+    if (place == PlaceNow::another || groupToJoin(spec_))
+        return ctx_.list.tlBackObj(AddCode::expire, spec_, last, object);
+    ctx_.list.tlGiveUp(last, object, place);
+    return {};
 }
 
-// Something else of this name is no such object.
-bool OperandWalk::isHere(const fileSpec_t& object, const attrib_t& attrib) {
-    DirectoryEntry entry;
-    const DWORD error = fioReadEntry(object, entry);
-    if (error)
-        return error != ERROR_FILE_NOT_FOUND && error != ERROR_PATH_NOT_FOUND && error != ERROR_DIRECTORY;
-    const auto kindOf = [](std::uint32_t attributes) {
-        return attributes & (FILE_ATTRIBUTE_DIRECTORY | FILE_ATTRIBUTE_REPARSE_POINT);
-    };
-    return kindOf(entry.attributes) == kindOf(attrib.dep.dwFileAttributes);
-}
-
-// By what can't come back beside it.
-bool OperandWalk::isReplaced(const fileSpec_t& object) {
-    const std::u16string name = fmGetFullName(object);
-    std::error_code why;
-    const bool isThere =
-        std::filesystem::exists(std::filesystem::symlink_status(std::string(LinuxPath(name).view()), why));
-    if (isThere || why == std::errc::not_a_directory) return true;
-    return std::ranges::any_of(endsOfLogs, [&](std::u16string_view end) {
-        return name.ends_with(end) && isDatabase(name.substr(0, name.size() - end.size()));
-    });
-}
-
-// An old one would destroy the state of the database that comes now.
+// Of a database that is sent, when the walk does not look for what has gone.
 Rc OperandWalk::expireLostLogs(const fileSpec_t& database, const attrib_t& attrib) {
     constexpr std::uint64_t smallestPage = 512;
     const bool isBackup = kind_ == OperationKind::incremental || kind_ == OperationKind::selective;
     const bool comparesAll = takesAllNames() && !isListed() && spec_.opType == RequestType::incremental;
     if (!isBackup || comparesAll || attrib.fileSize == 0 || attrib.fileSize % smallestPage != 0) return {};
-    if (!isDatabase(fmGetFullName(database))) return {};
+    if (!isSqliteDatabase(fmGetFullName(database))) return {};
     for (const std::u16string_view end : endsOfLogs) {
         const fileSpec_t log = objectIn(database, database.ll.str().append(end));
-        if (isHere(log, attrib)) continue;
+        if (places_.look(log, attrib) == PlaceNow::itself) continue;
         if (const Rc rc = expireFile(log); rc.failed()) return rc;
     }
     return {};

@@ -16,6 +16,7 @@
 #include "backup/walk/directory_reading.h"
 #include "backup/walk/known_folders.h"
 #include "backup/walk/migrated_files.h"
+#include "backup/walk/places_now.h"
 #include "base/codes.h"
 #include "base/threads/crew.h"
 #include "filedata/directory_lists.h"
@@ -71,6 +72,7 @@ protected:
     // Reads and binds an object that is none of a listing. An exclusion is a failure, rc::notDiskFile what is
     // no object of a disk.
     Rc readAlone(const fileSpec_t& object, DirEntry& entry);
+    bool isBelowExcluded(const BindRules& rules, std::u16string path) const;
     // It was below an excluded directory.
     bool liesInExcluded() const { return lastIsExcluded_; }
     // Goes on below an object that was read alone, unless it is no directory to enter.
@@ -95,7 +97,7 @@ protected:
 
     // The server's newest version of a file or directory, if it has one.
     Rc find(const fileSpec_t& object, ObjType type, FoundVersion& version);
-    // The server is told that it is gone from the client.
+    // The server is told that it is gone from the client, when all that is new in the run is stored.
     Rc expireFile(const fileSpec_t& file);
     Rc expire(const fileSpec_t& object, const attrib_t& attrib);
 
@@ -117,10 +119,10 @@ protected:
     bool isAlone_ = false;  // the object at hand is not asked for by name
     MigratedFiles migrated_;
     KnownFolders folders_;
+    PlacesNow places_;
 
 private:
     Rc checkExcluded();
-    bool isBelowExcluded(const BindRules& rules, std::u16string path) const;
     Rc walkOperand();
     Rc walkListed();
     Rc visitListed(const fileSpec_t& object);
@@ -135,9 +137,6 @@ private:
     ReadingPtr beginReading(const fileSpec_t& directory);
     DirRequest requestFor(const fileSpec_t& directory, bool isTop) const;
     Rc unreadable(const fileSpec_t& directory, Rc why, bool isTop);
-    static bool isHere(const fileSpec_t& object, const attrib_t& attrib);
-    static bool isReplaced(const fileSpec_t& object);
-    // Of a database that is sent, when the walk does not look for what has gone.
     Rc expireLostLogs(const fileSpec_t& database, const attrib_t& attrib);
 
     const fileSpec_t top_;          // the directory that the operand names

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
+#include <cstdlib>
 #include <memory>
 #include <string>
 #include <utility>
@@ -76,6 +77,15 @@ HANDLE createUnnamedFile(std::u16string_view directory, DWORD access) {
     object->madeIn(std::move(born));
     const HANDLE handle = openHandle(std::move(object));
     return handle ? handle : INVALID_HANDLE_VALUE;
+}
+
+Descriptor scratchFileIn(const std::string& folder) {
+    Descriptor file(::open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600));
+    if (file.open() || (errno != EOPNOTSUPP && errno != EISDIR)) return file;
+    std::string name = folder + "/.XXXXXX";  // sticks and shares
+    file = Descriptor(mkostemp(name.data(), O_CLOEXEC));
+    if (file.open()) (void)unlink(name.c_str());
+    return file;
 }
 
 bool mayStandBeside(HANDLE file, std::u16string_view name, std::initializer_list<const char*> ends) {

@@ -3,8 +3,10 @@
 #pragma once
 
 #include <initializer_list>
+#include <string>
 #include <string_view>
 
+#include "platform/files/descriptor.h"
 #include "platform/types.h"
 
 namespace zar {
@@ -27,6 +29,9 @@ public:
 // False when nothing has this name with one of these ends in the directory that the file was made in: a quick
 // look, before others.
 bool mayStandBeside(HANDLE file, std::u16string_view name, std::initializer_list<const char*> ends = {""});
+
+// One that never gets a name, for what its owner notes meanwhile. Closed, with errno set, when there can be none.
+Descriptor scratchFileIn(const std::string& folder);
 
 // 0, or why it has no name now: ERROR_ALREADY_EXISTS when there is an object called so.
 DWORD giveName(HANDLE file, std::u16string_view name);

@@ -2,9 +2,11 @@
 #include <chrono>
 #include <filesystem>
 #include <functional>
+#include <iterator>
 #include <system_error>
 
 #include "backup/backup_controller.h"
+#include "backup/walk/backup_walks.h"
 #include "backup/walk/listed_objects.h"
 #include "base/codes.h"
 #include "base/current.h"
@@ -28,6 +30,7 @@
 #include "platform/files/files.h"
 #include "platform/files/home.h"
 #include "platform/machine.h"
+#include "platform/names/fences.h"
 #include "platform/names/path_map.h"
 #include "platform/network/pipes.h"
 #include "platform/processes/sync.h"
@@ -168,16 +171,21 @@ bool wasFolder(SessionObject& session, const std::u16string& operand) {
            storedAs(session, spec, {}) == Stored::folder;
 }
 
-// Who names a link to a folder may take the folder for safe. With -quiet that is news once: in the night
-// after which its files count as deleted.
-void tellOfLink(Console& console, SessionObject& session, const std::u16string& operand, RunKind kind) {
+// Who names a link to a folder may take the folder for safe. One that was a folder in the backups still is, for
+// whoever has moved it to another disk. True: the link is followed.
+bool isFolderStill(Console& console, SessionObject& session, const std::u16string& operand, RunKind kind) {
     const DWORD attributes = GetFileAttributesW(operand.c_str());
     if (attributes == INVALID_FILE_ATTRIBUTES || !(attributes & FILE_ATTRIBUTE_REPARSE_POINT) ||
         !leadsToDirectory(operand, attributes))
-        return;
-    if (wantedDetail() == Detail::quiet && (kind == RunKind::archive || !wasFolder(session, operand))) return;
+        return false;
     const std::string path = typedPathOf(operand);
-    console.say(path + " is a link, and backed up as such. With a / at its end its folder is: " + path + "/");
+    if (kind != RunKind::archive && wasFolder(session, operand) &&
+        placeToChange(path, LastName::followed).directory.open())
+        return true;
+    if (wantedDetail() != Detail::quiet)
+        console.say(path + " is a link, and backed up as such. With a / at its end its folder is: " + path +
+                    "/");
+    return false;
 }
 
 // "backup ~ /media/stick", as cp and rsync have it, would fill the home with what is on the stick.
@@ -416,7 +424,10 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
         if (const Rc rc = command.prepare(session); rc.failed()) return rc;
     if (const Rc rc = useEarlierKey(client, session, console); rc.failed()) return rc;
     tellOfReadableBackups(console, *session, operands);
-    for (const std::u16string& operand : operands) tellOfLink(console, *session, operand, command.kind);
+    FollowedLinks followed;
+    std::ranges::copy_if(operands, std::back_inserter(followed.paths), [&](const std::u16string& operand) {
+        return isFolderStill(console, *session, operand, command.kind);
+    });
     if (!line.operands.empty() && wantedDetail() != Detail::quiet) tellOfPlace(console, *session, operands);
     RunOutput output(console, client.store());
     for (const std::u16string& operand : operands) output.expect(operand);
@@ -429,7 +440,12 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     const auto hand = [&](baSpec& request) {
         request.noFiles = line.options.has(u"DIRSONLY");
         request.noDirs = line.options.has(u"FILESONLY");
+        if (!followed.paths.empty()) request.extras.get<FollowedLinks>() = followed;
         if (command.choose) command.choose(request);
+        if (request.noBaseDir) {  // behind a link: what changes there is told of another folder
+            request.journaled = false;
+            if (request.opType == RequestType::snapDiff) request.opType = RequestType::incremental;
+        }
         return controller.bacRequestHandler(request);
     };
     if (list) {
@@ -441,7 +457,9 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     for (baSpec request : command.requests) failure.note(hand(request));
     for (const std::u16string& operand : operands) {
         baSpec request;
-        Rc rc = requestFor(operand, !line.operands.empty(), command.type, request);
+        const bool isLink = std::ranges::find(followed.paths, operand) != followed.paths.end();
+        Rc rc = requestFor(isLink ? operand + u'\\' : operand, !line.operands.empty(), command.type, request);
+        request.noBaseDir |= isLink;
         std::vector<baSpec> all = rc.ok() ? logsOf(request) : std::vector<baSpec>();
         all.insert(all.begin(), std::move(request));
         for (baSpec& one : all)

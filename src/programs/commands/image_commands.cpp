@@ -165,7 +165,8 @@ private:
 };
 
 // Files that have changed since a volume's last image, or the first image.
-Rc nameChanges(Client& client, Console& console, const CommandLine& line, std::vector<baSpec>& requests) {
+Rc nameChanges(Client& client, Console& console, const CommandLine& line, std::vector<baSpec>& requests,
+               std::vector<baSpec>& lists) {
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     const SessionLock lock(*session);
@@ -176,7 +177,7 @@ Rc nameChanges(Client& client, Console& console, const CommandLine& line, std::v
         fileSpec_t volume;
         bool isListed = false;
         Rc rc = parseRestOperand(enginePath(typed), server, volume);
-        if (rc.ok()) rc = baIncrByImageDate(*session, volume, requests, isListed);
+        if (rc.ok()) rc = baIncrByImageDate(*session, volume, requests, lists, isListed);
         if (rc.failed()) {
             console.fail(typed +
                          " is not mounted: what has changed in it can't be told. Without "
@@ -218,9 +219,13 @@ Rc backUpImage(Client& client, Console& console, const CommandLine& line) {
         image.snapshotVolume = kept.volume;
     };
     BackupCommand command{RequestType::image, RunKind::selective, choose};
+    BackupCommand lists{RequestType::selective, RunKind::selective};
+    lists.statistics = false;
     if (StriCmp(line.options.value(u"MODE"), "incremental") == 0)
-        if (const Rc rc = nameChanges(client, console, named, command.requests); rc.failed()) return rc;
-    return runBackup(client, console, named, command);
+        if (const Rc rc = nameChanges(client, console, named, command.requests, lists.requests); rc.failed())
+            return rc;
+    const Rc rc = runBackup(client, console, named, command);
+    return rc.failed() || lists.requests.empty() ? rc : runBackup(client, console, named, lists);
 }
 
 Rc restoreImage(Client& client, Console& console, const CommandLine& line) {

@@ -1,0 +1,131 @@
+#include "backup/transactions/gone_objects.h"
+
+#include <algorithm>
+#include <cstring>
+#include <new>
+#include <string_view>
+#include <utility>
+
+#include "backup/transactions/transaction_item.h"
+#include "base/current.h"
+#include "base/win32_rc.h"
+#include "localdb/attrib_record.h"
+#include "platform/errors.h"
+#include "platform/files/unnamed_file.h"
+#include "platform/machine.h"
+#include "system/paths/path_parsing.h"
+
+namespace zar {
+namespace {
+
+constexpr std::size_t blockSize = 1024 * 1024;
+
+struct Head {
+    std::uint32_t form = 0;
+    std::uint16_t path = 0, name = 0;  // bytes of both, which lie behind the attributes
+    PlaceNow place{};
+};
+constexpr std::size_t fixedSize = sizeof(Head) + AttribRecord::size;
+
+std::u16string_view textOf(ByteView bytes, std::u16string& room) {
+    room.resize(bytes.size() / sizeof(char16_t));
+    if (!bytes.empty()) std::memcpy(room.data(), bytes.data(), bytes.size());
+    return room;
+}
+
+}  // namespace
+
+Rc GoneObjects::add(const fileSpec_t& object, const attrib_t& attrib, PlaceNow place) {
+    const std::size_t before = coming_.size();
+    Rc rc;
+    try {
+        append(object, attrib, place);
+        if (coming_.size() > blockSize) rc = write();
+    } catch (const std::bad_alloc&) {
+        rc = rc::noMemory;
+    }
+    if (rc.ok())
+        ++count_;
+    else
+        coming_.resize(before);
+    return rc;
+}
+
+void GoneObjects::append(const fileSpec_t& object, const attrib_t& attrib, PlaceNow place) {
+    auto form = std::ranges::find(forms_, object.fsID, &fileSpec_t::fsID);
+    if (form == forms_.end()) {
+        form = forms_.insert(form, object);
+        fmSetSpecUseVolAlias(*form, false);  // its snapshot won't be there any more
+    }
+    const std::u16string_view path = object.hl, name = object.ll;
+    const Head head{static_cast<std::uint32_t>(form - forms_.begin()),
+                    static_cast<std::uint16_t>(path.size() * sizeof(char16_t)),
+                    static_cast<std::uint16_t>(name.size() * sizeof(char16_t)), place};
+    std::size_t at = coming_.size();
+    coming_.resize(at + fixedSize + head.path + head.name);
+    std::memcpy(&coming_[at], &head, sizeof head);
+    at += sizeof head;
+    (void)writeRecord(AttribRecord{attrib}, std::span(coming_).subspan(at, AttribRecord::size));
+    at += AttribRecord::size;
+    if (head.path) std::memcpy(&coming_[at], path.data(), head.path);
+    if (head.name) std::memcpy(&coming_[at + head.path], name.data(), head.name);
+}
+
+Rc GoneObjects::write() {
+    const Machine* const machine = current<Machine>();
+    if (!file_.open() && machine) file_ = scratchFileIn(machine->directory());
+    if (!file_.open()) return rc::systemError;
+    DWORD count = 0;
+    if (!file_.write(coming_, count, &written_)) return TransWin32Err(GetLastError());
+    blocks_.push_back(coming_.size());
+    written_ += coming_.size();
+    coming_.clear();
+    return {};
+}
+
+Rc GoneObjects::read() {
+    at_ = 0;
+    if (blocks_.empty()) {
+        going_ = std::exchange(coming_, {});
+        return {};
+    }
+    going_.resize(blocks_.front());
+    DWORD count = 0;
+    if (!file_.read(going_, count, &read_) || count != going_.size()) return rc::ioFailure;
+    read_ += count;
+    blocks_.pop_front();
+    return {};
+}
+
+Rc GoneObjects::take(std::size_t most, std::vector<TxnItem>& gone, std::vector<fileSpec_t>& back) {
+    while (count_ > 0 && gone.size() < most) {
+        if (at_ == going_.size())
+            if (const Rc rc = read(); rc.failed()) return rc;
+        Head head;
+        AttribRecord record;
+        ByteReader in(ByteView(going_).subspan(at_));
+        const ByteView start = in.take(sizeof head);
+        if (!in.ok()) return rc::ioFailure;
+        std::memcpy(&head, start.data(), sizeof head);
+        const ByteView attributes = in.take(AttribRecord::size);
+        const ByteView path = in.take(head.path), name = in.take(head.name);
+        if (!in.ok() || !readRecord(attributes, record) || head.form >= forms_.size()) return rc::ioFailure;
+        at_ += in.position();
+        --count_;
+
+        TxnItem item;
+        item.kind = AddCode::expire;
+        item.fileSpec = forms_[head.form];
+        if (item.fileSpec.hl != textOf(path, text_)) item.fileSpec.hl = forms_[head.form].hl = text_;
+        item.fileSpec.ll = textOf(name, text_);
+        item.attrib = std::move(record.attrib);
+        item.mountWait = 2;
+        if (head.place == PlaceNow::nothing && places_.look(item.fileSpec, item.attrib) != PlaceNow::nothing)
+            back.push_back(std::move(item.fileSpec));
+        else
+            gone.push_back(std::move(item));
+    }
+    return {};
+}
+
+}  // namespace zar

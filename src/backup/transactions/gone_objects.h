@@ -1,0 +1,46 @@
+// What a request found to be gone from the client. The server hears of it when all that is new in the run
+// is stored: whatever cuts a run off, a file that got another name is there by one of both.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <deque>
+#include <string>
+#include <vector>
+
+#include "backup/walk/places_now.h"
+#include "base/codes.h"
+#include "platform/files/descriptor.h"
+
+namespace zar {
+
+struct TxnItem;
+
+class GoneObjects {
+public:
+    // A few wait in memory, the others in a file without a name in the machine's folder.
+    Rc add(const fileSpec_t& object, const attrib_t& attrib, PlaceNow place);
+    bool empty() const { return count_ == 0; }
+    // The next ones, at most so many, in the same order. What is back may have been stored by another request of
+    // the run: it stays.
+    Rc take(std::size_t most, std::vector<TxnItem>& gone, std::vector<fileSpec_t>& back);
+    void drop() { *this = {}; }
+
+private:
+    void append(const fileSpec_t& object, const attrib_t& attrib, PlaceNow place);
+    Rc write();
+    Rc read();
+
+    std::size_t count_ = 0;
+    std::vector<fileSpec_t> forms_;     // one for each file space: the others differ from it by their names
+    std::vector<std::uint8_t> coming_;  // the last block
+    Descriptor file_;                   // has the others
+    std::deque<std::size_t> blocks_;    // their sizes
+    std::uint64_t written_ = 0, read_ = 0;
+    std::vector<std::uint8_t> going_;  // the block that objects are taken from
+    std::size_t at_ = 0;               // in it
+    std::u16string text_;
+    PlacesNow places_;
+};
+
+}  // namespace zar
