@@ -19,6 +19,7 @@
 #include "filedata/stream_reader.h"
 #include "filedata/stream_writer.h"
 #include "platform/files/files.h"
+#include "platform/files/mapped_writes.h"
 #include "platform/names/volume_names.h"
 #include "platform/time.h"
 #include "system/codes.h"
@@ -64,8 +65,11 @@ Rc fioOpen(const fileSpec_t& spec, const attrib_t* attrib, OpenMode mode, fioHan
     Rc rc = attrib || !reading ? Rc() : fioGetAttrib(spec, found);
     std::unique_ptr<DataHandle> object;
     if (rc.ok()) rc = HlOpen(spec, attrib ? *attrib : found, mode, run, object);
-    if (rc.ok()) handle.reset(new fioHandle(std::move(object)));
-    return rc;
+    if (rc.failed()) return rc;
+    // Who notes its dates now, and reads it, misses nothing that is written afterwards.
+    if (reading && object->isFile()) settleDates(object->file.get());
+    handle.reset(new fioHandle(std::move(object)));
+    return {};
 }
 
 Rc fioResetHandleMarkers(fioHandle& handle) {

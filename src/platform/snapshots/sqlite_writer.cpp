@@ -7,7 +7,6 @@
 #include <algorithm>
 #include <array>
 #include <cerrno>
-#include <csignal>
 #include <cstring>
 #include <filesystem>
 #include <limits>
@@ -17,6 +16,7 @@
 #include "platform/errors.h"
 #include "platform/files/descriptor.h"
 #include "platform/files/lacks_files.h"
+#include "platform/files/mapped_writes.h"
 #include "platform/files/whole_copy.h"
 #include "platform/names/fences.h"
 #include "platform/snapshots/open_files.h"
@@ -231,16 +231,6 @@ DWORD copyQuiet(Copying& copying, const std::string& database) {
     return error;
 }
 
-// Who reads a file is told when somebody opens it to write: that is refused while somebody has, and where
-// that can't be told. Answers 0 or errno.
-int whyNoLease(const Descriptor& file) {
-    // The system would tell by a signal that ends programs. This one is ignored.
-    fcntl(file.number(), F_SETSIG, SIGURG);
-    if (fcntl(file.number(), F_SETLEASE, F_RDLCK) != 0) return errno;
-    fcntl(file.number(), F_SETLEASE, F_UNLCK);
-    return 0;
-}
-
 }  // namespace
 
 std::string databaseOf(std::string_view file) {
@@ -282,12 +272,12 @@ bool mayBeSqlite(SqliteFile kind, const char* file) {
 bool isDatabaseInUse(const char* file) {
     // A journal comes and goes with its database, and says little by itself.
     const Descriptor opened = openToRead(databaseOf(file));
-    return journalOf(opened) != Journal::none && whyNoLease(opened) != 0;
+    return journalOf(opened) != Journal::none && whyNoLease(opened.number()) != 0;
 }
 
 bool isDatabaseOpen(const char* file) {
     const Descriptor opened = openToRead(file);
-    return journalOf(opened) != Journal::none && whyNoLease(opened) == EAGAIN;
+    return journalOf(opened) != Journal::none && whyNoLease(opened.number()) == EAGAIN;
 }
 
 std::vector<std::string> SqliteWriter::endsOfCompanions(const std::string& file) const {
