@@ -26,5 +26,6 @@ inline constexpr Rc replacedAtRestart{956};      // a file in use is replaced wh
 inline constexpr Rc caseConflict{993};           // an object has the name in another spelling
 inline constexpr Rc volumeWithoutLetter{4368};
 inline constexpr Rc folderExchanged{7163};       // while a restore puts files into it
+inline constexpr Rc folderInTheWay{7335};        // of a file, and it holds something
 }  // namespace zar::rc
 // clang-format on

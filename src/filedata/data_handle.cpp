@@ -65,6 +65,7 @@ Rc openToRead(DataHandle& object) {
 // A file that is in the way: 0 when it may be replaced. It stays as it is.
 Rc checkFileInTheWay(const DataHandle& object, DWORD attributes) {
     if (object.mode == OpenMode::writeNew) return rc::alreadyExists;
+    if (object.mode == OpenMode::writeCompared) return {};
     // Other threads may look at the same file under another name, or replace that one.
     static std::mutex oneAtATime;
     const auto open = [&] {
@@ -84,6 +85,14 @@ Rc checkFileInTheWay(const DataHandle& object, DWORD attributes) {
     }
     if (inUse(error)) return object.mode == OpenMode::writeInUse ? rc::success : rc::fileInUse;
     return error ? TransWin32RC(error, u"HlOpen(): CreateFile") : Rc();
+}
+
+// An empty folder gives way to a file where everything is to be replaced: nothing is lost with it.
+bool givesWay(const DataHandle& object, DWORD attributes) {
+    const bool isFolder =
+        (attributes & FILE_ATTRIBUTE_DIRECTORY) && !(attributes & FILE_ATTRIBUTE_REPARSE_POINT);
+    DWORD error = 0;
+    return isFolder && !object.isDirectory() && object.isForced() && uc_RemoveDirectory(object.name, error);
 }
 
 Rc makeFolders(const DataHandle& object) {
@@ -124,7 +133,8 @@ Rc makeReadyToWrite(DataHandle& object) {
 
     if (!usedDirectory) run.clearUp(object.name);
     WIN32_FILE_ATTRIBUTE_DATA there;
-    const DWORD error = uc_GetFileAttributesEx(object.name, there);
+    DWORD error = uc_GetFileAttributesEx(object.name, there);
+    if (error == ERROR_SUCCESS && givesWay(object, there.dwFileAttributes)) error = ERROR_FILE_NOT_FOUND;
     if (error == ERROR_SUCCESS || error == ERROR_FILE_NOT_FOUND) run.writesTo(object.name);
     if (error == ERROR_SUCCESS) {
         const bool directory = there.dwFileAttributes & FILE_ATTRIBUTE_DIRECTORY;
@@ -134,7 +144,7 @@ Rc makeReadyToWrite(DataHandle& object) {
                 !run.entryCame(object.name) && !isUnfinished(w32AddLongPathPrefix(object.name));
             return directory ? rc::success : rc::notDirectory;
         }
-        return directory ? rc::accessDenied : checkFileInTheWay(object, there.dwFileAttributes);
+        return directory ? rc::folderInTheWay : checkFileInTheWay(object, there.dwFileAttributes);
     }
     if (error != ERROR_FILE_NOT_FOUND && error != ERROR_PATH_NOT_FOUND)
         return TransWin32RC(error, u"HlOpen(): GetFileAttributes");
@@ -207,6 +217,7 @@ Rc DataHandle::make() {
             if (rc.ok()) rc = createHidden(access);
         }
         if (rc != rc::accessDenied) return rc;
+        if (mode == OpenMode::writeCompared) return rc::alreadyExists;  // nothing could be compared
         // The directory takes nothing new. The file that is there may still be written to.
     }
     DWORD error = 0;
@@ -256,6 +267,7 @@ Rc DataHandle::createHidden(std::uint32_t access) {
         file = FileHandle(uc_CreateFile(beside, access, 0, CREATE_NEW, onObject, error));
         if (!error) {
             holdUnfinishedFile(file.get());
+            willBeCalled(beside, name);
             besideIt = std::move(beside);
         }
     }
@@ -273,6 +285,7 @@ const std::u16string& DataHandle::nameNow() {
     if (std::exchange(unnamed, false)) {
         besideIt = freeNameBeside(name);
         holdUnfinishedFile(file.get());
+        willBeCalled(besideIt, name);
         if (const DWORD error = giveName(file.get(), w32AddLongPathPrefix(besideIt)))
             ZAR_TRACE(TR_FILEOPS, "'%s' gets no name: error %u\n", besideIt, error);  // nobody finds it then
     }

@@ -10,12 +10,13 @@
 namespace zar {
 
 enum class OpenMode : std::uint16_t {
-    read = 1,          // others may go on writing
-    readStatic = 8,    // others may read only
-    write = 2,         // replaces the object
-    writeNew = 4,      // rc::alreadyExists when there is one, at the latest from fioClose
-    writeForced = 64,  // like write, and attributes of the object that deny it give way
-    writeInUse = 65,   // like writeForced, and whoever has the object open keeps the old one
+    read = 1,           // others may go on writing
+    readStatic = 8,     // others may read only
+    write = 2,          // replaces the object
+    writeCompared = 3,  // like write; the caller compares before, see fioIsWhatStandsThere
+    writeNew = 4,       // rc::alreadyExists when there is one, at the latest from fioClose
+    writeForced = 64,   // like write, and attributes of the object that deny it give way
+    writeInUse = 65,    // like writeForced, and whoever has the object open keeps the old one
 };
 
 // Hears of bytes that the kernel copies; a failure ends the copy.

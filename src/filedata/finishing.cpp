@@ -17,6 +17,7 @@
 #include "platform/files/restore_notes.h"
 #include "platform/files/run_time_files.h"
 #include "platform/files/watched_folders.h"
+#include "platform/security/accounts.h"
 #include "platform/security/changed_security.h"
 #include "platform/snapshots/replaced_folders.h"
 #include "platform/text/unicode.h"
@@ -135,10 +136,13 @@ Rc giveLinkAway(DataHandle& object) {
     return error ? TransWin32RC(error, u"HlClose(): SetFileSecurityInfo") : Rc();
 }
 
-// A directory that its owner may not write to would stay without its files.
+// A directory that its owner may not write to, or not enter, would stay without its files.
 void keepWritable(const DataHandle& object) {
     constexpr int toWrite = 2;
-    if (!object.run || object.security.empty() || _waccess(object.name.c_str(), toWrite) == 0) return;
+    constexpr std::uint32_t ownerEnters = 0100;
+    if (!object.run || object.security.empty()) return;
+    const bool isEntered = RunningAsAdministrator() || (modeOfSecurity(object.security) & ownerEnters) != 0;
+    if (isEntered && _waccess(object.name.c_str(), toWrite) == 0) return;
     if (SetFileSecurityInfo(object.file.get(), unfinishedFolderSecurity()) == 0)
         object.run->protectAtEnd(object.name, object.security);
 }

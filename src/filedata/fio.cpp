@@ -16,6 +16,7 @@
 #include "filedata/attributes/change_mark.h"
 #include "filedata/codes.h"
 #include "filedata/data_handle.h"
+#include "filedata/same_files.h"
 #include "filedata/stream_reader.h"
 #include "filedata/stream_writer.h"
 #include "platform/files/files.h"
@@ -150,6 +151,15 @@ Rc fioEndStream(fioHandle& handle, const FileHandle*& file) {
     static_cast<void>(handle.note(handle.writer_->end()));
     file = &handle.object_->file;
     return handle.failure_.result();
+}
+
+bool fioIsWhatStandsThere(fioHandle& handle) {
+    const FileHandle* data = nullptr;
+    return fioEndStream(handle, data).ok() && isWhatStandsThere(*handle.object_);
+}
+
+std::vector<std::uint8_t> fioSecurityOf(const fioHandle& handle) {
+    return handle.object_->security;
 }
 
 Rc fioClose(fioHandlePtr& handle, bool* stands) {

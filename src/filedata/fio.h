@@ -22,6 +22,7 @@
 #include <functional>
 #include <memory>
 #include <span>
+#include <vector>
 
 #include "base/codes.h"
 #include "base/files/files.h"
@@ -89,6 +90,13 @@ bool fioPeek(const fioHandle& handle, std::span<std::uint8_t> room);
 
 // The object is one that is restored.
 void fioMakeFileData(fioHandle& handle, std::unique_ptr<FileDataMaker> maker);
+
+// Whether what has the name of a restored object, all of which has come, is the same already. Sizes and dates
+// are not compared.
+bool fioIsWhatStandsThere(fioHandle& handle);
+
+// Whose it is and with which rights, as the stream of a restored object has said.
+std::vector<std::uint8_t> fioSecurityOf(const fioHandle& handle);
 
 // Ends the stream of a restored object before fioClose does. Its data can be read from `file`, and is gone
 // with the handle unless that is closed.

@@ -196,12 +196,26 @@ std::optional<std::u16string> RestoreRun::noteLinked(const std::u16string& name,
     return first;
 }
 
-std::optional<std::u16string> RestoreRun::noteLinked(const std::u16string& name, const attrib_t& attrib) {
-    const std::lock_guard guard(mutex_);
-    const auto [first, isNew] = firstOfContent_.emplace(
-        Content{attrib.dep.hardLinksHash, attrib.fileSize, attrib.dep.ftLastWriteTime}, name);
-    if (isNew || first->second == name) return std::nullopt;
-    return first->second;
+std::optional<std::u16string> RestoreRun::noteLinked(
+    const std::u16string& name, const attrib_t& attrib,
+    const std::function<bool(const std::u16string&)>& isAlike) {
+    const Content content{attrib.dep.hardLinksHash, attrib.fileSize, attrib.dep.ftLastWriteTime};
+    const std::uint64_t change = attrib.dep.changeMark;
+    const bool isProof = change != 0 && (change & justChanged) == 0;
+    std::vector<std::u16string> others;
+    {
+        const std::lock_guard guard(mutex_);
+        const auto [first, end] = firstOfContent_.equal_range(content);
+        for (auto each = first; each != end; ++each) {
+            const bool isOwn = each->second.name == name;
+            if (isOwn || (isProof && each->second.change == change))
+                return isOwn ? std::nullopt : std::optional(each->second.name);
+            others.push_back(each->second.name);
+        }
+        firstOfContent_.emplace(content, First{change, name});
+    }
+    const auto same = std::ranges::find_if(others, isAlike);
+    return same == others.end() ? std::nullopt : std::optional(*same);
 }
 
 }  // namespace zar

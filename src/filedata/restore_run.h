@@ -68,8 +68,11 @@ public:
     // other names: those that the backup had met when it sent the file.
     std::optional<std::u16string> noteLinked(const std::u16string& name,
                                              std::span<const std::u16string> otherNames);
-    // The same by what the attributes of all its names tell.
-    std::optional<std::u16string> noteLinked(const std::u16string& name, const attrib_t& attrib);
+    // The same by what the attributes of all its names tell. Inodes are used again, and a name may have been
+    // backed up alone: only the mark of the last change proves that it was one file at one time. `isAlike` is
+    // asked about others of the same inode, size and date.
+    std::optional<std::u16string> noteLinked(const std::u16string& name, const attrib_t& attrib,
+                                             const std::function<bool(const std::u16string&)>& isAlike);
 
     // An earlier run was interrupted: files that it has written may be among those other names.
     void goOn() { goesOn_ = true; }
@@ -109,8 +112,12 @@ private:
     std::unordered_set<std::u16string> directories_;                 // that were written to lately
     std::unordered_map<std::u16string, std::u16string> firstNames_;  // by every name that was heard of
     // Names of one file may have been backed up at different times, with other content.
-    using Content = std::tuple<std::uint64_t, std::uint64_t, std::uint64_t>;  // mark, size, time
-    std::map<Content, std::u16string> firstOfContent_;
+    using Content = std::tuple<std::uint64_t, std::uint64_t, std::uint64_t>;  // mark of names, size, time
+    struct First {
+        std::uint64_t change;  // its mark
+        std::u16string name;
+    };
+    std::multimap<Content, First> firstOfContent_;
     std::vector<std::pair<std::u16string, std::vector<std::uint8_t>>> unprotected_;
     std::set<std::u16string, std::greater<>> unknown_;  // folders without an entry, those inside first
     std::set<std::u16string, std::less<>> doubtful_;

@@ -368,7 +368,7 @@ TEST_F(Restore, asksBeforeItReplaces) {
     run("mkdir directory");
     attrib_t directory;
     directory.type = objectType::directory;
-    EXPECT_EQ(writeStream(name("directory"), {}, content.all), rc::accessDenied);
+    EXPECT_EQ(writeStream(name("directory"), {}, content.all), rc::folderInTheWay);
     EXPECT_EQ(writeStream(name("file"), directory, {}), rc::notDirectory);
     EXPECT_EQ(writeStream(name("directory"), directory, content.all), rc::invalidParameter);
 }

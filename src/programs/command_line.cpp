@@ -17,6 +17,7 @@
 #include "platform/files/home.h"
 #include "platform/files/links.h"
 #include "platform/names/path_map.h"
+#include "platform/snapshots/texts.h"
 #include "platform/text/letters.h"
 #include "platform/text/text.h"
 #include "programs/commands/commands.h"
@@ -337,8 +338,8 @@ static const Command* commandOf(std::span<const std::string> words) {
     return nullptr;
 }
 
-// "-deltype=inactive", where a page or an editor has made a dash of the minus, or it is missing. Taken for one
-// more name it would let all versions go. A file that is called so is "./deltype=inactive".
+// "-deltype=inactive", where a page or an editor has made a dash of the minus, or it is missing. Taken for
+// one more name it would let all versions go. A file that is called so is "./deltype=inactive".
 static std::string_view meantOption(std::string_view word, const Command& command) {
     std::string_view option = word;
     for (const std::string_view dash : {"\u2013", "\u2014", "\u2212"})
@@ -423,16 +424,45 @@ std::string noneUntilThen(const CommandOptions& options, std::string_view listin
            " -inactive' lists those that there are.";
 }
 
-std::string optionsAgain(const CommandLine& line, std::initializer_list<OptionId> without) {
-    std::string text;
+static std::vector<std::string> settingsAgain(const CommandLine& line,
+                                              std::initializer_list<OptionId> without) {
+    std::vector<std::string> words;
     for (const auto& [name, value] : line.settings) {
         const OptionName* const option = optGetOptionName(toUtf16(name));
         const std::u16string given = toUtf16(value);
         const bool staysOut = option && (std::ranges::find(without, option->id) != without.end() ||
                                          maskSecret(option->id, given) != given);
-        if (!staysOut) text += " " + forShell("-" + name + (value.empty() ? "" : "=" + value));
+        if (!staysOut) words.push_back("-" + name + (value.empty() ? "" : "=" + value));
     }
+    return words;
+}
+
+std::string optionsAgain(const CommandLine& line, std::initializer_list<OptionId> without) {
+    std::string text;
+    for (const std::string& word : settingsAgain(line, without)) text += ' ' + forShell(word);
     return text;
+}
+
+std::string typedForLater(const CommandLine& line) {
+    std::string shown = "zarc " + std::string(line.command->words);
+    for (const std::string& operand : line.operands) shown += ' ' + forShell(operand);
+    TextPart text;
+    text.set("line", shown + line.options.again() + optionsAgain(line));
+    text.set("word", line.command->words);
+    for (const std::string& word : settingsAgain(line, {})) text.set("word", word);
+    return text.text();
+}
+
+SettingsAgain::SettingsAgain(const std::vector<std::string>& words) : before_(optGetCurrentOptions()) {
+    const CommandLine line = readCommandLine(words);
+    (void)optCurrentSet()->change([&](clientOptions& options) {
+        OptionInput input(options);
+        return applySettings(line.settings, input);
+    });
+}
+
+SettingsAgain::~SettingsAgain() {
+    optCurrentSet()->publish(*before_);
 }
 
 Rc applySettings(const std::vector<CommandLine::Setting>& settings, OptionInput& input) {

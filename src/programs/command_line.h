@@ -14,6 +14,7 @@
 #include "base/rc.h"
 #include "base/text/ds_date.h"
 #include "options/table/option_engine.h"
+#include "settings/current_options.h"
 
 namespace zar {
 
@@ -71,6 +72,22 @@ std::string optionsAgain(const CommandLine& line, std::initializer_list<OptionId
 
 // Gives the settings to the engine while it starts. Tells about one that is wrong.
 Rc applySettings(const std::vector<CommandLine::Setting>& settings, OptionInput& input);
+
+// What was typed for a restore, for who goes on with it later: "line" for people, and its settings as words.
+// Passwords are asked for anew.
+std::string typedForLater(const CommandLine& line);
+
+// The settings of such a line, until the end.
+class SettingsAgain {
+public:
+    explicit SettingsAgain(const std::vector<std::string>& words);
+    ~SettingsAgain();
+    SettingsAgain(const SettingsAgain&) = delete;
+    SettingsAgain& operator=(const SettingsAgain&) = delete;
+
+private:
+    const Options before_;
+};
 
 // REPLACE in an options file is about files. Before a machine, a disk or a database goes, it counts only when
 // it was typed.

@@ -28,6 +28,7 @@
 #include "system/codes.h"
 #include "verbs/codes.h"
 #include "vm/model/codes.h"
+#include "wire/codes.h"
 
 namespace zar {
 namespace {
@@ -80,12 +81,13 @@ Rc RunOutput::ccOutputProgress(const QzcStatusBlock& block) {
     const std::uint64_t done = total.bytesTransferred + total.bytesPreCompress -
                                std::min(total.bytesPostCompress, total.bytesTransferred);
     std::string line = shownSize(done);
-    if (block.allPlanned && done < total.bytesPlanned) {
-        line += " of " + shownSize(total.bytesPlanned);
+    const std::uint64_t planned = block.allPlanned ? total.bytesPlanned : expected_.load();
+    if (done < planned) {
+        line += " of " + shownSize(planned);
         constexpr double longEnough = 1e6;
         if (done > 0 && block.elapsedTime > longEnough)
             line += ", " +
-                    shownTime(block.elapsedTime / 1e6 * static_cast<double>(total.bytesPlanned - done) /
+                    shownTime(block.elapsedTime / 1e6 * static_cast<double>(planned - done) /
                               static_cast<double>(done)) +
                     " left";
     }
@@ -222,7 +224,7 @@ void RunOutput::tellFailure(Rc rc, const ObjectNames& names, RunKind run, std::u
         console_.complain(formatNarrow("It will be in %u minutes.", minutes));
 }
 
-// What keeps people from a folder's first file keeps them from the others.
+// What keeps people from a folder's first file keeps them from the others; and backups go by whole folders.
 void RunOutput::tellReason(Rc rc, const std::string& path) {
     const bool concernsAll = rc == rc::objectHeld || rc == rc::backupInUse;  // of an archive, of a machine
     if (concernsAll && !denied_.insert("").second) return;
@@ -235,8 +237,8 @@ void RunOutput::tellReason(Rc rc, const std::string& path) {
                 "No disk is mounted at " + disk +
                 ", where one was. Mount one there, or name another folder to restore into.");
     }
-    constexpr Rc ofFolders[] = {rc::accessDenied, rc::readOnlyFileSystem, rc::directoryExpected,
-                                rc::folderNotMade};
+    constexpr Rc ofFolders[] = {rc::accessDenied,  rc::readOnlyFileSystem,   rc::directoryExpected,
+                                rc::folderNotMade, Rc(abortReason::noMatch), rc::versionGone};
     const bool concernsFolder = std::ranges::find(ofFolders, rc) != std::end(ofFolders);
     if (concernsFolder && !denied_.insert(path.substr(0, path.rfind('/'))).second)
         ++alsoDenied_;
@@ -245,14 +247,10 @@ void RunOutput::tellReason(Rc rc, const std::string& path) {
 }
 
 Rc RunOutput::answerExisting(const QzcTaskletMsgFileError& question) {
-    dsDate rounded = question.serverDate;  // as vfat keeps it
-    rounded.second -= rounded.second % 2;
-    const bool sameDate = question.localDate == question.serverDate || question.localDate == rounded;
     const std::string name = typedPathOf(question.displayName);
     const std::string device = describeDevice(name);
-    // What looks unchanged is mended unasked. A file of an image's size and second is any other one.
-    const bool isSame = sameDate && question.localSize == question.serverSize && !isImage_;
-    if (device.empty() && isSame) return answer::replace;
+    const bool looksSame =
+        question.localDate == question.serverDate && question.localSize == question.serverSize;
     if (!console_.isAttended()) {
         console_.complain(
             name +
@@ -264,8 +262,11 @@ Rc RunOutput::answerExisting(const QzcTaskletMsgFileError& question) {
         const std::string here =
             formatNarrow("%s, %s", dateToString(question.localDate), shownSize(question.localSize));
         const std::optional<std::string> answer = console_.ask(formatNarrow(
-            device.empty() ? "%s exists: here %s; in the backup %s, %s. Replace it?%s"
-                           : "All that is on %s will be lost: %s. The image is of %s, %s. Go on?%s",
+            !device.empty() ? "All that is on %s will be lost: %s. The image is of %s, %s. Go on?%s"
+            : looksSame
+                ? "%s has changed since the backup, but for its date and size: here %s; in the backup "
+                  "%s, %s. Replace it?%s"
+                : "%s exists: here %s; in the backup %s, %s. Replace it?%s",
             name, device.empty() ? here : device, dateToString(question.serverDate),
             shownSize(question.serverSize), " (yes, no, all, none, quit)"));
         if (!answer) return rc::abortedByUser;

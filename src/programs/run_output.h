@@ -31,10 +31,10 @@ public:
     void stop() { stopped_ = true; }  // from any thread: the run ends at its next news
     // What a person asked for by name: it is missed more than what a folder holds. Before the run.
     void expect(std::u16string_view path);
-    void expectAll() { allNamed_ = true; }                // by a list of files
-    void expectImage() { isImage_ = true; }               // of a volume: its date is that of the backup
-    std::uint32_t restored() const { return restored_; }  // or archived, in the end
-    bool lackedKey() const { return toldOfKey_; }         // for something that is enciphered
+    void expectBytes(std::uint64_t all) { expected_ = all; }  // from any thread, where the run can't tell
+    void expectAll() { allNamed_ = true; }                    // by a list of files
+    std::uint32_t restored() const { return restored_; }      // or archived, in the end
+    bool lackedKey() const { return toldOfKey_; }             // for something that is enciphered
 
 private:
     void tellFailure(Rc rc, const ObjectNames& names, RunKind run, std::uint32_t minutes);
@@ -52,7 +52,6 @@ private:
     const Detail detail_ = wantedDetail();
     std::set<std::string> named_;  // see expect()
     bool allNamed_ = false;
-    bool isImage_ = false;
     std::set<std::string> denied_;       // folders with a file that can't be read
     std::uint32_t alsoDenied_ = 0;       // the others in them
     std::set<std::string> told_;         // an object may fail twice, when it is read and when it is entered
@@ -60,6 +59,7 @@ private:
     std::set<std::string> forced_;       // files whose own protection gave way to a restore
     std::set<std::string> withoutRoom_;  // the first files for which the server had none
     std::atomic<bool> stopped_{false};
+    std::atomic<std::uint64_t> expected_{0};
     std::uint32_t restored_ = 0;
     bool noKey_ = false;  // the person has none, and is not asked again
     bool toldOfKey_ = false;

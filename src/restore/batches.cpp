@@ -16,6 +16,7 @@
 #include "restore/codes.h"
 #include "restore/next_batch.h"
 #include "restore/object_questions.h"
+#include "restore/restore_kind.h"
 #include "restore/restored_directories.h"
 #include "session/codes.h"
 #include "session/conversation/object_requests.h"
@@ -69,6 +70,8 @@ Rc ListRun::run() {
                          .keepDuplicates = spec_.keepDuplicates,
                          .systemObjects = (spec_.objectType & systemObjectBits) != 0});
     tellBuried();
+    if (RestoreKind* const kind = kindOf(spec_))
+        if (const Rc rc = kind->listed(restObj_, spec_); rc.failed()) return rc;
     std::uint64_t bytes = 0;
     for (std::size_t i = 0; restObj_.listens() && i < restObj_.list.count(); ++i)
         if (!restObj_.list.isIgnored(i)) bytes += restObj_.list.entry(i).attrib.fileSize;

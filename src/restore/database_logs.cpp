@@ -83,12 +83,34 @@ void DatabaseLogs::hasCome(const fileSpec_t& place) {
     come_.insert(keyOf(nameOf(place)));
 }
 
+void DatabaseLogs::isThere(const fileSpec_t& place) {
+    const std::u16string name = nameOf(place);
+    const bool isLog = !endOfLog(place.ll).empty();
+    if (!isLog && kindAt(name) != SqliteFile::database) return;
+    std::vector<Waiting> logs;
+    {
+        const std::lock_guard lock(mutex_);
+        come_.insert(keyOf(name));
+        if (isLog) return;
+        same_.insert(keyOf(name));
+        if (const auto waiting = waiting_.extract(name)) logs = std::move(waiting.mapped());
+    }
+    for (Waiting& log : logs) {
+        const bool isOther = psFileExists(log.name) && !fioIsWhatStandsThere(*log.file);
+        if (isOther)
+            tell(nlMsgTextLogW(24570, log.name));
+        else if (!psFileExists(log.name))
+            static_cast<void>(fioClose(log.file));
+    }
+}
+
 std::optional<bool> DatabaseLogs::logStays(const fileSpec_t& place) {
     const std::u16string_view end = endOfLog(place.ll);
     if (end.empty()) return std::nullopt;
     const std::u16string name = nameOf(place), database = name.substr(0, name.size() - end.size());
     {
         const std::lock_guard lock(mutex_);
+        if (same_.contains(keyOf(database))) return std::nullopt;  // it is a file like others
         if (staying_.contains(keyOf(database)) && kindAt(database) == SqliteFile::database) return true;
     }
     const SqliteFile there = kindAt(name);

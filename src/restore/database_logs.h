@@ -37,6 +37,8 @@ public:
     void stays(const fileSpec_t& place, const attrib_t& local);
     // An earlier run has brought it.
     void hasCome(const fileSpec_t& place);
+    // What is there is what the backup has, and stays: a database keeps the logs that lie beside it.
+    void isThere(const fileSpec_t& place);
     // Nobody is asked about a log: it stays, or gives way, as its database does. Nothing for other files.
     std::optional<bool> logStays(const fileSpec_t& place);
 
@@ -76,7 +78,7 @@ private:
     void tell(std::u16string text);
 
     std::mutex mutex_;
-    std::unordered_set<std::size_t> come_, staying_;          // hashes of names
+    std::unordered_set<std::size_t> come_, staying_, same_;   // hashes of names
     std::map<std::u16string, std::vector<Waiting>> waiting_;  // by their databases
     int workers_ = 0;
     std::vector<std::u16string> news_;

@@ -59,8 +59,13 @@ void forgetNotes(const dsDate& name) {
     if (!name.isZero()) RestoreNotes::remove(notesOf(name));
 }
 
-void noteAsked(ByteView options) {
-    if (const std::string name = nameOfAsked(options); !name.empty()) RestoreNotes::keep(name);
+void noteAsked(ByteView options, const std::string& typed) {
+    if (const std::string name = nameOfAsked(options); !name.empty()) RestoreNotes::keep(name, typed);
+}
+
+std::string typedFor(ByteView options) {
+    const std::string name = nameOfAsked(options);
+    return name.empty() ? name : RestoreNotes::textOf(name);
 }
 
 bool wasAsked(ByteView options) {

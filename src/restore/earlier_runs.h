@@ -20,8 +20,10 @@ void forgetNotes(const dsDate& name);  // nobody goes on with it
 
 // The server keeps restores that were interrupted, and could name others than were begun here. So what is
 // asked of it is noted before: `options` are those of the request, which it gives back with its list.
-void noteAsked(ByteView options);
+// `typed` is for who goes on with it.
+void noteAsked(ByteView options, const std::string& typed = {});
 bool wasAsked(ByteView options);
+std::string typedFor(ByteView options);
 void forgetAsked(ByteView options);
 
 // What stands in the place of a file, by the notes of its restore.

@@ -12,9 +12,10 @@ namespace zar {
 // What to do with a local object that is in the way of the current one.
 enum class ReplaceAnswer : std::uint8_t {
     ask = 0,
-    replace = 1,
-    replaceForced = 2,  // read-only ones and those in use as well
-    leave = 3,
+    compare = 1,  // what looks unchanged: ask when it holds something else
+    replace = 2,
+    replaceForced = 3,  // read-only ones and those in use as well
+    leave = 4,
 };
 
 struct QzcRestoreGlobalData {

@@ -4,6 +4,7 @@
 #include "base/codes.h"
 #include "base/current.h"
 #include "restore/batches.h"
+#include "restore/former_folders.h"
 #include "restore/group_lists.h"
 #include "restore/list_building.h"
 #include "restore/reading.h"
@@ -27,6 +28,9 @@ struct ComponentFiles final : RestoreKind {
 };
 
 struct Files final : RestoreKind {
+    Rc listed(restoreObj& restObj, const restoreSpec& spec) override {
+        return spec.latest ? leaveOutOfOthersFolders(restObj) : rc::success;
+    }
     std::unique_ptr<ObjectPlace> placeOf(const restListEntry& entry) override {
         return readingPlaceOf(entry);
     }

@@ -222,7 +222,13 @@ Rc ListBuilder::take(BackupObject& object, bool useTree) {
     if (isInFolders(object.hl)) return {};
     if (spec_.bringsObjects && isDirectory(object.attrib) && folders_.contains(object.hl + object.ll))
         return {};
-    if (!choice_.wants(object, told)) return told;
+    if (!choice_.wants(object, told)) {
+        if (told.failed() || !isDirectory(object.attrib) || !choice_.isSource(object.hl, object.ll))
+            return told;
+        restListEntry passed = choice_.entryOf(object);
+        passed.ignore = true;
+        return restObj_.list.rpAdd(passed);
+    }
     if (useTree && isDirectory(object.attrib))
         if (const Rc rc = tree_.dtAddDir(object.hl + object.ll, object.attrib); rc.failed()) return rc;
     if (const Rc rc = restObj_.list.rpAdd(choice_.entryOf(object)); rc.failed()) return rc;

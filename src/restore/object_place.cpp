@@ -3,9 +3,12 @@
 #include <algorithm>
 
 #include "base/codes.h"
+#include "filedata/attributes/attribute_comparison.h"
 #include "filedata/attributes/attribute_reading.h"
 #include "filedata/attributes/attribute_setting.h"
+#include "filedata/blocks/hard_links.h"
 #include "object/file_names.h"
+#include "platform/files/restore_notes.h"
 #include "platform/files/run_time_files.h"
 #include "restore/codes.h"
 #include "restore/database_logs.h"
@@ -36,6 +39,7 @@ static bool wasSavedMeanwhile(const restListEntry& entry) {
 
 Rc FilePlace::open(const restListEntry& entry, OpenMode mode) {
     entry_ = &entry;
+    isCompared_ = mode == OpenMode::writeCompared;
     left_ = mostInStream(entry.attrib);
     if (wasSavedMeanwhile(entry)) return rc::savedMeanwhile;
     const Rc rc = fioOpen(getDestFileSpec(entry), &entry.attrib, mode, file_, entry.spec->fileRun.get());
@@ -55,8 +59,31 @@ static bool takesNewFiles(const restListEntry& entry) {
     return _waccess(fmGetPathName(getDestFileSpec(entry)).c_str(), toWrite) == 0;
 }
 
+// What is there has the object's size and date. The same is left alone. While nobody has changed it since the
+// backup saw it, the disk has damaged it: it is replaced. Anything else is somebody's work.
+Rc FilePlace::compare(bool& stands) {
+    const restoreSpec& spec = *entry_->spec;
+    const fileSpec_t place = getDestFileSpec(*entry_);
+    stands = fioIsWhatStandsThere(*file_);
+    if (!stands) {
+        attrib_t local;
+        isOther_ = fioGetAttrib(place, local).ok() &&
+                   (!fioIsStill(entry_->attrib, local) || (entry_->attrib.dep.changeMark & justChanged) != 0);
+        return isOther_ ? rc::alreadyExists : rc::success;
+    }
+    file_.reset();
+    if (spec.databaseLogs) spec.databaseLogs->isThere(place);
+    if (!spec.fileRun) return {};
+    linkWrittenBefore(place, entry_->attrib, *spec.fileRun);
+    if (spec.fileRun->notes) spec.fileRun->notes->stands(fmGetFullName(place));
+    return {};
+}
+
 Rc FilePlace::close(bool& stands) {
     const restoreSpec& spec = *entry_->spec;
+    if (std::exchange(isCompared_, false))
+        if (const Rc rc = compare(stands); rc.failed() || stands) return rc;
+    isOther_ = false;
     if (spec.restoreIfNewer && takesNewFiles(*entry_)) {
         const FileHandle* data = nullptr;
         static_cast<void>(fioEndStream(*file_, data));  // all that takes time; fioClose tells if it fails

@@ -36,6 +36,9 @@ public:
     // Ends the object whatever it answers. `stands`: it is there with all its data, even if the
     // result tells that something about it could not be set.
     virtual Rc close(bool& stands) = 0;
+    // But for rc::alreadyExists about what only looked unchanged (OpenMode::writeCompared): somebody has put
+    // other data there. Close it once more, and it is replaced.
+    virtual bool closesAgain() const { return false; }
 };
 
 // What may come for an object that has such attributes: who sends more may never end.
@@ -52,15 +55,19 @@ public:
     Rc partBegins() override { return fioResetHandleMarkers(*file_); }
     Rc plainDataBegins(std::uint64_t size) override { return fioStartFileDataBlock(*file_, size); }
     Rc close(bool& stands) override;
+    bool closesAgain() const override { return isOther_; }
 
     // All of an object that is open for reading, in place of write().
     Rc copy(fioHandle& source, const FileCopyNews& copied) { return FileBackupCopy(source, *file_, copied); }
 
 private:
+    Rc compare(bool& stands);
+
     const NewMaker newMaker_;
     const restListEntry* entry_ = nullptr;
     fioHandlePtr file_;
-    std::uint64_t left_ = 0;  // bytes that may still come
+    bool isCompared_ = false, isOther_ = false;  // with what is there
+    std::uint64_t left_ = 0;                     // bytes that may still come
 };
 
 }  // namespace zar

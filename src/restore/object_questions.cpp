@@ -1,5 +1,8 @@
 #include "restore/object_questions.h"
 
+#include <algorithm>
+#include <optional>
+
 #include "base/answer.h"
 #include "base/codes.h"
 #include "base/text/dates.h"
@@ -38,18 +41,16 @@ bool TakenPlaces::has(const restListEntry& entry) {
     return !known->second && fioCheckFileAccess(getDestFileSpec(entry)) != rc::notFound;
 }
 
-Rc rcPromptFileExists(restoreObj& restObj, const restListEntry& entry) {
-    if (restObj.replaceAnswer != ReplaceAnswer::ask || entry.isDirectory()) return {};
-    const fileSpec_t place = getDestFileSpec(entry);
-    attrib_t local;
-    if (fioGetAttrib(place, local).failed()) return {};
-    DatabaseLogs& logs = *restObj.shared.databaseLogs;
-    if (const std::optional<bool> stays = logs.logStays(place)) {
-        if (*stays) return answer::skip;
-        restObj.replaceAnswer = ReplaceAnswer::replace;
-        return {};
-    }
+// Of the object's size and date, as far as the disk keeps one: vfat has only every second one.
+static bool looksUnchanged(const attrib_t& stored, const attrib_t& local) {
+    constexpr std::uint64_t second = 10'000'000;
+    const std::uint64_t then = stored.dep.ftLastWriteTime, now = local.dep.ftLastWriteTime;
+    const bool isRounded = now % second == 0 && std::max(then, now) - std::min(then, now) < 2 * second;
+    return stored.fileSize == local.fileSize && then != 0 && (then == now || isRounded);
+}
 
+// 0 to replace what is there.
+static Rc askToReplace(restoreObj& restObj, const restListEntry& entry, attrib_t& local) {
     QzcRestoreGlobalData& forAll = *restObj.shared.globalData;
     restNotifyInfo& info = restObj.notifyInfo;
     const bool never = forAll.replaceMode == Replace::no;
@@ -67,10 +68,26 @@ Rc rcPromptFileExists(restoreObj& restObj, const restListEntry& entry) {
     if (answer == answer::noToAll) forAll.replaceMode = Replace::no;
     if (answer == answer::yesToAll) forAll.replaceMode = Replace::yes;
     if (answer != answer::replace && answer != answer::yesToAll) {
-        logs.stays(place, local);
+        restObj.shared.databaseLogs->stays(getDestFileSpec(entry), local);
         return answer::skip;
     }
     restObj.replaceAnswer = ReplaceAnswer::replace;
+    return {};
+}
+
+Rc rcPromptFileExists(restoreObj& restObj, const restListEntry& entry) {
+    if (restObj.replaceAnswer != ReplaceAnswer::ask || entry.isDirectory()) return {};
+    const fileSpec_t place = getDestFileSpec(entry);
+    attrib_t local;
+    if (fioGetAttrib(place, local).failed()) return {};
+    if (const std::optional<bool> stays = restObj.shared.databaseLogs->logStays(place)) {
+        if (*stays) return answer::skip;
+        restObj.replaceAnswer = ReplaceAnswer::replace;
+        return {};
+    }
+    if (restObj.shared.globalData->replaceMode == Replace::no || !looksUnchanged(entry.attrib, local))
+        return askToReplace(restObj, entry, local);
+    restObj.replaceAnswer = ReplaceAnswer::compare;
     return {};
 }
 
@@ -94,7 +111,14 @@ Rc rcHandleWriteError(restoreObj& restObj, Rc why) {
     return ends || answer == answer::retry ? answer : answer::skipped;
 }
 
-Rc rcAskAboutPlace(restoreObj& restObj, Rc why, bool& decided) {
+Rc rcAskAboutPlace(restoreObj& restObj, const restListEntry& entry, Rc why, bool& decided) {
+    attrib_t local;
+    if (why == rc::alreadyExists && restObj.replaceAnswer == ReplaceAnswer::compare &&
+        fioGetAttrib(getDestFileSpec(entry), local).ok()) {
+        const Rc answer = askToReplace(restObj, entry, local);
+        decided = answer.failed();
+        return answer.ok() ? answer::retry : answer == answer::skip ? answer::skipped : answer;
+    }
     const bool inUse = why == rc::accessDenied || why == rc::fileInUse || why == rc::busyTooLong;
     const bool noRoom = why == rc::diskFull || why == rc::quotaExceeded || why == rc::fileTooLarge;
     if (!inUse && !noRoom) return why;
@@ -113,6 +137,8 @@ Rc rpTellFailed(restoreObj& restObj, const restListEntry& entry, Rc why, std::ui
 
 OpenMode openModeFor(ReplaceAnswer answer) {
     switch (answer) {
+        case ReplaceAnswer::compare:
+            return OpenMode::writeCompared;
         case ReplaceAnswer::replace:
             return OpenMode::write;
         case ReplaceAnswer::replaceForced:

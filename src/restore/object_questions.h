@@ -44,7 +44,7 @@ Rc rcHandleWriteError(restoreObj& restObj, Rc why);
 
 // The one of these that a failure to open or write an object asks for. Others come back as they are.
 // `decided`: the user wants it no more.
-Rc rcAskAboutPlace(restoreObj& restObj, Rc why, bool& decided);
+Rc rcAskAboutPlace(restoreObj& restObj, const restListEntry& entry, Rc why, bool& decided);
 
 // It is left out, for this reason.
 Rc rpTellFailed(restoreObj& restObj, const restListEntry& entry, Rc why, std::uint64_t bytes = 0);

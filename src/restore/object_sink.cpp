@@ -119,7 +119,9 @@ Rc ObjectSink::atPlace(Rc rc) {
     failedAtPlace_ = rc.failed();
     if (rc.ok()) return rc;
     ZAR_TRACE(TR_RESTORE, "'%s' can't be written: rc = %d\n", fmGetFullName(getDestFileSpec(*entry_)), rc);
-    return entry_->isBase ? rc : rcAskAboutPlace(restObj_, rc, userDecided_);  // asked when its file fails
+    return entry_->isBase
+               ? rc
+               : rcAskAboutPlace(restObj_, *entry_, rc, userDecided_);  // asked when its file fails
 }
 
 // --- Chunks and their digests ---
@@ -209,7 +211,10 @@ Rc ObjectSink::put(bool& stands) {
     stands = false;
     if (!open_)
         if (const Rc rc = open(); rc.failed()) return rc;
-    const Rc rc = place_->close(stands);
+    Rc rc = place_->close(stands);
+    if (!stands) rc = atPlace(rc);
+    if (rc != answer::retry || !place_->closesAgain()) return rc;
+    rc = place_->close(stands);
     return stands ? rc : atPlace(rc);
 }
 

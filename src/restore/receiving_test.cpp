@@ -444,9 +444,9 @@ TEST_F(Receiving, asksAboutFilesThatDenyIt) {
     }
     EXPECT_EQ(shared_.globalData->replaceMode, Replace::all);
 
-    // A directory where the file should go, and a file where its directory should be.
+    // A directory with something in it where the file should go, and a file where its directory should be.
     answers_.clear();
-    fs::create_directory(machine().linuxPath("dst/file"));
+    fs::create_directories(machine().linuxPath("dst/file/mine"));
     saysObject(1, source("file", "new"), plain);
     saysObject(2, source("other", "other"), plain);
     entries_[1].destHl = u"\\dst\\keep";
@@ -454,8 +454,7 @@ TEST_F(Receiving, asksAboutFilesThatDenyIt) {
     EXPECT_TRUE(entries_[0].ignore && entries_[1].ignore);
     EXPECT_FALSE(entries_[0].restored || entries_[1].restored);
     ASSERT_EQ(failures_.size(), 2U);
-    EXPECT_TRUE(failures_[0].result.known);  // the user was asked about the first one
-    EXPECT_FALSE(failures_[1].result.known);
+    EXPECT_EQ(failures_[0].result.rc, rc::folderInTheWay);
 }
 
 TEST_F(Receiving, theLastOfSeveralForOnePlaceStays) {

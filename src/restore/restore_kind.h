@@ -44,6 +44,9 @@ struct RestoreKind {
     // Fills the restore list. abortReason::noMatch when nothing matches.
     virtual Rc buildList(restoreObj& restObj, restoreSpec& spec);
 
+    // It is in order, and what will come is known.
+    virtual Rc listed(restoreObj&, const restoreSpec&) { return {}; }
+
     // Takes the data of an object of the list. None: a file does.
     virtual std::unique_ptr<ObjectPlace> placeOf(const restListEntry&) { return nullptr; }
 

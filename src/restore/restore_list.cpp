@@ -71,8 +71,11 @@ void SortRestList(Objects entries) {
     });
 }
 
-// Of neighbours with one name the first that is still wanted stays.
-void MakeUnique(Objects entries, const ByName& order, bool directoriesOnly) {
+// Of neighbours with one name the first that is still wanted stays. While nothing is sorted out, one that is
+// not has been passed over: the newest version decides, and no older one takes its place.
+enum class Unwanted : bool { areOut, decide };
+void MakeUnique(Objects entries, const ByName& order, bool directoriesOnly,
+                Unwanted unwanted = Unwanted::areOut) {
     const Object* kept = nullptr;
     const Object* previous = nullptr;
     for (Object* entry : entries) {
@@ -80,7 +83,7 @@ void MakeUnique(Objects entries, const ByName& order, bool directoriesOnly) {
         previous = entry;
         if (kept && (!directoriesOnly || entry->isDirectory || entry->versId == kept->versId))
             entry->ignore = true;
-        else if (!kept && !entry->ignore)
+        else if (!kept && (!entry->ignore || unwanted == Unwanted::decide))
             kept = entry;
     }
 }
@@ -239,7 +242,7 @@ void RestoreList::order(const Order& how) {
         std::ranges::any_of(directories_, [first](const Directory& each) { return each.spec != first; });
     if (how.latest || how.retrieve || overlap) {
         std::ranges::sort(objects, byName);  // rpSortUnique
-        if (!how.latest || !how.keepDuplicates) MakeUnique(objects, byName, !how.latest);
+        if (!how.latest || !how.keepDuplicates) MakeUnique(objects, byName, !how.latest, Unwanted::decide);
         if (how.latest) ignoreBuried();
         if (how.latest) markStaleLogs(how.retrieve);
         traceList("rpSortUnique", objects);

@@ -83,6 +83,8 @@ public:
     bool empty() const { return objects_.empty(); }
     // Nothing is to be done about a double or an older version.
     bool isIgnored(std::size_t place) const { return objects_[place]->ignore; }
+    bool isDirectory(std::size_t place) const { return objects_[place]->isDirectory; }
+    void leaveOut(std::size_t place) { objects_[place]->ignore = true; }
     restListEntry entry(std::size_t place) const;
 
     // Marks older versions, doubles and objects without a place of their own, and sorts. `latest`: of each

@@ -225,8 +225,11 @@ bool StreamAnswer::isWantedFolder(const Object& object, Rc& told) {
     const bool isMade = size > source || (size == source && spec_.restart) ||
                         choice_.isReplacedSource(object.stored.hl, object.stored.ll) ||
                         choice_.isSourceWithOtherRights(object.stored);
-    return isMade || fioCheckFileAccess(folder) == rc::notFound ||
-           isUnfinished(w32AddLongPathPrefix(fmGetFullName(folder)));
+    if (isMade || fioCheckFileAccess(folder) == rc::notFound ||
+        isUnfinished(w32AddLongPathPrefix(fmGetFullName(folder))))
+        return true;
+    if (size == source && object.hasDestination) run_.directories.add(object);  // a copy has its date again
+    return false;
 }
 
 void StreamAnswer::takeId(std::uint64_t id) {

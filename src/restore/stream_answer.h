@@ -45,6 +45,7 @@ struct StreamedRequest {
     std::shared_ptr<StreamedRun> run;
     dsDate timeStamp;                 // the server's name for the restore
     std::vector<std::uint8_t> asked;  // what is noted of it, see noteAsked
+    std::string typed;
 };
 
 class StreamAnswer final : public ExpectedObjects {

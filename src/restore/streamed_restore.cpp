@@ -67,7 +67,7 @@ Rc sendRequest(restoreObj& restObj, restoreSpec& spec, std::uint8_t phase) {
     const bool isNew = phase == restorePhase::begins && request.timeStamp.isZero();
     if (isNew && request.asked != options) {
         forgetAsked(request.asked);
-        noteAsked(request.asked = options);
+        noteAsked(request.asked = options, request.typed);
     }
     const bool mayStay = forAll.replaceMode == Replace::no || spec.restoreIfNewer || request.run->repeats;
     return cuNoQryRestore(

@@ -19,6 +19,7 @@ public:
     Rc write(ByteView bytes) override { return file_->write(bytes); }
     Rc partBegins() override { return file_->partBegins(); }
     Rc close(bool& stands) override;
+    bool closesAgain() const override { return file_ && file_->closesAgain(); }
 
 private:
     Rc dcReconstructParvex();

@@ -259,7 +259,7 @@ Rc CopyRun::copyHere(restListEntry& entry) {
         if (rc.ok()) rc = place.close(stands);
         if (rc.ok() || stands) return end(entry, rc, stands);
         bool decided = false;
-        rc = rcAskAboutPlace(restObj_, rc, decided);
+        rc = rcAskAboutPlace(restObj_, entry, rc, decided);
         if (decided) return rc == answer::skipped ? rc::success : rc;
     }
     return end(entry, rc, false);

@@ -358,7 +358,8 @@ Rc RestoreNewsHandler::failed(Id id) {
         if (counts) ++counters_.objectsFailed;
     }
     constexpr Rc aboutPlaces[] = {rc::notFound,         rc::alreadyExists,     rc::notDirectory,
-                                  rc::directoryNotMade, rc::directoryExpected, rc::readOnlyFileSystem};
+                                  rc::directoryNotMade, rc::directoryExpected, rc::readOnlyFileSystem,
+                                  rc::folderInTheWay};
     const bool concernsPlace = std::ranges::find(aboutPlaces, code) != std::end(aboutPlaces);
     const bool byDestination = !whole || concernsPlace || code == rc::attributesUnreadable ||
                                code == rc::attributesUndecodable || code == rc::streamUnknown;

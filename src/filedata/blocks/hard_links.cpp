@@ -8,6 +8,7 @@
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
 #include "filedata/data_handle.h"
+#include "filedata/same_files.h"
 #include "object/file_names.h"
 #include "platform/files/directory_reader.h"
 #include "platform/files/links.h"
@@ -42,7 +43,9 @@ DWORD replaceByLink(const std::u16string& name, const std::u16string& other) {
 
 // Under which this restore wrote the file already.
 std::optional<std::u16string> firstNameOf(const DataHandle& object, const std::u16string& now) {
-    if (object.attrib.dep.hardLinksHash & markOfNames) return object.run->noteLinked(now, object.attrib);
+    const auto isAlike = [&](const std::u16string& other) { return areAlike(now, other); };
+    if (object.attrib.dep.hardLinksHash & markOfNames)
+        return object.run->noteLinked(now, object.attrib, isAlike);
     std::vector<std::u16string> others;  // as older backups have them
     if (object.hardLinkNames.size() > 1)
         others = followedNames(object.hardLinkNames[0], now, std::span(object.hardLinkNames).subspan(1));

@@ -6,6 +6,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -153,14 +154,16 @@ std::int16_t open(const piImgSendIn& in, RawVolume& volume) {
     return codeOf(volume.open(path, isSnapshot || asItIs ? read : readAlone), inUse);
 }
 
-std::int16_t open(const piImgGetIn& in, std::uint64_t size, RawVolume& volume) {
+// Somebody else's file would show him the volume: a new one takes its place.
+std::int16_t open(const piImgGetIn& in, std::uint64_t size, std::optional<RawVolume>& volume) {
     std::string path;
     if (const std::int16_t rc = linuxPathOf(in.file ? std::u16string(in.file) : textIn(in.destination), path))
         return rc;
-    DWORD error = volume.open(path, RawVolume::Access::writeAlone);
-    if (in.file && error == ERROR_FILE_NOT_FOUND) error = volume.create(path, size);
+    DWORD error = volume.emplace().open(path, RawVolume::Access::writeAlone);
+    const bool isOthers = !error && volume->isFileOfOthers();
+    if (isOthers || (in.file && error == ERROR_FILE_NOT_FOUND)) error = volume.emplace().create(path, size);
     if (error) return restoreCode(error);
-    return volume.size() < size ? tooSmall : good;
+    return volume->size() < size ? tooSmall : good;
 }
 
 template <class Work>
@@ -305,12 +308,12 @@ ZAR_ENTRY std::int16_t piImgGet(const piImgGetIn* in, piImgGetOut*, piImgCallbac
     return guarded([&]() -> std::int16_t {
         VolumeFacts facts{};
         std::memcpy(&facts, in->objectInfo, std::min<std::size_t>(in->objectInfoLength, sizeof facts));
-        RawVolume volume;
+        std::optional<RawVolume> volume;
         if (const std::int16_t rc = open(*in, facts.size, volume)) return rc;
-        if (!in->file && volume.size() > facts.size &&
-            !News(callback, in->imageObject).leaves(volume.size() - facts.size))
+        if (!in->file && volume->size() > facts.size &&
+            !News(callback, in->imageObject).leaves(volume->size() - facts.size))
             return aborted;
-        Getting getting{VolumeWriter(volume)};
+        Getting getting{VolumeWriter(*volume)};
         const PluginTarget target{
             .context = &getting,
             .begin =

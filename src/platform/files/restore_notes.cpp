@@ -17,6 +17,7 @@
 #include <utility>
 
 #include "platform/current.h"
+#include "platform/files/disk_sync.h"
 #include "platform/files/open_file.h"
 #include "platform/machine.h"
 #include "platform/machine_run.h"
@@ -96,14 +97,21 @@ Descriptor openNotes(const std::string& name, std::uint64_t subject) {
     return file;
 }
 
+// After a power cut nobody could go on without it.
+void syncNew(const Descriptor& notes) {
+    (void)fsync(notes.number());
+    syncNames(folderOfNotes());
+    syncNames(folderOfNotes().parent_path());
+}
+
 }  // namespace
 
 RestoreNotes::RestoreNotes(const std::string& name, std::uint64_t begun, std::u16string_view what)
     : file_(openNotes(name, subjectFrom(what))), synced_(time(nullptr)) {
     std::uint64_t size = 0;
-    if (file_.size(size)) written_ = size / sizeof(Note);
+    if (file_.size(size)) since_ = written_ = size / sizeof(Note);
     // Those of the earlier run never reached the disk.
-    mayHaveLost_ = begun != 0 && written_ == 0;
+    lacksNotes_ = begun != 0 && written_ == 0;
     (void)file_.resize(written_ * sizeof(Note));  // without half a record at the end
     // By the clock that files have, which may lag behind others. Who looks between two changes gets two
     // times.
@@ -113,10 +121,12 @@ RestoreNotes::RestoreNotes(const std::string& name, std::uint64_t begun, std::u1
         (void)look(file_.number(), "", AT_EMPTY_PATH, now);
     }
     note({run, numberOf(runOfMachine()), begun == 0 ? now.changed : begun, subjectFrom(what)});
+    if (!name.empty()) syncNew(file_);
 }
 
 RestoreNotes::~RestoreNotes() {
     writeWaiting();
+    syncAtEnd();
 }
 
 void RestoreNotes::remove(const std::string& name) {
@@ -126,8 +136,26 @@ void RestoreNotes::remove(const std::string& name) {
 }
 
 // Whoever ends another restore may just have removed the folder.
-void RestoreNotes::keep(const std::string& name) {
-    for (int tries = 0; tries < 3 && !has(name); ++tries) (void)openNotes(name, 0);
+void RestoreNotes::keep(const std::string& name, const std::string& text) {
+    for (int tries = 0; tries < 3 && !has(name); ++tries) {
+        const Descriptor file = openNotes(name, 0);
+        DWORD count = 0;
+        (void)file.write({reinterpret_cast<const BYTE*>(text.data()), text.size()}, count);
+        syncNew(file);
+    }
+}
+
+std::string RestoreNotes::textOf(const std::string& name) {
+    const Descriptor file(
+        open((folderOfNotes() / name).c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+    constexpr std::uint64_t most = 1 << 20;
+    std::uint64_t size = 0;
+    DWORD count = 0;
+    if (!has(name) || !file.open() || !file.size(size)) return {};
+    std::string text(std::min(size, most), '\0');
+    (void)file.read({reinterpret_cast<BYTE*>(text.data()), text.size()}, count);
+    text.resize(count);
+    return text;
 }
 
 bool RestoreNotes::has(const std::string& name) {
@@ -225,6 +253,7 @@ bool RestoreNotes::isSameDisk(std::u16string_view place) {
     if (!look(there.string() + "/.", facts)) return true;
     const std::lock_guard lock(mutex_);
     read();
+    topFolder_ = there;
     if (top_ != 0) return top_ == facts.object.first;
     note({top, facts.object.first, 0, 0});
     return true;
@@ -271,10 +300,25 @@ void RestoreNotes::syncNowAndThen(int descriptor, std::uint64_t volume) {
     std::int64_t last = synced_;
     const std::int64_t now = time(nullptr);
     if (now < last + syncedEvery || !synced_.compare_exchange_strong(last, now)) return;
+    (void)sync(descriptor, volume);
+}
+
+bool RestoreNotes::sync(int descriptor, std::uint64_t volume) {
     std::uint64_t size = 0;
-    if (!file_.size(size) || syncfs(descriptor) != 0) return;
+    if (!file_.size(size) || syncfs(descriptor) != 0) return false;
     note({synced, volume, size / sizeof(Note), 0});
-    (void)fdatasync(file_.number());
+    return fdatasync(file_.number()) == 0;
+}
+
+// What has come is safe then, also when somebody takes the disk away. Nobody goes on with notes that have no
+// name, or none any more.
+void RestoreNotes::syncAtEnd() {
+    struct stat facts {};
+    if (topFolder_.empty() || fstat(file_.number(), &facts) != 0 || facts.st_nlink == 0) return;
+    const Descriptor folder(open(topFolder_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    Facts top;
+    if (folder.open() && look(folder.number(), "", AT_EMPTY_PATH, top))
+        (void)sync(folder.number(), top.object.first);
 }
 
 // --- Reading ---
@@ -295,11 +339,12 @@ void RestoreNotes::read() {
 
 void RestoreNotes::take(const Note& one, std::uint64_t position) {
     const Object object{one.first, one.second};
+    const bool isOfFile = one.kind == coming || one.kind == standing;
+    if (isOfFile && position < since_) disks_[one.first].last = position;
     switch (one.kind) {
         case run:
             if (begun_ == 0) begun_ = one.second;
-            mayHaveLost_ |= run_ != 0 && one.first != run_;
-            if (one.first != run_) since_ = position + 1;
+            lacksNotes_ |= run_ != 0 && one.first != run_;
             run_ = one.first;
             break;
         case top:
@@ -319,7 +364,7 @@ void RestoreNotes::take(const Note& one, std::uint64_t position) {
             objects_.insert_or_assign(object, Known{one.kind, one.third, position});
             break;
         case synced:
-            onDisk_[one.first] = one.second;
+            disks_[one.first].synced = one.second;
             break;
         default:
             break;
@@ -327,8 +372,8 @@ void RestoreNotes::take(const Note& one, std::uint64_t position) {
 }
 
 bool RestoreNotes::isProven(const Object& object, const Known& known) const {
-    const auto synced = onDisk_.find(object.first);
-    return known.position >= since_ || (synced != onDisk_.end() && known.position < synced->second);
+    const auto disk = disks_.find(object.first);
+    return known.position >= since_ || (disk != disks_.end() && known.position < disk->second.synced);
 }
 
 RestoreNotes::Found RestoreNotes::find(std::u16string_view file) {
@@ -336,7 +381,7 @@ RestoreNotes::Found RestoreNotes::find(std::u16string_view file) {
     if (!look(file, facts)) return Found::nothing;
     const std::lock_guard lock(mutex_);
     read();
-    const Found changed = mayHaveLost_ ? Found::unnoted : Found::others;
+    const Found changed = lacksNotes_ ? Found::unnoted : Found::others;
     const auto found = objects_.find(facts.object);
     if (found == objects_.end()) {
         const bool isInside = std::ranges::any_of(
@@ -367,7 +412,9 @@ RestoreNotes::Folder RestoreNotes::findFolder(std::u16string_view name) {
 bool RestoreNotes::mayHaveLost() {
     const std::lock_guard lock(mutex_);
     read();
-    return mayHaveLost_;
+    return lacksNotes_ || std::ranges::any_of(disks_, [](const auto& disk) {
+               return disk.second.last >= disk.second.synced;
+           });
 }
 
 }  // namespace zar

@@ -41,9 +41,10 @@ public:
     RestoreNotes& operator=(const RestoreNotes&) = delete;
 
     static void remove(const std::string& name);
-    // One that is all there is to note.
-    static void keep(const std::string& name);
+    // One that is a text, and on the disk when this returns.
+    static void keep(const std::string& name, const std::string& text);
     static bool has(const std::string& name);
+    static std::string textOf(const std::string& name);
 
     // Where it goes: false when an earlier run has begun on another disk there.
     bool isSameDisk(std::u16string_view place);
@@ -60,7 +61,7 @@ public:
         before,    // as it was when the restore began
         ours,      // whole, and nobody has changed it
         touched,   // ours, and we may have been about to give it this name or another one
-        unproven,  // ours, but the computer has stopped before it was on the disk
+        unproven,  // ours, but its run has ended before it was certain to be on the disk
         others,    // has come, or was changed, since the restore began
         unnoted,   // the same, but it may be ours: notes were lost when the computer stopped
     };
@@ -74,8 +75,8 @@ public:
     };
     Folder findFolder(std::u16string_view folder);
 
-    // The computer has stopped since the restore began: what earlier runs have brought may never have reached
-    // the disk.
+    // The computer has stopped since the restore began, or its disk was away: what earlier runs have brought
+    // may never have reached it.
     bool mayHaveLost();
 
 private:
@@ -108,6 +109,8 @@ private:
     void read();
     void take(const Note& note, std::uint64_t position);
     void syncNowAndThen(int descriptor, std::uint64_t volume);
+    bool sync(int descriptor, std::uint64_t volume);
+    void syncAtEnd();
     bool isProven(const Object& object, const Known& known) const;
 
     // Files come by the hundred thousand, from many threads: none waits until another one has written.
@@ -125,10 +128,14 @@ private:
     std::uint64_t read_ = 0;
     std::uint64_t begun_ = 0;  // when the first run did
     std::uint64_t run_ = 0;    // of the computer
-    std::uint64_t since_ = 0;  // the first record since the computer has started
+    std::uint64_t since_ = 0;  // the first record of this process
     std::uint64_t top_ = 0;    // the disk on which it began
-    bool mayHaveLost_ = false;
-    std::map<std::uint64_t, std::uint64_t> onDisk_;          // of each volume the records up to here
+    std::string topFolder_;    // a folder on it
+    bool lacksNotes_ = false;  // the computer has stopped
+    struct Disk {
+        std::uint64_t synced = 0, last = 0;  // all records before the first one are on it
+    };
+    std::map<std::uint64_t, Disk> disks_;                    // as earlier processes have left them
     std::unordered_map<Object, Known, HashObject> objects_;  // only once somebody has asked
     std::unordered_map<std::uint64_t, Object> folders_;      // by their paths
     std::set<std::u16string, std::less<>> ofOthers_;

@@ -45,13 +45,14 @@ protected:
     TestMachine box_;
 };
 
-TEST_F(RestoreNotesTest, knowTheirOwnFilesAfterAKill) {
+TEST_F(RestoreNotesTest, knowTheirOwnFilesLater) {
     box_.write("docs/before", "old");
     box_.write("docs/linked", "old");
     std::filesystem::create_hard_link(box_.linuxPath("docs/linked"), box_.linuxPath("docs/other"));
     nextTick();
     {
         RestoreNotes notes("1");
+        EXPECT_TRUE(notes.isSameDisk(u"C:\\docs"));
         bring(notes, "docs/whole");
         bring(notes, "docs/edited");
         bring(notes, "docs/linked");
@@ -71,9 +72,30 @@ TEST_F(RestoreNotesTest, knowTheirOwnFilesAfterAKill) {
     EXPECT_EQ(find("docs/whole"), Found::before) << "nothing is known of it any more";
 }
 
+// Somebody may have taken the disk away, or the power, before all was on it.
+TEST_F(RestoreNotesTest, vouchForNothingThatWasNotSynced) {
+    {
+        RestoreNotes killed("1");
+        bring(killed, "whole");
+        bring(killed, "edited");
+    }
+    nextTick();
+    box_.write("edited", "by hand!");
+    RestoreNotes notes("1");
+    EXPECT_TRUE(notes.mayHaveLost());
+    EXPECT_EQ(notes.find(u"C:\\whole"), Found::unproven);
+    EXPECT_EQ(notes.find(u"C:\\edited"), Found::others);
+    bring(notes, "new");
+    EXPECT_EQ(notes.find(u"C:\\new"), Found::ours);
+}
+
 TEST_F(RestoreNotesTest, knowAFileThatWasAboutToTakeItsName) {
     box_.write("coming", "restored");
-    RestoreNotes("1").comes(windowsName("coming"));
+    {
+        RestoreNotes notes("1");
+        EXPECT_TRUE(notes.isSameDisk(u"C:\\"));
+        notes.comes(windowsName("coming"));
+    }
     nextTick();
     std::filesystem::rename(box_.linuxPath("coming"), box_.linuxPath("here"));
     EXPECT_EQ(find("here"), Found::touched);

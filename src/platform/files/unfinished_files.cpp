@@ -86,6 +86,22 @@ void removeIn(std::u16string_view directory, bool below) {
 
 }  // namespace
 
+static thread_local std::pair<std::string, std::string> lastNames;  // without their folder
+
+void willBeCalled(std::u16string_view unfinished, std::u16string_view name) {
+    const auto last = [](std::u16string_view path) {
+        const LinuxPath whole(path);
+        return std::string(whole.view().substr(whole.view().rfind('/') + 1));
+    };
+    lastNames = {last(unfinished), last(name)};
+}
+
+std::string laterNameOf(std::string path) {
+    const std::size_t begin = path.rfind('/') + 1;
+    if (path.substr(begin) == lastNames.first) path.replace(begin, path.npos, lastNames.second);
+    return path;
+}
+
 bool isUnfinishedName(std::u16string_view name) {
     return name.starts_with(u".zar-") && ownerOf(toUtf8(name)) != 0;
 }

@@ -16,6 +16,10 @@ std::string unfinishedFileName();
 // handle is open.
 void holdUnfinishedFile(HANDLE file);
 
+// What it will be called, for whoever tells of it in the same thread meanwhile.
+void willBeCalled(std::u16string_view unfinished, std::u16string_view name);
+std::string laterNameOf(std::string path);  // others keep theirs
+
 bool isUnfinishedName(std::u16string_view name);
 
 // Removes files with such names that have no living owner.

@@ -13,6 +13,7 @@
 #include "platform/files/extras.h"
 #include "platform/files/files.h"
 #include "platform/files/ntfs_facts.h"
+#include "platform/files/unfinished_files.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/text/error_texts.h"
@@ -238,7 +239,7 @@ bool NamedStreamFile::moveToStore() {
     large_ = std::move(file);
     bytes_ = {};
     savesOnClose_ = false;
-    machine->noticeOnce(toUtf16(object().currentPath() +
+    machine->noticeOnce(toUtf16(laterNameOf(object().currentPath()) +
                                 ": its file system has no room for the attribute \"" + attribute_ +
                                 "\". It is kept in " + machine->file("streams") + " and is lost with that."));
     return true;

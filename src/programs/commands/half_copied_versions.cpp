@@ -84,15 +84,10 @@ bool goOnWithHalfCopies(Client& client, Console& console, FirstFailure& failure)
         const TextPart left = readText(text, {}).front();
         const CommandLine line = readCommandLine(left.all("word"));
         if (!line.problem.empty()) return console.fail(line.problem), false;
-        const Options before = optGetCurrentOptions();
-        (void)optCurrentSet()->change([&](clientOptions& options) {
-            OptionInput input(options);
-            return applySettings(line.settings, input);
-        });
+        const SettingsAgain settings(left.all("word"));
         console.say("Going on with " + placesOf(text));
         bool isLeft = true;
         failure.note(bringFromVersion(client, console, line, notes, std::string(left.get("taken")), &isLeft));
-        optCurrentSet()->publish(*before);
         return !isLeft;
     });
     return isAny;

@@ -11,6 +11,7 @@
 #include "object/file_names.h"
 #include "platform/files/unfinished_files.h"
 #include "platform/names/path_map.h"
+#include "platform/snapshots/texts.h"
 #include "programs/backup_run.h"
 #include "programs/client.h"
 #include "programs/commands/commands.h"
@@ -25,6 +26,7 @@
 #include "restore/restore_controller.h"
 #include "session/conversation/server_clock.h"
 #include "session/session.h"
+#include "settings/client_options.h"
 #include "wire/codes.h"
 
 namespace zar {
@@ -85,8 +87,18 @@ Rc choose(Client& client, Console& console, const CommandLine& line, std::shared
     return {};
 }
 
+// As it was typed, with what is typed now besides.
+std::vector<std::string> wordsOf(const restartEntry& entry, const CommandLine& line) {
+    std::vector<std::string> words = readText(typedFor(entry.restore.options), {}).front().all("word");
+    if (words.empty()) words.emplace_back("restore");
+    for (const auto& [name, value] : line.settings)
+        words.push_back('-' + name + (value.empty() ? "" : '=' + value));
+    return words;
+}
+
 Rc goOn(Client& client, Console& console, const std::shared_ptr<SessionObject>& session,
-        const restartEntry& entry) {
+        const restartEntry& entry, const CommandLine& line) {
+    const SettingsAgain settings(wordsOf(entry, line));
     RunOutput output(console, client.store(),
                      entry.destination.empty() ? "" : typedPathOf(entry.destination));
     const StopAtInterrupt interrupt([&] { output.stop(); });
@@ -101,6 +113,9 @@ Rc goOn(Client& client, Console& console, const std::shared_ptr<SessionObject>& 
         const SessionLock lock(*session);
         controller.getGlobalData().placesInUse.goOn();
         failure.note(restartSpec(entry, server, controller.getGlobalData(), *request));
+        const Options options = optGetCurrentOptions();
+        if (options->setBy[static_cast<std::size_t>(OptionId::replace)] & optionSource::application)
+            controller.getGlobalData().replaceMode = options->replace;
     }
     if (!entry.destination.empty()) leaveOtherDisksOut(*request, entry.destination, console);
     if (failure.result().ok()) failure.note(controller.addRequest(std::move(request), LastOfUnit::yes));
@@ -125,6 +140,15 @@ bool isConfirmed(Console& console, const restartEntry& entry) {
     }
     std::string again = "zarc restore " + forShell(shownSource(entry));
     if (!entry.destination.empty()) again += ' ' + forShell(typedPathOf(entry.destination));
+    if (entry.restoreIfNewer) again += " -ifnewer";
+    if (entry.replaceMode != Replace::prompt)
+        again += entry.replaceMode == Replace::all   ? " -replace=all"
+                 : entry.replaceMode == Replace::yes ? " -replace=yes"
+                                                     : " -replace=no";
+    if (entry.preservePath != PreservePath::subtree)
+        again += entry.preservePath == PreservePath::complete ? " -preservepath=complete"
+                 : entry.preservePath == PreservePath::noBase ? " -preservepath=nobase"
+                                                              : " -preservepath=none";
     console.fail(what + " It was left out. If you want it, type it anew: " + again);
     return false;
 }
@@ -185,7 +209,7 @@ Rc restartRestore(Client& client, Console& console, const CommandLine& line) {
             continue;
         }
         console.say("Going on with " + shownPlaces(*entry));
-        failure.note(goOn(client, console, session, *entry));
+        failure.note(goOn(client, console, session, *entry, line));
         if (failure.result() == rc::abortedByUser) break;
     }
     return failure.result();

@@ -1,6 +1,9 @@
 #include <algorithm>
+#include <atomic>
 #include <cstdint>
 #include <filesystem>
+#include <future>
+#include <memory>
 #include <ranges>
 #include <utility>
 
@@ -18,6 +21,7 @@
 #include "platform/files/home.h"
 #include "platform/files/links.h"
 #include "platform/names/path_map.h"
+#include "platform/processes/console.h"
 #include "platform/text/text.h"
 #include "platform/volumes/mount_table.h"
 #include "programs/backed_up_folders.h"
@@ -33,6 +37,7 @@
 #include "programs/stored_run.h"
 #include "restore/list_building.h"
 #include "restore/restore_controller.h"
+#include "restore/stream_answer.h"
 #include "restore/streamed_restore.h"
 #include "session/conversation/server_clock.h"
 #include "session/session.h"
@@ -45,6 +50,8 @@
 #include "system/paths/operands.h"
 #include "system/paths/unc_names.h"
 #include "verbs/archive_queries.h"
+#include "verbs/backup_answers.h"
+#include "verbs/backup_queries.h"
 #include "verbs/high_level_queries.h"
 
 namespace zar {
@@ -189,6 +196,42 @@ void refuseTwoMeanings(Console& console, const CommandLine& line, std::span<cons
 }
 
 namespace {
+
+// A server sends a whole folder without telling how much that is. Who looks on learns it by another session.
+class SizeAhead {
+public:
+    SizeAhead(Client& client, RunOutput& output, const restoreSpec* request) {
+        if (!request || !outputTakesCodes() || wantedDetail() == Detail::quiet) return;
+        asked_ = std::async(std::launch::async, [&, folder = request->srcFileSpec, node = request->nodeName] {
+            std::shared_ptr<SessionObject> session;
+            if (client.openSession(session).failed()) return;
+            const SessionLock lock(*session);
+            std::uint64_t bytes = 0;
+            fileSpec_t below = folder;
+            below.hl = folder.hl.str() + u"\\*";
+            for (const fileSpec_t& part : {folder, below})
+                if (!add(*session, {.spec = part, .objType = ObjType::file, .node = node}, bytes)) return;
+            output.expectBytes(bytes);
+        });
+    }
+    ~SizeAhead() { isOver_ = true; }
+    SizeAhead(const SizeAhead&) = delete;
+    SizeAhead& operator=(const SizeAhead&) = delete;
+
+private:
+    bool add(SessionObject& session, const BackupQuery& query, std::uint64_t& bytes) {
+        if (cuBackQryEnh(session, query).failed()) return false;
+        BackupAnswers answers(session);
+        BackupObject object;
+        Rc rc;
+        while (!isOver_ && (rc = cuGetBackQryResp(answers, object)).ok()) bytes += object.attrib.fileSize;
+        if (isOver_) session.breakOff();
+        return rc == rc::finished || rc == Rc(abortReason::noMatch);
+    }
+
+    std::atomic<bool> isOver_{false};
+    std::future<void> asked_;  // waits for it at the end
+};
 
 class StoredRun {
 public:
@@ -469,6 +512,12 @@ private:
         return disks;
     }
 
+    std::string operandsAgain() const {
+        std::string text = command_.typedSet.empty() ? "" : ' ' + forShell(command_.typedSet);
+        for (const std::string& operand : line_.operands) text += ' ' + forShell(operand);
+        return text;
+    }
+
     // What came later lies in the empty folder below it, and nothing has failed.
     Rc findLostDisks(const Disks& before) {
         FirstFailure failure;
@@ -476,7 +525,9 @@ private:
             if (diskOf(folder) == disk) continue;
             console_.fail("The disk at " + folder +
                           " was taken out while files came back to it, and not all of them are there. "
-                          "Connect it, and restore them again.");
+                          "Connect it, and type: zarc " +
+                          std::string(line_.command->words) + operandsAgain() + options_.again() +
+                          optionsAgain(line_, {OptionId::replace}) + " -replace=all");
             failure.note(rc::fileSystemUnusable);
         }
         return failure.result();
@@ -488,12 +539,12 @@ private:
         const bool streamed = command_.bringsObjects && !list_ && requests_.size() == 1 &&
                               nqrServes(*session_, *requests_.front());
         for (const auto& request : requests_) request->noQryRestore = streamed || command_.set;
+        if (streamed) requests_.front()->extras.get<StreamedRequest>().typed = typedForLater(line_);
 
         const std::string folder = destination_.empty() ? "" : typedPathOf(withoutEnd(destination_));
         const std::string caller = folder.empty() ? "" : callerOwning(folder);
         const bool isNew = !caller.empty() && !psFileExists(withoutEnd(destination_));
         RunOutput output(console_, client_.store(), destination_.empty() ? "" : typedPathOf(destination_));
-        if (command_.func == RestoreFunc::image) output.expectImage();
         QzcRestoreController::Run run;
         run.session = session_;
         if (command_.repository == Repository::archive) run.mode = RestoreMode::retrieve;
@@ -501,6 +552,7 @@ private:
             run.kind = command_.func == RestoreFunc::retentionEvent ? RunKind::updateObjects
                                                                     : RunKind::deleteObjects;
         const Disks disks = disksBelow();
+        const SizeAhead size(client_, output, streamed ? requests_.front().get() : nullptr);
         failure.note(runRequests(
             output, run, [this](QzcRestoreController& controller) { return addRequests(controller); }));
         if (command_.bringsObjects) failure.note(findLostDisks(disks));

@@ -120,14 +120,21 @@ DWORD RawVolume::create(const std::string& path, std::uint64_t size) {
     path_ = place.path();
     const std::string folder = path_.substr(0, path_.rfind('/') + 1);
     folder_ = std::move(place.directory);
-    descriptor_ = Descriptor(::open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600));
-    if (!descriptor_.open() && (errno == EOPNOTSUPP || errno == EISDIR)) {  // sticks and shares
+    struct stat before {};
+    const bool replaces = lstat(path_.c_str(), &before) == 0;
+    if (!replaces) descriptor_ = Descriptor(::open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600));
+    if (replaces || (!descriptor_.open() && (errno == EOPNOTSUPP || errno == EISDIR))) {  // sticks and shares
         unfinished_ = folder + unfinishedFileName();
         descriptor_ = Descriptor(::open(unfinished_.c_str(), O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, 0600));
     }
     if (!descriptor_.open()) return errorFromErrno(errno);
     size_ = size;
     return descriptor_.resize(size) ? 0 : GetLastError();
+}
+
+bool RawVolume::isFileOfOthers() const {
+    struct stat facts {};
+    return !isDevice_ && (fstat(descriptor_.number(), &facts) != 0 || facts.st_uid != geteuid());
 }
 
 std::string RawVolume::fileSystem() const {

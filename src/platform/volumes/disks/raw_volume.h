@@ -26,10 +26,12 @@ public:
     enum class Access : std::uint8_t { read, readAlone, writeAlone };
     // ERROR_SHARING_VIOLATION, ERROR_DIRECTORY, or ERROR_NOT_SUPPORTED for what is neither device nor file.
     DWORD open(const std::string& path, Access access);
-    // A file that is not there yet, of this length. It has its name when `finish` is called.
+    // A new file for its owner alone, of this length. It takes its name when `finish` is called, also from
+    // one that was there before.
     DWORD create(const std::string& path, std::uint64_t size);
 
     bool isDevice() const { return isDevice_; }
+    bool isFileOfOthers() const;  // who could read what is written to it
     std::uint64_t size() const { return size_; }
     // Where it is mounted, if it is a device.
     std::optional<MountedFileSystem> mount() const;
