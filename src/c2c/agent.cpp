@@ -283,7 +283,9 @@ private:
         if (question.appType == verb::IcQryApp::writers)
             return question.queryType == verb::IcQryApp::databases ? tellDatabases() : tellWriters();
         if (question.appType != verb::IcQryApp::backupClient)
-            return end(application_.isBegun() ? rc::success : rc::unexpected);
+            return end(question.appType != verb::IcQryApp::database || application_.isBegun()
+                           ? rc::success
+                           : rc::unexpected);
         const AgentState state = work_.state();
         verb::IcQryAppResp answer;
         answer.instName = state.machine;
@@ -457,7 +459,10 @@ private:
     Rc list(const ReceivedVerb& received) {
         verb::DiFLRGetDirEntries question;
         const Rc rc = received.read(question);
-        return end(rc.ok() ? answerListing(line_, key_, question, openFolders()) : rc);
+        const bool inMachine = !question.vmHostName.empty();
+        return end(rc.ok()
+                       ? answerListing(line_, key_, question, openFolders(), inMachine ? mounts() : nullptr)
+                       : rc);
     }
 
     MachineMounts* mounts() {

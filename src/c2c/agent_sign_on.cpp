@@ -6,6 +6,7 @@
 
 #include "base/codes.h"
 #include "base/trace/trace.h"
+#include "base/trace/trace_flags.h"
 #include "c2c/codes.h"
 #include "object/product_levels.h"
 #include "options/codes.h"
@@ -70,6 +71,14 @@ namespace {
 
 constexpr std::chrono::seconds silence(30);
 
+// One that hangs still has an acceptor that answers.
+std::chrono::minutes longestSilence() {
+    constexpr std::chrono::minutes usual(30);
+    if (!testFlag(TEST_VMFLR_RECV_SETIMEOUT)) return usual;
+    return std::chrono::ceil<std::chrono::minutes>(
+        std::chrono::seconds(testFlagNumber(TEST_VMFLR_RECV_SETIMEOUT)));
+}
+
 bool agentAnswers(const CommInfo& info, const std::stop_token& aborted) {
     CommObject probe;
     const std::stop_callback onAbort(aborted, [&] { probe.abort(); });
@@ -100,7 +109,9 @@ Rc AgentSession::connect(const std::string& host, std::uint16_t port) {
     if (const Rc rc = setCommInfo(info, *options, method, true, {host, port, {}}); rc.failed()) return rc;
     if (const Rc rc = line_.open(info); rc.failed()) return rc;
     // It may work on an answer for long; one that is gone tells nobody where it is.
-    line_.whenSilent(silence, [info](const std::stop_token& aborted) { return agentAnswers(info, aborted); });
+    line_.whenSilent(
+        silence, [info](const std::stop_token& aborted) { return agentAnswers(info, aborted); },
+        longestSilence());
     return {};
 }
 

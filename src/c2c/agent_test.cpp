@@ -11,6 +11,7 @@
 #include "c2c/codes.h"
 #include "c2c/machine_mounts.h"
 #include "c2c/remote_backup.h"
+#include "c2c/remote_files.h"
 #include "c2c/remote_query.h"
 #include "session/session.h"
 #include "session/sign_on/password_cipher.h"
@@ -427,7 +428,9 @@ TEST_F(Agent, saysThatItMountsNoVirtualDisks) {
     EXPECT_EQ(refusal(inGuest), 632);
     inGuest.fs = std::u16string_view(u"\\\\guest\\c$");
     EXPECT_EQ(refusal(inGuest), 6809);
-    EXPECT_EQ(refusal(verb::DiFLRRestoreFile()), 136);
+    verb::DiFLRRestoreFile copy;
+    copy.mountID = 9;
+    EXPECT_EQ(refusal(copy), 136);
     verb::IcVMFileLevelRestore action;
     action.actionType = 5;
     EXPECT_EQ(refusal(action), 113);
@@ -452,10 +455,44 @@ struct Mounts : MachineMounts {
         if (request.prefix == "/a|b") answer.volumes[0].name = "a|b";
     }
     Rc copyIntoMachine(const FileIntoMachine& request, std::string& said) override {
+        if (request.mountID == 9) return rc::outOfSequence;
         said = request.userName + ' ' + request.sourceFile;
         return request.password == Secret(std::string_view("secret")) ? Rc() : rc::authenticationFailure;
     }
+    Rc listMachine(const FolderInMachine& folder, std::vector<FileInMachine>& files) override {
+        if (folder.login.password != Secret(std::string_view("secret"))) return rc::noGuestShare;
+        files = {{toUtf8(folder.login.userId) + " on " + folder.vmHost, true},
+                 {folder.drive + folder.folder, false, 7, {}, {}, dateFromHost({2026, 12, 24, 18, 30, 5})}};
+        return {};
+    }
 };
+
+TEST_F(Agent, listsFoldersInsideOfMachines) {
+    work_.mounts = [] { return std::make_unique<Mounts>(); };
+    AgentSession session;
+    ASSERT_EQ(call(session), Rc());
+    const struct {
+        std::string folder, password;
+        Rc rc;
+        std::string seen;
+    } cases[] = {{"\\\\web\\c$\\Users\\anna", "secret", {}, "anna on web|C/Users/anna|"},
+                 {"//web/D$", "secret", {}, "anna on web|D|"},
+                 {"\\\\web\\c$", "other", rc::noGuestShare, ""},
+                 {"\\\\web\\share\\a", "secret", rc::noDriveShare, ""},
+                 {"\\\\web\\c$Users", "secret", rc::noDriveShare, ""}};
+    for (const auto& c : cases) {
+        std::string seen;
+        const auto note = [&](const RemoteFile& file) {
+            seen += toUtf8(file.name) + '|';
+            if (!file.folder) {
+                EXPECT_EQ(file.modified, dateFromHost({2026, 12, 24, 18, 30, 5}));
+            }
+        };
+        const StoredLogin login{u"anna", Secret(std::string_view(c.password))};
+        EXPECT_EQ(listMachineFolder(session, c.folder, login, note), c.rc) << c.folder;
+        EXPECT_EQ(seen, c.seen) << c.folder;
+    }
+}
 
 TEST_F(Agent, mountsDisksOfMachinesForOthers) {
     work_.mounts = [] { return std::make_unique<Mounts>(); };

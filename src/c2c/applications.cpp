@@ -1,5 +1,7 @@
 #include "c2c/applications.h"
 
+#include <vector>
+
 #include "c2c/request_end.h"
 #include "platform/text/text.h"
 #include "reduction/cipher.h"
@@ -9,32 +11,58 @@
 namespace zar {
 namespace {
 
-// An empty one is sent as it is.
-Rc encipher(const Secret& key, std::u16string_view text, Secret& out) {
+// Names and passwords are enciphered as 16-bit text. An empty one is sent as it is.
+Rc encipher(const Secret& key, std::string_view text, Secret& out) {
     if (text.empty()) return {};
-    const std::string bytes = toUtf8(text);
-    return sessionCipher(CipherMode::encrypt, cipher::aes128, key,
-                         {reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size()}, out);
+    std::u16string wide = toUtf16(text);
+    std::vector<std::uint8_t> bytes;
+    bytes.reserve(2 * wide.size());
+    for (const char16_t unit : wide) {
+        bytes.push_back(static_cast<std::uint8_t>(unit));
+        bytes.push_back(static_cast<std::uint8_t>(unit >> 8));
+    }
+    const Rc rc = sessionCipher(CipherMode::encrypt, cipher::aes128, key, bytes, out);
+    wipe(wide.data(), wide.size() * sizeof wide[0]);
+    wipe(bytes.data(), bytes.size());
+    return rc;
 }
 
+Rc decipher(const Secret& key, ByteView bytes, Secret& out) {
+    if (bytes.empty()) return {};
+    Secret plain;
+    if (const Rc rc = sessionCipher(CipherMode::decrypt, cipher::aes128, key, bytes, plain); rc.failed())
+        return rc;
+    const ByteView units = plain.revealBytes();
+    std::u16string wide;
+    wide.reserve(units.size() / 2);
+    for (std::size_t i = 0; i + 1 < units.size(); i += 2)
+        wide += static_cast<char16_t>(units[i] | units[i + 1] << 8);
+    std::string text = toUtf8(wide);
+    out = Secret(std::string_view(text));
+    wipe(wide.data(), wide.size() * sizeof wide[0]);
+    wipe(text.data(), text.size());
+    return {};
+}
+
+// The agent may answer before it ends the request; what that says of itself is for people.
 template <class Request>
 Rc request(CommObject& line, const Request& wanted) {
     if (const Rc rc = send(line, verb::DiBeginTxn()); rc.failed()) return rc;
-    Received<verb::DiEndTxn> end;
-    if (const Rc rc = ask(line, wanted, end); rc.failed()) return rc;
-    return resultOf(*end);
+    if (const Rc rc = send(line, wanted); rc.failed()) return rc;
+    ReceivedVerb received;
+    verb::DiEndTxn end;
+    do {
+        if (const Rc rc = line.receiveVerb(received); rc.failed()) return rc;
+    } while (received.read(end).failed());
+    return resultOf(end);
 }
 
 }  // namespace
 
 Rc icInitApp(AgentSession& agent, const ApplicationLogin& login) {
     Secret instance, password;
-    if (const Rc rc = encipher(agent.key(), login.instance, instance); rc.failed()) return rc;
-    if (!login.password.empty())
-        if (const Rc rc = sessionCipher(CipherMode::encrypt, cipher::aes128, agent.key(),
-                                        login.password.revealBytes(), password);
-            rc.failed())
-            return rc;
+    if (const Rc rc = encipher(agent.key(), toUtf8(login.instance), instance); rc.failed()) return rc;
+    if (const Rc rc = encipher(agent.key(), login.password.reveal(), password); rc.failed()) return rc;
     verb::IcInitApp wanted;
     wanted.appType = verb::IcQryApp::database;
     wanted.instName = instance.revealBytes();
@@ -43,6 +71,9 @@ Rc icInitApp(AgentSession& agent, const ApplicationLogin& login) {
     wanted.appName = login.name;
     wanted.appAlias = login.alias;
     wanted.appHome = login.home;
+    wanted.installDir = login.installed;
+    wanted.trcFile = login.traceFile;
+    wanted.trcFlags = login.traceFlags;
     return request(agent.line(), wanted);
 }
 
@@ -59,14 +90,14 @@ Rc ServedApplication::begin(const verb::IcInitApp& request, const Secret& key) {
                            request.appName.text({}),
                            request.appAlias.text({}),
                            request.appHome.text({}),
-                           {}};
+                           {},
+                           request.installDir.text({}),
+                           request.trcFile.text({}),
+                           request.trcFlags.text({})};
     Secret instance;
     for (const auto& [from, to] :
          {std::pair{&request.instName, &instance}, std::pair{&request.instPwd.bytes, &login.password}})
-        if (!from->empty())
-            if (const Rc rc = sessionCipher(CipherMode::decrypt, cipher::aes128, key, *from, *to);
-                rc.failed())
-                return rc;
+        if (const Rc rc = decipher(key, *from, *to); rc.failed()) return rc;
     if (request.appType != verb::IcQryApp::database) return rc::unexpected;
     login.instance = toUtf16(instance.reveal());
     login_ = std::move(login);

@@ -14,6 +14,7 @@ namespace zar {
 struct ApplicationLogin {
     std::u16string instance, instanceHome, name, alias, home;
     Secret password;
+    std::u16string installed = {}, traceFile = {}, traceFlags = {};
 };
 
 // The agent works with the database until it is ended, or the session is. Its password travels enciphered,

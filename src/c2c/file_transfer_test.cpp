@@ -253,7 +253,7 @@ TEST_F(FileTransfer, listsAFolder) {
         "\xC3\xA4 b:c", "a\\b", "a*?\"<>|", "\xFF\xFE", "line\nbreak",  " lead", "trail ",    "trail.", "...",
         "\xED\xA0\x80", "\x01", "-x",       "CON",      "\xEF\x80\xAA", "~",     "e\xCC\x81", "%s",     "$"};
     std::map<std::string, std::uint64_t> expected = {
-        {"here", 3}, {"way-out", 0}, {"closed", 0}, {"others", 0}, {"others2", 4}};
+        {"here", 3}, {"others", 0}, {"others2", 4}};  // links lead elsewhere
     for (const std::string& name : odd) {
         const std::string content(70000 + expected.size(), 'x');
         machine().write("open/" + name, content);
@@ -266,7 +266,6 @@ TEST_F(FileTransfer, listsAFolder) {
         sizes[name] = file.size;
     };
     ASSERT_EQ(listRemoteFolder(line(), "C:\\open", note), Rc());
-    sizes["way-out"] = sizes["closed"] = sizes["others"] = 0;  // links have sizes of their own
     EXPECT_EQ(sizes, expected);
     for (const std::string& name : odd) {
         EXPECT_EQ(icFileDataGet(line(), machine().linuxPath("open/" + name), u"C:\\back"), Rc()) << name;

@@ -1,6 +1,7 @@
 #include "c2c/machine_mounts.h"
 
 #include <algorithm>
+#include <chrono>
 #include <span>
 
 #include "base/codes.h"
@@ -76,6 +77,7 @@ Rc hear(CommObject& line, const Take& take) {
         Answer answer;
         verb::DiEndTxn end;
         if (const Rc rc = line.receiveVerb(verb); rc.failed()) return rc;
+        if (verb.is<verb::DiPing>()) continue;  // it still works on it
         if (verb.read(end).ok()) {
             const Rc rc = resultOf(end);
             return rc.failed() || answered ? rc : rc::unexpected;
@@ -286,6 +288,7 @@ Rc answerMounts(CommObject& line, const verb::IcVMFileLevelRestore& verb, Machin
 }
 
 Rc answerCopyIntoMachine(CommObject& line, const verb::DiFLRRestoreFile& verb, MachineMounts* mounts) {
+    if (verb.mountID == 0) return endRequest(line, {});
     if (!mounts) return endRequest(line, rc::outOfSequence);
     const FileIntoMachine request{verb.mountID,
                                   narrow(verb.vmHost),
@@ -295,8 +298,17 @@ Rc answerCopyIntoMachine(CommObject& line, const verb::DiFLRRestoreFile& verb, M
                                   narrow(verb.destFile),
                                   verb.resWriteMode};
     std::string said;
-    mounts->isAwaited = [&line] { return !line.partnerIsGone(); };
+    mounts->isAwaited = [&line, told = std::chrono::steady_clock::now()]() mutable {
+        constexpr std::chrono::minutes often(1);
+        if (line.partnerIsGone()) return false;
+        if (const auto now = std::chrono::steady_clock::now(); now - told >= often) {
+            told = now;
+            return send(line, verb::DiPing()).ok() && line.flushVerbs().ok();
+        }
+        return true;
+    };
     const Rc copied = mounts->copyIntoMachine(request, said);
+    if (copied == rc::outOfSequence) return endRequest(line, copied);
     verb::DiFLRRestoreFileResp told;
     told.agentRC = told.rc = static_cast<std::uint16_t>(copied.number());
     if (copied.ok())

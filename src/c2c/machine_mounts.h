@@ -13,7 +13,9 @@
 
 #include "base/rc.h"
 #include "base/secret.h"
+#include "base/text/ds_date.h"
 #include "c2c/agent_sign_on.h"
+#include "session/sign_on/password_file.h"
 #include "wire/vm_file_verbs.h"
 
 namespace zar {
@@ -70,6 +72,19 @@ struct FileIntoMachine {
     std::uint16_t writeMode = 0;
 };
 
+struct FolderInMachine {
+    std::string vmHost;
+    char drive = 0;
+    std::string folder;  // on it: "/Users/anna"
+    StoredLogin login;   // in the machine
+};
+struct FileInMachine {
+    std::string name;
+    bool isFolder = false;
+    std::uint64_t size = 0;
+    dsDate created = {}, accessed = {}, written = {};
+};
+
 // --- Who asks ---
 
 // rc::unexpected when the answer does not belong to it. rc::cannotTravel for names that can't travel.
@@ -84,7 +99,10 @@ class MachineMounts {
 public:
     virtual ~MachineMounts() = default;
     virtual void answer(const MountRequest& request, MountAnswer& answer) = 0;
+    // rc::outOfSequence for a mount that this visitor has not asked for.
     virtual Rc copyIntoMachine(const FileIntoMachine& request, std::string& said) = 0;
+    // A Windows machine's whose backup this visitor sees here; rc::noGuestShare for any other.
+    virtual Rc listMachine(const FolderInMachine& folder, std::vector<FileInMachine>& files) = 0;
 
     // Whether the visitor still waits: a copy for one that has gone ends, and leaves nothing.
     std::function<bool()> isAwaited = [] { return true; };

@@ -55,10 +55,17 @@ Rc fail(std::string_view what, Rc rc, int line) {
 Rc sendFilesOnC2C(SessionObject& server, std::u16string_view multiNode, const C2C::Work& open,
                   std::span<const std::u16string> files) {
     OtherNode node(server);
-    if (const Rc rc = node.begin(multiNode); rc.failed())
-        return fail("The server does not let this machine act for " + toUtf8(multiNode), rc, __LINE__);
+    const std::u16string own(server.attr.names.authorizingNode());
+    if (node.begin(multiNode).failed()) {
+        (void)errorLogWrite(nlMsgTextW(2097, multiNode, own));
+        return rc::filesNotSent;
+    }
     AgentSession agent;
-    if (const Rc rc = open(agent); rc.failed()) return fail("Unable to open the C2C session", rc, __LINE__);
+    if (const Rc rc = open(agent); rc.failed()) {
+        (void)errorLogWrite(nlMsgTextW(2798, own, multiNode, agent.line().partnerAddress(),
+                                       std::to_string(agent.line().partnerPort()), rc));
+        return rc::filesNotSent;
+    }
     for (const std::u16string& file : files) {
         ZAR_TRACE(TR_CONFIG, "sendFilesOnC2C(): Sending file: '%s'\n", file);
         if (const Rc rc = icFileDataPut(agent.line(), file, toUtf8(file)); rc.failed())

@@ -1,5 +1,7 @@
 #include "c2c/remote_files.h"
 
+#include <algorithm>
+
 #include "base/codes.h"
 #include "base/files/file_times.h"
 #include "base/files/files.h"
@@ -16,7 +18,6 @@
 #include "session/sign_on/password_cipher.h"
 #include "system/codes.h"
 #include "system/machine/users.h"
-#include "wire/verb_dates.h"
 
 namespace zar {
 namespace {
@@ -26,52 +27,47 @@ bool isFolder(const DirectoryEntry& entry) {
            !(entry.attributes & FILE_ATTRIBUTE_REPARSE_POINT);
 }
 
+// Its times are those of the clocks here.
 Rc sendEntry(CommObject& line, const DirectoryEntry& entry) {
     verb::DiFLRGetDirEntriesResp answer;
     answer.name = entry.name;
     answer.isDir = isFolder(entry);
     answer.canAccess = entry.error == 0;
     answer.fileSize = entry.size;
-    answer.createDate = utcFromLocal(fileTimeToDate(entry.creationTime).value_or(dsDate()));
-    answer.lastAccessDate = utcFromLocal(fileTimeToDate(entry.lastAccessTime).value_or(dsDate()));
-    answer.lastModifiedDate = utcFromLocal(fileTimeToDate(entry.lastWriteTime).value_or(dsDate()));
+    answer.createDate = fileTimeToDate(entry.creationTime).value_or(dsDate());
+    answer.lastAccessDate = fileTimeToDate(entry.lastAccessTime).value_or(dsDate());
+    answer.lastModifiedDate = fileTimeToDate(entry.lastWriteTime).value_or(dsDate());
     return send(line, answer);
 }
 
-}  // namespace
-
-Rc answerListing(CommObject& line, const Secret& key, const verb::DiFLRGetDirEntries& question,
-                 const OpenFolders& folders) {
-    const std::u16string fileSpace = question.fs.text({});
-    if (!question.vmHostName.empty())
-        return fileSpace.find(u'$') == fileSpace.npos ? rc::noDriveShare : rc::noGuestShare;
-    std::u16string folder;
-    if (const Rc rc = fileForOthers(toUtf8(fileSpace + question.hl.text({})), folders, folder); rc.failed())
-        return rc;
-    const Fences fences(fencedFolders(folders));
-    Secret password;
-    if (!question.password.bytes.empty())
-        if (const Rc rc =
-                sessionCipher(CipherMode::decrypt, cipher::aes128, key, question.password.bytes, password);
-            rc.failed())
-            return rc;
-    const std::u16string user = question.userName.text({});
-    Impersonation as;
-    if (!user.empty() && psImpersonateUser(as, user, password).failed()) return rc::loginWrong;
-    if (!psFileExists(folder)) return rc::pathNotFound;
-    DirectoryReader reader;
-    if (const DWORD error = reader.open(folder, DirectoryReader::Links::refuse); error != 0)
-        return TransWin32Err(error);
-    DirectoryEntry entry;
-    while (reader.next(entry))
-        if (const Rc rc = sendEntry(line, entry); rc.failed()) return rc;
-    return reader.error() == 0 ? rc::success : TransWin32Err(reader.error());
+Rc listInMachine(CommObject& line, const verb::DiFLRGetDirEntries& question, const Secret& password,
+                 MachineMounts* mounts) {
+    FolderInMachine wanted{.vmHost = toUtf8(question.vmHostName.text({})),
+                           .folder = {},
+                           .login = {question.userName.text({}), password}};
+    std::string machine;
+    if (!splitSharedFolder(toUtf8(question.fs.text({}) + question.hl.text({})), machine, wanted.drive,
+                           wanted.folder))
+        return rc::noDriveShare;
+    if (!mounts) return rc::noGuestShare;
+    std::vector<FileInMachine> files;
+    if (const Rc rc = mounts->listMachine(wanted, files); rc.failed()) return rc;
+    for (const FileInMachine& file : files) {
+        verb::DiFLRGetDirEntriesResp answer;
+        answer.name = file.name;
+        answer.isDir = file.isFolder;
+        answer.canAccess = true;
+        answer.fileSize = file.size;
+        answer.createDate = file.created;
+        answer.lastAccessDate = file.accessed;
+        answer.lastModifiedDate = file.written;
+        if (const Rc rc = send(line, answer); rc.failed()) return rc;
+    }
+    return {};
 }
 
-Rc listRemoteFolder(CommObject& line, std::string_view folder,
-                    const std::function<void(const RemoteFile&)>& found) {
-    verb::DiFLRGetDirEntries question;
-    question.hl = folder;
+Rc askForFolder(CommObject& line, const verb::DiFLRGetDirEntries& question,
+                const std::function<void(const RemoteFile&)>& found) {
     if (const Rc rc = send(line, verb::DiBeginTxn()); rc.failed()) return rc;
     if (const Rc rc = send(line, question); rc.failed()) return rc;
     ReceivedVerb received;
@@ -87,6 +83,78 @@ Rc listRemoteFolder(CommObject& line, std::string_view folder,
             return refuseVerb(line, received, verb::DiEndTxn::code);
         }
     }
+}
+
+}  // namespace
+
+bool splitSharedFolder(std::string_view typed, std::string& machine, char& drive, std::string& folder) {
+    std::string text(typed);
+    std::ranges::replace(text, '/', '\\');
+    const std::size_t end = text.starts_with("\\\\") ? text.find('\\', 2) : text.npos;
+    if (end == text.npos || end == 2 || text.size() < end + 3 || text[end + 2] != '$') return false;
+    drive = static_cast<char>(text[end + 1] & ~0x20);
+    if (drive < 'A' || drive > 'Z' || (text.size() > end + 3 && text[end + 3] != '\\')) return false;
+    machine = text.substr(2, end - 2);
+    folder = text.substr(end + 3);
+    std::ranges::replace(folder, '\\', '/');
+    return true;
+}
+
+Rc answerListing(CommObject& line, const Secret& key, const verb::DiFLRGetDirEntries& question,
+                 const OpenFolders& folders, MachineMounts* mounts) {
+    Secret password;
+    if (!question.password.bytes.empty())
+        if (const Rc rc =
+                sessionCipher(CipherMode::decrypt, cipher::aes128, key, question.password.bytes, password);
+            rc.failed())
+            return rc;
+    if (!question.vmHostName.empty()) return listInMachine(line, question, password, mounts);
+    const std::u16string fileSpace = question.fs.text({});
+    std::u16string folder;
+    if (const Rc rc = fileForOthers(toUtf8(fileSpace + question.hl.text({})), folders, folder); rc.failed())
+        return rc;
+    const Fences fences(fencedFolders(folders));
+    const std::u16string user = question.userName.text({});
+    Impersonation as;
+    if (!user.empty() && psImpersonateUser(as, user, password).failed()) return rc::loginWrong;
+    if (!psFileExists(folder)) return rc::pathNotFound;
+    DirectoryReader reader;
+    if (const DWORD error = reader.open(folder, DirectoryReader::Links::refuse); error != 0)
+        return TransWin32Err(error);
+    DirectoryEntry entry;
+    while (reader.next(entry)) {
+        if (entry.attributes & FILE_ATTRIBUTE_REPARSE_POINT) continue;  // links lead elsewhere
+        if (const Rc rc = sendEntry(line, entry); rc.failed()) return rc;
+    }
+    return reader.error() == 0 ? rc::success : TransWin32Err(reader.error());
+}
+
+Rc listRemoteFolder(CommObject& line, std::string_view folder,
+                    const std::function<void(const RemoteFile&)>& found) {
+    verb::DiFLRGetDirEntries question;
+    question.hl = folder;
+    return askForFolder(line, question, found);
+}
+
+Rc listMachineFolder(AgentSession& agent, const std::string& folder, const StoredLogin& login,
+                     const std::function<void(const RemoteFile&)>& found) {
+    std::string machine, below;
+    char drive = 0;
+    if (!splitSharedFolder(folder, machine, drive, below)) return rc::noDriveShare;
+    std::ranges::replace(below, '/', '\\');
+    const std::string share = "\\\\" + machine + '\\' + drive + '$';
+    Secret password;
+    if (const Rc rc = sessionCipher(CipherMode::encrypt, cipher::aes128, agent.key(),
+                                    login.password.revealBytes(), password);
+        rc.failed())
+        return rc;
+    verb::DiFLRGetDirEntries question;
+    question.fs = share;
+    question.hl = below;
+    question.userName = login.userId;
+    question.password.bytes = password.revealBytes();
+    question.vmHostName = machine;
+    return askForFolder(agent.line(), question, found);
 }
 
 }  // namespace zar

@@ -67,10 +67,12 @@ DWORD readClusterText(const std::function<DWORD(WCHAR*, DWORD*)>& ask, std::u16s
 }
 
 DWORD forEachInCluster(const OpenedCluster& cluster, DWORD kinds,
-                       const std::function<bool(DWORD, const std::u16string&)>& visit) {
+                       const std::function<bool(DWORD, const std::u16string&)>& visit, const char** asked) {
     const ClusterFunctions& functions = clusterFunctions();
     OpenedList list;
+    if (asked) *asked = "ClusterOpenEnum()";
     if (const DWORD error = list.open(functions.ClusterOpenEnum, cluster.get(), kinds)) return error;
+    if (asked) *asked = "ClusterEnum()";
     for (DWORD index = 0;; ++index) {
         DWORD kind = 0;
         std::u16string name;

@@ -100,9 +100,11 @@ DWORD dsOpenClusterGroup(const OpenedCluster& cluster, const std::u16string& nam
 // Asks for a text with as much room as it needs: `ask(buffer, length)`.
 DWORD readClusterText(const std::function<DWORD(WCHAR*, DWORD*)>& ask, std::u16string& text);
 
-// Each item of the kinds (clusterItem), until `visit` answers false.
+// Each item of the kinds (clusterItem), until `visit` answers false. `asked`: the function that was called
+// last.
 DWORD forEachInCluster(const OpenedCluster& cluster, DWORD kinds,
-                       const std::function<bool(DWORD kind, const std::u16string& name)>& visit);
+                       const std::function<bool(DWORD kind, const std::u16string& name)>& visit,
+                       const char** asked = nullptr);
 DWORD resourcesOfGroup(const OpenedGroup& group, std::vector<std::u16string>& names);
 
 // What a resource answers to a control code.

@@ -43,14 +43,16 @@ DWORD waitWhileNotRunning(const std::u16string& node) {
 
 // A paused cluster is asked again.
 template <class Visit>
-DWORD enumerate(const OpenedCluster& cluster, Visit visit) {
+DWORD enumerate(const OpenedCluster& cluster, const char*& asked, Visit visit) {
     for (int retries = 1;; ++retries) {
         bool begun = false;
-        const DWORD error = forEachInCluster(cluster, clusterItem::node | clusterItem::resource,
-                                             [&](DWORD kind, const std::u16string& name) {
-                                                 begun = true;
-                                                 return visit(kind, name);
-                                             });
+        const DWORD error = forEachInCluster(
+            cluster, clusterItem::node | clusterItem::resource,
+            [&](DWORD kind, const std::u16string& name) {
+                begun = true;
+                return visit(kind, name);
+            },
+            &asked);
         if (error != ERROR_SHARING_PAUSED || begun || retries > 3) return error;
         ZAR_TRACE(TR_CLUSTER, "Wait 5 seconds and retry #%d\n", retries);
         if (clusterWait(5s).failed()) return error;
@@ -76,7 +78,8 @@ std::vector<std::u16string> psEnumNodesAndResources() {
         (void)nlMsgTextLogW(1675, "OpenCluster()", error);
         return running;
     }
-    const DWORD error = enumerate(cluster, [&](DWORD kind, const std::u16string& name) {
+    const char* asked = nullptr;
+    const DWORD error = enumerate(cluster, asked, [&](DWORD kind, const std::u16string& name) {
         if (kind == clusterItem::resource) {
             if (StriCmp(name, std::u16string_view(u"Cluster Name")) == 0) takeNameOffline(cluster, name);
             return true;
@@ -86,7 +89,7 @@ std::vector<std::u16string> psEnumNodesAndResources() {
         if (state == nodeClusterState::running) running.push_back(name);
         return true;
     });
-    if (error) (void)nlMsgTextLogW(1675, "ClusterEnum()", error);
+    if (error) (void)nlMsgTextLogW(1675, asked, error);
     return running;
 }
 

@@ -128,6 +128,8 @@ std::u16string ShowMSCSHyperVMachines() {
         OpenedGroup group;
         if (dsOpenClusterGroup(cluster, name, group)) return true;
         const std::vector<NamedResource> resources = resourcesIn(cluster, group);
+        for (std::size_t i = 0; i < resources.size(); ++i)
+            text += formatText(u" ++ Resource : <%s>++\n", name);
         text +=
             formatText(u"\nGroup : %s contains %d resources.\n", name, static_cast<int>(resources.size()));
         for (const NamedResource& one : resources) {

@@ -4,6 +4,8 @@
 #include <iterator>
 
 #include "base/codes.h"
+#include "base/text/dates.h"
+#include "base/win32_rc.h"
 #include "c2c/codes.h"
 #include "c2c/file_transfer.h"
 #include "options/codes.h"
@@ -238,25 +240,19 @@ Rc AgentMounts::unmount(const MountRequest& request, MountAnswer& answer) {
     return {};
 }
 
-// With the login that the request brings, which the machine checks, and into the machine that the backup is
-// of.
-Rc AgentMounts::copyIntoMachine(const FileIntoMachine& request, std::string& said) {
-    vmFileLevelRestoreLocalData list;
-    if (const Rc rc = list.ReadData(); rc.failed()) return rc;
+Rc AgentMounts::copyFrom(const vmFileLevelRestoreDataSet& dataSet, const FileIntoMachine& request,
+                         FilesBackResult& result, std::string& said) {
     std::u16string file;
-    if (fileForOthers(request.sourceFile, openFolders_(), file).failed()) {
+    FilesBackRequest copy;
+    copy.destination = request.destFile;
+    if (fileForOthers(request.sourceFile, openFolders_(), file).ok()) copy.source = typedPathOf(file);
+    if (copy.source != dataSet.MountPoint && !copy.source.starts_with(dataSet.MountPoint + '/')) {
         said = "There is no " + request.sourceFile + " in a folder that is open.";
         return rc::outsideOfMount;
     }
-    FilesBackRequest copy{.source = typedPathOf(file), .destination = request.destFile};
-    const vmFileLevelRestoreDataSet* const dataSet = findMountOf(list.dataSets(), copy.source);
-    if (!dataSet || !isShownFor(*dataSet, visitor_) || dataSet->MountTag != std::to_string(request.mountID)) {
-        said = request.sourceFile + " is in no backup that is seen for " + toUtf8(visitor_.asNode) + '.';
-        return rc::outsideOfMount;
-    }
     if (copy.destination.empty()) {
-        if (const Rc rc = placeInMachine(*dataSet, copy.source, copy.destination); rc.failed()) return rc;
-        copy.top = dataSet->MountPoint;
+        if (const Rc rc = placeInMachine(dataSet, copy.source, copy.destination); rc.failed()) return rc;
+        copy.top = dataSet.MountPoint;
     }
     if (request.password.empty()) {
         said = "It takes a login with a password.";
@@ -265,27 +261,72 @@ Rc AgentMounts::copyIntoMachine(const FileIntoMachine& request, std::string& sai
     GuestShell shell;
     std::unique_ptr<RemoteShare> share;
     std::unique_ptr<GuestWay> way;
-    FilesBackResult result;
-    const bool isWindows = std::ranges::any_of(dataSet->Volumes, isDrive);
-    const Rc connected = isWindows ? connectDrive(request, *dataSet, copy, share, result, said)
-                                   : connectShell(request, *dataSet, shell, said);
+    const bool isWindows = std::ranges::any_of(dataSet.Volumes, isDrive);
+    const Rc connected = isWindows ? connectDrive(request, dataSet, copy, share, result, said)
+                                   : connectShell(request, dataSet, shell, said);
     if (connected.failed()) return connected;
     if (isWindows)
         way = std::make_unique<ShareWay>(*share);
     else
         way = std::make_unique<SftpWay>(shell);
+    const Rc rc = bringFilesBack(
+        *way, copy, [this](const FilesBackResult&) { return isAwaited(); }, result);
+    if (rc == rc::accessDenied) said = request.userName + " may not write there: " + copy.destination;
+    return rc;
+}
+
+// With the login that the request brings, which the machine checks, and into the machine that the backup is
+// of. The server hears of what fails, too.
+Rc AgentMounts::copyIntoMachine(const FileIntoMachine& request, std::string& said) {
+    vmFileLevelRestoreLocalData list;
+    if (const Rc rc = list.ReadData(); rc.failed()) return rc;
+    const auto seen = std::ranges::find_if(list.dataSets(), [&](const vmFileLevelRestoreDataSet& one) {
+        return one.HostName.empty() && isShownFor(one, visitor_) &&
+               one.MountTag == std::to_string(request.mountID);
+    });
+    const bool isSeen = seen != list.dataSets().end();
+    if (!isSeen && visitor_.asNode.empty()) return rc::outOfSequence;
     const OwnOptions own(optionsFor(visitor_.asNode));
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client_.openSession(session); rc.failed()) return rc;
-    FLRExtendedSummary summary(toUtf16(dataSet->VMName), *session);
+    const std::string machine = isSeen ? seen->VMName : request.vmHost;
+    FLRExtendedSummary summary(toUtf16(machine), *session);
     summary.FLRStartExtendedSummaryTable();
-    const Rc rc = bringFilesBack(
-        *way, copy, [this](const FilesBackResult&) { return isAwaited(); }, result);
+    FilesBackResult result;
+    const Rc rc = isSeen ? copyFrom(*seen, request, result, said) : rc::outOfSequence;
     summary.FLRFinishExtendedSummaryTable(result, rc);
-    if (rc == rc::accessDenied) said = request.userName + " may not write there: " + copy.destination;
     if (rc.failed()) return rc;
-    for (const std::string& line : tellFilesBack(result, dataSet->VMName)) said += line + '\n';
+    for (const std::string& line : tellFilesBack(result, machine)) said += line + '\n';
     return result.isWhole() ? rc::success : rc::someFilesFailed;
+}
+
+// By the share that the drive has for administrators: this computer's own login is not shown to a machine
+// that a visitor names.
+Rc AgentMounts::listMachine(const FolderInMachine& folder, std::vector<FileInMachine>& files) {
+    vmFileLevelRestoreLocalData list;
+    if (const Rc rc = list.ReadData(); rc.failed()) return rc;
+    std::unique_ptr<RemoteShare> drive;
+    Rc rc = rc::noGuestShare;
+    for (const vmFileLevelRestoreDataSet& dataSet : list.dataSets()) {
+        if (!dataSet.HostName.empty() || !isShownFor(dataSet, visitor_) ||
+            std::ranges::none_of(dataSet.Volumes, isDrive))
+            continue;
+        std::string said;
+        rc = connectDriveOf(dataSet, folder.vmHost, folder.drive, folder.login, drive, said);
+        if (rc != rc::outsideOfMount) break;
+    }
+    if (rc.failed()) return rc;
+    const std::string top = folder.folder.substr(std::min<std::size_t>(1, folder.folder.size()));
+    std::vector<RemoteShare::Entry> entries;
+    if (const DWORD error = drive->list(top, entries); error != 0) return TransWin32Err(error);
+    for (const RemoteShare::Entry& entry : entries) {
+        RemoteShare::Facts facts;
+        (void)drive->look(top.empty() ? entry.name : top + '/' + entry.name, facts);
+        files.push_back({entry.name, entry.kind == RemoteShare::Kind::folder, facts.size,
+                         dateFromTime(facts.changed), dateFromTime(facts.accessed),
+                         dateFromTime(facts.written)});
+    }
+    return {};
 }
 
 }  // namespace zar

@@ -10,6 +10,7 @@
 #include "c2c/machine_mounts.h"
 #include "c2c/open_folders.h"
 #include "programs/client.h"
+#include "vm/files_back/files_back.h"
 #include "vm/mount/file_level_restore.h"
 
 namespace zar {
@@ -26,8 +27,11 @@ public:
 
     void answer(const MountRequest& request, MountAnswer& answer) override;
     Rc copyIntoMachine(const FileIntoMachine& request, std::string& said) override;
+    Rc listMachine(const FolderInMachine& folder, std::vector<FileInMachine>& files) override;
 
 private:
+    Rc copyFrom(const vmFileLevelRestoreDataSet& dataSet, const FileIntoMachine& request,
+                FilesBackResult& result, std::string& said);
     Rc connect(const MountRequest& request, MountAnswer& answer);
     Rc mount(const MountRequest& request, MountAnswer& answer);
     Rc unmount(const MountRequest& request, MountAnswer& answer);

@@ -7,6 +7,7 @@
 #include "base/current.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
+#include "base/trace/failed_step.h"
 #include "disks/disk_mapper.h"
 #include "disks/volume_map_file.h"
 #include "object/file_names.h"
@@ -62,19 +63,23 @@ void removeOldMaps() {
             (void)psFileRemove(file.path);
 }
 
-// Which disk of a snapshot stands for which of the volume.
+// Which disk of a snapshot stands for which of the volume. Without one its files can be copied all the same.
 Rc createSnapVolMapToFile(const krvSnapVolumeList_t& volume) {
     dmDiskList source, target;
     volMapEntry entry{volume.sourceName, volume.targetName, {}};
     if (disksOf(volume.sourceName, source).ok() && disksOf(volume.targetName, target).ok()) {
         // Pairs of some of them would bring back half a volume.
-        if (source.size() != target.size()) return rc::systemError;
+        if (source.size() != target.size())
+            return failedStep(TR_SNAPSHOT, "GetVolumeMapToFile",
+                              formatText(u"Src volume <%s>, # of LUNS <%u>;tgt volume <%s>, # of LUNS <%u>"
+                                         u" are different",
+                                         volume.sourceName, source.size(), volume.targetName, target.size()),
+                              rc::systemError);
         for (std::size_t i = 0; i < source.size(); ++i)
             entry.luns.push_back({source[i].serialNumber, target[i].serialNumber});
     }
     if (entry.luns.empty()) entry.luns = lunsOfSet(volume.snapshotName);
     removeOldMaps();
-    if (entry.luns.empty()) return {};  // the files can be copied all the same
     WinMDCtlFile file;
     file.map.push_back(std::move(entry));
     return file.ctlWriteConfigToFile(volumeMapFile(volume.snapshotName));

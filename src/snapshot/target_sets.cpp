@@ -62,7 +62,9 @@ LsmResult getFctDataContainers(const std::u16string& file, std::u16string_view p
         for (const CIdsRecord& record : topic.records)
             if (StriCmp(record.key, u"TARGET_VOLUME") == 0)
                 set.luns.push_back({record.value(0), {}, record.value(1)});
-        if (set.luns.empty()) return LsmResult::noTarget;
+        if (!set.luns.empty()) continue;
+        (void)errorLogWrite(nlMsgTextW(2068, set.id, file));
+        return LsmResult::emptySet;
     }
     return LsmResult::ok;
 }

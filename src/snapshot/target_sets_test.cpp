@@ -156,6 +156,9 @@ TEST_F(TargetSetsTest, theFirstFreeSetThatFitsIsTaken) {
     ASSERT_EQ(found, &sets[2]);
     EXPECT_EQ(found->id, u"3");
     EXPECT_EQ(found->matchingList[0].targetName, u"T3");
+
+    machine_.write("sets.fct", ">>> NIGHT_1\nOTHER T9\n<<< NIGHT_1\n");
+    EXPECT_EQ(getFctDataContainers(u"C:\\sets.fct", u"NIGHT_", sets), LsmResult::emptySet);
 }
 
 TEST_F(TargetSetsTest, theStateOfCopiesIsThatOfTheFirstThatIsNotDone) {

@@ -114,8 +114,10 @@ Rc MergeRegistryKey(const RegistryHive& hive, const std::u16string& file) {
             RegApplyRestoreMerge(live.get(), restored.get(), how, list);
             for (const RegMergeEntry& entry : list)
                 if (entry.error && !entry.warning)
-                    (void)errorLogWrite(formatText(u"MergeRegistryKey: %s() failed. key: %s, error: %d\n",
-                                                   entry.function, entry.path, entry.error));
+                    (void)errorLogWrite(nlMsgTextW(5250, "MergeRegistryKey",
+                                                   formatText(u"%s() failed. key: %s, error: %d",
+                                                              entry.function, entry.path, entry.error),
+                                                   TransWin32Err(entry.error), __FILE__, __LINE__));
         } else {
             rc = fail(rc::hivesNotActivated,
                       formatText(u"MergeRegistryKey(): RegBuildMergeList() failed. rc=%d\n", error));
@@ -127,12 +129,22 @@ Rc MergeRegistryKey(const RegistryHive& hive, const std::u16string& file) {
     return rc;
 }
 
+// A machine runs without these until it needs them.
+bool isLoadedLater(const RegistryHive& hive) {
+    constexpr std::u16string_view names[] = {u"COMPONENTS", u"DRIVERS", u"BBI"};
+    return hive.root == HKEY_LOCAL_MACHINE &&
+           std::ranges::any_of(names, [&](std::u16string_view one) { return StriCmp(hive.key, one) == 0; });
+}
+
 // 0 also for a key that is not there: none comes into being.
 DWORD replaceRegistryKey(const RegistryHive& hive, const std::u16string& file,
                          const std::u16string& saveFile) {
     if (testFlag(TEST_MERGEONLY)) return 0;
     if (!psFileExists(file)) return ERROR_FILE_NOT_FOUND;
     if (psFileRemove(saveFile).failed()) return ERROR_ACCESS_DENIED;
+    if (isLoadedLater(hive) && !OpenKey(hive.root, hive.key).get())
+        if (const LONG error = RegLoadKeyW(hive.root, hive.key.c_str(), file.c_str()))
+            return static_cast<DWORD>(error);
     if (const OpenKey key(hive.root, hive.key); !key.get()) {
         ZAR_TRACE(TR_SYSTEMOBJECT,
                   "Registry key '%s' was not replaced because it doesn't exist; this is normal.\n", hive.key);
@@ -198,9 +210,11 @@ Rc RegActivateRegistryFile(std::u16string_view name, std::u16string saveFile) {
     std::u16string_view key = name.substr(std::min(name.rfind(u'\\') + 1, name.size()));
     if (key.size() > 4 && key[key.size() - 4] == u'.') key.remove_suffix(4);
     const auto isIt = [&](std::u16string_view one) { return StriCmp(one, key) == 0; };
-    if (std::ranges::none_of(known, isIt) || !psFileExists(file))
+    if (!psFileExists(file))
         return fail(rc::refused,
-                    formatText(u"parseRegistryFile(): '%s' invalid registry file format\n", file));
+                    formatText(u"parseRegistryFile(): fioFileExists(%s): rc=%d\n", file, rc::notFound));
+    if (std::ranges::none_of(known, isIt))
+        return fail(rc::refused, formatText(u"parseRegistryFile(): Unknown Registry Key '%s'\n", key));
     const RegistryHive hive = isIt(u"DEFAULT") ? RegistryHive{HKEY_USERS, u".DEFAULT"}
                                                : RegistryHive{HKEY_LOCAL_MACHINE, std::u16string(key)};
     if (const Rc rc = MergeRegistryKey(hive, file); rc.failed()) return rc;

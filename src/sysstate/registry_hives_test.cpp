@@ -75,6 +75,7 @@ TEST_F(Hives, comeBackOneByOneUnderTheirNames) {
     ASSERT_EQ(RegSaveKeyW(key, u"C:\\SOFTWARE.hiv"), 0);
     EXPECT_NE(RegSaveKeyW(key, u"C:\\SOFTWARE.hiv"), 0);
     ASSERT_EQ(RegSaveKeyW(key, u"C:\\SAM.hiv"), 0);
+    ASSERT_EQ(RegSaveKeyW(key, u"C:\\COMPONENTS.hiv"), 0);
     ASSERT_EQ(RegSaveKeyW(key, u"C:\\HARDWARE.hiv"), 0);
     RegCloseKey(key);
     set(u"SOFTWARE\\Shop", u"Size", u"large");
@@ -82,10 +83,13 @@ TEST_F(Hives, comeBackOneByOneUnderTheirNames) {
     EXPECT_EQ(RegActivateRegistryFile(u"C:\\HARDWARE.hiv"), Rc(-1));
     EXPECT_EQ(RegActivateRegistryFile(u"C:\\SYSTEM.hiv"), Rc(-1));
     EXPECT_EQ(RegActivateRegistryFile(u"C:\\SAM.hiv"), Rc());  // this machine has no such key, and gets none
+    EXPECT_EQ(RegActivateRegistryFile(u"C:\\COMPONENTS.hiv"),
+              Rc());  // which is loaded only when it is needed
     EXPECT_EQ(RegActivateRegistryFile(u"C:\\SOFTWARE.hiv"), Rc());
     replaceRegistryKeys();
     EXPECT_EQ(valueOf(u"SOFTWARE\\Shop", u"Size"), "small");
     EXPECT_FALSE(RegOpenPathEx(HKEY_LOCAL_MACHINE, u"SAM", key, error));
+    EXPECT_EQ(valueOf(u"COMPONENTS\\Shop", u"Size"), "small");
     EXPECT_TRUE(machine.exists("SOFTWARE.hiv.sav"));
 }
 

@@ -99,6 +99,8 @@ Rc SystemStateBackup::openGroups(ObjEnumRequest& own) {
         const bool wasThere = before != formerObjects.end();
         objEnum component{.writerName = u"System State",
                           .componentName = keyword,
+                          .mgmtClass = attrib_.mcNum,
+                          .copyGroup = attrib_.cgNum,
                           .fileList = part->job.files,
                           .excludeList = part->job.without,
                           .continueOnError = true};

@@ -10,23 +10,34 @@
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "base/win32_rc.h"
+#include "options/codes.h"
 #include "platform/files/disk_sync.h"
 #include "platform/names/path_map.h"
 #include "platform/processes/console.h"
 #include "restore/group_lists.h"
 #include "session/session.h"
+#include "sysstate/codes.h"
 #include "system/paths/file_removal.h"
 #include "system/paths/operands.h"
 
 namespace zar {
 namespace {
 
-// Those of the machine and of its users lie in folders with their names. Only what has a place comes.
+// Where a hive lies in a backup, and in those that are older. Those of the machine and of its users are in
+// folders with their names.
+std::vector<std::u16string> namesOfHive(const std::u16string& hive) {
+    std::vector<std::u16string> names;
+    for (const std::u16string_view folder : {u"W2KReg", u"REGISTRY"})
+        for (const std::u16string_view root : {u"MACHINE", u"USER"})
+            names.push_back(formatText(u"\\velk.sys\\%s\\REGISTRY\\%s\\%s", folder, root, hive));
+    return names;
+}
+
+// Only what has a place comes.
 std::vector<RestoredPlace> placesOfHives(const std::vector<std::u16string>& hives, const fileSpec_t& folder) {
     std::vector<RestoredPlace> places;
     for (const std::u16string& hive : hives)
-        for (const std::u16string_view root : {u"MACHINE", u"USER"}) {
-            const std::u16string below = formatText(u"\\velk.sys\\REGISTRY\\REGISTRY\\%s\\%s", root, hive);
+        for (const std::u16string& below : namesOfHive(hive)) {
             RestoredPlace& place = places.emplace_back(u"C:" + below, folder);
             place.to.hl = folder.hl.str().append(folder.ll.view()) + below.substr(0, below.rfind(u'\\'));
             place.to.ll = below.substr(below.rfind(u'\\'));
@@ -95,13 +106,10 @@ Rc SystemStateRestore::checkHives(const std::vector<SystemStateObject>& wanted,
         *session_, leader_.fsID, registry->id, [&](const std::u16string& key, const BackupObject&) {
             const std::u16string_view path = std::u16string_view(key).substr(key.find(u'|') + 1);
             std::erase_if(missing, [&](const std::u16string& hive) {
-                for (const std::u16string_view root : {u"MACHINE", u"USER"}) {
-                    const std::u16string name =
-                        formatText(u"\\velk.sys\\REGISTRY\\REGISTRY\\%s\\%s", root, hive);
-                    if (path.starts_with(name) && (path.size() == name.size() || path[name.size()] == u'\\'))
-                        return true;
-                }
-                return false;
+                return std::ranges::any_of(namesOfHive(hive), [&](const std::u16string& name) {
+                    return path.starts_with(name) &&
+                           (path.size() == name.size() || path[name.size()] == u'\\');
+                });
             });
         });
     if (rc.failed() || missing.empty()) return rc;
@@ -167,7 +175,16 @@ Rc SystemStateRestore::activate(const Told& told) {
         job.before = before_;
         if (object.keyword == u"REGISTRY") job.only = hives_;
     }
-    FirstFailure failure;
+    FirstFailure failure, unknown;
+    for (const SystemStateObject& object : objects_) {  // as on a machine that was set up anew
+        if (std::ranges::find(all, object.keyword, &SystemObject::keyword) != all.end()) continue;
+        const SystemObject missing{0,       object.keyword, object.keyword, StateObject({}), nullptr,
+                                   nullptr, nullptr,        nullptr,        nullptr};
+        SystemObjectJob job(missing);
+        job.said = "This computer has no such service, and no text in its folder 'outside' tells of it.\n";
+        told(job, rc::kindNotSupported);
+        unknown.note(rc::kindNotSupported);
+    }
     auto end = jobs.begin();
     while (end != jobs.end() && failure.result().ok()) {
         const Rc rc = end->object.prepareRestore(*end);
@@ -183,6 +200,7 @@ Rc SystemStateRestore::activate(const Told& told) {
         if (isReady) told(*job, rc);
         failure.note(rc);
     }
+    failure.note(unknown.result());
     return failure.result();
 }
 

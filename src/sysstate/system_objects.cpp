@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "base/files/files.h"
 #include "base/files/long_path.h"
 #include "base/files/private_files.h"
 #include "base/win32_rc.h"
@@ -13,6 +14,13 @@ namespace {
 
 constexpr std::u16string_view drive = u"C:";
 constexpr std::string_view stagings = "staging";
+
+// Some have had another name in backups since before their keywords.
+std::u16string_view folderOf(const SystemObject& object) {
+    if (object.keyword == u"REGISTRY") return u"W2KReg";
+    if (object.keyword == u"COMPLUSDB") return u"COMPDB";
+    return object.keyword;
+}
 
 }  // namespace
 
@@ -69,11 +77,14 @@ void clearSystemStateStaging() {
 }
 
 std::u16string SystemObjectJob::exported() const {
-    return systemStateStaging() + u'\\' + object.keyword;
+    return (systemStateStaging() + u'\\').append(folderOf(object));
 }
 
 std::u16string SystemObjectJob::exportedThen() const {
-    return from + exported().substr(drive.size());
+    const std::u16string place = from + exported().substr(drive.size());
+    const std::u16string byKeyword =
+        from + systemStateStaging().substr(drive.size()) + u'\\' + object.keyword;
+    return !psFileExists(place) && psFileExists(byKeyword) ? byKeyword : place;  // of an older backup
 }
 
 Rc beginExport(const SystemObjectJob& job) {

@@ -48,7 +48,7 @@ struct SystemObjectJob {
 
     const SystemObject& object;
     // What the object exports, and what it says of a restore.
-    std::u16string exported() const;  // "C:\velk.sys\REGISTRY", which only its owner can read
+    std::u16string exported() const;  // "C:\velk.sys\SHOP", which only its owner can read
     bool isStored = false;            // at the end of a backup: all of it is safe
     std::vector<VssFiledesc> files = {}, without = {};
     std::vector<VssFiledesc> gone = {};  // what belongs to it and is not there now

@@ -5,6 +5,8 @@
 #include <vector>
 
 #include "base/codes.h"
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
 #include "base/win32_rc.h"
 #include "filedata/codes.h"
 #include "platform/errors.h"
@@ -17,12 +19,14 @@ namespace zar {
 Rc exposeSnapshot(const CDataContainer& version, std::u16string_view directory, std::u16string& missing) {
     const std::optional<SetRecord> record = snapshotsOf(version);
     if (!record) return rc::snapshotGone;
-    return CLocalPolicyManager().lpmExpose(version.getDcId(), directory, [&]() -> Rc {
+    const Rc rc = CLocalPolicyManager().lpmExpose(version.getDcId(), directory, [&]() -> Rc {
         const DWORD error = exposeSnapshots(*record, versionFolder(version) + u'\\', directory, &missing);
         return error == ERROR_DIR_NOT_EMPTY ? rc::alreadyExists
                : error == ERROR_CANNOT_MAKE ? rc::directoryNotMade
                                             : TransWin32Err(error);
     });
+    if (rc.failed()) (void)errorLogWrite(nlMsgTextW(1742, versionFolder(version)));
+    return rc;
 }
 
 Rc unexposeSnapshot(std::u16string_view directory) {
@@ -33,7 +37,10 @@ Rc unexposeSnapshot(std::u16string_view directory) {
         return version.has(LmProperty::LM_EXPOSED_NAME, directory);
     });
     if (shown == versions.end()) return rc::notFound;
-    if (const Rc rc = TransWin32Err(unexposeSnapshots(directory)); rc.failed()) return rc;
+    if (const Rc rc = TransWin32Err(unexposeSnapshots(directory)); rc.failed()) {
+        (void)errorLogWrite(nlMsgTextW(1743, directory));
+        return rc;
+    }
     return manager.lpmSetSnapshotExposedName(shown->getDcId(), {});
 }
 

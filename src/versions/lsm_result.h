@@ -18,6 +18,7 @@ enum class [[nodiscard]] LsmResult : std::uint8_t{
     damaged = 107,      // a repository file lacks its topic
     cannotWrite = 109,  // a repository file
     notThere = 113,
+    emptySet = 114,       // a target set without volumes
     storageFailed = 115,  // the storage system's plug-in
     noTarget = 121,       // none of its volumes can take a copy
 };

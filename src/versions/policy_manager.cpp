@@ -47,7 +47,20 @@ void identify(CDataContainer& container, const SessionObject& session, const fil
     container.setProperty(LM_COMPUTER_NAME, psGetSysInfo().szComputerName);
     container.setProperty(LM_IS_CLUSTER,
                           psIsClusterVolume(versionFolder(container)) ? u"CLUSTER" : u"NON-CLUSTER");
-    if (const auto& entry = fileSpec.space->corrEntry) container.setProperty(LM_FILER, entry->remoteServer);
+    if (const auto& entry = fileSpec.space->corrEntry) {
+        container.setProperty(LM_FILER, entry->remoteServer);
+        container.setProperty(LM_NAS_DETAIL, entry->remoteVolume);
+        container.setProperty(LM_NAS_EXPORT, entry->exportedPath);
+    }
+}
+
+// A storage system brings back only what is all its own.
+std::uint8_t providerOf(const SnapVolumeList& volumes) {
+    constexpr std::uint8_t system = 3;
+    std::uint8_t type = 0;
+    for (const krvSnapVolumeList_t& volume : volumes)
+        if (type != system) type = volume.providerType == 0 ? system : volume.providerType;
+    return type;
 }
 
 // For who reports how much is protected: without it a version is as good.
@@ -104,6 +117,23 @@ void forgetOldExposures(std::vector<CDataContainer>& containers) {
         if (!container.has(LM_EXPOSED_SINCE, now) &&
             !container.getProperty(LM_EXPOSED_NAME).starts_with(forRemoteServer))
             container.setProperty(LM_EXPOSED_NAME, {});
+}
+
+// Who looks for a backup that is not there any more finds out here.
+void noteConversation(const CDataContainer& version, bool goes, Rc rc) {
+    const std::uint64_t object = numberIn(version.getProperty(LM_SERVER_OBJECT));
+    const auto high = static_cast<std::uint32_t>(object >> 32), low = static_cast<std::uint32_t>(object);
+    const std::u16string &fileSpace = version.getProperty(LM_BACKUP_OBJNAME),
+                         folder = u"\\LOCAL_VERSIONS\\" + version.getProperty(LM_COMPUTER_NAME),
+                         name = u'\\' + version.versionName();
+    const std::string date = dateToString(dateOf(version));
+    const std::size_t blank = std::min(date.find(' '), date.size());
+    if (goes && rc.ok() && object != 0)
+        (void)errorLogWrite(nlMsgTextW(9166, "LOCAL", date.substr(0, blank),
+                                       date.substr(std::min(blank + 1, date.size())), fileSpace, folder, name,
+                                       high, low));
+    if (!goes && rc.failed() && object != 0)
+        (void)errorLogWrite(nlMsgTextW(1024, "LOCAL", fileSpace, folder, name, high, low, rc));
 }
 
 // The server does not know it, or still knows one that has gone.
@@ -199,7 +229,8 @@ Rc CLocalPolicyManager::cleanUp(RepositoryLock& repository, const ServerVersions
     for (const std::u16string& set : plan.snapshotSets) {
         const Rc rc = snapshots_.deleteSnapshots(set);
         if (rc.ok()) continue;
-        (void)errorLogWrite(nlMsgTextW(5250, "deleteSnapshots()", set, rc, "policy_manager.cpp", __LINE__));
+        (void)errorLogWrite(nlMsgTextW(1449, set, "vssDeleteSnapshot()",
+                                       "Deletion of SnapshotSet failed, Continuing...", rc));
         failure.note(rc);
         stay.push_back(set);
     }
@@ -247,6 +278,7 @@ Rc CLocalPolicyManager::tellServer(ServerVersions& server) {
                        : server.isUntold(version) ? server.sbrmRegister(version, object)
                                                   : server.updateLocalAttribs(version, object);
         failure.note(one);
+        noteConversation(version, goes, one);
         if (one.ok() && (goes || object != 0)) told[version.versionName()] = object;
     }
     if (!told.empty()) failure.note(noteObjects(server, told));
@@ -367,7 +399,9 @@ Rc CLocalPolicyManager::registerVersion(SessionObject& session, const fileSpec_t
                                         BackupDest destination, const SnapVolumeList& volumes,
                                         ServerVersions& server) {
     const std::u16string& set = volumes.front().snapshotName;
+    std::u16string place;
     RepositoryLock repository;
+    if (const Rc rc = directory(place); rc.failed()) return rc;
     if (const Rc rc = lock(repository); rc.failed()) return rc;
 
     SnapVolumeList pairs = volumes;
@@ -379,10 +413,11 @@ Rc CLocalPolicyManager::registerVersion(SessionObject& session, const fileSpec_t
     const std::pair<LmProperty, std::u16string> properties[] = {
         {LM_OPTION_SERVER, server.name()},
         {LM_BACKUP_DATE, now},
-        {LM_PROVIDER_TYPE, number(volumes.front().providerType)},
+        {LM_PROVIDER_TYPE, number(providerOf(volumes))},
         {LM_BACKUP_TYPE, number(destination)},
         {LM_COPY_TYPE, number(fullBackup)},
         {LM_BACKUP_DESTINATION, number(destination)},
+        {LM_SNAPSHOT_STAGEDIR, place},
         {LM_SNAPSHOTSET_ID, set},
         {LM_SNAPSHOTVOL_ID, set},
         {LM_FS_SNAPSHOT_ID, set},
@@ -462,7 +497,8 @@ Rc CLocalPolicyManager::lpmGetCapacityInfo(const SessionObject& session, LocalCa
     std::vector<CDataContainer> versions;
     if (const Rc rc = lpmQuery(versions); rc.failed()) return rc;
     std::erase_if(versions, [&](const CDataContainer& version) {
-        return !version.has(LM_TCPSERVERADDRES, session.attr.serverAddress);
+        return !version.has(LM_TCPSERVERADDRES, session.attr.serverAddress) ||
+               !version.has(LM_NODENAME, session.attr.names.authorizingNode());
     });
     capacity = capacityOf(versions);
     return {};

@@ -136,6 +136,7 @@ Rc toRc(LsmResult result) {
         case LsmResult::notThere:
             return rc::notFound;
         case LsmResult::fileFailed:
+        case LsmResult::emptySet:
         case LsmResult::storageFailed:
         case LsmResult::noTarget:
             break;
@@ -221,7 +222,7 @@ LsmResult CLsmFile::WriteData(const std::vector<LsmTopic>& topics) const {
             rc = rc::writeFailed;
     if (rc.ok()) rc = file.commit();
     if (rc.ok()) return LsmResult::ok;
-    (void)errorLogWrite(nlMsgTextW(5250, "WriteData()", path_, rc, "records.cpp", __LINE__));
+    (void)errorLogWrite(nlMsgTextW(2073, path_));
     return rc == rc::diskFull ? LsmResult::noRoom : LsmResult::cannotWrite;
 }
 

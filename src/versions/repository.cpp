@@ -9,6 +9,7 @@
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/text/format.h"
+#include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "platform/volumes/volumes.h"
 #include "versions/records.h"
@@ -54,7 +55,7 @@ LsmTopic topicOf(const CDataContainer& container) {
 SnapVolumeList volumesOf(const LsmTopic& topic) {
     SnapVolumeList volumes;
     for (const CIdsRecord& record : topic.records) {
-        if (record.key != volumeKey) continue;
+        if (StriCmp(record.key, volumeKey) != 0) continue;
         krvSnapVolumeList_t volume;
         volume.targetName = record.value(0);
         volume.sourceName = record.value(1);
@@ -89,16 +90,18 @@ LsmResult lsmRead(const std::u16string& directory, std::vector<CDataContainer>& 
         }
         return LsmResult::ok;
     }
-    const auto topic = std::ranges::find(states, stateTopic, &LsmTopic::name);
+    const auto topic =
+        std::ranges::find_if(states, [](const LsmTopic& one) { return StriCmp(one.name, stateTopic) == 0; });
     if (topic == states.end()) {
         (void)errorLogWrite(nlMsgTextW(2070, stateFile(directory).path()));
         return LsmResult::damaged;
     }
-    std::map<std::u16string_view, const LsmTopic*> pairsOf;
+    const auto isBefore = [](std::u16string_view a, std::u16string_view b) { return StriCmp(a, b) < 0; };
+    std::map<std::u16string_view, const LsmTopic*, decltype(isBefore)> pairsOf(isBefore);
     for (const LsmTopic& one : pairs) pairsOf.emplace(one.name, &one);
     containers.reserve(topic->records.size());
     for (CIdsRecord& record : topic->records) {
-        if (record.key != stateKey) continue;
+        if (StriCmp(record.key, stateKey) != 0) continue;
         CDataContainer& container = containers.emplace_back(containerOf(std::move(record)));
         const auto own = pairsOf.find(container.getDcId());
         if (own != pairsOf.end()) container.matchingList = volumesOf(*own->second);
@@ -115,9 +118,16 @@ LsmResult RepositoryLock::lsmLockLocalRepository(const std::u16string& directory
     if (lock.open(directory + u"\\LsmLock").failed()) return LsmResult::fileFailed;
     const auto until = std::chrono::steady_clock::now() + wait;
     Rc rc = lock.lock(psLockFile::Wait::no);
+    if (rc == rc::fileInUse && wait.count() > 0) {
+        (void)errorLogWrite(nlMsgTextW(2055));
+        (void)errorLogWrite(nlMsgTextW(2056, static_cast<std::int32_t>(wait.count())));
+    }
     while (rc == rc::fileInUse && std::chrono::steady_clock::now() < until)
         rc = lock.lock(psLockFile::Wait::tenSeconds);
-    if (rc.failed()) return rc == rc::fileInUse ? LsmResult::inUse : LsmResult::fileFailed;
+    if (rc.failed()) {
+        (void)errorLogWrite(nlMsgTextW(2054, rc, directory));
+        return rc == rc::fileInUse ? LsmResult::inUse : LsmResult::fileFailed;
+    }
 
     if (const LsmResult result = lsmRead(directory, containers); result != LsmResult::ok) return result;
     directory_ = directory;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <map>
 #include <tuple>
 
 #include "base/codes.h"
@@ -11,6 +12,7 @@
 #include "session/session.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"
+#include "versions/policy_manager.h"
 #include "vss/component_groups.h"
 #include "vss/kept_components.h"
 #include "vss/restore_token.h"
@@ -51,7 +53,8 @@ Rc queryFileSpace(SessionObject& session, const ServerCorrEntry& fileSpace, cons
         return rc;
     return readAnswers(session, [&](const BackupObject& object) -> Rc {
         const auto information = vssGroupInformationOf(object.attrib);
-        if (!object.isGroupLeader || isOpenGroup(object.hl) || !information ||
+        const bool isPart = object.record.groupObjId != 0;  // of another one
+        if (!object.isGroupLeader || isPart || isOpenGroup(object.hl) || !information ||
             (information->state & VssGroupInformation::open) ||
             (!query.pitDate.isZero() && information->backupTime > query.pitDate))
             return {};
@@ -59,7 +62,9 @@ Rc queryFileSpace(SessionObject& session, const ServerCorrEntry& fileSpace, cons
         if (const Rc rc = vssParseCompGroupName(fileSpace.fsName, object.hl, object.ll, backup.component);
             rc.failed())
             return rc;
-        if (!isMeant(query, backup.component)) return {};
+        // That comes back by itself, as 'systemstate'.
+        if (backup.component.usage == VSS_UT_BOOTABLESYSTEMSTATE || !isMeant(query, backup.component))
+            return {};
         backup.component.backupTime = information->backupTime;
         backup.fsName = fileSpace.fsName;
         backup.id = object.record.objId;
@@ -96,8 +101,11 @@ Rc vssQueryBackup(SessionObject& session, const VssQuery& query, std::vector<Vss
     std::erase_if(found, [&](VssStoredBackup& one) {
         if (one.component.backupDest != BackupDest::local) return false;
         VssRequestor requestor;
-        if (requestor.useDocumentsOf(session, one.component.backupTime).failed() || !kept.has(requestor))
+        if (requestor.useDocumentsOf(session, one.component.backupTime).failed()) return true;
+        if (!kept.has(requestor)) {  // its version went by the policy, or with its disk
+            if (query.node.empty()) (void)GroupRecoveryProcess(session, one.id);
             return true;
+        }
         one.shownAt = kept.shownAt(requestor);
         return false;
     });
@@ -107,6 +115,28 @@ Rc vssQueryBackup(SessionObject& session, const VssQuery& query, std::vector<Vss
     });
     backups = std::move(found);
     return {};
+}
+
+Rc vssDeleteBackups(SessionObject& session, std::span<const VssStoredBackup> backups) {
+    std::map<std::u16string, dsDate> sets;  // of snapshots
+    for (const VssStoredBackup& one : backups) {
+        VssRequestor requestor;
+        if (one.component.backupDest == BackupDest::local &&
+            requestor.useDocumentsOf(session, one.component.backupTime).ok())
+            sets.emplace(requestor.snapshotSet(), one.component.backupTime);
+        if (const Rc rc = GroupRecoveryProcess(session, one.id); rc.failed()) return rc;
+    }
+    sets.erase(u"");
+    std::vector<VssStoredBackup> others;
+    if (sets.empty()) return {};
+    if (const Rc rc = vssQueryBackup(session, {.inactive = true}, others); rc.failed()) return rc;
+    for (const VssStoredBackup& other : others)
+        if (other.component.backupDest == BackupDest::local)
+            std::erase_if(sets, [&](const auto& set) { return set.second == other.component.backupTime; });
+    CLocalPolicyManager versions;
+    for (const auto& [set, date] : sets)
+        if (const Rc rc = versions.lpmBackupRollback(set); rc.failed()) return rc;
+    return versions.lpmPerformReconcile(session);
 }
 
 Rc VssGetXMLGroupId(SessionObject& session, std::uint32_t fsID, std::uint64_t leader, std::uint64_t& id,

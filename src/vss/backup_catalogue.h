@@ -6,6 +6,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -34,6 +35,9 @@ struct VssStoredBackup {
 
 // Complete ones, each component's in the order of their dates. On any failure there is no list.
 Rc vssQueryBackup(SessionObject& session, const VssQuery& query, std::vector<VssStoredBackup>& backups);
+
+// For good. The snapshot of what is kept on this machine goes once no other component needs it.
+Rc vssDeleteBackups(SessionObject& session, std::span<const VssStoredBackup> backups);
 
 // The group of its documents, and the directory that they were in.
 Rc VssGetXMLGroupId(SessionObject& session, std::uint32_t fsID, std::uint64_t leader, std::uint64_t& id,

@@ -22,12 +22,14 @@
 #include "platform/files/files.h"
 #include "platform/machine_state.h"
 #include "session/session.h"
+#include "settings/client_options.h"
 #include "snapshot/codes.h"
 #include "snapshot/local_backup.h"
 #include "snapshot/offloaded_backup.h"
 #include "snapshot/request_snapshot.h"
 #include "system/paths/path_parsing.h"
 #include "system/paths/system_state_names.h"
+#include "versions/policy_manager.h"
 #include "vss/codes.h"
 #include "vss/drive_images.h"
 #include "vss/setup_checks.h"
@@ -50,7 +52,7 @@ struct VssBackup::Shared {
     std::mutex mutex;  // guards the requestor while requests run
     VssRequestor requestor;
     std::vector<std::unique_ptr<Component>> components;
-    bool snapshotNoted = false;
+    std::u16string keptSet;  // of snapshots that stay here
 
     Rc close(SessionObject& session, Component& component);
     Rc noteSnapshot(const baSpec& request);
@@ -170,8 +172,8 @@ Rc checkNames(const vssCompInfo& component, std::u16string& fsName) {
 Rc VssBackup::Shared::noteSnapshot(const baSpec& request) {
     const SnapshotRequest& own = *request.extras.find<SnapshotRequest>();
     const std::lock_guard guard(mutex);
-    if (!isLocal(own.destination) || own.volumes.empty() || snapshotNoted) return {};
-    snapshotNoted = true;
+    if (!isLocal(own.destination) || own.volumes.empty() || !keptSet.empty()) return {};
+    keptSet = keptSetOf(own.volumes.front());
     const std::u16string& set = own.volumes.front().snapshotName;
     // Which disk is a copy of which, where a storage system keeps them.
     const std::u16string disks = volumeMapFile(set), name = disks.substr(disks.rfind(u'\\'));
@@ -253,7 +255,7 @@ Rc VssBackup::find(std::u16string_view writer, std::u16string_view component,
 Rc VssBackup::findFormer(const fileSpec_t& fileSpace, vssCompInfo& component, objEnum& files,
                          std::uint32_t& result) {
     if (isDrive(component)) component.backupType = VssBackupType::full;
-    if (component.backupType == VssBackupType::full) return {};
+    if (isSentWhole(component.backupType)) return {};
     Rc rc = type_ == VssBackupType::differential
                 ? vssFindBackup(*session_, fileSpace, component, {VssBackupType::full}, files.serverGroupId,
                                 files.serverGroupDate, &result)
@@ -286,7 +288,10 @@ Rc VssBackup::checkGone(const fileSpec_t& fileSpace, const objEnum& files, Compo
 Rc VssBackup::openGroups(Component& one, const fileSpec_t& fileSpace, ObjEnumRequest& own) {
     vssCompInfo& component = one.info;
     ComponentPolicy policy;
-    if (const Rc rc = GetPolicyInfo(*session_->policy->psqGetPolicySet(), {}, u"KRV", policy); rc.failed())
+    std::u16string wanted = session_->options()->backMc;
+    StrUpr(wanted);
+    if (const Rc rc = GetPolicyInfo(*session_->policy->psqGetPolicySet(), wanted, u"KRV", policy);
+        rc.failed())
         return rc;
     objEnum files{.writerName = component.writerName,
                   .componentName = component.componentName,
@@ -313,11 +318,15 @@ Rc VssBackup::openGroups(Component& one, const fileSpec_t& fileSpace, ObjEnumReq
         own.components.push_back({.writerName = component.writerName,
                                   .componentName = u"VSS_METADATA",
                                   .groupId = group.documents,
+                                  .mgmtClass = policy.mgmtClass,
+                                  .copyGroup = policy.copyGroup,
                                   .fileList = {{staging, u"*", false}},
                                   .fromSnapshot = false});
     }
     files.groupId = one.groups.front().files;
     files.parentGroupId = one.groups.front().id;
+    files.mgmtClass = policy.mgmtClass;
+    files.copyGroup = policy.copyGroup;
     own.components.insert(own.components.begin(), std::move(files));  // the snapshot comes with them
     return {};
 }
@@ -413,6 +422,13 @@ Rc VssBackup::finish() {
     if (shared_->requestor.state() == RequestorState::made) return {};
     const Rc rc = shared_->requestor.VssBackupComplete();
     shared_->requestor.forgetOldDocuments();
+    // A version that is no backup of anything would count when older ones go.
+    const auto isWhole = [](const auto& component) { return component->closed; };
+    if (!shared_->keptSet.empty() && std::ranges::none_of(shared_->components, isWhole)) {
+        CLocalPolicyManager versions;
+        if (versions.lpmBackupRollback(shared_->keptSet).ok())
+            static_cast<void>(versions.lpmPerformReconcile(*session_));
+    }
     const SessionLock lock(*session_);
     for (const auto& component : shared_->components) removeGroups(*component);
     return rc;

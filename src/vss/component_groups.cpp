@@ -34,6 +34,13 @@ fileSpec_t leaderOf(const fileSpec_t& fileSpace, const vssCompInfo& component, b
     return named(fileSpace, names.hl, names.ll);
 }
 
+// Says how a backup has ended.
+fileSpec_t stateOf(const fileSpec_t& fileSpace, BackupDest destination, const dsDate& backupTime) {
+    const std::u16string hl =
+        std::u16string(vssBackupState).append(u"\\").append(vssDestinationName(destination));
+    return named(fileSpace, hl, u'\\' + vssDateText(backupTime));
+}
+
 // Complete backups of a component that are of one type.
 Rc findBackups(SessionObject& session, const fileSpec_t& fileSpace, vssCompInfo component, VssBackupType type,
                std::vector<BackupObject>& found) {
@@ -101,14 +108,11 @@ Rc createComponentGroup(SessionObject& session, const vssCompInfo& component,
         return rc.failed() ? failed(spec, rc) : rc;
     };
     std::uint64_t state = 0;
-    const std::u16string ofDestination =
-        std::u16string(vssBackupState).append(u"\\").append(vssDestinationName(component.backupDest));
     Rc rc = createBelow(named(group.names, filesGroup, u'\\' + component.componentName), group.files);
     if (rc.ok())
         rc = createBelow(named(group.names, vssMetadataGroup, u'\\' + std::u16string(stagingDirectory)),
                          group.documents);
-    if (rc.ok())
-        rc = createBelow(named(group.names, ofDestination, u'\\' + vssDateText(component.backupTime)), state);
+    if (rc.ok()) rc = createBelow(stateOf(group.names, component.backupDest, component.backupTime), state);
     return rc;
 }
 
@@ -126,7 +130,10 @@ Rc closeComponentGroup(SessionObject& session, ComponentGroup& group, std::uint6
         group.destination == BackupDest::local ? VssGroupInformation::notEnciphered : result;
     group.attrib.fileSize = bytes;
     vssGroupInitializeAttribs(group.attrib, *information);
-    const Rc rc = baUpdateGroupLeader(session, group.leader());
+    // Clients read the one or the other.
+    const fileSpec_t state = stateOf(group.names, group.destination, information->backupTime);
+    Rc rc = baUpdateGroupLeader(session, {.spec = state, .attrib = group.attrib});
+    if (rc.ok()) rc = baUpdateGroupLeader(session, group.leader());
     if (rc.ok()) return {};
     return vssFailed("vssUpdateGroups",
                      formatText(u"baUpdateGroupLeader() for file '%s%s' returned rc=%d", group.names.hl,

@@ -22,8 +22,11 @@ enum class VssBackupType : std::uint32_t {
     differential = 40,
     other = 41,
     log = 42,
-    copy = 43
+    copy = 43  // whole, but no other backup builds on it
 };
+constexpr bool isSentWhole(VssBackupType type) {
+    return type == VssBackupType::full || type == VssBackupType::copy;
+}
 
 struct vssCompInfo {
     std::u16string writerName, writerId, writerInstanceId;  // ids with braces

@@ -72,9 +72,9 @@ Rc checkIsNew(std::u16string_view folder) {
 }
 
 // Virtual machines go offline where the cluster has them. One that it can't take offline is restored, too.
-Rc letClusterAgree(const vssCompInfo& component, ClusterDatabaseRestore& cluster) {
+Rc letClusterAgree(const vssCompInfo& component, std::size_t together, ClusterDatabaseRestore& cluster) {
     if (StriCmp(component.writerName, writerName::clusterDatabase) == 0)
-        return psVerifyClusterForRestore(1, cluster);
+        return psVerifyClusterForRestore(together, cluster);
     if (component.writerName == writerName::hyperV) {
         const VssObjectNames names = vssBuildHLLLNames({.component = component});
         const Rc rc = psVerifyClusteringStateBeforeVMRestore(names.hl, names.ll);
@@ -239,8 +239,7 @@ Rc VssRestore::vssReadPlaces(std::u16string_view text) {
     if (rc.ok()) rc = requestor_.initializeForRestore(date);
     if (rc.ok()) rc = requestor_.readComponent(component_);
     if (rc.failed())
-        return vssFailed("vssInitRestSpec", formatText(u"InitializeVss() returned '%d'", rc),
-                         rc::writersFailed);
+        return vssFailed("vssInitRestSpec", formatText(u"InitializeVss() returned '%d'", rc), rc);
     formerPlaces_.clear();
     for (const VssFiledesc& file : component_.fileList) formerPlaces_.push_back(file.fullName());
     token_ = text;
@@ -264,8 +263,9 @@ Rc VssRestore::vssInitRestSpec(std::u16string_view text, const VssTarget& target
         const Rc rc = refuseSystemVolume(drive);
         return rc.ok() ? readFromImage(backup_, fsID_, drive, requests) : rc;
     }
-    vssLogComponentEvent(ComponentEvent::restore, {component_.writerName, component_.componentName,
-                                                   component_.componentCaption, u"KRV", u"", u""});
+    vssLogComponentEvent(ComponentEvent::restore,
+                         {component_.writerName, component_.componentName, component_.componentCaption,
+                          component_.backupDest == BackupDest::local ? u"local" : u"KRV", u"", u""});
     requestor_.setLongestWait(longestStop);
     inPlace_ = target.isOriginal();
     const auto request = requestFor(*session_, backup_.fs, fsID_, backup_.ids.back());
@@ -279,7 +279,7 @@ Rc VssRestore::vssPreRestore() {
     VssAsyncPtr async;
     if (isDrive_) return {};  // who uses the volume is told by the image's restore
     if (inPlace_)
-        if (const Rc rc = letClusterAgree(component_, cluster_); rc.failed()) return rc;
+        if (const Rc rc = letClusterAgree(component_, together_, cluster_); rc.failed()) return rc;
     psReportEventText(nlMsgTextW(16360), EventSeverity::information, EventSource::vssPlugin);
     if (const HRESULT hr = requestor_.backupComponents()->PreRestore(async); hr != S_OK)
         return vssFailed("vssRequestor::vssPreRestore",
@@ -296,7 +296,9 @@ Rc VssRestore::vssPreRestore() {
         waited_ = nullptr;
         if (isCancelled_) return rc::abortedByUser;
     }
+    psReportEventText(nlMsgTextW(16361), EventSeverity::information, EventSource::vssPlugin);
     if (waited.ok()) return {};
+    (void)errorLogWrite(nlMsgTextW(5276));
     HRESULT status = S_OK;
     static_cast<void>(async->QueryStatus(status));
     return status == VSS_E_WRITERERROR_RETRYABLE ? rc::writersBusy
@@ -306,6 +308,7 @@ Rc VssRestore::vssPreRestore() {
 
 Rc VssRestore::join(VssRestore& other) {
     const HRESULT hr = requestor_.backupComponents()->AddRestoresOf(*other.requestor_.backupComponents());
+    if (hr == S_OK) ++together_;
     return hr == S_OK ? Rc() : rc::writersNotPrepared;
 }
 
@@ -337,8 +340,13 @@ Rc VssRestore::vssPostRestore(Rc data) {
                                          component_.componentName, data.ok() ? VSS_RS_ALL : VSS_RS_NONE));
     psReportEventText(nlMsgTextW(16362), EventSeverity::information, EventSource::vssPlugin);
     VssAsyncPtr async;
-    const bool ended =
-        components->PostRestore(async) == S_OK && requestor_.QueryStatus(async, "terminateRestore").ok();
+    const HRESULT begun = components->PostRestore(async);
+    if (begun != S_OK)
+        static_cast<void>(vssFailed("vssRequestor::terminateRestore",
+                                    formatText(u"PostRestore() returned %s", vssHrName(begun)),
+                                    rc::writersNotEnded));
+    const bool ended = begun == S_OK && requestor_.QueryStatus(async, "terminateRestore").ok();
+    if (begun == S_OK && !ended) (void)errorLogWrite(nlMsgTextW(5277));
     if (ended) requestor_.setState(RequestorState::restored);
     HRESULT status = S_OK;
     if (!ended && async) static_cast<void>(async->QueryStatus(status));

@@ -97,6 +97,7 @@ private:
     std::uint32_t fsID_ = 0;
     std::vector<std::u16string> formerPlaces_, places_;
     ClusterDatabaseRestore cluster_;
+    std::size_t together_ = 1;  // components that come back with it
     bool inPlace_ = false, isDrive_ = false;
     bool begun_ = false;
     After after_ = After::asBefore;

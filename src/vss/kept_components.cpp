@@ -12,23 +12,26 @@ KeptComponents::KeptComponents() = default;
 KeptComponents::~KeptComponents() = default;
 
 const std::vector<CDataContainer>& KeptComponents::versions() {
-    if (!versions_) static_cast<void>(CLocalPolicyManager().lpmQuery(versions_.emplace()));
+    if (!versions_) areKnown_ = CLocalPolicyManager().lpmQuery(versions_.emplace()).ok();
     return *versions_;
 }
 
 bool KeptComponents::has(VssRequestor& requestor) {
     const std::u16string set = requestor.snapshotSet();
-    return set.empty() || std::ranges::any_of(versions(), [&](const CDataContainer& version) {
-               return version.has(LmProperty::LM_SNAPSHOTSET_ID, set);
-           });
+    const bool isThere = std::ranges::any_of(versions(), [&](const CDataContainer& version) {
+        return version.has(LmProperty::LM_SNAPSHOTSET_ID, set);
+    });
+    return set.empty() || isThere || !areKnown_;
 }
 
 std::u16string KeptComponents::shownAt(VssRequestor& requestor) {
     const std::u16string set = requestor.snapshotSet();
     for (const CDataContainer& version : versions())
         if (!set.empty() && version.has(LmProperty::LM_SNAPSHOTSET_ID, set) &&
-            !version.getProperty(LmProperty::LM_EXPOSED_NAME).empty())
-            return version.getProperty(LmProperty::LM_EXPOSED_NAME);
+            !version.getProperty(LmProperty::LM_EXPOSED_NAME).empty()) {
+            const std::u16string& name = version.getProperty(LmProperty::LM_EXPOSED_NAME);
+            return name.starts_with(forRemoteServer) ? name.substr(forRemoteServer.size()) : name;
+        }
     return {};
 }
 

@@ -23,7 +23,7 @@ public:
     ~KeptComponents();
 
     // The requestor knows the documents of a backup, which say what the snapshot is called. Without them
-    // here it may well be there.
+    // here, or while nobody can tell which versions there are, it may well be there.
     bool has(VssRequestor& requestor);
     // Where people can look into it now, as versions are shown; empty: nowhere.
     std::u16string shownAt(VssRequestor& requestor);
@@ -33,6 +33,7 @@ public:
 private:
     const std::vector<CDataContainer>& versions();
 
+    bool areKnown_ = false;
     std::optional<std::vector<CDataContainer>> versions_;
     std::vector<std::unique_ptr<VersionFiles>> open_;
 };

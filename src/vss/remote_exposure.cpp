@@ -6,6 +6,8 @@
 #include "base/codes.h"
 #include "base/files/file_replacement.h"
 #include "base/files/files.h"
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "base/win32_rc.h"
@@ -90,7 +92,10 @@ Rc exposeSnapshotForRemoteServer(const CDataContainer& version, std::u16string_v
                                  std::u16string_view directory) {
     const std::u16string name = versionFolder(version);
     if (server.empty() || directory.empty()) return notShown(name, u"has no place to be shown");
-    if (!version.getProperty(LM_EXPOSED_NAME).empty()) return notShown(name, u"is seen somewhere already");
+    if (!version.getProperty(LM_EXPOSED_NAME).empty()) {
+        (void)errorLogWrite(nlMsgTextW(5229, name));
+        return rc::snapshotNotExposed;
+    }
 
     std::u16string element(server);
     std::ranges::replace(element, u':', u'_');
@@ -103,7 +108,9 @@ Rc exposeSnapshotForRemoteServer(const CDataContainer& version, std::u16string_v
     if (rc.ok())
         rc = CLocalPolicyManager().lpmSetSnapshotExposedName(version.getDcId(),
                                                              std::u16string(forRemoteServer).append(server));
-    return rc.ok() ? rc : notShown(name, u"cannot be shared");
+    if (rc.ok()) return rc;
+    (void)errorLogWrite(nlMsgTextW(1742, name));
+    return notShown(name, u"cannot be shared");
 }
 
 Rc unexposeSnapshotForRemoteServer(std::u16string_view server) {
@@ -137,8 +144,10 @@ Rc exposeTransportableSnapshot(std::u16string_view document, std::u16string_view
 
     std::optional<SetRecord> record = importForeign(set.get("id"));
     if (!record || record->volumes.empty()) return rc::snapshotGone;
-    if (!record->volumes[0].exposed.empty())
-        return notShown(set.getWide("folder"), u"is seen somewhere already");
+    if (!record->volumes[0].exposed.empty()) {
+        (void)errorLogWrite(nlMsgTextW(5229, set.getWide("folder")));
+        return rc::snapshotNotExposed;
+    }
     DWORD error = exposeSnapshots(*record, set.getWide("folder") + u'\\', at);
     if (!error) {
         SetRecord shown = *record;
@@ -146,7 +155,10 @@ Rc exposeTransportableSnapshot(std::u16string_view document, std::u16string_view
         error = SnapshotSet::keepAs(shown, shown.keptAs);
         if (error) (void)unexposeSnapshots(at);
     }
-    if (error) forgetForeign(*record);
+    if (error) {
+        (void)errorLogWrite(nlMsgTextW(3014, document));
+        forgetForeign(*record);
+    }
     return error == ERROR_DIR_NOT_EMPTY ? rc::alreadyExists : TransWin32Err(error);
 }
 
@@ -154,7 +166,10 @@ Rc unexposeTransportableSnapshot(std::u16string_view at) {
     const LinuxPath place(at);
     for (SetRecord& record : SnapshotSet::kept()) {
         if (record.volumes.empty() || place.error() || record.volumes[0].exposed != place.view()) continue;
-        if (const DWORD error = unexposeSnapshots(at)) return TransWin32Err(error);
+        if (const DWORD error = unexposeSnapshots(at)) {
+            (void)errorLogWrite(nlMsgTextW(1743, at));
+            return TransWin32Err(error);
+        }
         record.volumes[0].exposed.clear();
         const Rc rc = TransWin32Err(SnapshotSet::keepAs(record, record.keptAs));
         if (rc.ok()) forgetForeign(record);

@@ -1,7 +1,10 @@
 #include "vss/saved_components.h"
 
+#include <algorithm>
+
 #include "base/files/files.h"
 #include "base/text/dates.h"
+#include "base/text/strings.h"
 #include "platform/names/path_map.h"
 #include "platform/snapshots/restored_places.h"
 #include "platform/snapshots/their_files.h"
@@ -13,7 +16,32 @@
 
 namespace zar {
 
+namespace {
+
+bool isMeantBy(const VssFiledesc& file, std::u16string_view path) {
+    if (file.recursive && file.filespec == u"*") return path == file.path;  // nobody looks into it then
+    const std::size_t end = std::min(path.rfind(u'\\'), path.size());
+    const std::u16string_view folder = path.substr(0, end),
+                              name = path.substr(std::min(end + 1, path.size()));
+    const bool isThere =
+        folder.starts_with(file.path) &&
+        (folder.size() == file.path.size() || (file.recursive && folder[file.path.size()] == u'\\'));
+    return isThere && StrWildMatch(name, file.filespec);
+}
+
+}  // namespace
+
+bool SavedComponents::contains(std::u16string_view path) {
+    return paths_.contains(path) ||
+           std::ranges::any_of(worthless_, [&](const VssFiledesc& file) { return isMeantBy(file, path); });
+}
+
 Rc SavedComponents::find(SessionObject& session) {
+    VssRequestor ofAll;
+    std::vector<WriterMetadataPtr> writers;
+    if (ofAll.initializeForQuery().ok() && ofAll.gatherWriters(writers).ok())
+        for (const WriterMetadataPtr& writer : writers)
+            worthless_.insert(worthless_.end(), writer->excludeFiles.begin(), writer->excludeFiles.end());
     constexpr std::int64_t day = 24 * 60 * 60;
     const std::int64_t now = dateToTime(dateGetCurrent());
     std::vector<VssStoredBackup> backups;

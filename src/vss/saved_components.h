@@ -1,5 +1,5 @@
 // Databases and the like that were backed up as wholes within the last day: the ordinary backup leaves them
-// out meanwhile. Once nobody does that any more it has them again.
+// out meanwhile. Once nobody does that any more it has them again. And what the writers say is worth nothing.
 //
 //     SavedComponents saved;
 //     saved.find(*session);
@@ -14,6 +14,7 @@
 
 #include "base/text/ds_date.h"
 #include "filedata/directory_scan.h"
+#include "platform/snapshots/shadow_copies.h"
 
 namespace zar {
 
@@ -22,7 +23,8 @@ class SessionObject;
 class SavedComponents : public ExcludeCache {
 public:
     Rc find(SessionObject& session);
-    bool contains(std::u16string_view path) override { return paths_.contains(path); }
+    bool contains(std::u16string_view path) override;
+    bool isEmpty() const { return all_.empty() && worthless_.empty(); }
 
     struct Saved {
         std::u16string path;  // "C:\srv\db"
@@ -33,6 +35,7 @@ public:
 private:
     std::vector<Saved> all_;
     std::set<std::u16string, std::less<>> paths_;
+    std::vector<VssFiledesc> worthless_;
 };
 
 }  // namespace zar

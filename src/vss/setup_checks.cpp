@@ -73,7 +73,8 @@ Rc vssCheckRemote(VssRequestor& requestor, AgentSession& agent, std::u16string& 
     if (rc.ok()) rc = writers.plugin;
     if (rc.ok() && writers.documents.empty()) rc = rc::noStagingDirectory;
     if (rc.failed()) {
-        nlPrintf(2798, agent.agent().machine, computerName(), rc);
+        nlPrintf(2798, computerName(), requestor.krvNode(), agent.line().partnerAddress(),
+                 std::to_string(agent.line().partnerPort()), rc);
         return rc;
     }
     documents = writers.documents;

@@ -42,7 +42,7 @@ vssQueryEntry entryOf(const vssCompInfo& component) {
 vssQueryEntry entryOf(const IVssExamineWriterMetadata& writer, const VSS_COMPONENTINFO& info,
                       std::size_t index) {
     vssQueryEntry entry;
-    entry.usageType = writer.usage;
+    entry.usageType = writer.writerName == writerName::msde ? VSS_UT_USERDATA : writer.usage;
     entry.writerName = changeKRVTestWriterName(writer.writerName);
     entry.componentName = info.componentName;
     entry.componentCaption = info.caption;
@@ -157,13 +157,16 @@ Rc VssRequestor::queryWriters(std::vector<vssQueryEntry>& entries, std::u16strin
     };
     std::uint32_t number = 0;
     for (const WriterMetadataPtr& writer : writers) {
+        // It says something else of itself.
+        const bool isDatabases = writer->writerName == writerName::msde;
+        const auto usage = isDatabases ? VSS_UT_USERDATA : writer->usage;
         WriterQuestion question{.pass = WriterPass::gathering,
                                 .writer = writer->writerName,
-                                .usage = writer->usage,
+                                .usage = usage,
                                 .backupType = backupType_,
                                 .ignoreExcludeOptions = ignoreExcludeOptions};
         if (!isWanted(writer->writerName) || writer->components.empty() || bSkipVssWriter(question)) continue;
-        if (writer->usage == VSS_UT_USERDATA) {
+        if (usage == VSS_UT_USERDATA && !isDatabases) {
             vssQueryEntry& whole = entries.emplace_back();
             whole.usageType = VSS_UT_USERDATA;
             whole.writerName = changeKRVTestWriterName(writer->writerName);

@@ -57,13 +57,14 @@ private:
     Rc join(const std::vector<std::uint64_t>& same);
     Rc enter(const VssFiledesc& files);
     Rc visit(const fileSpec_t& place, DirEntry& entry);
+    void bindToGroup(attrib_t& attrib) const;
     Rc lead(const VssFiledesc& files, fileSpec_t& place);
 
     Rc compare(const fileSpec_t& directory, Listing& listing) override;
     Rc compareAlone(const fileSpec_t& object, DirEntry& entry) override;
     void notRead(const fileSpec_t& directory) override;
     bool isLeftOut(const fileSpec_t& directory, const DirEntry& entry) const;
-    bool isChanged(const Former& former, attrib_t& attrib) const;
+    bool isChanged(const Former& former, std::u16string_view path, attrib_t& attrib) const;
     bool isAbsolute(const attrib_t& attrib) const;
     bool mayMiss() const {
         return component_->continueOnError && ctx_.session->options()->skipMissingSysWFiles;
@@ -226,10 +227,30 @@ void ComponentWalk::notRead(const fileSpec_t& directory) {
         if (name.starts_with(inside)) former.isSame = true;
 }
 
-bool ComponentWalk::isChanged(const Former& former, attrib_t& attrib) const {
+// What belongs together expires together.
+void ComponentWalk::bindToGroup(attrib_t& attrib) const {
+    if (component_->copyGroup == 0) return;
+    const PolicySetPtr policy = ctx_.session->policy->psqGetPolicySet();
+    attrib.mcNum = component_->mgmtClass;
+    attrib.cgNum = component_->copyGroup;
+    attrib.mgmtClass = sharedClass(policy, psqGetMCByNumber(policy.get(), component_->mgmtClass));
+}
+
+// Windows writes these at all times: they alone are no reason to send a whole component.
+bool isAlwaysWritten(std::u16string_view path) {
+    const auto fits = [&](std::u16string_view name) { return StrWildMatch(path, name, u'*', u'?', true); };
+    return fits(u"*\\system32\\catroot2\\*") ||
+           (!testFlag(TEST_DISABLESKIPWPAFILES) &&
+            fits(u"*7b296fb0-376b-497e-b012-9c450e1b7327-2p-?.c7483456-a289-439d-8115-601632d005a0*"));
+}
+
+bool ComponentWalk::isChanged(const Former& former, std::u16string_view path, attrib_t& attrib) const {
     const std::optional<dsDate> written = fioGetAttribDate(attrib, AttribTime::lastWrite, true);
     const bool isYoung = !written || *written >= young_;
-    if (objectType::isFile(attrib.type) && isYoung) return true;
+    const bool isFile = objectType::isFile(attrib.type);
+    if (component_->allOrNothing && isFile && isAlwaysWritten(path)) return false;
+    // Windows keeps event logs open, and their attributes as they were.
+    if (isFile && (isYoung || StrWildMatch(path, u"*.evtx", u'*', u'?', true))) return true;
     const bool changed = fioCmpAttribs(former.attrib, attrib) != AttribChange::equal;
     attrib.attrOnly = false;
     return changed;
@@ -246,6 +267,7 @@ Rc ComponentWalk::compareAlone(const fileSpec_t& object, DirEntry& entry) {
     Rc rc;
     if (isUnusable(object, entry, rc)) return rc;
     if (rc = inspect(object, entry.attrib); rc.failed()) return rc;
+    bindToGroup(entry.attrib);
     const auto former =
         former_.find(groupFileKey(fmGetRealFsName(object), object.hl.view(), object.ll.view()));
     if (sendsSame_) {
@@ -256,7 +278,8 @@ Rc ComponentWalk::compareAlone(const fileSpec_t& object, DirEntry& entry) {
     ++figures_.objects;
     figures_.bytes += entry.attrib.fileSize;
     if (component_->sizeOnly) return {};
-    if (former == former_.end() || isAbsolute(entry.attrib) || isChanged(former->second, entry.attrib)) {
+    if (former == former_.end() || isAbsolute(entry.attrib) ||
+        isChanged(former->second, fmGetRealFullName(object), entry.attrib)) {
         ++figures_.sent;
         return baQueueObject(object, entry.attrib);
     }

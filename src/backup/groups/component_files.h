@@ -28,6 +28,8 @@ struct objEnum {
     std::u16string writerName, componentName;
     std::uint64_t groupId = 0;        // of its leader, which is open
     std::uint64_t parentGroupId = 0;  // that this belongs to; 0: the group stands alone
+    std::uint32_t mgmtClass = 0;      // of its leader: no rule binds a file of it elsewhere
+    std::uint32_t copyGroup = 0;
     // A former group: what did not change since goes over from it. 0: everything is sent.
     std::uint64_t serverGroupId = 0;
     dsDate serverGroupDate = {};  // when that was taken, by this machine's clock

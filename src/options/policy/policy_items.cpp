@@ -39,13 +39,16 @@ constexpr std::uint16_t classItem = 3000;
 template <class Class, class Visitor>
 void describeClass(Class& one, Visitor&& item) {
     item(3010, one.name);
-    item(3020, one.number);
     item(3030, one.description);
+    item(3020, one.number);
     item(3040, one.spaceManagement);
     item(3050, one.autoMigNonUse);
     item(3060, one.migRequiresBackup);
     item(3070, one.migDestination);
     item(3080, one.migFlag);
+    std::uint8_t unused = 0;
+    item(3085, unused);
+    item(3090, unused);
 }
 constexpr std::uint16_t backupGroupItem = 4000;
 constexpr std::uint16_t archiveGroupItem = 4001;
@@ -68,8 +71,12 @@ void describeGroup(Group& group, GroupKind kind, Visitor&& item) {
     item(4090, group.serialization);
     item(4100, group.copyMode);
     item(4110, group.destination);
+    std::u16string unusedName;
+    std::uint8_t unused = 0;
+    item(4126, unusedName);
     item(4120, group.lanFree);
     item(4125, group.nas);
+    item(4130, unused);
     item(4160, group.deduplicate);
 }
 

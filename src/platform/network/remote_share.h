@@ -29,9 +29,15 @@ public:
         Kind kind = Kind::missing;
     };
 
+    struct Facts {
+        std::uint64_t size = 0;
+        std::int64_t changed = 0, accessed = 0, written = 0;  // seconds since 1970
+    };
+
     // The functions answer 0 or an error. ERROR_ALREADY_EXISTS when something is there already.
     virtual Kind kindOf(const std::string& name) = 0;
     virtual DWORD list(const std::string& folder, std::vector<Entry>& entries) = 0;
+    virtual DWORD look(const std::string& name, Facts& facts) = 0;
     virtual DWORD makeFolder(const std::string& name) = 0;
     // One file or stream ("report.doc:notes") is written at a time.
     virtual DWORD create(const std::string& name) = 0;

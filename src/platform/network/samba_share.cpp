@@ -199,6 +199,14 @@ public:
         return ERROR_SUCCESS;
     }
 
+    DWORD look(const std::string& name, Facts& facts) override {
+        const Turn turn(*this);
+        struct stat found;
+        if (library()->stat(urlOf(name).c_str(), &found) != 0) return failure();
+        facts = {static_cast<std::uint64_t>(found.st_size), found.st_ctime, found.st_atime, found.st_mtime};
+        return ERROR_SUCCESS;
+    }
+
     DWORD makeFolder(const std::string& name) override {
         const Turn turn(*this);
         constexpr mode_t usual = 0755;

@@ -558,7 +558,7 @@ Rc backUp(Client& client, Console& console, const CommandLine& line) {
     std::optional<Present<ExcludeCache>> present;
     const auto prepare = [&](const std::shared_ptr<SessionObject>& session) {
         const Rc rc = leaveOutSaved(session, console, line, saved);
-        if (!saved.all().empty()) present.emplace(saved);
+        if (!saved.isEmpty()) present.emplace(saved);
         return rc;
     };
     const BackupCommand command{type, RunKind::incremental, choose, prepare};

@@ -95,6 +95,7 @@ constexpr Command table[] = {
      "  -backuptype=incremental   sends only what changed since the last backup; each backup comes\n"
      "                         back without any other\n"
      "  -backuptype=differential  what changed since the last full one\n"
+     "  -backuptype=copy          all of it, for yourself: no later backup builds on it\n"
      "  -backupdestination=both   it stays on this machine, too, and comes back from there at once;\n"
      "                         =local: it does not go to the server ('zarc help backup local')\n"
      "  -offloadnodename=HOST  the agent of another machine reads the files, or the drive, from a\n"
@@ -175,6 +176,7 @@ constexpr Command table[] = {
      "  -node=NAME             a file or folder that another machine shows; it copies over the network, by "
      "SSH\n"
      "  zarc restore vm web -pitdate=2026-12-20 -vmname=web-then\n"
+     "  zarc restore vm \"web:-vmdk=Hard Disk 2\"     # without that disk\n"
      "  zarc restore vm web /mnt/then/srv/shop       # back into the running machine\n"
      "  zarc restore vm web /mnt/then/srv/shop /srv/look/\n",
      restoreMachine, true},
@@ -422,6 +424,15 @@ constexpr Command table[] = {
      "  -deltype=inactive      only older ones\n"
      "  zarc delete image /dev/sdb1 -todate=2025-12-31\n",
      deleteImage},
+    {"delete writerbackup", "WRITER [COMPONENT]", "DELTYPE NOPROMPT PITDATE PITTIME BACKUPDESTINATION",
+     "Removes what 'backup writer' has saved, from the server and from this machine.\n"
+     "  -deltype=inactive      only superseded backups\n"
+     "  -deltype=active        only the newest of each type\n"
+     "  -pitdate=DATE -pittime=TIME   only those that had begun by then\n"
+     "  -backupdestination=local      only what is kept on this machine\n"
+     "  -noprompt              without asking\n"
+     "  zarc delete writerbackup postgresql 15/main\n",
+     deleteWriterBackup},
     {"expire", "PATH...", "NOPROMPT FILESONLY DIRSONLY FILELIST",
      "Lets the server treat files as if they were deleted here: their backups are kept\n"
      "as long as those of deleted files.\n"
@@ -482,7 +493,9 @@ constexpr Command table[] = {
      asksForAgent},
     {"list", "FOLDER", "",
      "Lists a folder of another machine, where its owner has said 'zaragent open /srv/exchange'.\n"
-     "  zarc -agent=anna-pc list /srv/exchange\n",
+     "  zarc -agent=anna-pc list /srv/exchange\n"
+     "  zarc -agent=berta list '\\\\web\\C$\\Users'    # inside a Windows machine whose backup is seen "
+     "there\n",
      asksForAgent},
     {"get", "FILE [DESTINATION]", "",
      "Fetches a file from such a folder. One that is here already is replaced once the new one\n"

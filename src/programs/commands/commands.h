@@ -59,6 +59,7 @@ Rc backUpWriter(Client& client, Console& console, const CommandLine& line);
 Rc restoreWriter(Client& client, Console& console, const CommandLine& line);
 Rc queryVmBackup(Client& client, Console& console, const CommandLine& line);
 Rc queryWriterBackup(Client& client, Console& console, const CommandLine& line);
+Rc deleteWriterBackup(Client& client, Console& console, const CommandLine& line);
 Rc archiveFiles(Client& client, Console& console, const CommandLine& line);
 Rc restore(Client& client, Console& console, const CommandLine& line);
 Rc restoreImage(Client& client, Console& console, const CommandLine& line);

@@ -1,6 +1,7 @@
 // Single objects of the domain that this machine controls.
 #include "backup/staging.h"
 #include "base/codes.h"
+#include "base/messages/messages.h"
 #include "base/text/dates.h"
 #include "base/text/format.h"
 #include "platform/text/text.h"
@@ -85,6 +86,7 @@ Rc restoreDirectoryObjects(Client& client, Console& console, const CommandLine& 
     if (const Rc rc = findCopy(client, console, line, copy, hasCopy); rc.failed()) return rc;
 
     bool isBack = false;
+    char forAll = ' ';  // the answer for all further objects that exist
     const DirectoryNews news{
         .restored =
             [&](std::u16string_view dn) {
@@ -93,19 +95,21 @@ Rc restoreDirectoryObjects(Client& client, Console& console, const CommandLine& 
             },
         .failed =
             [&](std::u16string_view dn, Rc rc, std::u16string_view problem) {
-                console.fail(
-                    rc == rc::attributesMissing
-                        ? formatNarrow("%s: the directory did not take all of it; the error log names what "
-                                       "is missing.",
-                                       dn)
-                        : formatNarrow("%s did not return: %s", dn, problem));
+                if (rc != rc::attributesMissing)
+                    return console.fail(formatNarrow("%s did not return: %s", dn, problem));
+                console.fail(formatNarrow("%s:", dn));
+                nlPrintf(5836);  // the error log names them
             },
         .exists = [&](std::u16string_view dn) -> Rc {
-            if (line.options.has(u"NOPROMPT")) return {};
-            const auto answer =
-                console.ask(formatNarrow("%s exists. Make it what it was? (yes, no, quit)", dn));
-            if (answer && answer->starts_with('y')) return {};
-            return answer && answer->starts_with('q') ? rc::abortedByUser : rc::directoryObjectExists;
+            if (line.options.has(u"NOPROMPT") || forAll == 'a') return {};
+            if (forAll == 'n') return rc::directoryObjectExists;
+            const auto answer = console.ask(
+                formatNarrow("%s exists. Make it what it was? (yes, no, all, none of them, quit)", dn));
+            const char first = answer && !answer->empty() ? answer->front() : ' ';
+            if (answer && answer->starts_with("none")) forAll = 'n';
+            if (first == 'a') forAll = 'a';
+            if (first == 'y' || first == 'a') return {};
+            return first == 'q' ? rc::abortedByUser : rc::directoryObjectExists;
         }};
     FirstFailure failure;
     for (const std::string& typed : line.operands) {

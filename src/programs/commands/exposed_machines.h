@@ -7,12 +7,16 @@
 
 #include "base/rc.h"
 #include "programs/console.h"
+#include "session/sign_on/password_file.h"
 
 namespace zar {
 
 class SessionObject;
 
 class Client;
+
+// The stored one, else it is asked for.
+bool loginInMachine(Console& console, const std::string& machine, StoredLogin& login);
 
 // Also of a folder that can't be looked into any more.
 std::string absolutePath(const std::string& typed);

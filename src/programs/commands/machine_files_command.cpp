@@ -34,21 +34,6 @@
 namespace zar {
 namespace {
 
-// The stored one, else it is asked for.
-bool loginFor(Console& console, const std::string& machine, StoredLogin& login) {
-    if (findGuestLogin(toUtf16(machine), login).ok()) return true;
-    const std::optional<std::string> user = console.askName("Login in " + machine + ":");
-    const std::optional<Secret> password =
-        user && !user->empty() ? console.askSecret("Password of " + *user + ":") : std::nullopt;
-    if (!password) {
-        console.fail("It takes a login in " + machine + ": zarc set password -type=guest " + machine +
-                     " USER");
-        return false;
-    }
-    login = {toUtf16(*user), *password};
-    return true;
-}
-
 // People may call a machine by its name in the network. That counts for who can sign on there: another one
 // could have taken the name.
 bool isKnownAs(Client& client, const std::string& machine, const std::string& typed) {
@@ -268,7 +253,7 @@ Rc restoreIntoMachine(Client& client, Console& console, const CommandLine& line)
         return rc::invalidParameter;
     }
     StoredLogin login;
-    if (!loginFor(console, machine, login)) return rc::signOnCancelled;
+    if (!loginInMachine(console, machine, login)) return rc::signOnCancelled;
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     if (isElsewhere(*dataSet)) return copyElsewhere(console, session, *dataSet, login, request);

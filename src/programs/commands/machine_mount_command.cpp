@@ -30,6 +30,7 @@
 #include "system/machine/sys_info.h"
 #include "vm/databases/codes.h"
 #include "vm/files_back/codes.h"
+#include "vm/files_back/guest_login.h"
 #include "vm/files_back/linux_partner.h"
 #include "vm/files_back/remote_mount.h"
 #include "vm/mount/codes.h"
@@ -242,6 +243,20 @@ Rc exposeAtPartner(Console& console, const std::shared_ptr<SessionObject>& sessi
 }
 
 }  // namespace
+
+bool loginInMachine(Console& console, const std::string& machine, StoredLogin& login) {
+    if (findGuestLogin(toUtf16(machine), login).ok()) return true;
+    const std::optional<std::string> user = console.askName("Login in " + machine + ":");
+    const std::optional<Secret> password =
+        user && !user->empty() ? console.askSecret("Password of " + *user + ":") : std::nullopt;
+    if (!password) {
+        console.fail("It takes a login in " + machine + ": zarc set password -type=guest " + machine +
+                     " USER");
+        return false;
+    }
+    login = {toUtf16(*user), *password};
+    return true;
+}
 
 std::string absolutePath(const std::string& typed) {
     namespace fs = std::filesystem;

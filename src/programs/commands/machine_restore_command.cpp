@@ -11,10 +11,12 @@
 #include "settings/client_options.h"
 #include "system/codes.h"
 #include "vm/machine/codes.h"
+#include "vm/machine/disk_selection.h"
 #include "vm/machine/machine_hosts.h"
 #include "vm/model/codes.h"
 #include "vm/mover/server_groups.h"
 #include "vm/restore/codes.h"
+#include "vm/restore/machine_description.h"
 
 namespace zar {
 namespace {
@@ -56,8 +58,10 @@ Rc askToReplace(Console& console, const std::u16string& name) {
 }  // namespace
 
 Rc runMachineRestore(Client& client, Console& console, const std::shared_ptr<SessionObject>& session,
-                     const std::u16string& fs, const std::u16string& name, std::optional<dsDate> notLater) {
+                     const std::u16string& fs, const std::u16string& name, std::optional<dsDate> notLater,
+                     std::u16string disks) {
     const auto request = std::make_shared<restoreSpec>();
+    if (!disks.empty()) request->extras.get<WantedDisks>().words = std::move(disks);
     const VmObjectName backup = vmLeaderName(fs, fullLeaderHl, name);
     fileSpec_t spec;
     spec.fs = backup.fs;
@@ -89,7 +93,9 @@ Rc restoreMachine(Client& client, Console& console, const CommandLine& line) {
     }
     if (optGetCurrentOptions()->vmRestoreType != VmRestoreType::nonInstant)
         return runFromBackup(client, console, line);
-    const std::u16string name = toUtf16(line.operands[0]), other = optGetCurrentOptions()->vmName;
+    const std::u16string typed = toUtf16(line.operands[0]), other = optGetCurrentOptions()->vmName;
+    std::u16string_view front = typed;
+    const std::u16string disks(DiskWords::cutOff(front).text()), name(front);
     if (const Rc rc = askToReplace(console, other.empty() ? name : other); rc.failed()) return rc;
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
@@ -98,7 +104,7 @@ Rc restoreMachine(Client& client, Console& console, const CommandLine& line) {
         const SessionLock lock(*session);
         notLater = ServerClock(*session).toTheirs(*notLater);
     }
-    const Rc rc = runMachineRestore(client, console, session, vmFileSpaceOf(name), name, notLater);
+    const Rc rc = runMachineRestore(client, console, session, vmFileSpaceOf(name), name, notLater, disks);
     if (rc == Rc(abortReason::noMatch) ||
         rc == rc::invalidFileSystem) {  // also when no machine was ever backed up
         constexpr std::int32_t missing = 8;
@@ -106,6 +112,7 @@ Rc restoreMachine(Client& client, Console& console, const CommandLine& line) {
         console.failMissing("There is no such backup of '" + line.operands[0] +
                             "'; 'zarc query vmbackup' lists them.");
     }
+    if (rc == rc::vmDiskNotFound) console.noteTold(rc);
     if (rc == rc::datastoreUnusable || rc == rc::needsSecret || rc == rc::notRestorable) console.noteTold(rc);
     const std::u16string& made = other.empty() ? name : other;
     const std::u16string folder = optGetCurrentOptions()->targetPath;

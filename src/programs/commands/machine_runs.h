@@ -32,6 +32,7 @@ Rc runMachineBackups(Client& client, Console& console, const std::shared_ptr<Ses
 
 // The machine of a file space as it was last, or not later than a date of the server.
 Rc runMachineRestore(Client& client, Console& console, const std::shared_ptr<SessionObject>& session,
-                     const std::u16string& fs, const std::u16string& name, std::optional<dsDate> notLater);
+                     const std::u16string& fs, const std::u16string& name, std::optional<dsDate> notLater,
+                     std::u16string disks = {});
 
 }  // namespace zar

@@ -3,16 +3,21 @@
 #include "base/text/dates.h"
 #include "base/text/display_numbers.h"
 #include "base/text/format.h"
+#include "c2c/codes.h"
 #include "c2c/file_transfer.h"
 #include "c2c/remote_files.h"
 #include "filedata/codes.h"
+#include "options/codes.h"
 #include "platform/names/path_map.h"
+#include "platform/text/text.h"
 #include "programs/command_line.h"
+#include "programs/commands/exposed_machines.h"
 #include "programs/commands/remote_commands.h"
 #include "programs/console.h"
 #include "programs/remote_agent.h"
 #include "programs/stored_run.h"
 #include "system/codes.h"
+#include "vm/files_back/codes.h"
 
 namespace zar {
 namespace {
@@ -81,7 +86,24 @@ Rc listFolder(Console& console, const CommandLine& line) {
                                  dateToString(file.modified), path.substr(path.rfind('/') + 1),
                                  file.folder ? "/" : ""));
     };
-    return finish(console, line, line.operands[0], listRemoteFolder(agent.line(), line.operands[0], show));
+    const std::string& folder = line.operands[0];
+    std::string machine, below;
+    char drive = 0;
+    if (!splitSharedFolder(folder, machine, drive, below))
+        return finish(console, line, folder, listRemoteFolder(agent.line(), folder, show));
+    StoredLogin login;
+    if (!loginInMachine(console, machine, login)) return rc::signOnCancelled;
+    const Rc rc = listMachineFolder(agent, folder, login, show);
+    if (rc == rc::noGuestShare || rc == rc::outsideOfMount)
+        console.fail(line.agent + " shows no backup of a Windows machine at " + machine +
+                     " to this computer. 'zarc expose vm' does that.");
+    else if (rc == rc::authenticationFailure)
+        console.fail(machine + " refuses the login of " + toUtf8(login.userId) + '.');
+    else if (rc == rc::guestNotConnected)
+        console.fail(machine + " can't be reached. It has to run and to share its drives.");
+    else
+        return finish(console, line, folder, rc);
+    return rc;
 }
 
 }  // namespace zar

@@ -70,6 +70,7 @@ std::optional<VssBackupType> typeIn(const CommandOptions& options) {
     if (typed.empty() || StriCmp(typed, "full") == 0) return VssBackupType::full;
     if (StriCmp(typed, "incremental") == 0) return VssBackupType::incremental;
     if (StriCmp(typed, "differential") == 0) return VssBackupType::differential;
+    if (StriCmp(typed, "copy") == 0) return VssBackupType::copy;
     return std::nullopt;
 }
 
@@ -96,7 +97,7 @@ void tellOutcome(Console& console, const VssBackup::Outcome& one, BackupDest des
                                           one.objects == 1 ? "object" : "objects");
     if (destination == BackupDest::local)
         return console.say(title + " is kept on this machine: " + size + ".");
-    console.say(one.type == VssBackupType::full
+    console.say(isSentWhole(one.type)
                     ? title + " is backed up: " + size + "."
                     : formatNarrow("%s is backed up: %s, %d of them changed.", title, size, one.sent));
     if (destination == BackupDest::both) console.say("It is kept on this machine, too.");
@@ -108,8 +109,8 @@ bool isInMachine(const VssStoredBackup& backup) {
 
 // What the operands and options mean.
 Rc findBackups(const std::shared_ptr<SessionObject>& session, const CommandLine& line,
-               std::span<const std::string> operands, std::vector<VssStoredBackup>& found) {
-    VssQuery query{.inactive = line.options.has(u"INACTIVE")};
+               std::span<const std::string> operands, bool inactive, std::vector<VssStoredBackup>& found) {
+    VssQuery query{.inactive = inactive};
     if (!operands.empty()) query.writer = writerNamed(operands[0]);
     if (operands.size() > 1) query.component = toUtf16(operands[1]);
     query.pitDate = line.options.pitDate.value_or(dsDate());
@@ -417,7 +418,9 @@ Rc queryWriterBackup(Client& client, Console& console, const CommandLine& line) 
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     std::vector<VssStoredBackup> backups;
-    if (const Rc rc = findBackups(session, line, withDriveNamed(line.operands), backups); rc.failed())
+    if (const Rc rc =
+            findBackups(session, line, withDriveNamed(line.operands), line.options.has(u"INACTIVE"), backups);
+        rc.failed())
         return rc;
     if (line.options.pitDate) keepNewest(backups);
     if (backups.empty() && line.operands.empty() && !line.options.pitDate) {
@@ -438,6 +441,8 @@ Rc queryWriterBackup(Client& client, Console& console, const CommandLine& line) 
                                  : isInMachine(one)                            ? "in a machine"
                                  : type == VssBackupType::full                 ? "full"
                                  : type == VssBackupType::incremental          ? "incremental"
+                                 : type == VssBackupType::copy                 ? "copy"
+                                 : type == VssBackupType::log                  ? "log"
                                                                                : "differential";
         const std::string caption = toUtf8(one.component.componentCaption);
         console.say(formatNarrow("%-19s  %-12s  %10s  %s    %s%s%s%s", dateToString(one.component.backupTime),
@@ -447,6 +452,53 @@ Rc queryWriterBackup(Client& client, Console& console, const CommandLine& line) 
                                  one.shownAt.empty() ? "" : "  (seen at " + typedPathOf(one.shownAt) + ")"));
     }
     return {};
+}
+
+// All versions, or those that -deltype and the date choose.
+Rc deleteWriterBackup(Client& client, Console& console, const CommandLine& line) {
+    std::shared_ptr<SessionObject> session;
+    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    const std::string which = line.options.value(u"DELTYPE");
+    const bool onlyActive = StriCmp(which, "active") == 0, onlyInactive = StriCmp(which, "inactive") == 0;
+    if (!which.empty() && !onlyActive && !onlyInactive && StriCmp(which, "all") != 0) {
+        console.fail("-deltype is all, active or inactive.");
+        return rc::invalidParameter;
+    }
+    std::vector<VssStoredBackup> backups;
+    if (const Rc rc = findBackups(session, line, withDriveNamed(line.operands), !onlyActive, backups);
+        rc.failed())
+        return rc;
+    std::erase_if(backups, [&](const VssStoredBackup& one) {
+        return isInMachine(one) || (onlyInactive && one.isActive);
+    });
+    if (backups.empty()) {
+        console.failMissing("There is no backup of " + line.operands.back() +
+                            noneUntilThen(line.options, "query writerbackup"));
+        return rc::notFound;
+    }
+    std::string list;
+    for (const VssStoredBackup& one : backups)
+        list += "  " + dateToString(one.component.backupTime) + "  " + titleOf(one) + '\n';
+    if (!line.options.has(u"NOPROMPT")) {
+        if (!inputIsTerminal()) {
+            console.fail("Nothing was deleted: nobody is here to say yes. -noprompt deletes without asking.");
+            return rc::abortedByUser;
+        }
+        const std::optional<std::string> answer =
+            console.ask("These backups go for good:\n" + list + "Delete them? (yes, no)");
+        if (!answer || !answer->starts_with('y')) {
+            console.fail("Nothing was deleted.");
+            return rc::abortedByUser;
+        }
+    }
+    const SessionLock lock(*session);
+    const Rc rc = vssDeleteBackups(*session, backups);
+    if (rc.failed())
+        console.fail("Not all of these backups could be deleted. 'zarc query writerbackup' shows the rest.");
+    else
+        console.say(formatNarrow("%llu %s deleted.", backups.size(),
+                                 backups.size() == 1 ? "backup is" : "backups are"));
+    return rc;
 }
 
 Rc restoreWriter(Client& client, Console& console, const CommandLine& line) {
@@ -477,7 +529,8 @@ Rc restoreWriter(Client& client, Console& console, const CommandLine& line) {
     // A place is compared with where the files were, whatever it was called.
     const std::span<const std::string> named(operands.data(),
                                              component.starts_with('/') ? 1 : operands.size());
-    if (const Rc rc = findBackups(session, line, named, backups); rc.failed()) return rc;
+    if (const Rc rc = findBackups(session, line, named, line.options.has(u"INACTIVE"), backups); rc.failed())
+        return rc;
     const auto inMachines = std::ranges::stable_partition(backups, std::not_fn(isInMachine));
     if (inMachines.begin() == backups.begin() && !inMachines.empty() && !component.starts_with('/'))
         return bringOutOfMachines(console, client, session, std::move(backups), target.folder);
@@ -518,7 +571,7 @@ Rc backUpWriter(Client& client, Console& console, const CommandLine& line) {
     }
     const std::optional<VssBackupType> type = typeIn(line.options);
     if (!type) {
-        console.fail("-backuptype is full, incremental or differential.");
+        console.fail("-backuptype is full, incremental, differential or copy.");
         return rc::invalidParameter;
     }
     const BackupDest* const destination = destinationIn(line.options);

@@ -165,6 +165,8 @@ Rc activate(SystemObjectJob& job) {
 namespace replicas {
 namespace {
 
+constexpr std::u16string_view folderNames = u"\\folders";
+
 bool isPolicies(const SystemObjectJob& job) {
     return job.object.code == systemObject::sysvol;
 }
@@ -187,16 +189,28 @@ Rc prepare(SystemObjectJob& job) {
     return {};
 }
 
+// Their names go along: the service may have them elsewhere when they come back.
 Rc scan(SystemObjectJob& job) {
     std::vector<std::u16string> folders;
-    const Rc rc = foldersOf(job, folders);
-    for (const std::u16string& folder : folders) job.files.push_back({folder});
+    Rc rc = foldersOf(job, folders);
+    std::string names;
+    for (const std::u16string& folder : folders) {
+        job.files.push_back({folder});
+        names += toUtf8(folder) + '\n';
+    }
+    if (rc.ok()) rc = beginExport(job);
+    if (rc.ok())
+        rc = replaceFile(job.exported() + std::u16string(folderNames),
+                         {reinterpret_cast<const std::uint8_t*>(names.data()), names.size()},
+                         FileReplacement::Readers::owner);
+    if (rc.ok()) job.files.push_back({job.exported()});
     return rc;
 }
 
 Rc cleanUp(SystemObjectJob& job) {
     const auto own = std::static_pointer_cast<ReplicaBackup>(std::exchange(job.service, nullptr));
     const bool startsAgain = !job.from.empty() && isPolicies(job);
+    if (job.from.empty()) (void)psFileRemoveDirEx(job.exported());
     return own ? TransWin32Err(own->end(startsAgain ? replicaFlags::startService : 0)) : Rc();
 }
 
@@ -206,14 +220,26 @@ Rc prepareRestore(SystemObjectJob& job) {
     const DWORD flags = !isPolicies(job) ? replicaFlags::backup
                         : isPrimary      ? replicaFlags::primaryRestore
                                          : replicaFlags::restoreFromOthers;
-    if (own->begin(flags) != 0) return rc::policiesNotBack;
+    const DWORD error = own->begin(flags);
+    if (error == ERROR_FILE_NOT_FOUND) return {};  // it can't tell where they belong: where they were
+    if (error != 0) return rc::policiesNotBack;
     job.service = own;
     return {};
 }
 
 Rc activate(SystemObjectJob& job) {
     std::vector<std::u16string> folders;
-    Rc rc = foldersOf(job, folders);
+    Rc rc;
+    const std::u16string names = job.exportedThen() + std::u16string(folderNames);
+    if (psFileExists(names)) {
+        FileView view;
+        if (rc = psFileMap(view, names); rc.failed()) return rc;
+        std::string_view rest(reinterpret_cast<const char*>(view.bytes().data()), view.bytes().size());
+        for (std::size_t end; (end = rest.find('\n')) != rest.npos; rest.remove_prefix(end + 1))
+            folders.push_back(toUtf16(rest.substr(0, end)));
+    } else if (job.service) {  // an older backup
+        rc = foldersOf(job, folders);
+    }
     for (const std::u16string& folder : folders)
         if (rc.ok()) rc = bringBack(job, job.from + folder.substr(drive.size()), folder);
     return rc;

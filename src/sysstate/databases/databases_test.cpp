@@ -153,9 +153,9 @@ back       echo "$HOW" >#/how
         SystemObjectJob backup(*object), restore(*object);
         ASSERT_EQ(object->prepare(backup), Rc());
         ASSERT_EQ(object->scan(backup), Rc());
-        ASSERT_EQ(backup.files.size(), 1u);
+        ASSERT_EQ(backup.files.size(), 2u);
         EXPECT_EQ(toUtf8(backup.files[0].path), "C:\\" + c.file.substr(0, c.file.find('/')));
-        moveToStaging({c.file});
+        moveToStaging({c.file, "velk.sys/" + toUtf8(c.keyword) + "/folders"});
         EXPECT_EQ(object->cleanUp(backup), Rc());
         machine.write(c.file, "lost meanwhile");
         restore.from = u"C:\\back";
@@ -183,9 +183,9 @@ TEST_F(Databases, ofRegisteredProgramsAreOneFile) {
     ASSERT_TRUE(programs);
     SystemObjectJob job(*programs);
     ASSERT_EQ(programs->prepare(job), Rc());
-    EXPECT_EQ(registeredIn, u"C:\\velk.sys\\COMPLUSDB\\COMPDBFILE");
+    EXPECT_EQ(registeredIn, u"C:\\velk.sys\\COMPDB\\COMPDBFILE");
     EXPECT_EQ(programs->cleanUp(job), Rc());
-    EXPECT_FALSE(machine.exists("velk.sys/COMPLUSDB"));
+    EXPECT_FALSE(machine.exists("velk.sys/COMPDB"));
     job.from = u"C:\\back";
     EXPECT_EQ(programs->activate(job), Rc(279));
     EXPECT_TRUE(messages.shows("KMQ1183")) << messages.shown();

@@ -6,6 +6,7 @@
 
 #include "base/codes.h"
 #include "base/files/files.h"
+#include "base/files/log_file.h"
 #include "base/files/private_files.h"
 #include "base/messages/messages.h"
 #include "base/trace/trace.h"
@@ -111,15 +112,26 @@ ServiceDatabase::~ServiceDatabase() {
 }
 
 bool ServiceDatabase::isOnline() const {
+    DWORD error = 0;
+    return isOnline(error);
+}
+
+bool ServiceDatabase::isOnline(DWORD& error) const {
     const std::string name = std::string(kind_.onlineFunction) + 'W';
     auto* const ask = getFileSubsystemInfoHandle().libraries.function<decltype(DsIsNTDSOnlineW)>(
         kind_.library, name.c_str());
     BOOL online = FALSE;
-    return ask && ask(lowerComputerName().substr(0, longestName).c_str(), &online) == 0 && online;
+    error =
+        ask ? ask(lowerComputerName().substr(0, longestName).c_str(), &online) : DWORD{ERROR_PROC_NOT_FOUND};
+    return error == 0 && online;
 }
 
 Rc ServiceDatabase::prepareForBackup() {
-    if (!isOnline()) return kind_.stopped;
+    if (DWORD error = 0; !isOnline(error)) {
+        if (error == 0) return kind_.stopped;
+        nlPrintf(1183, clmGetSysObjName(kind_.object), kind_.onlineFunction, error, error);
+        return rc::serviceFailedAtStart;
+    }
     const std::u16string computer = lowerComputerName().substr(0, longestName);
     if (!kind_.hasToken)
         return call(kind_.notSaved, "BackupPrepareW", &CertSrvBackupPrepareW, computer.c_str(), DWORD{0},
@@ -248,6 +260,13 @@ std::u16string ServiceDatabase::placeFor(const ServiceFile& file) {
     const std::u16string_view folder = folderOf(file.path),
                               name = std::u16string_view(file.path).substr(folder.size());
     if (isLog || isPatch) {
+        if (isPatch && logs_.empty())
+            (void)errorLogWrite(formatText(
+                u"ntdsMakeLogicalGroupPath: patch file %s may have been restored to the wrong "
+                u"location.\nThis "
+                u"file must be moved to the location of the Active Directory log files.  The restore process "
+                u"was unable to determine this location.\n",
+                file.path));
         if (logs_.empty()) logs_ = folder;
         const std::u16string_view to = placesAreKnown_ || isPatch ? std::u16string_view(logs_) : folder;
         return std::u16string(to) += name;

@@ -50,6 +50,7 @@ public:
     ServiceDatabase& operator=(const ServiceDatabase&) = delete;
 
     bool isOnline() const;
+    bool isOnline(DWORD& error) const;  // which says that nobody can tell
 
     Rc prepareForBackup();
     const std::vector<BYTE>& token() const { return token_; }

@@ -2,14 +2,17 @@
 
 #include <algorithm>
 #include <array>
+#include <charconv>
 #include <ctime>
 #include <set>
 
 #include "base/codes.h"
+#include "base/files/file_times.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
 #include "base/text/format.h"
+#include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "base/trace/trace_flags.h"
 #include "platform/text/text.h"
@@ -69,12 +72,33 @@ void applyTestFlags(LdapQuestion& question) {
     if (testFlag(TEST_ADSEARCHSIZELIMIT)) question.most = testFlagNumber(TEST_ADSEARCHSIZELIMIT);
 }
 
+// Counted in tenths of a microsecond since 1601.
+constexpr std::string_view moments[] = {"accountExpires", "badPasswordTime",    "creationTime", "lastLogoff",
+                                        "lastLogon",      "lastLogonTimestamp", "lockoutTime",  "pwdLastSet"};
+std::string shownMoment(const std::string& value) {
+    std::uint64_t time = 0;
+    const auto read = std::from_chars(value.data(), value.data() + value.size(), time);
+    constexpr std::uint64_t never = INT64_MAX;
+    if (read.ec != std::errc() || time == 0 || time == never || (time & 0xFFFFFFFF) == 0xFFFFFFFF)
+        return formatNarrow("0x%llx", time);
+    const FILETIME moment{static_cast<DWORD>(time), static_cast<DWORD>(time >> 32)};
+    return dateToString(fileTimeToDate(moment).value_or(dsDate()));
+}
+
+// The directory's own, which nobody loses or brings back by itself.
+bool isOfSystem(std::u16string_view dn, const std::u16string& domain) {
+    return std::ranges::any_of(
+        std::array{u"CN=System," + domain, u"OU=Domain Controllers," + domain},
+        [&](const std::u16string& own) { return isSameDN(dn, own) || isBelowDN(dn, own); });
+}
+
 // As people read it: numbers of objects and accounts in their own form, what is no text in hexadecimal
 // digits.
 std::string shownValue(std::string_view name, const std::string& value) {
     constexpr std::size_t numberSize = 16;
     if (name.ends_with("GUID") && value.size() == numberSize) return GUIDToString(value);
     if (name == "objectSid" || name == "sIDHistory") return SIDToString(value);
+    if (std::ranges::find(moments, name) != std::end(moments)) return shownMoment(value);
     const bool isText = std::ranges::all_of(value,
                                             [](char c) {
                                                 return static_cast<unsigned char>(c) >= ' ' || c == '\t' ||
@@ -118,7 +142,9 @@ Rc ADAdaptor::mapRC(int result, std::string_view call) {
     ZAR_TRACE(TR_ACTIVEDIR, "ldapMapRC(): %s returned %d: '%s'\n", call, result, problem_);
     const auto* const row =
         std::ranges::find(table, result, &std::remove_reference_t<decltype(table[0])>::result);
-    return row == std::end(table) ? rc::directoryFailed : row->rc;
+    if (row != std::end(table)) return row->rc;
+    (void)errorLogWrite(nlMsgTextW(5835, result, problem_));
+    return rc::directoryFailed;
 }
 
 Rc ADAdaptor::connect(const std::u16string& server, const std::u16string& login, const Secret& password) {
@@ -163,6 +189,7 @@ Rc ADAdaptor::EnumerateAD(std::u16string_view search, std::vector<ADSObject>& fo
     const Rc rc = mapRC(client_.search(question,
                                        [&](LdapEntry& entry) {
                                            const std::u16string dn = toUtf16(entry.dn);
+                                           if (!isName && isOfSystem(dn, domainDN_)) return true;
                                            found.push_back({dn, dn, dateOf(entry.value("whenChanged"))});
                                            return true;
                                        }),
@@ -234,17 +261,21 @@ Rc ADAdaptor::EnumerateDeletedObjects(std::u16string_view search, std::vector<AD
         if (const Rc rc = StringToGUID(search, guid); rc.failed()) return rc;
     const bool isName = guid.empty() && FindUnescapedChar(search, u',') != npos;
     std::u16string_view wanted = search;
-    if (const std::size_t equals = search.find(u'='); equals != npos && !isName)
+    std::u16string_view attribute;  // "cn", of which a name begins with
+    if (const std::size_t equals = search.find(u'='); equals != npos && !isName) {
+        attribute = search.substr(0, equals);
         wanted = search.substr(equals + 1);
+    }
     std::vector<ADSObject> all;
     for (const Tombstone& one : *tombstones_) {
-        const bool fits = !guid.empty()    ? one.guid == guid
-                          : isName         ? isSameDN(one.newDN, search) || isBelowDN(one.newDN, search)
+        const bool fits = !guid.empty() ? one.guid == guid
+                          : isName      ? isSameDN(one.newDN, search) || isBelowDN(one.newDN, search)
+                          : !attribute.empty() && StriCmp(one.dn.substr(0, one.dn.find(u'=')), attribute) != 0
+                              ? false
                           : wanted.empty() ? true
                                            : StrWildMatch(GetDisplayName(one.dn), wanted, u'*', u'?', true);
-        const bool isOfSystem = isBelowDN(one.newDN, u"CN=System," + domainDN_) ||
-                                isBelowDN(one.newDN, u"OU=Domain Controllers," + domainDN_);
-        if (fits && !isOfSystem && !one.newDN.empty()) all.push_back({one.newDN, one.dn, one.whenChanged});
+        if (fits && !isOfSystem(one.newDN, domainDN_) && !one.newDN.empty())
+            all.push_back({one.newDN, one.dn, one.whenChanged});
     }
     std::ranges::sort(all, [](const ADSObject& a, const ADSObject& b) {
         return isSameDN(a.objectName, b.objectName) ? a.whenChanged > b.whenChanged
@@ -278,11 +309,12 @@ Rc ADAdaptor::ObjectExists(std::u16string_view dn, bool& exists) {
 Rc ADAdaptor::ReanimateTombstone(std::u16string_view tombstone, std::u16string_view newDN) {
     if (tombstone.empty() || newDN.empty()) return rc::invalidParameter;
     using Kind = LdapChange::Kind;
-    const Rc rc =
-        mapRC(client_.modify(
-                  toUtf8(tombstone),
-                  {{Kind::remove, "isDeleted"}, {Kind::replace, "distinguishedName", {toUtf8(newDN)}}}, true),
-              "ldap_modify_ext_s");
+    const Rc rc = mapRC(client_.modify(toUtf8(tombstone),
+                                       {{Kind::remove, "isDeleted"},
+                                        {Kind::replace, "distinguishedName", {toUtf8(newDN)}},
+                                        {Kind::remove, "lastKnownParent"}},
+                                       true),
+                        "ldap_modify_ext_s");
     if (rc.failed() || !tombstones_) return rc;
     std::erase_if(*tombstones_, [&](const Tombstone& one) { return isSameDN(one.dn, tombstone); });
     for (Tombstone& one : *tombstones_)
@@ -395,8 +427,7 @@ Rc ADAdaptor::RestoreObject(std::u16string_view dn, const SavedDirectory& source
         if (rc.failed()) return rc;
     }
     const Rc rc = writeAttributes(dn, *wanted, refused);
-    for (const std::u16string& attribute : refused)
-        (void)errorLogWrite(formatText(u"%s: the directory did not take %s.", dn, attribute));
+    for (const std::u16string& attribute : refused) (void)errorLogWrite(nlMsgTextW(5837, dn, attribute));
     restoreMemberships(dn, *wanted);
     return rc;
 }

@@ -101,6 +101,11 @@ private:
         return request_.news.text(kind, text);
     }
     Rc objectGoesOn(std::uint64_t bytes, double seconds) override {
+        const auto now = std::chrono::steady_clock::now();
+        if (now - asked_ >= std::chrono::seconds(1)) {
+            asked_ = now;
+            if (const Rc rc = isStillWanted(); rc.failed()) return rc;
+        }
         return request_.news.progress(bytes, seconds);
     }
     // From which the machine can be made anew.
@@ -127,6 +132,12 @@ private:
     }
     Rc VmSendNvram(vmBackupData_t& backup, std::uint64_t& size) override {
         return zar::VmSendNvram(backup, toUtf8(machine_.pathName.view()), folder_.path(), size);
+    }
+
+    // Somebody may have cancelled it with the host's own tools.
+    Rc isStillWanted() {
+        const Rc asked = task_.checkForVSphereTaskCancel();
+        return task_.isCancelled() ? asked : Rc();
     }
 
     // --- The steps ---
@@ -256,6 +267,7 @@ private:
         // Only a help to people who look at the host.
         (void)task_.vmCreateCustomVSphereTask(machine_.vmMoRefP, TaskType::backup,
                                               toUtf8(request_.session->attr.names.node()));
+        if (const Rc rc = isStillWanted(); rc.failed()) return rc;
         auto [quiesced, others] = snapshotAttemptsFor(*options_, backup_.vmName);
         while (true) {
             const bool quiesce = quiesced > 0;
@@ -326,7 +338,8 @@ private:
     }
 
     Rc attempt() {
-        Rc rc = beginGroup();
+        Rc rc = isStillWanted();
+        if (rc.ok()) rc = beginGroup();
         if (rc.ok()) rc = VmSendOVF(backup_);
         if (rc.ok()) rc = sendDisks();
         if (rc.ok()) rc = snapshot_.vmVddkConfirmWorkingSnapshotExists();
@@ -395,6 +408,7 @@ private:
     const MachineFolder folder_;  // for the tables of its disks on their way
     bool hasTurn_ = false;        // nobody else works there
     vmVSphereTaskStatus task_;
+    std::chrono::steady_clock::time_point asked_{};  // whether it is cancelled
     std::unique_ptr<GuestApplications> applications_;
     bool isDomainController_ = false;
     bool keepsSqlLog_ = false;

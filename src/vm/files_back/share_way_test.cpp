@@ -38,6 +38,7 @@ public:
         const fs::path path = top_ / name;
         return !fs::exists(path) ? Kind::missing : fs::is_directory(path) ? Kind::folder : Kind::file;
     }
+    DWORD look(const std::string&, Facts&) override { return ERROR_NOT_SUPPORTED; }
     DWORD list(const std::string& folder, std::vector<Entry>& entries) override {
         if (kindOf(folder) != Kind::folder) return ERROR_PATH_NOT_FOUND;
         for (const auto& entry : fs::directory_iterator(top_ / folder))

@@ -167,10 +167,10 @@ Rc ACM::findFolders() {
     } else {
         const Rc rc = loginResult(guest_->ReadEnvironmentVariable("TEMP", folder));
         if (rc == rc::loginWrong || rc == rc::guestUncheckable) return rc;
-        if (toldAs(rc, "ReadEnvironmentVariable").failed()) return rc::guestNotPrepared;
+        if (toldAs(rc, "ReadEnvironmentVariable").failed()) return isScan_ ? rc : rc::guestNotPrepared;
         remoteDir_ = (folder.empty() ? "C:\\TEMP" : folder) + (isScan_ ? "\\KRVSCAN" : "\\KRV");
     }
-    if (read("SystemDrive", drive).failed()) return rc::guestNotPrepared;
+    if (const Rc rc = read("SystemDrive", drive); rc.failed()) return isScan_ ? rc : rc::guestNotPrepared;
     remoteSysDir_ = (drive.empty() ? "C:" : drive) + "\\Windows\\system32";
     return isGuestFolder(remoteDir_) && isGuestFolder(remoteSysDir_) ? rc::success : rc::guestNotPrepared;
 }
@@ -186,7 +186,10 @@ Rc ACM::MarkVMUsed() {
             nlPrintf(9416, folder, rc);
             return rc;
         }
-    if (const Rc rc = put(installed(markProgram), markProgram); rc.failed()) return rc;
+    if (const Rc rc = put(installed(markProgram), markProgram); rc.failed()) {
+        ownsGuest_ = !exists;  // the folder is ours, and goes
+        return rc;
+    }
     const char* const mark = isScan_ ? "MarkVMInUseForScan" : "MarkVMInUse";
     std::int64_t process = 0;
     std::int32_t exitCode = 0;
@@ -201,7 +204,10 @@ Rc ACM::MarkVMUsed() {
             if (!isScan_ && (snapState_ == SnapState::nothing || snapState_ == SnapState::freezes)) return;
             std::int64_t unused = 0;
             (void)marksGuest_->CheckSession();
-            (void)marksGuest_->StartProgram(inGuest(markProgram), renewal, remoteDir_, false, unused);
+            const auto renew = [&] {
+                return marksGuest_->StartProgram(inGuest(markProgram), renewal, remoteDir_, false, unused);
+            };
+            if (renew() == rc::fileInUse) (void)renew();
         },
         mark_);
 }

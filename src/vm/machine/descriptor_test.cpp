@@ -119,15 +119,17 @@ TEST(Descriptor, bringsEveryValueAndDeviceBack) {
     EXPECT_EQ(std::ranges::distance(back.devices), 41);
 }
 
-// Servers keep them for years.
-TEST(Descriptor, readsTextsWhoseTunnelElementHasNoEnd) {
+// One element ends as it begins. Some of our older texts, which servers keep for years, have a proper end
+// there.
+TEST(Descriptor, readsBothEndsOfTheTunnelElement) {
     visdkVmDeviceOptions options, back;
     fill(options);
     const std::string text = written(options);
-    constexpr std::string_view end = "</krv:MessageBusTunnelEnabled>";
+    constexpr std::string_view tag = "<krv:MessageBusTunnelEnabled>";
     std::string old = text;
-    ASSERT_NE(old.find(end), old.npos);
-    old.erase(old.find(end) + 1, 1);
+    const std::size_t end = old.rfind(tag);
+    ASSERT_LT(old.find(tag), end);
+    old.insert(end + 1, 1, '/');
     ASSERT_TRUE(ovfGetConfiguration(old, back).ok());
     EXPECT_EQ(written(back), text);
 }

@@ -14,7 +14,10 @@ struct Escape {
 constexpr std::array<Escape, 6> escapes{
     {{'\n', "|0A"}, {'"', "&quot;"}, {'&', "&amp;"}, {'\'', "&apos;"}, {'<', "&lt;"}, {'>', "&gt;"}}};
 
-// In older texts it ends as it begins.
+// Others write these so, too.
+constexpr std::array<Escape, 2> numbered{{{'\n', "&#10;"}, {'|', "&#124;"}}};
+
+// Whoever reads these texts knows its end by that: it ends as it begins.
 constexpr std::string_view messageBusTunnel = "krv:MessageBusTunnelEnabled";
 
 }  // namespace
@@ -36,10 +39,12 @@ std::string ovfXmlUnescape(std::string_view text) {
     std::string plain;
     plain.reserve(text.size());
     while (!text.empty()) {
-        const auto found =
-            std::ranges::find_if(escapes, [text](const Escape& one) { return text.starts_with(one.text); });
-        plain += found == escapes.end() ? text.front() : found->character;
-        text.remove_prefix(found == escapes.end() ? 1 : found->text.size());
+        const auto isIt = [text](const Escape& one) { return text.starts_with(one.text); };
+        const Escape* found = std::ranges::find_if(escapes, isIt);
+        if (found == escapes.end()) found = std::ranges::find_if(numbered, isIt);
+        const bool isPlain = found == numbered.end();
+        plain += isPlain ? text.front() : found->character;
+        text.remove_prefix(isPlain ? 1 : found->text.size());
     }
     return plain;
 }
@@ -60,7 +65,7 @@ void OvfWriter::element(int indent, std::string_view tag, std::string_view value
     text_.append(static_cast<std::size_t>(indent), ' ') += '<';
     (text_ += tag) += '>';
     append(value);
-    ((text_ += "</") += tag) += ">\n";
+    ((text_ += tag == messageBusTunnel ? "<" : "</") += tag) += ">\n";
 }
 
 void OvfWriter::element(int indent, std::string_view tag, const std::vector<std::int64_t>& worldWideNames) {

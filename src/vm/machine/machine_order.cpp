@@ -387,6 +387,7 @@ void MachineOrder::addDistributedCard(visdkVirtualDevice& card) {
     auto* const backing = as<VirtualEthernetCardDistributedVirtualPortBackingInfo>(card.device->backing);
     if (!backing || !backing->port) return;
     const std::string key = backing->port->portgroupKey ? *backing->port->portgroupKey : "";
+    if (key.empty()) nlPrintf(1787);
     auto found = std::ranges::find(groups, key, &DistributedVirtualPortgroupInfo::portgroupKey);
     if (found == groups.end() && !wishes_.defaultPortGroup.empty())
         found = std::ranges::find_if(groups, [this](const DistributedVirtualPortgroupInfo* group) {
@@ -395,7 +396,7 @@ void MachineOrder::addDistributedCard(visdkVirtualDevice& card) {
                    StriCmp(group->portgroupName, wishes_.defaultPortGroup) == 0;
         });
     if (found == groups.end()) {
-        nlPrintf(1788, card.label());
+        if (!key.empty()) nlPrintf(1788, card.label());
         return;
     }
     auto* const port = store_.make<DistributedVirtualSwitchPortConnection>();

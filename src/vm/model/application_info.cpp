@@ -139,7 +139,7 @@ std::vector<VmDatabaseFile> vmAppGetDatabaseFiles(const VmApplicationInfo& info,
     std::vector<VmDatabaseFile> files;
     for (const VmServerInstance& instance : info.servers)
         for (const VmDatabase& one : instance.databases)
-            if (StriCmp(instance.name, server) == 0 && StriCmp(one.name, database) == 0)
+            if (instance.name == server && one.name == database)
                 files.insert(files.end(), one.files.begin(), one.files.end());
     return files;
 }

@@ -2,11 +2,21 @@
 // named.
 #pragma once
 
+#include <string>
+#include <string_view>
+
 #include "vm/machine/device_options.h"
 #include "vm/restore/backup_contents.h"
 
 namespace zar {
 
-Rc readDescription(vmAPISendData& api, const BackupContents& backup, visdkVmDeviceOptions& description);
+// What the request for a machine's restore says of its disks, in words like ":-vmdk=Hard Disk 2".
+struct WantedDisks {
+    std::u16string words;  // empty: all of them
+};
+
+// rc::vmDiskNotFound when the machine has no disk that `wanted` names.
+Rc readDescription(vmAPISendData& api, const BackupContents& backup, visdkVmDeviceOptions& description,
+                   std::u16string_view wanted = {});
 
 }  // namespace zar

@@ -291,7 +291,10 @@ Rc Run::run() {
 
 Rc Run::bringBack() {
     if (const Rc rc = begin(); rc.failed()) return rc;
-    if (const Rc rc = readDescription(api_, backup_, description_); rc.failed()) return rc;
+    const auto* const wanted = spec_.extras.find<WantedDisks>();
+    if (const Rc rc = readDescription(api_, backup_, description_, wanted ? wanted->words : std::u16string());
+        rc.failed())
+        return rc;
     if (const Rc rc = planDisks(); rc.failed()) return rc;
     const bool mayReplace = restObj_.shared.globalData->answerAtStart() == ReplaceAnswer::replaceForced;
     const Options settled = restObj_.sessP->options();

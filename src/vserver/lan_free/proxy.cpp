@@ -268,8 +268,10 @@ Rc QzcVsLanFreeProtocol::handle(ReceivedVerb& verb) {
             held_.push_back(std::move(verb));
             return {};
         }
-        const bool toAgent =
-            isOneOf(verb, retrieves) || ((isOneOf(verb, inserts) || isSetting) && isLanFree(verb));
+        const bool isMigrated = verb.code() == migrRtrv || verb.code() == migrRtrvPartial;
+        const bool isRetrieve =
+            isOneOf(verb, retrieves) && (!isMigrated || serverFunctions_.has(ServerFunction::version5_2_2));
+        const bool toAgent = isRetrieve || ((isOneOf(verb, inserts) || isSetting) && isLanFree(verb));
         if (const Rc rc = SendHeldBeginTxn(toAgent ? Destination::agent : Destination::server); rc.failed())
             return rc;
     }

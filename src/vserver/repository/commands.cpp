@@ -184,7 +184,7 @@ private:
         if (words_.size() < 2) return badArguments;
         if (!what) return noCommand;
         if (words_.size() < 2 + namesOf(what->kind)) return badArguments;
-        for (std::size_t i = 2; i < 2 + namesOf(what->kind); ++i)
+        for (std::size_t i = 2; i < std::min<std::size_t>(6, words_.size()); ++i)
             if (words_[i].find(u'=') != std::u16string::npos) return badArguments;
         if (what->kind == LqEntry::mgmtClass && word(4) == u"DEFAULT") return badArguments;
         PolicyValues values;
@@ -255,7 +255,7 @@ private:
             }
             return {};
         });
-        return rc.ok() ? done : failed;
+        return rc.number() < 0 ? failed : static_cast<std::uint16_t>(rc.number());
     }
 
     std::uint16_t registerNode() {
@@ -381,14 +381,15 @@ private:
                 return rc;
             });
         };
+        // One that can't be opened is passed over.
         const std::vector<std::u16string> all = nodes();
-        Rc read = withPolicy([&](lqDbNodeProxyDatabase& policy) { return entries(u"Node Proxy", policy); });
+        const Rc read =
+            withPolicy([&](lqDbNodeProxyDatabase& policy) { return entries(u"Node Proxy", policy); });
         for (const std::u16string& name : all)
-            if (read.ok())
-                read = context_.withNode(name, [&](vsLqContext::Node& node) {
-                    const Rc fileSpaces = entries(u"Filespace", node.fileSpaces);
-                    return fileSpaces.ok() ? entries(u"Objects", node.objects) : fileSpaces;
-                });
+            (void)context_.withNode(name, [&](vsLqContext::Node& node) {
+                const Rc fileSpaces = entries(u"Filespace", node.fileSpaces);
+                return fileSpaces.ok() ? entries(u"Objects", node.objects) : fileSpaces;
+            });
         return rc.ok() && read.ok() ? done : failed;
     }
 

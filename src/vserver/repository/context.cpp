@@ -29,10 +29,11 @@ std::u16string fileNameOf(std::u16string_view node) {
 }  // namespace
 
 std::u16string vssGetStagingDir() {
-    const Options options = optGetCurrentOptions();
-    const std::u16string above =
-        options->vssAltStagingDir.empty() ? windowsPathOf(homeDirectory()) : options->vssAltStagingDir;
-    return above + u"\\vss_staging";
+    constexpr std::u16string_view name = u"\\vss_staging";
+    const std::u16string wanted = optGetCurrentOptions()->vssAltStagingDir;
+    if (!wanted.empty() && utBuildPath(wanted + std::u16string(name)).ok())
+        return wanted + std::u16string(name);
+    return windowsPathOf(homeDirectory()) + std::u16string(name);
 }
 
 vsLqContext::Node::Node(const std::u16string& path, const std::u16string& name)
@@ -42,8 +43,10 @@ vsLqContext::Node::Node(const std::u16string& path, const std::u16string& name)
 Rc vsLqContext::Node::open() {
     if (const Rc rc = fileSpaces.open(); rc.failed()) return rc;
     const bool wasOpen = objects.dbIsOpen();
-    const Rc rc = objects.open();
-    return rc.ok() && !wasOpen && fileSpaces.wasReplaced() ? objects.adoptFileSpaces() : rc;
+    Rc rc = objects.open();
+    if (rc.failed() || wasOpen) return rc;
+    if (fileSpaces.wasReplaced()) rc = objects.adoptFileSpaces();
+    return rc.ok() ? objects.markFileSpaces() : rc;
 }
 
 Rc vsLqContext::Node::change(const std::function<Rc()>& work) {

@@ -84,6 +84,14 @@ Rc LqDatabase::replaceDamaged() {
     return dbOpen(path_);
 }
 
+// File spaces are counted in numbers half as long: both stand where the first one does elsewhere.
+constexpr std::uint32_t ofFileSpaces = 2;
+
+LqCounters LqDatabase::storedCounters() const {
+    if (kind_.type != ofFileSpaces) return counters_;
+    return {(counters_.last & 0xFFFFFFFF) | counters_.count << 32, 0};
+}
+
 Rc LqDatabase::readControl() {
     if (!readRecord(dbGetUserCtrlData(), control_)) return rc::dbCorrupt;
     const bool isNew = control_.type == 0;
@@ -100,6 +108,8 @@ Rc LqDatabase::readControl() {
         return rc::dbBadMagic;
     }
     counters_ = control_.counters;
+    if (kind_.type == ofFileSpaces && counters_.count == 0)  // else an older file
+        counters_ = {counters_.last & 0xFFFFFFFF, counters_.last >> 32};
     const bool wasLeft = control_.openedBy != 0;
     if (wasLeft)
         ZAR_TRACE(TR_CACHEDB, "Previous process %u ended without closing the database '%s'\n",
@@ -112,7 +122,7 @@ Rc LqDatabase::readControl() {
 
 Rc LqDatabase::writeControl() {
     std::vector<std::uint8_t> bytes(controlSize);
-    control_.counters = counters_;
+    control_.counters = storedCounters();
     return writeRecord(control_, bytes) ? dbSetUserCtrlData(bytes) : rc::invalidParameter;
 }
 
@@ -120,7 +130,7 @@ Rc LqDatabase::close() {
     if (!dbIsOpen()) return {};
     const dsDate now = dateGetCurrent();
     FirstFailure failure;
-    failure.note(put(lqKey(u"::0::GLOBALINFO", {}), LqEntry::global, counters_));
+    failure.note(put(lqKey(u"::0::GLOBALINFO", {}), LqEntry::global, storedCounters()));
     if (dateDiffDays(now, control_.lastReclaim) >= control_.reclaimInterval && dbReclaimSpace().ok())
         control_.lastReclaim = now;
     const bool isDue =

@@ -24,7 +24,7 @@ public:
 
     struct Kind {
         std::uint8_t dbid;
-        std::uint32_t type;
+        std::uint32_t type;  // see lqDbControlRecord
         std::u16string_view name;
     };
     LqDatabase(const Kind& kind, std::u16string path, std::u16string node = {});
@@ -85,6 +85,7 @@ private:
 
     Rc remember(std::u16string_view key);
     Rc replaceDamaged();
+    LqCounters storedCounters() const;
     Rc readControl();
     Rc writeControl();
     void saveCopy();

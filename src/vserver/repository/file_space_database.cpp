@@ -40,15 +40,24 @@ lqDbFilespaceDatabase::lqDbFilespaceDatabase(std::u16string path, std::u16string
 
 Rc lqDbFilespaceDatabase::recount() {
     counters_.count = 0;
-    return walk(numberPrefix,
-                [&](std::u16string_view, const lqDbRecordHeader&, const Names& names, ByteView) -> Rc {
-                    std::uint64_t number = 0;
-                    for (const char16_t digit : names.empty() ? std::u16string() : names.front())
-                        number = number * 10 + (digit - u'0');
-                    counters_.last = std::max(counters_.last, number);
-                    ++counters_.count;
-                    return {};
-                });
+    const Rc rc = walk(numberPrefix,
+                       [&](std::u16string_view, const lqDbRecordHeader&, const Names& names, ByteView) -> Rc {
+                           std::uint64_t number = 0;
+                           for (const char16_t digit : names.empty() ? std::u16string() : names.front())
+                               number = number * 10 + (digit - u'0');
+                           counters_.last = std::max(counters_.last, number);
+                           ++counters_.count;
+                           return {};
+                       });
+    std::vector<LqFileSpace> all;
+    if (rc.failed()) return rc;
+    if (const Rc listed = list(all); listed.failed()) return listed;
+    for (const LqFileSpace& one : all) {  // a rename that was stopped leaves two names
+        std::u16string name;
+        if (nameOf(one.info.fsid, name).failed() || name == one.name) continue;
+        if (const Rc erased = erase(lqKey(namePrefix, {one.name}).text); erased.failed()) return erased;
+    }
+    return {};
 }
 
 Rc lqDbFilespaceDatabase::add(std::u16string_view name, lqDbFSInfo info, std::uint32_t& fsid) {
@@ -79,6 +88,16 @@ Rc lqDbFilespaceDatabase::adopt(std::u16string_view name, std::uint32_t fsid) {
 
 Rc lqDbFilespaceDatabase::save(std::u16string_view name, const lqDbFSInfo& info) {
     return put(lqKey(namePrefix, {name}), LqEntry::fileSpace, info);
+}
+
+Rc lqDbFilespaceDatabase::rename(std::u16string_view from, std::u16string_view to) {
+    if (to.empty() || to.size() > longestName) return rc::nameTooLong;
+    lqDbFSInfo info, other;
+    if (const Rc rc = find(from, info); rc.failed()) return rc;
+    if (const Rc rc = find(to, other); rc != rc::notFound) return rc.ok() ? rc::alreadyExists : rc;
+    Rc rc = save(to, info);
+    if (rc.ok()) rc = put(numberKey(info.fsid), LqEntry::fsid, NameOfNumber{{std::u16string(to)}});
+    return rc.ok() ? erase(lqKey(namePrefix, {from}).text) : rc;
 }
 
 Rc lqDbFilespaceDatabase::remove(std::u16string_view name) {

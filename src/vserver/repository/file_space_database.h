@@ -59,6 +59,8 @@ public:
     // One that was known once, by its old number.
     Rc adopt(std::u16string_view name, std::uint32_t fsid);
     Rc save(std::u16string_view name, const lqDbFSInfo& info);
+    // It keeps its number. Objects lie under its name: see lqDbObjectDatabase::renameFileSpace.
+    Rc rename(std::u16string_view from, std::u16string_view to);
     Rc remove(std::u16string_view name);
     Rc find(std::u16string_view name, lqDbFSInfo& info);
     Rc nameOf(std::uint32_t fsid, std::u16string& name);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <optional>
 
 #include "base/codes.h"
 #include "base/text/dates.h"
@@ -82,15 +83,22 @@ bool isOfGroup(const LqObject& object, std::u16string_view copyGroup) {
 }
 
 bool isMember(const LqObject& object, const lqDbObjQueryCriteria& criteria) {
-    return criteria.group == 0 ||
-           (object.groupId == criteria.group && (criteria.groupType == lqDbObjQueryCriteria::anyGroupType ||
-                                                 object.groupType == criteria.groupType));
+    return object.groupId == criteria.group && (criteria.groupType == lqDbObjQueryCriteria::anyGroupType ||
+                                                object.groupType == criteria.groupType);
 }
 
 bool isInState(const LqObject& object, const lqDbObjQueryCriteria& criteria) {
     if (criteria.moment.isZero()) return criteria.state == ObjState::any || object.state == criteria.state;
     return object.inserted <= criteria.moment &&
            (object.state == ObjState::active || criteria.moment < object.expired);
+}
+
+// The class that an object is bound to: that of its active version, else of the last one that was active.
+std::optional<std::u16string> classOf(const std::vector<LqVersion>& versions) {
+    for (const LqVersion& version : versions)
+        if (version.object.state == ObjState::active) return version.object.mgmtClass.text;
+    if (versions.empty()) return std::nullopt;
+    return versions.back().object.mgmtClass.text;
 }
 
 }  // namespace
@@ -167,23 +175,27 @@ Rc lqDbObjectDatabase::summarizeAll() {
     std::vector<LqObjectName> objects;
     std::vector<std::u16string> twice;  // of a rename that was stopped
     LqObjectName last;
-    const Rc read = walk(prefix,
-                         [&](std::u16string_view key, const lqDbRecordHeader& header, const Names& names,
-                             ByteView bytes) -> Rc {
-                             if (names.size() != 4) return rc::dbCorrupt;
-                             LqObjectName name{names[0], names[1], names[2]};
-                             LqRecord<LqObject> record;
-                             NameOfId known;
-                             if (header.type == LqEntry::object && readRecord(bytes, record)) {
-                                 const Rc found = get(idKey(record.content.id).text, known);
-                                 if (isUnread(found)) return found;
-                                 if (found.failed() || known.hl.text != name.hl || known.ll.text != name.ll)
-                                     twice.emplace_back(key);
-                             }
-                             if (name.fs != last.fs || name.hl != last.hl || name.ll != last.ll)
-                                 objects.push_back(last = name);
-                             return {};
-                         });
+    const Rc read = walk(
+        prefix,
+        [&](std::u16string_view key, const lqDbRecordHeader& header, const Names& names,
+            ByteView bytes) -> Rc {
+            if (names.size() != 4) return rc::dbCorrupt;
+            LqObjectName name{names[0], names[1], names[2]};
+            LqRecord<LqObject> record;
+            NameOfId known;
+            if (header.type == LqEntry::object && readRecord(bytes, record)) {
+                const Rc found = get(idKey(record.content.id).text, known);
+                if (isUnread(found)) return found;
+                std::u16string fs;
+                if (found.ok()) (void)fileSpaces_.nameOf(known.fsid, fs);
+                if (found.failed() || known.hl.text != name.hl || known.ll.text != name.ll || fs != name.fs)
+                    twice.emplace_back(key);
+            }
+            if (header.type == LqEntry::fileSpaceStart) return {};
+            if (name.fs != last.fs || name.hl != last.hl || name.ll != last.ll)
+                objects.push_back(last = name);
+            return {};
+        });
     if (read.failed()) return read;
     for (const std::u16string& key : twice)
         if (const Rc deleted = erase(key); deleted.failed()) return deleted;
@@ -210,7 +222,8 @@ Rc lqDbObjectDatabase::adoptFileSpaces() {
     if (rc.failed()) return rc;
     for (const auto& [name, id] : unknown) {
         NameOfId object;
-        if (get(idKey(id).text, object).failed()) continue;
+        std::u16string other;  // a rename that was stopped leaves two names
+        if (get(idKey(id).text, object).failed() || fileSpaces_.nameOf(object.fsid, other).ok()) continue;
         if (const Rc adopted = fileSpaces_.adopt(name, object.fsid); adopted.failed()) return adopted;
     }
     return {};
@@ -241,10 +254,10 @@ Rc lqDbObjectDatabase::query(const lqDbObjQueryCriteria& criteria, std::u16strin
             if (!readRecord(bytes, record)) return rc::dbCorrupt;
             const LqObject& object = record.content;
             const bool matches =
-                matchObjectType(object.type, criteria.type) && isInState(object, criteria) &&
-                isMember(object, criteria) &&
-                (criteria.mgmtClass.empty() || object.mgmtClass.text == criteria.mgmtClass) &&
-                isOfGroup(object, criteria.copyGroup);
+                matchObjectType(object.type, criteria.type) &&
+                (criteria.group != 0
+                     ? isMember(object, criteria)
+                     : isInState(object, criteria) && (!criteria.isBoundSo || criteria.isBoundSo(object)));
             if (matches) versions.push_back({{names[0], names[1], names[2]}, object});
             return {};
         },
@@ -305,6 +318,7 @@ Rc lqDbObjectDatabase::summarize(const LqObjectName& name) {
         all.activeId = object.id;
         all.activeClass.text = object.mgmtClass.text;
     }
+    if (all.activeId == 0) all.activeClass.text = versions.back().object.mgmtClass.text;  // the last that was
     return put(keyOf(name, 0), LqEntry::versions, all);
 }
 
@@ -326,10 +340,9 @@ Rc lqDbObjectDatabase::insert(const LqObjectName& name, LqObject object, std::ui
     counters_.last = object.id;
     ++counters_.count;
     id = object.id;
-    std::u16string classBefore = object.mgmtClass.text;
+    const std::u16string classBefore = classOf(before).value_or(object.mgmtClass.text);
     for (LqVersion& version : before) {
         if (version.object.state != ObjState::active) continue;
-        classBefore = version.object.mgmtClass.text;
         version.object.state = ObjState::inactive;
         version.object.expired = object.inserted;
         if (rc = save(version); rc.failed()) return rc;
@@ -456,10 +469,9 @@ Rc lqDbObjectDatabase::rename(const LqObjectName& from, const LqObjectName& to) 
     const auto active = std::ranges::find_if(moved, isActive);
     const std::u16string mgmtClass = active == moved.end() ? u"" : active->object.mgmtClass.text;
     const std::u16string copyGroup = active == moved.end() ? u"" : active->object.copyGroup.text;
-    bool isBoundAnew = false;
+    const bool isBoundAnew = !mgmtClass.empty() && classOf(there).value_or(mgmtClass) != mgmtClass;
     for (LqVersion& version : there) {
         if (!isActive(version)) continue;
-        isBoundAnew = !mgmtClass.empty() && version.object.mgmtClass.text != mgmtClass;
         version.object.state = ObjState::inactive;
         version.object.expired = dateGetCurrent();
         if (const Rc rc = save(version); rc.failed()) return rc;
@@ -501,6 +513,55 @@ Rc lqDbObjectDatabase::removeAllOf(std::u16string_view fs) {
         for (const LqVersion& version : some)
             if (const Rc removed = removeVersion(version, Promote::no); removed.failed()) return removed;
     }
+    return {};
+}
+
+// The new places first, then the name, then the old places: after a stop at any moment the name tells which
+// of two are right.
+Rc lqDbObjectDatabase::renameFileSpace(const std::u16string& from, const std::u16string& to) {
+    lqDbFSInfo other;
+    if (const Rc rc = fileSpaces_.find(to, other); rc != rc::notFound)
+        return rc.ok() ? rc::alreadyExists : rc;
+    lqDbObjQueryCriteria all;
+    all.fs = from;
+    std::vector<LqVersion> some;
+    Rc rc;
+    for (std::u16string goOn; rc.ok();) {
+        rc = query(all, goOn, some);
+        if (rc.failed() && rc != rc::finished) return rc;
+        for (LqVersion& version : some) {
+            version.name.fs = to;
+            if (!version.name.fits()) return rc::nameTooLong;
+            if (const Rc saved = save(version); saved.failed()) return saved;
+        }
+    }
+    if (rc = fileSpaces_.rename(from, to); rc.failed()) return rc;
+    while (rc.ok()) {
+        std::u16string goOn;
+        rc = query(all, goOn, some);
+        if (rc.failed() && rc != rc::finished) return rc;
+        for (const LqVersion& version : some)
+            if (const Rc erased = erase(keyOf(version.name, version.object.id).text); erased.failed())
+                return erased;
+        for (std::size_t i = 0; i < some.size(); ++i) {
+            LqObjectName name = some[i].name;
+            if (i > 0 && some[i - 1].name.hl == name.hl && some[i - 1].name.ll == name.ll) continue;
+            if (const Rc old = summarize(name); old.failed()) return old;
+            name.fs = to;
+            if (const Rc now = summarize(name); now.failed()) return now;
+        }
+    }
+    const Rc erased = erase(keyOf({from, u"0", u"0"}, 0).text);
+    return erased.ok() ? markFileSpaces() : erased;
+}
+
+Rc lqDbObjectDatabase::markFileSpaces() {
+    std::vector<LqFileSpace> all;
+    if (const Rc rc = fileSpaces_.list(all); rc.failed()) return rc;
+    for (const LqFileSpace& one : all)
+        if (const Rc rc = put(keyOf({one.name, u"0", u"0"}, 0), LqEntry::fileSpaceStart, one.info);
+            rc.failed())
+            return rc;
     return {};
 }
 

@@ -94,8 +94,8 @@ struct lqDbObjQueryCriteria {
     std::u16string hl = {u'\x18'}, ll = {u'\x18'};
     ObjState state = ObjState::any;
     ObjType type = ObjType::wildcard;
-    std::u16string mgmtClass, copyGroup;    // empty: any
-    std::uint64_t group = 0;                // of this leader; 0: whatever group
+    std::function<bool(const LqObject&)> isBoundSo;  // none: however it is bound
+    std::uint64_t group = 0;                // of this leader, whatever state they are in; 0: whatever group
     std::uint8_t groupType = anyGroupType;  // of the leader's group
     dsDate moment;                          // what was active then, whatever its state is now
 };
@@ -129,8 +129,12 @@ public:
     Rc rename(const LqObjectName& from, const LqObjectName& to);
     Rc assignToGroup(std::uint64_t leader, std::uint64_t member);
     Rc removeAllOf(std::u16string_view fs);
+    // With all that lies in it. rc::alreadyExists for a name that another one has.
+    Rc renameFileSpace(const std::u16string& from, const std::u16string& to);
     // Of which only the objects here still tell.
     Rc adoptFileSpaces();
+    // Where the objects of each begin, for others who read the file.
+    Rc markFileSpaces();
 
 private:
     enum class Promote : bool { no, yes };

@@ -48,7 +48,33 @@ std::uint32_t nextNumber(LqCounters& counters, LqEntry kind) {
     return number;
 }
 
+const PolicyEntry* defaultClassIn(const std::vector<PolicyEntry>& entries, const PolicyEntry& set) {
+    const PolicyEntry* found = nullptr;
+    for (const PolicyEntry& entry : entries)
+        if (entry.kind == LqEntry::mgmtClass && entry.values.isDefault != 0 &&
+            entry.names.domain == set.names.domain && entry.names.policySet == set.names.policySet)
+            found = &entry;
+    return found;
+}
+
 }  // namespace
+
+const PolicyEntry* activePolicySet(const std::vector<PolicyEntry>& entries, std::u16string_view domain) {
+    const PolicyEntry *last = nullptr, *lastWithDefault = nullptr;
+    for (const PolicyEntry& entry : entries) {
+        if (entry.kind != LqEntry::policySet || entry.names.domain != domain || entry.values.active == 0)
+            continue;
+        last = &entry;
+        if (defaultClassIn(entries, entry)) lastWithDefault = &entry;
+    }
+    return lastWithDefault ? lastWithDefault : last;
+}
+
+std::u16string defaultClassOf(const std::vector<PolicyEntry>& entries, std::u16string_view domain) {
+    const PolicyEntry* const set = activePolicySet(entries, domain);
+    const PolicyEntry* const mgmtClass = set ? defaultClassIn(entries, *set) : nullptr;
+    return mgmtClass ? mgmtClass->names.mgmtClass : std::u16string();
+}
 
 lqDbNodeProxyDatabase::lqDbNodeProxyDatabase(std::u16string path)
     : LqDatabase({dbid::nodeProxy, 1, u"MirrixManager Virtual Server (NodeProxy)"}, std::move(path)) {}
@@ -141,10 +167,8 @@ Rc lqDbNodeProxyDatabase::listPolicy(std::vector<PolicyEntry>& entries) {
 Rc lqDbNodeProxyDatabase::policySetOf(std::u16string_view domain, PolicySet& set) {
     std::vector<PolicyEntry> entries;
     if (const Rc rc = listPolicy(entries); rc.failed()) return rc;
-    const auto active = std::ranges::find_if(entries, [&](const PolicyEntry& entry) {
-        return entry.kind == LqEntry::policySet && entry.names.domain == domain && entry.values.active;
-    });
-    if (active == entries.end()) return rc::notFound;
+    const PolicyEntry* const active = activePolicySet(entries, domain);
+    if (!active) return rc::notFound;
     set = {};
     set.domainName = domain;
     set.name = active->names.policySet;
@@ -179,7 +203,7 @@ Rc lqDbNodeProxyDatabase::policySetOf(std::u16string_view domain, PolicySet& set
         group.serialization = group.copyMode = 1;
         group.destination = u"BACKUPPOOL";
     }
-    return set.defaultClassName.empty() ? rc::notFound : rc::success;
+    return {};
 }
 
 // --- Nodes ---

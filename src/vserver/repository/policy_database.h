@@ -47,6 +47,12 @@ struct PolicyEntry {
     PolicyValues values;
 };
 
+// The last one that is active; one that says what belongs to no class by name comes before all others. Null
+// when the domain has none.
+const PolicyEntry* activePolicySet(const std::vector<PolicyEntry>& entries, std::u16string_view domain);
+// Empty without one.
+std::u16string defaultClassOf(const std::vector<PolicyEntry>& entries, std::u16string_view domain);
+
 struct LqNode {
     std::uint32_t administrator = 1;
     std::array<std::uint8_t, 7> options{1, 3, 3, 1, 1, 2, 1};  // [1] on: compression, encryption, deletions

@@ -45,7 +45,8 @@ Rc QzcPolicyEnforcer::enforce(const LqObjectName& name) {
     const auto isGrouped = [](const LqVersion& version) {
         return version.object.groupId != 0 || version.object.leads != 0;
     };
-    if (versions.empty() || std::ranges::any_of(versions, isGrouped)) return {};
+    if (versions.empty() || isGrouped(versions.back())) return {};
+    std::erase_if(versions, isGrouped);  // those go with their groups
     const LqObject& newest = versions.back().object;
     const auto group = std::ranges::find_if(policy_, [&](const PolicyEntry& entry) {
         return entry.kind == LqEntry::copyGroup && entry.names.domain == newest.domain.text &&

@@ -167,10 +167,57 @@ TEST_F(RepositoryDatabases, tellsOfTheTypeOfGroupThatIsAskedFor) {
     }
 }
 
+TEST_F(RepositoryDatabases, aFileSpaceKeepsItsObjectsUnderAnotherName) {
+    for (int i = 0; i < 600; ++i) insert(u"many");
+    insert(u"one");
+    const std::u16string now = u"\\\\pc\\d$";
+    with([&](vsLqContext::Node& node) {
+        std::uint32_t fsid = 0;
+        EXPECT_EQ(node.fileSpaces.add(u"other", {}, fsid), Rc());
+        EXPECT_EQ(node.objects.renameFileSpace(std::u16string(fs), u"other"), rc::alreadyExists);
+        EXPECT_EQ(node.objects.renameFileSpace(std::u16string(fs), now), Rc());
+        return Rc();
+    });
+    context_ = std::make_unique<vsLqContext>(u"C:\\repository");
+    EXPECT_EQ(versions(u"many"), Ids());
+    with([&](vsLqContext::Node& node) {
+        std::u16string name;
+        std::vector<LqVersion> found;
+        LqVersion one;
+        EXPECT_EQ(node.fileSpaces.nameOf(1, name), Rc());
+        EXPECT_EQ(name, now);
+        EXPECT_EQ(node.objects.versionsOf({now, u"\\docs\\", u"many"}, found), Rc());
+        EXPECT_EQ(found.size(), 600u);
+        EXPECT_EQ(node.objects.find(601, one), Rc());
+        EXPECT_EQ(one.name.fs, now);
+        return node.objects.remove(601);
+    });
+}
+
+TEST_F(RepositoryDatabases, anEmptyPolicySetTakesNoBackupsAway) {
+    ASSERT_EQ(say("*JQT* define policyset standard new"), 0);
+    ASSERT_EQ(say("*JQT* define policyset standard zzz"), 0);
+    vsLqContext::Policy policy;
+    ASSERT_EQ(context_->policy(policy), Rc());
+    EXPECT_EQ(defaultClassOf(*policy, u"STANDARD"), u"STANDARD");
+    ASSERT_EQ(say("*JQT* update mgmtclass standard standard standard"), 0);
+    PolicySet set;
+    EXPECT_EQ(
+        context_->withPolicy([&](lqDbNodeProxyDatabase& its) { return its.policySetOf(u"STANDARD", set); }),
+        Rc());
+    EXPECT_EQ(set.name, u"ZZZ");
+    EXPECT_TRUE(set.defaultClassName.empty());
+}
+
+// A member of a group goes with the group; what is bound anew takes its older versions along.
 TEST_F(RepositoryDatabases, keepsAsManyVersionsAsTheCopyGroupSays) {
     ASSERT_EQ(say("*JQT* define mgmtclass standard standard gold"), 0);
     ASSERT_EQ(say("*JQT* define copygroup standard standard gold standard vere=0 vere=abc vere=4"), 0);
     std::set<std::uint64_t> stored;
+    const std::uint64_t leader = insert(u"leader", 0, true);
+    insert(u"standard", leader);
+    insert(u"gold");
+    with([](vsLqContext::Node& node) { return node.objects.expire(named(u"gold"), ObjType::wildcard, u""); });
     for (int i = 0; i < 5; ++i) {
         stored.insert(insert(u"standard"));
         stored.insert(insert(u"gold", 0, false, u"GOLD"));
@@ -181,7 +228,7 @@ TEST_F(RepositoryDatabases, keepsAsManyVersionsAsTheCopyGroupSays) {
     with([&](vsLqContext::Node& node) {
         return QzcPolicyEnforcer(node.objects, *policy).EnforcePolicy(stored);
     });
-    EXPECT_EQ(versions(u"standard").size(), 2u);
+    EXPECT_EQ(versions(u"standard").size(), 3u);
     EXPECT_EQ(versions(u"gold").size(), 4u);
     EXPECT_EQ(versions(u"unknown").size(), 5u);
 }
@@ -352,6 +399,7 @@ TEST_F(RepositoryDatabases, takesCommands) {
                  {"*JQT* define domain MINE", 10},
                  {"*JQT* update domain other", 11},
                  {"*JQT* define domain a=b", 3},
+                 {"*JQT* define domain a b=c", 3},
                  {"*JQT* define policyset mine", 3},
                  {"*JQT* define mgmtclass mine mine default", 3},
                  {"*JQT* delete domain standard", 4},

@@ -34,16 +34,23 @@ std::u16string patternOf(std::u16string text) {
     return text.empty() ? std::u16string(1, matchManyCode) : text;
 }
 
-// Names of the class and group that clients know by these numbers. False when nobody has them.
-bool namesOfNumbers(const std::vector<PolicyEntry>& policy, std::uint32_t mgmtClass, std::uint32_t copyGroup,
-                    std::u16string& className, std::u16string& groupName) {
-    for (const PolicyEntry& entry : policy) {
-        if (mgmtClass != 0 && entry.kind == LqEntry::mgmtClass && entry.values.classNumber == mgmtClass)
-            className = entry.names.mgmtClass;
-        if (copyGroup != 0 && entry.kind == LqEntry::copyGroup && entry.values.groupNumber == copyGroup)
-            groupName = entry.names.copyGroup;
-    }
-    return (mgmtClass == 0 || !className.empty()) && (copyGroup == 0 || !groupName.empty());
+// By the numbers that clients have for its class and group; 0 is any. What is bound to one that is gone is
+// meant, too.
+bool isBoundTo(const std::vector<PolicyEntry>& policy, const LqObject& object, std::uint32_t mgmtClass,
+               std::uint32_t copyGroup) {
+    const auto matches = [&](LqEntry kind, std::uint32_t PolicyValues::*number, std::uint32_t wanted) {
+        bool any = false;
+        for (const PolicyEntry& entry : policy) {
+            const bool isIts = entry.kind == kind && entry.names.domain == object.domain.text &&
+                               entry.names.mgmtClass == object.mgmtClass.text &&
+                               (kind == LqEntry::mgmtClass || entry.names.copyGroup == object.copyGroup.text);
+            if (isIts && entry.values.*number == wanted) return true;
+            any |= isIts;
+        }
+        return wanted == 0 || !any;
+    };
+    return matches(LqEntry::mgmtClass, &PolicyValues::classNumber, mgmtClass) &&
+           matches(LqEntry::copyGroup, &PolicyValues::groupNumber, copyGroup);
 }
 
 }  // namespace
@@ -114,6 +121,7 @@ dsDate QzcLQVirtualServerSessionManager::signedOn(const ClientFacts& client) {
     if (rc.failed())
         (void)errorLogWrite(formatText(u"The node '%s' can't be registered, rc = %d.\n", name, rc));
     session_.signedOn.client.node = name;
+    session_.commandsEnciphered = true;
     return lastAccess;
 }
 
@@ -140,6 +148,15 @@ Rc QzcLQVirtualServerSessionManager::answer(const ReceivedVerb& verb) {
             return beginProxy(verb);
         case verb::AdmCmd::code:
             return administer(verb);
+        case verb::Confirm::code: {
+            verb::ConfirmResp answer;
+            answer.resp = txn_.failure.result().ok() ? ConfirmAnswer::yes : ConfirmAnswer::no;
+            return answerWith(answer);
+        }
+        case verb::Data::code:
+        case verb::ExtData::code:
+        case verb::VerUpd::code:
+            return {};  // nobody keeps it
         default:
             break;
     }
@@ -148,17 +165,9 @@ Rc QzcLQVirtualServerSessionManager::answer(const ReceivedVerb& verb) {
         case verb::EndTxn::code:
         case verb::EndTxnEnhanced::code:
             return endTransaction(verb);
-        case verb::Confirm::code: {
-            verb::ConfirmResp answer;
-            answer.resp = txn_.failure.result().ok() ? ConfirmAnswer::yes : ConfirmAnswer::no;
-            return answerWith(answer);
-        }
-        case verb::Data::code:
-        case verb::ExtData::code:
         case verb::StreamMarker::code:
         case verb::EndDataStream::code:
-        case verb::VerUpd::code:
-            return {};  // nobody keeps it
+            return {};  // likewise
         case verb::OptQry::code:
             return endQuestion({});
         case verb::SignOnAsAdmin::code: {  // who knows this machine's secret may do everything here
@@ -218,6 +227,7 @@ Rc QzcLQVirtualServerSessionManager::endTransaction(const ReceivedVerb& verb) {
     answer.version = 0;
     answer.vote = result.ok() ? Vote::commit : Vote::abort;
     answer.abortReasonCode = result.ok() ? std::uint16_t{0} : reasonOf(result);
+    answer.deferredVote = leader != 0;
     answer.grpLeader = leader;
     return answerWith(answer);
 }
@@ -265,7 +275,8 @@ Rc QzcLQVirtualServerSessionManager::beginProxy(const ReceivedVerb& verb) {
     constexpr std::uint16_t refused = 16;
     Parsed<verb::ProxyNodeBegin> request;
     if (const Rc rc = vscuGetProxyNodeBegin(session_, verb, request); rc.failed()) return rc;
-    const std::u16string target = upperNode(request.text(request->targetNode));
+    const std::u16string target = upperNode(request.text(request->targetNode)),
+                         platform = request.text(request->platform);
     LqNode node;
     const Rc rc = !session_.proxyNode.empty() ? rc::accessDenied
                                               : context_.withPolicy([&](lqDbNodeProxyDatabase& policy) {
@@ -277,6 +288,8 @@ Rc QzcLQVirtualServerSessionManager::beginProxy(const ReceivedVerb& verb) {
     answer.opType = 1;
     answer.opRc = rc.ok() ? std::uint16_t{0} : refused;
     answer.nodeName = target;
+    answer.platform = platform;
+    answer.txnGroupLimit = 40;
     answer.compression = node.options[1];
     answer.encryption = node.options[2];
     answer.archDel = node.options[3];
@@ -410,8 +423,11 @@ Rc QzcLQVirtualServerSessionManager::tellObjects(std::u16string_view asked, std:
     vsLqContext::Policy policy;
     if (const Rc rc = context_.policy(policy); rc.failed()) return endQuestion(rc);
     const bool isOwn = asked.empty() || asked == session_.node();
-    if (!isOwn || !namesOfNumbers(*policy, mgmtClass, copyGroup, criteria.mgmtClass, criteria.copyGroup))
-        return endQuestion(Rc(abortReason::noMatch));
+    if (!isOwn) return endQuestion(Rc(abortReason::noMatch));
+    if (mgmtClass != 0 || copyGroup != 0)
+        criteria.isBoundSo = [=](const LqObject& object) {
+            return isBoundTo(*policy, object, mgmtClass, copyGroup);
+        };
     std::u16string goOn;
     std::vector<LqVersion> versions;
     lqDbFSInfo fileSpace;

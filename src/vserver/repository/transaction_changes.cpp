@@ -19,22 +19,6 @@ bool assign(WideText<units>& field, std::u16string text) {
     return true;
 }
 
-// Of its active policy set.
-std::u16string defaultClassOf(const std::vector<PolicyEntry>& policy, std::u16string_view domain) {
-    const auto find = [&](LqEntry kind, std::u16string_view set) {
-        return std::ranges::find_if(policy, [&](const PolicyEntry& entry) {
-            const bool isIt = kind == LqEntry::policySet
-                                  ? entry.values.active != 0
-                                  : entry.values.isDefault != 0 && entry.names.policySet == set;
-            return entry.kind == kind && entry.names.domain == domain && isIt;
-        });
-    };
-    const auto set = find(LqEntry::policySet, {});
-    if (set == policy.end()) return {};
-    const auto mgmtClass = find(LqEntry::mgmtClass, set->names.policySet);
-    return mgmtClass == policy.end() ? std::u16string() : mgmtClass->names.mgmtClass;
-}
-
 }  // namespace
 
 bool QzcLQVirtualServerSessionManager::collect(const ReceivedVerb& verb) {
@@ -90,8 +74,10 @@ Rc QzcLQVirtualServerSessionManager::updateFileSpace(const Verb& verb) {
         std::u16string now;
         lqDbFSInfo info;
         if (const Rc rc = node.fileSpaces.nameOf(fsid, now); rc.failed()) return rc;
-        // Its objects lie under its name.
-        if (what & fsUpdate::name && !name.empty() && name != now) return rc::notOffered;
+        if (what & fsUpdate::name && !name.empty() && name != now) {
+            if (const Rc rc = node.objects.renameFileSpace(now, name); rc.failed()) return rc;
+            now = name;
+        }
         if (const Rc rc = node.fileSpaces.find(now, info); rc.failed()) return rc;
         if (what & fsUpdate::type && !changed.type.text.empty()) info.type = changed.type;
         if (what & fsUpdate::info && changed.infoLength != 0) {

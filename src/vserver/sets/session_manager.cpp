@@ -136,13 +136,13 @@ public:
                 inTransaction_ = true;
                 return {};
             case verb::ObjectSetQuery::code:
-                return endTransaction(tellSet());
+                return endTransaction(tellSet(nodeIn<verb::ObjectSetQuery>(verb)));
             case verb::FSObjectSetQry::code:
                 return endTransaction(tellFileSpaces(verb));
             case verb::ObjectDescQry::code:
-                return endTransaction(tellDescription());
+                return endTransaction(tellDescription(nodeIn<verb::ObjectDescQry>(verb)));
             case verb::ObjectSetContentsQuery::code:
-                return endTransaction(tellContents());
+                return endTransaction(tellContents(nodeIn<verb::ObjectSetContentsQuery>(verb)));
             case verb::ObjectNoQueryRestore::code:
                 return restore(verb);
             default:
@@ -186,8 +186,18 @@ private:
         return flushed(vscuSendEndTxnResp(client_, vsRcToReason(result)));
     }
 
+    // Whose set a question is about: a volume can hold those of several.
+    template <class Verb>
+    std::u16string nodeIn(const ReceivedVerb& verb) const {
+        Verb question;
+        std::u16string node;
+        if (verb.read(question).ok()) node = question.node.text(client_.textRules());
+        return node.empty() ? client_.signedOn.client.node : node;
+    }
+
     // The header of the set, from which the volume is read on.
-    Rc locateObjectSet(ReceivedVerb& verb, verb::ObjectSetInsNorm& header, std::uint8_t dataType = 0) {
+    Rc locateObjectSet(ReceivedVerb& verb, verb::ObjectSetInsNorm& header, std::u16string_view node,
+                       std::uint8_t dataType = 0) {
         constexpr std::uint8_t anyData = 255;
         if (const Rc rc = volumes_.goToStart(); rc.failed()) return rc;
         bool isFirst = true;
@@ -201,23 +211,23 @@ private:
             if (!verb.is<verb::ObjectSetInsNorm>()) continue;
             if (vscuGetObjectSetInsNorm(verb.view(), header).failed()) return rc::noBackupSet;
             const TextRules rules = client_.textRules().with(Unicode::byMarker);
-            const bool isIts = header.nodeName.text(rules) == client_.signedOn.client.node &&
-                               (dataType == anyData || header.dataType == dataType);
+            const bool isIts =
+                header.nodeName.text(rules) == node && (dataType == anyData || header.dataType == dataType);
             if (header.version < severalSets || isIts) return {};
         }
     }
 
-    Rc tellSet() {
+    Rc tellSet(std::u16string_view node) {
         ReceivedVerb stored;
         verb::ObjectSetInsNorm header;
-        if (const Rc rc = locateObjectSet(stored, header); rc.failed()) return rc;
+        if (const Rc rc = locateObjectSet(stored, header, node); rc.failed()) return rc;
         return client_.sendVerb(stored.take());
     }
 
-    Rc tellDescription() {
+    Rc tellDescription(std::u16string_view node) {
         ReceivedVerb stored;
         verb::ObjectSetInsNorm header;
-        if (const Rc rc = locateObjectSet(stored, header); rc.failed()) return rc;
+        if (const Rc rc = locateObjectSet(stored, header, node); rc.failed()) return rc;
         verb::ObjectDescQryResp answer;
         answer.descr.setWire(header.descr.wire());
         return send(client_, answer);
@@ -229,7 +239,10 @@ private:
         const NamePattern wanted(question->fsName.wire());
         ReceivedVerb stored;
         verb::ObjectSetInsNorm header;
-        if (const Rc rc = locateObjectSet(stored, header, question->dataType); rc.failed()) return rc;
+        if (const Rc rc =
+                locateObjectSet(stored, header, nodeIn<verb::FSObjectSetQry>(verb), question->dataType);
+            rc.failed())
+            return rc;
         // The first answer names none: the set is there, and its file spaces follow.
         if (const Rc rc = vscuSendObjectSetFsQueryResp(client_, {}); rc.failed()) return rc;
         std::vector<std::vector<std::uint8_t>> names;
@@ -263,10 +276,10 @@ private:
     }
 
     // All of them: the question's names choose nothing.
-    Rc tellContents() {
+    Rc tellContents(std::u16string_view node) {
         ReceivedVerb stored;
         verb::ObjectSetInsNorm header;
-        if (const Rc rc = locateObjectSet(stored, header); rc.failed()) return rc;
+        if (const Rc rc = locateObjectSet(stored, header, node); rc.failed()) return rc;
         std::vector<std::uint64_t> told;
         bool areWhole = true;
         while (true) {
@@ -299,7 +312,8 @@ private:
     Rc restore(const ReceivedVerb& verb) {
         Parsed<verb::ObjectNoQueryRestore> request;
         if (const Rc rc = vscuGetObjectNoQueryRestoreRequest(client_, verb, request); rc.failed()) return rc;
-        const Rc result = sendObjects(WantedObjects(request), request->dataType);
+        const Rc result =
+            sendObjects(WantedObjects(request), nodeIn<verb::ObjectNoQueryRestore>(verb), request->dataType);
         if (const Rc rc = endTransaction(result); rc.failed()) return rc;
         ReceivedVerb heard;
         if (const Rc rc = client_.receiveVerb(heard); rc.failed()) return rc;
@@ -307,13 +321,17 @@ private:
     }
 
     // As they stand on the volume, with their data.
-    Rc sendObjects(const WantedObjects& wanted, std::uint8_t dataType) {
+    Rc sendObjects(const WantedObjects& wanted, std::u16string_view node, std::uint8_t dataType) {
         constexpr std::uint8_t newestProtocol = 7;
         ReceivedVerb stored;
         verb::ObjectSetInsNorm header;
-        if (const Rc rc = locateObjectSet(stored, header, dataType); rc.failed()) return rc;
-        if (header.protocol > newestProtocol) return rc::newerSet;
+        if (const Rc rc = locateObjectSet(stored, header, node, dataType); rc.failed()) return rc;
+        const bool isNewer = header.protocol > newestProtocol;
         if (const Rc rc = client_.sendVerb(stored.take()); rc.failed()) return rc;
+        if (isNewer) {
+            nlPrintf(9782);
+            return rc::newerSet;
+        }
         bool any = false;
         bool isOpen = false;     // the object at hand has no end yet
         bool isWanted = false;   // so has one that goes to the client

@@ -111,6 +111,7 @@ Rc QzcPvrSession::readRequestedAmount(std::span<std::uint8_t> room, std::size_t&
         const Rc rc = readSome(room.subspan(have, wanted - have), got);
         have += got;
         if (rc == rc::finished && hasChecksums_ && endsWithVerbs(room.first(have))) return rc::outOfSequence;
+        if (rc == rc::finished) split_ = have;
         if (const Rc next = goOn(rc); next.failed()) return next;
     }
     return {};
@@ -184,18 +185,33 @@ Rc QzcPvrSession::read(ReceivedVerb& verb, Data data) {
     if (!buffer) return rc::commEnded;
     const std::span<std::uint8_t> room = buffer.room();
     announced_.reset();
+    std::size_t have = 0;
+    bool isAskedAgain = false;
     while (true) {
-        std::size_t have = 0;
+        const std::uint8_t volume = mounted_;
+        const std::optional<Announced> announced = announced_;
         bool isMeant = false;
         Rc rc = readNext(room, have, data, isMeant);
         if (rc.ok() && isMeant) {
             isFirst_ = false;
             return verb.hold(buffer) ? rc::success : rc::outOfSequence;
         }
-        if (rc.ok()) continue;
+        if (rc.ok()) {
+            have = 0;
+            continue;
+        }
         if (rc != rc::outOfSequence || isFirst_) return rc;
+        // What does not go on with the verb may be another volume. The same one again is damaged.
+        if (mounted_ != volume && !std::exchange(isAskedAgain, true)) {
+            again_.clear();
+            if (rc = mountVolume(mounted_); rc.failed()) return rc;
+            have = split_;
+            announced_ = announced;
+            continue;
+        }
         if (rc = findNextVerb(room.first(have)); rc.failed()) return rc;
         announced_.reset();
+        have = 0;
     }
 }
 

@@ -53,6 +53,7 @@ private:
     QzcPvrObj volume_;
     std::uint8_t mounted_ = 0;         // its number
     std::uint64_t position_ = 0;       // in the volume
+    std::size_t split_ = 0;            // of a verb: how much of it the volume before has
     std::vector<std::uint8_t> again_;  // read, and to be looked at once more, before what the volume has next
     struct Announced {
         std::uint32_t code = 0, checksum = 0;
