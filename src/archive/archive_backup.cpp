@@ -47,7 +47,8 @@ private:
         if (!baNameMatchesOperand(entry.name) || migrated_.leavesOut(object, entry.attrib)) return {};
         if (psIsParvexStubFile(entry.attrib))
             if (rc = migrated_.psParvexTor(object); rc.failed()) return putOff(object, rc);
-        return queue(object, entry.attrib);
+        fileSpec_t held = object;
+        return holdOpen(held, entry, rc) ? queue(held, entry.attrib) : rc;
     }
     Rc queueMigrated(const fileSpec_t& stub, DirEntry& entry) override { return queue(stub, entry.attrib); }
 

@@ -27,5 +27,6 @@ inline constexpr Rc caseConflict{993};           // an object has the name in an
 inline constexpr Rc volumeWithoutLetter{4368};
 inline constexpr Rc folderExchanged{7163};       // while a restore puts files into it
 inline constexpr Rc folderInTheWay{7335};        // of a file, and it holds something
+inline constexpr Rc folderReplaced{7342};        // before a backup came to it
 }  // namespace zar::rc
 // clang-format on

@@ -15,6 +15,7 @@
 #include "filedata/blocks/security_access.h"
 #include "filedata/codes.h"
 #include "filedata/directory_creation.h"
+#include "filedata/open_names.h"
 #include "object/file_names.h"
 #include "platform/files/files.h"
 #include "platform/files/restore_notes.h"
@@ -51,7 +52,7 @@ Rc openToRead(DataHandle& object) {
     const bool dataElsewhere = object.isDirectory() || object.rawEncrypted();
     const DWORD access = dataElsewhere ? READ_CONTROL : GENERIC_READ | READ_CONTROL;
     DWORD error = 0;
-    object.file = FileHandle(uc_CreateFile(object.name, access,
+    object.file = FileHandle(uc_CreateFile(object.openName, access,
                                            alone ? FILE_SHARE_READ : FILE_SHARE_READ | FILE_SHARE_WRITE,
                                            OPEN_EXISTING, onObject | FILE_FLAG_SEQUENTIAL_SCAN, error));
     if (inUse(error)) {
@@ -282,6 +283,7 @@ Rc DataHandle::createHidden(std::uint32_t access) {
 }
 
 const std::u16string& DataHandle::nameNow() {
+    if (!openName.empty()) return openName;
     if (std::exchange(unnamed, false)) {
         besideIt = freeNameBeside(name);
         holdUnfinishedFile(file.get());
@@ -350,6 +352,7 @@ Rc HlOpen(const fileSpec_t& spec, const attrib_t& attrib, OpenMode mode, Restore
     fmResolveVolume(object->spec);
     object->name = fmGetFullName(object->spec);
     object->mode = mode;
+    if (object->reading()) object->openName = fioOpenName(object->spec);
     object->attrib = attrib;
     object->options = optGetCurrentOptions();
     object->run = run;

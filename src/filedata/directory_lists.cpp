@@ -104,8 +104,10 @@ bool DirReader::bind(DirEntry& entry) const {
 }
 
 Rc DirReader::next(DirEntry& entry) {
-    if (!scan_)
+    if (!scan_) {
         if (const Rc rc = fioScanBegin(request_.scan, scan_); rc.failed()) return rc;
+        if (request_.folder) *request_.folder = folderOf(*scan_);
+    }
     while (true) {
         if (const Rc rc = fioScanDirEntry(*scan_, entry); rc.failed()) return rc;
         count(entry);

@@ -31,6 +31,7 @@ struct DirRequest {
     OperationKind kind = OperationKind::incremental;
     DEventCollector* events = nullptr;    // messages for the server
     DirectoryFigures* figures = nullptr;  // of everything in it
+    FolderPtr* folder = nullptr;          // gets the directory, as folderOf() has it
 };
 
 // rc::pathNotFound for a directory that does not exist, while its file space is there: what

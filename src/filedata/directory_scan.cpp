@@ -13,6 +13,7 @@
 #include "filedata/codes.h"
 #include "filedata/object_access.h"
 #include "filedata/object_names.h"
+#include "filedata/open_names.h"
 #include "localdb/codes.h"
 #include "object/file_names.h"
 #include "platform/files/directory_reader.h"
@@ -59,14 +60,18 @@ public:
     Rc begin();
     Rc next(DirEntry& entry);
     std::u16string_view realPath() const { return realPath_.empty() ? path_ : realPath_; }
+    FolderPtr folder() const { return isLive() ? reader_.folder() : nullptr; }
 
 private:
+    bool isLive() const { return !request_.directory.volAliasInUse; }
+    DWORD open(const std::u16string& directory);
     Rc openFailure(DWORD error);
     Rc missingDirectory();
     bool advance();
     bool isWanted();
     bool isTooLong(std::u16string_view name) const;
     void fill(DirEntry& entry);
+    std::u16string openName() const;
 
     ScanRequest request_;
     std::u16string pattern_;  // empty: all names
@@ -107,13 +112,7 @@ Rc DirScan::begin() {
         if (pattern_ == u"*" || pattern_ == u"*.*") pattern_.clear();
         single_ = !pattern_.empty() && !hasWildcards(pattern_);
     }
-    using Links = DirectoryReader::Links;
-    using Network = DirectoryReader::Network;
-    const bool isRoot = spec.hl.size() < 2;
-    DWORD error = single_
-                      ? readEntry(directory + pattern_, found_)
-                      : reader_.open(directory, isRoot || request_.followLink ? Links::follow : Links::refuse,
-                                     request_.followLink ? Network::begin : Network::comeAlong);
+    DWORD error = single_ ? readEntry(directory + pattern_, found_) : open(directory);
     if (single_ && error == ERROR_FILE_NOT_FOUND) {
         end_ = rc::finished;
         error = ERROR_SUCCESS;
@@ -125,6 +124,19 @@ Rc DirScan::begin() {
         machine->noticeOnce(u"Network file systems are left out until they are named: zarc incremental " +
                             toUtf16(typedPathOf(realPath())));
     return error ? openFailure(error) : maker_.begin(spec);
+}
+
+DWORD DirScan::open(const std::u16string& directory) {
+    using Links = DirectoryReader::Links;
+    const auto network =
+        request_.followLink ? DirectoryReader::Network::begin : DirectoryReader::Network::comeAlong;
+    DWORD error = 0;
+    if (const FolderPtr folder = fioOpenFolder(request_.directory, request_.seen, error); folder || error)
+        return folder ? reader_.open(folder, network) : error;
+    const bool isRoot = request_.directory.hl.size() < 2;
+    error = reader_.open(directory, isRoot || request_.followLink ? Links::follow : Links::refuse, network);
+    const bool isOther = !error && isLive() && reader_.folder() && !reader_.folder()->isStill(request_.seen);
+    return isOther ? ERROR_FILE_INVALID : error;
 }
 
 // The directory does not exist. That is news of the directory only as long as the file
@@ -145,14 +157,7 @@ Rc DirScan::openFailure(DWORD error) {
     const std::string why = formatNarrow("Win32 RC=%u", error);
     traceErrorMsg(TR_DIROPS, "fioScanDirEntry(): *** Skipping unreadable directory: '%s' (%s)\n",
                   realPath().substr(0, realPath_.empty() ? base_ : realBase_), why);
-    if (error == ERROR_DIRECTORY) return rc::accessDenied;
-    if (error == ERROR_DECRYPTION_FAILED) return rc::folderLocked;
-    if (error == ERROR_NOT_READY) return rc::notMounted;
-    const Rc rc = TransWin32Err(error);
-    for (const Rc known : {rc::accessDenied, rc::nameTooLong, rc::nameInvalid, rc::fileSystemUnusable,
-                           rc::noMemory, rc::fileInUse})
-        if (rc == known) return rc;
-    return rc::readFailed;
+    return fioWhyNotOpened(error);
 }
 
 bool DirScan::isWanted() {
@@ -197,6 +202,9 @@ void DirScan::fill(DirEntry& entry) {
     entry.fileIndex = found_.fileIndex;
 
     const bool directory = found_.attributes & FILE_ATTRIBUTE_DIRECTORY;
+    entry.seen = {};
+    if (directory && !found_.error)
+        entry.seen = {found_.volume, found_.fileIndex, found_.plainSecurity ? found_.posix : PosixFacts()};
     const std::uint16_t kind = directory ? 2 : 1;
     if (isTooLong(found_.name)) {
         traceErrorMsg(TR_DIROPS, "fioScanDirEntry(): The filename for '%s' is too long.  Skipping file.\n",
@@ -221,12 +229,17 @@ void DirScan::fill(DirEntry& entry) {
         entry.attrib = {};
         entry.attrib.type = directory ? objectType::directory : objectType::file;
         entry.state = DirEntry::State::excluded;
-    } else if (const Rc rc = maker_.make(path_, found_, entry.attrib); rc.failed()) {
+    } else if (const Rc rc = maker_.make(path_, found_, entry.attrib, openName()); rc.failed()) {
         // Whoever opens the object meets the same difficulty, and tells.
         ZAR_TRACE(TR_DIROPS,
                   "fioScanDirEntry(): Error accessing file security information for '%s', rc = %d\n",
                   realPath(), rc);
     }
+}
+
+std::u16string DirScan::openName() const {
+    const FolderPtr& folder = reader_.folder();
+    return folder && isLive() ? folder->nameOf(found_.name) : path_;
 }
 
 bool DirScan::advance() {
@@ -272,6 +285,10 @@ Rc fioScanDirEntry(DirScan& scan, DirEntry& entry) {
 
 std::u16string_view realPathOf(const DirScan& scan) {
     return scan.realPath();
+}
+
+FolderPtr folderOf(const DirScan& scan) {
+    return scan.folder();
 }
 
 Rc fioIsDirEmpty(const fileSpec_t& spec, bool& empty) {

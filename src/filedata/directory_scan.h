@@ -21,6 +21,7 @@
 #include "localdb/codes.h"
 #include "object/attributes.h"
 #include "object/file_spec.h"
+#include "platform/files/folder.h"
 #include "system/codes.h"
 #include "system/paths/directory_listing.h"
 
@@ -32,6 +33,9 @@ struct DirEntry {
     // Of anything about it, whatever its dates say; a FILETIME value. 0: not asked for.
     std::uint64_t changeTime = 0;
     std::uint64_t fileIndex = 0;  // its inode, likewise
+    // Of a directory: what the scan has seen, and what somebody who sends it holds open.
+    Folder::Identity seen{};
+    std::weak_ptr<const Folder> folder{};
 
     enum class State : std::uint8_t {
         good,
@@ -59,6 +63,7 @@ struct ScanRequest {
     // The directory may be a link to one. For a name that a person gave: what a walk finds
     // may have been replaced by a link that leads elsewhere.
     bool followLink = false;
+    Folder::Identity seen{};  // what the directory above has shown of this one
 };
 
 // What the shadow-copy room backs up in its own way, so that a scan leaves it out
@@ -80,6 +85,7 @@ using DirScanPtr = std::unique_ptr<DirScan, DirScanClose>;
 //     rc::fileSystemUnusable  its file space is gone
 //     rc::notMounted          the same for one that was mounted there
 //     rc::snapshotGone        the same for a snapshot
+//     rc::folderReplaced      it is another one than was seen, with other rights
 //     rc::accessDenied, rc::nameTooLong, rc::nameInvalid
 //     rc::readFailed          anything else
 Rc fioScanBegin(const ScanRequest& request, DirScanPtr& scan);
@@ -89,6 +95,9 @@ Rc fioScanDirEntry(DirScan& scan, DirEntry& entry);
 
 // The whole name of the last entry, the real one while a snapshot is read.
 std::u16string_view realPathOf(const DirScan& scan);
+
+// The directory, to open by it what was listed; null for one of a snapshot, whose disk it would keep busy.
+FolderPtr folderOf(const DirScan& scan);
 
 // A failure when the directory can't be read.
 Rc fioIsDirEmpty(const fileSpec_t& spec, bool& empty);

@@ -180,10 +180,7 @@ Rc fioClose(fioHandlePtr& handle, bool* stands) {
 bool fioChangedWhileRead(const fioHandle& handle) {
     const DataHandle& object = *handle.object_;
     if (object.changed || object.isDirectory() || object.isRoot) return object.changed;
-    BY_HANDLE_FILE_INFORMATION now;
-    if (!GetFileInformationByHandle(object.file.get(), &now)) return true;
-    const std::uint64_t size = std::uint64_t{now.nFileSizeHigh} << 32 | now.nFileSizeLow;
-    return size != object.attrib.fileSize || steps(now.ftLastWriteTime) != object.attrib.dep.ftLastWriteTime;
+    return !fioHasSizeAndDate(object.file.get(), object.attrib.fileSize, object.attrib.dep.ftLastWriteTime);
 }
 
 bool fioIsWhatWasSeen(const fioHandle& handle) {
@@ -193,7 +190,7 @@ bool fioIsWhatWasSeen(const fioHandle& handle) {
     // The other mark of a file with several names changes with each that goes.
     BY_HANDLE_FILE_INFORMATION facts;
     if (!GetFileInformationByHandle(object.file.get(), &facts)) return false;
-    const std::u16string folder = object.name.substr(0, object.name.rfind(u'\\') + 1);
+    const std::u16string folder = object.openName.substr(0, object.openName.rfind(u'\\') + 1);
     const std::uint64_t index = std::uint64_t{facts.nFileIndexHigh} << 32 | facts.nFileIndexLow;
     return fioMarkOfNames(fileSystemNumberOf(w32AddLongPathPrefix(folder)), index) == names;
 }

@@ -22,6 +22,7 @@
 
 namespace zar {
 
+class Folder;            // an open one, src/platform/files/
 struct ClientCorrEntry;  // a file space in the correlation table, src/filespace/
 
 // What a component of the system state keeps for one of its objects.
@@ -132,6 +133,10 @@ struct fileSpec_t {
     bool bIsVorrelFilesetSnapRoot = false;
     bool realFSInHl = false;        // the real file space travels inside the path
     bool keepExcludedDirs = false;  // EXCLUDE.DIR leaves directories in the lists, undecided
+
+    // The folder that `hl` names, or the one above it, or the object itself, held open. It counts as long as
+    // the names mean it, see filedata/open_names.h.
+    std::shared_ptr<const Folder> folder;
 
     CopyOnWrite<FileSpaceFacts> space;
     CopyOnWrite<ObjectExtras> extras;

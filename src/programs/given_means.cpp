@@ -7,8 +7,8 @@ namespace zar {
 
 std::string lackingMeansText() {
     constexpr std::uint64_t megabyte = 1 << 20, leastMemory = 400 * megabyte;
-    constexpr std::size_t leastFiles = 64;
-    if (openFileLimit() < leastFiles) raiseOpenFileLimit();
+    constexpr std::size_t leastFiles = 64, enoughFiles = 16'384;  // a backup keeps folders open
+    raiseOpenFileLimit(enoughFiles);
     if (const std::size_t files = openFileLimit(); files < leastFiles)
         return "This program may have only " + std::to_string(files) + " files open at a time, and needs " +
                std::to_string(leastFiles) + ". 'ulimit -n' shows and changes that limit.";

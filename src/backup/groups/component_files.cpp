@@ -273,7 +273,7 @@ Rc ComponentWalk::compareAlone(const fileSpec_t& object, DirEntry& entry) {
     if (sendsSame_) {
         if (former == former_.end() || !former->second.isSame) return {};
         ++figures_.sent;
-        return baQueueObject(object, entry.attrib);
+        return baQueueObject(object, entry);
     }
     ++figures_.objects;
     figures_.bytes += entry.attrib.fileSize;
@@ -281,7 +281,7 @@ Rc ComponentWalk::compareAlone(const fileSpec_t& object, DirEntry& entry) {
     if (former == former_.end() || isAbsolute(entry.attrib) ||
         isChanged(former->second, fmGetRealFullName(object), entry.attrib)) {
         ++figures_.sent;
-        return baQueueObject(object, entry.attrib);
+        return baQueueObject(object, entry);
     }
     former->second.isSame = true;
     BackupEvent event;

@@ -15,6 +15,7 @@
 #include "object/file_names.h"
 #include "object/stubs.h"
 #include "options/policy/policy_binding.h"
+#include "platform/files/folder.h"
 #include "session/session.h"
 #include "session/session_functions.h"
 #include "settings/client_options.h"
@@ -180,6 +181,7 @@ const char* txnList::whyFull(const Addition& addition, const CopyGroup* group, s
         limit = std::min(limit, most);
     if (current_->byteTotal + size > limit && !current_->items.empty()) return "byte limit";
     if (!current_->items.empty() && current_->items.size() + 1 > groupMax_) return "group maximum";
+    if (!current_->items.empty() && Folder::areMore(50)) return "open folders";
     if (addition.onlyCounts) return nullptr;
     if (!addition.plain && of_.mgmtClass != 0 && addition.attrib.mcNum != 0 &&
         of_.mgmtClass != addition.attrib.mcNum)
@@ -219,6 +221,7 @@ Rc txnList::add(const Addition& addition, const Details& details) {
     TxnItem item;
     item.kind = addition.code;
     item.fileSpec = addition.fileSpec;
+    if (!row.hasData) item.fileSpec.folder = nullptr;
     item.attrib = addition.attrib;
     item.mountWait = options_->tapePrompt ? 1 : 2;
     item.dedup = dedup;

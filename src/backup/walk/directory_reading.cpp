@@ -10,16 +10,18 @@ namespace {
 
 constexpr std::size_t mostAhead = 20'000;  // about 8 MB
 
-DirRequest tellingOf(DirRequest request, DEventCollector& events, DirectoryFigures& figures) {
+DirRequest tellingOf(DirRequest request, DEventCollector& events, DirectoryFigures& figures,
+                     FolderPtr& folder) {
     request.events = &events;
     request.figures = &figures;
+    request.folder = &folder;
     return request;
 }
 
 }  // namespace
 
 DirectoryReading::DirectoryReading(DirRequest request)
-    : listing_(tellingOf(std::move(request), events, figures), &directories, &files) {}
+    : listing_(tellingOf(std::move(request), events, figures, folder), &directories, &files) {}
 
 void DirectoryReading::readAhead(EntriesAhead& entries) noexcept {
     const std::lock_guard lock(mutex_);

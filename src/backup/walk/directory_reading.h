@@ -27,6 +27,7 @@ public:
     DirEntryList directories, files;
     DEventCollector events;
     DirectoryFigures figures;
+    FolderPtr folder;
 
 private:
     std::atomic<bool> isTaken_{false};

@@ -78,9 +78,7 @@ private:
     Rc finish() override;
     Rc compare(const fileSpec_t& directory, Listing& listing) override;
     Rc compareAlone(const fileSpec_t& object, DirEntry& entry) override;
-    Rc queueMigrated(const fileSpec_t& stub, DirEntry& entry) override {
-        return baQueueObject(stub, entry.attrib);
-    }
+    Rc queueMigrated(const fileSpec_t& stub, DirEntry& entry) override { return baQueueObject(stub, entry); }
     void notRead(const fileSpec_t& directory) override;
 
     template <class Server>
@@ -90,7 +88,7 @@ private:
     // --- One object ---
     Rc CompareIncr(const fileSpec_t& object, DirEntry& entry, const ServerObject& server);
     bool isInImage(const fileSpec_t& object, DirEntry& entry) const;
-    Rc queueNew(const fileSpec_t& object, attrib_t& attrib);
+    Rc queueNew(const fileSpec_t& object, DirEntry& entry);
     Rc compareBoth(const fileSpec_t& object, DirEntry& entry, const CopyGroup& group,
                    const ServerObject& server);
     void keepMarkOfNames(const fileSpec_t& object, DirEntry& entry, const attrib_t& stored) const;
@@ -321,7 +319,7 @@ Rc IncrementalWalk::CompareIncr(const fileSpec_t& object, DirEntry& entry, const
         ctx_.list.tlAddKnownDir(above);
     }
     if (!baNameMatchesOperand(entry.name) || migrated_.leavesOut(object, entry.attrib)) return {};
-    if (!server.attrib) return isInImage(object, entry) ? Rc() : queueNew(object, entry.attrib);
+    if (!server.attrib) return isInImage(object, entry) ? Rc() : queueNew(object, entry);
     const CopyGroup* const group = copyGroupOf(entry.attrib, AddCodeRow::Group::backup);
     if (!group) return rebindFromLostGroup(object, entry.attrib, server);
     return compareBoth(object, entry, *group, server);
@@ -334,11 +332,11 @@ bool IncrementalWalk::isInImage(const fileSpec_t& object, DirEntry& entry) const
            image_->holds(object.hl.str().append(object.ll), entry.fileIndex, entry.changeTime);
 }
 
-Rc IncrementalWalk::queueNew(const fileSpec_t& object, attrib_t& attrib) {
-    if (psIsParvexStubFile(attrib))
-        if (const Rc rc = migrated_.psParvexCmpIncTriggerRecall(object, attrib); rc.failed())
+Rc IncrementalWalk::queueNew(const fileSpec_t& object, DirEntry& entry) {
+    if (psIsParvexStubFile(entry.attrib))
+        if (const Rc rc = migrated_.psParvexCmpIncTriggerRecall(object, entry.attrib); rc.failed())
             return putOff(object, rc);
-    return baQueueObject(object, attrib);
+    return baQueueObject(object, entry);
 }
 
 Rc IncrementalWalk::compareBoth(const fileSpec_t& object, DirEntry& entry, const CopyGroup& group,
@@ -373,7 +371,7 @@ Rc IncrementalWalk::compareBoth(const fileSpec_t& object, DirEntry& entry, const
     if (isDue && isWanted) {
         attrib.attrOnly = false;
         noteOtherClass(*server.attrib, attrib);
-        return baQueueObject(object, attrib);
+        return baQueueObject(object, entry);
     }
     if (!isDue && (change != AttribChange::equal || absolute)) {
         ZAR_TRACE(TR_INCR, "CompareIncr(): skip %s due to frequency %d > days since last incremental\n",
@@ -388,7 +386,7 @@ Rc IncrementalWalk::compareBoth(const fileSpec_t& object, DirEntry& entry, const
     if (!state) return keepVersion(object, attrib, server, updates);
     doubts_.push_back({object, attrib, *server.attrib, server.insDate, server.objId, *state, updates});
     constexpr std::size_t together = 500;
-    return doubts_.size() < together ? Rc() : settleDoubts();
+    return doubts_.size() < together && !Folder::areMore(50) ? Rc() : settleDoubts();
 }
 
 // The last of a file's names still has the mark by which older days join them.
@@ -477,7 +475,8 @@ Rc IncrementalWalk::settleDoubts() {
                              doubt.updates);
         } else {
             doubt.attrib.attrOnly = false;
-            rc = baQueueObject(doubt.spec, doubt.attrib);
+            (void)folders_.cameAt(doubt.spec);
+            rc = queueHeld(doubt.spec, doubt.attrib);
         }
     }
     return rc;

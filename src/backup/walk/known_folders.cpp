@@ -10,8 +10,11 @@
 #include "base/text/format.h"
 #include "base/trace/trace.h"
 #include "filedata/attributes/attribute_reading.h"
+#include "filedata/open_names.h"
 #include "object/file_names.h"
+#include "platform/files/file_facts.h"
 #include "platform/files/files.h"
+#include "platform/files/folder.h"
 #include "platform/machine.h"
 #include "platform/names/volume_names.h"
 #include "platform/text/text.h"
@@ -62,10 +65,14 @@ std::string lineOf(std::uint64_t key, const KnownFolders::Folder& folder) {
 
 // Without a note of an earlier day: who moves a folder changes it, but not its contents, which have a date of
 // their own.
-std::uint64_t movedByItsDates(const std::u16string& name) {
+std::uint64_t movedByItsDates(std::uint64_t changed, std::uint64_t written) {
+    return changed > written ? changed : 0;
+}
+std::uint64_t movedByItsDates(const Folder* open, const std::u16string& name) {
+    if (open) return movedByItsDates(stepsOf(open->facts().stx_ctime), stepsOf(open->facts().stx_mtime));
     DirectoryEntry entry;
-    if (readEntry(name, entry) != 0 || steps(entry.changeTime) <= steps(entry.lastWriteTime)) return 0;
-    return steps(entry.changeTime);
+    return readEntry(name, entry) == 0 ? movedByItsDates(steps(entry.changeTime), steps(entry.lastWriteTime))
+                                       : 0;
 }
 
 }  // namespace
@@ -99,8 +106,9 @@ std::uint64_t KnownFolders::lookAt(const fileSpec_t& folder) {
     fileSpec_t read = folder;
     fmResolveVolume(read);
     const std::u16string name = w32AddLongPathPrefix(fmGetPathName(read));
-    const std::uint64_t number = directoryNumberOf(name);
-    if (number == 0) return movedByItsDates(name);
+    const zar::Folder* const held = fioHeldFolder(read);
+    const std::uint64_t number = held ? directoryNumberOf(*held) : directoryNumberOf(name);
+    if (number == 0) return movedByItsDates(held, name);
     open();
     const std::uint64_t key = keyOf(folder);
     const auto known = known_.find(key);
@@ -108,7 +116,7 @@ std::uint64_t KnownFolders::lookAt(const fileSpec_t& folder) {
     Folder seen{number, soon()};
     if (known == known_.end()) {
         const auto others = known_.find(anyOther);
-        seen.came = std::max(movedByItsDates(name), others == known_.end() ? 0 : others->second.came);
+        seen.came = std::max(movedByItsDates(held, name), others == known_.end() ? 0 : others->second.came);
     }
     note(key, seen);
     return seen.came;

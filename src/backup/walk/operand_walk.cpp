@@ -16,12 +16,14 @@
 #include "base/codes.h"
 #include "base/current.h"
 #include "base/files/log_file.h"
+#include "base/files/long_path.h"
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "filedata/attributes/attribute_reading.h"
 #include "filedata/codes.h"
 #include "filedata/object_names.h"
+#include "filedata/open_names.h"
 #include "filespace/codes.h"
 #include "localdb/codes.h"
 #include "object/file_names.h"
@@ -35,6 +37,7 @@
 #include "session/session.h"
 #include "settings/client_options.h"
 #include "system/paths/operands.h"
+#include "system/paths/path_parsing.h"
 #include "verbs/network_attributes.h"
 #include "wire/codes.h"
 
@@ -224,7 +227,7 @@ Rc OperandWalk::readAlone(const fileSpec_t& object, DirEntry& entry) {
 Rc OperandWalk::walkInto(const fileSpec_t& object, const DirEntry& entry) {
     if (!isEntered(entry)) return {};
     const bool wasAlone = std::exchange(isAlone_, false);
-    const Rc rc = PrivIncrFileSpace(directoryIn(object, entry.name), false);
+    const Rc rc = PrivIncrFileSpace(directoryIn(object, entry.name), false, entry.seen);
     isAlone_ = wasAlone;
     return rc;
 }
@@ -258,10 +261,20 @@ Rc OperandWalk::sendDirectoriesAbove() {
     return rc;
 }
 
+// Its record and what lies in it are to be of one folder. Null for a link.
+FolderPtr OperandWalk::openTop() const {
+    fileSpec_t top = top_;
+    if (top.volAliasInUse) return nullptr;
+    fmResolveVolume(top);
+    DWORD ignored = 0;
+    return Folder::open(w32AddLongPathPrefix(fmGetPathName(top)), Folder::Links::refuse, ignored);
+}
+
 // The directory that the operand lies in.
 Rc OperandWalk::ProcBase() {
     fileSpec_t directory = top_;
     fmSplitLastComponent(directory);
+    directory.folder = top_.folder = openTop();
     DirEntry base;
     base.name = directory.ll;
     Rc rc = fioGetAttrib(directory, base.attrib);
@@ -295,32 +308,33 @@ Rc OperandWalk::ProcRoot() {
 
 // --- Directories ---
 
-DirRequest OperandWalk::requestFor(const fileSpec_t& directory, bool isTop) const {
-    return {.scan = {.directory = directory, .limits = nameLimits_, .followLink = isTop},
+DirRequest OperandWalk::requestFor(const fileSpec_t& directory, bool isTop,
+                                   const Folder::Identity& seen) const {
+    return {.scan = {.directory = directory, .limits = nameLimits_, .followLink = isTop, .seen = seen},
             .rules = ctx_.session->policy->rules(),
             .kind = kind_};
 }
 
 // Lets the crew read a directory whose turn will come.
-OperandWalk::ReadingPtr OperandWalk::beginReading(const fileSpec_t& directory) {
-    auto reading = std::make_shared<DirectoryReading>(requestFor(directory, false));
+OperandWalk::ReadingPtr OperandWalk::beginReading(const fileSpec_t& directory, const Folder::Identity& seen) {
+    auto reading = std::make_shared<DirectoryReading>(requestFor(directory, false, seen));
     crew_.run([this, begun = std::weak_ptr(reading)]() noexcept {
         if (const ReadingPtr wanted = begun.lock()) wanted->readAhead(entriesAhead_);
     });
     return reading;
 }
 
-Rc OperandWalk::readDirectory(const fileSpec_t& directory, Listing& listing, bool isTop, ReadingPtr reading) {
+Rc OperandWalk::readDirectory(DirRequest request, Listing& listing, ReadingPtr reading) {
+    const fileSpec_t directory = request.scan.directory;
     constexpr std::uint8_t receivers = eventTo::machineLog | eventTo::serverLater;
     ScanEvents told(*ctx_.session, [&](std::u16string_view name) {
         // An end of the run is noticed at the next object.
         (void)fail(objectIn(directory, name), rc::nameTooLong);
     });
-    DirRequest request = requestFor(directory, isTop);
     if (takesAllNames()) {
         if (!reading) reading = std::make_shared<DirectoryReading>(std::move(request));
         const Rc rc = reading->finish(entriesAhead_);
-        listing = {std::move(reading->directories), std::move(reading->files)};
+        listing = {std::move(reading->directories), std::move(reading->files), std::move(reading->folder)};
         if (spec_.fsStats) spec_.fsStats->count(reading->figures);
         reading->events.replay(told, receivers);
         return rc;
@@ -329,6 +343,7 @@ Rc OperandWalk::readDirectory(const fileSpec_t& directory, Listing& listing, boo
     DirectoryFigures figures;
     request.events = &events;
     request.figures = &figures;
+    request.folder = &listing.folder;
     request.scan.directory.ll = spec_.fileSpec.ll;
     request.scan.names = ScanRequest::Names::matching;
     Rc rc = fioGetDirEntries(request, spec_.subdirs ? nullptr : &listing.directories, &listing.files);
@@ -357,10 +372,13 @@ Rc OperandWalk::unreadable(const fileSpec_t& directory, Rc why, bool isTop) {
     return rc;
 }
 
-Rc OperandWalk::PrivIncrFileSpace(const fileSpec_t& directory, bool isTop, const ReadingPtr& begun) {
+Rc OperandWalk::PrivIncrFileSpace(const fileSpec_t& named, bool isTop, const Folder::Identity& seen,
+                                  const ReadingPtr& begun) {
     Listing listing;
-    if (const Rc rc = readDirectory(directory, listing, isTop, begun); rc.failed())
-        return unreadable(directory, rc, isTop);
+    if (const Rc rc = readDirectory(requestFor(named, isTop, seen), listing, begun); rc.failed())
+        return unreadable(named, rc, isTop);
+    fileSpec_t directory = named;
+    directory.folder = std::move(listing.folder);
 
     // Excluded files, and what is no object of a disk, are as if they were not there.
     FirstFailure stop;
@@ -395,10 +413,15 @@ Rc OperandWalk::PrivIncrFileSpace(const fileSpec_t& directory, bool isTop, const
     DirEntryList().swap(listing.files);
     if (!spec_.subdirs) return {};
 
-    return walkBelow(directory, listing.directories);
+    return walkBelow(std::move(directory), listing.directories);
 }
 
-Rc OperandWalk::walkBelow(const fileSpec_t& directory, const DirEntryList& directories) {
+Rc OperandWalk::walkBelow(fileSpec_t directory, const DirEntryList& directories) {
+    const auto inside = [&](const DirEntry& entry) {
+        fileSpec_t below = directoryIn(directory, entry.name);
+        if (FolderPtr open = entry.folder.lock()) below.folder = std::move(open);
+        return below;
+    };
     // Those behind the one at hand are read meanwhile.
     std::deque<std::pair<const DirEntry*, ReadingPtr>> begun;
     auto next = directories.begin();
@@ -414,12 +437,13 @@ Rc OperandWalk::walkBelow(const fileSpec_t& directory, const DirEntryList& direc
             for (next = std::max(next, entry + 1);
                  next != directories.end() && begun.size() < directoriesAhead; ++next)
                 if (isEntered(**next))
-                    begun.emplace_back(next->get(), beginReading(directoryIn(directory, (*next)->name)));
+                    begun.emplace_back(next->get(), beginReading(inside(**next), (*next)->seen));
 
-        const fileSpec_t below = directoryIn(directory, (*entry)->name);
+        const fileSpec_t below = inside(**entry);
+        if (Folder::areMore(25)) directory.folder = nullptr;  // deep down
         Rc rc;
         if (below.hl.size() <= longestPath) {
-            rc = PrivIncrFileSpace(below, false, reading);
+            rc = PrivIncrFileSpace(below, false, (*entry)->seen, reading);
         } else {
             ZAR_TRACE(TR_DIROPS, "PrivIncrFileSpace(): '%s%s' exceeds the maximum path length %d.\n",
                       below.fs, below.hl, static_cast<int>(longestPath));
@@ -482,7 +506,27 @@ Rc OperandWalk::passMissingDisk(const fileSpec_t& directory) {
     return fail(directory, rc::notMounted);
 }
 
-Rc OperandWalk::baQueueObject(const fileSpec_t& object, const attrib_t& attrib) {
+bool OperandWalk::holdOpen(fileSpec_t& object, DirEntry& entry, Rc& rc) {
+    if (!object.folder || !isEntered(entry)) return true;
+    const fileSpec_t below = directoryIn(object, entry.name);
+    DWORD error = 0;
+    if (FolderPtr folder = fioOpenFolder(below, entry.seen, error)) {
+        entry.folder = folder;
+        object.folder = std::move(folder);
+    }
+    if (!error) return true;
+    entry.state = DirEntry::State::unreadable;
+    rc = unreadable(below, fioWhyNotOpened(error), false);
+    return false;
+}
+
+Rc OperandWalk::baQueueObject(fileSpec_t object, DirEntry& entry) {
+    (void)folders_.cameAt(object);  // later backups must know which folder this version is from
+    Rc rc;
+    return holdOpen(object, entry, rc) ? queueHeld(object, entry.attrib) : rc;
+}
+
+Rc OperandWalk::queueHeld(const fileSpec_t& object, const attrib_t& attrib) {
     const auto codeOf = [&] {
         switch ((attrib.type & objectType::linkKind) >> 3) {
             case 1:
@@ -504,7 +548,6 @@ Rc OperandWalk::baQueueObject(const fileSpec_t& object, const attrib_t& attrib) 
                   object.ll, static_cast<int>(attrib.type));
         return {};
     }
-    (void)folders_.cameAt(object);  // later backups must know which folder this version is from
     if (const Rc rc = ctx_.list.tlBackObj(code, spec_, attrib, object); rc.failed()) return rc;
     if (code == AddCode::backupDirectory) noteKnownDirectory(object);
     return code == AddCode::backupFile ? expireLostLogs(object, attrib) : Rc();

@@ -54,6 +54,7 @@ protected:
     // entered afterwards.
     struct Listing {
         DirEntryList directories, files;
+        FolderPtr folder;
     };
     virtual Rc compare(const fileSpec_t& directory, Listing& listing) = 0;
     // One that is in no listing: the directory that the operand lies in, the root of the file space,
@@ -92,8 +93,12 @@ protected:
     // A disk whose directory went with it was taken out, and who did that hears of it once.
     Rc passMissingDisk(const fileSpec_t& directory);
 
+    // Before a directory is queued: its record and what lies in it are to be of one folder, whatever has its
+    // name in between. False for one that can't be entered; `rc` is 0 to go on.
+    bool holdOpen(fileSpec_t& object, DirEntry& entry, Rc& rc);
     // Queues an object as what it is.
-    Rc baQueueObject(const fileSpec_t& object, const attrib_t& attrib);
+    Rc baQueueObject(fileSpec_t object, DirEntry& entry);
+    Rc queueHeld(const fileSpec_t& object, const attrib_t& attrib);
 
     // The server's newest version of a file or directory, if it has one.
     Rc find(const fileSpec_t& object, ObjType type, FoundVersion& version);
@@ -128,18 +133,20 @@ private:
     Rc visitListed(const fileSpec_t& object);
     Rc walkMigrated();
     Rc sendDirectoriesAbove();
+    FolderPtr openTop() const;
     Rc ProcBase();
     Rc ProcRoot();
     using ReadingPtr = std::shared_ptr<DirectoryReading>;
-    Rc PrivIncrFileSpace(const fileSpec_t& directory, bool isTop, const ReadingPtr& begun = {});
-    Rc readDirectory(const fileSpec_t& directory, Listing& listing, bool isTop, ReadingPtr reading);
-    Rc walkBelow(const fileSpec_t& directory, const DirEntryList& directories);
-    ReadingPtr beginReading(const fileSpec_t& directory);
-    DirRequest requestFor(const fileSpec_t& directory, bool isTop) const;
+    Rc PrivIncrFileSpace(const fileSpec_t& directory, bool isTop, const Folder::Identity& seen = {},
+                         const ReadingPtr& begun = {});
+    Rc readDirectory(DirRequest request, Listing& listing, ReadingPtr reading);
+    Rc walkBelow(fileSpec_t directory, const DirEntryList& directories);
+    ReadingPtr beginReading(const fileSpec_t& directory, const Folder::Identity& seen);
+    DirRequest requestFor(const fileSpec_t& directory, bool isTop, const Folder::Identity& seen) const;
     Rc unreadable(const fileSpec_t& directory, Rc why, bool isTop);
     Rc expireLostLogs(const fileSpec_t& database, const attrib_t& attrib);
 
-    const fileSpec_t top_;          // the directory that the operand names
+    fileSpec_t top_;                // the directory that the operand names
     const std::u16string pattern_;  // of the operand, empty for every name
     const NameLimits nameLimits_;
     bool foundMatch_ = false;

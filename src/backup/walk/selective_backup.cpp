@@ -38,9 +38,7 @@ private:
             if (const Rc rc = compareEach(directory, listing.directories); rc.failed()) return rc;
         return spec_.noFiles ? Rc() : compareEach(directory, listing.files);
     }
-    Rc queueMigrated(const fileSpec_t& stub, DirEntry& entry) override {
-        return baQueueObject(stub, entry.attrib);
-    }
+    Rc queueMigrated(const fileSpec_t& stub, DirEntry& entry) override { return baQueueObject(stub, entry); }
     Rc compareAlone(const fileSpec_t& object, DirEntry& entry) override {
         Rc rc;
         if (isUnusable(object, entry, rc)) return rc;
@@ -50,7 +48,7 @@ private:
             return {};
         if (psIsParvexStubFile(entry.attrib))
             if (rc = migrated_.psParvexTor(object); rc.failed()) return putOff(object, rc);
-        return baQueueObject(object, entry.attrib);
+        return baQueueObject(object, entry);
     }
 
     bool isNew(const DirEntry& entry) const {

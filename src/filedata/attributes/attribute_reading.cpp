@@ -11,6 +11,7 @@
 #include "filedata/blocks/shares.h"
 #include "filedata/codes.h"
 #include "filedata/object_names.h"
+#include "filedata/open_names.h"
 #include "localdb/codes.h"
 #include "object/file_names.h"
 #include "platform/files/files.h"
@@ -24,6 +25,10 @@ namespace {
 std::u16string fullNameOf(fileSpec_t spec) {
     fmResolveVolume(spec);
     return fmGetFullName(spec);
+}
+std::u16string openNameOf(fileSpec_t spec) {
+    fmResolveVolume(spec);
+    return fioOpenName(spec);
 }
 
 // The test flags FAILEDFILE and FAILEDRC make reading the attributes of some files fail.
@@ -71,24 +76,24 @@ Rc lookupFailure(const fileSpec_t& spec, std::u16string_view name, DWORD error) 
 
 Rc fioGetAttrib(const fileSpec_t& spec, attrib_t& attrib) {
     attrib = {};
-    const std::u16string name = fullNameOf(spec);
+    const std::u16string name = fullNameOf(spec), open = openNameOf(spec);
     ZAR_TRACE(TR_FILEOPS, "fioGetAttrib(%s): Entry.\n", name);
     if (const Rc rc = injectedFailure(spec); rc.failed()) return rc;
 
     DirectoryEntry entry;
-    const DWORD error = readEntry(w32AddLongPathPrefix(name), entry);
+    const DWORD error = readEntry(w32AddLongPathPrefix(open), entry);
     if (fmIsRootName(spec)) {
         if (error) return rootFailure(name, error);
     } else if (error) {
         attrib.type = objectType::notFound;
         return lookupFailure(spec, name, error);
-    } else if (const Rc rc = checkSpelling(name, entry.name); rc.failed()) {
+    } else if (const Rc rc = open == name ? checkSpelling(name, entry.name) : Rc(); rc.failed()) {
         return rc;
     }
 
     RecordMaker maker;
     if (const Rc rc = maker.begin(spec); rc.failed()) return rc;
-    const Rc rc = maker.make(name, entry, attrib);
+    const Rc rc = maker.make(name, entry, attrib, open);
     if (rc.failed())
         ZAR_TRACE(TR_FILEOPS, "fioGetAttrib(): getFileSecurityInfo(%s) failed, rc = %d\n", name, rc);
     if (fmIsRootName(spec)) readShareFacts(spec, attrib.dep);
@@ -96,7 +101,7 @@ Rc fioGetAttrib(const fileSpec_t& spec, attrib_t& attrib) {
 }
 
 DWORD fioReadEntry(const fileSpec_t& spec, DirectoryEntry& entry) {
-    return readEntry(w32AddLongPathPrefix(fullNameOf(spec)), entry);
+    return readEntry(w32AddLongPathPrefix(openNameOf(spec)), entry);
 }
 
 bool fioGetAttribByName(std::u16string_view path) {

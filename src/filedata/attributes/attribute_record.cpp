@@ -68,7 +68,9 @@ Rc RecordMaker::begin(const fileSpec_t& spec) {
     return {};
 }
 
-Rc RecordMaker::make(std::u16string_view name, const DirectoryEntry& entry, attrib_t& attrib) {
+Rc RecordMaker::make(std::u16string_view name, const DirectoryEntry& entry, attrib_t& attrib,
+                     std::u16string_view open) {
+    if (open.empty()) open = name;
     attrib = {};
     attrib.fs = fsType_.code;
     attrib.mod = levelOfInodes;
@@ -85,16 +87,16 @@ Rc RecordMaker::make(std::u16string_view name, const DirectoryEntry& entry, attr
         attrib.type = notDiskFile;
         return {};
     }
-    if (!directory && entry.links > 1) dep.hardLinksHash = markOfLinkedFile(name, entry);
-    if (!directory) dep.changeMark = markOfChange(name, entry);
+    if (!directory && entry.links > 1) dep.hardLinksHash = markOfLinkedFile(open, entry);
+    if (!directory) dep.changeMark = markOfChange(open, entry);
 
     FirstFailure result;
-    if (wantsSecurity_ && !streamFormat_) result.note(readSecurity(name, entry, attrib));
+    if (wantsSecurity_ && !streamFormat_) result.note(readSecurity(open, entry, attrib));
     if (fsType_.code == FsCode::vorrel || (directory && name.starts_with(u"\\\\")))
         result.note(readOfFileSystem(name, attrib));
     if (!entry.plain || (entry.attributes & (FILE_ATTRIBUTE_SPARSE_FILE | FILE_ATTRIBUTE_REPARSE_POINT)) ||
         streamFormat_)
-        readStreams(name, entry, attrib);
+        readStreams(open, entry, attrib);
     return result.result();
 }
 
@@ -131,7 +133,8 @@ std::uint64_t fioMarkOfNames(std::uint64_t fileSystem, std::uint64_t fileIndex) 
 std::uint64_t RecordMaker::markOfChange(std::u16string_view name, const DirectoryEntry& entry) {
     if (entry.volume != markedVolume_) {
         markedVolume_ = entry.volume;
-        keepsNumbers_ = keepsFileNumbers(w32AddLongPathPrefix(name.substr(0, name.rfind(u'\\') + 1)));
+        keepsNumbers_ =
+            keepsFileNumbers(w32AddLongPathPrefix(name.substr(0, name.rfind(u'\\') + 1)), entry.volume);
     }
     constexpr std::uint64_t hour = 3600 * stepsPerSecond, tick = stepsPerSecond / 50;
     const std::uint64_t changed = steps(entry.changeTime);

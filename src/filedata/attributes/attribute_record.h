@@ -31,9 +31,10 @@ public:
     // Asks for the type of the file space and for the options in force.
     Rc begin(const fileSpec_t& spec);
 
-    // `name` opens the object. A failure means that its security can't be read; the record
-    // has everything else then.
-    Rc make(std::u16string_view name, const DirectoryEntry& entry, attrib_t& attrib);
+    // `name` opens the object, or `open` does where its folder is. A failure
+    // means that its security can't be read; the record has everything else then.
+    Rc make(std::u16string_view name, const DirectoryEntry& entry, attrib_t& attrib,
+            std::u16string_view open = {});
 
     // For depAttrib_t::changeMark.
     std::uint64_t markOfChange(std::u16string_view name, const DirectoryEntry& entry);

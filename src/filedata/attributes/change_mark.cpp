@@ -47,8 +47,16 @@ bool fioHasMark(HANDLE file, std::uint64_t mark) {
 bool fioHadMark(HANDLE file, std::uint64_t mark) {
     const DiskFile* const open = objectOf<DiskFile>(file);
     if (!open) return false;
-    const auto& [number, changed] = open->openedAs();
-    return isMarkOf(mark, stepsOf({changed.tv_sec, static_cast<std::uint32_t>(changed.tv_nsec), 0}), number);
+    const timespec& changed = open->openedAs().changed;
+    return isMarkOf(mark, stepsOf({changed.tv_sec, static_cast<std::uint32_t>(changed.tv_nsec), 0}),
+                    open->openedAs().number);
+}
+
+bool fioHasSizeAndDate(HANDLE file, std::uint64_t size, std::uint64_t written) {
+    const OpenFile* const open = openFile(file);
+    struct statx facts;
+    return open && open->object().status(facts) == 0 &&
+           size == (S_ISREG(facts.stx_mode) ? facts.stx_size : 0) && written == stepsOf(facts.stx_mtime);
 }
 
 }  // namespace zar

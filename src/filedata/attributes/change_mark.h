@@ -19,5 +19,7 @@ std::uint64_t fioSettledMark(HANDLE file);
 bool fioHasMark(HANDLE file, std::uint64_t mark);
 // It was when it was opened, whatever has changed since.
 bool fioHadMark(HANDLE file, std::uint64_t mark);
+// Its size, and when it was written to last, as attribute records have them.
+bool fioHasSizeAndDate(HANDLE file, std::uint64_t size, std::uint64_t written);
 
 }  // namespace zar

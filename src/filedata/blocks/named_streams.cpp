@@ -86,7 +86,7 @@ private:
 
 Rc NamedStreams::beginRead(std::uint64_t& size) {
     BackupStreamInfo info;
-    if (const Rc rc = GetBackupStreamInfo(object_.name, object_.isRoot, info); rc.failed()) return rc;
+    if (const Rc rc = GetBackupStreamInfo(object_.openName, object_.isRoot, info); rc.failed()) return rc;
     const depAttrib_t& announced = object_.attrib.dep;
     if (info.streams.size() != announced.numberOfNamedStreams ||
         info.namedStreamBytes != announced.totalNamedStreamSize)

@@ -108,7 +108,7 @@ Rc RawEncryptedData::exportAll() {
     const std::u16string& external = object_.spec.extras->efsTempFile;
     if (!external.empty()) return bytes_.readFrom(external, object_.spec.extras->rawEfsSize);
     RawEncryptedFile file;
-    Rc rc = file.open(object_.name, RawEncryptedFile::For::reading);
+    Rc rc = file.open(object_.openName, RawEncryptedFile::For::reading);
     if (rc.ok()) rc = file.read([this](ByteView piece) { return bytes_.add(piece); });
     return rc.ok() ? bytes_.rewind() : rc;
 }
@@ -167,7 +167,7 @@ Rc RawEncryptedData::end() {
 
 std::unique_ptr<Mechanism> newRawEncryptedData(DataHandle& object) {
     if (object.reading() ? !object.rawEncrypted() : object.streamFormat) return nullptr;
-    if (object.reading() && psFileHasHSMReparseTag(object.name, object.options->hsmReparseTag))
+    if (object.reading() && psFileHasHSMReparseTag(object.openName, object.options->hsmReparseTag))
         return nullptr;
     return std::make_unique<RawEncryptedData>(object);
 }

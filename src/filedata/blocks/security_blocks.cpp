@@ -2,16 +2,32 @@
 // the four parts of old backups; either is taken back.
 #include "base/trace/trace_flags.h"
 #include "base/win32_rc.h"
+#include "filedata/attributes/change_mark.h"
 #include "filedata/blocks/mechanism.h"
 #include "filedata/blocks/security_access.h"
 #include "filedata/codes.h"
 #include "filedata/data_handle.h"
 #include "filedata/owners_back.h"
+#include "platform/files/open_file.h"
+#include "platform/security/security.h"
 
 namespace zar {
 namespace {
 
 constexpr std::size_t largestDescriptor = 1 << 20;
+
+// What the walk has read owner, group and mode for, when there was no more and nothing has changed since.
+// Else empty.
+std::vector<std::uint8_t> knownSecurityOf(const DataHandle& object) {
+    const depAttrib_t& seen = object.attrib.dep;
+    const DiskFile* const file = objectOf<DiskFile>(object.file.get());
+    const bool isKnown = seen.changeMark != 0 && !(seen.changeMark & justChanged) && seen.securityCRC != 0;
+    if (!file || !isKnown || !fioHadMark(object.file.get(), seen.changeMark)) return {};
+    std::vector<std::uint8_t> plain = securityOf(file->openedAs().posix);
+    const SecurityFacts facts = securityFactsOf(plain);
+    const bool isAll = facts.size == seen.dwSecDescSize && facts.crc == seen.securityCRC;
+    return isAll ? std::move(plain) : std::vector<std::uint8_t>();
+}
 
 class SecurityDescriptorBlock : public MetadataBlock {
 public:
@@ -20,8 +36,11 @@ public:
 private:
     Rc collect(std::vector<std::uint8_t>& block) override {
         if (testFlag(TEST_LEGACYNTSECURITY)) return {};
-        const Rc rc = TransWin32RC(readFileSecurity(object_.file.get(), block),
-                                   u"NTSecurityReadV2(): GetSecurityInfo", object_.snapshotErrors());
+        block = knownSecurityOf(object_);
+        const Rc rc = block.empty()
+                          ? TransWin32RC(readFileSecurity(object_.file.get(), block),
+                                         u"NTSecurityReadV2(): GetSecurityInfo", object_.snapshotErrors())
+                          : Rc();
         if (rc.failed()) return rc;
         const std::vector<std::uint8_t> names = namesForBackup(object_, block);
         block.insert(block.end(), names.begin(), names.end());

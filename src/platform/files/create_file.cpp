@@ -81,8 +81,7 @@ bool openExisting(const LinuxPath& path, const Wish& wish, Opened& out) {
     if (wish.appends) flags |= O_APPEND;
     const bool copies = wish.flags & FILE_FLAG_BACKUP_SEMANTICS && !wish.writes;
     const auto open = [&](int how) {
-        return copies && wish.onLink() && !path.isHeld() ? openToCopy(path.c_str(), how)
-                                                         : ::open(path.c_str(), how);
+        return copies && wish.onLink() ? openToCopy(path.c_str(), how) : ::open(path.c_str(), how);
     };
     int file = -1;
     if (wish.reads || wish.writes) {
@@ -207,7 +206,7 @@ std::shared_ptr<OpenFile> openObject(const LinuxPath& path, DWORD share, std::sp
 
     existed = opened.existed;
     auto file = std::make_shared<DiskFile>(std::move(opened.file), opened.pathOnly, facts.st_mode & S_IFMT);
-    file->openedAs({facts.st_ino, facts.st_ctim});
+    file->openedAs({facts.st_ino, facts.st_ctim, {facts.st_uid, facts.st_gid, facts.st_mode}});
     if (stream) {
         auto result = openNamedStream(file, path.stream(), wish.disposition, wish.writes, existed);
         if (result) result->sharing() = std::move(entry);

@@ -129,7 +129,10 @@ DWORD DirectoryReader::read(const FolderPtr& folder, Network network) {
         empty_ = leavesOutNetwork_ = true;
         return 0;
     }
-    directory_ = openat(folder->number(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NONBLOCK);
+    constexpr int how = O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NONBLOCK;
+    directory_ = openat(folder->number(), ".", how);
+    if (directory_ < 0 && errno == EACCES)  // who may read its names, and not look at what they mean
+        directory_ = ::open(("/proc/self/fd/" + std::to_string(folder->number())).c_str(), how);
     if (directory_ < 0) return error_ = errorFromErrno(errno);
     const struct statx& facts = folder->facts();
     mayLackNames_ = isWalk_ && facts.stx_dev_major == 0 && mayLackNames(directory_);

@@ -5,11 +5,13 @@
 #include <sys/xattr.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
 #include <utility>
 
 #include "platform/errors.h"
 #include "platform/files/object_ref.h"
+#include "platform/files/open_file_limit.h"
 #include "platform/names/fences.h"
 #include "platform/names/name_errors.h"
 #include "platform/names/path_map.h"
@@ -19,6 +21,8 @@
 
 namespace zar {
 namespace {
+
+std::atomic<std::size_t> openFolders{0};
 
 constexpr int how = O_PATH | O_DIRECTORY | O_CLOEXEC;
 
@@ -34,6 +38,19 @@ DWORD whyNotOpened(const LinuxPath& path, int reason) {
 }
 
 }  // namespace
+
+Folder::Folder() {
+    ++openFolders;
+}
+
+Folder::~Folder() {
+    --openFolders;
+}
+
+bool Folder::areMore(std::size_t percent) {
+    static const std::size_t most = openFileLimit();
+    return openFolders > most / 100 * percent;
+}
 
 FolderPtr Folder::open(std::u16string_view name, Links links, DWORD& error) {
     const LinuxPath path(name);

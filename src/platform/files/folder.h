@@ -34,10 +34,8 @@ public:
         std::uint64_t volume = 0, number = 0;
         PosixFacts posix{};  // of one that these protect alone
     };
-    enum class Links : std::uint8_t {
-        refuse,
-        follow
-    };  // of its own name; trusted ones lead on the way there
+    // Of its own name. On the way there only trusted ones lead on where it refuses them.
+    enum class Links : std::uint8_t { refuse, follow };
 
     // Null with a Win32 code: ERROR_PATH_NOT_FOUND for one that is missing, ERROR_DIRECTORY for another kind
     // of object.
@@ -46,10 +44,17 @@ public:
     // others may do other things with it.
     FolderPtr enter(std::u16string_view name, const Identity& seen, DWORD& error) const;
 
+    // Whether it is the one that was seen, or nobody can do other things with it.
+    bool isStill(const Identity& seen) const;
+
     // As it was opened, without a separator at its end: for people, and to compare names with.
     const std::u16string& path() const { return path_; }
     // By this name all calls find the object in it, as long as it is open; without one, the folder itself.
     std::u16string nameOf(std::u16string_view name = {}) const;
+
+    // More of them are open than this part of all files that the program may have
+    // open. Who holds one only to spare a look lets it go then.
+    static bool areMore(std::size_t percent);
 
     // --- For this layer ---
 
@@ -61,10 +66,13 @@ public:
     // A program of an ordinary user serves what is mounted there: this is the folder below it.
     bool isLeftToUser() const { return isLeftToUser_; }
 
+    ~Folder();
+    Folder(const Folder&) = delete;
+    Folder& operator=(const Folder&) = delete;
+
 private:
-    Folder() = default;
+    Folder();
     DWORD look();
-    bool isStill(const Identity& seen) const;
 
     Descriptor directory_;  // open for its names alone
     struct statx facts_ {};

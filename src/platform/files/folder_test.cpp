@@ -9,6 +9,7 @@
 #include "platform/files/directory_reader.h"
 #include "platform/test_files.h"
 #include "platform/test_machine.h"
+#include "platform/volumes/test_silent_mount.h"
 
 namespace zar {
 namespace {
@@ -51,6 +52,21 @@ TEST(Folder, staysTheSameWhateverItsNameLeadsTo) {
     // Made anew, with the same rights, it counts as the same.
     std::filesystem::permissions(team / "hers", std::filesystem::status(team / "x").permissions());
     EXPECT_TRUE(above->enter(u"hers", seen, error));
+}
+
+TEST(Folder, isReadByWhomItLetsReadAlone) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs root";
+    const TestMachine box;
+    box.write("closed/f", "f");
+    std::filesystem::permissions(box.folder(), std::filesystem::perms(0755));
+    std::filesystem::permissions(box.linuxPath("closed"), std::filesystem::perms(0744));
+    EXPECT_EQ(answerOfProcess([] {
+                  if (setuid(65534) != 0) return 1;
+                  DirectoryReader reader;
+                  DirectoryEntry entry;
+                  return reader.open(u"C:\\closed") == 0 && reader.next(entry) && entry.name == u"f" ? 0 : 2;
+              }),
+              0);
 }
 
 TEST(Folder, isNoLink) {

@@ -11,6 +11,7 @@
 
 #include "platform/files/descriptor.h"
 #include "platform/files/object_ref.h"
+#include "platform/files/posix_facts.h"
 #include "platform/files/share_rules.h"
 #include "platform/processes/handles.h"
 
@@ -66,6 +67,7 @@ public:
     struct Version {
         std::uint64_t number = 0;
         timespec changed{};
+        PosixFacts posix{};
     };
     void openedAs(const Version& version) { opened_ = version; }
     const Version& openedAs() const { return opened_; }

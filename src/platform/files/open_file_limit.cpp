@@ -2,6 +2,8 @@
 
 #include <sys/resource.h>
 
+#include <algorithm>
+
 namespace zar {
 
 std::size_t openFileLimit() {
@@ -9,10 +11,10 @@ std::size_t openFileLimit() {
     return getrlimit(RLIMIT_NOFILE, &limit) == 0 ? static_cast<std::size_t>(limit.rlim_cur) : 1024;
 }
 
-void raiseOpenFileLimit() {
+void raiseOpenFileLimit(std::size_t enough) {
     rlimit limit{};
     if (getrlimit(RLIMIT_NOFILE, &limit) != 0) return;
-    limit.rlim_cur = limit.rlim_max;
+    limit.rlim_cur = std::max(limit.rlim_cur, std::min<rlim_t>(limit.rlim_max, enough));
     (void)setrlimit(RLIMIT_NOFILE, &limit);
 }
 

@@ -2,11 +2,12 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 
 namespace zar {
 
 std::size_t openFileLimit();
-// As many as the system lets it have.
-void raiseOpenFileLimit();
+// As many as the system lets it have, or so many.
+void raiseOpenFileLimit(std::size_t enough = SIZE_MAX);
 
 }  // namespace zar

@@ -248,11 +248,6 @@ Descriptor directoryToChange(std::string_view path, LastName last) {
 }
 
 int openToCopy(const char* path, int flags) {
-    if (!(flags & O_DIRECTORY) && areSomeLeftToUsers() && isLeftToUser(AT_FDCWD, path)) {
-        const PlaceToChange place = placeToChange(path, LastName::asItIs);
-        const Descriptor folder = withoutMounts(place.directory.number());
-        return openat(folder.number(), place.name.c_str(), flags | O_NOFOLLOW);
-    }
     int top = AT_FDCWD;
     const char* name = path;
     if (std::string_view(path).starts_with(opened)) {
@@ -263,8 +258,17 @@ int openToCopy(const char* path, int flags) {
     }
     open_how how = {};
     how.flags = static_cast<unsigned>(flags) | O_NOFOLLOW;
+    how.resolve = RESOLVE_NO_SYMLINKS | RESOLVE_NO_XDEV;
+    // Where no mount is on the way, no program of a user is asked.
+    long file = top == AT_FDCWD ? -1 : syscall(SYS_openat2, top, name, &how, sizeof how);
+    if (file >= 0 || (top != AT_FDCWD && errno != EXDEV && errno != ELOOP)) return static_cast<int>(file);
+    if (!(flags & O_DIRECTORY) && areSomeLeftToUsers() && isLeftToUser(AT_FDCWD, path)) {
+        const PlaceToChange place = placeToChange(path, LastName::asItIs);
+        const Descriptor folder = withoutMounts(place.directory.number());
+        return openat(folder.number(), place.name.c_str(), flags | O_NOFOLLOW);
+    }
     how.resolve = RESOLVE_NO_SYMLINKS;
-    const long file = syscall(SYS_openat2, top, name, &how, sizeof how);
+    file = syscall(SYS_openat2, top, name, &how, sizeof how);
     if (file >= 0 || errno != ELOOP) return static_cast<int>(file);
     // The name itself may be a link, or a trusted one is on the way.
     const PlaceToChange place = placeToChange(path, LastName::asItIs);

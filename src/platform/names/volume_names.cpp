@@ -10,8 +10,10 @@
 #include <cstdio>
 #include <cstring>
 #include <iterator>
+#include <optional>
 
 #include "platform/files/file_facts.h"
+#include "platform/files/folder.h"
 #include "platform/snapshots/snapshot_view.h"
 #include "platform/text/text.h"
 
@@ -63,6 +65,28 @@ bool keepsInodeNumbers(const struct statfs& system) {
     return std::ranges::find(kinds, static_cast<std::uint32_t>(system.f_type)) != std::end(kinds);
 }
 
+// Threads ask this for each folder, and seldom change disks. Nothing when nobody can tell.
+template <class Ask>
+std::optional<bool> keepsNumbersOn(dev_t device, Ask&& ask) {
+    thread_local dev_t lastDevice = 0;
+    thread_local bool keepsNumbers = false;
+    if (device == lastDevice) return keepsNumbers;
+    struct statfs system;
+    if (ask(system) != 0) return std::nullopt;
+    lastDevice = device;
+    return keepsNumbers = keepsInodeNumbers(system);
+}
+
+template <class Ask>
+std::uint64_t numberOf(const struct statx& facts, Ask&& ask) {
+    const auto keepsNumbers = keepsNumbersOn(makedev(facts.stx_dev_major, facts.stx_dev_minor), ask);
+    if (!keepsNumbers) return 0;
+    // The roots of two disks that take turns in one place have one inode number.
+    std::uint64_t number = 0;
+    if (facts.stx_mask & STATX_BTIME) number = mix(stepsOf(facts.stx_btime));
+    return *keepsNumbers ? mix(number ^ facts.stx_ino) : number;
+}
+
 constexpr std::u16string_view guidStart = u"\\\\?\\Volume{";
 constexpr std::size_t guidNameLength = guidStart.size() + 37;
 
@@ -103,24 +127,20 @@ std::uint64_t directoryNumberOf(std::u16string_view directory) {
     struct statx facts;
     if (path.error() || statx(AT_FDCWD, path.c_str(), AT_NO_AUTOMOUNT, STATX_INO | STATX_BTIME, &facts) != 0)
         return 0;
-    thread_local dev_t lastDevice = 0;
-    thread_local bool keepsNumbers = false;
-    if (const dev_t device = makedev(facts.stx_dev_major, facts.stx_dev_minor); device != lastDevice) {
-        struct statfs system;
-        if (statfs(path.c_str(), &system) != 0) return 0;
-        lastDevice = device;
-        keepsNumbers = keepsInodeNumbers(system);
-    }
-    // The roots of two disks that take turns in one place have one inode number.
-    std::uint64_t number = 0;
-    if (facts.stx_mask & STATX_BTIME) number = mix(stepsOf(facts.stx_btime));
-    return keepsNumbers ? mix(number ^ facts.stx_ino) : number;
+    return numberOf(facts, [&](struct statfs& system) { return statfs(path.c_str(), &system); });
 }
 
-bool keepsFileNumbers(std::u16string_view directory) {
-    const LinuxPath path(directory);
-    struct statfs system;
-    return path.error() || statfs(path.c_str(), &system) != 0 || keepsInodeNumbers(system);
+std::uint64_t directoryNumberOf(const Folder& folder) {
+    return numberOf(folder.facts(), [&](struct statfs& system) { return fstatfs(folder.number(), &system); });
+}
+
+bool keepsFileNumbers(std::u16string_view directory, std::uint64_t volume) {
+    return keepsNumbersOn(volume,
+                          [&](struct statfs& system) {
+                              const LinuxPath path(directory);
+                              return path.error() ? -1 : statfs(path.c_str(), &system);
+                          })
+        .value_or(true);
 }
 
 const Volume* volumeByGuidName(const PathMap& map, std::u16string_view path) {

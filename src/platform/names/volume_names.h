@@ -11,6 +11,8 @@
 
 namespace zar {
 
+class Folder;
+
 // Without a backslash at its end; empty when the directory can't be reached.
 std::u16string guidNameOf(const Volume& volume);
 DWORD serialNumberOf(const Volume& volume);
@@ -22,9 +24,10 @@ std::uint64_t fileSystemNumberOf(std::u16string_view directory);
 // Stands for a directory whatever it is called, the same after a restart and in a snapshot. 0 when it can't
 // be told.
 std::uint64_t directoryNumberOf(std::u16string_view directory);
+std::uint64_t directoryNumberOf(const Folder& folder);
 
 // Whether the files in a directory have the same numbers after a restart; yes when it is gone meanwhile.
-bool keepsFileNumbers(std::u16string_view directory);
+bool keepsFileNumbers(std::u16string_view directory, std::uint64_t volume);
 
 // The drive whose GUID name the path begins with, or null.
 const Volume* volumeByGuidName(const PathMap& map, std::u16string_view path);

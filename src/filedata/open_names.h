@@ -1,0 +1,25 @@
+// Names by way of a folder that is open (fileSpec_t::folder): they mean the same objects for as long as it
+// is, whoever exchanges folders meanwhile.
+#pragma once
+
+#include <string>
+
+#include "base/codes.h"
+#include "filedata/codes.h"
+#include "object/file_spec.h"
+#include "platform/files/folder.h"
+
+namespace zar {
+
+// The name that opens an object, of a record whose volume is resolved. Without an open folder its full name.
+std::u16string fioOpenName(const fileSpec_t& spec);
+
+// The folder that the record's path names, if it is held open: null for others.
+const Folder* fioHeldFolder(const fileSpec_t& spec);
+// The same, also where the one above it is. Null with a Win32 code, as Folder::enter(), or without one where
+// neither is open.
+FolderPtr fioOpenFolder(fileSpec_t spec, const Folder::Identity& seen, DWORD& error);
+// What that code means for a backup.
+Rc fioWhyNotOpened(DWORD error);
+
+}  // namespace zar
