@@ -28,19 +28,12 @@
 #include "system/machine/cluster_attributes.h"
 #include "system/machine/file_subsystem.h"
 #include "system/paths/path_parsing.h"
-#include "system/paths/reparse_points.h"
 
 namespace zar {
 namespace {
 
 Rc setReparsePoint(DataHandle& object) {
     if (object.reparseData.empty() || !object.has(FILE_ATTRIBUTE_REPARSE_POINT)) return {};
-    ReparsePoint point;
-    point.tag = ByteReader(object.reparseData, ByteOrder::little).u32();
-    if (psIsSISReparseTag(point)) {
-        static_cast<void>(nlMsgTextLogW(1686, object.name));
-        return {};
-    }
     const auto size = static_cast<DWORD>(object.reparseData.size());
     if (DeviceIoControl(object.file.get(), FSCTL_SET_REPARSE_POINT, object.reparseData.data(), size, nullptr,
                         0, nullptr, nullptr)) {

@@ -8,8 +8,10 @@
 #include "base/files/long_path.h"
 #include "base/messages/messages.h"
 #include "base/trace/trace.h"
+#include "base/win32_rc.h"
 #include "filedata/blocks/security_access.h"
 #include "filedata/directory_creation.h"
+#include "object/file_names.h"
 #include "platform/files/directory_reader.h"
 #include "platform/files/links.h"
 #include "platform/files/object_ref.h"
@@ -18,6 +20,7 @@
 #include "platform/names/path_map.h"
 #include "platform/security/accounts.h"
 #include "platform/security/changed_security.h"
+#include "system/paths/unc_names.h"
 
 namespace zar {
 namespace {
@@ -69,6 +72,7 @@ bool linksLeadNowhere() {
 }  // namespace
 
 RestoreRun::~RestoreRun() {
+    makeMoreNames();
     for (const std::u16string& folder : unknown_)
         if (const DWORD error = giveToOwner(folder))
             ZAR_TRACE(TR_FILEOPS, "'%s' stays with who restored it: error %u\n", folder, error);
@@ -79,6 +83,43 @@ RestoreRun::~RestoreRun() {
         if (error) ZAR_TRACE(TR_FILEOPS, "'%s' stays its owner's alone: error %u\n", name, error);
     }
     for (const auto& [owner, left] : missingOwners_) nlPrintf(17202, owner, left.first, left.count);
+}
+
+void RestoreRun::hasMoreNames(const std::u16string& name, std::vector<std::u16string> others) {
+    if (others.empty()) return;
+    const std::lock_guard guard(mutex_);
+    moreNames_[name] = std::move(others);
+}
+
+void RestoreRun::makeMoreNames() {
+    if (moreNames_.empty()) return;
+    LocalName local;
+    static_cast<void>(psGetNonUncName(top_, local));
+    const std::u16string_view top =
+        std::u16string_view(local.path).substr(0, local.path.find_last_not_of(u'\\') + 1);
+    for (const auto& [name, others] : moreNames_)
+        for (const std::u16string& other : others) {
+            const bool isInside =
+                other.starts_with(top) && (top.empty() || other.substr(top.size()).starts_with(u'\\'));
+            if (!isInside || !mayWrite(other) || wouldOverwriteOthers(other)) continue;
+            if (const DWORD error = addName(name, other))
+                static_cast<void>(nlMsgTextLogW(1707, other, name, error, psGetErrorText(error)));
+        }
+}
+
+// A file that stands there may be somebody's own by now.
+DWORD RestoreRun::addName(const std::u16string& name, const std::u16string& other) {
+    const std::u16string there = w32AddLongPathPrefix(other);
+    DirectoryEntry mine, theirs;
+    if (const DWORD error = readEntry(w32AddLongPathPrefix(name), mine)) return error;
+    if (readEntry(there, theirs) == 0)
+        return mine.fileIndex == theirs.fileIndex && mine.volume == theirs.volume ? 0 : ERROR_ALREADY_EXISTS;
+    const std::u16string_view volume = volumeOf(other), directory = directoryOf(other);
+    const std::size_t root = volume.size() - 1;
+    if (directory.size() > root)
+        static_cast<void>(makeFoldersOf(
+            fmNewFileSpec(volume.substr(0, root), directory.substr(root), other.substr(directory.size()))));
+    return CreateHardLinkW(there.c_str(), w32AddLongPathPrefix(name).c_str(), nullptr) ? 0 : GetLastError();
 }
 
 void RestoreRun::protectAtEnd(std::u16string directory, std::vector<std::uint8_t> security) {

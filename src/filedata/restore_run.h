@@ -74,6 +74,10 @@ public:
     std::optional<std::u16string> noteLinked(const std::u16string& name, const attrib_t& attrib,
                                              const std::function<bool(const std::u16string&)>& isAlike);
 
+    // Names of a file whose data came under `name` alone, as other clients send it. At the end those are made
+    // that nobody has then, inside what comes back.
+    void hasMoreNames(const std::u16string& name, std::vector<std::u16string> others);
+
     // An earlier run was interrupted: files that it has written may be among those other names.
     void goOn() { goesOn_ = true; }
 
@@ -106,6 +110,9 @@ public:
     void protectAtEnd(std::u16string directory, std::vector<std::uint8_t> security);
 
 private:
+    void makeMoreNames();
+    DWORD addName(const std::u16string& name, const std::u16string& other);
+
     const std::u16string destination_, top_;
     std::atomic<bool> notGivenAway_{false}, goesOn_{false}, bringsMachine_{false}, replacesAccounts_{false};
     std::mutex mutex_;
@@ -118,6 +125,7 @@ private:
         std::u16string name;
     };
     std::multimap<Content, First> firstOfContent_;
+    std::map<std::u16string, std::vector<std::u16string>> moreNames_;
     std::vector<std::pair<std::u16string, std::vector<std::uint8_t>>> unprotected_;
     std::set<std::u16string, std::greater<>> unknown_;  // folders without an entry, those inside first
     std::set<std::u16string, std::less<>> doubtful_;

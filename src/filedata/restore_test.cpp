@@ -557,7 +557,72 @@ TEST_F(Restore, doubtsTheOwnersOfOldBackups) {
     expect("home/program", 0, 0755);
 }
 
+// --- What other systems hang on objects ---
+
+TEST_F(Restore, keepsDataWhateverHangsOnTheFile) {
+    const auto point = [](std::uint32_t tag, std::u16string_view target) {
+        const auto length = static_cast<std::uint16_t>(2 * target.size());
+        Bytes data(ByteOrder::little);
+        data.u32(tag).u16(static_cast<std::uint16_t>(8 + length)).u16(0);
+        data.u16(0).u16(length).u16(length).u16(0).wide(target);
+        Bytes block(ByteOrder::little);
+        block.u16(1).u16(static_cast<std::uint16_t>(data.all.size()));
+        block.all.insert(block.all.end(), data.all.begin(), data.all.end());
+        return block;
+    };
+    struct {
+        const char* what;
+        std::uint32_t tag;
+        std::u16string_view target;
+        const char* data;
+        std::int32_t rc;
+        const char* expected;
+    } const cases[] = {
+        {"a file of a cloud", 0x9000001A, u"id", "content", 0, "content"},
+        {"one copy for equal files", 0x80000007, u"id", "content", 0, "content"},
+        {"nothing but a stub", 0x9000001A, u"id", "", 165, nullptr},
+        {"a junction", 0xA0000003, u"\\??\\C:\\plain", "", 0, "-> plain"},
+        {"a volume's folder", 0xA0000003, u"\\??\\Volume{12}\\", "content", 0, "content"},
+    };
+    for (const auto& row : cases) {
+        attrib_t attrib;
+        attrib.type = objectType::file;
+        attrib.fileSize = 7;
+        attrib.dep.dwFileAttributes = FILE_ATTRIBUTE_REPARSE_POINT;
+        Bytes stream;
+        stream.u8(5).block(BlockType::reparseData, point(row.tag, row.target));
+        if (*row.data) stream.block(BlockType::fileData, Bytes().text(row.data));
+        run("rm -f file; echo plain > plain");
+        EXPECT_EQ(write("file", stream, attrib), row.rc) << row.what;
+        if (!row.expected)
+            EXPECT_FALSE(machine_.exists("file")) << row.what;
+        else if (std::string_view(row.expected).starts_with("->"))
+            EXPECT_EQ(fs::read_symlink(linux("file")), linux("plain")) << row.what;
+        else
+            EXPECT_EQ(machine_.read("file"), row.expected) << row.what;
+    }
+}
+
 // --- Hard links ---
+
+TEST_F(Restore, makesTheNamesOfAFileWhoseDataCameUnderOne) {
+    run("mkdir -p src/sub && printf one > src/a");
+    fileSpec_t spec = specOf(name("src/a"));
+    const std::u16string folder = name("src").substr(2);
+    spec.extras.edit().hardLinkNames = {name("src/a"), folder + u"\\b", folder + u"\\sub\\c",
+                                        folder + u"\\mine", u"\\outside"};
+    attrib_t attrib = attribOf(name("src/a"));
+    attrib.dep.hardLinksHash = 5;
+    run("mkdir dst && printf mine > dst/mine");
+    {
+        RestoreRun restore(name("dst"));
+        ASSERT_EQ(writeStream(name("dst/a"), attrib, streamOf(spec, attrib), 100, &restore), rc::success);
+        EXPECT_FALSE(machine_.exists("dst/b"));  // its own data may still come
+    }
+    EXPECT_EQ(fs::hard_link_count(linux("dst/a")), 3u);
+    EXPECT_EQ(machine_.read("dst/b") + machine_.read("dst/sub/c"), "oneone");
+    EXPECT_EQ(machine_.read("dst/mine"), "mine");
+}
 
 TEST_F(Restore, leavesTheOtherNamesOfAReplacedFileAlone) {
     run("printf old > file && ln file snapshot");

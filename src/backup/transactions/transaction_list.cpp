@@ -19,6 +19,7 @@
 #include "session/session.h"
 #include "session/session_functions.h"
 #include "settings/client_options.h"
+#include "system/paths/unc_names.h"
 
 namespace zar {
 namespace {
@@ -238,6 +239,8 @@ Rc txnList::add(const Addition& addition, const Details& details) {
     item.mostlyHoles = mostlyHoles && !item.subfile && !item.encryption.on();
     item.compress &= !item.mostlyHoles;
 
+    if (row.hasData && item.attrib.dep.hardLinksHash & markOfNames) addNamesSentBefore(item);
+
     if (!current_) current_ = newSpec();
     current_->byteTotal += size;
     tasklet_->plan(size);
@@ -251,6 +254,23 @@ Rc txnList::add(const Addition& addition, const Details& details) {
     }
     current_->items.push_back(std::move(item));
     return {};
+}
+
+// Each name of a file goes with its data. Clients that don't know the mark make one file of them again by the
+// other names that the data tell.
+void txnList::addNamesSentBefore(TxnItem& item) {
+    constexpr std::size_t mostFiles = 10'000, mostNames = 20;
+    LocalName own;
+    if (psGetNonUncName(fmGetRealFullName(item.fileSpec), own).failed() || !own.hasPath) return;
+    if (namesSent_.size() == mostFiles) namesSent_.clear();
+    std::vector<std::u16string>& before = namesSent_[item.attrib.dep.hardLinksHash];
+    if (before.size() == mostNames) return;
+    if (!before.empty()) {
+        std::vector<std::u16string>& names = item.fileSpec.extras.edit().hardLinkNames;
+        names.assign(1, own.path);
+        names.insert(names.end(), before.begin(), before.end());
+    }
+    before.push_back(own.path.substr(2));  // below the drive
 }
 
 // Reports an object that can't be sent. The walk goes on without it unless the answer is another.

@@ -18,8 +18,10 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <unordered_set>
 #include <utility>
+#include <vector>
 
 #include "backup/transactions/transaction_spec.h"
 #include "options/policy/policy_set.h"
@@ -147,6 +149,7 @@ private:
     Rc queueMissingDirectory(const baSpec& spec, fileSpec_t directory);
     Rc findArchived(std::u16string_view description, const fileSpec_t& directory, attrib_t& attrib,
                     std::uint64_t& id);
+    void addNamesSentBefore(TxnItem& item);
     void tlMakeListUnique();
     txnSpecPtr newSpec() const;
 
@@ -172,6 +175,9 @@ private:
         std::optional<std::u16string> destination;  // of the first object with data
         std::optional<bool> largeDedup;             // whether its large objects are deduplicated
     } of_;                                          // the current transaction
+
+    // Of linked files, by the mark that all of a file's names have.
+    std::unordered_map<std::uint64_t, std::vector<std::u16string>> namesSent_;
 
     // By file space: paths of directories that the server has, or gets in this list.
     std::map<std::uint32_t, std::unordered_set<std::u16string>> knownDirs_;

@@ -46,10 +46,12 @@ std::optional<std::u16string> firstNameOf(const DataHandle& object, const std::u
     const auto isAlike = [&](const std::u16string& other) { return areAlike(now, other); };
     if (object.attrib.dep.hardLinksHash & markOfNames)
         return object.run->noteLinked(now, object.attrib, isAlike);
-    std::vector<std::u16string> others;  // as older backups have them
+    std::vector<std::u16string> others;  // as other clients have them, and older backups
     if (object.hardLinkNames.size() > 1)
         others = followedNames(object.hardLinkNames[0], now, std::span(object.hardLinkNames).subspan(1));
-    return object.run->noteLinked(now, others);
+    const std::optional<std::u16string> first = object.run->noteLinked(now, others);
+    if (!first) object.run->hasMoreNames(now, std::move(others));
+    return first;
 }
 
 }  // namespace

@@ -1,7 +1,8 @@
 // Files with several names. A backup sends each name with the file's data, so that each can
-// be restored alone, and their attributes tell which names belong together; older backups list
-// the names in the data. A restore makes one file of those names again that it wrote itself;
-// nobody else's file is touched.
+// be restored alone, and their attributes tell which names belong together. Other clients, and older
+// backups, list the names in the data: so does each name here, with those that went before it. A restore
+// makes one file of those names again that it wrote itself, and of those that nobody has; nobody else's
+// file is touched.
 #pragma once
 
 #include <span>

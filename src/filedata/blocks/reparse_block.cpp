@@ -3,13 +3,20 @@
 //   0  version: 3      1  length of the data, big-endian      3  the data
 //
 // Old blocks begin with two little-endian numbers of 16 bits, version (0 or 1) and length.
+#include <string>
+
+#include "base/messages/messages.h"
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
 #include "filedata/blocks/mechanism.h"
 #include "filedata/codes.h"
 #include "filedata/data_handle.h"
+#include "object/stubs.h"
 #include "platform/files/files.h"
+#include "platform/files/links.h"
+#include "platform/streams/reparse.h"
 #include "platform/volumes/device_control.h"
+#include "system/paths/reparse_points.h"
 
 namespace zar {
 namespace {
@@ -49,13 +56,30 @@ private:
         reader.skip(old ? 2 : 1);
         const ByteView data = reader.take(reader.u16());
         if (!reader.ok()) return rc::attributesUnreadable;
-        if (!old && data.size() >= 4 && ByteReader(data, ByteOrder::little).u32() == deduplicated) {
+        if (data.size() < 4) return rc::attributesUnreadable;
+        if (isOrdinaryHere(data))
+            object_.attrib.dep.dwFileAttributes &= ~FILE_ATTRIBUTE_REPARSE_POINT;
+        else
+            object_.reparseData.assign(data.begin(), data.end());
+        return {};
+    }
+
+    // What other systems hang on files and folders: the object comes back without it, and keeps its data.
+    bool isOrdinaryHere(ByteView data) const {
+        ReparsePoint point;
+        point.tag = ByteReader(data, ByteOrder::little).u32();
+        std::string target;
+        if (point.tag == IO_REPARSE_TAG_SYMLINK || psIsParvexStubFile(object_.attrib) ||
+            linkTextOf(data, target) == 0)
+            return false;
+        if (point.tag == deduplicated)
             ZAR_TRACE(TR_SDB, "NTReparseWrite(%s): File is a Windows deduplication reparse point.\n",
                       object_.name);
-            return {};
-        }
-        object_.reparseData.assign(data.begin(), data.end());
-        return {};
+        else if (psIsSISReparseTag(point))
+            static_cast<void>(nlMsgTextLogW(1686, object_.name));
+        else
+            static_cast<void>(nlMsgTextLogW(24640, object_.name, point.tag));
+        return true;
     }
 };
 

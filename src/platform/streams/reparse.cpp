@@ -23,8 +23,10 @@ namespace {
 //  8  offset and length of the target, offset and length of its printable form, u16
 //     each, in bytes from offset 20    16  flags, u32: 1 for a text that no drive begins
 // 20  the texts, UTF-16
+// A junction has no flags: its texts begin at 16, and a drive begins them.
 constexpr std::size_t headerSize = 8;
 constexpr std::size_t textStart = 20;
+constexpr std::size_t textStartOfJunction = 16;
 constexpr std::uint32_t relative = 1;
 
 void put(std::vector<BYTE>& out, std::uint32_t value, std::size_t size) {
@@ -121,9 +123,11 @@ std::vector<BYTE> reparseBlockOf(std::string_view linkText) {
 
 DWORD linkTextOf(std::span<const BYTE> block, std::string& out) {
     if (block.size() < headerSize) return ERROR_INVALID_REPARSE_DATA;
-    if (get(block, 0, 4) != IO_REPARSE_TAG_SYMLINK) return ERROR_NOT_SUPPORTED;
-    if (block.size() < textStart) return ERROR_INVALID_REPARSE_DATA;
-    const std::size_t offset = textStart + get(block, 8, 2), length = get(block, 10, 2);
+    const bool isJunction = get(block, 0, 4) == IO_REPARSE_TAG_MOUNT_POINT;
+    if (!isJunction && get(block, 0, 4) != IO_REPARSE_TAG_SYMLINK) return ERROR_NOT_SUPPORTED;
+    const std::size_t start = isJunction ? textStartOfJunction : textStart;
+    if (block.size() < start) return ERROR_INVALID_REPARSE_DATA;
+    const std::size_t offset = start + get(block, 8, 2), length = get(block, 10, 2);
     if (length % 2 != 0 || length == 0 || offset > block.size() || length > block.size() - offset)
         return ERROR_INVALID_REPARSE_DATA;
     std::u16string text;
@@ -132,7 +136,7 @@ DWORD linkTextOf(std::span<const BYTE> block, std::string& out) {
 
     out.clear();
     constexpr std::u16string_view devicePrefix = u"\\??\\";
-    if (!(get(block, 16, 4) & relative)) {
+    if (isJunction || !(get(block, 16, 4) & relative)) {
         // From a Windows machine: the target begins with a drive.
         if (text.starts_with(devicePrefix)) text[1] = u'\\';
         const LinuxPath path(text);

@@ -13,7 +13,7 @@ namespace zar {
 
 std::vector<BYTE> reparseBlockOf(std::string_view linkText);
 
-// Answers 0 or a Win32 code: ERROR_NOT_SUPPORTED for a tag that is no symbolic link's,
+// Answers 0 or a Win32 code: ERROR_NOT_SUPPORTED for a tag that is no link's,
 // ERROR_INVALID_REPARSE_DATA for a damaged block.
 DWORD linkTextOf(std::span<const BYTE> block, std::string& text);
 
