@@ -5,6 +5,7 @@
 #include "base/codes.h"
 #include "base/files/file_replacement.h"
 #include "base/files/files.h"
+#include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "engine/engine.h"
 #include "engine/start_options.h"
@@ -99,6 +100,13 @@ Rc PrescanMember::start(StartUp& startUp) {
     RepositoryReport found;
     const Rc rc = nlInit(language, &found);
     if (rc.failed()) return reported(startUp, rc);
+    if (options.languageCode.empty()) {  // "qveenu.txt"
+        constexpr std::size_t before = 3, length = 3;
+        const std::size_t file = options.repositoryPath.rfind(u'\\') + 1;
+        if (options.repositoryPath.size() >= file + before + length)
+            options.languageCode = options.repositoryPath.substr(file + before, length);
+        StrUpr(options.languageCode);
+    }
     options.dateFormat = static_cast<std::int32_t>(found.dateFormat);
     options.timeFormat = static_cast<std::int32_t>(found.timeFormat);
     options.numberFormat = static_cast<std::int32_t>(found.numberFormat);

@@ -48,4 +48,12 @@ Rc optSnapshotCmdCallback(OptionValue& value) {
     return rc::success;
 }
 
+// An empty one takes away what was there.
+Rc optScheduleCmdCallback(OptionValue& value) {
+    std::u16string command;
+    if (const Rc rc = readCommand(value, command); rc.failed()) return rc;
+    if (value.store()) value.row.field->setText(value.options(), command);
+    return rc::success;
+}
+
 }  // namespace zar

@@ -46,8 +46,11 @@ Rc optLogRetentionCallback(OptionValue& value) {
     if (!StrGetToken(rest).empty()) return rc::optionInvalid;
     if (!value.store()) return rc::success;
     clientOptions& options = value.options();
-    (value.row.id == OptionId::errorLogRetention ? options.errorLogRetention : options.schedLogRetention) =
-        retention;
+    if (value.row.id == OptionId::hsmLogRetention)
+        value.row.field->setNumber(options, retention.days);
+    else
+        (value.row.id == OptionId::errorLogRetention ? options.errorLogRetention
+                                                     : options.schedLogRetention) = retention;
     return rc::success;
 }
 
@@ -97,6 +100,7 @@ Rc optLanguageCallback(OptionValue& value) {
     clientOptions& options = value.options();
     options.languageCode = toUtf16(code);
     options.repositoryPath = optJoinPath(options.configDir, u"qve" + options.languageCode + u".txt");
+    StrUpr(options.languageCode);
     options.marked.language = true;
     return rc::success;
 }

@@ -123,7 +123,6 @@ constexpr Row rows[] = {
     {dirMc, sends, sending},
     {domain, files | images | state, "It is about backups without a name."},
     {domainImage, images, imageText},
-    {domainSnapshot, files | images, snapshots},
     {offloadNodeName, files | writers, "Another machine does only incremental, selective and 'backup writer'."},
 
     {exclude, chosen, statements}, {excludeBackup, chosen, statements}, {excludeFile, chosen, statements},

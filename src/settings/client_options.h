@@ -7,6 +7,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <string>
 #include <vector>
@@ -300,6 +301,13 @@ struct clientOptions {
     std::u16string optionsFilePath;  // the user's options file that was read last
 
     ProgramType appType = ProgramType::backup;  // rows of the option table say whom an option serves
+
+    // Values of options that do nothing here, where they aren't the usual ones.
+    struct IdleValue {
+        std::int64_t number = 0;
+        std::u16string text;
+    };
+    std::map<OptionId, IdleValue> idle;
 
     // Who set each option, by OptionId: bits of optionSource, 0 for a default.
     std::array<std::uint16_t, optionIdLimit> setBy{};

@@ -9,6 +9,7 @@
 #include "base/text/words.h"
 #include "base/trace/trace.h"
 #include "options/codes.h"
+#include "options/table/option_messages.h"
 #include "settings/client_options.h"
 #include "settings/codes.h"
 
@@ -97,6 +98,13 @@ void afterStoring(clientOptions& options, const OptionName& name, std::u16string
     }
 }
 
+// Nightly lines go on that were taken before anybody read the values of such options.
+Rc passOver(const OptionName& name, std::u16string_view value) {
+    const std::u16string_view shown = maskSecret(name.id, value);
+    nlPrintf(24641, name.name, shown, name.name, optAllowedValues(name));
+    return rc::success;
+}
+
 }  // namespace
 
 Rc optProcessOptionLine(OptionInput& input, std::u16string_view name, std::u16string_view value,
@@ -117,6 +125,9 @@ Rc optProcessOptionLine(OptionInput& input, const OptionName& name, std::u16stri
     if (commandLineWins) mode = OptionMode::check;
 
     const Rc rc = optSetOption(input, name.id, value, mode, source, lineNumber);
+    const OptionRow* const row = optGetOptionRow(name.id);
+    if (rc.failed() && row && row->note == OptionNote::idle && options.appType != ProgramType::api)
+        return passOver(name, value);
     if (rc == rc::optionSource) return refusedSource(input, name, lineNumber, source);
     if (rc.failed() || mode == OptionMode::check) return rc;
     setBy |= source;

@@ -252,7 +252,8 @@ void mxShowInclExcl(const clientOptions& options, InclExclQuery what, EntryDetai
                           entry.sourceId);
         for (const auto& entry : statements->fsList)
             showStatement(options, output, u"Exclude", mxFuncName(IeKind::fs), entry.fs, entry.sourceId);
-        if (statements->fileList.empty()) nlFprintf(output, 11428);
+        if (statements->fileList.empty())
+            nlFprintf(output, 11428);  // 11427 is about a list that is never filled
         showEntries(options, statements->fileList, details, output);
         showEntries(options, statements->sizeList, details, output);
     }

@@ -60,6 +60,7 @@ constexpr Row rows[] = {
     {disableNqr, "Whole folders always come without a list."}, {noSnapRestore, elsewhereOnly},
     {snapshotPolicy, elsewhereOnly}, {asrFilesPath, "'zarc restore systemstate asr FOLDER/' brings those files."},
     {autoMount, "Mounted disks are backed up, and nobody mounts others for it."},
+    {domainSnapshot, "DOMAIN says what is backed up, from snapshots as well."},
     {fileSpace, elsewhereOnly}, {virtualMountPoint, "Any folder can be named to a backup."},
 
     // Virtual machines

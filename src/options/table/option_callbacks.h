@@ -30,10 +30,13 @@ Rc optWebPortsCallback(OptionValue& value);
 Rc optMgmtClassCallback(OptionValue& value);
 Rc optMemEfficientCallback(OptionValue& value);
 Rc optVmcPasswordCallback(OptionValue& value);
+Rc optVcdPasswordCallback(OptionValue& value);
+Rc optWordsCallback(OptionValue& value);  // several of the row's keywords, whose values are added
 Rc optSnapshotProviderCallback(OptionValue& value);
 Rc optSnapshotFsIdleWaitCallback(OptionValue& value);
 
 Rc optSnapshotCmdCallback(OptionValue& value);
+Rc optScheduleCmdCallback(OptionValue& value);
 
 Rc optErrorLogNameCallback(OptionValue& value);
 Rc optLogRetentionCallback(OptionValue& value);

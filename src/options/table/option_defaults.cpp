@@ -103,7 +103,8 @@ void optReinitialize(clientOptions& options) {
 void optResetServerStanzas(clientOptions& options) {
     ZAR_TRACE(TR_SM, "optResetServerStanzas: entering...\n");
     const clientOptions defaults;
-    for (const OptionId id : stanzaOptions) optGetOptionRow(id)->field->copy(options, defaults);
+    for (const OptionId id : stanzaOptions)
+        if (const auto copy = optGetOptionRow(id)->field->copy) copy(options, defaults);
     if (options.appType == ProgramType::spaceManagement) options.passwordAccess = PasswordAccess::generate;
     if (!options.marked.nodeName) options.nodeName.clear();
     options.nodeNameGiven = false;

@@ -175,6 +175,15 @@ void showLanFree(Display& display, const clientOptions& options) {
     if (options.lanFreeCommMethod == CommMethod::sharedMem) display.option(lanFreeShmPort);
 }
 
+// What other computers may not do with this one.
+void showAccess(Display& display, const clientOptions& options) {
+    constexpr std::string_view rights[] = {"ACCESS", "OWNER", "POLICY", "SYSTEM"};
+    const std::int64_t bits = optGetOptionRow(revokeRemoteAccess)->field->number(options);
+    for (std::size_t i = 0; i < std::size(rights); ++i)
+        if (bits >> i & 1) display.value("access auth", toUtf16(rights[i]));
+    if ((bits & 0xF) == 0) traceLine("   NONE\n");
+}
+
 void showSnapshots(Display& display, const clientOptions& options) {
     display.heading(11442);
     display.options(snapshotOptions);
@@ -187,6 +196,7 @@ void showSnapshots(Display& display, const clientOptions& options) {
     display.option(imageGapSize);
     display.value("imageGapSizeUnit", unitName(options.imageGapSizeUnit));
     display.value("bSetImageGapSize", yesNo(options.imageGapSizeGiven));
+    display.value("srvPrePostSnapDisabled", yesNo(options.srvPrePostSnapDisabled));
 }
 
 constexpr struct {
@@ -231,6 +241,18 @@ std::u16string shownNames(std::span<const std::u16string> names) {
     return list;
 }
 
+// The words that have been added.
+std::u16string shownWords(const OptionRow& row, const clientOptions& options, std::u16string_view none) {
+    std::u16string list;
+    std::int64_t left = row.field->number(options);
+    for (const OptionKeyword& keyword : row.reading.keywords) {
+        if (left & keyword.value) list.append(list.empty() ? u"" : u" ").append(keyword.word);
+        left &= ~std::int64_t{keyword.value};  // some have two words
+    }
+    StrLwrAscii(list);
+    return list.empty() ? std::u16string(none) : list;
+}
+
 // Of one of the options that together describe the replication servers.
 template <class Part>
 std::u16string shownServers(const clientOptions& options, Part part) {
@@ -250,10 +272,19 @@ std::u16string optShownValue(const clientOptions& options, OptionId id) {
             return std::u16string(optCommMethodName(options.lanFreeCommMethod));
         case tcpAdminPort:
             return number(options.tcpAdminPort ? options.tcpAdminPort : options.tcpPort);
-        case dirMc: {
+        case dirMc:
+        case snapshotPolicy: {
             std::u16string name = row->field->text(options);
             return name.empty() ? u"DEFAULT" : name;
         }
+        case schedCmdException: {
+            const std::u16string commands = row->field->text(options);
+            return commands.empty() ? std::u16string(notSpecified) : commands;
+        }
+        case managedServices:
+            return shownWords(*row, options, u"none");
+        case hsmLogEventFlags:
+            return shownWords(*row, options, u"");
         case groups:
         case users:
             return u"None";
@@ -327,6 +358,8 @@ void optShowOptions(const clientOptions& options) {
     display.options(spaceManagementOptions);
     display.heading(9620);
     display.options(webOptions);
+    display.heading(9621);
+    showAccess(display, options);
     showLanFree(display, options);
     showSnapshots(display, options);
     display.option(snapshotProviderFs);

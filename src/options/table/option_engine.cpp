@@ -1,5 +1,8 @@
 #include "options/table/option_engine.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
@@ -103,6 +106,14 @@ Rc readText(OptionValue& value) {
     return rc::success;
 }
 
+// Given without a value they take away what was set.
+bool takesAway(OptionId id) {
+    using enum OptionId;
+    constexpr OptionId these[] = {hsmLogEventFlags, preScheduleCmd, preNScheduleCmd, postScheduleCmd,
+                                  postNScheduleCmd};
+    return std::ranges::find(these, id) != std::end(these);
+}
+
 }  // namespace
 
 std::u16string_view optWithoutQuotes(const OptionValue& value) {
@@ -123,8 +134,7 @@ Rc optSetOption(OptionInput& input, OptionId id, std::u16string_view value, Opti
 
     value = optTrimmed(value);
     const bool takesNothing = row->reading.form == OptionForm::given;
-    const bool mayBeEmpty =
-        takesNothing || row->reading.form == OptionForm::optionalYesNo || id == OptionId::hsmLogEventFlags;
+    const bool mayBeEmpty = takesNothing || row->reading.form == OptionForm::optionalYesNo || takesAway(id);
     if (value.empty() ? !mayBeEmpty : takesNothing) return rc::optionInvalid;
 
     OptionValue option{input, *row, value, mode, source, lineNumber};

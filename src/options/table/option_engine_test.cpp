@@ -71,6 +71,44 @@ TEST_F(OptionEngine, defaultsAreTheOnesThatPeersExpect) {
     EXPECT_EQ(optInitOptions(options_, static_cast<ProgramType>(99)), rc::invalidParameter);
 }
 
+// They do nothing here: a wrong value is told, and stops no backup.
+TEST_F(OptionEngine, readsWhatHasNoEffect) {
+    struct {
+        OptionId id;
+        const char16_t* value;
+        std::int32_t rc;
+        const char *usual, *shown;
+    } const cases[] = {
+        {OptionId::schedMode, u"prom", 0, "POLLING", "PROMPTED"},
+        {OptionId::schedMode, u"weekly", 400, "POLLING", "POLLING"},
+        {OptionId::querySchedPeriod, u"10000", 400, "12", "12"},
+        {OptionId::querySchedPeriod, u"24", 0, "12", "24"},
+        {OptionId::managedServices, u"schedule,webclient", 0, "webclient", "schedule webclient"},
+        {OptionId::managedServices, u"NONE", 400, "webclient", "webclient"},
+        {OptionId::hsmLogEventFlags, u"file fs", 0, "", "fs file"},
+        {OptionId::hsmLogRetention, u"7,S", 0, "10000", "7"},
+        {OptionId::preScheduleCmd, u"sync now", 0, "", "sync now"},
+        {OptionId::preScheduleCmd, u"", 0, "", ""},
+        {OptionId::vcdPw, u"geheim", 0, "", "****"},
+        {OptionId::makeSparseFile, u"no", 0, "Yes", "No"},
+        {OptionId::hsmEnableImmediateMigrate, u"perhaps", 0, "", ""},  // not even read
+    };
+    for (const auto& c : cases) {
+        ASSERT_EQ(optInitOptions(options_, ProgramType::backup), rc::success);
+        EXPECT_EQ(shown(c.id), c.usual) << toUtf8(optNameOfId(c.id));
+        input_.from = optionFrom::anywhere;
+        input_.anyProgram = true;
+        EXPECT_EQ(optSetOption(input_, c.id, c.value, OptionMode::store), c.rc) << toUtf8(c.value);
+        EXPECT_EQ(shown(c.id), c.shown) << toUtf8(c.value);
+        EXPECT_EQ(set(optNameOfId(c.id), c.value), rc::success) << toUtf8(c.value);
+    }
+    EXPECT_EQ(set(u"TCPPORT", u"1600"), rc::success);
+    optResetServerStanzas(options_);
+    EXPECT_EQ(options_.tcpPort, 1500);
+    options_.appType = ProgramType::api;
+    EXPECT_EQ(set(u"SCHEDMODE", u"weekly"), rc::optionInvalid);
+}
+
 TEST_F(OptionEngine, readsEveryFormOfValue) {
     struct {
         const char16_t *name, *value;

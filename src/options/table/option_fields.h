@@ -49,4 +49,35 @@ consteval OptionField makeOptionField() {
 template <auto member>
 inline constexpr OptionField fieldOf = makeOptionField<member>();
 
+// For an option without a member: its value stands in clientOptions::idle.
+template <OptionId id, OptionField::Kind kind, std::int64_t usual>
+consteval OptionField makeIdleField() {
+    OptionField field;
+    field.kind = kind;
+    field.copy = [](clientOptions& to, const clientOptions& from) {
+        to.idle.erase(id);
+        if (const auto found = from.idle.find(id); found != from.idle.end()) to.idle.insert(*found);
+    };
+    if constexpr (kind == OptionField::Kind::text || kind == OptionField::Kind::secret) {
+        field.text = [](const clientOptions& options) {
+            const auto found = options.idle.find(id);
+            return found == options.idle.end() ? std::u16string() : found->second.text;
+        };
+        field.setText = [](clientOptions& options, std::u16string_view value) {
+            // Nobody needs the password.
+            options.idle[id].text = kind == OptionField::Kind::secret && !value.empty() ? u"****" : value;
+        };
+    } else {
+        field.number = [](const clientOptions& options) {
+            const auto found = options.idle.find(id);
+            return found == options.idle.end() ? usual : found->second.number;
+        };
+        field.setNumber = [](clientOptions& options, std::int64_t value) { options.idle[id].number = value; };
+    }
+    return field;
+}
+
+template <OptionId id, OptionField::Kind kind, std::int64_t usual = 0>
+inline constexpr OptionField idleField = makeIdleField<id, kind, usual>();
+
 }  // namespace zar

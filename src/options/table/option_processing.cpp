@@ -217,7 +217,11 @@ Rc settle(OptionInput& input) {
     FirstFailure statements;
     if (const Rc rc = addSystemExcludes(input, statements); rc.failed()) return rc;
     optCheckLogDir(options.passwordDir, PathNames::directory);
-    if (const Rc rc = optCheckLogs(options); rc.failed()) return rc;
+    // That log is never written here: nightly backups go on.
+    if (const Rc rc = optCheckLogs(options); rc == rc::hsmLogConflict && options.appType != ProgramType::api)
+        nlPrintf(2174);
+    else if (rc.failed())
+        return rc;
     optSetLogsBesideErrorLog(options);
     addOwnStatements(input, encipherSome(*statementsOf(options)), statements);
     if (const Rc rc = settleCluster(options); rc.failed()) return rc;
@@ -239,6 +243,10 @@ Rc optCheckLogs(const clientOptions& options) {
     };
     if (both(options.errorLogMax, options.errorLogRetention)) return rc::errorLogConflict;
     if (both(options.schedLogMax, options.schedLogRetention)) return rc::schedLogConflict;
+    const auto ofMigration = [&](OptionId id) { return optGetOptionRow(id)->field->number(options); };
+    if (ofMigration(OptionId::hsmLogMax) != 0 &&
+        ofMigration(OptionId::hsmLogRetention) != LogRetention::forever)
+        return rc::hsmLogConflict;
     return rc::success;
 }
 

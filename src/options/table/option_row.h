@@ -88,6 +88,7 @@ enum class OptionNote : std::uint8_t {
     none,
     prescan,    // start-up needs it before everything else
     elsewhere,  // for other platforms: accepted, and nothing happens
+    idle,       // does nothing here, and stops nobody
 };
 
 struct OptionRow {

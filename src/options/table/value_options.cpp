@@ -74,6 +74,24 @@ Rc optMemEfficientCallback(OptionValue& value) {
 Rc optVmcPasswordCallback(OptionValue& value) {
     return readPassword(value, 9370);
 }
+Rc optVcdPasswordCallback(OptionValue& value) {
+    return readPassword(value, 2123);
+}
+
+Rc optWordsCallback(OptionValue& value) {
+    std::u16string list = optCommasToBlanks(optUnquoted(value.text));
+    StrUpr(list);
+    std::u16string_view rest = list;
+    std::int64_t all = 0;
+    for (std::u16string_view word = StrGetToken(rest); !word.empty(); word = StrGetToken(rest)) {
+        const std::optional<std::int64_t> found = optKeywordValue(value.row.reading.keywords, word);
+        if (!found) return rc::optionInvalid;
+        all |= *found;
+    }
+    if (value.store()) value.row.field->setNumber(value.options(), all);
+    return rc::success;
+}
+
 Rc optSnapshotProviderCallback(OptionValue& value) {
     std::u16string word;
     if (const Rc rc = readCapitals(value, word); rc.failed()) return rc;
