@@ -251,6 +251,12 @@ bool baAllowSnapshot(baSpec& spec, SessionObject& session) {
     if (choice.provider == SnapshotProvider::none) choice = chosenBy(*session.options(), spec);
     // Without a wish a snapshot is taken where one can be had.
     if (!choice.isWish) choice.provider = SnapshotProvider::vss;
+    if (!own.given.empty()) {
+        if (choice.isWish && choice.provider != SnapshotProvider::none)
+            nlPrintf(2225, snapshotProviderText(choice.provider));
+        own.provider = SnapshotProvider::none;
+        return false;
+    }
     own.provider = choice.provider;
     own.mustHave = choice.isWish;
     if (own.provider == SnapshotProvider::none) return false;
@@ -261,10 +267,6 @@ bool baAllowSnapshot(baSpec& spec, SessionObject& session) {
     if (own.provider != filerProvider && !BaIsSnapshotFeatureReady(own.provider, spec, reason)) {
         if (reason == rc::systemTooOld) nlPrintf(3013);
         if (!choice.isWish) own.provider = SnapshotProvider::none;  // nobody misses it
-        return false;
-    }
-    if (spec.fileSpec.bSnapshotRoot) {
-        nlPrintf(2225, snapshotProviderText(own.provider));
         return false;
     }
     if (!spec.fileSpec.space->origFsName.empty()) return true;

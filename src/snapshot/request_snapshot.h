@@ -74,6 +74,7 @@ struct SnapshotRequest {
     std::shared_ptr<RunSnapshots> run;        // null: it reads the live files
     std::shared_ptr<ReadingCommands> around;  // then: people's commands
     SnapshotProvider provider = SnapshotProvider::none;
+    std::u16string given;  // the volume of a snapshot that somebody else has made: no other is taken
     std::vector<snapVolEntry> volumes;
     std::vector<std::uint32_t> handles;  // that it uses
     std::shared_ptr<SnapshotRequestor> requestor;

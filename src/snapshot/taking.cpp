@@ -262,6 +262,14 @@ Rc baHandleSnapshot(baProducerCtx& ctx, baSpec& spec) {
     const bool ofFiler = differences && differences->ofFiler;
     if (ofFiler)
         if (const Rc rc = baPerformSnapdiff(ctx, spec); rc.failed()) return rc;
+    if (own && !own->given.empty()) {
+        FileSpaceFacts& space = spec.fileSpec.space.edit();
+        space.volAlias = own->given;
+        space.volAliasId = 1;
+        spec.fileSpec.bSnapshotRoot = true;
+        fmSetSpecUseVolAlias(spec.fileSpec, true);
+        return {};
+    }
     if (!own || !own->run) return {};
     if (spec.fileSpec.space->fsBasicType == clusterFileSystem) return 668;
     Rc rc = ofFiler ? Rc() : takeOnce(ctx, spec, *own);

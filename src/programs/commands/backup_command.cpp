@@ -35,6 +35,7 @@
 #include "platform/network/pipes.h"
 #include "platform/processes/sync.h"
 #include "platform/security/accounts.h"
+#include "platform/snapshots/given_snapshot.h"
 #include "platform/snapshots/restored_places.h"
 #include "platform/snapshots/sqlite_writer.h"
 #include "platform/text/text.h"
@@ -379,6 +380,20 @@ bool endKilledRestores(Console& console) {
     return tellOfHalfStates(console) || !places.empty();
 }
 
+static Rc openGiven(Console& console, const CommandLine& line, const std::vector<std::u16string>& operands,
+                    GivenSnapshot& given) {
+    const std::string typed = line.options.value(u"SNAPSHOTROOT");
+    if (operands.size() != 1 || line.options.has(u"FILELIST") || !isFolderHere(typedPathOf(operands[0]))) {
+        console.fail("-snapshotroot=FOLDER holds one folder as it was; that one is named alone.");
+        return rc::invalidParameter;
+    }
+    const DWORD error =
+        isFolderHere(typed) ? given.open(operands[0], enginePath(typed)) : ERROR_PATH_NOT_FOUND;
+    if (!error) return {};
+    console.fail(TransWin32Err(error), enginePath(typed));
+    return TransWin32Err(error);
+}
+
 Rc runBackup(Client& client, Console& console, const CommandLine& line, const BackupCommand& command) {
     endKilledRestores(console);
     std::shared_ptr<SessionObject> session;
@@ -436,8 +451,13 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     QzcBackupController controller;
     if (const Rc rc = beginBackup(controller, session, command.kind, output); rc.failed()) return rc;
 
+    GivenSnapshot given;
+    if (line.options.has(u"SNAPSHOTROOT"))
+        if (const Rc rc = openGiven(console, line, operands, given); rc.failed()) return rc;
+
     FirstFailure failure;
     const auto hand = [&](baSpec& request) {
+        if (!given.device().empty()) request.extras.get<SnapshotRequest>().given = given.device();
         request.noFiles = line.options.has(u"DIRSONLY");
         request.noDirs = line.options.has(u"FILESONLY");
         if (!followed.paths.empty()) request.extras.get<FollowedLinks>() = followed;

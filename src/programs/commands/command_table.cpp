@@ -16,7 +16,7 @@ namespace {
 constexpr Command table[] = {
     {"incremental", "[PATH...]",
      "FILESONLY DIRSONLY INCRBYDATE ABSOLUTE NOJOURNAL SNAPDIFF CREATENEWBASE DIFFSNAPSHOT DIFFSNAPSHOTNAME "
-     "USEEXISTINGBASE BASESNAPSHOTNAME SNAPDIFFHTTPS FILELIST BACKUPDESTINATION",
+     "USEEXISTINGBASE BASESNAPSHOTNAME SNAPDIFFHTTPS FILELIST BACKUPDESTINATION SNAPSHOTROOT",
      "Backs up what changed since the last backup, with all subfolders;\n"
      "-subdir=no leaves them out. 'zarc backup PATH' means the same.\n"
      "Without a path: the file systems of the option DOMAIN.\n"
@@ -39,6 +39,8 @@ constexpr Command table[] = {
      "                         -useexistingbase and -basesnapshotname=NUMBER\n"
      "  -createnewbase=yes     with -snapdiff: looks at everything once more and begins anew\n"
      "  -backupdestination=both   a version stays on this machine, too: 'zarc help backup local'\n"
+     "  -snapshotroot=FOLDER   reads a snapshot of PATH that you have made yourself, and that lies\n"
+     "                         in FOLDER; the backups are those of PATH\n"
      "  -offloadnodename=HOST  the agent of another machine does the work: it reads the folder from a\n"
      "                         snapshot, on a disk that both can reach\n"
      "  -incrbydate            files newer than the last backup of the whole file system,\n"
@@ -46,7 +48,7 @@ constexpr Command table[] = {
      "                         deletions and to files that only came from elsewhere\n"
      "  zarc incremental /home/anna\n",
      backUp},
-    {"selective", "PATH...", "FILESONLY DIRSONLY FILELIST",
+    {"selective", "PATH...", "FILESONLY DIRSONLY FILELIST SNAPSHOTROOT",
      "Backs up the named objects whether they changed or not.\n"
      "  -filelist=FILE         those that the file names, one a line; - is standard input\n"
      "  -wildcardsareliteral   * and ? are letters of a name, and lines of a list are taken as they are\n"
@@ -112,7 +114,8 @@ constexpr Command table[] = {
      "machine back with nothing installed.\n"
      "  zarc backup systemstate accounts\n",
      backUpSystemState},
-    {"archive", "PATH...", "DESCRIPTION DELETEFILES NOPROMPT FILESONLY DIRSONLY V2ARCHIVE FILELIST",
+    {"archive", "PATH...",
+     "DESCRIPTION DELETEFILES NOPROMPT FILESONLY DIRSONLY V2ARCHIVE FILELIST SNAPSHOTROOT",
      "Keeps files as they are now, under a description, until their own last day:\n"
      "later backups and deletions don't touch them. That is a year, unless their class says otherwise\n"
      "('ARCHIVE CLASS NOLIMIT' in 'server.opt' beside the backups keeps them for good).\n"
