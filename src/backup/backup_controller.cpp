@@ -345,7 +345,7 @@ Rc QzcBackupController::openOwnSession(std::shared_ptr<SessionObject>& session) 
     return {};
 }
 
-std::shared_ptr<SessionObject> QzcBackupController::openQuestionSession() {
+std::shared_ptr<SessionObject> QzcBackupController::openQuestionSession(const SessionObject* parent) {
     if (limits_.sessions < 2) return nullptr;
     std::shared_ptr<SessionObject> own = new_SessionObject(run_.session->optionSet, Counted::no);
     if (!own) return nullptr;
@@ -353,11 +353,15 @@ std::shared_ptr<SessionObject> QzcBackupController::openQuestionSession() {
     own->attr.child = true;
     own->attr.sendParentAffinity = own->attr.parentAffinityId != 0;  // whose questions these are
     own->attr.extraBuffers = 4;  // questions and answers are on their way at once
+    if (parent) {
+        own->attr.parentAffinityId = parent->attr.parentAffinityId;
+        own->attr.sendParentAffinity = true;
+    }
     return checkSession(*own).ok() ? own : nullptr;
 }
 
 std::unique_ptr<ConsumerDedup> QzcBackupController::dedupFor(SessionObject& session) {
-    return ConsumerDedup::of(dedup_, session, [this] { return openQuestionSession(); });
+    return ConsumerDedup::of(dedup_, session, [this, &session] { return openQuestionSession(&session); });
 }
 
 std::int32_t resourcesInForce() {

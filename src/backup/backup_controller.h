@@ -91,8 +91,8 @@ public:
     bool waitsForOthers(const funcSpecPtr& request);
 
     // A session for questions alone, beside those that the options allow. Null when it can't be
-    // had, or when there shall be only one.
-    std::shared_ptr<SessionObject> openQuestionSession();
+    // had, or when there shall be only one. The server hears which session it asks for, if for one.
+    std::shared_ptr<SessionObject> openQuestionSession(const SessionObject* parent = nullptr);
 
     // For a consumer with this session; null: its objects go whole.
     std::unique_ptr<ConsumerDedup> dedupFor(SessionObject& session);

@@ -45,7 +45,8 @@ Rc reportLibraries() {
 
 void closeLog(logFileObj& log) {
     const Rc rc = log.close();
-    if (rc.failed()) nlEventLogMsg(1520, Severity::S, true, rc, log.name());
+    const std::uint32_t error = log.lastError();
+    if (rc.failed() || error != 0) nlEventLogMsg(1520, Severity::S, true, error, psGetErrorText(error));
 }
 
 // Unless a person has said how long the log may become.

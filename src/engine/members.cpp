@@ -13,6 +13,7 @@
 #include "cluster/failover_cluster.h"
 #include "cluster/snapshot_restore.h"
 #include "disks/vhdx/virtual_disk_api.h"
+#include "engine/engine.h"
 #include "engine/foundation.h"
 #include "engine/instrumentation_member.h"
 #include "engine/inventory_member.h"
@@ -64,8 +65,8 @@ namespace {
 
 class PluginsMember : public Holds<PluginTable> {
 public:
-    Rc start(StartUp&) override {
-        object_.piCreateTable();
+    Rc start(StartUp& startUp) override {
+        if (startUp.settings.program != ProgramType::admin) object_.piCreateTable();
         return {};
     }
 };

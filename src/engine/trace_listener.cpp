@@ -7,6 +7,7 @@
 #include "base/messages/messages.h"
 #include "base/trace/trace.h"
 #include "base/trace/trace_output.h"
+#include "engine/engine.h"
 #include "engine/trace_verbs.h"
 #include "options/table/option_names.h"
 #include "options/table/option_text.h"
@@ -205,7 +206,9 @@ private:
 
 }  // namespace
 
-Rc TraceListener::start(StartUp&) {
+Rc TraceListener::start(StartUp& startUp) {
+    const ProgramType program = startUp.settings.program;
+    if (program == ProgramType::admin || program == ProgramType::acceptor) return {};
     if (!optGetCurrentOptions()->zarTraceListen) return {};
     const Rc rc = BeginNamedThread(
         thread_, u"psListenForTraceNotification", [] { return Listener().run(); }, ThreadLimit::exempt);

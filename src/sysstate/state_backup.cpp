@@ -12,7 +12,9 @@
 #include "filespace/registration.h"
 #include "filespace/server_corr_table.h"
 #include "options/policy/policy_binding.h"
+#include "options/statements/include_exclude.h"
 #include "options/statements/object_kinds.h"
+#include "options/statements/statement_matching.h"
 #include "session/session.h"
 #include "session/session_check.h"
 #include "settings/client_options.h"
@@ -30,9 +32,11 @@ Rc registerFileSpace(SessionObject& session, fileSpec_t& leader) {
     return fsPrepareFilespace(session, clientTable, serverTable, leader);
 }
 
-// By BACKUPREGISTRY NO, or by EXCLUDE.SYSTEMSERVICE with its keyword. Who names objects wants them.
+// By BACKUPREGISTRY NO, by EXCLUDE.SYSTEMOBJECT, or by EXCLUDE.SYSTEMSERVICE with its keyword. Who names
+// objects wants them.
 bool isLeftOut(const SystemObject& object, const clientOptions& options) {
     return (object.code == systemObject::registry && !options.backupRegistry) ||
+           mxIsSysObjExcluded(*statementsOf(options), object.code) ||
            clmIsSysServiceIncluded(object.keyword, options).failed();
 }
 
@@ -45,6 +49,7 @@ SystemStateBackup::~SystemStateBackup() {
 }
 
 Rc SystemStateBackup::begin(baSpec& request, const std::vector<std::u16string>& keywords) {
+    if (!session_->attr.names.asNode().empty()) return rc::notForProxy;  // it is this machine's
     const std::vector<SystemObject> objects = systemObjects();
     for (const std::u16string& keyword : keywords)
         if (std::ranges::none_of(objects,

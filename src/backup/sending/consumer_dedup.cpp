@@ -1,6 +1,7 @@
 #include "backup/sending/consumer_dedup.h"
 
 #include "backup/codes.h"
+#include "base/trace/instrumentation.h"
 #include "base/trace/trace.h"
 #include "session/conversation/chunks.h"
 #include "session/session.h"
@@ -35,6 +36,7 @@ ChunkName nameOf(const ChunkId& chunk) {
 Rc askServer(SessionObject& session, std::u16string_view storagePool, std::span<const ChunkId> chunks,
              std::vector<bool>& found) {
     constexpr std::size_t atOnce = 256;
+    const InstrInterval timed(InstrCategory::queryServerDedup);
     const SessionLock lock(session);
     for (std::size_t begin = 0; begin < chunks.size(); begin += atOnce) {
         const std::size_t end = std::min(begin + atOnce, chunks.size());

@@ -341,6 +341,7 @@ Rc IncrementalWalk::queueNew(const fileSpec_t& object, DirEntry& entry) {
 
 Rc IncrementalWalk::compareBoth(const fileSpec_t& object, DirEntry& entry, const CopyGroup& group,
                                 const ServerObject& server) {
+    const InstrInterval timed(InstrCategory::compute);
     attrib_t& attrib = entry.attrib;
     keepMarkOfNames(object, entry, *server.attrib);
     const bool isStub = psIsParvexStubFile(attrib);

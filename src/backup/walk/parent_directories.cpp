@@ -7,6 +7,7 @@
 #include "backup/sending/sent_attributes.h"
 #include "backup/transactions/transaction_list.h"
 #include "base/codes.h"
+#include "base/trace/instrumentation.h"
 #include "base/trace/trace.h"
 #include "filedata/attributes/attribute_reading.h"
 #include "filedata/object_names.h"
@@ -34,6 +35,7 @@ std::u16string keyOf(const fileSpec_t& spec, std::u16string_view path) {
 Rc txnList::SolveSparseTree(const baSpec& spec, const fileSpec_t& fileSpec) {
     const std::u16string path = fileSpec.hl.str();
     if (!solveSparse_ || path.size() < 2) return {};
+    const InstrInterval timed(InstrCategory::solveTree);
     std::unordered_set<std::u16string>& known = knownDirs_[fileSpec.fsID];
     if (known.contains(keyOf(fileSpec, path))) return {};
 

@@ -16,6 +16,7 @@
 #include "base/trace/event_log.h"
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
+#include "platform/errors.h"
 #include "platform/files/files.h"
 #include "platform/text/text.h"
 #include "platform/text/text_bytes.h"
@@ -93,6 +94,7 @@ Rc logFileObj::close() {
     FirstFailure failure;
     failure.note(file_.close());
     failure.note(wrapping_.close());
+    if (failure.result().failed()) lastError_ = GetLastError();
     return failure.result();
 }
 
@@ -116,13 +118,21 @@ dsDate logFileObj::lastEntry() const {
     return lastEntry_;
 }
 
+std::uint32_t logFileObj::lastError() const {
+    std::lock_guard lock(mutex_);
+    return lastError_;
+}
+
 Rc logFileObj::put(const std::string& entry) {
+    Rc rc;
     if (wrapping_.isOpen()) {
         wrapping_.refresh();
-        return wrapping_.write(entry);
+        rc = wrapping_.write(entry);
+    } else {
+        rc = psFileWrite(file_, bytesOf(broken_ ? "\n" + entry : entry));
+        broken_ = rc.failed();
     }
-    const Rc rc = psFileWrite(file_, bytesOf(broken_ ? "\n" + entry : entry));
-    broken_ = rc.failed();
+    if (rc.failed()) lastError_ = GetLastError();
     return rc;
 }
 

@@ -51,7 +51,8 @@ public:
     void enable(bool on);
     bool isOpen() const;
     std::u16string name() const;
-    dsDate lastEntry() const;  // date of the last entry of this run
+    dsDate lastEntry() const;         // date of the last entry of this run
+    std::uint32_t lastError() const;  // why the last failed one was not written; 0 when all were
 
     enum class LineEnd {
         ensure,   // one at the end of every entry
@@ -77,7 +78,8 @@ private:
     dsDate lastEntry_;
     bool enabled_ = false;
     bool lineStart_ = true;
-    bool broken_ = false;        // the last line may lack its end
+    bool broken_ = false;  // the last line may lack its end
+    std::uint32_t lastError_ = 0;
     std::uint64_t longest_ = 0;  // bytes, before the older half goes
     struct Recent {
         std::string text;

@@ -371,7 +371,11 @@ Rc rebuildLog(const std::u16string& name, const LogSettings& settings) {
     // The log as it was serves as well: a full disk must not end logging.
     if (rc.failed()) {
         const std::uint32_t error = GetLastError();
-        nlPrintf(1521, name, error, psGetErrorText(error));
+        const bool isPruned = settings.maximumSize == 0 && !header;
+        if (isPruned)
+            nlPrintf(2036, name, error, psGetErrorText(error));
+        else
+            nlPrintf(1521, name, error, psGetErrorText(error));
     }
     return {};
 }

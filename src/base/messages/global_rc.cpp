@@ -62,6 +62,12 @@ bool GlobalRC::set(MessageNumber message) {
     std::int32_t before = 0;
     {
         std::lock_guard lock(mutex_);
+        before = rc_;
+    }
+    ZAR_TRACE(TR_EXTRC_DETAIL, "GlobalrC::set(): msgNum = %d, msgRC = %d., rc = %d\n", message.number(), code,
+              before);
+    {
+        std::lock_guard lock(mutex_);
         if (code <= rc_) return false;
         before = rc_;
         rc_ = code;

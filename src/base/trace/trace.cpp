@@ -9,6 +9,7 @@
 #include "base/text/dates.h"
 #include "base/trace/trace_console.h"
 #include "base/trace/trace_output.h"
+#include "base/win32_rc.h"
 #include "platform/errors.h"
 #include "platform/processes/process.h"
 #include "platform/processes/threads.h"
@@ -37,8 +38,10 @@ struct Trace::State {
     bool active() const {
         return enabled && output.isOpen() && (consoleAllowed || !output.isStandardStream());
     }
+    std::string banner(const TraceThread* thread);
     std::string prefix(const TraceThread* thread);
-    void write(std::string_view text);
+    enum class Reason { none, told };  // of a failure
+    void write(std::string_view text, Reason reason = Reason::none);
     void line(std::string_view text, const TraceThread* thread = nullptr);
     Rc open(std::string_view name, bool announce, TraceOutput::Links links = TraceOutput::Links::follow);
     void close(bool closeOutput);
@@ -140,6 +143,17 @@ std::string sourcePrefix(const std::source_location& where) {
     return formatNarrow("%-20s(%4u): ", file, where.line());
 }
 
+// Where another thread goes on writing.
+std::string Trace::State::banner(const TraceThread* thread) {
+    const std::uint32_t id = GetCurrentThreadId();
+    if (!thread || id == lastThread) return {};
+    lastThread = id;
+    const char* tag = type == ProgramType::acceptor                                    ? "CAD    "
+                      : type == ProgramType::webClient || type == ProgramType::javaGui ? "Agent  "
+                                                                                       : "       ";
+    return formatNarrow("\n%32s thread %s%2u================>\n", thread->name, tag, thread->number);
+}
+
 std::string Trace::State::prefix(const TraceThread* thread) {
     std::string text;
     if (traceOn(TR_TIMESTAMP)) {
@@ -149,18 +163,7 @@ std::string Trace::State::prefix(const TraceThread* thread) {
                              std::string_view(now.time).substr(0, now.time.find(' ')), micros / 1000);
     }
     if (traceOn(TR_PID)) text += formatNarrow("[%.6u] ", GetCurrentProcessId());
-    if (thread) {
-        const std::uint32_t id = GetCurrentThreadId();
-        if (id != lastThread) {
-            const char* tag = type == ProgramType::acceptor                                    ? "CAD    "
-                              : type == ProgramType::webClient || type == ProgramType::javaGui ? "Agent  "
-                                                                                               : "       ";
-            text.insert(
-                0, formatNarrow("\n%32s thread %s%2u================>\n", thread->name, tag, thread->number));
-            lastThread = id;
-        }
-        text += formatNarrow("[%u] ", id);
-    }
+    if (thread) text += formatNarrow("[%u] ", GetCurrentThreadId());
     if (traceOn(TR_CLIENTTYPE)) {
         const auto tag = static_cast<std::size_t>(type);
         text += tag < std::size(programTags) ? programTags[tag] : "[ctUnkown    ]";
@@ -170,17 +173,21 @@ std::string Trace::State::prefix(const TraceThread* thread) {
 }
 
 void Trace::State::line(std::string_view text, const TraceThread* thread) {
-    if (output.isConsole())
-        write(text);
-    else
-        write(prefix(thread) + std::string(text));
+    if (!output.isConsole()) return write(banner(thread) + prefix(thread) + std::string(text));
+    if (const std::string name = banner(thread); !name.empty()) write(name);
+    write(text);
 }
 
-void Trace::State::write(std::string_view text) {
+void Trace::State::write(std::string_view text, Reason reason) {
     if (output.write(text).ok()) return;
+    const DWORD error = GetLastError();
     const std::string name = toUtf8(output.name());
     close(true);
-    std::printf("Unable to write to trace file %s. Tracing disabled.\n", name.c_str());
+    if (reason == Reason::told)
+        std::printf("Unable to write to trace file %s error is (%u) %s. Tracing disabled.\n", name.c_str(),
+                    error, toUtf8(psGetErrorText(error)).c_str());
+    else
+        std::printf("Unable to write to trace file %s. Tracing disabled.\n", name.c_str());
 }
 
 void traceLine(std::string_view text, std::source_location where) {
@@ -198,7 +205,7 @@ void traceWrite(std::string_view text) {
 
 void trWriteRaw(std::string_view text) {
     withTrace([&](Trace::State& trace) {
-        if (trace.active()) trace.write(text);
+        if (trace.active()) trace.write(text, Trace::State::Reason::told);
     });
 }
 
@@ -279,7 +286,9 @@ void Trace::State::close(bool closeOutput) {
     clearTraceClasses();
     if (closeOutput) {
         const std::string name = toUtf8(output.name());
-        if (output.close().failed()) std::printf("Unable to close trace output file %s\n", name.c_str());
+        if (output.close().failed())
+            std::printf("Unable to close trace output file %s: %s \n", name.c_str(),
+                        toUtf8(psGetErrorText(GetLastError())).c_str());
     }
     sizes = {};
     prefixPending = true;

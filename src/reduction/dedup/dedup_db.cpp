@@ -9,6 +9,7 @@
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
 #include "base/text/hex_text.h"
+#include "base/trace/instrumentation.h"
 #include "base/trace/trace_diagnostics.h"
 #include "localdb/codes.h"
 
@@ -113,10 +114,12 @@ void DedupDB::Close() {
 }
 
 bool DedupDB::QueryEntry(std::u16string_view storagePool, const ChunkId& chunk) {
+    const InstrInterval timed(InstrCategory::queryDedupCache);
     return database_.dbEntryExists(keyOf(storagePool, chunk)) == rc::alreadyExists;
 }
 
 Rc DedupDB::SetEntry(std::u16string_view storagePool, const ChunkId& chunk) {
+    const InstrInterval timed(InstrCategory::updateDedupCache);
     const std::lock_guard lock(mutex_);
     const std::u16string key = keyOf(storagePool, chunk);
     const auto now = std::chrono::system_clock::now().time_since_epoch();

@@ -33,6 +33,7 @@ Rc cuGetAdmCmdResp(SessionObject& session, std::string& piece) {
         ZAR_TRACE(TR_SESSION, "%s\n", nlMsgText(20707, rc));
         return rc;
     }
+    if (!verb.is<verb::AdmCmdResp>()) ZAR_TRACE(TR_SESSION, "%s\n", nlMsgText(20708, verb.view().code()));
     if (!verb.is<verb::AdmCmdResp>()) return refuseVerb(session, verb, verb::AdmCmdResp::code);
     const ByteView text = verb.view().body();
     piece.assign(reinterpret_cast<const char*>(text.data()), text.size());

@@ -13,6 +13,7 @@
 #include "session/transport/comm_object.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
+#include "system/codes.h"
 #include "system/machine/installation.h"
 #include "wire/dedup_verbs.h"
 #include "wire/lan_free_options.h"
@@ -131,8 +132,8 @@ Rc cuSendQryNodes(VerbParty& party, std::u16string_view name, std::uint8_t type)
 
 Rc cuGetQryNodesResp(AnswerLoop& answers, NodeDescription& node) {
     verb::QryNodesResp answer;
-    if (Rc rc = answers.next(answer); rc.failed()) return rc;
-    if (answer.verbVersion != 1) return rc::outOfSequence;
+    if (Rc rc = answers.next(answer); rc.failed()) return rc == rc::outOfSequence ? rc::unexpected : rc;
+    if (answer.verbVersion != 1) return rc::unexpected;
     const TextRules rules = answers.textRules();
     FirstFailure failure;
     failure.note(answer.nodeName.read(node.name, rules, 64));

@@ -98,6 +98,7 @@ Rc cuPSQry(VerbParty& party, std::u16string_view node) {
     StrUprAscii(upper);
     verb::PSQry policy;
     policy.node = upper;
+    ZAR_TRACE(TR_VERBINFO, "%s\n", nlMsgText(20136, upper));
     return query(party, policy);
 }
 
@@ -143,8 +144,13 @@ Rc psqSendQuery(SessionObject& session, std::u16string_view node) {
     Rc rc;
     while ((rc = answers.next(response)).ok()) {
         if (Rc tooMuch = size.add(response.psData); tooMuch.failed()) return tooMuch;
+        ZAR_TRACE(TR_VERBINFO, "%s\n", nlMsgText(20143, response.psData.size()));
         if (Rc bad = reader.add(response.psData); bad.failed()) return bad;
     }
+    if (rc == rc::outOfSequence)
+        ZAR_TRACE(TR_SESSION, "%s\n", nlMsgText(20141));
+    else if (rc != rc::finished)
+        ZAR_TRACE(TR_SESSION, "%s\n", isCommFailure(rc) ? nlMsgText(20142, rc) : nlMsgText(20140, rc));
     if (rc == Rc(abortReason::noMatch)) return rc::noPolicySet;
     if (rc != rc::finished) return rc;
 

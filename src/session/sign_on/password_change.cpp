@@ -339,7 +339,7 @@ Rc scRegisterNode(SessionObject& session) {
     }
     (void)session.close();
     if (rc.failed()) {
-        sessionPrompts().notice(session, SessionNotice::registrationFailed);
+        if (rc != rc::tlsRequired) sessionPrompts().notice(session, SessionNotice::registrationFailed);
         return rc;
     }
     attr.serverAffinityId = 0;

@@ -18,6 +18,7 @@
 #include "base/text/format.h"
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
+#include "platform/errors.h"
 #include "platform/processes/console.h"
 #include "session/codes.h"
 #include "session/session.h"
@@ -158,8 +159,10 @@ Rc AcceptorObj::acceptor() {
         }
         if (rc == rc::noMemory)
             (void)psThreadDelay(pauseWithoutMemory);
-        else if (rc.failed())
+        else if (rc.failed()) {
+            if (const DWORD error = GetLastError()) nlPrintf(9959, error, rc);
             return rc;
+        }
     }
 }
 

@@ -193,7 +193,10 @@ Rc CommObject::put(BufferLease verb, std::size_t size, BufferTransport::Urgency 
 Rc CommObject::protect(BufferLease& verb, const VerbView& view) {
     if (crc == CrcProtocol::dataVerbs && !isDataVerb(view.code())) return {};
     verb::CRC announced;
-    announced.crcValue = utCrc32Update(view.bytes(), 0);
+    {
+        const InstrInterval timed(InstrCategory::crc);
+        announced.crcValue = utCrc32Update(view.bytes(), 0);
+    }
     announced.vbFollowing = view.code();
     ZAR_TRACE(TR_SESSVERB, "Calculated CRC value: %x\n", announced.crcValue);
     if (testFlag(TEST_CRC)) [[unlikely]]

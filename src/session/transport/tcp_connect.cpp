@@ -8,6 +8,8 @@
 #include "base/threads/shutdown.h"
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
+#include "base/win32_rc.h"
+#include "platform/errors.h"
 #include "platform/text/text.h"
 #include "session/codes.h"
 
@@ -167,7 +169,10 @@ std::u16string hostAddress(std::u16string_view host, CommMethod method) {
     if (name.empty()) (void)winsock::gethostname(name);
     std::vector<Address> addresses;
     if (GetHostnameOrNumber(name, 0, method, addresses).ok()) return toUtf16(addresses.front().text());
-    (void)errorLogWrite("TcpCSPmtGetClientAddress: Unable to resolve client address.\n");
+    if (method == CommMethod::v6Tcpip)
+        nlPrintf(1770, name, GetLastError(), psGetErrorText(GetLastError()));
+    else
+        (void)errorLogWrite("TcpCSPmtGetClientAddress: Unable to resolve client address.\n");
     return {};
 }
 

@@ -34,7 +34,7 @@ namespace {
 
 // The result of a sign-on that clients show as rc::dbDownlevel: the older ones, too, tell people then that
 // they have to be updated.
-constexpr std::uint8_t clientTooOld = rc::dbDownlevel.number() - 50;
+constexpr std::uint8_t refusedWithResult31 = rc::dbDownlevel.number() - 50;
 constexpr std::uint8_t cantLookUp = 12;  // clients say so, and not that somebody is locked out
 
 bool signsOff(const ReceivedVerb& verb) {
@@ -329,7 +329,7 @@ void ClientSession::admit(const ClientFacts& client, verb::SignOnResp& answer, v
         ownSalt_ = OwnKey::fromRecord(keys_).salt;
     answer.ownSalt = ownSalt_.revealBytes();
     if (answer.resultCode == signOnResult::accepted && answer.authentication != 0 && isTooOld(client))
-        answer.resultCode = clientTooOld;
+        answer.resultCode = refusedWithResult31;
 
     enhanced.version = 2;
     enhanced.resultCode = answer.resultCode;

@@ -376,6 +376,7 @@ private:
 ClientUtil::ClientUtil() {
     const auto options = optGetCurrentOptions();
     zar::StrCpy(information_.language, options->languageCode);
+    zar::StrCpy(information_.messages, options->repositoryPath);
     zar::StrCpy(information_.errorLog, options->errorLogName);
     zar::StrCpy(information_.installation, psGetZarDir().value_or(u""));
     zar::StrCpy(information_.logs, options->errorLogName.substr(0, options->errorLogName.rfind(u'\\') + 1));
@@ -467,7 +468,9 @@ PiObj* ClientUtil::newSnapshotPluginObject(std::int32_t* rc, std::uint8_t provid
     if (!rc || ids.empty()) return nullptr;
     for (const std::uint16_t id : ids) {
         const PiAppInfo* const info = current<PluginTable>()->piGetPluginInfo(id);
-        if (info && info->provider && info->provider->snapProvider == provider) return begin(id, *rc);
+        if (info && info->provider && info->provider->stVersion == 1 &&
+            info->provider->snapProvider == provider)
+            return begin(id, *rc);
     }
     *rc = rc::providerMissing.number();
     return nullptr;

@@ -212,8 +212,8 @@ Rc HdwObject::hdwPerformAction() {
         if (row == actions().end()) return Rc(static_cast<std::int32_t>(returnCode));
         for (const Field& field : row->results) results[field.at] = answer.number(field.at, field.width);
         for (const auto& each : handedOn)
-            if (const auto result = results.find(each.result); result != results.end())
-                operands[each.operand] = result->second;
+            if (std::ranges::find(row->results, each.result, &Field::at) != std::end(row->results))
+                operands[each.operand] = results[each.result];
     } else {
         ZAR_TRACE(TR_HCI, "Failed to perform an action.\nAction Type: <%d> RC: <%d> piHdwRc: <%d>\n", action,
                   called, returnCode);

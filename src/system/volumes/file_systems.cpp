@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/codes.h"
+#include "base/messages/messages.h"
 #include "base/text/numbers.h"
 #include "base/text/strings.h"
 #include "base/trace/trace_diagnostics.h"
@@ -61,6 +62,11 @@ bool isOnClusterDisk(const fileSpec_t& spec) {
            psIsClusterVolume(spec.fs);
 }
 
+void tellInvalid(const std::string& what, Rc rc, int line) {
+    ZAR_TRACE(TR_FS, "fioStatFS(): %s\n", what);
+    static_cast<void>(nlMsgTextLog(5250, "fioStatFS", what, rc, __FILE__, line));
+}
+
 // What kind of drive holds the root; a failure for one that no file space can lie on.
 Rc classify(const fileSpec_t& spec, const std::u16string& root, UINT& type, fsStatInfo_t& info) {
     type = GetDriveTypeW(root.c_str());
@@ -71,8 +77,9 @@ Rc classify(const fileSpec_t& spec, const std::u16string& root, UINT& type, fsSt
     const bool isNone = type == DRIVE_UNKNOWN || type == DRIVE_NO_ROOT_DIR;
     const bool mayBeRaw = type == DRIVE_NO_ROOT_DIR && spec.space->useVolumeName;
     if ((isNone && !isDevice && !mayBeRaw) || type > DRIVE_RAMDISK) {
-        ZAR_TRACE(TR_FS, "fioStatFS(): '%s' has drive type %u\n", root, type);
-        return type > DRIVE_RAMDISK ? rc::systemError : rc::invalidFileSystem;
+        const Rc rc = type > DRIVE_RAMDISK ? rc::systemError : rc::invalidFileSystem;
+        tellInvalid(formatNarrow("Invalid file system '%s' drive type '%d'", root, type), rc, __LINE__);
+        return rc;
     }
     info.isRemovable = type == DRIVE_REMOVABLE || type == DRIVE_CDROM;
     info.isRemote = type == DRIVE_REMOTE;
@@ -150,10 +157,20 @@ void setSizes(fsStatInfo_t& info, std::uint64_t capacity, std::uint64_t used) {
     info.fsGUICapacity = capacity ? static_cast<double>(capacity) / 1024 + 0.5 : 0.0;
 }
 
-Rc readSizes(const std::u16string& root, fsStatInfo_t& info) {
+// 0 where no single device holds the volume, or nobody may look.
+std::uint64_t deviceSize(const fileSpec_t& spec) {
+    std::u16string device;
+    std::uint64_t length = 0;
+    return psGetDevIoDriveString(spec, device).ok() && GetDevIoVolInfo(device, length).ok() ? length : 0;
+}
+
+Rc readSizes(const fileSpec_t& spec, const std::u16string& root, fsStatInfo_t& info) {
     ULARGE_INTEGER total, free;
     if (GetDiskFreeSpaceExW(root.c_str(), nullptr, &total, &free)) {
-        setSizes(info, total.QuadPart, total.QuadPart - std::min(free.QuadPart, total.QuadPart));
+        const bool isLocal = !info.isRemote && !info.isRemovable;
+        // File systems need some of the device for themselves. One may lie on several.
+        const std::uint64_t capacity = std::max(total.QuadPart, isLocal ? deviceSize(spec) : 0);
+        setSizes(info, capacity, capacity - std::min(free.QuadPart, capacity));
         return {};
     }
     const DWORD error = GetLastError();
@@ -195,7 +212,7 @@ Rc readVolume(const fileSpec_t& spec, const std::u16string& root, UINT type, fsS
     info.fsType = fieldText(typeName);
     setType(info);
     if (const Rc rc = nameVolume(spec, root, type, info); rc.failed()) return rc;
-    const Rc rc = readSizes(root, info);
+    const Rc rc = readSizes(spec, root, info);
     info.valid = rc.ok() || rc == rc::sizesUnreadable;
     return rc;
 }
@@ -240,7 +257,11 @@ Rc fioStatFS(fileSpec_t& spec, fsStatInfo_t& info) {
     }
     const std::u16string root = rootOf(spec, info);
     if (root.empty()) {
-        traceErrorMsg(TR_FS, "fioStatFS(): no volume behind '%s'\n", spec.fs);
+        if (spec.volAliasInUse)
+            tellInvalid(formatNarrow("Invalid Snapshotroot value, failed to parse '%s'", spec.fs),
+                        rc::invalidFileSystem, __LINE__);
+        else
+            traceErrorMsg(TR_FS, "fioStatFS(): no volume behind '%s'\n", spec.fs);
         return rc::invalidFileSystem;
     }
     info.isMountPoint = spec.space->useVolumeName;

@@ -141,12 +141,15 @@ Rc ApiSession::open(const ApiSignOn& signOn, RunDedup& run, std::unique_ptr<ApiS
     };
     const std::shared_ptr<SessionObject> session = newSession(Counted::yes);
     if (!session) return rc::limitReached;
+    session->attr.takeParentAffinity = session->options()->deduplication;
     if (const Rc rc = checkSession(*session, signOn.beside ? CheckFor::use : CheckFor::options); rc.failed())
         return rc;
     std::unique_ptr<ConsumerDedup> dedup = ConsumerDedup::of(run, *session, [&] {
         std::shared_ptr<SessionObject> questions = newSession(Counted::no);
         if (!questions) return questions;
         questions->attr.extraBuffers = 4;  // questions and answers are on their way at once
+        questions->attr.parentAffinityId = session->attr.parentAffinityId;
+        questions->attr.sendParentAffinity = true;
         return checkSession(*questions).ok() ? questions : nullptr;
     });
     opened.reset(new ApiSession(session, std::move(dedup)));

@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "base/codes.h"
+#include "base/text/display_names.h"
 #include "base/trace/trace.h"
 #include "base/trace/trace_flags.h"
 #include "filedata/codes.h"
@@ -243,9 +244,11 @@ std::vector<std::uint8_t> vmSetObjInfoDiskData(VmDiskInfo info) {
     put(37, info.incrementalSize);
     put(45, info.blocksPerMblk);
     put(49, info.blockSize);
+    // "[datastore] machine/disk", or a path: the disk's own name stays.
+    const std::u16string location = utShortenPath(info.location, 79, u']', u'/');
     return withTexts(
         put.take(),
-        {{12, info.label, 19}, {20, info.changeId, 79}, {16, info.uuid, 38}, {24, info.location, 79, true}});
+        {{12, info.label, 19}, {20, info.changeId, 79}, {16, info.uuid, 38}, {24, location, 79, true}});
 }
 
 Rc vmGetObjInfoDisk(ByteView record, VmDiskInfo& info) {
