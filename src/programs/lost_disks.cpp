@@ -6,6 +6,7 @@
 
 #include "platform/names/path_map.h"
 #include "platform/volumes/mount_table.h"
+#include "programs/stored_days.h"
 #include "session/conversation/server_clock.h"
 #include "session/session.h"
 #include "system/paths/operands.h"
@@ -77,7 +78,7 @@ StoredFolders::StoredFolders(SessionObject& session, const std::optional<dsDate>
     : session_(session), isLoaded_(server_.load().ok()) {
     if (!pitDate) return;
     const SessionLock lock(session);
-    question_.pitDate = ServerClock(session).toTheirs(*pitDate);
+    question_.pitDate = storedMoment(session, table_, {}, ServerClock(session).toTheirs(*pitDate));
 }
 
 bool StoredFolders::hasIn(const std::string& folder) {

@@ -46,6 +46,7 @@ std::vector<Period> periodsOf(const PolicySet& policy, const SoundTime& time, Se
         return mgmtClass.backup &&
                (mgmtClass.backup->versionsExists != noLimit || mgmtClass.backup->versionsDeleted != noLimit);
     });
+    if (areCounted || !limits.empty()) limits.insert(daysOfPatience);
     if (since == 0 && areCounted) return {{0, longestTime}};
     if (since == 0 && !limits.empty()) return {{0, time.now() - *limits.begin() * day + *aheads.rbegin()}};
     for (const std::uint16_t days : limits)

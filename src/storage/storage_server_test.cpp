@@ -192,7 +192,7 @@ TEST_F(StorageServerTest, aTransactionSeesItsOwnChanges) {
         contents[object.ll] +=
             client->retrieve({object.id}).at(0) + (object.state == ObjState::active ? "+" : " ");
     EXPECT_EQ(contents,
-              (std::map<std::u16string, std::string>{{u"a", "a2 a3+"}, {u"c", "c2 "}, {u"x", "b1 x2+"}}));
+              (std::map<std::u16string, std::string>{{u"a", "a2 a3+"}, {u"c", "c1 c2 "}, {u"x", "b1 x2+"}}));
     EXPECT_EQ(client->find(fs, u"\\many\\", u"*").size(), 40u);
 }
 
@@ -211,8 +211,8 @@ TEST_F(StorageServerTest, versionsAreThinnedAndTheirSpaceComesBack) {
     EXPECT_EQ(client->expire(fs, u"\\", u"f"), 0);
     EXPECT_EQ(client->expire(fs, u"\\", u"f"), 4);  // there is none any more
     found = client->find(fs, u"\\", u"f", ObjState::any);
-    ASSERT_EQ(found.size(), 1u);
-    EXPECT_EQ(client->retrieve({found[0].id}), std::vector<std::string>{"version 5"});
+    ASSERT_EQ(found.size(), 2u) << "it may have been away for a night";
+    EXPECT_EQ(client->retrieve({found[1].id}), std::vector<std::string>{"version 5"});
 
     // Half of all objects go, and with them their space.
     EXPECT_EQ(client->begin(), Rc());

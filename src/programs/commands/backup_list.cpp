@@ -7,6 +7,7 @@
 #include "base/text/format.h"
 #include "platform/text/text.h"
 #include "programs/shown_names.h"
+#include "programs/stored_days.h"
 #include "programs/stored_objects.h"
 #include "session/conversation/server_clock.h"
 #include "session/session.h"
@@ -26,7 +27,11 @@ public:
           options_(options),
           take_(take),
           node_(upperNode(toUtf16(options.value(u"FROMNODE")))),
-          clock_(session) {}
+          clock_(session) {
+        ServerCorrTable table(node_);
+        if (!options.pitDate || table.ctGetTable(session).failed()) return;
+        moment_ = storedMoment(session, table, node_, clock_.toTheirs(*options.pitDate));
+    }
 
     Rc show(const fileSpec_t& spec) override {
         const bool versions = options_.has(u"INACTIVE") || options_.pitDate;
@@ -36,7 +41,7 @@ public:
                                                                        : ObjType::filesAndDirs,
                                 .node = node_,
                                 .objState = versions ? ObjState::any : ObjState::active,
-                                .pitDate = clock_.toTheirs(options_.pitDate.value_or(dsDate()))};
+                                .pitDate = moment_};
         if (Rc rc = cuBackQryEnh(session_, query); rc.failed()) return rc;
         BackupAnswers answers(session_);
         BackupObject object;
@@ -49,9 +54,7 @@ public:
         return rc == rc::finished || rc == Rc(abortReason::noMatch) ? Rc() : rc;
     }
 
-    StoredQuestion question() const {
-        return {.node = node_, .pitDate = clock_.toTheirs(options_.pitDate.value_or(dsDate()))};
-    }
+    StoredQuestion question() const { return {.node = node_, .pitDate = moment_}; }
 
 private:
     bool isFromThen(const dsDate& date) const {
@@ -78,6 +81,7 @@ private:
     const std::function<Rc(const FoundBackup&)>& take_;
     const std::u16string node_;  // whose they are; empty: this machine's
     const ServerClock clock_;
+    dsDate moment_;  // that is asked for
 };
 
 }  // namespace

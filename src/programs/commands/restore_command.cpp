@@ -10,6 +10,7 @@
 #include "archive/listed_kinds.h"
 #include "base/codes.h"
 #include "base/files/files.h"
+#include "base/text/dates.h"
 #include "base/text/name_tests.h"
 #include "base/text/strings.h"
 #include "base/threads/shutdown.h"
@@ -33,6 +34,7 @@
 #include "programs/rebuilt_place.h"
 #include "programs/saved_databases.h"
 #include "programs/shown_names.h"
+#include "programs/stored_days.h"
 #include "programs/stored_objects.h"
 #include "programs/stored_run.h"
 #include "restore/list_building.h"
@@ -72,15 +74,6 @@ Rc find(SessionObject& session, KnownFileSpaces& server, std::u16string path, co
     source.stored = storedAs(session, source.spec, question);
     return source.stored == Stored::folder ? parseRestOperand(source.path += u'\\', server, source.spec)
                                            : rc::success;
-}
-
-// The dates were typed as those of this machine.
-void askInServersTime(SessionObject& session, CommandOptions& options) {
-    if (!options.pitDate && !options.fromDate && !options.toDate) return;
-    const SessionLock lock(session);
-    const ServerClock clock(session);
-    for (std::optional<dsDate>* date : {&options.pitDate, &options.fromDate, &options.toDate})
-        if (*date) *date = clock.toTheirs(**date);
 }
 
 std::optional<PreservePath> preservePathOf(std::string_view value) {
@@ -324,11 +317,11 @@ private:
         const Rc opened =
             command_.set ? client_.openBackupSet(*command_.set, session_) : client_.openSession(session_);
         if (opened.failed()) return opened;
-        askInServersTime(*session_, options_);
         table_ = std::make_shared<ServerCorrTable>(node_);
         if (command_.set) table_->ctSetVolumes(*command_.set);
         server_.emplace(*table_, *session_);
         if (const Rc rc = server_->load(); rc.failed()) return rc;
+        askInServersTime();
         question_ = {.repository = command_.repository,
                      .node = node_,
                      .set = command_.set ? table_.get() : nullptr,
@@ -338,6 +331,21 @@ private:
         for (const std::string& typed : sources_)
             paths_.push_back(storedPath(*session_, console_, *server_, *table_, typed, question_));
         return {};
+    }
+
+    // The dates were typed as those of this machine.
+    void askInServersTime() {
+        if (!options_.pitDate && !options_.fromDate && !options_.toDate) return;
+        const SessionLock lock(*session_);
+        const ServerClock clock(*session_);
+        for (std::optional<dsDate>* date : {&options_.pitDate, &options_.fromDate, &options_.toDate})
+            if (*date) *date = clock.toTheirs(**date);
+        if (!options_.pitDate || command_.set) return;
+        const dsDate moment = storedMoment(*session_, *table_, node_, *options_.pitDate);
+        if (moment != *options_.pitDate && command_.bringsObjects)
+            console_.say("A backup was on its way then. This is what there was before it, at " +
+                         dateToString(clock.toOurs(moment)) + ".");
+        options_.pitDate = moment;
     }
 
     // All of a set or of what has this description, unless files of it are named. A folder here that
@@ -598,9 +606,21 @@ private:
             console_.say("'zarc restart restore' goes on with it.");
         if (result.ok()) (void)tellOfDatabases(Came::rest);
         if (!command_.set && result.ok()) tellOfListedFolder();
+        if (result.ok() && command_.func == RestoreFunc::restore && !command_.set && !options_.pitDate)
+            tellOfOpenRun();
         if (!caller.empty() && command_.bringsObjects) tellOfOwner(folder, isNew, caller);
         if (command_.bringsObjects && !destination_.empty()) tellWhatIsLeft(console_, destination_, result);
         return result;
+    }
+
+    // What came back is older then than people think.
+    void tellOfOpenRun() {
+        if (wantedDetail() == Detail::quiet || paths_.empty()) return;
+        Source source;
+        if (find(*session_, *server_, paths_.front(), question_, source).failed()) return;
+        const std::string text =
+            openRunText(*session_, source.spec.fsID, node_, typedPathOf(withoutEnd(paths_.front())));
+        if (!text.empty()) console_.say(text);
     }
 
     bool tellOfDatabases(Came came) {

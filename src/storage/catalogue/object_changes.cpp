@@ -42,6 +42,12 @@ const CopyGroup& ObjectChanges::rulesOf(std::uint32_t mgmtClass) const {
     return found && found->backup ? *found->backup : keepAll;
 }
 
+// Whether it has ended so many days ago.
+bool ObjectChanges::isOver(const Kept& version, std::uint16_t days) const {
+    const std::uint64_t number = version.endNumber != 0 ? version.endNumber : version.id;
+    return days != noLimit && time_.of(version.ended, number) + days * day <= time_.now();
+}
+
 Rc ObjectChanges::directoryOf(const ObjectKey& name, bool create, std::int64_t& directory) {
     if (lastDirectory_ != 0 && lastFileSpace_ == name.fileSpace && lastRepository_ == name.repository &&
         std::ranges::equal(lastPath_, name.hl)) {
@@ -210,6 +216,7 @@ Rc ObjectChanges::insert(const NewVersion& version, std::uint64_t& id) {
         if (const Rc rc = endActive(directory, version.name); rc.failed()) return rc;
     if (const Rc rc = takeNumber(id); rc.failed()) return rc;
     ++inserted_;
+    if (!version.archive && !version.group && !version.leadsGroup) backedUp_ = version.name.fileSpace;
     auto flags =
         static_cast<std::uint16_t>((version.leadsGroup ? StoredVersion::leaderOf(*version.leadsGroup) : 0) |
                                    (version.group ? StoredVersion::isMember : 0) |
@@ -311,19 +318,21 @@ Rc ObjectChanges::rebindAll() {
 }
 
 Rc ObjectChanges::rebindNow(std::int64_t directory, ByteView name, ObjType type, std::uint32_t mgmtClass) {
-    constexpr std::size_t few = 32;
     std::vector<Kept> versions;
-    if (const Rc rc = versionsOf(directory, name, type, versions, few + 1); rc.failed()) return rc;
-    const bool areMany = versions.size() > few;
-    if (areMany) versions.resize(1);
-    for (Kept& version : versions) {
-        if (const Rc rc = rebindOne(version, mgmtClass); rc.failed()) return rc;
-        changed_.push_back(version.id);
-    }
-    if (!areMany) return thin(directory, versions);
-    leavesVersions_ = true;
-    return sql_.run("INSERT OR IGNORE INTO unsettled VALUES(?, ?, ?)", directory, name,
-                    versions.front().type);
+    if (const Rc rc = versionsOf(directory, name, type, versions, 2); rc.failed() || versions.empty()) return rc;
+    Kept& newest = versions.front();
+    if (const Rc rc = rebindOne(newest, mgmtClass); rc.failed()) return rc;
+    changed_.push_back(newest.id);
+    if (versions.size() == 1 && newest.ended == 0) return {};
+    return sql_.run("INSERT OR REPLACE INTO unsettled VALUES(?, ?, ?, ?)", directory, name, newest.type,
+                    time_.now() + daysOfPatience * day);
+}
+
+Rc ObjectChanges::settleSoon(std::uint64_t version) {
+    return sql_.run(
+        "INSERT INTO unsettled SELECT directory, wholeName, type, 0 FROM versions WHERE id = ? "
+        "ON CONFLICT DO UPDATE SET due = 0",
+        version);
 }
 
 // In a container only the newest one is told, by which the others go here, too.
@@ -339,7 +348,8 @@ Rc ObjectChanges::settleOne(std::size_t& changed, bool& isDone) {
     std::vector<std::uint8_t> name;
     ObjType type{};
     {
-        SqlRows row = sql_.query("SELECT directory, name, type FROM unsettled LIMIT 1");
+        SqlRows row = sql_.query("SELECT directory, name, type FROM unsettled WHERE due <= ? LIMIT 1",
+                                 time_.now());
         isDone = !row.next();
         if (isDone) return row.result();
         directory = row.number(0);
@@ -354,7 +364,7 @@ Rc ObjectChanges::settleOne(std::size_t& changed, bool& isDone) {
         if (++changed > settledTogether) return {};
         if (const Rc rc = rebindOne(version, versions.front().mgmtClass); rc.failed()) return rc;
     }
-    const Rc rc = thin(directory, versions);
+    const Rc rc = thin(directory, versions, Patience::no);
     return rc.ok() ? sql_.run("DELETE FROM unsettled WHERE directory = ? AND name = ? AND type = ?",
                               directory, name, type)
                    : rc;
@@ -415,16 +425,45 @@ Rc ObjectChanges::thin(std::int64_t directory, ByteView name) {
     return {};
 }
 
-// All versions of one object, newest first. The newest decides which rules hold.
-Rc ObjectChanges::thin(std::int64_t directory, std::vector<Kept>& versions) {
+// Whether the class of the newest version has changed lately: by a backup that has found nothing else new, or
+// with a new version, after which this one, the newest with another class, has ended.
+Rc ObjectChanges::isRebound(const Kept& version, bool& lately) {
+    Rc rc;
+    lately = !isOver(version, daysOfPatience) ||
+             sql_.value(rc,
+                        "SELECT 1 FROM versions v CROSS JOIN unsettled u ON u.directory = v.directory AND "
+                        "u.name = v.wholeName WHERE v.id = ? AND u.due > ?",
+                        version.id, time_.now());
+    return rc;
+}
+
+// All versions of one object, newest first. The newest decides which rules hold. But a file that was deleted
+// lately may have been away for a night, and a class may have been missing in the options: until that is sure,
+// the older versions stay as if there had been nothing.
+Rc ObjectChanges::thin(std::int64_t directory, std::vector<Kept>& versions, Patience patience) {
     if (versions.size() < 2 && (versions.empty() || versions.front().ended == 0)) return {};
-    const CopyGroup& rules = rulesOf(versions.front().mgmtClass);
+    const Kept& newest = versions.front();
+    const CopyGroup* rules = &rulesOf(newest.mgmtClass);
+    const bool isPatient = patience == Patience::yes &&
+                           (sameKind(newest.type, ObjType::file) || newest.type == ObjType::directory);
+    const auto other = std::ranges::find_if(
+        versions, [&](const Kept& version) { return version.mgmtClass != newest.mgmtClass; });
+    bool hadOther = false;
+    CopyGroup longer;
+    if (isPatient && other != versions.end())
+        if (const Rc rc = isRebound(*other, hadOther); rc.failed()) return rc;
+    if (hadOther) {
+        longer = *rules;
+        rules = &longer;
+        const CopyGroup& before = rulesOf(other->mgmtClass);
+        for (std::uint16_t CopyGroup::*limit : {&CopyGroup::versionsExists, &CopyGroup::versionsDeleted,
+                                                &CopyGroup::retainExtra, &CopyGroup::retainOnly})
+            longer.*limit = std::max(longer.*limit, before.*limit);
+    }
     const bool exists = std::ranges::find(versions, 0, &Kept::ended) != versions.end();
-    const std::uint16_t most = exists ? rules.versionsExists : rules.versionsDeleted;
-    const auto over = [&](const Kept& version, std::uint16_t days) {
-        const std::uint64_t number = version.endNumber != 0 ? version.endNumber : version.id;
-        return days != noLimit && time_.of(version.ended, number) + days * day <= time_.now();
-    };
+    const bool mayComeBack = isPatient && !isOver(newest, daysOfPatience);
+    const std::uint16_t most = exists || mayComeBack ? rules->versionsExists : rules->versionsDeleted;
+    const auto over = [&](const Kept& version, std::uint16_t days) { return isOver(version, days); };
 
     // Members go with their group, but differences are versions like others.
     const auto goesAlong = [](const Kept& version) {
@@ -435,7 +474,7 @@ Rc ObjectChanges::thin(std::int64_t directory, std::vector<Kept>& versions) {
         return most > 1 && std::ranges::any_of(std::span(&last + 1, std::to_address(versions.end())),
                                                [&](const Kept& older) {
                                                    return !goesAlong(older) && older.type != ObjType::base &&
-                                                          !over(older, rules.retainExtra);
+                                                          !over(older, rules->retainExtra);
                                                });
     };
 
@@ -450,7 +489,7 @@ Rc ObjectChanges::thin(std::int64_t directory, std::vector<Kept>& versions) {
         const bool onlyOne = !exists && kept == 0;
         const bool keep =
             version.ended == 0 || ((most == noLimit || kept < most) &&
-                                   (!over(version, onlyOne ? rules.retainOnly : rules.retainExtra) ||
+                                   (!over(version, onlyOne ? rules->retainOnly : rules->retainExtra) ||
                                     (onlyOne && outlivesOlder(version))));
         if (keep)
             ++kept;
@@ -459,9 +498,7 @@ Rc ObjectChanges::thin(std::int64_t directory, std::vector<Kept>& versions) {
     }
     if (!removed.empty() && removed_ > mostThinned) {
         leavesVersions_ = true;
-        return sql_.run(
-            "INSERT OR IGNORE INTO unsettled SELECT directory, wholeName, type FROM versions WHERE id = ?",
-            removed.front()->id);
+        return settleSoon(removed.front()->id);
     }
     for (; !removed.empty(); removed.pop_back()) {
         const Kept& version = *removed.back();
@@ -611,10 +648,10 @@ Rc ObjectChanges::remove(std::uint64_t id, std::int64_t node) {
     tellRemovals();
     // Without their active one the others are those of a deleted object. The client may be about to name some
     // of them, so they are thinned by the next clean-up.
-    Rc rc = sql_.run(
-        "INSERT OR IGNORE INTO unsettled SELECT directory, wholeName, type FROM versions WHERE id = ? AND "
-        "ended IS NULL AND flags & ? = 0",
-        id, StoredVersion::isMember);
+    Rc rc;
+    const auto leavesOthers = sql_.value(
+        rc, "SELECT 1 FROM versions WHERE id = ? AND ended IS NULL AND flags & ? = 0", id, StoredVersion::isMember);
+    if (rc.ok() && leavesOthers) rc = settleSoon(id);
     std::optional<Kept> version;
     if (rc.ok()) rc = findVersion(id, version);
     return rc.ok() && version ? letGo(*version) : rc;

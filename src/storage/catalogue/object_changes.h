@@ -48,6 +48,9 @@ struct NewVersion {
     std::optional<ArchiveFacts> archive;  // nothing replaces it, and it replaces nothing
 };
 
+// For so many days older versions stay as they were, when a file is gone or its class is another one.
+constexpr std::uint16_t daysOfPatience = 30;
+
 class ObjectChanges {
 public:
     ObjectChanges(ObjectCatalogue& catalogue, const PolicySet& policy, Seconds now)
@@ -64,7 +67,8 @@ public:
     // These answer rc::notFound when the object has no active version.
     Rc expire(const ObjectKey& name);
     Rc update(const ObjectKey& name, std::optional<ByteView> owner, std::optional<ByteView> info);
-    // All versions, if there are any. Of many the newest one, which decides; the others follow by settle.
+    // The newest version, if there is one. The others follow by settle, after a while: the class may have been
+    // missing for a night.
     Rc rebind(const ObjectKey& name, std::uint32_t mgmtClass);
     // rc::alreadyExists when another object has the new name, unless the histories may be merged.
     Rc rename(const ObjectKey& name, ByteView newHl, ByteView newLl, bool merge);
@@ -121,6 +125,7 @@ public:
     std::uint64_t number() const { return number_; }  // of the transaction; its versions have lower ones
     std::uint64_t firstNumber() const { return firstNumber_; }
     std::uint64_t inserted() const { return inserted_; }
+    std::uint32_t backedUp() const { return backedUp_; }  // the file space that new files went to, or 0
 
 private:
     struct Kept {
@@ -171,7 +176,11 @@ private:
     // The active version, if any, becomes inactive.
     Rc endActive(std::int64_t directory, const ObjectKey& name);
     Rc activeVersion(const ObjectKey& name, std::int64_t& directory, std::uint64_t& id);
-    Rc thin(std::int64_t directory, std::vector<Kept>& versions);
+    enum class Patience : bool { no, yes };
+    Rc thin(std::int64_t directory, std::vector<Kept>& versions, Patience patience = Patience::yes);
+    bool isOver(const Kept& version, std::uint16_t days) const;
+    Rc isRebound(const Kept& version, bool& lately);
+    Rc settleSoon(std::uint64_t version);
     // By a restore that is not over, or by who reads from it otherwise.
     bool isNeeded(std::int64_t directory, const Kept& version, Rc& rc);
     // Removes the version, unless differences need it.
@@ -213,6 +222,7 @@ private:
     std::vector<Kept> versions_;
     std::unordered_map<std::uint64_t, unsigned> readTimes_;  // long histories, by their first version
     std::size_t readAgain_ = 0;                              // versions of those, too often
+    std::uint32_t backedUp_ = 0;
     std::size_t moved_ = 0, removed_ = 0;                    // versions, while others wait
 
     std::vector<NewRow> newRows_;  // of versions that the catalogue does not hold yet

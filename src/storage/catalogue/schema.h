@@ -369,6 +369,16 @@ CREATE INDEX olderPieces ON pieces(size) WHERE digestType = 2 AND size >= 65536;
 CREATE TABLE forms(number INTEGER PRIMARY KEY);
 INSERT INTO forms VALUES(1);
 )",
+
+    // 28. Objects with a new class wait before it counts for their older versions: until `due`. When backups of
+    // a user began to change a file space, and when they had ended: see stored_runs.h.
+    R"(
+ALTER TABLE unsettled ADD COLUMN due INTEGER NOT NULL DEFAULT 0;
+CREATE INDEX unsettledByDue ON unsettled(due);
+CREATE TABLE runs(
+    fileSpace INTEGER NOT NULL, user TEXT NOT NULL, began INTEGER NOT NULL, ended INTEGER,
+    PRIMARY KEY(fileSpace, user, began)) WITHOUT ROWID;
+)",
 };
 constexpr std::int64_t top = std::size(ladder);
 

@@ -8,6 +8,7 @@
 
 #include "base/text/bytes.h"
 #include "storage/catalogue/object_changes.h"
+#include "storage/catalogue/stored_runs.h"
 #include "storage/verbs/change_context.h"
 
 namespace zar {
@@ -33,6 +34,10 @@ public:
 
     // The file space, when it belongs to the session's node. 0, or the reason for an abort.
     std::uint16_t own(std::uint32_t fileSpace, StoredFileSpace*& record);
+    // Backups of this user.
+    StoredRuns runsIn(std::uint32_t fileSpace) {
+        return {catalogue.sql(), fileSpace, context.session.client.owner};
+    }
     std::uint16_t ownByName(ByteView name, StoredFileSpace*& record);
     // After one was removed.
     void forgetFileSpaces();

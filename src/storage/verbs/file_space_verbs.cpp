@@ -176,8 +176,10 @@ std::uint16_t fsUpd(ChangeRun& run, const Verb& verb) {
         if (what & fsUpdate::protectSize) record.protectSize = verb.protectSize;
         if (what & fsUpdate::macAddress) record.macAddress = copied(verb.macAddress.wire());
     }
-    const Rc rc = run.catalogue.saveFileSpace(record);
+    Rc rc = run.catalogue.saveFileSpace(record);
     run.objects.description.rows(Told::fileSpaces, record.id);
+    if (rc.ok() && what & (fsUpdate::backupStored | fsUpdate::backupCompleted))
+        rc = run.runsIn(record.id).end(run.now);
     if (rc.ok()) *known = std::move(record);
     return rc.ok() ? 0 : rc == rc::alreadyExists ? abortReason::fileSpaceExists : abortReason::of(rc);
 }

@@ -14,6 +14,7 @@
 #include "storage/catalogue/read_rights.h"
 #include "storage/catalogue/restore_moments.h"
 #include "storage/catalogue/sqlite.h"
+#include "storage/catalogue/stored_runs.h"
 #include "storage/catalogue/thinned_versions.h"
 #include "storage/verbs/client_session.h"
 #include "storage/verbs/verb_families.h"
@@ -320,12 +321,27 @@ private:
     Rc rc_;  // of the catalogue; other failures are the connection's
 };
 
-Rc answerNumber(ClientSession& session, SqlDatabase& sql, const dsDate& then) {
+// The number that the next version got then. For a file space also what that date stands for, or, without a date,
+// when the last backup began, if it has not ended.
+Rc answerNumber(ClientSession& session, ObjectCatalogue& catalogue, const verb::PITReconQry& question) {
+    const dsDate& then = question.toDate;
+    SqlDatabase& sql = catalogue.sql();
     RestoreMoment moment;
     verb::PITReconQryRespEnh answer;
     Rc rc = RestoreMoments::next(sql, moment);
     NamedMoment named(secondsOf(then));
     if (rc.ok() && !then.isZero()) rc = named.find(sql);
+    ReadRights rights;
+    dsDate::Bytes date;
+    if (rc.ok() && question.fsID != 0 && rights.find(session.asker(), catalogue, question.node).ok() &&
+        rights.seesFileSpace(question.fsID)) {
+        const Asker asker = session.asker();
+        StoredRuns runs(sql, question.fsID, asker.isOwnNode(question.node) ? asker.owner : u"*");
+        Seconds its = secondsOf(then);
+        rc = then.isZero() ? runs.findOpen(its) : runs.findMoment(its);
+        date = verbDate(its).bytes();
+        if (its != 0) answer.objInfo = date;
+    }
     if (rc.failed()) return session.endQuestion(abortReason::of(rc));
     answer.action = reconcileAction::number;
     answer.groupObjId = named.number();
@@ -341,7 +357,7 @@ Rc reconciliationQuery(ClientSession& session, const ReceivedVerb& verb) {
     ReadRights rights;
     Rc rc = session.store.catalogues.borrow(catalogue);
     if (rc.ok() && question.action == reconcileAction::number)
-        return answerNumber(session, catalogue->sql(), question.toDate);
+        return answerNumber(session, *catalogue, question);
     if (rc.ok()) rc = rights.find(session.asker(), *catalogue, question.node);
     if (rc.ok() && !rights.seesFileSpace(question.fsID)) rc = rc::notFound;
     if (rc == rc::notFound ||

@@ -1,0 +1,34 @@
+#include "programs/stored_days.h"
+
+#include "base/text/dates.h"
+#include "session/conversation/server_clock.h"
+#include "session/session.h"
+#include "system/paths/unc_names.h"
+#include "verbs/stored_moments.h"
+
+namespace zar {
+
+dsDate storedMoment(SessionObject& session, const ServerCorrTable& fileSpaces, std::u16string_view node,
+                    dsDate moment) {
+    const SessionLock lock(session);
+    // A run may concern several file spaces, and have begun with one of them long before another.
+    for (dsDate before; !moment.isZero() && moment != before;) {
+        before = moment;
+        for (const ServerCorrEntryPtr& fileSpace : fileSpaces.ctGetItems())
+            if (splitUncName(fileSpace->fsName) &&
+                cuQryMoment(session, fileSpace->fsID, node, moment).failed())
+                return before;
+    }
+    return moment;
+}
+
+std::string openRunText(SessionObject& session, std::uint32_t fsID, std::u16string_view node,
+                        const std::string& folder) {
+    const SessionLock lock(session);
+    dsDate began;
+    if (fsID == 0 || cuQryMoment(session, fsID, node, began).failed() || began.isZero()) return {};
+    return "The last backup of " + folder + " has not ended: it began at " +
+           dateToString(ServerClock(session).toOurs(began)) + ".";
+}
+
+}  // namespace zar
