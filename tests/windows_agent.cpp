@@ -14,8 +14,8 @@
 #include <string>
 #include <vector>
 
-#include "vm/host/json_text.h"
-#include "vm/host/machine_text.h"
+#include "vm/host/libvirt/json_text.h"
+#include "vm/host/machines/machine_text.h"
 
 using namespace zar;
 

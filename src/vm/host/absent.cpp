@@ -1,6 +1,6 @@
 // What the machines of this computer never have, or nobody can do for them yet.
 #include "vm/host/exports.h"
-#include "vm/host/libvirt.h"
+#include "vm/host/libvirt/libvirt.h"
 #include "vm/model/codes.h"
 
 namespace zar {

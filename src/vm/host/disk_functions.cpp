@@ -4,10 +4,10 @@
 
 #include "base/codes.h"
 #include "filedata/codes.h"
-#include "vm/host/enciphered_disk.h"
+#include "vm/host/disks/enciphered_disk.h"
+#include "vm/host/disks/new_disk.h"
 #include "vm/host/exports.h"
-#include "vm/host/moments.h"
-#include "vm/host/new_disk.h"
+#include "vm/host/machines/moments.h"
 #include "vm/model/codes.h"
 
 namespace zar {

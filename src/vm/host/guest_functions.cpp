@@ -9,7 +9,7 @@
 #include "base/codes.h"
 #include "session/session.h"
 #include "vm/host/exports.h"
-#include "vm/host/guest_login.h"
+#include "vm/host/guest/guest_login.h"
 #include "vm/host/host.h"
 #include "vm/host/services.h"
 #include "vm/model/codes.h"

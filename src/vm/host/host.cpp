@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "vm/host/state_files.h"
+#include "vm/host/machines/state_files.h"
 
 namespace zar {
 

@@ -4,10 +4,10 @@
 #include <string>
 #include <vector>
 
-#include "vm/host/connection.h"
-#include "vm/host/datastores.h"
+#include "vm/host/disks/datastores.h"
 #include "vm/host/inventory.h"
-#include "vm/host/machine_devices.h"
+#include "vm/host/libvirt/connection.h"
+#include "vm/host/machines/machine_devices.h"
 #include "vm/model/host_functions.h"
 
 namespace zar {

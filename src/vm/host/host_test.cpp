@@ -9,13 +9,13 @@
 
 #include "platform/test_machine.h"
 #include "platform/text/text.h"
-#include "vm/host/change_steps.h"
-#include "vm/host/disk_files.h"
-#include "vm/host/disk_rights.h"
+#include "vm/host/disks/disk_files.h"
+#include "vm/host/disks/disk_rights.h"
+#include "vm/host/disks/new_disk.h"
 #include "vm/host/exports.h"
 #include "vm/host/host.h"
-#include "vm/host/machine_text.h"
-#include "vm/host/new_disk.h"
+#include "vm/host/machines/change_steps.h"
+#include "vm/host/machines/machine_text.h"
 #include "vm/model/codes.h"
 
 namespace zar {

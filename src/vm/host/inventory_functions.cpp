@@ -4,7 +4,7 @@
 #include "platform/text/text.h"
 #include "vm/host/exports.h"
 #include "vm/host/host.h"
-#include "vm/host/networks.h"
+#include "vm/host/libvirt/networks.h"
 
 namespace zar {
 namespace {

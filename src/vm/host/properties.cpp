@@ -1,14 +1,14 @@
 // The properties of the host's objects, by the paths that the engine asks for: "config.hardware.device".
 #include <optional>
 
-#include "vm/host/disk_files.h"
+#include "vm/host/disks/disk_files.h"
 #include "vm/host/exports.h"
-#include "vm/host/guest_facts.h"
-#include "vm/host/held_machine.h"
+#include "vm/host/guest/guest_facts.h"
 #include "vm/host/host.h"
-#include "vm/host/host_things.h"
-#include "vm/host/machine_text.h"
-#include "vm/host/moment.h"
+#include "vm/host/machines/held_machine.h"
+#include "vm/host/machines/host_things.h"
+#include "vm/host/machines/machine_text.h"
+#include "vm/host/machines/moment.h"
 #include "vm/model/machine_marks.h"
 
 namespace zar {

@@ -7,9 +7,9 @@
 #include "base/codes.h"
 #include "filedata/codes.h"
 #include "platform/text/text.h"
+#include "vm/host/disks/made_disks.h"
 #include "vm/host/exports.h"
-#include "vm/host/made_disks.h"
-#include "vm/host/moments.h"
+#include "vm/host/machines/moments.h"
 #include "vm/model/codes.h"
 
 namespace zar {

@@ -8,8 +8,8 @@
 
 #include "vm/host/exports.h"
 #include "vm/host/host.h"
-#include "vm/host/moments.h"
-#include "vm/host/relocation.h"
+#include "vm/host/machines/moments.h"
+#include "vm/host/machines/relocation.h"
 #include "vm/host/services.h"
 
 namespace zar {

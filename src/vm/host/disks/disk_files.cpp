@@ -1,0 +1,84 @@
+#include "vm/host/disks/disk_files.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+#include <filesystem>
+
+#include "base/codes.h"
+#include "platform/files/data_copy.h"
+#include "platform/names/fences.h"
+#include "vm/host/libvirt/libvirt.h"
+#include "vm/model/codes.h"
+
+namespace zar {
+
+int openToChange(const std::string& file, int flags) {
+    const PlaceToChange place = placeToChange(file, flags & O_CREAT ? LastName::asItIs : LastName::followed);
+    if (!place.directory.open()) return -1;
+    return openat(place.directory.number(), place.name.c_str(), flags | O_RDWR | O_NOFOLLOW | O_CLOEXEC,
+                  S_IRUSR | S_IWUSR);
+}
+
+bool removeFile(const std::string& file) {
+    const PlaceToChange place = placeToChange(file, LastName::asItIs);
+    return place.directory.open() && unlinkat(place.directory.number(), place.name.c_str(), 0) == 0;
+}
+
+Rc copyFile(const std::string& from, const std::string& to) {
+    std::error_code error;
+    std::string made;
+    if (!to.empty()) (void)makeFolders(std::filesystem::path(to).parent_path(), made);
+    if (!std::filesystem::exists(from, error) || to.empty())
+        return failure(rc::notFound, "the file has no place on this computer");
+    const Descriptor source(openToCopy(from.c_str(), O_RDONLY | O_CLOEXEC));
+    std::uint64_t size = 0;
+    int failed = source.open() && source.size(size) ? 0 : errno;
+    if (!failed) {
+        (void)removeFile(to);
+        const Descriptor target(openToChange(to, O_CREAT | O_EXCL));
+        failed = target.open() ? copyData(source.number(), target.number(), size) : errno;
+    }
+    return failed ? failure(rc::ioFailure, from + ": " + std::strerror(failed)) : Rc();
+}
+
+Descriptor openToRead(const std::string& file) {
+    const Descriptor found(::open(file.c_str(), O_PATH | O_CLOEXEC));
+    struct stat about {};
+    if (!found.open() || fstat(found.number(), &about) < 0) return {};
+    if (!S_ISREG(about.st_mode) && !S_ISBLK(about.st_mode)) {
+        errno = EINVAL;
+        return {};
+    }
+    const std::string itself = "/proc/self/fd/" + std::to_string(found.number());
+    return Descriptor(::open(itself.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+}
+
+std::string ownFolderNear(const std::string& file) {
+    namespace fs = std::filesystem;
+    std::error_code error;
+    const fs::path folder = fs::canonical(fs::path(file).parent_path(), error);
+    struct stat last {
+    }, about{};
+    if (error || stat(folder.c_str(), &last) < 0) return "";
+    std::string nearest;
+    fs::path at;
+    for (const fs::path& name : folder) {
+        at /= name;
+        if (lstat(at.c_str(), &about) < 0 || !isTrusted(about.st_uid)) break;
+        const bool othersWrite = about.st_mode & (S_IWGRP | S_IWOTH);
+        if (!othersWrite && about.st_dev == last.st_dev && access(at.c_str(), W_OK) == 0) nearest = at;
+        if (othersWrite && !(about.st_mode & S_ISVTX)) break;  // there they can also exchange folders
+    }
+    return nearest;
+}
+
+bool othersMayExchange(const std::string& file) {
+    std::error_code error;
+    return geteuid() == 0 && std::filesystem::canonical(std::filesystem::path(file).parent_path(), error) !=
+                                 ownFolderNear(file);
+}
+
+}  // namespace zar

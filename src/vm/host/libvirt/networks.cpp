@@ -1,0 +1,47 @@
+#include "vm/host/libvirt/networks.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <filesystem>
+
+#include "platform/files/names_in.h"
+
+namespace zar {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr const char* interfaces = "/sys/class/net";
+
+bool isOfMachine(const fs::path& interface) {
+    std::error_code error;
+    return fs::exists(interface / "tun_flags", error);
+}
+
+}  // namespace
+
+std::vector<std::string> allNetworks(virConnect* connection) {
+    std::vector<std::string> names;
+    virNetworkPtr* networks = nullptr;
+    const int count = virConnectListAllNetworks(connection, &networks, 0);
+    for (int i = 0; i < count; ++i) names.emplace_back(virNetworkGetName(Network(networks[i]).get()));
+    std::free(networks);
+    std::error_code error;
+    for (const std::string& name : namesIn(interfaces, error))
+        if (name != "lo" && !isOfMachine(fs::path(interfaces) / name) &&
+            std::ranges::find(names, name) == names.end())
+            names.push_back(name);
+    return names;
+}
+
+std::optional<NetworkKind> kindOfNetwork(virConnect* connection, const std::string& name) {
+    if (name.empty() || name.find('/') != name.npos) return std::nullopt;
+    if (Network(virNetworkLookupByName(connection, name.c_str()))) return NetworkKind{"network", "network"};
+    const fs::path interface = fs::path(interfaces) / name;
+    std::error_code error;
+    if (fs::exists(interface / "bridge", error)) return NetworkKind{"bridge", "bridge"};
+    if (fs::exists(interface, error)) return NetworkKind{"direct", "dev"};
+    return std::nullopt;
+}
+
+}  // namespace zar

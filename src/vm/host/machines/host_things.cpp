@@ -1,0 +1,191 @@
+#include "vm/host/machines/host_things.h"
+
+#include <openssl/evp.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <array>
+#include <initializer_list>
+#include <string_view>
+
+#include "vm/host/machines/machine_text.h"
+#include "vm/host/machines/state_files.h"
+
+namespace zar {
+namespace {
+
+bool isOneOf(std::string_view word, std::initializer_list<std::string_view> words) {
+    return std::ranges::find(words, word) != words.end();
+}
+
+// What anybody may have a machine use.
+bool isForAll(std::string_view path) {
+    return isOneOf(path, {"/dev/null", "/dev/random", "/dev/urandom", "/dev/hwrng"});
+}
+
+// The first path that it names; empty when there is none.
+std::string pathIn(const XmlNode& thing) {
+    for (const char* const attribute :
+         {"file", "dir", "path", "dev", "socket", "evdev", "xauth", "rendernode"})
+        if (std::string value = thing.get(attribute); value.starts_with('/') && !isForAll(value))
+            return value;
+    const std::vector<XmlNode> parts = thing.all();
+    for (const XmlNode& part : parts)
+        if (std::string path = pathIn(part); !path.empty()) return path;
+    std::string text = parts.empty() ? thing.text() : "";
+    return text.starts_with('/') && !isForAll(text) ? text : "";
+}
+
+// By what it says: not by how that is written, nor by where libvirt has plugged it in. Passwords may be in
+// it.
+std::string markOf(const XmlNode& thing) {
+    XmlTree tree(thing.copy());
+    if (thing.name() != "source")
+        for (const char* const own : {"address", "alias"}) tree.root()[own].remove();
+    std::string text = tree.root().copy();
+    std::erase_if(text, [](char c) { return c == ' ' || c == '\n' || c == '\t'; });
+    std::array<unsigned char, EVP_MAX_MD_SIZE> sum{};
+    unsigned size = 0;
+    EVP_Digest(text.data(), text.size(), sum.data(), &size, EVP_sha256(), nullptr);
+    return encoded({sum.begin(), sum.begin() + size});
+}
+
+bool everybodyReads(const std::string& file) {
+    struct stat about {};
+    return stat(file.c_str(), &about) == 0 && S_ISREG(about.st_mode) && (about.st_mode & S_IROTH);
+}
+
+struct Thing {
+    XmlNode itself;
+    XmlNode whole;  // goes with it; none for what finds another place
+};
+
+void findInDisk(const XmlNode& disk, const std::set<std::string>& made, std::vector<Thing>& found) {
+    const XmlNode source = disk["source"];
+    const bool isDrive = isOneOf(disk.get("device"), {"cdrom", "floppy"});
+    if (!isDrive && source.get("startupPolicy") != "optional") return;
+    for (const char* const place : {"file", "dev", "dir", "volume"})
+        if (const std::string name = source.get(place); !name.empty() && !made.contains(name)) {
+            found.push_back({source, isDrive ? source : disk});
+            return;
+        }
+}
+
+void findInCard(const XmlNode& card, std::vector<Thing>& found) {
+    if (isOneOf(card.get("type"), {"hostdev", "vdpa", "vhostuser"})) {
+        found.push_back({card["source"], card});
+        return;
+    }
+    for (const XmlNode& part : card.all())
+        if (isOneOf(part.name(), {"script", "downscript", "backend"}) && !pathIn(part).empty())
+            found.push_back({part, part});
+}
+
+void findInPort(const XmlNode& port, std::vector<Thing>& found) {
+    const XmlNode source = port["source"];
+    const bool isThere = isOneOf(port.get("type"), {"dev", "pipe"}) ||
+                         (port.get("type") == "unix" && source.get("mode") == "connect");
+    if (!pathIn(source).empty()) found.push_back({source, isThere ? port : XmlNode()});
+    if (port["log"]) found.push_back({port["log"], {}});
+}
+
+std::vector<Thing> thingsOf(const XmlNode& machine, const std::set<std::string>& made) {
+    std::vector<Thing> found;
+    for (const XmlNode& part : machine.all()) {
+        const std::string_view name = part.name();
+        if (isOneOf(name, {"name", "title", "description", "metadata", "resource", "os", "devices"}))
+            continue;
+        if (isOneOf(name, {"commandline", "override"}) ||
+            (name == "seclabel" && part.get("type") != "dynamic") || !pathIn(part).empty())
+            found.push_back({part, part});
+    }
+    for (const XmlNode& part : machine["os"].all())
+        if (part.name() == "nvram")
+            found.push_back({part, {}});
+        else if (isOneOf(part.name(), {"kernel", "initrd", "dtb"}) || !pathIn(part).empty())
+            found.push_back({part, part});
+    for (const XmlNode& device : machine["devices"].all()) {
+        const std::string_view name = device.name();
+        if (name == "disk")
+            findInDisk(device, made, found);
+        else if (name == "interface")
+            findInCard(device, found);
+        else if (isOneOf(name, {"serial", "console", "parallel", "channel"}))
+            findInPort(device, found);
+        else if (isOneOf(name, {"hostdev", "filesystem", "lease", "shmem"}) ||
+                 device.get("mode").starts_with("host") || !pathIn(device).empty())
+            found.push_back({device, device});
+    }
+    return found;
+}
+
+std::string noteOf(const XmlNode& machine) {
+    const std::string uuid = machine["uuid"].text();
+    const bool isOne = !uuid.empty() && uuid.find_first_not_of("0123456789abcdefABCDEF-") == uuid.npos;
+    return isOne ? stateFile(uuid, "host-things") : "";
+}
+
+}  // namespace
+
+HostThings::HostThings(virConnect* connection, const XmlNode& machine) : connection_(connection) {
+    for (const std::string& mark : linesOf(noteOf(machine))) known_.insert(mark);
+    const Domain same(virDomainLookupByUUIDString(connection, machine["uuid"].text().c_str()));
+    const LibvirtText text(
+        same ? virDomainGetXMLDesc(same.get(), VIR_DOMAIN_XML_INACTIVE | VIR_DOMAIN_XML_SECURE) : nullptr);
+    const XmlTree tree(text ? text.get() : "");
+    for (const Thing& thing : thingsOf(tree.root(), {})) known_.insert(markOf(thing.itself));
+}
+
+void HostThings::remember(const XmlNode& machine) {
+    const std::string note = noteOf(machine);
+    if (note.empty()) return;
+    std::vector<std::string> marks = linesOf(note);
+    const std::size_t before = marks.size();
+    for (const Thing& thing : thingsOf(machine, {}))
+        if (std::string mark = markOf(thing.itself); std::ranges::find(marks, mark) == marks.end())
+            marks.push_back(std::move(mark));
+    if (marks.size() != before) (void)replaceLines(note, marks);
+}
+
+bool HostThings::has(const XmlNode& thing) const {
+    return known_.contains(markOf(thing));
+}
+
+// The programs that libvirt itself starts, and firmware that everybody may read and no machine can change.
+bool HostThings::isFromHost(const XmlNode& part) const {
+    const std::string file = part.text();
+    if (part.name() == "loader") return part.get("readonly") == "yes" && everybodyReads(file);
+    if (part.name() != "emulator") return false;
+    const LibvirtText text(virConnectGetCapabilities(connection_));
+    const XmlTree tree(text ? text.get() : "");
+    for (const XmlNode& guest : tree.root().all("guest"))
+        for (const XmlNode& kind : guest["arch"].all())
+            if (kind.text() == file || kind["emulator"].text() == file) return true;
+    return false;
+}
+
+void HostThings::removeUnknown(XmlNode machine, const std::set<std::string>& made) {
+    std::vector<Thing> unknown = thingsOf(machine, made);
+    std::erase_if(unknown, [&](const Thing& thing) {
+        return !thing.whole || has(thing.itself) || isFromHost(thing.itself);
+    });
+    for (Thing& thing : unknown) {
+        struct stat about {};
+        const std::string path = pathIn(thing.itself), kind(thing.whole.name());
+        const bool isMissingProgram =
+            kind == "emulator" && stat(path.c_str(), &about) < 0;  // libvirt has another
+        if (!isMissingProgram) removed_.push_back(path.empty() ? kind : kind + ' ' + path);
+        thing.whole.remove();
+    }
+    XmlNode os = machine["os"], variables = os["nvram"];
+    if (!os["kernel"])
+        for (const char* const ofKernel : {"initrd", "cmdline", "dtb"}) os[ofKernel].remove();
+    if (!has(variables) && !everybodyReads(variables.get("template"))) variables.remove("template");
+    for (XmlNode disk : machine["devices"].all("disk"))  // an empty drive
+        if (isOneOf(disk.get("device"), {"cdrom", "floppy"}) && !disk["source"]) {
+            disk.set("type", "file");
+            disk["backingStore"].remove();
+        }
+}
+
+}  // namespace zar
