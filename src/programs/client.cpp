@@ -224,6 +224,37 @@ void tellIdleOptions(Console& console, const std::string& file) {
     if (told != before) (void)replaceFile(windowsPathOf(file), told);
 }
 
+// Of the cards that have one of their own, whatever they show a network.
+std::vector<std::string> hardwareAddresses() {
+    std::vector<std::string> addresses;
+    std::error_code ignored;
+    for (std::filesystem::directory_iterator card("/sys/class/net", ignored), end; !ignored && card != end;
+         card.increment(ignored)) {
+        std::string address, how;
+        if (std::filesystem::exists(card->path() / "device", ignored) &&
+            readWholeFile(card->path() / "address", address) == 0 &&
+            readWholeFile(card->path() / "addr_assign_type", how) == 0 && how == "0\n")
+            addresses.push_back(address);
+    }
+    return addresses;
+}
+
+// What a disk that was copied as a whole does not bring along: the computer's name, and its network cards. One of
+// both changes now and then; with both it is another computer. Adds what is new here to the lines.
+bool isOtherHardware(std::string& lines) {
+    std::vector<std::string> marks = hardwareAddresses();
+    if (marks.empty()) return false;  // nobody can tell
+    marks.push_back(toUtf8(optComputerName()));
+    const std::string before = lines;
+    std::size_t known = 0;
+    for (const std::string& mark : marks) {
+        const std::string line = formatNarrow("at %016llx", shortDigestOf(mark));
+        known += hasLine(before, line);
+        if (!hasLine(lines, line)) lines += line + '\n';
+    }
+    return known == 0 && before.find("at ") != before.npos;
+}
+
 // A home that is copied with its ~/.zar makes one machine of two computers: each takes the other's files for
 // deleted. Noted is on which ones it has been. Whether it is new on this one, which is told. Backups that lie
 // in the home were copied with it.
@@ -235,8 +266,11 @@ bool hasMoved(Console& console, const std::string& home) {
     std::string id;
     if (readWholeFile("/etc/machine-id", id) != 0 || id.empty()) return false;
     const std::string computer = formatNarrow("%016llx", shortDigestOf(id)), before = textOf(file);
-    if (hasLine(before, computer)) return false;
-    (void)replaceFile(windowsPathOf(file), before + computer + '\n');
+    std::string lines = before;
+    const bool isCopy = isOtherHardware(lines), isKnown = hasLine(before, computer);
+    if (!isKnown) lines += computer + '\n';
+    if (lines != before) (void)replaceFile(windowsPathOf(file), lines);
+    if (isKnown && !isCopy) return false;
     if (before.empty() || options->clusterNode) return false;
     console.say(
         "These settings come from another computer, or from this one before it was installed anew. What is "
@@ -582,7 +616,17 @@ Rc Client::signOn(SessionObject& session) {
     if (own)
         if (const Rc rc = startOwnServer(session); rc.failed()) return rc;
     fillStartUpFromOptions(session);
-    const Rc rc = checkSession(session, CheckFor::options);
+    const Options options = optGetCurrentOptions();
+    const bool waits = !own && !onlyReads_ && prompts_.registers != SignOnPrompts::Registers::never &&
+                       options->commRestartDuration != 0 && !console_.isAttended();
+    Rc rc = checkSession(session, CheckFor::options);
+    // The server may be starting anew, or being updated, in the minute in which all begin.
+    if (isCommFailure(rc) && waits) {
+        if (options->verbose)
+            console_.say("The server does not answer; trying again, as long as COMMRESTARTDURATION says.");
+        if (const Rc later = CheckSession2(session); later != rc::noRestart) rc = later;
+        if (rc.ok()) rc = checkSession(session, CheckFor::options);
+    }
     if (rc.ok() && !own && !onlyReads_)  // a note for people: nothing depends on it
         (void)replaceFile(windowsPathOf(lastServer()), linesOfServer(*optGetCurrentOptions()));
     return rc;
