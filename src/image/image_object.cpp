@@ -11,6 +11,7 @@
 #include "session/session_functions.h"
 #include "settings/client_options.h"
 #include "verbs/backup_queries.h"
+#include "verbs/tables_of_contents.h"
 
 namespace zar {
 namespace {
@@ -211,7 +212,26 @@ Rc ImageObject::fetch(std::uint64_t id, const PluginTarget& target) {
     return fetching(found->second, target);
 }
 
+void ImageObject::tell(const BackupObject& object, const Take& take) {
+    const std::u16string fsName = source.fs.str();
+    const std::vector<std::uint8_t> nothing;
+    const std::vector<std::uint8_t>& facts = object.attrib.dep.special ? *object.attrib.dep.special : nothing;
+    PluginObject told{.id = object.record.objId,
+                      .size = object.attrib.fileSize,
+                      .fsName = fsName.c_str(),
+                      .hl = object.hl.c_str(),
+                      .ll = object.ll.c_str(),
+                      .date = {},
+                      .isActive = object.record.isActive(),
+                      .objectInfo = facts.data(),
+                      .objectInfoLength = static_cast<std::uint16_t>(facts.size())};
+    putDate(told.date, object.record.insDate);
+    take(told);
+    found_[object.record.objId] = object;
+}
+
 Rc ImageObject::list(std::uint8_t asked, const Take& take) {
+    if (set) return listSet(take);
     constexpr std::uint8_t active = 1;
     const Rc rc =
         group != 0 ? cuBackQryGroups(session_, {.fsID = source.fsID,
@@ -227,26 +247,26 @@ Rc ImageObject::list(std::uint8_t asked, const Take& take) {
     if (rc.failed()) return rc;
     BackupAnswers answers(session_);
     BackupObject object;
-    const std::u16string fsName = source.fs.str();
-    const std::vector<std::uint8_t> nothing;
     Rc next;
-    while ((next = cuGetBackQryResp(answers, object)).ok()) {
-        const std::vector<std::uint8_t>& facts =
-            object.attrib.dep.special ? *object.attrib.dep.special : nothing;
-        PluginObject told{.id = object.record.objId,
-                          .size = object.attrib.fileSize,
-                          .fsName = fsName.c_str(),
-                          .hl = object.hl.c_str(),
-                          .ll = object.ll.c_str(),
-                          .date = {},
-                          .isActive = object.record.isActive(),
-                          .objectInfo = facts.data(),
-                          .objectInfoLength = static_cast<std::uint16_t>(facts.size())};
-        putDate(told.date, object.record.insDate);
-        take(told);
-        found_[object.record.objId] = object;
-    }
+    while ((next = cuGetBackQryResp(answers, object)).ok()) tell(object, take);
     return next == rc::finished || next == Rc(abortReason::noMatch) ? rc::success : next;
+}
+
+// A set answers with all that it holds.
+Rc ImageObject::listSet(const Take& take) {
+    const fileSpec_t everything;
+    if (const Rc rc = cuObjectSetContentsQuery(session_, {.spec = everything}); rc.failed()) return rc;
+    SetVolumes volume = *set;
+    AnswerLoop answers(session_, answeringVolumes(session_, volume));
+    TocEntry entry;
+    Rc next;
+    while ((next = cuGetObjectSetTocResp(answers, session_, entry)).ok()) {
+        const BackupObject& object = entry.object;
+        if (object.record.objType == ObjType::image && entry.fsName == source.fs.view() &&
+            object.hl == source.hl.view() && object.ll == source.ll.view())
+            tell(object, take);
+    }
+    return next == rc::finished ? rc::success : next;
 }
 
 Rc baRunImageQuery(ImageObject& image) {

@@ -27,6 +27,7 @@
 #include "options/codes.h"
 #include "system/plugins/plugins.h"
 #include "verbs/backup_answers.h"
+#include "verbs/object_sets.h"
 
 namespace zar {
 
@@ -41,7 +42,8 @@ public:
     fileSpec_t source;       // the volume, or the image of one; patterns in questions
     std::uint8_t state = 1;  // of the images that are asked for: 1 active, 255 all
     std::optional<dsDate> pitDate;
-    std::uint64_t group = 0;  // its images, in place of the source's
+    std::uint64_t group = 0;        // its images, in place of the source's
+    std::optional<SetVolumes> set;  // the backup set that is asked for them
     std::u16string fromNode, fromOwner;
     piImgQueryResp info{};  // of the image that is restored
     // Who sends what the plug-in reads, and brings what it writes.
@@ -80,6 +82,8 @@ private:
     Rc store(const PluginSource& data) override { return storing ? storing(data) : rc::notOffered; }
     Rc fetch(std::uint64_t id, const PluginTarget& target) override;
     Rc list(std::uint8_t state, const Take& take) override;
+    Rc listSet(const Take& take);
+    void tell(const BackupObject& object, const Take& take);
     Rc begin(std::uint8_t state, std::u16string_view owner, bool withInfo);
     OptionString optionString() const;
 

@@ -15,6 +15,7 @@
 #include "platform/volumes/disks/raw_volume.h"
 #include "restore/batches.h"
 #include "restore/list_building.h"
+#include "restore/stream_answer.h"
 #include "system/machine/cluster.h"
 
 namespace zar {
@@ -108,6 +109,14 @@ Rc tellOf(restoreObj& restObj, const piImgQueryResp& chosen, const fileSpec_t& d
     return restObj.report(news, why);
 }
 
+// Out of a backup set, which is read from its beginning to its end.
+Rc bringFromSet(restoreObj& restObj, restoreSpec& spec, const fileSpec_t& source) {
+    spec.extras.get<StreamedRequest>().run = std::make_shared<StreamedRun>();
+    const Rc rc = cuObjNoQryRestore(*restObj.sessP,
+                                    {.spec = source, .setType = backupSetType, .objType = ObjType::image});
+    return rc.ok() ? StreamAnswer(restObj, spec).receive() : rc;
+}
+
 // 0 to go on with the next image.
 Rc imgRestorePick(restoreObj& restObj, restoreSpec& spec, FoundImages& found, const piImgQueryResp& chosen) {
     ImageObject& image = *found.image;
@@ -122,7 +131,8 @@ Rc imgRestorePick(restoreObj& restObj, restoreSpec& spec, FoundImages& found, co
         found.target = &target;
         found.result = {};
         found.written = false;
-        listed = rpAddFileEntry(restObj, spec, object);
+        listed =
+            image.set ? bringFromSet(restObj, spec, image.source) : rpAddFileEntry(restObj, spec, object);
         if (listed->ok()) listed = rpProcessRestList(restObj, spec);
         found.target = nullptr;
         return listed->failed() ? *listed : found.result;
@@ -172,10 +182,13 @@ Rc ImageRestore::setUp(restoreObj&, restoreSpec& spec) {
 Rc ImageRestore::buildList(restoreObj& restObj, restoreSpec& spec) {
     FoundImages& found = spec.extras.get<FoundImages>();
     Rc rc;
-    found.image = new_ImageObject(*restObj.sessP, ImageUse::all, 0, rc);
+    const std::optional<SetVolumes> set = spec.corrTable ? spec.corrTable->ctGetVolumes() : std::nullopt;
+    found.image = new_ImageObject(*restObj.sessP, set ? ImageUse::query : ImageUse::all, 0, rc);
     if (!found.image) return rc;
     ImageObject& image = *found.image;
     image.source = spec.srcFileSpec;
+    if (set) image.source.fs = spec.fsNameCopy;
+    image.set = set;
     image.fromNode = spec.nodeName;
     image.state = restObj.objState == ObjState::active ? 1 : 255;
     image.pitDate = spec.pitDate;

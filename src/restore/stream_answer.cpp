@@ -163,7 +163,7 @@ Rc StreamAnswer::objectBegins(const std::optional<Verb>& verb, NextObject& next)
                 return end(object, {.rc = rc});
     next.entry = &object;
     next.replace = restObj_.replaceAnswer;
-    next.mayWait = !object.isBase && object.baseId == 0;
+    next.mayWait = !object.isBase && object.baseId == 0 && spec_.func == RestoreFunc::restore;
     return {};
 }
 

@@ -128,9 +128,18 @@ Rc findFitting(SessionObject& session, const fileSpec_t& pattern, std::vector<fi
     return rc == rc::finished || rc == Rc(abortReason::noMatch) ? rc::success : rc;
 }
 
-// The objects below what was typed; without anything those of all file spaces.
+bool isImage(SessionObject& session, const fileSpec_t& spec) {
+    const SessionLock lock(session);
+    if (spec.fsID == 0 || cuBackQryEnh(session, {.spec = spec, .objType = ObjType::image}).failed())
+        return false;
+    BackupAnswers answers(session);
+    BackupObject object;
+    return cuGetBackQryResp(answers, object).ok();
+}
+
+// The objects below what was typed, and images of volumes; without anything the files of all file spaces.
 Rc findWanted(SessionObject& session, Console& console, std::span<const std::string> typed,
-              std::vector<fileSpec_t>& wanted) {
+              std::vector<fileSpec_t>& wanted, std::vector<fileSpec_t>& images) {
     ServerCorrTable table;
     ServerFileSpaces server(table, session);
     if (const Rc rc = server.load(); rc.failed()) return rc;
@@ -167,6 +176,11 @@ Rc findWanted(SessionObject& session, Console& console, std::span<const std::str
             for (const fileSpec_t& folder : folders) add(folder, true);
             if (!hasFiles && !folders.empty()) continue;
         }
+        if (stored == Stored::nothing && isImage(session, spec)) {
+            spec.fs = table.ctFindCorrItem(spec.fsID)->fsName;
+            images.push_back(std::move(spec));
+            continue;
+        }
         if (stored == Stored::nothing) {
             console.failMissing("There is no such backup. (" + name + ")");
             return Rc(abortReason::noMatch);
@@ -182,7 +196,7 @@ Rc findWanted(SessionObject& session, Console& console, std::span<const std::str
         add(spec, stored == Stored::folder);
     }
     if (hasMachines) console.say("Virtual machines stay out: backup sets hold files.");
-    if (!wanted.empty()) return {};
+    if (!wanted.empty() || !images.empty()) return {};
     console.fail(hasMachines ? "No files have been backed up yet." : "Nothing has been backed up yet.");
     return rc::notFound;
 }
@@ -208,11 +222,12 @@ Rc makeBackupSet(Client& client, Console& console, const CommandLine& line) {
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     std::vector<fileSpec_t> wanted;
-    if (const Rc rc = findWanted(*session, console, std::span(line.operands).subspan(1), wanted); rc.failed())
+    BackupSetFile set;
+    if (const Rc rc = findWanted(*session, console, std::span(line.operands).subspan(1), wanted, set.images);
+        rc.failed())
         return rc;
 
     const SessionLock lock(*session);
-    BackupSetFile set;
     std::atomic<bool> stopped{false};
     const StopAtInterrupt interrupt([&] { stopped = true; });
     set.written = [&] {
@@ -238,6 +253,14 @@ Rc makeBackupSet(Client& client, Console& console, const CommandLine& line) {
     for (const std::string& text : set.describe()) console.say(text);
     if (!set.isWhole()) console.noteLeftOut();
     return {};
+}
+
+Rc nameBackupSet(Client& client, Console& console, const CommandLine& line, SetVolumes& set) {
+    CommandLine named = line;
+    named.operands = {line.options.value(u"BACKUPSETNAME")};
+    const Rc rc = openFile(console, named, set);
+    if (rc.ok()) goOnBeside(client, console, set);
+    return rc;
 }
 
 Rc restoreBackupSet(Client& client, Console& console, const CommandLine& line) {

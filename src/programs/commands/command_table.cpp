@@ -128,13 +128,15 @@ constexpr Command table[] = {
      "  zarc archive /home/anna/accounts -description=\"accounts 2026\"\n",
      archiveFiles},
     {"restore image", "VOLUME [DESTINATION]",
-     "LATEST INACTIVE FROMNODE PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME INCREMENTAL DELETEFILES",
+     "LATEST INACTIVE BACKUPSETNAME FROMNODE PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME INCREMENTAL "
+     "DELETEFILES",
      "Brings the image of a volume back: onto itself, another device, or into a new file.\n"
      "A device that is in use, or too small, stays as it is.\n"
      "  -pitdate=DATE -pittime=TIME   as the volume was then\n"
      "  -incremental           then the files that were backed up since the image\n"
      "  -deletefiles           with it: what was deleted since goes, as far as backups know of it\n"
      "  -replace=all           without asking about what the device holds now\n"
+     "  -backupsetname=FILE    out of a backup set that was made of it\n"
      "  -fromnode=NAME         another machine's, which it lets this one read\n"
      "  zarc restore image /dev/sdb1 /dev/sdc1\n",
      restoreImage, true},

@@ -14,6 +14,7 @@ namespace zar {
 class Client;
 class Console;
 struct CommandLine;
+struct SetVolumes;
 
 struct Command {
     // As it is typed. Each word may be cut down; what several commands begin with means the first.
@@ -83,6 +84,8 @@ Rc querySystemState(Client& client, Console& console, const CommandLine& line);
 Rc queryWriters(Client& client, Console& console, const CommandLine& line);
 Rc queryInclExcl(Client& client, Console& console, const CommandLine& line);
 Rc makeBackupSet(Client& client, Console& console, const CommandLine& line);
+// The one that -backupsetname names.
+Rc nameBackupSet(Client& client, Console& console, const CommandLine& line, SetVolumes& set);
 Rc restoreBackupSet(Client& client, Console& console, const CommandLine& line);
 Rc queryBackupSet(Client& client, Console& console, const CommandLine& line);
 Rc checkMachines(Client& client, Console& console, const CommandLine& line);

@@ -22,6 +22,7 @@
 #include "programs/backup_run.h"
 #include "programs/client.h"
 #include "programs/command_line.h"
+#include "programs/commands/commands.h"
 #include "programs/console.h"
 #include "programs/local_versions.h"
 #include "programs/shown_names.h"
@@ -253,6 +254,14 @@ Rc restoreImage(Client& client, Console& console, const CommandLine& line) {
         command.choose = [&](restoreSpec& request) {
             request.extras.get<FilesAfterImage>().deletes = line.options.has(u"DELETEFILES");
         };
+    if (line.options.has(u"BACKUPSETNAME")) {
+        if (line.options.has(u"INCREMENTAL")) {
+            console.fail("-incremental goes on from the backups, not from a backup set.");
+            return rc::invalidParameter;
+        }
+        if (const Rc rc = nameBackupSet(client, console, line, command.set.emplace()); rc.failed()) return rc;
+        command.typedSet = line.options.value(u"BACKUPSETNAME");
+    }
     const std::string place = typedPathOf(enginePath(named.operands.back()));
     std::string again = "zarc restore image";
     if (!line.machine.empty()) again += " " + forShell(toUtf8(line.machine) + ":");

@@ -546,7 +546,8 @@ private:
         // A whole folder comes without being listed before, and can go on after an interruption.
         const bool streamed = command_.bringsObjects && !list_ && requests_.size() == 1 &&
                               nqrServes(*session_, *requests_.front());
-        for (const auto& request : requests_) request->noQryRestore = streamed || command_.set;
+        const bool comesWhole = command_.set && command_.func != RestoreFunc::image;
+        for (const auto& request : requests_) request->noQryRestore = streamed || comesWhole;
         if (streamed) requests_.front()->extras.get<StreamedRequest>().typed = typedForLater(line_);
 
         const std::string folder = destination_.empty() ? "" : typedPathOf(withoutEnd(destination_));

@@ -24,10 +24,19 @@ bool endsTransaction(const ReceivedVerb& verb, Rc& result) {
     return false;
 }
 
+Rc skipToEnd(VerbParty& party, ConfirmPolicy refusing) {
+    ZAR_TRACE(TR_SESSION, "%s\n", nlMsgText(20145, ""));
+    AnswerLoop rest(party, std::move(refusing));
+    Rc rc;
+    while (rc.ok()) rc = rest.next();
+    return isCommFailure(rc) || rc == rc::outOfSequence ? rc : rc::success;
+}
+
 }  // namespace
 
+// Who does not understand the answer waits for another one.
 AnswerLoop::~AnswerLoop() {
-    if (!ended_) (void)cuSkipToEndTxn(party_);
+    if (!ended_) (void)skipToEnd(party_, {.answer = ConfirmAnswer::no, .numbered = confirm_.numbered});
 }
 
 Rc AnswerLoop::finish(Rc rc) {
@@ -63,11 +72,7 @@ Rc AnswerLoop::refuse(std::uint32_t wanted) {
 }
 
 Rc cuSkipToEndTxn(VerbParty& party) {
-    ZAR_TRACE(TR_SESSION, "%s\n", nlMsgText(20145, ""));
-    AnswerLoop rest(party, {.answer = ConfirmAnswer::no});
-    Rc rc;
-    while (rc.ok()) rc = rest.next();
-    return isCommFailure(rc) || rc == rc::outOfSequence ? rc : rc::success;
+    return skipToEnd(party, {.answer = ConfirmAnswer::no});
 }
 
 Rc cuFlushServer(SessionObject& session, std::string_view reason) {

@@ -25,6 +25,10 @@ public:
         filter.ll = request.qualifier.ll.wire();
         filter.at = secondsOf(request.pitRestDate);
         filter.state = filter.at ? ObjState::any : ObjState::active;
+        if (request.objType == ObjType::image) {
+            add(filter, ObjType::image);
+            return;
+        }
         if (request.includeTopDir != 0) addPath(filter);
         above_ = std::max<std::size_t>(questions_.size(), 1) - 1;
         if (request.objType != ObjType::file) add(filter, ObjType::directory);

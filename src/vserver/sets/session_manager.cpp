@@ -63,7 +63,8 @@ public:
     bool operator()(const verb::ObjectSetInsNorm& set, const verb::ObjectInsNorm& object) const {
         if (!canRead(unicode_, set, object)) return false;
         const ObjType type = object.objType == ObjType::delta ? ObjType::file : object.objType;
-        if (type_ != ObjType::filesAndDirs && type_ != type) return false;
+        // Images of volumes come only to who asks for them.
+        if (type_ == ObjType::filesAndDirs ? type == ObjType::image : type_ != type) return false;
         if (!fsName_.matches(object.fsName.wire())) return false;
         return hl_.matches(object.hl.wire()) && ll_.matches(object.ll.wire());
     }

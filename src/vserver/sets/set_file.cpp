@@ -256,10 +256,15 @@ Rc BackupSetFile::takeAll(SessionObject& session, std::span<const fileSpec_t> wa
                           std::u16string_view node) {
     std::set<std::u16string> fileSpaces;
     hasAnyOf_.assign(wanted.size(), false);
-    for (const ObjType type : {ObjType::filespace, ObjType::directory, ObjType::file})
+    for (const std::span<const fileSpec_t> specs : {wanted, std::span<const fileSpec_t>(images)})
+        for (const fileSpec_t& spec : specs) {
+            if (!fileSpaces.insert(spec.fs.str()).second) continue;
+            const Rc rc = add(session, {.spec = spec, .node = node, .objType = ObjType::filespace});
+            if (rc.failed()) return rc;
+        }
+    for (const ObjType type : {ObjType::directory, ObjType::file})
         for (const fileSpec_t& spec : wanted) {
-            if (type == ObjType::filespace && !fileSpaces.insert(spec.fs.str()).second) continue;
-            const bool isLast = type == ObjType::file && &spec == &wanted.back();
+            const bool isLast = type == ObjType::file && &spec == &wanted.back() && images.empty();
             const std::uint64_t before = files_ + leftOut_ + again_;
             const bool isFolder = type == ObjType::directory;
             folder_ = isFolder ? spec.hl.str() + spec.ll.str() : std::u16string();
@@ -272,6 +277,13 @@ Rc BackupSetFile::takeAll(SessionObject& session, std::span<const fileSpec_t> wa
             if (files_ + leftOut_ + again_ > before || (isFolder && folder_.empty()))
                 hasAnyOf_[static_cast<std::size_t>(&spec - wanted.data())] = true;
         }
+    for (const fileSpec_t& image : images) {
+        const Rc rc = add(session, {.spec = image,
+                                    .node = node,
+                                    .objType = ObjType::image,
+                                    .lastRequested = &image == &images.back()});
+        if (rc.failed()) return rc;
+    }
     return {};
 }
 

@@ -64,7 +64,8 @@ public:
     // The file behind its last one; rc::alreadyExists is about it.
     std::u16string nextVolume() const { return volumeOfSet(path_, volumes_.size() + 1); }
 
-    std::function<Rc()> written = {};  // now and then; a failure ends the work
+    std::vector<fileSpec_t> images = {};  // of volumes, which takeAll() takes as well
+    std::function<Rc()> written = {};     // now and then; a failure ends the work
     // How a server keeps keys of its own in the set. Without it what has such a key stays out.
     std::function<Rc(const Secret& key, std::vector<std::uint8_t>& kept)> keepKey = {};
 
