@@ -1,4 +1,4 @@
-// The bytes of a command's answer, whatever pieces they come in.
+// The bytes of a command's answer, whatever pieces they come in, and the record that may stand in any answer.
 #pragma once
 
 #include <cstdint>
@@ -9,6 +9,11 @@
 #include "base/rc.h"
 
 namespace zar {
+
+struct ServerEvent {
+    std::uint32_t session = 0;
+    std::string node, text;
+};
 
 class AnswerStream {
 public:
@@ -23,6 +28,7 @@ public:
     // In the character set of this machine. What is longer than `most` is read and left out.
     std::string text(std::size_t size, std::size_t most = 65535);
     void skip(std::size_t size) { (void)text(size, 0); }
+    ServerEvent event();  // behind its type
 
     bool ok() const { return rc_.ok(); }
     Rc result() const { return rc_; }

@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "admin/backup_sets.h"
-#include "admin/command_end.h"
+
 #include "admin/command_input.h"
 #include "admin/console.h"
 #include "admin/output.h"
@@ -88,8 +88,6 @@ private:
         raiseRc(state_, rc);
         const bool inMacro = !state_.macros.empty();
         if (input != Input::failed) admMsg(state_, 8001, Output::console, rc);
-        if (inMacro && (rc == CommandEnd::incomplete || rc == CommandEnd::nothingFound))
-            return;  // it only asked
         if (inMacro) state_.macroRc = std::max(state_.macroRc, std::abs(rc.number()));
         if (state_.ends || (input == Input::failed && !inMacro)) return;
         if (admSendCommand(state_, "ROLLBACK", Echo::no, false) == over) state_.ends = true;
@@ -110,7 +108,7 @@ private:
         wipe(checked.data(), checked.size());
         if (const Rc rc = redirect(text); rc.failed()) return rc;
         const bool forFile =
-            (state_.commaDelimited || state_.tabDelimited) && (state_.redirected() || state_.outfileStream);
+            (state_.commaDelimited || state_.tabDelimited) && (state_.isForFile() || state_.outfileStream);
         const Rc rc = admProcessCommand(text, forFile ? Echo::no : Echo::yes);
         endRedirection();
         return rc;
@@ -130,16 +128,12 @@ private:
     }
 
     Rc redirect(std::string& text) {
-        for (int n = 2;; ++n) {
-            const std::string word = admGetWord(text, n, longestCommand);
-            if (word.empty()) break;
-            if (word != ">" && word != ">>") continue;
-            const std::string name(admStripQuotes(admGetWord(text, n + 1, longestFileName), '"'));
-            cutRedirection(text);
-            return openRedirection(name, word == ">" ? "w" : "a");
-        }
+        std::string word = admGetWord(text, 2, longestCommand);
+        int n = 2;
+        while (!word.empty() && word != ">" && word != ">>") word = admGetWord(text, ++n, longestCommand);
+        const std::string name(admStripQuotes(admGetWord(text, n + 1, longestFileName), '"'));
         cutRedirection(text);
-        return {};
+        return word.empty() ? rc::success : openRedirection(name, word == ">" ? "w" : "a");
     }
 
     Rc openRedirection(const std::string& name, const char* mode) {
@@ -161,8 +155,12 @@ private:
         return {};
     }
 
-    // A ">" behind a backslash is a letter.
+    // Only one that stands alone: "a>5" is for the server, and so is one behind a backslash.
     static void cutRedirection(std::string& text) {
+        const auto ends = [&](std::size_t at) {
+            if (at < text.size() && text[at] == '>') ++at;
+            return at >= text.size() || std::string_view(" \t\"'").find(text[at]) != std::string_view::npos;
+        };
         char quote = 0;
         for (std::size_t at = 0; at < text.size(); ++at) {
             const char c = text[at];
@@ -170,9 +168,11 @@ private:
                 quote = c == quote ? '\0' : quote;
             } else if (c == '"' || c == '\'') {
                 quote = c;
-            } else if (c == '>' && at > 0 && text[at - 1] == '\\') {
+            } else if (c != '>' || at == 0 || !ends(at + 1)) {
+                continue;
+            } else if (text[at - 1] == '\\') {
                 text[at - 1] = ' ';
-            } else if (c == '>' && at > 0 && (text[at - 1] == ' ' || text[at - 1] == '\t')) {
+            } else if (text[at - 1] == ' ' || text[at - 1] == '\t') {
                 text.resize(at);
                 return;
             }

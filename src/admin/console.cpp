@@ -143,7 +143,10 @@ Rc clcReadPassword(Secret& password, std::size_t most) {
     nlFprintf(stderr, 18021);
     const Rc rc = clcReadNoEcho(password, most);
     std::fputs("\n\n", stderr);
-    if (rc.failed()) return rc;
+    if (rc.failed()) {
+        nlFprintf(stderr, 1839);
+        return rc;
+    }
     return password.empty() ? rc::authenticationFailure : rc::success;
 }
 

@@ -1,6 +1,7 @@
 #include "admin/crash_report.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
 #include <iterator>
 #include <string>
@@ -9,9 +10,11 @@
 #include "base/product.h"
 #include "platform/errors.h"
 #include "platform/names/path_map.h"
-#include "platform/processes/crashes.h"
+
 #include "platform/registry/product_keys.h"
 #include "platform/registry/registry.h"
+#include "platform/system_info.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {
@@ -128,11 +131,14 @@ std::u16string dumpFolder() {
     else if (type != REG_SZ)
         dumpNote << "ERROR - The value specified by registry value ClientCrashDumpDir is not of type REG_SZ."
                  << instead;
-    else if (psCreatePrivateDir(folder).failed())
-        dumpNote << "ERROR - The directory specified by registry value ClientCrashDumpDir could not be made."
-                 << instead;
-    else
+    else if (const Rc rc = psCreatePrivateDir(folder); rc.ok())
         return folder;
+    else
+        (dumpNote
+         << "ERROR - The directory specified by registry value ClientCrashDumpDir could not be made, "
+            "return code ")
+                .decimal(static_cast<std::uint64_t>(std::abs(rc.number())))
+            << "." << instead;
     return {};
 }
 
@@ -158,13 +164,14 @@ CrashReports::CrashReports(std::u16string_view folder) {
     const std::u16string dumps = dumpFolder();
     keep(logPath, folder, u"zarcrash.log");
     keep(dumpPath, dumps.empty() ? folder : std::u16string_view(dumps), u"zarcrash.dmp");
-    banner << productName << "\nVersion: " << productVersion << "\nBuild date:" << buildDate()
-           << "\n\nThe program";
-    SetUnhandledExceptionFilter(diagCrashFilter);
+    const std::string program = toUtf8(programFile());
+    banner << productName << "\nVersion: " << productVersion << "\nBuild date:" << buildDate() << "\n\n"
+           << (program.empty() ? "<unknown module>" : program.substr(program.rfind('\\') + 1));
+    previous_ = SetUnhandledExceptionFilter(diagCrashFilter);
 }
 
 CrashReports::~CrashReports() {
-    SetUnhandledExceptionFilter(nullptr);
+    SetUnhandledExceptionFilter(previous_);
 }
 
 // --- Text ---

@@ -12,6 +12,8 @@
 #include <cstdint>
 #include <string_view>
 
+#include "platform/processes/crashes.h"
+
 namespace zar {
 
 class CrashReports {
@@ -20,6 +22,9 @@ public:
     ~CrashReports();                                    // psEndCliCrashHandler
     CrashReports(const CrashReports&) = delete;
     CrashReports& operator=(const CrashReports&) = delete;
+
+private:
+    LPTOP_LEVEL_EXCEPTION_FILTER previous_;
 };
 
 // "EXCEPTION_ACCESS_VIOLATION"; "<exception unknown>" for a code that has no name.

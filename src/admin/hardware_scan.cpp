@@ -1,7 +1,9 @@
 #include "admin/hardware_scan.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <chrono>
+#include <cstring>
 #include <optional>
 
 #include "base/codes.h"
@@ -32,7 +34,12 @@ enum class Content { usable, missing, denied };
 Content readInventory(const std::u16string& path, std::string& content, std::int64_t& modified) {
     FileHandle file;
     const Rc opened = psFileOpen(file, path, GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE, OPEN_EXISTING);
-    if (opened.failed()) return opened == rc::accessDenied ? Content::denied : Content::missing;
+    if (opened.failed()) {
+        const bool isDenied = opened == rc::accessDenied;
+        ZAR_TRACE(TR_GENERAL, "HBJ information file %s %s\n", path,
+                  isDenied ? "exists but access is denied" : "does not exist");
+        return isDenied ? Content::denied : Content::missing;
+    }
     FileTimes times;
     std::size_t size = 0;
     content.resize(longestInventory);
@@ -45,8 +52,12 @@ Content readInventory(const std::u16string& path, std::string& content, std::int
 
 bool xmlFileOld(std::int64_t modified, std::uint16_t refreshDays) {
     constexpr std::int64_t day = 86'400;
-    const std::int64_t now = dateToTime(dateGetCurrent());
-    return refreshDays != 0 && now > modified + refreshDays * day;
+    const std::int64_t now = dateToTime(dateGetCurrent()), due = modified + refreshDays * day;
+    const bool isOld = refreshDays != 0 && now > due;
+    ZAR_TRACE(TR_GENERAL, "%s() comparing today date %s to refresh date: %s\n  Refresh days is %d: %s\n",
+              __func__, dateToString(dateFromTime(now)), dateToString(dateFromTime(due)), refreshDays,
+              isOld ? "out of date" : "fresh");
+    return isOld;
 }
 
 std::u16string forProgram(const std::u16string& path) {
@@ -118,7 +129,9 @@ Rc hbjScanHardware(const InventoryPlaces& places, std::uint16_t refreshDays, May
     if (!inventory) return {};
     if (content != Content::usable) {
         if (mayScan == MayScan::yes) return {};
-        if (psFileExists(places.scanner)) (void)errorLogWrite(nlMsgText(1836, places.inventory));
+        const int error = content == Content::denied ? EACCES : ENOENT;
+        if (psFileExists(places.scanner))
+            (void)errorLogWrite(nlMsgText(1836, places.inventory, error, std::strerror(error)));
         return rc::refused;
     }
     *inventory = hbjParseScanOutput(xml);
@@ -136,6 +149,7 @@ HardwareInventory hbjParseScanOutput(std::string_view xml) {
         const std::size_t end = std::min(xml.find('\n'), xml.size());
         const std::string_view line = xml.substr(0, std::min(end, longestLine));
         xml.remove_prefix(std::min(end + 1, xml.size()));
+        ZAR_TRACE(TR_GENERAL, "Parsing line: %s\n", line);
         if (line.find("<PhysicalProcessor version") != line.npos) {
             if (found.processors < 0xFFFF) ++found.processors;
             inProcessor = true;

@@ -24,6 +24,7 @@ struct NoticeText {
 };
 constexpr NoticeText notices[] = {
     {SessionNotice::registrationImpossible, 1801},
+    {SessionNotice::registrationImpossible, 1507},
     {SessionNotice::registrationFailed, 1801},
     {SessionNotice::failed, 5844},
     {SessionNotice::passwordChanged, 11313},
@@ -98,7 +99,7 @@ Rc ConsolePrompts::meetServer(const ServerMeeting& meeting) {
 
 void ConsolePrompts::notice(SessionObject&, SessionNotice notice) {
     for (const NoticeText& each : notices)
-        if (each.notice == notice) return nlFprintf(stderr, each.text);
+        if (each.notice == notice) nlFprintf(stderr, each.text);
 }
 
 void ConsolePrompts::signedOn(SessionObject& session, const SignedOnNotice& notice) {

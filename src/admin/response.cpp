@@ -1,6 +1,6 @@
 #include "admin/response.h"
 
-#include <array>
+#include <utility>
 
 #include "admin/answer_stream.h"
 #include "admin/console.h"
@@ -9,10 +9,7 @@
 #include "admin/text_lines.h"
 #include "admin/words.h"
 #include "base/codes.h"
-#include "base/messages/message_repository.h"
-#include "base/text/bytes.h"
-
-#include <utility>
+#include "base/trace/trace.h"
 
 namespace zar {
 namespace {
@@ -24,7 +21,7 @@ public:
     explicit AnswerPrinter(admState& state) : state_(state), stream_(state) {
         const ScreenSize screen = clcGetScreenSize();
         screenWidth_ = static_cast<std::size_t>(screen.columns);
-        width_ = state.redirected() || state.outfileToStdout ? fileWidth : screenWidth_;
+        width_ = state.isForFile() ? fileWidth : screenWidth_;
         pageHeight_ = state.follows() ? 0 : screen.rows;
     }
 
@@ -107,34 +104,12 @@ private:
     }
 
     void printEvent() {
-        constexpr std::size_t fixedPart = 51, descriptors = 15, mostData = 8433;
-        std::array<std::uint8_t, fixedPart> fixed{};
-        if (!stream_.read(fixed)) return;
-        ByteReader fields(fixed);
-        fields.skip(4);
-        const std::uint32_t number = fields.u32();
-        fields.skip(descriptors - 8);
-        struct Place {
-            std::size_t at = 0, size = 0;
-        };
-        std::array<Place, 9> places;
-        std::size_t all = 0;
-        for (Place& place : places) {
-            place.at = fields.u16();
-            place.size = fields.u16();
-            all += place.size;
-        }
-        if (all > mostData) return stream_.refuse();
-        const std::string data = stream_.text(all);
-        const auto field = [&](const Place& place, std::size_t most) {
-            const bool inside = place.at <= data.size() && place.size <= data.size() - place.at;
-            return inside ? data.substr(place.at, std::min(place.size, most)) : std::string();
-        };
-        const std::string node = field(places[1], 64), text = field(places[8], 1608);
-        const bool hasId = text.starts_with("KMW") && text.size() >= 8;
-        printWhole(formatNarrow("%s (%s: %d, %s: %s) %s", hasId ? text.substr(0, 8) : std::string(8, ' '),
-                                nlMsgText(14985), number, nlMsgText(14986), node,
-                                hasId ? text.substr(8) : text));
+        const ServerEvent event = stream_.event();
+        if (!stream_.ok()) return;
+        const bool hasId = event.text.starts_with("KMW") && event.text.size() >= 8;
+        printWhole(formatNarrow(
+            "%s (%s: %d, %s: %s) %s", hasId ? event.text.substr(0, 8) : std::string(8, ' '), nlMsgText(14985),
+            event.session, nlMsgText(14986), event.node, hasId ? event.text.substr(8) : event.text));
     }
 
     void printTable() {
@@ -147,6 +122,7 @@ private:
                                                                             : ' ',
                                          .dataOnly = state_.dataOnly};
         AnswerTable(stream_, layout, [this](const std::string& line) {
+            ZAR_TRACE(TR_VERBADMIN, "ProcessCommandResponse(): outlineP(%s)\n", line);
             write(line, Output::command);
             countLine();
         }).print();
@@ -154,21 +130,14 @@ private:
 
     // A full screen waits for its reader.
     void countLine() {
-        if (pageHeight_ == 0 || state_.redirected() || state_.consoleIsSilent() || cancelled_) return;
+        if (pageHeight_ == 0 || state_.isForFile() || state_.consoleIsSilent() || cancelled_) return;
         if (++lines_ < pageHeight_ - 1) return;
         lines_ = 0;
         if (!inputIsTerminal() || !outputIsTerminal()) return;
         nlPrintf(18025);
-        std::fflush(stdout);
-        const std::string line = clcReadConsoleLine().value_or("C");
-        const std::string_view answer =
-            std::string_view(line).substr(std::min(line.find_first_not_of(' '), line.size()));
-        if (answer.empty()) return;
-        cancelled_ = true;
-        nlPrintf(18027);
-        // Whoever has seen enough types the next command.
-        const std::string key = admUpperOutsideQuotes(nlGetMsgResponse(18025));
-        if (!answerByKey(key, answer) && state_.macros.empty()) state_.command = Secret(answer);
+        constexpr std::int32_t cancel = 2;
+        cancelled_ = clcPromptYesNo(18025).value_or(cancel) == cancel;
+        if (cancelled_) nlPrintf(18027);
     }
 
     admState& state_;

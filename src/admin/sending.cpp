@@ -50,7 +50,7 @@ Rc admReadAliasHaltResponse(admState& state) {
                 }).print();
                 break;
             case AnswerRecord::event:
-                stream.refuse();  // none belongs to this question
+                (void)stream.event();
                 break;
             case AnswerRecord::end: {
                 const Rc result = stream.u16();

@@ -42,8 +42,7 @@ void admSignOff(admState& state) {
 
 bool signOnAgain(admState& state) {
     admSignOff(state);
-    state.ends =
-        state.ends || state.mode != AdminMode::interactive || state.stopped || admSignOn(state).failed();
+    state.ends = state.ends || state.follows() || state.stopped || admSignOn(state).failed();
     return !state.ends;
 }
 

@@ -72,6 +72,8 @@ struct admState {
     // It sends no commands and shows what the server says, until somebody has seen enough.
     bool follows() const { return mode == AdminMode::console || mode == AdminMode::mount; }
     bool redirected() const { return redirectDepth >= 0; }
+    // Whoever wants a file on the standard output sends it somewhere else.
+    bool isForFile() const { return redirected() || outfileToStdout; }
     // Somebody is there to say yes before something goes for good.
     bool asks() const {
         const bool isTyped = mode == AdminMode::interactive ||

@@ -415,11 +415,13 @@ private:
     Rc tellSeenBackups(const ReceivedVerb& received) {
         verb::DiQueryFileLevelRestore question;
         if (const Rc rc = received.read(question); rc.failed()) return end(rc);
-        const std::string machine = toUtf8(question.vmName.text({}));
+        const std::string machine = toUtf8(question.vmName.text({})),
+                          center = toUtf8(question.dataCenterNodeName.text({}));
         std::vector<SeenBackup> seen;
         const Rc rc = work_.seenBackups(seen);
         for (const SeenBackup& backup : seen) {
             if ((!machine.empty() && backup.machine != machine) ||
+                (!center.empty() && backup.center != center) ||
                 (question.uiMountID != 0 && backup.number != question.uiMountID))
                 continue;
             verb::DiQueryFileLevelRestoreResp answer;
@@ -428,6 +430,15 @@ private:
             answer.dateSnapShot = backup.date;
             answer.dateStart = backup.since;
             answer.mountPointInfo = backup.folder;
+            answer.hostName = answer.mountDatamoverHost = backup.host;
+            answer.hostIP = backup.hostAddress;
+            answer.exportParameter = backup.reader;
+            answer.mountTag = backup.tag;
+            answer.vmOsType = backup.system;
+            answer.mountInitiatingHost = backup.askedBy;
+            answer.dcNodeName = backup.center;
+            answer.uiBackupID = backup.backup;
+            answer.isMultipleMountsAllowed = backup.mayBeSeenTwice;
             answer.numberOfMountPoints =
                 static_cast<std::uint8_t>(std::min<std::size_t>(backup.volumes.size(), 255));
             if (const Rc sent = send(line_, answer); sent.failed()) return sent;
@@ -438,6 +449,9 @@ private:
                 place.mountPoint = volume.folder;
                 place.originalMountPoint = volume.original;
                 place.hasOriginalMountPoint = !volume.original.empty();
+                place.status = volume.status;
+                place.volumeLabel = volume.label;
+                place.fileSystemType = volume.type;
                 if (const Rc sent = send(line_, place); sent.failed()) return sent;
             }
         }

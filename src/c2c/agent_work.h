@@ -118,11 +118,15 @@ struct FoundMachine {
 struct SeenBackup {
     struct Volume {
         std::string folder, original;  // where it is seen, and where the machine has it
+        std::string status = {}, label = {}, type = {};
         friend bool operator==(const Volume&, const Volume&) = default;
     };
     std::uint32_t number = 0;
     std::string machine, date, since, folder;
     std::vector<Volume> volumes = {};
+    std::string host = {}, hostAddress = {}, reader = {}, tag = {}, system = {}, askedBy = {}, center = {};
+    std::uint64_t backup = 0;
+    bool mayBeSeenTwice = true;
 
     friend bool operator==(const SeenBackup&, const SeenBackup&) = default;
 };

@@ -39,14 +39,13 @@ Rc joinWords(Items items, Member member, std::string& list) {
     return join(items, member, list);
 }
 
-// One that was not sent leaves the items as they are; any other has as many as were announced.
+// One that was not sent leaves the items as they are; of any other as many count as were announced.
 template <class Items, class Member>
 Rc split(const Text<VF_WIDE>& text, std::size_t count, Items& items, Member member) {
     std::string list = toUtf8(text.text({}));
     items.resize(count);
     if (list.empty()) return {};
-    if (static_cast<std::size_t>(std::ranges::count(list, '|')) != count || !list.ends_with('|'))
-        return rc::outOfSequence;
+    if (static_cast<std::size_t>(std::ranges::count(list, '|')) < count) return rc::outOfSequence;
     std::size_t at = 0;
     for (auto& item : items) {
         const std::size_t end = list.find('|', at);
@@ -295,7 +294,7 @@ Rc answerCopyIntoMachine(CommObject& line, const verb::DiFLRRestoreFile& verb, M
                                   narrow(verb.userName),
                                   secretOf(verb.password),
                                   narrow(verb.sourceFile),
-                                  narrow(verb.destFile),
+                                  narrow(verb.destFile.empty() ? verb.targetFile : verb.destFile),
                                   verb.resWriteMode};
     std::string said;
     mounts->isAwaited = [&line, told = std::chrono::steady_clock::now()]() mutable {

@@ -20,6 +20,7 @@
 #include "vm/files_back/recovery_summary.h"
 #include "vm/files_back/sftp_way.h"
 #include "vm/files_back/share_way.h"
+#include "vm/mount/codes.h"
 #include "vm/mount/mount_list.h"
 #include "vm/mover/backup_queries.h"
 #include "vm/mover/server_groups.h"
@@ -199,7 +200,7 @@ Rc AgentMounts::mount(const MountRequest& request, MountAnswer& answer) {
     const std::string folder = typedPathOf(place);
     isConnected_ = false;
     if (const Rc rc = run_.mountAllDisks(folder, request.exportParameter); rc.failed()) return rc;
-    answer.prefix = request.prefix;
+    answer.prefix = folder;  // as it is called here: its share has its name from that
     if (!request.exportParameter.empty()) {
         answer.exportRC = static_cast<std::uint16_t>(run_.share(request.exportParameter).number());
         answer.exportParameter = request.exportParameter;

@@ -30,6 +30,7 @@
 #include "session/session.h"
 #include "session/sign_on/password_utilities.h"
 #include "session/transport/acceptor.h"
+#include "session/transport/tcp_connect.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "vm/groups/machine_group.h"
@@ -304,7 +305,19 @@ Rc AgentProgram::seenBackups(std::vector<SeenBackup>& found) {
             SeenBackup{one.MountID, one.VMName, shown(one.SnapShot), shown(one.TimeStamp), one.MountPoint});
         for (const vmFileLevelRestoreVolumeData& volume : one.Volumes)
             if (!volume.MountDir.empty())
-                backup.volumes.push_back({volume.MountDir, volume.OriginalMountPoint});
+                backup.volumes.push_back({volume.MountDir, volume.OriginalMountPoint,
+                                          volume.VolumeMountStatus, volume.VolumeLabel,
+                                          volume.FileSystemType});
+        backup.host = toUtf8(optComputerName());
+        backup.hostAddress = toUtf8(hostAddress(toUtf16(backup.host), CommMethod::tcpip));
+        backup.reader = one.ExportParameter;
+        backup.tag = one.MountTag;
+        constexpr std::uint32_t windows = 2;
+        backup.system = one.OSType == windows ? "Windows" : "Linux";
+        backup.askedBy = one.MountInitiatingHost;
+        backup.center = one.DataCenterNodeName;
+        backup.backup = one.BackupID;
+        backup.mayBeSeenTwice = one.IsMultipleMountsAllowed != 0;
     }
     return {};
 }

@@ -160,12 +160,14 @@ constexpr Command table[] = {
      "  zarc restore backupset /mnt/disk/may.set /tmp/all/\n"
      "  zarc restore backupset /mnt/disk/may.set /home/anna/letters /tmp/old/\n",
      restoreBackupSet, true},
-    {"restore vm", "MACHINE [FILE [DESTINATION]]", "PITDATE PITTIME VMMOUNTAGE NODENAME",
+    {"restore vm", "MACHINE [FILE [DESTINATION]]", "PITDATE PITTIME VMMOUNTAGE NODENAME FROMNODE",
      "Brings a virtual machine back from its backup, as a new one: nothing else is touched, and a\n"
      "restore that fails leaves nothing. Or brings a file or folder of a backup that 'zarc expose vm' shows\n"
      "back into the machine while it runs, to its old place or another: nothing there is overwritten.\n"
+     "  zarc restore vm web,db   several, one after the other\n"
      "  -pitdate=DATE -pittime=TIME   as it was then\n"
      "  -vmname=NAME           under another name, beside the one that is there\n"
+     "  -fromnode=NAME         another computer's machine, which it lets this one read\n"
      "  -replace=all           over the one that is there, without asking; it must be off\n"
      "  -datastore=NAME        its disks go there\n"
      "  -vmautostartvm=yes     starts it\n"
@@ -175,7 +177,8 @@ constexpr Command table[] = {
      "                         their place meanwhile\n"
      "  -vmrestoretype=instantaccess    the same to look at: nothing moves\n"
      "  -vmrestoretype=vmfullcleanup    ends that; the machine and all that it has written go\n"
-     "  -vmrestoretype=vmcleanup        goes on with a move that was interrupted\n"
+     "  -vmrestoretype=vmcleanup        goes on with a move that was interrupted; ends what was only looked "
+     "at\n"
      "  -vmrestoretype=mount            like 'zarc expose vm'; mountcleanup and mountcleanupall end that\n"
      "  -vmrestoretype=mountsearchfile  only lists what lies there, \"/mnt/then/srv/*.db\" by name\n"
      "  -node=NAME             a file or folder that another machine shows; it copies over the network, by "
@@ -396,7 +399,7 @@ constexpr Command table[] = {
      "guests have written down where they lie.\n"
      "  -inactive              superseded backups, too\n",
      queryWriterBackup, true},
-    {"check vm", "[MACHINE...]", "PITDATE PITTIME",
+    {"check vm", "[MACHINE...]", "PITDATE PITTIME FROMNODE",
      "Tells whether the last backup of a machine is whole: whether the server has all that\n"
      "it needs, without reading its data. What is missing is named. 'zarc check' reads all data.\n"
      "  -pitdate=DATE -pittime=TIME   the last one before that\n"
@@ -472,7 +475,8 @@ constexpr Command table[] = {
      "read them. Root can show every file system that this computer reads, others those of ext4.\n"
      "  -pitdate=DATE -pittime=TIME   the last backup before that\n"
      "  -fromnode=NAME         another machine's, which it lets this one read\n"
-     "  -mountpoint=DIRECTORY  each backup gets a new directory below this one; -mounttag=NAME keeps some\n"
+     "  -mountpoint=DIRECTORY  each backup gets a new directory below this one, else below /krvmount, or\n"
+     "                         krvmount in the folder .zar of who is not root; -mounttag=NAME keeps some\n"
      "                         together\n"
      "  -exportfs=yes -exportparameter=USER   this user reads the directory over the network, too\n"
      "  -node=NAME             another machine shows them, from the same server: its zaragent has opened "
@@ -531,6 +535,7 @@ constexpr Command table[] = {
      "  -type=quenby           a Quenby server; \"DOMAIN:USER\" where users belong to domains\n"
      "  -type=filer            a file server that compares snapshots\n"
      "  -type=guest            a virtual machine: a login in it, for what backups do there; ALLVM is all\n"
+     "  -type=vm               the manager of virtual machines that VMCHOST names\n"
      "  zarc set password -type=guest web anna\n",
      setPassword},
     {"trace", "PID [enable [FILE [CLASS...]] | disable]", "",

@@ -1,6 +1,7 @@
 // What several commands do about virtual machines whose backups are seen here. Failures have been explained.
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -27,6 +28,9 @@ std::optional<Rc> unexposeMachine(Client& client, Console& console, const std::s
 // All that have been there for so many hours. With a session the server hears of it.
 Rc unexposeOldMachines(Client& client, Console& console, const std::string& typed,
                        SessionObject* session = nullptr);
+
+// To tell the server of what ends here, if it is there: the end itself needs none.
+std::shared_ptr<SessionObject> sessionForNews(Client& client);
 
 // What was typed leads the mount agent to the same backups. It has its own passwords.
 std::vector<std::u16string> settingsForAgent();

@@ -115,6 +115,7 @@ Rc backUpGroup(Client& client, Console& console, const std::shared_ptr<SessionOb
                                    std::ranges::find(backup.members(), name, &VappMachine::name);
                                if (member == backup.members().end()) return;
                                machine.fsName = member->fileSpace;
+                               machine.mgmtClass = backup.mgmtClass();
                                machine.outcome = member->outcome;
                            });
     if (rc == rc::abortedByUser) return rc;
@@ -285,11 +286,7 @@ private:
             BackupContents backup;
             if (machine.date && disks) {
                 rc = vmGetRestoreDetails(*api_, machine.name, machine.date, backup, machine.fileSpace);
-                if (rc.ok())
-                    rc = vmVerifySnapshot(*api_, backup, [&](std::uint32_t disk, const std::u16string& part) {
-                        console_.failMissing(name + ", " + toUtf8(diskName(disk)) + ": " + toUtf8(part) +
-                                             " is missing or damaged.");
-                    });
+                if (rc.ok()) rc = vmVerifySnapshot(*api_, backup, missingPartsOf(console_, name));
             }
             if (rc.ok())
                 console_.say(name + ": its backup is whole.");

@@ -16,12 +16,14 @@
 #include "vm/machine/codes.h"
 #include "vm/machine/machine_hosts.h"
 #include "vm/mount/offloaded_volumes.h"
+#include "vm/mover/job_services.h"
 
 namespace zar {
 namespace {
 
 RequestType folderTypeOf(RequestType type) {
-    return type == RequestType::vmForeverFull ? RequestType::hyperVFull : RequestType::hyperVIncremental;
+    return type == RequestType::vmForeverFull || type == RequestType::vmFull ? RequestType::hyperVFull
+                                                                             : RequestType::hyperVIncremental;
 }
 
 Rc typeOf(Console& console, const CommandLine& line, RequestType& type) {
@@ -54,6 +56,10 @@ void handIn(QzcBackupController& controller, Console& console, VmList& machines,
         if (std::ranges::any_of(machine->disks(), [](const VmDisk& disk) { return disk.status != 0; }))
             console.noteLeftOut();
         Rc rc = machine->vmFinalRCInternal;
+        if (VmCheckPlaceholderVmRc(rc)) {  // it runs elsewhere, and is backed up there
+            console.fail(rc, name);
+            continue;
+        }
         if (rc.ok()) {
             const bool isInFolder = machine->vmBackupType == VmBackupType::hyperVFull;
             baSpec request = machineRequest({machine, &machine->vi}, isInFolder ? folderTypeOf(type) : type);
@@ -107,7 +113,9 @@ Rc runMachineBackups(Client& client, Console& console, const std::shared_ptr<Ses
 Rc backUpMachines(Client& client, Console& console, const CommandLine& line) {
     RequestType type{};
     if (const Rc rc = typeOf(console, line, type); rc.failed()) return rc;
-    const std::u16string wanted = machinesNamedIn(line);
+    std::u16string wanted = machinesNamedIn(line);
+    if (wanted.empty() && optGetCurrentOptions()->vmBackupType == VmBackupType::hyperVFull)
+        wanted = u"all-vm";
     if (wanted.empty()) {
         console.fail("Which virtual machine? For example: zarc backup vm web. 'zarc query vm' lists them.");
         return rc::invalidParameter;

@@ -2,13 +2,15 @@
 #include <memory>
 
 #include "base/codes.h"
+#include "base/messages/messages.h"
 #include "base/text/dates.h"
+#include "base/text/display_numbers.h"
 #include "base/text/strings.h"
 #include "platform/text/text.h"
 #include "programs/client.h"
 #include "programs/commands/commands.h"
+#include "programs/commands/machine_runs.h"
 #include "vm/backup/codes.h"
-#include "vm/chains/backup_check.h"
 #include "vm/exported/configuration_files.h"
 #include "vm/mover/backup_queries.h"
 #include "vm/mover/server_groups.h"
@@ -39,18 +41,13 @@ Rc checkMachine(vmAPISendData& api, Console& console, const CommandLine& line,
     Rc rc = vmGetRestoreDetails(api, vmNameOf(fs), line.options.pitDate, backup, fs);
     if (rc == rc::nothingFound) return {};
     const std::string shown = titleOf(fs);
-    if (rc.ok())
-        rc = vmVerifySnapshot(
-            api, backup,
-            [&](std::uint32_t disk, const std::u16string& part) {
-                console.failMissing(shown + ", " + toUtf8(diskName(disk)) + ": " + toUtf8(part) +
-                                    " is missing or damaged.");
-            },
-            [&](std::uint32_t disk, const std::u16string& part) {
-                console.say(shown + ", " + toUtf8(diskName(disk)) + ": " + toUtf8(part) +
-                            " is there, and nothing needs it.");
-                console.noteLeftOut();
-            });
+    SnapshotNews news = missingPartsOf(console, shown);
+    news.isUnneeded = [&](std::uint32_t disk, const std::u16string& part) {
+        console.say(shown + ", " + toUtf8(diskName(disk)) + ": " + toUtf8(part) +
+                    " is there, and nothing needs it.");
+        console.noteLeftOut();
+    };
+    if (rc.ok()) rc = vmVerifySnapshot(api, backup, news);
     VmFsInfo info;
     if (rc.ok() && vmGetFsInfo(fileSpace.objInfo, info).ok() && info.hypervisorType == 1)
         rc = checkConfiguration(api, backup);
@@ -62,9 +59,23 @@ Rc checkMachine(vmAPISendData& api, Console& console, const CommandLine& line,
 
 }  // namespace
 
+SnapshotNews missingPartsOf(Console& console, const std::string& machine) {
+    return {.isMissing =
+                [&console, machine](std::uint32_t disk, const std::u16string& part) {
+                    console.failMissing(machine + ", " + toUtf8(diskName(disk)) + ": " + toUtf8(part) +
+                                        " is missing or damaged.");
+                },
+            .isShort =
+                [&console, machine](std::uint32_t disk, std::uint64_t had, std::uint64_t told) {
+                    console.failMissing(nlMsgText(9921, machine, diskName(disk), utFormatByteCount(had),
+                                                  utFormatByteCount(told)));
+                }};
+}
+
 Rc checkMachines(Client& client, Console& console, const CommandLine& line) {
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    readFromNode(*session, line);
     std::unique_ptr<vmAPISendData> api;
     if (const Rc rc = vmVddkQueryVMInit(session, api); rc.failed()) return rc;
     std::vector<vmQueryEntry> fileSpaces;

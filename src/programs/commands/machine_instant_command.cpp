@@ -2,6 +2,7 @@
 #include <atomic>
 
 #include "base/codes.h"
+#include "base/messages/messages.h"
 #include "base/threads/shutdown.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
@@ -9,6 +10,7 @@
 #include "programs/command_line.h"
 #include "programs/commands/commands.h"
 #include "programs/commands/exposed_machines.h"
+#include "programs/commands/machine_runs.h"
 #include "programs/console.h"
 #include "programs/shown_names.h"
 #include "settings/client_options.h"
@@ -59,16 +61,20 @@ void explain(Console& console, Rc rc, const std::string& backup, const std::stri
         console.say(machine + " is gone, with all that it had written.");
 }
 
-// A machine that moves is in use, and there is no backup of what it has written since.
-bool mayRemoveMoving(Console& console, const std::string& machine) {
+// There is no backup of what a machine has written since. One that moves is in use, and "vmcleanup" says
+// little of what it ends where a machine was only to be looked at.
+bool mayRemove(Console& console, const std::string& machine, VmRestoreType type) {
     if (optGetCurrentOptions()->replace == Replace::all) return true;
+    const bool isMoving = type == VmRestoreType::vmFullCleanup;
     const std::optional<std::string> answer =
         console.ask(machine +
-                    " was to stay, and has not got all of its disks yet. Delete it, with all that "
-                    "it has written? (yes, no)");
+                    (isMoving ? " was to stay, and has not got all of its disks yet."
+                              : " runs from its backup only to be looked at.") +
+                    " Delete it, with all that it has written? (yes, no)");
     if (answer && answer->starts_with('y')) return true;
-    console.fail("Nothing was deleted. " + command(machine, "vmcleanup") +
-                 " goes on with its move; -replace=all deletes it without asking.");
+    console.fail("Nothing was deleted. " +
+                 (isMoving ? command(machine, "vmcleanup") + " goes on with its move; " : std::string()) +
+                 "-replace=all deletes it without asking.");
     return false;
 }
 
@@ -109,6 +115,10 @@ private:
 Rc runFromBackup(Client& client, Console& console, const CommandLine& line) {
     const Options options = optGetCurrentOptions();
     const VmRestoreType type = options->vmRestoreType;
+    if (type > VmRestoreType::vmFullCleanup) {
+        nlPrintf(1108, "VMRESTORETYPE", "restore vm");
+        return rc::invalidParameter;
+    }
     const std::string& backup = line.operands.front();
     const std::string machine = options->vmName.empty() ? backup : toUtf8(options->vmName);
     if (type == VmRestoreType::instantAccess && options->replace == Replace::all) {
@@ -118,15 +128,18 @@ Rc runFromBackup(Client& client, Console& console, const CommandLine& line) {
     }
     std::shared_ptr<SessionObject> session;
     const bool isCleanup = type == VmRestoreType::vmCleanup || type == VmRestoreType::vmFullCleanup;
-    if (!isCleanup)
-        if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    if (isCleanup)
+        session = sessionForNews(client);
+    else if (const Rc rc = client.openSession(session); rc.failed())
+        return rc;
+    if (session) readFromNode(*session, line);
     Interrupts interrupts(console, machine);
     FullVMInstantRestore run(
         session, {.say = [&](const std::string& text) { console.say(text); },
                   .progress = [&](const std::string& text) { console.progress(machine + ": " + text); },
                   .isInterrupted = [&] { return interrupts.came(); },
                   .stops = [&] { return interrupts.ask(); },
-                  .mayRemove = [&] { return mayRemoveMoving(console, machine); }});
+                  .mayRemove = [&] { return mayRemove(console, machine, type); }});
     const bool isToStart =
         options->vmAutoStartVm || options->setBy[std::size_t(OptionId::vmAutoStartVm)] == 0;
     const InstantRequest request{.machine = toUtf16(backup),

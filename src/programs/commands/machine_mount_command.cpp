@@ -5,6 +5,7 @@
 #include <functional>
 #include <ranges>
 
+#include "base/messages/messages.h"
 #include "base/text/case_map.h"
 #include "base/text/dates.h"
 #include "base/text/display_names.h"
@@ -12,6 +13,7 @@
 #include "base/threads/shutdown.h"
 #include "c2c/codes.h"
 #include "options/node_name.h"
+#include "platform/files/home.h"
 #include "platform/files/links.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
@@ -40,11 +42,18 @@
 #include "vm/mover/backup_queries.h"
 #include "vm/mover/server_groups.h"
 #include "vm/restore/codes.h"
+#include "vm/tables/object_names.h"
 
 namespace zar {
 namespace {
 
 constexpr int inHour = 3600;
+
+// Where backups are seen when nobody says where: below the home of who may make nothing in the first folder.
+std::string usualMountPoint() {
+    return geteuid() == 0 ? "/krvmount" : homeDirectory() + "/krvmount";
+}
+
 constexpr char nobodyNamed[] =
     "It is no share, for nobody was named: -exportparameter=NAME says who may read.";
 
@@ -57,6 +66,19 @@ Rc findBackup(vmAPISendData& api, const std::u16string& machine, std::optional<d
     if (known.empty()) return rc::nothingFound;
     const Rc rc = vmGetRestoreDetails(api, machine, notLater, backup);
     return rc == rc::invalidFileSystem ? rc::nothingFound : rc;  // a pattern fits other ones
+}
+
+// Disks of which the backup has nothing to show.
+void tellLeftOut(const BackupContents& backup) {
+    constexpr MessageNumber reasons[] = {26036, 26037, 26038, 26039, 26040};
+    for (const DiskRestoreData& disk : backup.disks) {
+        const std::uint8_t status = disk.diskObjInfo.status;
+        if (status == 0) continue;
+        MessageNumber why = 26041;
+        for (int bit = 0; bit < 5; ++bit)
+            if (status & 1 << bit) why = reasons[bit];
+        nlPrintf(3108, diskName(disk.diskNumber), nlMsgText(why));
+    }
 }
 
 void showVolumes(Console& console, const vmFileLevelRestoreDataSet& dataSet) {
@@ -114,26 +136,29 @@ Rc endElsewhere(Client& client, Console& console, const vmFileLevelRestoreDataSe
     return rc;
 }
 
-Rc endExposed(Client& client, Console& console, const vmFileLevelRestoreDataSet& dataSet) {
+Rc endOne(Client& client, Console& console, const vmFileLevelRestoreDataSet& dataSet) {
     if (isElsewhere(dataSet)) return endElsewhere(client, console, dataSet);
     vmFileLevelRestore run;
     const Rc rc = run.startCleanup(dataSet);
     if (rc == rc::mountedVolumeInUse)
         console.fail("Somebody uses " + run.errorText() + ". 'zarc unexpose " + forShell(dataSet.MountPoint) +
                      "' goes on when that has ended.");
-    else if (rc == rc::noGuestShare)
-        console.fail(dataSet.MountPoint +
-                     " is still seen: its share can't be taken back. 'net usershare delete " +
-                     dataSet.ExportDir + "' says why.");
     else if (rc.failed())
         console.fail(rc, toUtf16(dataSet.MountPoint));
     return rc;
 }
 
+Rc endExposed(Client& client, Console& console, const vmFileLevelRestoreDataSet& dataSet,
+              SessionObject* session) {
+    return vmVddkFileLevelRestoreVM(session, toUtf16(dataSet.VMName), cleanupEvents,
+                                    [&] { return endOne(client, console, dataSet); });
+}
+
 vmFileLevelRestoreParameter parametersOf(const clientOptions& options, const CommandLine& line,
-                                         const BackupContents& backup) {
+                                         const BackupContents& backup, bool isWindows) {
     vmFileLevelRestoreParameter wanted{
         .settings = settingsForPeople(),
+        .isOfWindows = isWindows,
         .m_bExportFs = options.exportFs,
         .m_strExportParameter = options.exportFs ? toUtf8(options.exportParameter) : ""};
     if (line.operands.size() == 2) {
@@ -142,8 +167,10 @@ vmFileLevelRestoreParameter parametersOf(const clientOptions& options, const Com
     }
     const std::string tag = keepAllowedCharacters(
         toUtf8(options.mountTag), "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_");
+    if (tag.size() != options.mountTag.size()) nlPrintf(3180, "-mounttag", tag);
     wanted.m_strMountPoint =
-        mountPlace(absolutePath(toUtf8(options.mountPoint)), tag, backup.vmName, backup.date);
+        mountPlace(options.mountPoint.empty() ? usualMountPoint() : absolutePath(toUtf8(options.mountPoint)),
+                   tag, backup.vmName, backup.date);
     wanted.m_strMountTag = tag;
     return wanted;
 }
@@ -168,9 +195,7 @@ Rc endAll(Client& client, Console& console, SessionObject* session,
     FirstFailure failure;
     for (const vmFileLevelRestoreDataSet& dataSet : std::views::reverse(list.dataSets())) {
         if (!isMeant(dataSet)) continue;
-        const auto end = [&] { return endExposed(client, console, dataSet); };
-        const Rc rc =
-            session ? vmVddkFileLevelRestoreVM(*session, toUtf16(dataSet.VMName), cleanupEvents, end) : end();
+        const Rc rc = endExposed(client, console, dataSet, session);
         if (rc.ok()) console.say(dataSet.VMName + " is no longer seen at " + dataSet.MountPoint + ".");
         failure.note(rc);
     }
@@ -206,8 +231,11 @@ Rc exposeElsewhere(Console& console, SessionObject& session, const BackupContent
     vmFileLevelRestore there(elsewhere(agent, node));
     const Options options = optGetCurrentOptions();
     const std::string reader = toUtf8(options->exportParameter);
-    const Rc rc = there.startFileLevelRestore(
-        backup, {.m_strMountPoint = place, .m_bExportFs = options->exportFs, .m_strExportParameter = reader});
+    const Rc rc = vmVddkFileLevelRestoreVM(&session, backup.vmName, mountEvents, [&] {
+        return there.startFileLevelRestore(
+            backup,
+            {.m_strMountPoint = place, .m_bExportFs = options->exportFs, .m_strExportParameter = reader});
+    });
     if (rc == rc::agentMissing || rc == rc::shellMissing)
         console.fail("On " + node + " the program zarmount is missing, which belongs beside zaragent.");
     else if (rc.failed() && there.errorText().empty() && (isCommFailure(rc) || rc == rc::alreadyExists))
@@ -220,7 +248,11 @@ Rc exposeElsewhere(Console& console, SessionObject& session, const BackupContent
     console.say(formatNarrow("%s as it was at %s is seen on %s at %s. 'zarc unexpose %s -node=%s' ends that.",
                              machine, dateToString(backup.date), node, place, place, node));
     showVolumes(console, there.dataSet());
+    tellLeftOut(backup);
     const Rc shared = options->exportFs ? there.share(reader) : Rc();
+    if (options->exportFs && shared.ok())
+        console.say(formatNarrow("%s can read it over the network: \\\\%s\\%s", reader, node,
+                                 there.dataSet().ExportDir));
     if (shared.failed())
         console.fail(reader.empty() ? nobodyNamed : "It is no share on " + node + " for " + reader + '.');
     return shared;
@@ -236,10 +268,13 @@ Rc exposeAtPartner(Console& console, const std::shared_ptr<SessionObject>& sessi
                      own.substr(0, own.rfind("_MP_WIN")) + "_MP_LNX " + toUtf8(session->attr.names.node()) +
                      "' in its server.opt names it. With -node=" + own + " it is done here.");
     if (rc.failed()) return rc;
-    if (line.operands.size() == 2)
-        return exposeElsewhere(console, *session, backup, addressOfPartner(partner), line.operands[1]);
-    console.fail("Where on " + toUtf8(partner.node) + "? For example: zarc expose vm web /mnt/then");
-    return rc::invalidParameter;
+    const Options options = optGetCurrentOptions();
+    const std::string top = toUtf8(options->mountPoint), tag = toUtf8(options->mountTag);
+    const std::string place = line.operands.size() == 2 ? line.operands[1]
+                                                        : mountPlace(top.empty() ? "/krvmount" : top,
+                                                                     tag.empty() ? "krv_file_level" : tag,
+                                                                     backup.vmName, backup.date);
+    return exposeElsewhere(console, *session, backup, addressOfPartner(partner), place);
 }
 
 }  // namespace
@@ -277,6 +312,12 @@ std::string absolutePath(const std::string& typed) {
     return missing.empty() ? real.string() : (real / missing).string();
 }
 
+std::shared_ptr<SessionObject> sessionForNews(Client& client) {
+    std::shared_ptr<SessionObject> session;
+    const bool isOwn = optGetCurrentOptions()->commMethod == CommMethod::tsMem;
+    return isOwn || client.openSession(session).failed() ? nullptr : session;
+}
+
 std::vector<std::u16string> settingsForAgent() {
     std::vector<std::u16string> settings;
     for (const std::string& argument : psGetSysInfo().arguments) {
@@ -310,7 +351,7 @@ std::vector<std::u16string> settingsForRunning() {
 Rc exposeMachine(Client& client, Console& console, const CommandLine& line) {
     const Options options = optGetCurrentOptions();
     const std::string node = line.options.value(u"NODENAME");
-    const bool hasPlace = line.operands.size() == 2 || (node.empty() && !options->mountPoint.empty());
+    const bool hasPlace = line.operands.size() == 2 || node.empty();
     if (line.operands.empty() || line.operands.size() > 2 || !hasPlace) {
         console.fail("Which virtual machine, and where? For example: zarc expose vm web /mnt/then");
         return rc::invalidParameter;
@@ -326,7 +367,8 @@ Rc exposeMachine(Client& client, Console& console, const CommandLine& line) {
     const std::u16string own = session->attr.names.authorizingNode();
     const bool hasPartner = node.empty() && hasLinuxMountPartner(own);
     bool isWindows = false;
-    if (rc.ok() && hasPartner) rc = isOfWindows(*api, backup, isWindows);
+    if (rc.ok()) rc = isOfWindows(*api, backup, isWindows);
+    if (rc.ok()) rc = vmRestoreSanityCheck(backup);
     const Rc ended = vmVddkQueryVMTerm(std::move(api));
     if (rc == rc::nothingFound) {
         console.failMissing("There is no such backup of '" + machine +
@@ -337,10 +379,10 @@ Rc exposeMachine(Client& client, Console& console, const CommandLine& line) {
     if (hasPartner && !isWindows) return exposeAtPartner(console, session, backup, line);
     if (!node.empty() && StriCmp(toUtf16(node), own) != 0)
         return exposeElsewhere(console, *session, backup, node, line.operands[1]);
-    const vmFileLevelRestoreParameter wanted = parametersOf(*options, line, backup);
+    const vmFileLevelRestoreParameter wanted = parametersOf(*options, line, backup, isWindows);
     const std::string& place = wanted.m_strMountPoint;
     vmFileLevelRestore run;
-    rc = vmVddkFileLevelRestoreVM(*session, backup.vmName, mountEvents,
+    rc = vmVddkFileLevelRestoreVM(session.get(), backup.vmName, mountEvents,
                                   [&] { return run.startFileLevelRestore(backup, wanted); });
     if (rc.failed()) {
         explain(console, rc, machine, place, run.errorText());
@@ -350,6 +392,7 @@ Rc exposeMachine(Client& client, Console& console, const CommandLine& line) {
     console.say(formatNarrow("%s as it was at %s is seen at %s. 'zarc unexpose %s' ends that.", machine,
                              dateToString(backup.date), place, forShell(place)));
     showVolumes(console, run.dataSet());
+    tellLeftOut(backup);
     return options->exportFs ? shareMachine(console, run) : Rc();
 }
 
@@ -360,7 +403,7 @@ std::optional<Rc> unexposeMachine(Client& client, Console& console, const std::s
     if (const Rc rc = readList(console, list); rc.failed()) return rc;
     for (const vmFileLevelRestoreDataSet& dataSet : list.dataSets())
         if (dataSet.MountPoint == place && StriCmp(toUtf16(dataSet.HostName), toUtf16(node)) == 0)
-            return endExposed(client, console, dataSet);
+            return endExposed(client, console, dataSet, sessionForNews(client).get());
     return std::nullopt;
 }
 

@@ -1,5 +1,7 @@
 #include "base/codes.h"
+#include "base/files/files.h"
 #include "base/messages/global_rc.h"
+#include "options/node_name.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "programs/client.h"
@@ -14,6 +16,7 @@
 #include "vm/machine/disk_selection.h"
 #include "vm/machine/machine_hosts.h"
 #include "vm/model/codes.h"
+#include "vm/model/machine_folder.h"
 #include "vm/mover/server_groups.h"
 #include "vm/restore/codes.h"
 #include "vm/restore/machine_description.h"
@@ -21,9 +24,15 @@
 namespace zar {
 namespace {
 
-// A machine of this name that is here: only who says yes loses it.
-Rc askToReplace(Console& console, const std::u16string& name) {
-    if (!optGetCurrentOptions()->targetPath.empty()) return {};  // into a folder: what is there counts
+enum class Present { no, off, runs };
+
+Rc findPresent(Console& console, const std::u16string& name, Present& present) {
+    present = Present::no;
+    if (const std::u16string folder = optGetCurrentOptions()->targetPath; !folder.empty()) {
+        const std::u16string place = windowsPathOf(toUtf8(folder)) + u'\\' + machineFileName(name);
+        if (psFileExists(place)) present = Present::off;
+        return {};
+    }
     MachineRun run;
     if (const Rc rc = run.vmBackupInit(optCurrentSet(), MachineTask::query); rc.failed()) {
         console.noteTold(rc);
@@ -31,31 +40,51 @@ Rc askToReplace(Console& console, const std::u16string& name) {
     }
     VmList machines;
     if (const Rc rc = run.vmGetVMList({u"all-vm"}, machines); rc.failed()) return rc;
-    const std::string shown = toUtf8(name);
-    for (const auto& machine : machines) {
-        if (machine->vi.vmName.view() != name) continue;
-        if (machine->vi.vmPowerState != host::powerState::off) {
-            console.fail("The virtual machine '" + shown +
-                         "' runs. End it first, or restore beside it: -vmname=NAME");
-            return rc::vmNameInUse;
-        }
-        if (optGetCurrentOptions()->replace == Replace::all) return {};
-        const std::optional<std::string> answer =
-            console.ask("There is a virtual machine '" + shown + "'. Replace it and its disks? (yes, no)");
-        if (!answer || !answer->starts_with('y')) {
-            console.fail(
-                "Nothing was restored. -replace=all replaces it, -vmname=NAME makes another one beside it.");
-            return rc::vmNameInUse;
-        }
-        return optCurrentSet()->change([](clientOptions& options) {
-            options.replace = Replace::all;
-            return Rc();
-        });
-    }
+    for (const auto& machine : machines)
+        if (machine->vi.vmName.view() == name)
+            present = machine->vi.vmPowerState == host::powerState::off ? Present::off : Present::runs;
     return {};
 }
 
+// A machine of this name that is here: only who says yes loses it. `stays`: he has said that it does.
+Rc askToReplace(Console& console, const std::u16string& name, bool& stays) {
+    Present present = Present::no;
+    stays = false;
+    if (const Rc rc = findPresent(console, name, present); rc.failed() || present == Present::no) return rc;
+    const std::string shown = toUtf8(name);
+    const Replace replace = optGetCurrentOptions()->replace;
+    if (replace == Replace::no) {
+        console.say("The virtual machine '" + shown + "' is there already, and stays as it is.");
+        stays = true;
+        return {};
+    }
+    if (present == Present::runs) {
+        console.fail("The virtual machine '" + shown +
+                     "' runs. End it first, or restore beside it: -vmname=NAME");
+        return rc::vmNameInUse;
+    }
+    if (replace == Replace::all) return {};
+    const std::optional<std::string> answer =
+        replace == Replace::yes
+            ? "yes"
+            : console.ask("There is a virtual machine '" + shown + "'. Replace it and its disks? (yes, no)");
+    if (!answer || !answer->starts_with('y')) {
+        console.fail(
+            "Nothing was restored. -replace=all replaces it, -vmname=NAME makes another one beside it.");
+        return rc::vmNameInUse;
+    }
+    return optCurrentSet()->change([](clientOptions& options) {
+        options.replace = Replace::all;
+        return Rc();
+    });
+}
+
 }  // namespace
+
+void readFromNode(SessionObject& session, const CommandLine& line) {
+    const std::u16string node = upperNode(toUtf16(line.options.value(u"FROMNODE")));
+    if (!node.empty()) session.attr.names.setFromNode(node);
+}
 
 Rc runMachineRestore(Client& client, Console& console, const std::shared_ptr<SessionObject>& session,
                      const std::u16string& fs, const std::u16string& name, std::optional<dsDate> notLater,
@@ -81,6 +110,27 @@ Rc runMachineRestore(Client& client, Console& console, const std::shared_ptr<Ses
     });
 }
 
+// "web,db". A yes for one is none for the next.
+static Rc restoreEach(Client& client, Console& console, CommandLine line) {
+    const std::string names = line.operands.front() + ',';
+    const Replace typed = optGetCurrentOptions()->replace;
+    if (!optGetCurrentOptions()->vmName.empty()) {
+        console.fail("-vmname=NAME is for one virtual machine, and these are several.");
+        return rc::invalidParameter;
+    }
+    FirstFailure failure;
+    for (std::size_t at = 0, end; (end = names.find(',', at)) != names.npos; at = end + 1) {
+        if (end == at) continue;
+        line.operands.front() = names.substr(at, end - at);
+        (void)optCurrentSet()->change([&](clientOptions& options) {
+            options.replace = typed;
+            return Rc();
+        });
+        failure.note(restoreMachine(client, console, line));
+    }
+    return failure.result();
+}
+
 Rc restoreMachine(Client& client, Console& console, const CommandLine& line) {
     if (const Rc rc = askBeforeReplacing(); rc.failed()) return rc;
     if (optGetCurrentOptions()->vmRestoreType >= VmRestoreType::mount)
@@ -96,9 +146,13 @@ Rc restoreMachine(Client& client, Console& console, const CommandLine& line) {
     const std::u16string typed = toUtf16(line.operands[0]), other = optGetCurrentOptions()->vmName;
     std::u16string_view front = typed;
     const std::u16string disks(DiskWords::cutOff(front).text()), name(front);
-    if (const Rc rc = askToReplace(console, other.empty() ? name : other); rc.failed()) return rc;
+    if (disks.empty() && name.find(u',') != name.npos) return restoreEach(client, console, line);
+    bool stays = false;
+    if (const Rc rc = askToReplace(console, other.empty() ? name : other, stays); rc.failed() || stays)
+        return rc;
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    readFromNode(*session, line);
     std::optional<dsDate> notLater = line.options.pitDate;
     if (notLater) {
         const SessionLock lock(*session);

@@ -11,6 +11,7 @@
 #include "programs/command_line.h"
 #include "programs/console.h"
 #include "vm/backup/machine_kind.h"
+#include "vm/chains/backup_check.h"
 #include "vm/machine/machine_hosts.h"
 #include "vm/machine/machine_selection.h"
 
@@ -34,5 +35,11 @@ Rc runMachineBackups(Client& client, Console& console, const std::shared_ptr<Ses
 Rc runMachineRestore(Client& client, Console& console, const std::shared_ptr<SessionObject>& session,
                      const std::u16string& fs, const std::u16string& name, std::optional<dsDate> notLater,
                      std::u16string disks = {});
+
+// Whose machines are meant, when somebody names another node.
+void readFromNode(SessionObject& session, const CommandLine& line);
+
+// Tells what the server lacks of a machine's backup.
+SnapshotNews missingPartsOf(Console& console, const std::string& machine);
 
 }  // namespace zar

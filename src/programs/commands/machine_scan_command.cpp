@@ -5,6 +5,7 @@
 #include "base/codes.h"
 #include "base/messages/global_rc.h"
 #include "base/threads/shutdown.h"
+#include "options/node_name.h"
 #include "platform/text/text.h"
 #include "programs/client.h"
 #include "programs/commands/commands.h"
@@ -51,6 +52,8 @@ Rc scan(Console& console, const std::shared_ptr<SessionObject>& session, VmList&
     run.dispatch = &limits;
     if (const Rc rc = controller.bacInit(run); rc.failed()) return rc;
     FirstFailure failure;
+    const std::u16string manager = session->options()->vmcHost,
+                         center = manager.empty() ? optComputerName() : manager;
     for (std::unique_ptr<vmEntry>& found : machines) {
         const std::shared_ptr<vmEntry> machine = std::move(found);
         if (machine->vmFinalRCInternal == rc::vmNotFound) {
@@ -66,7 +69,7 @@ Rc scan(Console& console, const std::shared_ptr<SessionObject>& session, VmList&
         }
         baSpec request = machineScanRequest({.machine = {machine, &machine->vi},
                                              .node = std::u16string(session->attr.names.node()),
-                                             .center = session->options()->vmcHost,
+                                             .center = center,
                                              .outcome = one.outcome});
         failure.note(controller.bacRequestHandler(request));
     }

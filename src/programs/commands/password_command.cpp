@@ -26,7 +26,8 @@ struct OtherSystem {
 constexpr OtherSystem otherSystems[] = {{u"QUENBY", StoredKind::snapshotServer},
                                         {u"FILER", StoredKind::filer},
                                         {u"GUEST", StoredKind::vmGuest},
-                                        {u"DOMAIN", StoredKind::domain}};
+                                        {u"DOMAIN", StoredKind::domain},
+                                        {u"VM", StoredKind::vmManager}};
 
 Rc setOwnPassword(Client& client, Console& console) {
     // Asked before a session is: that would begin backups where there are none.

@@ -16,6 +16,16 @@ Rc tellIncomplete(vmBackupData_t& backup) {
     return told.failed() ? told : rc::vmBackupFailed;
 }
 
+// Whether the last backup is whole: one look, which is told with what comes of it.
+Rc look(vmBackupData_t& backup, LastBackupCheck& check) {
+    const VmVerifyIfAction action = backup.session->options()->vmVerifyIfAction;
+    const Rc told = vmPostStatusMessage(backup, VmMessageKind::information, 9922, backup.vmName,
+                                        action == VmVerifyIfAction::forceFull ? "FORCEFULL"
+                                        : action == VmVerifyIfAction::preview ? "PREVIEW"
+                                                                              : "FAILBACKUP");
+    return told.failed() ? told : check.VmVerifyStartAllDisks(backup);
+}
+
 Rc leavePeriodicBackups(vmBackupData_t& backup) {
     LastBackupCheck* const chains = current<LastBackupCheck>();
     if (backup.operation != VmOperation::ifIncr || backup.previous.incr == 0 || !chains) return rc::success;
@@ -31,9 +41,13 @@ Rc leavePeriodicBackups(vmBackupData_t& backup) {
 
 }  // namespace
 
+bool vmIsPreview(const clientOptions& options) {
+    return options.vmVerifyIfLatest && options.vmVerifyIfAction == VmVerifyIfAction::preview;
+}
+
 Rc vmOnlyLook(vmBackupData_t& backup) {
     LastBackupCheck* const check = current<LastBackupCheck>();
-    const Rc rc = check ? check->VmVerifyStartAllDisks(backup) : rc::success;
+    const Rc rc = check ? look(backup, *check) : rc::success;
     if (rc.ok()) return vmPostStatusMessage(backup, VmMessageKind::information, 9915, backup.vmName);
     return rc == rc::partsMissing ? rc::success : rc;
 }
@@ -42,11 +56,11 @@ Rc vmCheckLastBackup(vmBackupData_t& backup) {
     LastBackupCheck* const check = current<LastBackupCheck>();
     const Options options = backup.session->options();
     if (backup.operation != VmOperation::ifIncr || !options->vmVerifyIfLatest || !check) return rc::success;
-    const Rc rc = check->VmVerifyStartAllDisks(backup);
+    const Rc rc = look(backup, *check);
     if (rc != rc::partsMissing) return rc;
     if (options->vmVerifyIfAction == VmVerifyIfAction::forceFull) {
         backup.operation = VmOperation::ifFull;
-        return rc::success;
+        return vmPostStatusMessage(backup, VmMessageKind::information, 9920, backup.vmName);
     }
     return tellIncomplete(backup);
 }

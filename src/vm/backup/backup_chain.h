@@ -10,6 +10,8 @@
 
 namespace zar {
 
+struct clientOptions;
+
 // Looks at the last backup before another one rests on it. Without one in place nobody looks.
 struct LastBackupCheck {
     virtual ~LastBackupCheck() = default;
@@ -25,7 +27,8 @@ struct LastBackupCheck {
 // Before a backup goes on from the last one: whether that is whole. If not, VMVERIFYIFACTION says whether it
 // becomes a full one or fails.
 Rc vmCheckLastBackup(vmBackupData_t& backup);
-// With VMVERIFYIFACTION PREVIEW that is all that happens.
+// With VMVERIFYIFACTION PREVIEW that is all that happens, unless VMVERIFYIFLATEST says not to look.
+bool vmIsPreview(const clientOptions& options);
 Rc vmOnlyLook(vmBackupData_t& backup);
 
 // If it was to be an incremental one.

@@ -17,8 +17,10 @@ class BackupSummary {
 public:
     explicit BackupSummary(const vmBackupData_t& backup) : backup_(backup) {}
 
-    void tellBegin() const;
-    void tellEnd(Rc result) const;
+    // By what the guest is held still, and which of its applications.
+    void tellBegin(std::u16string_view protection = u"n/a", std::u16string_view applications = u"n/a") const;
+    // `noted`: why it is less than was wanted.
+    void tellEnd(Rc result, Rc noted = {}) const;
 
 private:
     const vmBackupData_t& backup_;

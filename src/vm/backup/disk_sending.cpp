@@ -8,9 +8,11 @@
 #include <set>
 #include <vector>
 
+#include "base/text/display_numbers.h"
 #include "base/threads/thread_manager.h"
 #include "base/trace/trace.h"
 #include "base/trace/trace_flags.h"
+#include "object/file_names.h"
 #include "platform/text/text.h"
 #include "session/session.h"
 #include "settings/client_options.h"
@@ -35,6 +37,7 @@ struct DiskPlan {
     DiskGeometry geometry;
     bool goesOn = false;  // from the last backup: `changed` is what has happened since
     Areas changed;
+    VmDiskInfo last;
 };
 
 bool isIncremental(const vmBackupData_t& backup) {
@@ -42,13 +45,13 @@ bool isIncremental(const vmBackupData_t& backup) {
 }
 
 // A change id means something only for the same content, and where the last backup has saved all of it.
-std::optional<MessageNumber> whyWhole(const VmDiskInfo& last, const DiskToSend& disk, DiskPlan& plan) {
+std::optional<MessageNumber> whyWhole(const VmDiskInfo& last, const DiskToSend& disk, MegablockNames names,
+                                      DiskPlan& plan) {
     if (!disk.tracksChanges) return MessageNumber(9386);
     if (last.status != 0) return MessageNumber(9382);
     if (last.uuid != disk.uuid || disk.reader->size() < last.capacity) return MessageNumber(9383);
     if (geometryOf(last, plan.geometry).failed()) return MessageNumber(9387);
-    if (hasOutgrown(disk.reader->size(), plan.geometry, MegablockNames::fourDigits))
-        return MessageNumber(9923);
+    if (hasOutgrown(disk.reader->size(), plan.geometry, names)) return MessageNumber(9923);
     const std::optional<Areas> changed = disk.reader->areas(toUtf8(last.changeId));
     if (!changed) return MessageNumber(9387);
     plan.changed = *changed;
@@ -66,7 +69,8 @@ Rc planDisk(vmBackupData_t& backup, const DiskToSend& disk, DiskPlan& plan) {
         std::optional<VmDiskInfo> last;
         if (Rc rc = lastDiskInfo(backup, disk.number, last); rc.failed()) return rc;
         if (last) {
-            const auto why = whyWhole(*last, disk, plan);
+            plan.last = *last;
+            const auto why = whyWhole(*last, disk, static_cast<MegablockNames>(backup.mblkNameLength), plan);
             if (plan.goesOn) return rc::success;
             if (Rc rc = vmPostStatusMessage(backup, VmMessageKind::information, *why, diskName(disk.number),
                                             backup.vmName);
@@ -75,7 +79,13 @@ Rc planDisk(vmBackupData_t& backup, const DiskToSend& disk, DiskPlan& plan) {
         }
     }
     plan.geometry = geometryOfNewDisk(disk.reader->size());
-    const std::optional<Areas> inUse = disk.reader->areas("*");
+    std::optional<Areas> inUse = disk.reader->areas("*");
+    if (!inUse) inUse = disk.reader->areas("*");  // a host may stumble once
+    if (!inUse)
+        if (Rc rc = vmPostStatusMessage(backup, VmMessageKind::information, 24755, diskName(disk.number),
+                                        backup.vmName);
+            rc.failed())
+            return rc;
     plan.changed = inUse.value_or(Areas{{0, plan.capacity}});
     return rc::success;
 }
@@ -183,6 +193,7 @@ private:
         const Rc rc =
             VmStartAPISession(backup_.session, api, libraryReady,
                               {.application = backup_.application(), .options = backup_.sessionOptions});
+        if (backup_.api.compressesData()) api.setCompressionAllowedForData();
         if (rc.ok()) move(api);
         (void)api.endSession();
         return rc;
@@ -230,10 +241,20 @@ public:
     Rc send(SentDisks& sent) {
         if (Rc rc = VmCreateLocalJobDir(backup_, tables_.job()); rc.failed()) return rc;
         if (Rc rc = choose(sent); rc.failed()) return rc;
-        if (Rc rc = createGroup(); rc.failed()) return rc;
         const std::vector<MegablockToSend> megablocks = byMegablock(extents_, plan_.geometry);
         if (Rc rc = noteExtents(); rc.failed()) return rc;
+        if (Rc rc = createGroup(); rc.failed()) return rc;
+        const std::uint64_t bytes = lengthOf(extents_) * diskSectorSize;
+        const fileSpec_t object =
+            fmNewFileSpec(backup_.fsName, backup_.snapshot.hl(), diskName(disk_.number));
+        if (Rc rc = vmPostStatusMessage(backup_, VmMessageKind::information, 12100, backup_.vmName,
+                                        diskName(disk_.number), disk_.location,
+                                        utFormatByteCount(disk_.reader->size()), utFormatByteCount(bytes));
+            rc.failed())
+            return rc;
+        if (Rc rc = backup_.host.objectBegins(object, bytes); rc.failed()) return rc;
         if (Rc rc = MegablockMovers(backup_, disk_, tables_, megablocks).run(); rc.failed()) return rc;
+        if (Rc rc = backup_.host.objectIsDone(object); rc.failed()) return rc;
         if (Rc rc = tables_.flush(); rc.failed()) return rc;
         if (Rc rc = VmBackupControlFiles(backup_, disk_.number, tables_, earlier_.objects); rc.failed())
             return rc;
@@ -242,6 +263,7 @@ public:
         sent.dataObjects += static_cast<std::uint32_t>(megablocks.size());
         sent.capacity += plan_.capacity * diskSectorSize;
         sent.bytes += lengthOf(extents_) * diskSectorSize;
+        sent.onDisk += onDisk_;
         return rc::success;
     }
 
@@ -250,12 +272,11 @@ private:
     Rc choose(SentDisks& sent) {
         const Areas changed = withinDisk(plan_.changed, plan_.capacity);
         if (plan_.goesOn) {
-            std::set<Megablock> touched;
             for (const vmExtent& extent : changed)
                 for (Megablock megablock = plan_.geometry.megablockOf(extent.start);
                      megablock <= plan_.geometry.megablockOf(extent.end() - 1); ++megablock)
-                    touched.insert(megablock);
-            const Rc rc = VmRetrieveCTLFiles(backup_, disk_.number, touched, tables_, earlier_);
+                    touched_.insert(megablock);
+            const Rc rc = VmRetrieveCTLFiles(backup_, disk_.number, touched_, tables_, earlier_);
             if (rc == rc::tablesDamaged) return rc::vmBackupFailed;  // people have been told
             if (rc.failed()) return rc;
             if (!earlier_.found) {
@@ -289,6 +310,7 @@ private:
                                   .changeId = disk_.changeId,
                                   .uuid = disk_.uuid,
                                   .location = disk_.location,
+                                  .sizeOnDisk = onDisk_,
                                   .incrementalSize = lengthOf(extents_) * diskSectorSize,
                                   .blocksPerMblk = plan_.geometry.blocksPerMegablock,
                                   .blockSize = plan_.geometry.blockSize});
@@ -305,6 +327,10 @@ private:
     }
 
     Rc noteExtents() {
+        std::uint64_t before = 0, after = 0;
+        // Those of earlier versions have not noted it.
+        const bool isKnown = plan_.last.sizeOnDisk != 0 || tables_.controlFiles().empty();
+        if (Rc rc = tables_.covered(touched_, plan_.last.capacity, before); rc.failed()) return rc;
         for (const MblkTrigger& trigger : refreshed_)
             if (Rc rc = tables_.beginAnew(trigger.megablock); rc.failed()) return rc;
         ExtentRecorder recorder(tables_);
@@ -312,7 +338,13 @@ private:
             bool isNew = false;
             if (Rc rc = recorder.VmProcessExtent(extent, isNew); rc.failed()) return rc;
         }
-        return rc::success;
+        if (!plan_.goesOn) {
+            onDisk_ = lengthOf(extents_) * diskSectorSize;
+            return rc::success;
+        }
+        const Rc rc = tables_.covered(touched_, plan_.capacity * diskSectorSize, after);
+        if (isKnown) onDisk_ = plan_.last.sizeOnDisk + after - before;
+        return rc;
     }
 
     vmBackupData_t& backup_;
@@ -320,8 +352,10 @@ private:
     const DiskPlan& plan_;
     VolumeControl tables_;
     EarlierJob earlier_;
+    std::set<Megablock> touched_;
     std::vector<MblkTrigger> refreshed_;
     Areas extents_;
+    std::uint64_t onDisk_ = 0;  // bytes that the tables tell; 0: nobody knows
 };
 
 std::uint8_t roundedUp(double ratio) {
@@ -345,7 +379,11 @@ Rc VmSendDisk(vmBackupData_t& backup, const DiskToSend& disk, std::u16string_vie
     DiskPlan plan;
     if (Rc rc = planDisk(backup, disk, plan); rc.failed()) return rc;
     const Rc rc = DiskJob(backup, disk, folder, plan).send(sent);
-    if (rc != rc::diskFull && rc != rc::controlFileCutShort) return rc;
+    if (rc == rc::controlFileCutShort) {
+        (void)vmPostStatusMessage(backup, VmMessageKind::error, 14169, diskName(disk.number), backup.vmName);
+        return rc;
+    }
+    if (rc != rc::diskFull) return rc;
     // The server tells of its own disk in other words: this is the one with the tables.
     (void)vmPostStatusMessage(backup, VmMessageKind::error, 24477, backup.vmName, folder);
     return rc::vmBackupFailed;

@@ -26,6 +26,7 @@ struct SentDisks {
     std::uint32_t disks = 0;
     std::uint32_t dataObjects = 0, megablocks = 0;
     std::uint64_t capacity = 0, bytes = 0;  // what they hold at most, and what of it was sent
+    std::uint64_t onDisk = 0;               // what the server has of them now
     std::uint64_t changed = 0, joined = 0,
                   inUse = 0;  // sectors of IFINCR; the second with what was refreshed
 };

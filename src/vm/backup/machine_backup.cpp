@@ -11,6 +11,7 @@
 #include "base/messages/messages.h"
 #include "base/text/display_numbers.h"
 #include "base/trace/trace.h"
+#include "filedata/codes.h"
 #include "options/statements/statement_matching.h"
 #include "platform/text/text.h"
 #include "session/conversation/server_events.h"
@@ -52,6 +53,7 @@ public:
         backup_.operation = request.operation;
         backup_.takesOverName = request.takesOverName;
         backup_.vmName = machine_.vmName.view();
+        backup_.groupMgmtClass = request.mgmtClass;
         backup_.fsName = request.fsName.empty() ? vmFileSpaceOf(backup_.vmName) : request.fsName;
     }
     ~MachineBackup() override {
@@ -66,16 +68,25 @@ public:
         if (rc.ok() && machine_.isTemplate && !options_->vmEnableTemplateBackups)
             rc = tell(VmMessageKind::warning, 2045, rc::vmBackupFailed, backup_.vmName);
         if (rc.ok()) rc = meetServer();
-        if (rc.ok() && options_->vmVerifyIfAction == VmVerifyIfAction::preview) return vmOnlyLook(backup_);
+        if (rc.ok() && vmIsPreview(*options_)) return vmOnlyLook(backup_);
         if (rc.ok()) {
-            summary.tellBegin();
+            rc = protectApplications();
+            summary.tellBegin(applications_             ? u"KRV VSS"
+                              : request_.fsName.empty() ? u"VMware"
+                                                        : u"VMware vCloud",
+                              applications_ ? applications_->GetAppProtectionText() : u"n/a");
+            (void)backup_.api.updateFilespace(backup_.fsName, {.backupStart = true});  // a note for people
+        }
+        if (rc.ok()) {
             bool isUnchanged = false;
             if (machine_.isTemplate) rc = lookAtTemplate(isUnchanged);
             if (rc.ok() && !isUnchanged) rc = backUp();
         }
         (void)task_.setVSphereTaskState(rc.ok() ? host::taskState::success : host::taskState::error);
         const bool comesAgain = rc == rc::snapshotLater || rc == rc::noMountPoint;
-        if (!comesAgain) summary.tellEnd(rc);
+        if (rc == rc::noMountPoint) (void)tell(VmMessageKind::warning, 1004, rc, backup_.vmName);
+        if (rc == rc::abortedByUser) (void)task_.cancelVSphereTask();
+        if (!comesAgain) summary.tellEnd(rc, noted_);
         if (request_.outcome)
             *request_.outcome = {rc, backup_.snapshot.ll(), sent_.capacity, sent_.bytes,
                                  infoTypeOf(backup_.operation) == VmInfoBackupType::ifFull};
@@ -84,8 +95,7 @@ public:
 
 private:
     Rc backUp() {
-        Rc rc = protectApplications();
-        if (rc.ok()) rc = takeSnapshot();
+        Rc rc = takeSnapshot();
         if (rc.ok()) rc = chooseDisks();
         if (rc.ok()) rc = VmDespiteLostChunks(backup_, [this] { return attempt(); });
         if (rc == rc::datastoreFull)
@@ -98,7 +108,14 @@ private:
     // --- VmBackupHost ---
 
     Rc vmBackupPostMessage(VmMessageKind kind, const std::u16string& text) override {
+        (void)task_.vmAddVSphereTaskEventMsg(static_cast<TaskMessage>(kind), text);
         return request_.news.text(kind, text);
+    }
+    // Who looks at the host sees which disk is on its way.
+    Rc objectBegins(const fileSpec_t& object, std::uint64_t size) override {
+        onItsWay_ = toUtf8(object.ll.str());
+        ofIt_ = {0, size};
+        return {};
     }
     Rc objectGoesOn(std::uint64_t bytes, double seconds) override {
         const auto now = std::chrono::steady_clock::now();
@@ -106,12 +123,17 @@ private:
             asked_ = now;
             if (const Rc rc = isStillWanted(); rc.failed()) return rc;
         }
+        ofIt_.first += bytes;
+        if (task_.refreshTimer().popped() && ofIt_.second != 0)
+            (void)task_.setVSphereTaskDescription(
+                formatNarrow("%s: %d %%", onItsWay_, ofIt_.first * 100 / ofIt_.second));
         return request_.news.progress(bytes, seconds);
     }
     // From which the machine can be made anew.
     Rc ovfPutConfiguration(std::vector<std::uint8_t>& document) override {
         visdkVmDeviceOptions options;
-        if (Rc rc = visdkQueryVmForDeviceOptions(vimP(), machine_.vmMoRefP, options, nullptr); rc.failed())
+        if (Rc rc = visdkQueryVmForDeviceOptions(vimP(), machine_.vmMoRefP, options, &lowestAddress_);
+            rc.failed())
             return rc;
         options.devices.eachDisk([&](visdkVirtualDevice& device) {
             for (const SnapshotDisk& disk : snapshot_.disks()) {
@@ -125,6 +147,7 @@ private:
                 described->capacityInBytes = options.devices.store.keep(size);
             }
         });
+        backup_.machine.changeVersion = toUtf16(options.changeVersion);
         std::string text;
         const Rc rc = zar::ovfPutConfiguration(options, text);
         document.assign(text.begin(), text.end());
@@ -184,7 +207,9 @@ private:
                       !options.changeVersion.empty() &&
                       filespace_.changeVersion == backup_.machine.changeVersion;
         vmBecomeFull(backup_);
-        if (!isUnchanged) return rc::success;
+        if (!isUnchanged)
+            return isIncremental ? tell(VmMessageKind::information, 2148, rc::success, backup_.vmName)
+                                 : rc::success;
         const Rc rc = markComplete();
         return rc.ok() ? tell(VmMessageKind::information, 2043, rc, backup_.vmName) : rc;
     }
@@ -202,8 +227,6 @@ private:
         backup_.ipAddress = machine_.ipAddress.view();
         backup_.poweredOn = machine_.vmPowerState == host::powerState::on;
         backup_.toolsRunning = machine_.toolsRunningState.view() == u"guestToolsRunning";
-        constexpr std::uint8_t quiesced = 16, notQuiesced = 32;
-        backup_.snapshotType = backup_.poweredOn && !backup_.toolsRunning ? notQuiesced : quiesced;
         backup_.machineSize = machine_.totalDiskSize;
     }
 
@@ -215,6 +238,9 @@ private:
         const std::u16string_view tools = machine_.toolsVersionState.view();
         const bool areToolsOld = tools != u"guestToolsCurrent" && tools != u"guestToolsSupportedNew";
         if (!backup_.poweredOn || !backup_.toolsRunning || areToolsOld) {
+            noted_ = !backup_.poweredOn      ? rc::machineNotRunning
+                     : !backup_.toolsRunning ? rc::toolsNotRunning
+                                             : rc::toolsTooOld;
             const MessageNumber why = !backup_.poweredOn      ? MessageNumber(9396)
                                       : !backup_.toolsRunning ? MessageNumber(9410)
                                                               : MessageNumber(9499);
@@ -224,6 +250,7 @@ private:
         keepsSqlLog_ = wanted->details().keepSqlLog;
         const Rc rc =
             protection->begin(machine_, folder_, request_.session.get(), excludedDisks(), applications_);
+        if (rc == rc::guestUnprotected) noted_ = rc;
         if (rc == rc::guestUnprotected)
             return tell(VmMessageKind::information, 9397, rc::success, backup_.vmName);
         if (rc.ok()) backup_.machine.appProtection = applications_->detected();
@@ -248,8 +275,9 @@ private:
         SessionObject* const session = request_.session.get();
         const Rc rc = applications_->Complete(isGood, keepsSqlLog_, session, &backup_);
         if (isGood && rc.failed()) (void)tell(VmMessageKind::warning, 9432, rc);
+        if (keepsSqlLog_) log(14179, backup_.vmName);
         if (isGood && keepsSqlLog_)
-            (void)tell(VmMessageKind::information, 14179, rc::success, backup_.vmName);
+            (void)vmPostStatusMessage(backup_, VmMessageKind::information, 14179, backup_.vmName);
         if (isGood && applications_->isolated())
             (void)VmChangeObjInfo(
                 backup_, [&](VmObjInfo& info) { info.databaseProtection = applications_->isolated(); });
@@ -269,22 +297,32 @@ private:
                                               toUtf8(request_.session->attr.names.node()));
         if (const Rc rc = isStillWanted(); rc.failed()) return rc;
         auto [quiesced, others] = snapshotAttemptsFor(*options_, backup_.vmName);
+        if (quiesced + others == 0) quiesced = 1;
+        const std::uint32_t all = quiesced + others;
+        const std::string_view held = applications_ ? "Velmar Vault VSS" : "guest agent";
         while (true) {
             const bool quiesce = quiesced > 0;
             const auto begun = std::chrono::steady_clock::now();
             --(quiesce ? quiesced : others);
             const Rc rc = snapshot_.vmVddkFullVMPrePareToOpenVMDKs(quiesce, applications_.get());
             if (rc.ok() && quiesce && !applications_) lookForDomainController();
+            if (rc.ok()) {
+                constexpr std::uint8_t inGuest = 8, byTools = 16, notQuiesced = 32;
+                backup_.snapshotType = !snapshot_.isQuiesced() && backup_.poweredOn ? notQuiesced
+                                       : applications_ && quiesce                   ? inGuest
+                                                                                    : byTools;
+            }
             if (rc.ok() && snapshot_.isQuiesced())
-                return tell(VmMessageKind::information, 2270, rc, backup_.vmName);
+                return tell(VmMessageKind::information, 2270, rc, backup_.vmName, held);
             const bool isHeld = rc == rc::freezeFailed || rc == rc::thawFailed;
             // What hangs once will hang again.
             if (std::chrono::steady_clock::now() - begun >= std::chrono::seconds(options_->vmTimeout))
                 quiesced = 0;
             if ((rc != rc::hostRefused && !isHeld) || quiesced + others == 0) return whyNoSnapshot(rc);
-            if (quiesced > 0) continue;
             const std::string why = visdk()->visdkGetLastSOAPError();
-            if (Rc told = tell(VmMessageKind::warning, 14066, rc::success, backup_.vmName, why);
+            if (Rc told =
+                    tell(VmMessageKind::warning, 14066, rc::success, backup_.vmName, all - quiesced - others,
+                         all, quiesced > 0 ? held : "power cut", quiesced > 0 ? "" : why);
                 told.failed())
                 return told;
         }
@@ -308,7 +346,7 @@ private:
         if (!isBusy && rc != rc::hostRefused) return rc;
         const std::string why = visdk()->visdkGetLastSOAPError();
         return isBusy ? tell(VmMessageKind::information, 9385, rc::snapshotLater, backup_.vmName, why)
-                      : tell(VmMessageKind::error, 9384, rc::vmBackupFailed, backup_.vmName, why);
+                      : tell(VmMessageKind::error, 9384, rc::snapshotImpossible, backup_.vmName, why);
     }
 
     // Disks that can't be saved are left out only where the options say so.
@@ -317,17 +355,26 @@ private:
             std::uint8_t status;
             bool isLeftOut;
             MessageNumber refused, told;
-        } kinds[] = {{VmDisk::physicalMapping, options_->vmProcessVmWithPrdm, 1735, 1774},
-                     {VmDisk::independent, options_->vmProcessVmWithIndependent, 1734, 1773},
-                     {VmDisk::tooLarge, options_->vmSkipMaxVirtualDisks, 2694, 2236},
-                     {VmDisk::onNetwork, true, 24486, 24486}};
-        const std::uint64_t largest = std::uint64_t{options_->vmMaxVirtualDisks} << 40;
+            Rc why;  // for the server: people have read it
+        } kinds[] = {
+            {VmDisk::physicalMapping, options_->vmProcessVmWithPrdm, 1735, 1774, rc::diskIsMapped},
+            {VmDisk::independent, options_->vmProcessVmWithIndependent, 1734, 1773, rc::diskIsIndependent},
+            {VmDisk::tooLarge, options_->vmSkipMaxVirtualDisks && !applications_,
+             isPeriodic() ? MessageNumber(2695) : MessageNumber(2694), 2236, rc::diskTooLarge},
+            {VmDisk::onNetwork, true, 24486, 24486, {}}};
+        constexpr std::uint32_t ofPeriodic = 2;  // TB
+        const std::uint32_t limit = isPeriodic() || applications_ ? ofPeriodic : options_->vmMaxVirtualDisks;
+        const std::uint64_t largest = std::uint64_t{limit} << 40;
         for (SnapshotDisk& disk : snapshot_.disks()) {
             if (disk.excluded & VmDisk::excludedByUser) continue;
             if (disk.reader->size() > largest) disk.excluded |= VmDisk::tooLarge;
             const auto kind =
                 std::ranges::find_if(kinds, [&](const auto& each) { return disk.excluded & each.status; });
             if (kind == std::end(kinds)) continue;
+            if (kind->isLeftOut)
+                log(kind->told, diskName(disk.number), backup_.vmName);
+            else
+                noted_ = kind->why;
             const Rc rc = kind->isLeftOut ? tell(VmMessageKind::information, kind->told, rc::success,
                                                  diskName(disk.number), backup_.vmName)
                                           : tell(VmMessageKind::error, kind->refused, rc::vmBackupFailed,
@@ -337,12 +384,18 @@ private:
         return rc::success;
     }
 
+    bool isPeriodic() const {
+        return backup_.operation == VmOperation::full || backup_.operation == VmOperation::incr;
+    }
+
     Rc attempt() {
         Rc rc = isStillWanted();
         if (rc.ok()) rc = beginGroup();
+        if (rc.ok()) rc = tell(VmMessageKind::information, 12101, rc, backup_.vmName);
         if (rc.ok()) rc = VmSendOVF(backup_);
         if (rc.ok()) rc = sendDisks();
         if (rc.ok()) rc = snapshot_.vmVddkConfirmWorkingSnapshotExists();
+        if (rc == rc::snapshotGone) rc = tell(VmMessageKind::error, 2711, rc::vmBackupFailed, backup_.vmName);
         if (rc.ok()) rc = VmCommitBackup(backup_, info_);
         if (rc.failed())
             if (Rc undone = VmRollbackBackup(backup_); undone.failed())
@@ -383,20 +436,29 @@ private:
     }
 
     Rc markComplete() {
-        const std::vector<std::uint8_t> info = vmSetFsInfo(backup_.machine, true);
-        return backup_.api.updateFilespace(backup_.fsName, {.info = info, .backupComplete = true});
+        backup_.machine.appProtection |= info_.appProtection;
+        return vmNoteCompletion(backup_, toUtf8(lowestAddress_.view()), sent_.onDisk);
     }
 
     Rc noteCompletion() {
         if (Rc rc = markComplete(); rc.failed()) return rc;
+        log(12109, backup_.vmName, utFormatByteCount(sent_.capacity), utFormatByteCount(sent_.bytes),
+            utFormatByteCount(backup_.stats.transferred));
         return tell(VmMessageKind::information, 12109, rc::success, backup_.vmName,
                     utFormatByteCount(sent_.capacity), utFormatByteCount(sent_.bytes),
                     utFormatByteCount(backup_.stats.transferred));
     }
 
-    // For messages that end a backup the code is that of the end.
+    template <class... Inserts>
+    void log(MessageNumber number, const Inserts&... inserts) const {
+        const SessionLock lock(*request_.session);
+        (void)cuLogEvent(eventTo::server, request_.session.get(), number, inserts...);
+    }
+
+    // For messages that end a backup the code is that of the end. The server hears what goes wrong, too.
     template <class... Inserts>
     Rc tell(VmMessageKind kind, MessageNumber number, Rc result, const Inserts&... inserts) {
+        if (kind != VmMessageKind::information) log(number, inserts...);
         const Rc rc = vmPostStatusMessage(backup_, kind, number, inserts...);
         return result.failed() ? result : rc;
     }
@@ -409,7 +471,11 @@ private:
     bool hasTurn_ = false;        // nobody else works there
     vmVSphereTaskStatus task_;
     std::chrono::steady_clock::time_point asked_{};  // whether it is cancelled
+    std::string onItsWay_;                               // to the server
+    std::pair<std::uint64_t, std::uint64_t> ofIt_ = {};  // what has gone, of how many bytes
     std::unique_ptr<GuestApplications> applications_;
+    MacAddress lowestAddress_ = {};
+    Rc noted_;  // why it is less than was wanted, or none
     bool isDomainController_ = false;
     bool keepsSqlLog_ = false;
     MachineSnapshot snapshot_;

@@ -41,8 +41,8 @@ struct MachineToSave {
     std::shared_ptr<SessionObject> session;       // of the run
     DiskUtilityThread& utility;
     MachineNews news;
-    bool takesOverName = false;  // of another machine, whose backups the server has
-    std::u16string fsName = {};  // empty: its own
+    bool takesOverName = false;                  // of another machine, whose backups the server has
+    std::u16string fsName = {}, mgmtClass = {};  // empty: its own
     MachineOutcome* outcome = nullptr;
 };
 

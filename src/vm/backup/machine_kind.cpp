@@ -32,8 +32,10 @@ std::u16string storeOf(std::string_view path) {
 baSpec machineRequest(std::shared_ptr<const viEntry> machine, RequestType type) {
     baSpec request = baInitSpec(fmNewFileSpec(u"", u"", machine->vmName.view()), type);
     WorksAt& place = request.extras.get<WorksAt>();
-    place.host = machine->hostSystem.view();
-    if (machine->vmDiskListP)
+    // Those in folders count in all alone.
+    const bool isInFolder = type == RequestType::hyperVFull || type == RequestType::hyperVIncremental;
+    if (!isInFolder) place.host = machine->hostSystem.view();
+    if (machine->vmDiskListP && !isInFolder)
         for (const VmDisk& disk : *machine->vmDiskListP)
             if (disk.status == 0) place.stores.push_back(storeOf(disk.path));
     request.extras.get<MachineRequest>().machine = std::move(machine);
@@ -98,6 +100,7 @@ Rc MachineBackups::send(txnConCtx& ctx, txnSpec& spec) {
                    .news = {text, progress},
                    .takesOverName = request->takesOverName,
                    .fsName = request->fsName,
+                   .mgmtClass = request->mgmtClass,
                    .outcome = request->outcome.get()});
         utility_.vmEndUtilityThread();
     }

@@ -24,7 +24,7 @@ namespace zar {
 struct MachineRequest {
     std::shared_ptr<const viEntry> machine;
     bool takesOverName = false;
-    std::u16string fsName = {};  // of one that is backed up together with others
+    std::u16string fsName = {}, mgmtClass = {};  // of one that is backed up together with others
     std::shared_ptr<MachineOutcome> outcome = {};
 
     struct Tries {

@@ -1,6 +1,11 @@
 #include "vm/backup/utility_thread.h"
 
+#include <chrono>
+#include <string>
 #include <utility>
+
+#include "base/files/log_file.h"
+#include "base/trace/trace_flags.h"
 
 namespace zar {
 
@@ -34,7 +39,11 @@ Rc DiskUtilityThread::HandleVddkUtilityCmd(std::function<Rc()> command) {
     const auto request = std::make_shared<Request>(Request{std::move(command)});
     requests_.push_back(request);
     changed_.notify_all();
-    changed_.wait(lock, [&] { return request->done || !runs_; });
+    const std::int32_t wanted = testFlagNumber(TEST_VMBACKUP_OPEN_CLOSE_THREAD_WAIT_TIME);
+    const std::chrono::minutes longest(wanted > 0 ? wanted : 60);
+    while (!changed_.wait_for(lock, longest, [&] { return request->done || !runs_; }))
+        (void)errorLogWrite("The VDDK Utility Thread may be hung: a request has waited for " +
+                            std::to_string(longest.count()) + " minutes.\n");
     return request->result;
 }
 

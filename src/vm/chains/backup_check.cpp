@@ -1,5 +1,7 @@
 #include "vm/chains/backup_check.h"
 
+#include <algorithm>
+#include <map>
 #include <set>
 
 #include "base/codes.h"
@@ -22,12 +24,11 @@ namespace {
 class DiskCheck {
 public:
     DiskCheck(vmAPISendData& api, const BackupContents& backup, const DiskRestoreData& disk,
-              const MissingPart& tell, const MissingPart& tellUnneeded)
+              const SnapshotNews& news)
         : api_(api),
           backup_(backup),
           disk_(disk),
-          tell_(tell),
-          tellUnneeded_(tellUnneeded),
+          news_(news),
           names_(static_cast<MegablockNames>(backup.info.mblkNameLength)) {}
 
     Rc run() {
@@ -41,6 +42,7 @@ public:
         if (rc.failed()) return isDamage(rc) ? miss(u"\\" + std::u16string(bitmapName)) : rc;
         for (const ControlFile& table : bitmap.controlFiles())
             if (rc = checkTable(table); rc.failed()) return rc;
+        checkLength();
         tellOfUnneeded();
         return whole_ ? rc::success : rc::partsMissing;
     }
@@ -65,27 +67,43 @@ private:
             (void)miss(jobName(file.job) + u'\\' + controlName(file.megablock, names_));
             return rc::success;
         }
-        std::set<JobNumber> needed;
+        covered_ += table.covered(disk_.diskObjInfo.capacity);
+        std::map<JobNumber, std::uint64_t> needed;  // and how long they have to be
         for (std::uint32_t block = 0; block < geometry_.blocksPerMegablock; ++block)
-            if (const auto place = table.at(block)) needed.insert(place->job);
-        for (const JobNumber job : needed) {
+            if (const auto place = table.at(block)) {
+                const Block its = geometry_.firstBlock(file.megablock) + Block(block);
+                std::uint64_t& length = needed[place->job];
+                length = std::max(length, place->sector * std::uint64_t{diskSectorSize} +
+                                              geometry_.lengthOf(its, disk_.diskObjInfo.capacity));
+            }
+        for (const auto& [job, length] : needed) {
             needed_.insert({file.megablock, job});
-            if (!objects_.data.contains({file.megablock, job}))
+            const auto its = objects_.lengths.find({file.megablock, job});
+            if (its == objects_.lengths.end() || its->second < length)
                 (void)miss(jobName(job) + u'\\' + dataName(file.megablock, names_));
         }
         return rc::success;
     }
 
-    // It only takes room. Without all tables nobody can tell.
+    // A table that is lost as a whole leaves nothing else behind.
+    void checkLength() {
+        const std::uint64_t had = disk_.diskObjInfo.sizeOnDisk;
+        if (!whole_ || covered_ >= had) return;
+        if (news_.isShort) news_.isShort(disk_.diskNumber, had, covered_);
+        whole_ = false;
+    }
+
+    // Without all tables nobody can tell.
     void tellOfUnneeded() const {
-        if (!whole_ || !isAlone_ || !tellUnneeded_) return;
+        if (!whole_ || !isAlone_ || !news_.isUnneeded) return;
         for (const auto& [part, id] : objects_.data)
             if (!needed_.contains(part))
-                tellUnneeded_(disk_.diskNumber, jobName(part.second) + u'\\' + dataName(part.first, names_));
+                news_.isUnneeded(disk_.diskNumber,
+                                 jobName(part.second) + u'\\' + dataName(part.first, names_));
         for (const auto& [part, id] : objects_.tables)
             if (!neededTables_.contains(part))
-                tellUnneeded_(disk_.diskNumber,
-                              jobName(part.second) + u'\\' + controlName(part.first, names_));
+                news_.isUnneeded(disk_.diskNumber,
+                                 jobName(part.second) + u'\\' + controlName(part.first, names_));
     }
 
     // What the line or the server had is no damage of the backup.
@@ -95,7 +113,7 @@ private:
     }
 
     Rc miss(const std::u16string& name) {
-        tell_(disk_.diskNumber, name);
+        news_.isMissing(disk_.diskNumber, name);
         whole_ = false;
         return rc::partsMissing;
     }
@@ -103,18 +121,18 @@ private:
     vmAPISendData& api_;
     const BackupContents& backup_;
     const DiskRestoreData& disk_;
-    const MissingPart &tell_, &tellUnneeded_;
+    const SnapshotNews& news_;
     const MegablockNames names_;
     DiskGeometry geometry_;
     DiskObjects objects_;
     std::set<DiskObjects::Part> needed_, neededTables_;
+    std::uint64_t covered_ = 0;           // of the disk, by its tables
     bool whole_ = true, isAlone_ = true;  // what others need is no waste
 };
 
 }  // namespace
 
-Rc vmVerifySnapshot(vmAPISendData& api, const BackupContents& backup, const MissingPart& tell,
-                    const MissingPart& tellUnneeded) {
+Rc vmVerifySnapshot(vmAPISendData& api, const BackupContents& backup, const SnapshotNews& news) {
     FirstFailure failure;
     for (const DiskRestoreData& disk : backup.disks) {
         if (disk.diskObjInfo.status != 0) continue;  // it was left out
@@ -122,11 +140,11 @@ Rc vmVerifySnapshot(vmAPISendData& api, const BackupContents& backup, const Miss
             std::vector<DataObject> objects;
             const Rc rc = VmGetNDFExtentInfo(api, backup, disk, objects);
             if (rc.failed() && rc != rc::backupIncomplete) return rc;
-            if (rc.failed()) tell(disk.diskNumber, u"\\MBLK   0.NCTL");
+            if (rc.failed()) news.isMissing(disk.diskNumber, u"\\MBLK   0.NCTL");
             failure.note(rc.failed() ? rc::partsMissing : rc);
             continue;
         }
-        const Rc rc = DiskCheck(api, backup, disk, tell, tellUnneeded).run();
+        const Rc rc = DiskCheck(api, backup, disk, news).run();
         if (rc.failed() && rc != rc::partsMissing) return rc;
         failure.note(rc);
     }

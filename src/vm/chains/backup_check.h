@@ -11,11 +11,17 @@
 
 namespace zar {
 
-// An object that is missing or can't be read: "\MBLK0003.DAT" of a job.
+// An object that is missing, was cut short or can't be read: "\MBLK0003.DAT" of a job.
 using MissingPart = std::function<void(std::uint32_t disk, const std::u16string& name)>;
 
+struct SnapshotNews {
+    MissingPart isMissing;
+    MissingPart isUnneeded = {};  // it only takes room
+    // The tables tell less of a disk than the backup had, both in bytes.
+    std::function<void(std::uint32_t disk, std::uint64_t had, std::uint64_t told)> isShort = {};
+};
+
 // rc::partsMissing when something is. Every disk is looked at, whatever the others lack.
-Rc vmVerifySnapshot(vmAPISendData& api, const BackupContents& backup, const MissingPart& tell,
-                    const MissingPart& tellUnneeded = {});
+Rc vmVerifySnapshot(vmAPISendData& api, const BackupContents& backup, const SnapshotNews& news);
 
 }  // namespace zar

@@ -6,9 +6,12 @@
 namespace zar {
 namespace {
 
-void take(const JobObject& object, DiskObjects& objects) {
+void take(const JobObject& object, std::uint64_t length, DiskObjects& objects) {
     const DiskObjects::Part part{object.megablock, object.job};
-    if (object.kind == JobObject::Kind::data) objects.data[part] = object.id;
+    if (object.kind == JobObject::Kind::data) {
+        objects.data[part] = object.id;
+        objects.lengths[part] = length;
+    }
     if (object.kind == JobObject::Kind::control) objects.tables[part] = object.id;
     if (object.kind == JobObject::Kind::bitmap && object.job >= objects.bitmapJob) {
         objects.bitmapJob = object.job;
@@ -25,7 +28,8 @@ Rc listGroup(vmAPISendData& api, const VmObjectName& any, std::uint64_t group, D
     Rc rc;
     while ((rc = api.getNextQueryResp(found)) == moreFollows) {
         JobObjects one;
-        if (one.add(found.hl, found.ll, found.objId).ok()) take(one.all().front(), objects);
+        if (one.add(found.hl, found.ll, found.objId).ok())
+            take(one.all().front(), found.sizeEstimate, objects);
     }
     if (rc != Rc(apiRc::noMatch)) failure.note(rc);
     failure.note(api.endQuery());

@@ -17,7 +17,8 @@ struct DiskObjects {
     using Part = std::pair<Megablock, JobNumber>;
 
     std::map<Part, std::uint64_t> data, tables;
-    std::uint64_t bitmap = 0;  // 0: there is none
+    std::map<Part, std::uint64_t> lengths;  // of the data, in bytes
+    std::uint64_t bitmap = 0;               // 0: there is none
     JobNumber bitmapJob;
 };
 

@@ -40,8 +40,11 @@ public:
     Rc run() {
         if (const Rc rc = vmListDiskObjects(api_, fs_, pieces_.groups, objects_); rc.failed()) return rc;
         DiskGeometry geometry;
-        if (objects_.bitmap == 0 || geometryOf(pieces_.disk->diskObjInfo, geometry).failed())
-            return rc::partsMissing;
+        if (objects_.bitmap == 0) {  // no restore could bring it: the backup that follows sends it whole
+            pieces_.disk = nullptr;
+            return {};
+        }
+        if (geometryOf(pieces_.disk->diskObjInfo, geometry).failed()) return rc::partsMissing;
         std::vector<std::uint8_t> bytes;
         if (const Rc rc = readObject(api_, objects_.bitmap, bytes); rc.failed()) return rc;
         if (pieces_.bitmap.take(bytes, objects_.bitmapJob).failed()) return rc::partsMissing;
@@ -175,6 +178,8 @@ Rc vmGenerateSyntheticFull(vmBackupData_t& backup, bool& isNew) {
     if (!needsOthers) return {};
     for (DiskPieces& pieces : disks)
         if (rc = Collector(backup.api, backup.fsName, pieces).run(); rc.failed()) return rc;
+    std::erase_if(disks, [](const DiskPieces& pieces) { return !pieces.disk; });
+    if (disks.empty()) return rc::partsMissing;
     const VmSnapshotName now = backup.snapshot;
     rc = NewGeneration(backup, last).create(disks);
     backup.snapshot = now;

@@ -41,7 +41,8 @@ std::unique_ptr<vmEntry> entryOf(WMIVM record) {
     vi.vmPowerState = powerStateOf(record.State);
     vi.changeTrackingEnabled = record.IncrementalOn;
     for (const HyperVDiskBase& disk : record.VirtualDisks)
-        for (const HyperVDiskChain& file : disk.subDisks) vi.totalDiskSize += file.physicalSize;
+        for (const HyperVDiskChain& file : disk.subDisks)
+            if (!file.path.ends_with(u"-CHILDVHD.AVHDX")) vi.totalDiskSize += file.physicalSize;  // of a copy
     entry->vmBackupType = VmBackupType::hyperVFull;
     entry->vmFinalRCInternal = record.FatalErrors;
     entry->extras.get<WMIVM>() = std::move(record);

@@ -6,6 +6,8 @@
 // clang-format off
 namespace zar::rc {
 inline constexpr Rc anotherMachine{7127};  // has the folder
+inline constexpr Rc severalOfName{7128};   // nobody can tell which one is meant
+inline constexpr Rc identifierTaken{7134};  // by a machine of another name
 inline constexpr Rc diskNotCreated{7130};
 inline constexpr Rc placeMissing{7131};    // nobody has said where the machine is to go
 inline constexpr Rc sameIdentity{7144};    // two disks of one machine have it

@@ -1,7 +1,10 @@
 #include "vm/exported/configuration_files.h"
 
 #include "base/codes.h"
+#include "base/text/bytes.h"
+#include "disks/vhdx/vhdx_guid.h"
 #include "platform/text/text.h"
+#include "reduction/digest.h"
 #include "vm/mover/server_groups.h"
 #include "vm/restore/codes.h"
 
@@ -24,6 +27,29 @@ Rc readConfigurationFiles(vmAPISendData& api, const BackupContents& backup, cons
             found = found || file == whole;
         }
     return found ? rc::success : rc::backupIncomplete;
+}
+
+void becomeAnother(MachineDescription& machine, std::vector<ConfigurationFile>& files,
+                   std::u16string_view name) {
+    const std::string old = machine.id, seed = old + '/' + toUtf8(name);
+    Sha1Value digest{};
+    (void)digestOf(DigestType::sha1, {reinterpret_cast<const std::uint8_t*>(seed.data()), seed.size()},
+                   digest);
+    ByteReader reader(digest);
+    const std::string braced = toUtf8(VhdxGuid::read(reader).bracedText());
+    machine.id = braced.substr(1, braced.size() - 2);
+    const auto renamed = [&](std::string text) {
+        for (std::size_t at = 0; !old.empty() && (at = text.find(old, at)) != text.npos; at += old.size())
+            text.replace(at, old.size(), machine.id);
+        return text;
+    };
+    machine.configuration = renamed(machine.configuration);
+    for (ConfigurationFile& file : files) {
+        file.name = toUtf16(renamed(toUtf8(file.name)));
+        if (!file.name.ends_with(u".xml")) continue;
+        const std::string text = renamed({file.bytes.begin(), file.bytes.end()});
+        file.bytes.assign(text.begin(), text.end());
+    }
 }
 
 Rc checkConfiguration(vmAPISendData& api, const BackupContents& backup) {

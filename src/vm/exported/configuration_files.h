@@ -20,6 +20,11 @@ struct ConfigurationFile {
 Rc readConfigurationFiles(vmAPISendData& api, const BackupContents& backup, const MachineDescription& machine,
                           std::vector<ConfigurationFile>& files);
 
+// A machine that comes back under another name is another machine: it gets an identifier of its own, the same
+// each time. What other hosts have written in forms of theirs keeps the old one within.
+void becomeAnother(MachineDescription& machine, std::vector<ConfigurationFile>& files,
+                   std::u16string_view name);
+
 // Whether a backup can tell what the machine is: rc::backupIncomplete when it can't.
 Rc checkConfiguration(vmAPISendData& api, const BackupContents& backup);
 

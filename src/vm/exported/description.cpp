@@ -13,7 +13,7 @@ namespace zar {
 namespace {
 
 constexpr std::string_view envelope = "Envelope", machineSection = "VirtualSystem",
-                           diskSection = "DiskSection";
+                           clusterElement = "krv:InFailoverCluster", diskSection = "DiskSection";
 
 // A property as it stands in descriptions; empty ones don't.
 std::vector<std::string> textsOf(const ManagementValue& value) {
@@ -118,6 +118,7 @@ std::string descriptionText(const MachineDescription& machine) {
     rest.element(0, "krv:Uuid", machine.id);
     rest.element(0, "krv:HostName", ovfXmlEscape(machine.host));
     rest.element(0, "krv:VmPathName", ovfXmlEscape(machine.configuration));
+    if (machine.isClustered) rest.element(0, clusterElement, "true");
     text += rest.take();
     for (const std::string& device : machine.hardware) text += device + "\n";
     return text + "</" + std::string(machineSection) + ">\n</" + std::string(envelope) + ">\n";
@@ -140,6 +141,7 @@ bool readDescription(std::string_view text, MachineDescription& machine) {
         read("krv:Uuid", machine.id);
         read("krv:HostName", machine.host);
         read("krv:VmPathName", machine.configuration);
+        if (in.tag() == clusterElement) machine.isClustered = in.value() == "true";
         isWhole = isWhole || in.closes(envelope);
     }
     for (DescribedDisk& disk : machine.disks) {
@@ -156,6 +158,7 @@ Rc hypervGetOvfInfo(HyperVApi& host, const WMIVM& machine, MachineDescription& d
     description.name = toUtf8(machine.vssCaption);
     description.id = toUtf8(machine.guidName);
     description.host = toUtf8(host.GetServerName());
+    description.isClustered = machine.IsClustered;
     if (!machine.configFilePath.empty())
         description.configuration = toUtf8(machine.configFilePath.substr(machine.ConfigDir.size() + 1));
     std::vector<ManagementRef> devices;

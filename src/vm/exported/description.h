@@ -20,7 +20,8 @@ struct DescribedDisk {
 
 struct MachineDescription {
     std::string name, id, host;
-    std::string configuration;          // its file, from the machine's folder on; empty when it had none
+    std::string configuration;  // its file, from the machine's folder on; empty when it had none
+    bool isClustered = false;
     std::vector<std::string> hardware;  // the settings of its other devices, as texts
     std::vector<DescribedDisk> disks;
 };

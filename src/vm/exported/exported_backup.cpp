@@ -5,13 +5,16 @@
 
 #include "backup/codes.h"
 #include "base/codes.h"
+#include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
 #include "base/text/display_numbers.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "disks/vhdx/codes.h"
+#include "platform/names/path_map.h"
 #include "platform/text/text.h"
+#include "session/conversation/server_events.h"
 #include "session/session.h"
 #include "settings/client_options.h"
 #include "status/return_code_messages.h"
@@ -72,7 +75,6 @@ public:
     }
 
     Rc run() {
-        if (!testFlag(TEST_VMVERIFYIFDISK_HYPERV)) return backUp();
         const BackupSummary summary(backup_);
         summary.tellBegin();
         const Rc rc = backUp();
@@ -84,7 +86,8 @@ private:
     Rc backUp() {
         Rc rc = ValidateVMForBackup();
         if (rc.ok()) rc = meetServer();
-        if (rc.ok() && options_->vmVerifyIfAction == VmVerifyIfAction::preview) return vmOnlyLook(backup_);
+        if (rc.ok() && vmIsPreview(*options_)) return vmOnlyLook(backup_);
+        if (rc.ok()) (void)backup_.api.updateFilespace(backup_.fsName, {.backupStart = true});
         if (rc.ok()) rc = openDisks();
         if (rc.ok()) rc = numberDisks();
         if (rc.ok()) rc = describe();
@@ -120,7 +123,8 @@ private:
         std::erase_if(found, [&](const auto& each) { return each->vssCaption != backup_.vmName; });
         if (found.size() != 1) return found.empty() ? rc::machineNotListed : rc::nameTwice;
         machine_ = std::move(*found.front());
-        return machine_.FatalErrors;
+        if (machine_.FatalErrors != rc::isReplica) return machine_.FatalErrors;
+        return tell(VmMessageKind::warning, 2338, machine_.vssCaption, machine_.guidName);
     }
 
     Rc meetServer() {
@@ -128,7 +132,8 @@ private:
         if (backup_.turn.take(backup_.vmName).failed()) return rc::snapshotLater;
         hasTurn_ = true;
         const auto start = [this] {
-            return VmStartAPISession(request_.session, backup_.api, backup_.libraryReady);
+            return VmStartAPISession(request_.session, backup_.api, backup_.libraryReady,
+                                     {.application = backup_.application()});
         };
         if (const Rc rc = backup_.api.despiteLostLines(start); rc.failed()) return rc;
         VmFsInfo& info = backup_.machine;
@@ -157,8 +162,11 @@ private:
         for (const HyperVDiskBase& disk : machine_.VirtualDisks) {
             auto opened = std::make_unique<DiskOnItsWay>();
             opened->file = disk.subDisks.back().path;
-            if (const Rc rc = opened->reader.open(snapshot_.ConvertPathToSnapshot(opened->file)); rc.failed())
+            if (const Rc rc = opened->reader.open(snapshot_.ConvertPathToSnapshot(opened->file));
+                rc.failed()) {
+                (void)errorLogWrite(nlMsgText(24756, typedPathOf(opened->file), rc));
                 return rc;
+            }
             if (++identities[identityOf(opened->reader)] > 1) return rc::sameIdentity;
             backup_.machineSize += opened->reader.size();
             disks_.push_back(std::move(opened));
@@ -197,6 +205,7 @@ private:
 
     Rc attempt() {
         Rc rc = beginGroup();
+        if (rc.ok()) rc = tell(VmMessageKind::information, 12101, backup_.vmName);
         if (rc.ok()) rc = VmSendOVF(backup_);
         if (rc.ok()) rc = SendConfig();
         if (rc.ok()) rc = sendDisks();
@@ -208,7 +217,7 @@ private:
     }
 
     Rc beginGroup() {
-        backup_.snapshot.time = VmFormatTimeStamp();
+        backup_.snapshot.time = VmFormatTimeStamp(snapshot_.time());
         VmObjInfo last;
         std::uint16_t sinceFull = 0;
         if (const Rc rc = VmGetPreviousBackupInfo(backup_, last, sinceFull); rc.failed()) return rc;
@@ -296,15 +305,20 @@ private:
         FirstFailure failure;
         failure.note(writeBackupNote(machine_.guidName, machine_.vssCaption, note));
         if (failure.result().ok()) backup_.machine.lastBackup = note.time;
-        const std::vector<std::uint8_t> info = vmSetFsInfo(backup_.machine, true);
-        failure.note(backup_.api.updateFilespace(backup_.fsName, {.info = info, .backupComplete = true}));
+        failure.note(vmNoteCompletion(backup_, {}, sent_.onDisk));
         if (failure.result().failed()) {
             ZAR_TRACE(TR_VMBACK, "the backup of %s can't be noted, rc = %d\n", backup_.vmName,
                       failure.result());
             static_cast<void>(tell(VmMessageKind::warning, 24471, backup_.vmName));
         }
-        return tell(VmMessageKind::information, 12109, backup_.vmName, utFormatByteCount(sent_.capacity),
-                    utFormatByteCount(sent_.bytes), utFormatByteCount(backup_.stats.transferred));
+        const auto capacity = utFormatByteCount(sent_.capacity), changed = utFormatByteCount(sent_.bytes),
+                   sent = utFormatByteCount(backup_.stats.transferred);
+        {
+            const SessionLock lock(*request_.session);
+            (void)cuLogEvent(eventTo::server, request_.session.get(), 12109, backup_.vmName, capacity,
+                             changed, sent);
+        }
+        return tell(VmMessageKind::information, 12109, backup_.vmName, capacity, changed, sent);
     }
 
     template <class... Inserts>

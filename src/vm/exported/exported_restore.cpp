@@ -5,6 +5,7 @@
 
 #include "base/codes.h"
 #include "base/files/file_replacement.h"
+#include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
@@ -30,6 +31,7 @@
 #include "vm/restore/codes.h"
 #include "vm/restore/disk_plan.h"
 #include "vm/restore/disk_transfer.h"
+#include "vm/restore/restore_summary.h"
 
 namespace zar {
 namespace {
@@ -53,13 +55,16 @@ public:
             rc.failed())
             return rc::diskNotCreated;
         for (const UserMetadata& item : disk.userMetadata)
-            if (const Rc rc = disk_.SetVirtualDiskMetadata(item.guid, item.data()); rc.failed()) return rc;
+            if (const Rc rc = disk_.SetVirtualDiskMetadata(item.guid, item.data()); rc.failed())
+                (void)errorLogWrite(nlMsgTextW(2872, path, item.guid, rc));
         disk_.CloseDiskHandle();
         if (const Rc rc = disk_.OpenHypervVhd(path, disk_.m_vhdDiskHandle); rc.failed()) return rc;
         return disk_.AttachHypervVhd(disk_.m_vhdDiskHandle, false);
     }
     Rc write(std::uint64_t sector, std::span<const std::uint8_t> bytes) override {
-        return disk_.WriteHypervVhd(disk_.m_vhdDiskHandle, sector, bytes);
+        const Rc rc = disk_.WriteHypervVhd(disk_.m_vhdDiskHandle, sector, bytes);
+        return rc.ok() || rc == rc::diskFull ? rc
+                                             : disk_.WriteHypervVhd(disk_.m_vhdDiskHandle, sector, bytes);
     }
     Rc close() override {
         return disk_.m_vhdDiskHandle == INVALID_HANDLE_VALUE ? rc::success
@@ -76,7 +81,8 @@ public:
         : restObj_(restObj), spec_(spec), options_(restObj.options) {
         api_.reopensBy([this] {
             return VmRestartAPISession(api_, restObj_.sessP, libraryReady_,
-                                       vmNameOf(spec_.srcFileSpec.fs.str()));
+                                       vmNameOf(spec_.srcFileSpec.fs.str()),
+                                       {.application = hyperVApplication});
         });
     }
     ~Run() {
@@ -87,10 +93,19 @@ public:
 
     // Whether it is a machine of this kind.
     Rc begin(bool& isOurs);
-    Rc run();
+    Rc run() {
+        const RestoreSummary summary(*restObj_.sessP, vmNameOf(spec_.srcFileSpec.fs.str()),
+                                     RestoreSummary::Host::folder);
+        summary.tellBegin();
+        const Rc rc = bringBack();
+        summary.tellEnd(restored_, rc);
+        return rc;
+    }
 
 private:
+    Rc bringBack();
     Rc readDescription();
+    Rc findNamesakes(const std::vector<FolderMachine>& present) const;
     Rc chooseFolder();
     Rc checkPlace(const std::u16string& place);
     Rc planDisks();
@@ -112,7 +127,8 @@ private:
     BackupContents backup_;
     MachineDescription machine_;
     std::u16string parent_, name_;
-    FilesBelow replaced_;  // of the machine that is there
+    std::uint64_t restored_ = 0;  // bytes
+    FilesBelow replaced_;         // of the machine that is there
     std::vector<ConfigurationFile> configuration_;
     std::map<std::uint32_t, DiskPlan> plans_;
 };
@@ -121,26 +137,26 @@ Rc Run::begin(bool& isOurs) {
     isOurs = false;
     const auto start = [this] { return VmStartAPISession(restObj_.sessP, api_, libraryReady_); };
     if (const Rc rc = api_.despiteLostLines(start); rc.failed()) return rc;
-    std::vector<vmQueryEntry> found;
-    const VmObjectName name{std::u16string(spec_.srcFileSpec.fs.str()), {}, {}};
-    if (const Rc rc = api_.queryAll({.type = apiQuery::fileSpaces, .name = name}, found); rc.failed())
+    if (const Rc rc = vmLiesInFolder(api_, std::u16string(spec_.srcFileSpec.fs.str()), isOurs);
+        rc.failed() || !isOurs)
         return rc;
-    for (const vmQueryEntry& entry : found)
-        if (VmFsInfo info; entry.hl == name.fs && vmGetFsInfo(entry.objInfo, info).ok())
-            isOurs = info.hypervisorType == 1;
-    return {};
+    static_cast<void>(api_.endSession());  // the server takes it for another product's
+    return VmStartAPISession(restObj_.sessP, api_, libraryReady_, {.application = hyperVApplication});
 }
 
 // Configuration and tables are there before anything is touched.
-Rc Run::run() {
+Rc Run::bringBack() {
     const std::u16string name = vmNameOf(spec_.srcFileSpec.fs.str());
     if (const Rc rc = vmGetRestoreDetails(api_, name, spec_.pitDate, backup_, spec_.srcFileSpec.fs.str());
         rc.failed())
         return rc;
+    if (const Rc rc = vmRestoreSanityCheck(backup_); rc.failed()) return rc;
     if (const Rc rc = readDescription(); rc.failed()) return rc;
     if (const Rc rc = readConfigurationFiles(api_, backup_, machine_, configuration_); rc.failed())
         return tellIncomplete(rc);
     if (const Rc rc = chooseFolder(); rc.failed()) return rc;
+    if (!options_->vmName.empty() && options_->vmName != backup_.vmName)
+        becomeAnother(machine_, configuration_, name_);
     NewFolder::settleLeft(parent_);
     NewFolder folder(parent_, name_);
     // A machine that is there keeps its disks.
@@ -166,6 +182,7 @@ Rc Run::run() {
     if (const Rc rc = folder.complete(replaced_, kept); rc.failed()) return rc;
     for (const std::u16string& name : kept) nlPrintf(24480, typedPathOf(folder.place() + u'\\' + name));
     nlPrintf(24472, name_, typedPathOf(folder.place()));
+    if (machine_.isClustered && !options_->cfgOnly) nlPrintf(2873, name_);
     fitToHost(folder.place());
     return options_->cfgOnly ? reportConfiguration() : rc::success;
 }
@@ -181,6 +198,8 @@ Rc Run::chooseFolder() {
     name_ = machineFileName(options_->vmName.empty() ? backup_.vmName : options_->vmName);
     const std::vector<std::u16string> folders = machineFolders();
     const std::vector<FolderMachine> present = readFolderMachines();
+    if (options_->targetPath.empty())
+        if (const Rc rc = findNamesakes(present); rc.failed()) return rc;
     const auto old = std::ranges::find(present, name_, &FolderMachine::name);
     if (!options_->targetPath.empty())
         parent_ = windowsPathOf(toUtf8(options_->targetPath));
@@ -192,6 +211,19 @@ Rc Run::chooseFolder() {
         nlPrintf(24473, name_);
         return rc::placeMissing;
     }
+    return {};
+}
+
+// Which of several is meant nobody can tell, and no two may have one identifier.
+Rc Run::findNamesakes(const std::vector<FolderMachine>& present) const {
+    const auto isNamed = [this](const FolderMachine& one) { return one.name == name_; };
+    if (std::ranges::count_if(present, isNamed) > 1) return rc::severalOfName;
+    if (name_ != machineFileName(backup_.vmName) || std::ranges::any_of(present, isNamed)) return {};
+    for (const FolderMachine& one : present)
+        if (!one.configuration.empty() && StriCmp(one.id, toUtf16(machine_.id)) == 0) {
+            nlPrintf(24758, one.name, typedPathOf(one.folder), name_);
+            return rc::identifierTaken;
+        }
     return {};
 }
 
@@ -261,6 +293,7 @@ Rc Run::restoreDisks(const NewFolder& folder) {
         NewDisk file;
         if (const Rc rc = file.create(path, disk.settings); rc.failed()) return rc;
         const auto progress = [this](std::uint64_t bytes, double time) {
+            restored_ += bytes;
             return restObj_.report(RestoreNews::progress, {}, bytes, time, 1);
         };
         if (const Rc rc = restoreDisk(api_, restObj_.sessP, plan.objects(), file, progress); rc.failed())

@@ -1,9 +1,12 @@
 #include "vm/exported/folder_snapshot.h"
 
 #include <algorithm>
+#include <ctime>
 #include <map>
 #include <set>
 
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
 #include "platform/errors.h"
@@ -34,7 +37,11 @@ Rc FolderSnapshot::take(const std::vector<std::u16string>& files) {
     DWORD error = 0;
     for (const auto& [drive, below] : folders)
         if (!error) error = set->add(drive, {below.begin(), below.end()});
+    time_ = std::time(nullptr);
     if (!error) error = set->take();
+    if (error && error != ERROR_NOT_SUPPORTED)
+        (void)errorLogWrite(
+            nlMsgText(5250, "FolderSnapshot", psGetErrorText(error), error, __FILE__, __LINE__));
     ZAR_TRACE(TR_VMBACK, "a snapshot of %u disk files: error %u\n", files.size(), error);
     if (!error)
         set_ = std::move(set);

@@ -25,6 +25,7 @@ public:
     // The same file in the snapshot.
     std::u16string ConvertPathToSnapshot(const std::u16string& path) const;
     bool hasChanged() const;
+    std::int64_t time() const { return time_; }  // seconds since 1970
 
 private:
     struct Seen {
@@ -36,6 +37,7 @@ private:
 
     std::unique_ptr<SnapshotSet> set_;
     std::vector<Seen> seen_;
+    std::int64_t time_ = 0;
 };
 
 }  // namespace zar

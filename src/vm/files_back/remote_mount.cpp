@@ -2,6 +2,7 @@
 
 #include "platform/text/text.h"
 #include "session/transport/tcp_connect.h"
+#include "vm/mount/mount_place.h"
 
 namespace zar {
 
@@ -51,6 +52,10 @@ Rc vmFileLevelRestoreRemoteLinuxFunctions::MountAllDisks(vmFileLevelRestoreDataS
     MountAnswer answer;
     if (const Rc rc = ask(request, answer); rc.failed()) return rc;
     exportFailure_ = Rc(answer.exportRC);
+    if (parameter.m_bExportFs && exportFailure_.ok()) {
+        dataSet.ExportParameter = answer.exportParameter;
+        dataSet.ExportDir = shareNameOf(answer.prefix);
+    }
     for (const MountedVolume& volume : answer.volumes) {
         vmFileLevelRestoreVolumeData& record = dataSet.Volumes.emplace_back();
         record.MountDir = volume.name.empty() ? folder : folder + '/' + volume.name;

@@ -211,15 +211,17 @@ Rc GroupBackup::PerformVAppCompletion() {
     SessionObject* const session = session_.get();
     const std::u16string &organization = group_.organization(), &datacenter = group_.datacenter(),
                          &name = group_.name();
-    const char* const type = allFull_ ? "Full" : "Incremental";
-    if (rc.failed())
-        static_cast<void>(cuLogEvent(eventTo::server, session, 14293, organization, datacenter, name));
-    else if (completed_ < members_.size())
-        static_cast<void>(cuLogEvent(eventTo::server, session, 14305, type, organization, datacenter, name,
-                                     completed_, members_.size()));
-    else
-        static_cast<void>(cuLogEvent(eventTo::server, session, 14289, type, organization, datacenter, name));
-    if (rc.ok()) nlPrintf(2198);
+    if (rc.failed()) {
+        static_cast<void>(cuLogEvent(eventTo::server | eventTo::machineLog, session, 14293, name, datacenter,
+                                     organization));
+        return rc;
+    }
+    const bool isWhole = completed_ == members_.size();
+    static_cast<void>(cuLogEvent(eventTo::server, session,
+                                 isWhole ? MessageNumber(14289) : MessageNumber(14305), name, datacenter,
+                                 organization, allFull_ ? "Full" : "Incremental", session->attr.names.node(),
+                                 session->attr.names.asNode(), completed_, members_.size()));
+    nlPrintf(2198);
     return rc;
 }
 

@@ -46,6 +46,7 @@ public:
 
     // Machines that could not be backed up are missing in it. Without any it is no backup.
     Rc PerformVAppCompletion();
+    const std::u16string& mgmtClass() const { return mgmtClass_; }  // of all that belongs to it
 
 private:
     Rc addOrUpdateVappFilespace();

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/codes.h"
+#include "base/messages/messages.h"
 #include "vm/groups/codes.h"
 #include "vm/mover/backup_queries.h"
 #include "vm/mover/server_groups.h"
@@ -63,6 +64,7 @@ Rc vmVddkVerifyRestoreVApp(vmAPISendData& api, const GroupVersion& version, vmVA
     std::vector<vmQueryEntry> objects;
     for (auto& [leader, members] : byLeader) std::ranges::move(members, std::back_inserter(objects));
     const VappMembers members = vmVddkCreateListVMRefsPairs(std::move(objects));
+    unsigned known = 0;
     for (const std::u16string& name : description.group->machines()) {
         vmVAppVmRecord& machine =
             description.machines.emplace_back(name, description.group->fileSpaceOf(name), std::nullopt);
@@ -70,12 +72,15 @@ Rc vmVddkVerifyRestoreVApp(vmAPISendData& api, const GroupVersion& version, vmVA
         if (member == members.byName.end()) continue;
         const auto info = vmVddkGetVMRefObjInfoData(member->second);
         if (!info) continue;  // its backup failed then
+        ++known;
         const dsDate date = vmReadTimeStamp(info->snapshotName.substr(info->snapshotName.rfind(u'_') + 1));
         BackupContents contents;
         const Rc rc = vmGetRestoreDetails(api, name, date, contents, machine.fileSpace);
         if (rc.ok() && contents.date == date) machine.date = date;
         if (rc.failed() && rc != rc::nothingFound && rc != rc::backupIncomplete) return rc;
     }
+    if (known < version.info.getVmBackedUpCount())
+        nlPrintf(2195, version.name, known, version.info.getVmBackedUpCount());
     return {};
 }
 

@@ -15,9 +15,6 @@ inline constexpr Rc guestNotPrepared{6510};  // or not cleaned up
 inline constexpr Rc completionFailed{6513};
 inline constexpr Rc guestLoginMissing{6515};
 inline constexpr Rc guestTaken{6518};        // another computer works in it
-inline constexpr Rc machineNotRunning{6542};
-inline constexpr Rc toolsNotRunning{6543};
-inline constexpr Rc toolsTooOld{6544};
 inline constexpr Rc hostTooOld{6545};
 inline constexpr Rc machineIsTemplate{6549};
 inline constexpr Rc logsNotCut{6550};

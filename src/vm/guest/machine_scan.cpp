@@ -46,7 +46,10 @@ Rc vmVddkScanVM(const MachineScan& scan, const std::shared_ptr<SessionObject>& s
                 const AcmTools& tools) {
     const viEntry& machine = *scan.machine;
     std::unique_ptr<vmAPISendData> api;
-    if (const Rc rc = vmVddkQueryVMInit(session, api); rc.failed()) return rc;
+    if (const Rc rc = vmVddkQueryVMInit(session, api); rc.failed()) {
+        if (scan.outcome) *scan.outcome = {{}, vmScanRcMsg(rc), rc};
+        return rc;
+    }
     const MachineFolder folder(session->options()->vmBackDir, machine.vmName.view(), machine.uuid.view());
     Rc rc;
     {

@@ -101,9 +101,12 @@ Rc vddksdkExitInstance(DiskLibrary*) {
     return {};
 }
 
-Rc vddksdkConnectEx(const std::string& vm, const std::string& snapshot, const std::string&,
+Rc vddksdkConnectEx(const std::string& vm, const std::string& snapshot, const std::string& transport,
                     DiskConnection*& connection, bool) {
     connection = nullptr;
+    // "san:nbd": any of them will do, and there is one.
+    if (!transport.empty() && transport.find("nbd") == transport.npos)
+        return failure(rc::transportMissing, "the disks are read by nbd alone, not by " + transport);
     auto made = std::make_unique<MachineConnection>();
     made->machine = theHost ? theHost->inventory.withValue(vm) : nullptr;
     if (!made->machine) return failure(rc::machineMissing, "the machine is not there");

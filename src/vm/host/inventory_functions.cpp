@@ -82,9 +82,15 @@ Rc visdkFindVmByIPSoap(VimBinding* binding, const std::string& address, Referenc
     return visdkFindVmByIP(binding, address, vm);
 }
 
-// The name of another computer, as backups from there have it, means this one.
-Rc visdkFindHostByDns(VimBinding* binding, const std::string&, Reference& host) {
-    host = Host::of(binding).inventory.system;
+Rc visdkFindHostByDns(VimBinding* binding, const std::string& name, Reference& host) {
+    const LibvirtText own(virConnectGetHostname(Host::of(binding).connection.get()));
+    const auto isIt = [&](std::string_view other) {
+        const std::string_view first = std::string_view(name).substr(0, name.find('.'));
+        return first.size() == other.size() && strncasecmp(first.data(), other.data(), other.size()) == 0;
+    };
+    const std::string_view itself = own ? own.get() : "";
+    host = isIt("localhost") || isIt(itself.substr(0, itself.find('.'))) ? Host::of(binding).inventory.system
+                                                                         : nullptr;
     return {};
 }
 Rc visdkFindHostByDnsSoap(VimBinding* binding, const std::string& name, Reference& host) {

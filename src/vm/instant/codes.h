@@ -11,6 +11,7 @@ inline constexpr Rc stillNeedsBackup{6537};
 inline constexpr Rc moveFailed{6538};
 inline constexpr Rc machineEnded{6539};  // by who interrupted its move
 inline constexpr Rc listUnusable{6540};   // of the machines that run from backups
+inline constexpr Rc directoryOutdated{6551};  // a domain controller would spread what its backup has
 inline constexpr Rc startedByOtherNode{-315};
 }  // namespace zar::rc
 // clang-format on

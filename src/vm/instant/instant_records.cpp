@@ -13,9 +13,16 @@ std::vector<std::string> textsOf(const std::vector<InstantRestoreText>& records)
     return texts;
 }
 
+static std::u16string lockOf(const InstantRestoreDataSet& record, const char* work) {
+    return mountListPath((record.Disks.empty() ? record.NewVMName : record.Disks.front().ShortName) + work);
+}
+
 std::u16string lockOfStart(const InstantRestoreDataSet& record) {
-    return mountListPath((record.Disks.empty() ? record.NewVMName : record.Disks.front().ShortName) +
-                         ".start");
+    return lockOf(record, ".start");
+}
+
+std::u16string lockOfMove(const InstantRestoreDataSet& record) {
+    return lockOf(record, ".move");
 }
 
 InstantRestoreList::InstantRestoreList() : file_(path(), "InstantRestoreData") {}

@@ -27,8 +27,9 @@ struct InstantRestoreDataSet {
     std::string OriginalMachineName, ESXiHost, DataMoverNodeName;
     std::string NewVMName;  // one record for each
     std::string VMUUID;
-    std::string Date, Time;
-    std::string iSCSIinitiatorName, HBAName, iSCSIserverAddress, TaskName;
+    DateAndTime TimeStamp;
+    std::string iSCSIinitiatorName, HBAName, iSCSIserverAddress;
+    std::string TaskName;  // of the host, which moves its disks
     std::vector<vmFileLevelRestoreDiskData> Disks;
     std::string TargetDatastore;               // empty: where its disks are now
     std::vector<InstantRestoreText> Changes;   // files with what it writes until it has moved
@@ -44,8 +45,7 @@ struct InstantRestoreDataSet {
         field("DataMoverNodeName", DataMoverNodeName);
         field("NewVMName", NewVMName);
         field("VMUUID", VMUUID);
-        field("Date", Date);
-        field("Time", Time);
+        field("TimeStamp", TimeStamp);
         field("iSCSIinitiatorName", iSCSIinitiatorName);
         field("HBAName", HBAName);
         field("iSCSIserverAddress", iSCSIserverAddress);
@@ -61,8 +61,9 @@ struct InstantRestoreDataSet {
 
 std::vector<std::string> textsOf(const std::vector<InstantRestoreText>& records);
 
-// A file that is locked while somebody makes the machine.
+// Files that are locked while somebody makes the machine, and while somebody moves or ends it.
 std::u16string lockOfStart(const InstantRestoreDataSet& record);
+std::u16string lockOfMove(const InstantRestoreDataSet& record);
 
 // Who can't read or change it gets rc::listUnusable.
 class InstantRestoreList {

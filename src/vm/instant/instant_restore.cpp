@@ -26,15 +26,20 @@
 #include "vm/model/codes.h"
 #include "vm/model/host_functions.h"
 #include "vm/model/machine_folder.h"
+#include "vm/mount/mount_entries.h"
 #include "vm/mount/mount_list.h"
 #include "vm/mover/backup_queries.h"
 #include "vm/restore/codes.h"
+#include "vm/restore/directory_repair.h"
 #include "vm/restore/disk_plan.h"
 #include "vm/restore/machine_description.h"
 #include "vm/restore/new_machine.h"
 
 namespace zar {
 namespace {
+
+constexpr MachineEvents accessEvents{14902, 14903, 14904}, restoreEvents{14905, 14906, 14907},
+    endEvents{14908, 14909, 14910};
 
 std::string uuidOf(const std::u16string& machine) {
     visdkVmDeviceOptions wanted;
@@ -48,7 +53,7 @@ std::string uuidOf(const std::u16string& machine) {
 }
 
 std::string newTargetName(const std::string& machine) {
-    constexpr std::size_t longest = 64;
+    std::size_t longest = 64;
     return visdkMakeIscsiName(machine).substr(0, longest) + '-' + uuidCreate().text().substr(0, 8);
 }
 
@@ -84,7 +89,7 @@ Rc showBackupsAgain(const std::function<void(const std::string&)>& say) {
             std::string why;
             Rc rc = agent.hideDisks(record.OriginalMachineName, target, InUse::goes);
             if (rc.ok()) rc = agent.showDisks(targetOf(record, target), why);
-            say(record.NewVMName + (rc.ok() ? " can be started: its backup is there again." : ": " + why));
+            say(rc.ok() ? nlMsgText(24745, record.NewVMName) : record.NewVMName + ": " + why);
             failure.note(rc);
         }
     return failure.result();
@@ -99,9 +104,7 @@ Rc FullVMInstantRestore::layUpon(Reference vm, const std::string& target) {
     if (const Rc rc = visdk()->visdkGetVMDKHardwareDeviceInfo(vimP(), vm, disks, nullptr); rc.failed())
         return rc;
     if (std::ranges::any_of(disks, &VmDiskDevice::isEnciphered)) {
-        news_.say(
-            "A machine with an enciphered disk can't run from its backup; an ordinary restore brings it "
-            "back.");
+        news_.say(nlMsgText(24746, record_.NewVMName));
         return rc::machineBusy;
     }
     const MachineFolder folder(session_->options()->vmBackDir, toUtf16(record_.NewVMName),
@@ -127,6 +130,19 @@ Rc FullVMInstantRestore::layUpon(Reference vm, const std::string& target) {
     }
     (void)folder.remove();
     return failure.result();
+}
+
+// A domain controller that came up with its old directory would spread it. Machines in folders have no host
+// that could run them from here.
+Rc FullVMInstantRestore::checkKind(vmAPISendData& api, const BackupContents& backup) const {
+    if (const Rc rc = vmRestoreSanityCheck(backup); rc.failed()) return rc;
+    bool isInFolder = false;
+    if (const Rc rc = vmLiesInFolder(api, backup.fs, isInFolder); rc.failed()) return rc;
+    if (isInFolder) {
+        nlPrintf(1108, "VMRESTORETYPE", record_.OriginalMachineName);
+        return rc::invalidParameter;
+    }
+    return hasOutdatedDirectory(backup.info) ? rc::directoryOutdated : rc::success;
 }
 
 Rc FullVMInstantRestore::interrupted() const {
@@ -218,7 +234,7 @@ Rc FullVMInstantRestore::makeMachine(const InstantRequest& request, visdkVmDevic
         return rc;
     }
     if (rc == rc::machineBusy)
-        news_.say("Somebody has just worked with the old " + record_.NewVMName + ", which stays.");
+        news_.say(nlMsgText(24747, record_.NewVMName));
     else if (const std::string said = visdk()->visdkGetLastSOAPError();
              !said.empty() && rc != rc::abortedByUser)
         news_.say(said);
@@ -248,8 +264,9 @@ Rc FullVMInstantRestore::start(const InstantRequest& request, std::uint32_t type
     record_.DataMoverNodeName = toUtf8(options->nodeName);
     record_.NewVMName = options->vmName.empty() ? record_.OriginalMachineName : toUtf8(options->vmName);
     const DateTexts now = dateToStrings(dateGetCurrent());
-    record_.Date = now.date;
-    record_.Time = now.time;
+    record_.TimeStamp = {now.date, now.time};
+    record_.ESXiHost = toUtf8(options->host.empty() ? optComputerName() : options->host);
+    record_.iSCSIserverAddress = toUtf8(options->vmIscsiServerAddress);
     for (const std::u16string& setting : request.settings) record_.Settings.push_back({toUtf8(setting)});
     if (const Rc rc = list_.read(); rc.failed()) return rc;
     if (const Rc rc = endKilledStart(); rc.failed()) return rc;
@@ -260,6 +277,7 @@ Rc FullVMInstantRestore::start(const InstantRequest& request, std::uint32_t type
     visdkVmDeviceOptions description;
     std::vector<std::uint8_t> variables;
     Rc rc = vmGetRestoreDetails(*api, request.machine, request.notLater, backup);
+    if (rc.ok()) rc = checkKind(*api, backup);
     if (rc.ok()) rc = readDescription(*api, backup, description);
     if (rc.ok()) rc = readVariables(*api, backup, variables);
     if (rc.ok() && type == InstantRestoreDataSet::moving) rc = chooseDatastores(*api, description, backup);
@@ -293,30 +311,41 @@ Rc FullVMInstantRestore::start(const InstantRequest& request, std::uint32_t type
 }
 
 Rc FullVMInstantRestore::startVerification(const InstantRequest& request) {
-    return start(request, InstantRestoreDataSet::lookedAt);
+    return vmVddkFileLevelRestoreVM(session_.get(), request.machine, accessEvents,
+                                    [&] { return start(request, InstantRestoreDataSet::lookedAt); });
 }
 
 Rc FullVMInstantRestore::startInstantRestore(const InstantRequest& request) {
-    if (const Rc rc = start(request, InstantRestoreDataSet::moving); rc.failed()) return rc;
-    news_.say(record_.NewVMName + " runs, and moves to its own disks meanwhile.");
-    return startVMCleanup(toUtf16(record_.NewVMName), Cleanup::tidy);
+    return vmVddkFileLevelRestoreVM(session_.get(), request.machine, restoreEvents, [&] {
+        if (const Rc rc = start(request, InstantRestoreDataSet::moving); rc.failed()) return rc;
+        news_.say(nlMsgText(2461, record_.NewVMName));
+        InstantRestoreDataSet record;
+        const Rc rc = findRecord(toUtf16(record_.NewVMName), record);
+        return rc.ok() ? MachineMove(list_, news_, record).run(Cleanup::tidy) : rc;
+    });
 }
 
 Rc FullVMInstantRestore::startVMCleanup(const std::u16string& name, Cleanup cleanup) {
+    InstantRestoreDataSet record;
+    if (const Rc rc = findRecord(name, record); rc.failed()) return rc;
+    return vmVddkFileLevelRestoreVM(session_.get(), name, endEvents,
+                                    [&] { return MachineMove(list_, news_, record).run(cleanup); });
+}
+
+Rc FullVMInstantRestore::findRecord(const std::u16string& name, InstantRestoreDataSet& record) {
     if (const Rc rc = hosts_.vmBackupInit(optCurrentSet(), MachineTask::restore); rc.failed()) return rc;
     if (const Rc rc = list_.read(); rc.failed()) return rc;
     auto known = std::ranges::find(list_.records(), toUtf8(name), &InstantRestoreDataSet::NewVMName);
     if (known == list_.records().end())  // somebody has given it another name
         known = std::ranges::find(list_.records(), uuidOf(name), &InstantRestoreDataSet::VMUUID);
     if (known == list_.records().end()) return rc::notRestorable;
-    const InstantRestoreDataSet record = *known;
+    record = *known;
     if (!record.DataMoverNodeName.empty() &&
         record.DataMoverNodeName != toUtf8(optGetCurrentOptions()->nodeName)) {
-        news_.say(record.NewVMName + " was started by the node " + record.DataMoverNodeName +
-                  ". -nodename=" + record.DataMoverNodeName + " speaks for it.");
+        news_.say(nlMsgText(24748, record.NewVMName, record.DataMoverNodeName, record.DataMoverNodeName));
         return rc::startedByOtherNode;
     }
-    return MachineMove(list_, news_, record).run(cleanup);
+    return {};
 }
 
 }  // namespace zar

@@ -35,7 +35,7 @@ struct InstantRequest {
 
 class FullVMInstantRestore {
 public:
-    // Who only cleans up needs no session: the server may be gone for good.
+    // Who only cleans up needs no session: the server may be gone for good. With one it hears of it.
     FullVMInstantRestore(std::shared_ptr<SessionObject> session, InstantNews news);
 
     // What fails before the machine has started leaves nothing. Afterwards it lives, whatever happens.
@@ -46,6 +46,8 @@ public:
 
 private:
     Rc start(const InstantRequest& request, std::uint32_t type);
+    Rc findRecord(const std::u16string& machine, InstantRestoreDataSet& record);
+    Rc checkKind(vmAPISendData& api, const BackupContents& backup) const;
     Rc endKilledStart();
     Rc checkRoom(std::uint64_t room, vmAPISendData& api, const BackupContents& backup) const;
     Rc chooseDatastores(vmAPISendData& api, const visdkVmDeviceOptions& description,

@@ -6,7 +6,9 @@
 #include <vector>
 
 #include "base/codes.h"
-#include "base/text/format.h"
+#include "base/messages/messages.h"
+#include "base/text/dates.h"
+#include "base/text/display_numbers.h"
 #include "base/threads/threads.h"
 #include "base/trace/trace_flags.h"
 #include "platform/text/text.h"
@@ -39,14 +41,17 @@ MountTarget targetOf(const InstantRestoreDataSet& record, const vmFileLevelResto
 
 Rc MachineMove::run(Cleanup cleanup) {
     if (const Rc rc = find(); rc.failed()) return rc;
+    // The lock of a process that was killed is free, and its move goes on here.
+    if (turn_.open(lockOfMove(record_)).ok() && turn_.lock(psLockFile::Wait::no).failed()) {
+        news_.say(nlMsgText(2474, record_.NewVMName));
+        return rc::machineBusy;
+    }
     if (needsBackup_) {
         // Its UUID is in the list, and its disks hang on our target.
-        if (cleanup == Cleanup::full) {
-            if (record_.RestoreType == InstantRestoreDataSet::moving && !news_.mayRemove())
-                return rc::abortedByUser;
+        const bool isMoving = record_.RestoreType == InstantRestoreDataSet::moving;
+        if (cleanup == Cleanup::full || !isMoving) {
+            if ((isMoving || cleanup == Cleanup::tidy) && !news_.mayRemove()) return rc::abortedByUser;
             if (const Rc rc = remove(); rc.failed()) return rc;
-        } else if (record_.RestoreType != InstantRestoreDataSet::moving) {
-            return rc::stillNeedsBackup;
         } else if (!runs_) {
             (void)move();  // is refused, but what was there of new disks goes
             return notMoved();
@@ -54,13 +59,11 @@ Rc MachineMove::run(Cleanup cleanup) {
             Rc rc = waitForGuest();
             if (rc.ok()) rc = move();
             if (rc == rc::machineEnded) (void)end();
-            if (rc == rc::abortedByUser)
-                news_.say(record_.NewVMName + " goes on from its backup; -vmrestoretype=vmcleanup moves it.");
+            if (rc == rc::abortedByUser) news_.say(nlMsgText(24749, record_.NewVMName));
             if (rc.failed()) return rc;
-            news_.say(record_.NewVMName + " has its own disks now.");
         }
     } else if (vm_ && cleanup == Cleanup::full) {
-        news_.say(record_.NewVMName + " has disks of its own by now, so it stays.");
+        news_.say(nlMsgText(24750, record_.NewVMName));
     }
     return end();
 }
@@ -71,7 +74,7 @@ Rc MachineMove::makeWay() {
 }
 
 Rc MachineMove::notMoved() const {
-    if (!runs_) news_.say(record_.NewVMName + " is off, and moves only while it runs: start it first.");
+    if (!runs_) news_.say(nlMsgText(24751, record_.NewVMName));
     return rc::moveFailed;
 }
 
@@ -117,7 +120,7 @@ Rc MachineMove::waitForGuest() {
         const bool answers = guest->toolsRunningStatus == "guestToolsRunning";
         if (answers && !std::exchange(hasStarted, true)) left = most;
         if (answers && guest->guestState == "running" && !guest->ipAddress.empty()) --needed;
-        news_.progress(answers ? "Its system settles" : "Its system starts");
+        news_.progress(nlMsgText(answers ? MessageNumber(2459) : MessageNumber(2457)));
         if (const StopWish wish = news_.stops(); wish != StopWish::none) return obey(wish);
         if (const Rc rc = psThreadDelay(std::chrono::seconds(1)); rc.failed()) return rc;
     }
@@ -142,15 +145,40 @@ Rc MachineMove::move() {
     for (;;) {
         host::Answer<host::TaskInfo> info;
         const std::int32_t state = visdk()->visdkGetTaskStatus(vimP(), task, info, false);
-        if (state == host::taskState::success) return {};
+        if (state == host::taskState::success) {
+            tellMove(info.get());
+            return {};
+        }
         if (state == host::taskState::error) return rc::moveFailed;
-        news_.progress(formatNarrow("%d %% moved", info && info->progress ? *info->progress : 0));
+        if (info) noteTask(info->key);
+        news_.progress(nlMsgText(24754, info && info->progress ? *info->progress : 0));
         if (const StopWish wish = news_.stops(); wish != StopWish::none) {
             const Rc rc = visdk()->visdkCancelTask(vimP(), task);
             return rc.failed() ? rc : obey(wish);
         }
         if (const Rc rc = psThreadDelay(std::chrono::milliseconds(500)); rc.failed()) return rc;
     }
+}
+
+// For people who look for it with the host's own tools.
+void MachineMove::noteTask(const std::string& key) {
+    if (record_.TaskName == key) return;
+    record_.TaskName = key;
+    (void)list_.save(record_);
+}
+
+void MachineMove::tellMove(const host::TaskInfo* task) {
+    news_.say(nlMsgText(2484, record_.NewVMName));
+    const auto tellTime = [this](MessageNumber message, std::int64_t seconds) {
+        news_.say(nlMsgText(message, dateToString(dateFromTime(seconds))));
+    };
+    if (task && task->startTime) tellTime(2480, *task->startTime);
+    if (task && task->completeTime) tellTime(2481, *task->completeTime);
+    std::vector<VmDiskDevice> disks;
+    (void)visdk()->visdkGetVMDKHardwareDeviceInfo(vimP(), vm_, disks, nullptr);
+    std::uint64_t bytes = 0;
+    for (const VmDiskDevice& disk : disks) bytes += disk.capacityInKB * 1024;
+    news_.say(nlMsgText(2482, utFormatByteCount(bytes)));
 }
 
 Rc MachineMove::obey(StopWish wish) {
@@ -181,7 +209,7 @@ Rc MachineMove::end() {
         const Rc rc = visdk()->visdkDeleteDatastoreFile(vimP(), nullptr, file.Text, nullptr);
         if (rc == rc::accessDenied) news_.say(visdk()->visdkGetLastSOAPError());
         if (rc != rc::machineBusy) continue;
-        news_.say(visdk()->visdkGetLastSOAPError() + " So the backup that it reads from stays, too.");
+        news_.say(nlMsgText(24752, visdk()->visdkGetLastSOAPError()));
         return rc;
     }
     vmFileLevelRestoreMounter agent;
@@ -191,11 +219,10 @@ Rc MachineMove::end() {
             return rc;
         std::string why;
         if (agent.letGo(targetOf(record_, target), why).failed())
-            news_.say(
-                "The backup is kept for " + record_.NewVMName +
-                " although nothing needs it any more, until an administrator types 'release backup': " + why);
+            news_.say(nlMsgText(24753, record_.NewVMName, why));
     }
     (void)psFileRemove(lockOfStart(record_));  // of one that was killed
+    (void)psFileRemove(lockOfMove(record_));
     return list_.forget(record_);
 }
 

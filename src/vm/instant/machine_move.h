@@ -7,6 +7,7 @@
 #include <functional>
 #include <string>
 
+#include "base/files/lock_file.h"
 #include "settings/client_options.h"
 #include "vm/instant/instant_records.h"
 #include "vm/model/machine_records.h"
@@ -14,8 +15,8 @@
 
 namespace zar {
 
-// Tidy: what a move has left behind goes, and one that was interrupted goes on. Full: the machine goes, with
-// all that it has written, unless its disks are its own by now.
+// Tidy: what a move has left behind goes, and one that was interrupted goes on; one that was only to be
+// looked at ends. Full: the machine goes, with all that it has written, unless its disks are its own by now.
 enum class Cleanup : bool { tidy, full };
 // What somebody who interrupts a move wants: nothing after all, that it does not go on, or the machine away.
 enum class StopWish { none, move, machine };
@@ -24,7 +25,7 @@ struct InstantNews {
     std::function<void(const std::string&)> say, progress;
     std::function<bool()> isInterrupted;  // before the machine runs: then nothing stays
     std::function<StopWish()> stops;      // afterwards
-    std::function<bool()> mayRemove;      // one that was to stay
+    std::function<bool()> mayRemove;      // one that was to stay, or that nobody has asked to remove
 };
 
 // Disks grow with what is written to them, unless people want their room taken at once.
@@ -46,6 +47,8 @@ private:
     Rc find();
     Rc waitForGuest();
     Rc move();
+    void noteTask(const std::string& key);
+    void tellMove(const host::TaskInfo* task);
     Rc obey(StopWish wish);
     Rc notMoved() const;
     Rc remove();
@@ -53,7 +56,8 @@ private:
 
     InstantRestoreList& list_;
     const InstantNews& news_;
-    const InstantRestoreDataSet record_;
+    InstantRestoreDataSet record_;
+    psLockFile turn_;
     Reference vm_ = nullptr;  // none: it is gone
     bool runs_ = false, needsBackup_ = false;
 };

@@ -39,7 +39,10 @@ void settleLogin(clientOptions& options) {
     std::u16string name = options.vmcHost;
     StrUpr(name);
     StoredLogin login;
-    if (store->getLogin(StoredKind::vmManager, name, login).failed() || login.userId.empty()) return;
+    if (store->getLogin(StoredKind::vmManager, name, login).failed() || login.userId.empty()) {
+        if (!options.vmcUser.empty()) nlPrintf(9331, options.vmcHost, options.vmcUser);
+        return;
+    }
     if (!hasPassword) {
         if (login.password.empty()) return;
         options.vmcPw = login.password;

@@ -162,8 +162,10 @@ void Selection::selectByPlaces() {
             entry.selectedDomainKey = std::move(key);
         };
         const GuestFamily family = vmGetGuestOsFamily(entry);
-        if (all_[0] || selection_.isInstanceUuid) {
-            select(all_[0] ? std::u16string(everything[0]) : std::u16string());
+        if (selection_.isInstanceUuid) {
+            if (equals(selection_.text, entry.vi.instanceUuid.view())) select({});
+        } else if (all_[0]) {
+            select(std::u16string(everything[0]));
         } else {
             if (all_[1] && family == GuestFamily::windows) select(std::u16string(everything[1]));
             if (all_[2] && family == GuestFamily::linuxOnes) select(std::u16string(everything[2]));

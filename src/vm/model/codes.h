@@ -21,6 +21,7 @@ inline constexpr Rc datastoreUnusable{4396};  // it is missing, or the computer 
 inline constexpr Rc machineMissing{6500};
 inline constexpr Rc guestProcessMissing{6504};
 inline constexpr Rc guestProcessRuns{6505};   // it has not ended
+inline constexpr Rc transportMissing{6522};   // to the disks: VMVSTORTRANSPORT wants another
 inline constexpr Rc cancelledAtHost{6577};    // by somebody who used the host's own tools
 }  // namespace zar::rc
 // clang-format on

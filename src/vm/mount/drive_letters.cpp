@@ -6,6 +6,8 @@
 #include <cstring>
 #include <filesystem>
 
+#include "base/files/log_file.h"
+#include "base/text/format.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "platform/registry/hives/hive_file.h"
@@ -100,11 +102,14 @@ std::string findSystemHive(std::span<const std::string> folders) {
         const std::string found = findBelow(folder, path).string();
         if (found.empty()) continue;
         if (!hive.empty()) {
-            ZAR_TRACE(TR_VMRESTFILE, "%s and %s: more than one system is on these volumes\n", hive, found);
+            (void)errorLogWrite(
+                formatNarrow("%s and %s: more than one system is on these volumes.\n", hive, found));
             return {};
         }
         hive = found;
     }
+    if (hive.empty() && !folders.empty())
+        (void)errorLogWrite("No system is on these volumes, which would tell their drive letters.\n");
     return hive;
 }
 

@@ -1,10 +1,13 @@
 #include "vm/mount/file_level_restore.h"
 
 #include "base/files/lock_file.h"
+#include "base/messages/messages.h"
 #include "base/text/dates.h"
 #include "base/text/format.h"
 #include "base/trace/trace.h"
 #include "platform/text/text.h"
+#include "settings/client_options.h"
+#include "settings/current_options.h"
 #include "vm/machine/iscsi_disks.h"
 #include "vm/mount/codes.h"
 
@@ -39,6 +42,9 @@ Rc vmFileLevelRestore::startFileLevelRestore(const BackupContents& backup,
     dataSet_ = describeBackup(backup);
     dataSet_.MountPoint = parameter_.m_strMountPoint;
     dataSet_.MountTag = parameter_.m_strMountTag;
+    dataSet_.OSType = parameter_.isOfWindows ? 2 : 1;
+    dataSet_.DataCenterNodeName = toUtf8(optGetCurrentOptions()->asNodeName);
+    dataSet_.iSCSIserverAddress = toUtf8(optGetCurrentOptions()->vmIscsiServerAddress);
     const Rc rc = connect();
     return orNothing(rc.ok() ? mount() : rc);
 }
@@ -95,8 +101,9 @@ Rc vmFileLevelRestore::share(const std::string& account) {
 }
 
 Rc vmFileLevelRestore::startCleanup(const vmFileLevelRestoreDataSet& dataSet) {
-    Rc rc = host_->RemoveShares(dataSet);
-    if (rc.ok()) rc = host_->UnmountDisks(dataSet);
+    // A share that can't be taken back leads to an empty folder then.
+    if (host_->RemoveShares(dataSet).failed()) nlPrintf(3159, dataSet.ExportDir);
+    Rc rc = host_->UnmountDisks(dataSet);
     if (rc.ok()) rc = host_->DisconnectiSCSITargets(dataSet);
     errorText_ = rc.ok() ? "" : host_->GetErrorInfo();
     if (rc.failed() || !dataSet.MountID) return rc;

@@ -1,4 +1,5 @@
-// The server's log tells who has looked into the backup of which machine, and until when.
+// The server's log tells who has looked into the backup of which machine or runs it from there, and until
+// when.
 #pragma once
 
 #include <functional>
@@ -11,13 +12,13 @@ namespace zar {
 
 class SessionObject;
 
-struct MountEvents {
+struct MachineEvents {
     MessageNumber begins, ends, fails;
 };
-inline constexpr MountEvents mountEvents{14444, 14445, 14446}, cleanupEvents{14447, 14448, 14449};
+inline constexpr MachineEvents mountEvents{14444, 14445, 14446}, cleanupEvents{14447, 14448, 14449};
 
-// Does the work and answers what it answered.
-Rc vmVddkFileLevelRestoreVM(SessionObject& session, std::u16string_view machine, const MountEvents& events,
+// Does the work and answers what it answered. Without a session only a failure is logged, on this computer.
+Rc vmVddkFileLevelRestoreVM(SessionObject* session, std::u16string_view machine, const MachineEvents& events,
                             const std::function<Rc()>& work);
 
 }  // namespace zar

@@ -20,6 +20,7 @@ struct vmFileLevelRestoreParameter {
     std::string m_strMountPoint = {};  // an absolute Linux path: new, or empty
     std::string m_strMountTag = {};
     std::vector<std::u16string> settings = {};  // "-storage=/srv/backups": what leads the agent to the backup
+    bool isOfWindows = false;
     bool m_bExportFs = false;
     std::string m_strExportParameter = {};  // the account that may read it over the network
     std::string asksForIt = {};             // another computer, which has the tag as its number for it

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/text/text.h"
+#include "reduction/cipher.h"
 #include "vm/model/machine_folder.h"
 
 namespace zar {
@@ -12,6 +13,11 @@ std::string mountPlace(std::string_view top, std::string_view tag, std::u16strin
     std::string place(top);
     if (!tag.empty()) (place += '/') += tag;
     return place + '/' + toUtf8(machineFileName(machine)) + '/' + formatBackupDate(date);
+}
+
+std::string shareNameOf(std::string_view folder) {
+    return "MOUNT_" + std::to_string(Crypto::keyHash(
+                          {reinterpret_cast<const std::uint8_t*>(folder.data()), folder.size()}));
 }
 
 std::vector<std::string> foldersAbove(const vmFileLevelRestoreDataSet& dataSet) {

@@ -14,6 +14,8 @@ namespace zar {
 // `tag`: letters, digits and "_" of it count; it may be empty.
 std::string mountPlace(std::string_view top, std::string_view tag, std::u16string_view machine,
                        const dsDate& date);
+// As which others read a folder over the network.
+std::string shareNameOf(std::string_view folder);
 // Those between MOUNTPOINT and the folder of a mount, innermost first. None where somebody has named one.
 std::vector<std::string> foldersAbove(const vmFileLevelRestoreDataSet& dataSet);
 

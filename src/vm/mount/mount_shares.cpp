@@ -5,10 +5,10 @@
 #include "platform/network/network.h"
 #include "platform/security/access_list.h"
 #include "platform/text/text.h"
-#include "reduction/cipher.h"
 #include "vm/mount/codes.h"
 #include "vm/mount/local_mounts.h"
 #include "vm/mount/mount_list.h"
+#include "vm/mount/mount_place.h"
 
 namespace zar {
 
@@ -23,10 +23,8 @@ Rc vmFileLevelRestoreLocalFunctions::CreateShares(vmFileLevelRestoreDataSet& dat
     const AccessEntry entry{.mask = readAndExecute, .sid = reader->sid, .rest = {}};
     const std::vector<BYTE> list = makeAccessList({&entry, 1});
     const std::string& path = dataSet.MountPoint;
-    const std::uint32_t hash =
-        Crypto::keyHash({reinterpret_cast<const std::uint8_t*>(path.data()), path.size()});
     Share share;
-    share.name = u"MOUNT_" + toUtf16(std::to_string(hash));
+    share.name = toUtf16(shareNameOf(path));
     share.path = windowsPathOf(path);
     share.security = makeSecurityDescriptor({.owner = {}, .group = {}, .dacl = list, .sacl = {}});
     share.permissions = mayRead;

@@ -6,10 +6,11 @@
 
 #include "base/codes.h"
 #include "base/current.h"
-#include "base/text/format.h"
+#include "base/messages/messages.h"
 #include "filedata/codes.h"
 #include "platform/text/text.h"
 #include "session/session.h"
+#include "status/return_code_messages.h"
 #include "system/codes.h"
 #include "vm/mover/client_api.h"
 
@@ -74,8 +75,8 @@ std::int16_t zarBeginQuery(std::uint32_t handle, std::uint32_t type, const void*
 std::int16_t zarBeginTxn(std::uint32_t handle) {
     return inSession(handle, [](ApiSession& session) { return session.beginTransaction(); });
 }
-std::int16_t zarBindMC(std::uint32_t handle, const ApiObjectName*, std::uint32_t, ApiBinding* binding) {
-    return inSession(handle, [&](ApiSession& session) { return session.bind(*binding); });
+std::int16_t zarBindMC(std::uint32_t handle, const ApiObjectName* name, std::uint32_t, ApiBinding* binding) {
+    return inSession(handle, [&](ApiSession& session) { return session.bind(*name, *binding); });
 }
 std::int16_t zarDeleteObj(std::uint32_t handle, std::uint32_t, const ApiDeletion* deletion) {
     return inSession(handle, [&](ApiSession& session) { return session.deleteObject(deletion->id); });
@@ -103,7 +104,7 @@ std::int16_t zarRegisterFS(std::uint32_t handle, const ApiFileSpace* fileSpace) 
 }
 std::int16_t zarRCMsg(std::uint32_t, std::int16_t code, char* text) {
     return answered([&]() -> Rc {
-        const std::string message = formatNarrow("return code %d", code);
+        const std::string message = nlMsgText(QzcRCMap::ccMap(code));
         text[message.copy(text, mostMessageText - 1)] = 0;
         return {};
     });
@@ -142,7 +143,8 @@ std::int16_t zarInitEx(std::uint32_t* handle, const ApiOpen* open, ApiOpenResult
                               .owner = textOf(open->owner),
                               .userId = textOf(open->userName),
                               .password = password ? Secret(std::string_view(password)) : Secret(),
-                              .options = textOf(open->options)},
+                              .options = textOf(open->options),
+                              .application = textOf(open->application)},
                              *handle);
     });
 }
@@ -162,8 +164,8 @@ std::int16_t zarGroupHandler(const ApiGroup* in, ApiResult*) {
 std::int16_t zarEndTxnEx(const ApiVote* in, ApiVoteResult* out) {
     return inSession(in->handle, [&](ApiSession& session) { return session.endTransaction(in->vote, *out); });
 }
-std::int16_t zarEndGetDataEx(const ApiHandle* in, ApiReceived*) {
-    return inSession(in->handle, [](ApiSession& session) { return session.endRestore(); });
+std::int16_t zarEndGetDataEx(const ApiHandle* in, ApiReceived* out) {
+    return inSession(in->handle, [&](ApiSession& session) { return session.endRestore(*out); });
 }
 std::int16_t zarAddPlatRel(const ApiPlatform* in, ApiResult*) {
     return inSession(in->handle, [&](ApiSession& session) { return session.addPlatform(*in); });

@@ -8,6 +8,7 @@
 #include "base/codes.h"
 #include "filespace/codes.h"
 #include "options/codes.h"
+#include "options/policy/policy_binding.h"
 #include "options/policy/policy_object.h"
 #include "options/table/option_engine.h"
 #include "platform/text/letters.h"
@@ -131,6 +132,7 @@ Rc ApiSession::open(const ApiSignOn& signOn, RunDedup& run, std::unique_ptr<ApiS
         if (!signOn.beside && !signOn.node.empty()) names.setNode(signOn.node);
         if (!signOn.beside && !signOn.owner.empty()) names.setOwner(signOn.owner);
         if (!signOn.userId.empty()) session->attr.userId = signOn.userId;
+        if (!signOn.application.empty()) session->attr.platform = signOn.application;
         if (!signOn.password.empty()) session->attr.password = signOn.password;
         useIf(words, u"ASNODE", [&](const std::u16string& node) {
             const bool isBlank = node.find_first_not_of(u" '") == std::u16string::npos;
@@ -240,9 +242,17 @@ Rc ApiSession::endTransaction(std::uint8_t vote, ApiVoteResult& result) {
 
 // --- Objects ---
 
-Rc ApiSession::bind(ApiBinding& binding) {
+// An object that a statement leaves out is not bound by it: who sends it knows better.
+Rc ApiSession::bind(const ApiObjectName& name, ApiBinding& binding) {
     const PolicySetPtr policy = session_->policy->psqGetPolicySet();
-    return policy && put(binding.mgmtClass, policy->defaultClassName) ? rc::success : rc::noPolicySet;
+    if (!policy) return rc::noPolicySet;
+    attrib_t bound;
+    pbFileBind(*session_->policy->rules(), textOf(name.fs) + textOf(name.hl) + textOf(name.ll), bound,
+               OperationKind::incremental, 0, Excludes::bypass);
+    const bool isNamed = bound.mgmtClass && bound.mgmtClass->backup;
+    return put(binding.mgmtClass, isNamed ? bound.mgmtClass->name : policy->defaultClassName)
+               ? rc::success
+               : rc::noPolicySet;
 }
 
 std::vector<std::uint8_t> ApiSession::infoBlock(const ApiAttributes& attributes, bool inChunks,
@@ -313,6 +323,7 @@ Rc ApiSession::endObject(ApiSent& result) {
     result.isDeduplicated = object_.inChunks;
     result.deduplicated = object_.inChunks ? sent.newBytes : 0;
     result.compressed = sent.travelled;
+    if (session_->attr.mode == SessionMode::lanFree) result.lanFree = sent.travelled;
     return rc == rc::notConfirmed ? Rc(apiRc::serverAbort) : rc;
 }
 
@@ -696,6 +707,7 @@ Rc ApiSession::receive(ApiData& data) {
         std::memcpy(room + data.done, left_.data(), size);
         left_ = left_.subspan(size);
         data.done += static_cast<std::uint32_t>(size);
+        bytesReceived_ += size;
     }
     // Who asks for exactly what there is hears at once that this was all.
     if (left_.empty() && part_ == Part::data)
@@ -712,8 +724,10 @@ Rc ApiSession::endOfObject() {
     return {};
 }
 
-Rc ApiSession::endRestore() {
+Rc ApiSession::endRestore(ApiReceived& result) {
     const SessionLock lock(*session_);
+    const std::uint64_t bytes = std::exchange(bytesReceived_, 0);
+    if (session_->attr.mode == SessionMode::lanFree) result.lanFree = bytes;
     left_ = {};
     if (!std::exchange(restoring_, false)) return {};
     AnswerLoop rest(*session_);

@@ -26,7 +26,8 @@ struct ApiSignOn {
     std::shared_ptr<SessionObject> beside;  // null: the options in force
     std::u16string node, owner, userId;
     Secret password;
-    std::u16string options;  // "-name=value ..."
+    std::u16string options;      // "-name=value ..."
+    std::u16string application;  // "Wardel VMware": what the server takes it for
 };
 
 class ApiSession {
@@ -39,7 +40,7 @@ public:
     Rc beginTransaction();
     Rc endTransaction(std::uint8_t vote, ApiVoteResult& result);
 
-    Rc bind(ApiBinding& binding);
+    Rc bind(const ApiObjectName& name, ApiBinding& binding);
     Rc beginObject(const ApiObjectName& name, const ApiAttributes& attributes);
     Rc data(ApiData& data);
     Rc endObject(ApiSent& sent);
@@ -59,7 +60,7 @@ public:
     Rc nextObject();
     Rc receive(ApiData& data);
     Rc endOfObject();
-    Rc endRestore();
+    Rc endRestore(ApiReceived& result);
 
 private:
     ApiSession(std::shared_ptr<SessionObject> session, std::unique_ptr<ConsumerDedup> dedup);
@@ -107,6 +108,7 @@ private:
     } wanted_;
     ReceivedVerb received_;
     ByteView left_;  // of the data in it
+    std::uint64_t bytesReceived_ = 0;
     enum class Part { before, data, ended } part_ = Part::ended;
     Rc partResult_;
 };

@@ -110,6 +110,7 @@ struct vmBackupData_t {
     std::uint8_t snapshotType = 0;
 
     std::u16string dataMgmtClass, ctlMgmtClass;
+    std::u16string groupMgmtClass;  // of the machines that it is backed up with
     VmLastBackup previous;
     VmSnapshotName snapshot;  // of this backup
     VmGroupIds full, incr;    // the second of a periodic incremental one

@@ -7,6 +7,8 @@
 #include "backup/codes.h"
 #include "base/codes.h"
 #include "base/current.h"
+#include "base/files/log_file.h"
+#include "base/text/format.h"
 #include "base/trace/instrumentation.h"
 #include "base/trace/trace.h"
 #include "filedata/codes.h"
@@ -635,7 +637,7 @@ Rc vmAPISendData::getNextQueryResp(vmQueryResp& found) {
         const Rc rc = next(answer);
         if (rc != moreFollows) return rc;
         found.fs = found.hl = textOf(answer.name);
-        if (answer.infoLength > sizeof answer.info) return rc::attributesUnreadable;
+        if (answer.infoLength > sizeof answer.info) return rc::unexpected;
         found.objInfo = infoOf(answer.info, answer.infoLength);
         return rc;
     }
@@ -643,7 +645,7 @@ Rc vmAPISendData::getNextQueryResp(vmQueryResp& found) {
     answer.recordVersion = 7;
     const Rc rc = next(answer);
     if (rc != moreFollows) return rc;
-    if (answer.infoLength > sizeof answer.info) return rc::attributesUnreadable;
+    if (answer.infoLength > sizeof answer.info) return rc::unexpected;
     found.fs = textOf(answer.fs);
     found.hl = textOf(answer.hl);
     found.ll = textOf(answer.ll);
@@ -680,7 +682,13 @@ Rc vmAPISendData::queryAll(const Query& query, std::vector<vmQueryEntry>& found)
         if (const Rc begun = beginQuery(query); begun.failed()) return begun;
         vmQueryResp next;
         Rc last;
-        while ((last = getNextQueryResp(next)) == moreFollows) found.push_back(next);
+        while ((last = getNextQueryResp(next)) == moreFollows || last == rc::attributesUnreadable) {
+            if (last == moreFollows)
+                found.push_back(next);
+            else  // somebody else's: it hides none of ours
+                (void)errorLogWrite(formatText(u"%s(): Unknown attribs format for '%s%s', skipping\n",
+                                               __func__, query.name.hl, query.name.ll));
+        }
         const Rc ended = endQuery();
         return last.ok() || last == Rc(apiRc::noMatch) ? ended : last;
     });

@@ -115,6 +115,8 @@ public:
     Rc checkDeduplicationForData(std::u16string_view mgmtClass);
     Rc checkDeduplicationForCtl(std::u16string_view mgmtClass, bool skip);
     void clearCompressionAllowedForData() { compressData_ = false; }
+    void setCompressionAllowedForData() { compressData_ = true; }  // as another session has found
+    bool compressesData() const { return compressData_; }
     // rc::noBackupGroup without a backup copy group.
     Rc validateMC(std::u16string_view mgmtClass);
 

@@ -23,7 +23,7 @@ struct Answers {
     std::int16_t sending = 0, ending = 0, next = apiRc::finished;
     std::uint16_t reason = 0, objectLimit = 4000, infoLength = 0;
     std::uint32_t received = 0;
-    int setUps = 0, cleanUps = 0, votes = 0;
+    int setUps = 0, cleanUps = 0, votes = 0, unreadable = 0;
     const char* missing = "";
 } answers;
 
@@ -60,6 +60,10 @@ std::int16_t vote(const ApiVote*, ApiVoteResult* result) {
     return answers.ending;
 }
 std::int16_t next(std::uint32_t, ApiData* data) {
+    if (answers.unreadable > 0) {
+        --answers.unreadable;
+        return static_cast<std::int16_t>(rc::attributesUnreadable.number());
+    }
     if (data->length == sizeof(ApiBackup)) {
         auto& answer = *static_cast<ApiBackup*>(data->bytes);
         std::memset(data->bytes, 'x', sizeof answer);
@@ -217,7 +221,11 @@ TEST_F(DataMover, survivesOddAnswers) {
     answers.next = apiRc::moreData;
     answers.infoLength = 65535;
     for (const std::uint8_t type : {apiQuery::backups, apiQuery::fileSpaces})
-        EXPECT_EQ(api.queryAll({.type = type, .name = name}, found), rc::attributesUnreadable);
+        EXPECT_EQ(api.queryAll({.type = type, .name = name}, found), rc::unexpected);
+    answers.unreadable = 2;
+    answers.next = apiRc::finished;
+    EXPECT_EQ(api.queryAll({.name = name}, found), Rc()) << "what others have stored hides nothing";
+    EXPECT_EQ(answers.unreadable, 0);
     answers.next = -50;
     EXPECT_EQ(api.queryAll({.name = name}, found), Rc(-50));
     EXPECT_TRUE(found.empty());

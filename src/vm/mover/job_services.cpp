@@ -1,5 +1,7 @@
 #include "vm/mover/job_services.h"
 
+#include "platform/text/text.h"
+
 #include <algorithm>
 #include <utility>
 
@@ -223,6 +225,26 @@ Rc VmRollbackBackup(vmBackupData_t& backup) {
     if (failure.result().ok())
         failure.note(VmVddkCleanupGroups(backup.api, backup.vmName, backup.fsName, &backup.turn));
     return failure.result();
+}
+
+Rc vmNoteCompletion(vmBackupData_t& backup, std::string_view macAddress, std::uint64_t onDisk) {
+    constexpr std::uint32_t ofMachine = 4, ofMember = 44;
+    const std::u16string_view fs = backup.fsName;
+    const std::size_t end = fs.rfind(u"::");  // of the group that it is backed up with
+    const std::u16string_view group =
+        end == fs.npos ? std::u16string_view()
+                       : fs.substr(fs.rfind(u':', end - 1) + 1, end - fs.rfind(u':', end - 1) - 1);
+    const std::vector<std::uint8_t> info = vmSetFsInfo(backup.machine, true);
+    vmAPISendData::FilespaceUpdate update{.info = info, .backupComplete = true};
+    const std::u16string address = toUtf16(macAddress);
+    update.setEntity = true;
+    update.entityName = backup.vmName;
+    update.entityType = backup.isHyperV ? u"Hyper-V Virtual Machine" : u"VMware Virtual Machine";
+    update.parentName = group;
+    update.entityInfo = group.empty() ? ofMachine : ofMember;
+    if (onDisk != 0) update.protectSize = onDisk;
+    update.furtherText = address;
+    return backup.api.updateFilespace(fs, update);
 }
 
 bool VmCheckPlaceholderVmRc(Rc& rc) {

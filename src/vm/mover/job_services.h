@@ -46,6 +46,9 @@ std::uint32_t vmNextSnapshotNumber(VmOperation operation, const VmLastBackup& pr
 // A machine that is only a place for one. The code is another one then.
 bool VmCheckPlaceholderVmRc(Rc& rc);
 
+// What the server tells of the machine when its backup is whole. `onDisk`: bytes; 0: nobody knows.
+Rc vmNoteCompletion(vmBackupData_t& backup, std::string_view macAddress, std::uint64_t onDisk);
+
 // A numbered message to who watches the backup.
 template <class... Args>
 Rc vmPostStatusMessage(vmBackupData_t& backup, VmMessageKind kind, MessageNumber number,

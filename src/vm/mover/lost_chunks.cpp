@@ -19,7 +19,8 @@ Rc VmDespiteLostChunks(vmBackupData_t& backup, const std::function<Rc()>& attemp
         if (isLast) {
             (void)backup.api.endSession();
             backup.sessionOptions = u"-DEDUPLICATION=NO";  // of all that are opened from now on
-            rc = VmStartAPISession(backup.session, backup.api, backup.libraryReady, {.disableDedup = true});
+            rc = VmStartAPISession(backup.session, backup.api, backup.libraryReady,
+                                   {.disableDedup = true, .application = backup.application()});
             if (rc.failed()) return rc;
         }
         rc = vmPostStatusMessage(backup, VmMessageKind::warning,

@@ -49,7 +49,10 @@ Rc VmSetDATAndCTLMgmtClasses(vmBackupData_t& backup) {
     const std::shared_ptr<const ieListAnchor> statements = backup.session->policy->rules()->statements;
     const ieEntry* const included = mxFindOptionEntry(*statements, u"\\\\\\\\" + backup.vmName, IeKind::vm,
                                                       MatchCase::ignore, IeMode::include);
-    if (included && !included->details().mgmtClass.empty()) {
+    if (!backup.groupMgmtClass.empty()) {
+        backup.dataMgmtClass = backup.groupMgmtClass;
+        source = u"VAPPMC";
+    } else if (included && !included->details().mgmtClass.empty()) {
         backup.dataMgmtClass = folded(included->details().mgmtClass);
         source = u"INCLUDE.VM";
     } else if (!options->vmMc.empty()) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/codes.h"
+#include "base/messages/messages.h"
 #include "vm/mover/backup_queries.h"
 #include "vm/mover/codes.h"
 #include "vm/mover/server_groups.h"
@@ -73,6 +74,25 @@ Rc vmGetRestoreDetails(vmAPISendData& api, std::u16string_view vmName, std::opti
     }
     if (!contents.configuration || !contents.snapshot) return rc::backupIncomplete;
     return findDisks(api, contents);
+}
+
+Rc vmRestoreSanityCheck(const BackupContents& backup) {
+    constexpr std::uint8_t newest = 5;
+    if (backup.info.major <= newest) return {};
+    nlPrintf(14071, backup.vmName);
+    return rc::notRestorable;
+}
+
+Rc vmLiesInFolder(vmAPISendData& api, const std::u16string& fs, bool& isInFolder) {
+    isInFolder = false;
+    std::vector<vmQueryEntry> found;
+    const VmObjectName name{fs, {}, {}};
+    if (const Rc rc = api.queryAll({.type = apiQuery::fileSpaces, .name = name}, found); rc.failed())
+        return rc;
+    for (const vmQueryEntry& entry : found)
+        if (VmFsInfo info; entry.hl == fs && vmGetFsInfo(entry.objInfo, info).ok())
+            isInFolder = info.hypervisorType == 1;
+    return {};
 }
 
 static Rc readOnce(vmAPISendData& api, std::uint64_t id, std::vector<std::uint8_t>& bytes) {

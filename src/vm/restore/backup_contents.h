@@ -37,6 +37,11 @@ struct BackupContents {
 Rc vmGetRestoreDetails(vmAPISendData& api, std::u16string_view vmName, std::optional<dsDate> notLater,
                        BackupContents& contents, std::u16string_view fs = {});
 
+// Tells, and answers rc::notRestorable, when a newer version has made the backup.
+Rc vmRestoreSanityCheck(const BackupContents& backup);
+// Whether the machine of this file space lies in a folder, and not with this computer's own host.
+Rc vmLiesInFolder(vmAPISendData& api, const std::u16string& fs, bool& isInFolder);
+
 // A small object as a whole: descriptors, tables. 6521 for one that is larger than any of them.
 Rc readObject(vmAPISendData& api, std::uint64_t id, std::vector<std::uint8_t>& bytes);
 

@@ -7,6 +7,7 @@
 namespace zar::rc {
 inline constexpr Rc nothingFound{2};
 inline constexpr Rc dataFollows{2200};
+inline constexpr Rc machineNotMade{4389};    // why has been said
 inline constexpr Rc backupIncomplete{4397};  // the server lacks a part of it
 inline constexpr Rc diskTooSmall{4398};
 inline constexpr Rc guestUncheckable{6517};  // its login can't be tried

@@ -10,4 +10,10 @@ std::u16string_view guestToRepair(std::uint8_t kind) {
     return kind >= 1 && kind <= guests.size() ? guests[kind - 1] : std::u16string_view();
 }
 
+bool hasOutdatedDirectory(const VmObjInfo& backup) {
+    constexpr std::uint64_t domainController = 0x80;
+    constexpr std::uint8_t noticesItself = 4;
+    return (backup.appProtection & domainController) && backup.domainControllerGuest != noticesItself;
+}
+
 }  // namespace zar

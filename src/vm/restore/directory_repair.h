@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "base/rc.h"
+#include "vm/mover/object_info.h"
 
 namespace zar {
 
@@ -24,5 +25,7 @@ public:
 
 // The guest as a backup names it, 1 to 4; empty for one that needs no repair.
 std::u16string_view guestToRepair(std::uint8_t kind);
+// A domain controller that would not find out by itself.
+bool hasOutdatedDirectory(const VmObjInfo& backup);
 
 }  // namespace zar

@@ -8,7 +8,10 @@
 
 #include "base/codes.h"
 #include "base/messages/messages.h"
+#include "base/text/dates.h"
+#include "base/text/display_numbers.h"
 #include "base/text/uuid.h"
+#include "platform/text/letters.h"
 #include "platform/text/text.h"
 #include "session/conversation/server_events.h"
 #include "session/session.h"
@@ -46,7 +49,9 @@ public:
         (void)visdk()->vddksdkDisconnect(connection_);
         (void)visdk()->vddksdkCleanup(connection_);
     }
-    Rc open(Reference vm) { return visdk()->vddksdkConnectEx(vm->value, "", "", connection_, false); }
+    Rc open(Reference vm, const std::string& transport) {
+        return visdk()->vddksdkConnectEx(vm->value, "", transport, connection_, false);
+    }
     DiskConnection* get() const { return connection_; }
 
 private:
@@ -128,11 +133,7 @@ Rc Run::begin() {
     if (const Rc rc = vmGetRestoreDetails(api_, name, spec_.pitDate, backup_, spec_.srcFileSpec.fs.str());
         rc.failed())
         return rc;
-    constexpr std::uint8_t newest = 5;
-    if (backup_.info.major > newest) {
-        nlPrintf(14071, name);
-        return rc::notRestorable;
-    }
+    if (const Rc rc = vmRestoreSanityCheck(backup_); rc.failed()) return rc;
     constexpr std::uint8_t notQuiesced = 0x20;
     if (backup_.info.version >= 5 && (backup_.info.snapshotType & notQuiesced)) nlPrintf(14068, name);
     folder_.emplace(restObj_.sessP->options()->vmBackDir, name, toUtf16(uuidCreate().text()));
@@ -146,8 +147,8 @@ Rc Run::planDisks() {
         const DiskRestoreData* const data =
             backup_.disk(static_cast<std::uint32_t>(diskNumberOf(disk.label())));
         if (result.failed()) return;
-        if (!data) {
-            result = rc::backupIncomplete;
+        if (!data) {  // the others come back
+            nlPrintf(24757, backup_.vmName, disk.label());
             return;
         }
         if (disk.capacity() < static_cast<std::int64_t>(data->diskObjInfo.capacity)) {
@@ -157,6 +158,7 @@ Rc Run::planDisks() {
         }
         result = plans_[data->diskNumber].read(api_, backup_, *data);
     });
+    if (result.ok() && plans_.empty() && !backup_.disks.empty()) result = rc::backupIncomplete;
     if (result == rc::backupIncomplete) nlPrintf(24461, backup_.vmName);
     return result;
 }
@@ -173,7 +175,8 @@ Rc Run::restoreFirmware(NewMachine& machine) {
 
 Rc Run::restoreDisks(Reference vm) {
     OpenConnection connection;
-    if (const Rc rc = connection.open(vm); rc.failed()) return rc;
+    if (const Rc rc = connection.open(vm, asciiLower(toUtf8(options_->vmVstorTransport))); rc.failed())
+        return rc;
     std::vector<VmDiskDevice> devices;
     if (const Rc rc = visdk()->visdkGetVMDKHardwareDeviceInfo(vimP(), vm, devices, nullptr); rc.failed())
         return rc;
@@ -185,6 +188,9 @@ Rc Run::restoreDisks(Reference vm) {
         restNotifyInfo& info = restObj_.notifyInfo;
         info.source = {backup_.fs, u'\\' + backup_.vmName, u'\\' + toUtf16(device->label)};
         if (const Rc rc = restObj_.report(RestoreNews::restoring, {}, plan.bytes()); rc.failed()) return rc;
+        const bool isOnTop = backup_.info.backupType == VmInfoBackupType::incr;
+        nlPrintf(isOnTop ? MessageNumber(12104) : MessageNumber(12103), backup_.vmName, device->label,
+                 dateToString(backup_.date), utFormatByteCount(plan.bytes()));
         HostDisk disk([this] { return restObj_.report(RestoreNews::progress); });
         std::uint64_t dataSize = 0;
         std::uint32_t blockSizeMB = 0;
@@ -239,6 +245,9 @@ void Run::finish(NewMachine& machine) {
     warn(renewUuid(machine), "the server could not be told of it.");
     if (options_->vmAutoStartVm && mayStart_)
         warn(visdk()->visdkPowerOnVm(vimP(), machine.vm()), "it does not start.");
+    (void)task_.vmAddVSphereTaskEventMsg(
+        TaskMessage::info, options_->vmName.empty() ? nlMsgTextW(12333, backup_.vmName)
+                                                    : nlMsgTextW(3172, backup_.vmName, options_->vmName));
 }
 
 Rc Run::tellProgress(std::uint64_t bytes, double time) {
@@ -291,6 +300,7 @@ Rc Run::run() {
 
 Rc Run::bringBack() {
     if (const Rc rc = begin(); rc.failed()) return rc;
+    nlPrintf(12105, backup_.vmName);
     const auto* const wanted = spec_.extras.find<WantedDisks>();
     if (const Rc rc = readDescription(api_, backup_, description_, wanted ? wanted->words : std::u16string());
         rc.failed())
@@ -305,6 +315,7 @@ Rc Run::bringBack() {
     if (const Rc rc = restoreFirmware(machine); rc.failed())
         nlPrintf(24462, description_.name, "its firmware is new.");
     if (needsDirectoryRepair()) {
+        nlPrintf(2130, description_.name);
         const Rc repaired = repairDirectory(machine.vm());
         if (repaired.ok())
             nlPrintf(16024, description_.name);

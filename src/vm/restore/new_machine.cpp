@@ -106,6 +106,11 @@ Rc NewMachine::vmCreateNewVmMachine() {
     choose(options_.datacenter, description_.datacenterName);
     choose(options_.datastore, description_.datastoreName);
     choose(options_.host, description_.hostName);
+    // The one of the backup may be gone, and then this computer counts. A name that somebody types does not.
+    Reference computer = nullptr;
+    if (!options_.host.empty() &&
+        (visdk()->visdkFindHostByDnsSoap(vimP(), description_.hostName, computer).failed() || !computer))
+        return explain(rc::hostMissing);
     // What it writes until its disks are whole.
     if (isOnItsWay_) choose(options_.vmTempDatastore, description_.datastoreName);
     if (const Rc rc = findOld(); rc.failed()) return rc;
@@ -140,7 +145,7 @@ Rc NewMachine::explain(Rc rc) const {
         nlPrintf(2149);
     else if (rc.failed())
         nlPrintf(9355, visdk()->visdkGetLastSOAPError());
-    return rc;
+    return rc == rc::hostRefused ? rc::machineNotMade : rc;
 }
 
 Rc NewMachine::UploadNvramFile(std::u16string_view file) {

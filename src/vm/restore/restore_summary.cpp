@@ -14,16 +14,23 @@ void tell(SessionObject& session, MessageNumber message, const Inserts&... inser
 
 }  // namespace
 
-RestoreSummary::RestoreSummary(SessionObject& session, std::u16string_view machine)
-    : session_(session), machine_(machine) {
+RestoreSummary::RestoreSummary(SessionObject& session, std::u16string_view machine, Host host)
+    : session_(session), machine_(machine), host_(host) {
     const SessionLock lock(session);
     node_ = session.attr.names.node();
     signedOn_ = session.attr.names.authorizingNode();
 }
 
+bool RestoreSummary::asFolder() const {
+    return host_ == Host::folder && sessTestFuncMap(session_, ServerFunction::version7_1_1);
+}
+
 void RestoreSummary::tellBegin() const {
     const SessionLock lock(session_);
-    tell(session_, 14175, machine_, node_, signedOn_);
+    if (asFolder())
+        tell(session_, 14309, machine_, node_, signedOn_, u"Hyper-V");
+    else
+        tell(session_, 14175, machine_, node_, signedOn_);
 }
 
 void RestoreSummary::tellEnd(std::uint64_t bytes, Rc result) const {
@@ -34,7 +41,7 @@ void RestoreSummary::tellEnd(std::uint64_t bytes, Rc result) const {
         tell(session_, 14180, bytes);
         tell(session_, 14183, machine_);
         tell(session_, 14184, u"Full");
-        tell(session_, 14181, u"VMware");
+        tell(session_, 14181, host_ == Host::folder ? u"Hyper-V" : u"VMware");
         tell(session_, 14186, signedOn_);
         tell(session_, 14182, node_);
         tell(session_, 14185, result);
@@ -44,7 +51,11 @@ void RestoreSummary::tellEnd(std::uint64_t bytes, Rc result) const {
         tell(session_, 14192, 0, 0, 0, seconds / 3600, seconds / 60 % 60, seconds % 60);
         tell(session_, 14286, session_.attr.label);
     }
-    if (result.ok())
+    if (asFolder() && result.ok())
+        tell(session_, 14310, machine_, node_, signedOn_, u"Hyper-V");
+    else if (asFolder())
+        tell(session_, 14311, machine_, result, node_, signedOn_, u"Hyper-V");
+    else if (result.ok())
         tell(session_, 14176, machine_, node_, signedOn_);
     else
         tell(session_, 14177, machine_, result, node_, signedOn_);

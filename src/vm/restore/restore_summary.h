@@ -15,14 +15,18 @@ class SessionObject;
 
 class RestoreSummary {
 public:
-    RestoreSummary(SessionObject& session, std::u16string_view machine);
+    enum class Host : bool { ofComputer, folder };
+    RestoreSummary(SessionObject& session, std::u16string_view machine, Host host = Host::ofComputer);
 
     void tellBegin() const;
     void tellEnd(std::uint64_t bytes, Rc result) const;
 
 private:
+    bool asFolder() const;  // older servers know nothing of them
+
     SessionObject& session_;
     const std::u16string machine_;
+    const Host host_;
     std::u16string node_, signedOn_;
     const std::chrono::steady_clock::time_point begin_ = std::chrono::steady_clock::now();
 };

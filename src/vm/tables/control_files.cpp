@@ -145,6 +145,7 @@ Rc retrieve(vmBackupData_t& backup, std::uint32_t disk, const std::set<Megablock
         if (next.object.kind == JobObject::Kind::bitmap ||
             next.object.job != tables.getJobIdForMegablock(next.object.megablock))
             continue;
+        if (Rc rc = backup.host.objectGoesOn(0, 0); rc.failed()) return rc;  // somebody may have ended it
         if (Rc rc = fetch(backup, tables.job(), next.object); rc.failed()) return rc;
     }
     earlier.found = true;
@@ -251,7 +252,7 @@ Rc VmRetrieveCTLFiles(vmBackupData_t& backup, std::uint32_t disk, const std::set
     Rc rc = switches ? reopen(backup, backup.sessionOptions + u" -ENABLELANFREE=NO") : rc::success;
     if (rc.ok()) rc = retrieve(backup, disk, wanted, tables, earlier);
     if (rc.ok() && switches) rc = reopen(backup, backup.sessionOptions);
-    if (rc.failed())
+    if (rc.failed() && rc != rc::abortedByUser)
         (void)vmPostStatusMessage(backup, VmMessageKind::error,
                                   rc == rc::tablesDamaged ? MessageNumber(9919) : MessageNumber(9351),
                                   backup.vmName);

@@ -57,6 +57,12 @@ struct DiskGeometry {
     constexpr std::uint64_t startOf(Block block) const { return block.value * sectorsPerBlock(); }
     constexpr std::uint64_t startOf(Megablock megablock) const { return startOf(firstBlock(megablock)); }
 
+    // In bytes: the last block of a disk ends where that ends.
+    constexpr std::uint64_t lengthOf(Block block, std::uint64_t capacity) const {
+        const std::uint64_t start = block.value * blockSize;
+        return start >= capacity ? 0 : capacity - start < blockSize ? capacity - start : blockSize;
+    }
+
     friend constexpr bool operator==(const DiskGeometry&, const DiskGeometry&) = default;
 };
 

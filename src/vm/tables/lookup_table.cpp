@@ -32,6 +32,13 @@ std::optional<BlockPlace> LookupTable::at(std::uint32_t block) const {
     return place.job == JobNumber(0xFFFFFFFF) ? std::nullopt : std::optional(place);
 }
 
+std::uint64_t LookupTable::covered(std::uint64_t capacity) const {
+    std::uint64_t bytes = 0;
+    for (std::uint32_t block = 0; block < geometry_.blocksPerMegablock; ++block)
+        if (at(block)) bytes += geometry_.lengthOf(geometry_.firstBlock(megablock_) + Block(block), capacity);
+    return bytes;
+}
+
 void LookupTable::set(std::uint32_t block, const BlockPlace& place) {
     std::uint8_t* entry = &bytes_[entriesAt + entrySize * block];
     setLittleEndian(entry, place.sector);

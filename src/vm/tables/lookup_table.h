@@ -33,6 +33,8 @@ public:
 
     // By the block's number in the megablock. None: the disk had nothing there, it reads as zeros.
     std::optional<BlockPlace> at(std::uint32_t block) const;
+    // How much of a disk of this size some job has here, in bytes.
+    std::uint64_t covered(std::uint64_t capacity) const;
     void set(std::uint32_t block, const BlockPlace& place);
     void clear();
     // What is left of the job before in the header of its table.

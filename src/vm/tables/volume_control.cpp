@@ -69,6 +69,18 @@ Rc VolumeControl::jobsOf(Megablock megablock, std::set<JobNumber>& jobs) {
     return rc::success;
 }
 
+Rc VolumeControl::covered(const std::set<Megablock>& megablocks, std::uint64_t capacity,
+                          std::uint64_t& bytes) {
+    std::lock_guard lock(mutex_);
+    bytes = 0;
+    for (const Megablock megablock : megablocks) {
+        Loaded* loaded = nullptr;
+        if (Rc rc = load(megablock, loaded); rc.failed()) return rc;
+        if (loaded) bytes += loaded->table.covered(capacity);
+    }
+    return rc::success;
+}
+
 JobNumber VolumeControl::getJobIdForMegablock(Megablock megablock) const {
     std::lock_guard lock(mutex_);
     return bitmap_.getJobIdForMegablock(megablock);

@@ -39,6 +39,8 @@ public:
     Rc getBlocksControlData(Block first, std::span<std::optional<BlockPlace>> places);
     // Whose data objects hold a part of the megablock.
     Rc jobsOf(Megablock megablock, std::set<JobNumber>& jobs);
+    // How much of a disk of this size they tell, in bytes.
+    Rc covered(const std::set<Megablock>& megablocks, std::uint64_t capacity, std::uint64_t& bytes);
     JobNumber getJobIdForMegablock(Megablock megablock) const;
     // The newest table of each megablock.
     std::vector<ControlFile> controlFiles() const;
