@@ -10,8 +10,10 @@
 
 #include "base/codes.h"
 #include "base/files/long_path.h"
+#include "filedata/attributes/attribute_reading.h"
 #include "filedata/codes.h"
 #include "object/file_names.h"
+#include "platform/files/directory_reader.h"
 #include "platform/files/files.h"
 #include "platform/security/accounts.h"
 #include "platform/security/changed_security.h"
@@ -19,6 +21,8 @@
 #include "restore/object_questions.h"
 #include "restore/reading.h"
 #include "session/session.h"
+#include "verbs/backup_answers.h"
+#include "verbs/backup_queries.h"
 
 namespace zar {
 namespace {
@@ -52,71 +56,108 @@ public:
 
     Rc leaveOut() {
         noteFolders();
-        if (folders_.empty()) return {};
-        std::map<std::size_t, std::vector<std::size_t>> filesOf;  // by the version of their folder
+        std::map<const Version*, std::vector<std::size_t>> filesOf;
         for (std::size_t i = 0; i < list_.count(); ++i) {
-            if (list_.isIgnored(i)) continue;
+            if (list_.isIgnored(i) || list_.isDirectory(i)) continue;
             const restListEntry file = list_.entry(i);
-            if (file.isDirectory()) continue;
-            std::u16string path(file.hl);
-            for (; !path.empty(); path.resize(path.rfind(u'\\')))
-                if (const Version* const folder = folderOfThen(file, path))
-                    filesOf[folder->place].push_back(i);
+            for (std::u16string path(file.hl); !path.empty(); path.resize(path.rfind(u'\\'))) {
+                const Version* folder = nullptr;
+                if (const Rc rc = findFolderOfThen(file, path, folder); rc.failed()) return rc;
+                if (folder) filesOf[folder].push_back(i);
+            }
         }
         for (const auto& [folder, files] : filesOf)
-            if (const Rc rc = leaveOut(list_.entry(folder), files); rc.failed()) return rc;
+            if (const Rc rc = leaveOut(*folder, files); rc.failed()) return rc;
         return {};
     }
 
 private:
     struct Version {
-        std::size_t place;  // in the list
         std::uint64_t id;
-        std::pair<std::uint32_t, std::uint32_t> rights;
+        RestoreOrder order;
+        attrib_t attrib;
+        ObjType objType;
         dsDate ended;
-    };
+        std::u16string place;  // here
 
-    // Those whose rights have changed, the newest first.
+        bool hasRightsOf(const Version& other) const {
+            return attrib.dep.dwSecDescSize == other.attrib.dep.dwSecDescSize &&
+                   attrib.dep.securityCRC == other.attrib.dep.securityCRC;
+        }
+    };
+    using Versions = std::vector<Version>;
+
     void noteFolders() {
         for (std::size_t i = 0; i < list_.count(); ++i) {
             if (!list_.isDirectory(i)) continue;
             const restListEntry folder = list_.entry(i);
             folders_[std::u16string(folder.hl).append(folder.ll)].push_back(
-                {i,
-                 folder.versId,
-                 {folder.attrib.dep.dwSecDescSize, folder.attrib.dep.securityCRC},
-                 folder.ended});
+                {folder.versId, folder.restoreOrder, folder.attrib, folder.objType, folder.ended,
+                 fmGetFullName(getDestFileSpec(folder))});
         }
-        for (auto& [path, versions] : folders_) std::ranges::sort(versions, std::greater(), &Version::id);
-        std::erase_if(folders_, [](const auto& folder) {
-            const auto hasNewestRights = [&](const Version& one) {
-                return one.rights == folder.second.front().rights;
-            };
-            return std::ranges::all_of(folder.second, hasNewestRights);
-        });
+        for (auto& [path, versions] : folders_) sort(versions);
     }
+    static void sort(Versions& versions) { std::ranges::sort(versions, std::greater(), &Version::id); }
 
-    // The oldest that was still there when the file came; null for one with the rights of the newest.
-    const Version* folderOfThen(const restListEntry& file, const std::u16string& path) const {
-        const auto found = folders_.find(path);
-        if (found == folders_.end()) return nullptr;
-        const std::vector<Version>& versions = found->second;
+    // The oldest that was still there when the file came; null for one with the rights of the newest, which
+    // comes back itself, or is what stands there.
+    Rc findFolderOfThen(const restListEntry& file, const std::u16string& path, const Version*& found) {
+        auto known = folders_.find(path);
+        if (known == folders_.end()) {
+            known = folders_.emplace(path, Versions()).first;
+            if (!file.hasDestination)
+                if (const Rc rc = askFor(file, path, known->second); rc.failed()) return rc;
+        }
+        const Versions& versions = known->second;
+        if (versions.empty()) return {};
         const Version* then = &versions.front();
         for (const Version& older : versions)
             if (older.ended.isZero() || file.insDate < older.ended) then = &older;
-        return then->rights == versions.front().rights ? nullptr : then;
+        if (!then->hasRightsOf(versions.front())) found = then;
+        return {};
     }
 
-    Rc leaveOut(const restListEntry& folder, const std::vector<std::size_t>& files) {
-        fileSpec_t inside = getDestFileSpec(folder);
+    // Of a file that comes alone nobody has listed the folders. Root's own are nobody else's.
+    Rc askFor(const restListEntry& file, const std::u16string& path, Versions& versions) {
+        fileSpec_t folder = file.spec->srcFileSpec;
+        const std::size_t last = path.rfind(u'\\');
+        folder.hl = path.substr(0, last);
+        folder.ll = path.substr(last);
+        const std::u16string place = fmGetFullName(folder);
+        DirectoryEntry here;
+        if (readEntry(w32AddLongPathPrefix(place), here) != 0 || here.posix.owner == 0) return {};
+        const BackupQuery question{.spec = folder,
+                                   .objType = ObjType::directory,
+                                   .node = file.spec->nodeName,
+                                   .owner = file.spec->ownerName,
+                                   .objState = ObjState::any};
+        if (const Rc rc = cuBackQryEnh(*restObj_.sessP, question); rc.failed()) return rc;
+        BackupAnswers answers(*restObj_.sessP);
+        BackupObject object;
+        Rc rc;
+        while ((rc = cuGetBackQryResp(answers, object)).ok())
+            versions.push_back({object.record.objId, object.record.restoreOrder, object.attrib,
+                                object.record.objType,
+                                object.record.isActive() ? dsDate() : object.record.expDate, place});
+        // It may have come since the last backup.
+        attrib_t now;
+        constexpr std::uint64_t newest = UINT64_MAX;
+        if (!versions.empty() && fioGetAttrib(folder, now).ok())
+            versions.push_back({newest, {}, now, ObjType::directory, {}, place});
+        sort(versions);
+        return rc == rc::finished || rc == Rc(abortReason::noMatch) ? rc::success : rc;
+    }
+
+    Rc leaveOut(const Version& folder, const std::vector<std::size_t>& files) {
         DWORD error = 0;
-        const FileHandle here(uc_CreateFile(fmGetFullName(inside), READ_CONTROL,
+        const FileHandle here(uc_CreateFile(folder.place, READ_CONTROL,
                                             FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE,
                                             OPEN_EXISTING, FILE_FLAG_BACKUP_SEMANTICS, error));
         if (error) return {};  // it comes back with its rights
+        const bool isNamed = list_.entry(files.front()).hasDestination;
         Security then;
         if (const Rc rc = readRights(folder, then); rc.failed()) return rc;
-        if (then.empty() || !shutsOutOwner(here.get(), then, folder.hasDestination)) return {};
+        if (then.empty() || !shutsOutOwner(here.get(), then, isNamed)) return {};
         for (const std::size_t file : files) {
             if (list_.isIgnored(file)) continue;
             const restListEntry entry = list_.entry(file);
@@ -127,32 +168,30 @@ private:
         return {};
     }
 
-    Rc readRights(const restListEntry& folder, Security& security) {
-        ReadRequest reading(*restObj_.sessP, folder.spec->srcFileSpec,
+    Rc readRights(const Version& folder, Security& security) {
+        ReadRequest reading(*restObj_.sessP, list_.entry(0).spec->srcFileSpec,
                             [&](const restListEntry&) { return std::make_unique<RightsPlace>(security); });
+        BackupObject object;
+        object.attrib = folder.attrib;
+        object.record.objId = folder.id;
+        object.record.restoreOrder = folder.order;
+        object.record.objType = folder.objType;
         restoreObj reader(restObj_.sessP, restObj_.rpType, {}, {.keyRing = restObj_.shared.keyRing});
-        restListEntry entry = folder;
-        entry.spec = &reading.spec;
-        entry.ignore = false;
-        entry.hasDestination = true;
-        const fileSpec_t& place = *reading.spec.destFileSpec;
-        entry.destFs = place.fs;
-        entry.destHl = place.hl;
-        entry.destLl = place.ll;
-        const Rc rc = reader.list.rpAdd(entry);
+        const Rc rc = reader.list.rpAdd(reading.entryOf(object));
         return rc.ok() ? rpProcessRestList(reader, reading.spec) : rc;
     }
 
     restoreObj& restObj_;
     RestoreList& list_;
-    std::map<std::u16string, std::vector<Version>> folders_;  // by their paths at the server
+    std::map<std::u16string, Versions> folders_;  // by their paths at the server, the newest first
 };
 
 }  // namespace
 
 Rc leaveOutOfOthersFolders(restoreObj& restObj) {
     // Who replaces everything wants the folders as they were, too. Others than root see what they may see.
-    const bool isAsked = restObj.shared.globalData->replaceMode != Replace::all && RunningAsAdministrator();
+    const bool isAsked = restObj.shared.globalData->replaceMode != Replace::all && RunningAsAdministrator() &&
+                         restObj.rpType == RestoreMode::restore;
     return isAsked ? FormerFolders(restObj).leaveOut() : rc::success;
 }
 

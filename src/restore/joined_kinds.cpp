@@ -29,7 +29,9 @@ struct ComponentFiles final : RestoreKind {
 
 struct Files final : RestoreKind {
     Rc listed(restoreObj& restObj, const restoreSpec& spec) override {
-        return spec.latest ? leaveOutOfOthersFolders(restObj) : rc::success;
+        // Otherwise the folders come with their files, and tell by themselves.
+        const bool lacksFolders = spec.latest || !spec.subdir;
+        return lacksFolders && !readsObjects(spec) ? leaveOutOfOthersFolders(restObj) : rc::success;
     }
     std::unique_ptr<ObjectPlace> placeOf(const restListEntry& entry) override {
         return readingPlaceOf(entry);

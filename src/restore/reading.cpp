@@ -81,6 +81,10 @@ restListEntry ReadRequest::entryOf(const BackupObject& object) {
     return entry;
 }
 
+bool readsObjects(const restoreSpec& spec) {
+    return spec.extras.find<ReadObjects>() != nullptr;
+}
+
 std::unique_ptr<ObjectPlace> readingPlaceOf(const restListEntry& entry) {
     const ReadObjects* const objects = entry.spec->extras.find<ReadObjects>();
     return objects ? objects->placeOf(entry) : nullptr;

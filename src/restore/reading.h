@@ -22,6 +22,7 @@ struct ReadRequest {
 
     restoreSpec spec;
 };
+bool readsObjects(const restoreSpec& spec);
 // Null for an object that is restored.
 std::unique_ptr<ObjectPlace> readingPlaceOf(const restListEntry& entry);
 
