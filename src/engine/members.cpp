@@ -32,6 +32,7 @@
 #include "restore/restore_kind.h"
 #include "session/session.h"
 #include "session/transport/in_process.h"
+#include "session/transport/stuck_lines.h"
 #include "snapshot/difference_step.h"
 #include "snapshot/local_restore.h"
 #include "snapshot/offloaded_backup.h"
@@ -107,6 +108,7 @@ constexpr MemberRow rows[] = {
     {Rank::rooms,    make<Holds<DeltaAnchor>>},
     {Rank::rooms,    make<PasswordMember>},
     {Rank::rooms,    make<Holds<SessionTable>>},
+    {Rank::rooms,    make<Holds<StuckLines>>},
     {Rank::rooms,    make<Holds<InProcessListeners>>},
     {Rank::rooms,    make<Holds<VirtualServerHost>>},
     {Rank::rooms,    make<Holds<BackupKinds>>},

@@ -15,6 +15,7 @@
 #include "session/session_check.h"
 #include "session/sign_on/connecting.h"
 #include "session/sign_on/proxy_nodes.h"
+#include "session/transport/stuck_lines.h"
 #include "settings/client_options.h"
 #include "wire/codes.h"
 
@@ -143,6 +144,9 @@ Rc ReopenSess(SessionObject& session, const RestartNotify& notify) {
 }
 
 Rc ReopenSess(SessionObject& session, const RestartNotify& notify, const RestartTimes& times) {
+    const StuckLines* const lines = current<StuckLines>();
+    if (lines && !times.endless && times.duration > 0ms && lines->lasting() >= times.duration)
+        return rc::noRestart;
     const bool asProxy = std::exchange(session.attr.names.proxy, false);
     const bool queries = session.policy->queryEnabled();
     session.policy->psqDisableQuery();

@@ -10,8 +10,10 @@
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
 #include "platform/errors.h"
+#include "platform/network/line_facts.h"
 #include "platform/text/text.h"
 #include "session/codes.h"
+#include "session/transport/stuck_lines.h"
 
 namespace zar {
 namespace {
@@ -159,6 +161,9 @@ void SetSocketOptions(SOCKET socket, const TcpInfo& info) {
         if (granted < info.windowSize && (info.sendBuffSize || granted >= sending))
             nlPrintf(5246, info.windowSize / 1024, granted / 1024);
     }
+    const StuckLines* const lines = current<StuckLines>();
+    if (const int most = lines ? lines->largestSegment() : 0; most != 0)
+        (void)winsock::setLargestSegment(socket, most);
     if (winsock::setsockopt(socket, Option::keepAlive, 1) != 0)
         ZAR_TRACE(TR_COMM, "SetSocketOptions(): setsockopt(SO_KEEPALIVE) failed, errno = %d\n",
                   winsock::WSAGetLastError());

@@ -5,14 +5,17 @@
 #include <cstring>
 
 #include "base/codes.h"
+#include "base/current.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/threads/shutdown.h"
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
+#include "platform/network/line_facts.h"
 #include "platform/text/text.h"
 #include "session/codes.h"
+#include "session/transport/stuck_lines.h"
 #include "session/transport/tcp_connect.h"
 
 namespace zar {
@@ -161,6 +164,15 @@ bool TcpTransport::ready(Ready what) {
     return true;
 }
 
+// Who asks ends the connection when that is long.
+std::chrono::milliseconds TcpTransport::unconfirmedFor() const {
+    constexpr std::chrono::seconds isLong(60);
+    const std::chrono::milliseconds time = winsock::unconfirmedFor(socket_);
+    StuckLines* const lines = current<StuckLines>();
+    if (time >= isLong && lines) lines->noteStuck(winsock::confirmedBytes(socket_));
+    return time;
+}
+
 void TcpTransport::whenSilent(std::chrono::milliseconds limit,
                               std::function<bool(const std::stop_token& aborted)> stillThere) {
     (void)winsock::setsockopt(socket_, Option::receiveTimeout, milliseconds(limit));
@@ -295,6 +307,7 @@ Rc TcpTransport::flush() {
 
 Rc TcpTransport::close() {
     if (socket_ == INVALID_SOCKET) return {};
+    if (StuckLines* const lines = current<StuckLines>()) lines->noteEnd(winsock::confirmedBytes(socket_));
     Rc rc;
     if (!aborted_.stop_requested()) {
         stillThere_ = nullptr;

@@ -42,7 +42,7 @@ public:
     Rc close() override;
     bool partnerIsGone() const override;
 
-    std::chrono::milliseconds unconfirmedFor() const override { return winsock::unconfirmedFor(socket_); }
+    std::chrono::milliseconds unconfirmedFor() const override;
     void whenSilent(std::chrono::milliseconds limit,
                     std::function<bool(const std::stop_token& aborted)> stillThere) override;
 
