@@ -272,9 +272,8 @@ TEST_F(MachineDisks, areCheckedWithoutTheirData) {
     contents.disks.push_back({.diskNumber = 1, .diskObjId = job->objId, .diskObjInfo = *info});
     const auto missing = [&] {
         std::string names;
-        const Rc rc = vmVerifySnapshot(backup->api, contents, [&](std::uint32_t, const std::u16string& name) {
-            names += toUtf8(name) + ' ';
-        });
+        const auto note = [&](std::uint32_t, const std::u16string& name) { names += toUtf8(name) + ' '; };
+        const Rc rc = vmVerifySnapshot(backup->api, contents, {.isMissing = note});
         EXPECT_EQ(rc, names.empty() ? rc::success : rc::partsMissing);
         return names;
     };

@@ -214,10 +214,10 @@ TEST_F(SpaceManagement, decidesWhenAStubGoes) {
     resident.dep.dwFileAttributes = 0;
     other.flags &= ~attribFlag::migrState;
 
-    EXPECT_FALSE(MigratedFiles(*session, request, options).leavesOut(stub));
+    EXPECT_FALSE(MigratedFiles(*session, request, options).leavesOut(spec, stub));
     options.skipMigrated = true;
-    EXPECT_TRUE(MigratedFiles(*session, request, options).leavesOut(stub));
-    EXPECT_FALSE(MigratedFiles(*session, request, options).leavesOut(resident));
+    EXPECT_TRUE(MigratedFiles(*session, request, options).leavesOut(spec, stub));
+    EXPECT_FALSE(MigratedFiles(*session, request, options).leavesOut(spec, resident));
 
     using enum AttribChange;
     struct {
