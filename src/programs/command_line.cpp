@@ -357,6 +357,7 @@ CommandLine readCommandLine(const std::vector<std::string>& arguments) {
     CommandOptionReader reader(line);
     std::vector<std::string>& words = line.operands;
     bool optionsEnded = false, wantsHelp = false;
+    std::string habit;  // "--delete", which elsewhere removes what is no more among the originals
     for (const std::string& argument : arguments) {
         if (optionsEnded || argument.size() < 2 || argument.front() != '-') {
             words.push_back(argument);
@@ -374,6 +375,8 @@ CommandLine readCommandLine(const std::vector<std::string>& arguments) {
             line.registers = StriCmp(option.value, "no") != 0;
         } else if (!reader.read(option, argument)) {
             line.settings.push_back(option);
+        } else if (argument.starts_with("--") && StriCmp(option.name, "deletefiles") != 0) {
+            habit += std::string_view("deletefiles").starts_with(asciiLower(option.name)) ? argument : "";
         }
     }
     if (words.empty() || wantsHelp || !line.problem.empty()) return line;
@@ -392,6 +395,10 @@ CommandLine readCommandLine(const std::vector<std::string>& arguments) {
         const auto count = static_cast<std::ptrdiff_t>(wordsOf(line.command->words).size());
         words.erase(words.begin(), words.begin() + count);
         reader.finish();
+        if (!habit.empty() && line.options.has(u"DELETEFILES"))
+            line.problem = habit +
+                           " would remove the files here as soon as they are archived. Who means that "
+                           "says -deletefiles.";
         for (const std::string& word : words)
             if (const auto option = meantOption(word, *line.command); !optionsEnded && !option.empty())
                 line.problem =

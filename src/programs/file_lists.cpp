@@ -43,6 +43,11 @@ Rc checkListed(Console& console, const std::shared_ptr<FileList>& list) {
             "A line of a list names one file or folder, and no pattern. With -wildcardsareliteral * and ? "
             "are "
             "letters of its name; a pattern is typed behind the command, in quotes.");
+    if (list && !list->leftOut().empty()) {
+        console.complain("Lines that begin with # or * are comments, so " + toUtf8(list->leftOut()) +
+                         " was left out. -wildcardsareliteral takes all lines as they are.");
+        console.noteLeftOut();
+    }
     if (!list || !list->hasOnlyComments()) return {};
     console.failMissing(
         "The list names no files. Lines that begin with # or * are comments; a file of such a name is typed "

@@ -1,12 +1,15 @@
 #include "programs/stored_objects.h"
 
+#include <algorithm>
+#include <array>
 #include <ranges>
 #include <set>
+#include <unordered_map>
 
 #include "base/codes.h"
+#include "base/files/files.h"
 #include "base/text/dates.h"
 #include "base/text/name_tests.h"
-#include "base/text/strings.h"
 #include "filespace/known_names.h"
 #include "platform/names/path_map.h"
 #include "programs/backed_up_folders.h"
@@ -87,8 +90,9 @@ std::string othersThatFit(SessionObject& session, const fileSpec_t& pattern, std
     constexpr std::size_t enough = 3;
     BackupAnswers answers(session);
     BackupObject object;
+    const Selection selection({.named = pattern, .contents = Selection::Contents::none});
     while ((archived ? cuGetArchQryResp(answers, object) : cuGetBackQryResp(answers, object)).ok())
-        if (object.ll != except && names.size() <= enough)
+        if (object.ll != except && names.size() <= enough && selection.means(object.hl, object.ll))
             names.insert(shownPath({pattern.fs.str(), object.hl, object.ll}));
     std::string text;
     const bool areMore = names.size() > enough;
@@ -99,33 +103,78 @@ std::string othersThatFit(SessionObject& session, const fileSpec_t& pattern, std
 
 }  // namespace
 
-std::vector<std::u16string> foldersOfSetThatFit(SessionObject& session, const fileSpec_t& pattern,
-                                                const ServerCorrTable& set, bool& hasFiles) {
-    std::set<std::u16string> folders;  // a set may name one several times
+Rc findNamed(SessionObject& session, const fileSpec_t& pattern, const StoredQuestion& question,
+             NamedObjects& found) {
+    const bool archived = question.repository == Repository::archive;
+    const Selection selection({.named = pattern,
+                               .contents = Selection::Contents::none,
+                               .inSubfolders = optGetCurrentOptions()->subdir});
+    std::set<std::u16string> folders, withFiles;
     const SessionLock lock(session);
-    lookThroughSet(session, pattern, set, [&](const BackupObject& object) {
-        if (!StrWildMatch(object.ll, pattern.ll, u'*', u'?', false)) return false;
-        if (objectType::isDirectory(object.attrib.type))
-            folders.insert(object.ll);
-        else
-            hasFiles = true;
-        return false;
-    });
-    return {folders.begin(), folders.end()};
+    for (const Selection::Question& asked : selection.questions()) {
+        fileSpec_t spec = pattern;
+        spec.hl = asked.hl;
+        spec.ll = asked.ll;
+        Rc rc = archived ? cuArchQry(session, {.spec = spec})
+                         : cuBackQryEnh(session, {.spec = spec, .objState = ObjState::active});
+        if (rc.failed()) return rc;
+        BackupAnswers answers(session);
+        BackupObject object;
+        while ((rc = archived ? cuGetArchQryResp(answers, object) : cuGetBackQryResp(answers, object)).ok()) {
+            if (!selection.means(object.hl, object.ll)) continue;
+            const std::u16string folder = object.hl == u"\\" ? u"" : object.hl;
+            if (objectType::isDirectory(object.attrib.type))
+                folders.insert(folder + object.ll);
+            else
+                withFiles.insert(folder);
+        }
+        if (rc != rc::finished && rc != Rc(abortReason::noMatch)) return rc;
+    }
+    const auto add = [&](std::vector<fileSpec_t>& to, const std::u16string& folder,
+                         std::u16string_view name) {
+        fileSpec_t& spec = to.emplace_back(pattern);
+        spec.hl = folder;
+        spec.ll = name;
+    };
+    for (const std::u16string& folder : folders) add(found.folders, folder, u"\\*");
+    for (const std::u16string& folder : withFiles) add(found.files, folder, pattern.ll);
+    return {};
+}
+
+std::u16string withNamesThatAreThere(std::u16string path, const IsThere& isThere) {
+    const std::u16string exact = withoutPatterns(path);
+    for (std::size_t begin = 0; begin < path.size();) {
+        const std::size_t end = std::min(path.find(u'\\', begin + 1), path.size());
+        if (path.compare(begin, end - begin, exact, begin, end - begin) != 0) {
+            // Behind a pattern each folder that fits has names of its own.
+            if (!isThere(path.substr(0, begin) + exact.substr(begin, end - begin))) break;
+            path.replace(begin, end - begin, exact, begin, end - begin);
+        }
+        begin = end;
+    }
+    return path;
 }
 
 std::u16string exactNameFirst(SessionObject& session, Console& console, KnownFileSpaces& server,
                               std::u16string path, const StoredQuestion& question) {
-    const std::u16string exact = withoutPatterns(path);
-    if (exact == path) return path;
+    const bool isOfHere = !question.set && question.node.empty() && !path.starts_with(u'{');
+    std::u16string exact = withNamesThatAreThere(path, [&](const std::u16string& name) {
+        fileSpec_t spec;
+        if (isOfHere && psFileExists(name)) return true;
+        if (parseRestOperand(name, server, spec).failed()) return false;
+        if (question.set) return storedAs(session, spec, question) != Stored::nothing;
+        return std::ranges::any_of(std::array{Repository::backup, Repository::archive}, [&](Repository one) {
+            return storedAs(session, spec, {.repository = one, .node = question.node}) != Stored::nothing;
+        });
+    });
     fileSpec_t spec, pattern;
     const std::size_t end = exact.find_last_not_of(u'\\') + 1;
-    const bool isThere = parseRestOperand(exact.substr(0, end), server, spec).ok() &&
-                         parseRestOperand(path.substr(0, end), server, pattern).ok() &&
-                         storedAs(session, spec, question) != Stored::nothing;
-    if (!isThere) return path;
+    if (exact == path || clmHasWildcards(exact) || question.set ||
+        parseRestOperand(exact.substr(0, end), server, spec).failed() ||
+        parseRestOperand(path.substr(0, end), server, pattern).failed())
+        return exact;
     const SessionLock lock(session);
-    const std::string others = question.set ? "" : othersThatFit(session, pattern, spec.ll, question);
+    const std::string others = othersThatFit(session, pattern, spec.ll, question);
     if (!others.empty())
         console.say("There is " + typedPathOf(exact) +
                     " itself, and it alone is meant. As a pattern it would fit " + others + ", too.");
@@ -167,6 +216,25 @@ bool wasEmptied(SessionObject& session, const fileSpec_t& folder, const StoredQu
     return hasOnlyDeleted(session, insideOf(folder), question);
 }
 
+std::size_t countDeleted(SessionObject& session, const fileSpec_t& folder, const StoredQuestion& question) {
+    const SessionLock lock(session);
+    std::unordered_map<std::u16string, bool> deleted;
+    for (const Selection::Question& asked : Selection({.named = folder}).questions()) {
+        fileSpec_t spec = folder;
+        spec.hl = asked.hl;
+        spec.ll = asked.ll;
+        const BackupQuery query{
+            .spec = spec, .objType = ObjType::file, .node = question.node, .objState = ObjState::any};
+        if (cuBackQryEnh(session, query).failed()) return 0;
+        BackupAnswers answers(session);
+        BackupObject object;
+        while (cuGetBackQryResp(answers, object).ok())
+            deleted.try_emplace(object.hl + object.ll, true).first->second &= !object.record.isActive();
+    }
+    return static_cast<std::size_t>(
+        std::ranges::count(deleted, true, [](const auto& one) { return one.second; }));
+}
+
 std::string firstBackupText(SessionObject& session, const fileSpec_t& spec, const StoredQuestion& question) {
     if (question.pitDate.isZero() || spec.fsID == 0 || question.repository == Repository::archive) return {};
     const SessionLock lock(session);
@@ -186,7 +254,7 @@ std::string firstBackupText(SessionObject& session, const fileSpec_t& spec, cons
 
 Stored storedAs(SessionObject& session, const fileSpec_t& spec, const StoredQuestion& question) {
     if (spec.fsID == 0) return Stored::nothing;
-    if (spec.ll.str().find_first_of(u"*?") != std::u16string::npos) return Stored::file;
+    if (clmHasWildcards(spec.hl) || clmHasWildcards(spec.ll)) return Stored::file;
     const SessionLock lock(session);
     if (question.set) return storedInSet(session, spec, *question.set);
     if (!question.pitDate.isZero()) {
@@ -218,6 +286,13 @@ std::u16string pathAtNode(const ServerCorrTable& fileSpaces, std::u16string path
     return found ? u"{" + found->fsName + u"}" + path.substr(2) : path;
 }
 
+bool StoredList::isMeant(const BackupObject& object) {
+    if (!selection_) return true;
+    const Selection::Part part = selection_->partOf(object.hl, object.ll);
+    return part >= (leavesOutItself_ ? Selection::Part::inside : Selection::Part::itself) &&
+           once_.isNew(object.record.objId);
+}
+
 Rc showNamed(SessionObject& session, Console& console, const CommandLine& line,
              const StoredQuestion& question, StoredList& list) {
     std::shared_ptr<FileList> files;
@@ -241,15 +316,26 @@ Rc showNamed(SessionObject& session, Console& console, const CommandLine& line,
         if (isFolder && !namesInside)
             if (const Rc rc = parseRestOperand(path += u'\\', server, spec); rc.failed()) return rc;
         const std::size_t before = list.shown_;
-        const bool hadFolders = list.hasFolders_;
-        // Of some file spaces nothing was ever stored.
-        Rc rc = spec.fsID != 0 ? list.show(spec) : rc::success;
-        if (rc.ok() && spec.fsID != 0 && subdir) {
-            spec.hl = (spec.hl == u"\\" ? u"" : spec.hl.str()) + u"\\*";
-            rc = list.show(spec);
+        using Contents = Selection::Contents;
+        list.leavesOutItself_ = isFolder || path.ends_with(u'\\');
+        Selection::Words words{.named = itself,
+                               .contents = subdir                  ? Contents::all
+                                           : list.leavesOutItself_ ? Contents::files
+                                                                   : Contents::none,
+                               .inSubfolders = subdir && !list.leavesOutItself_};
+        if (!namesInside && path.ends_with(u'\\') && !isFolder) words.named.hl = words.named.ll = {};
+        list.selection_.emplace(words);
+        list.once_ = {};
+        const std::vector<Selection::Question> questions = list.selection_->questions();
+        Rc rc;
+        for (const Selection::Question& next : questions) {
+            if (rc.failed() || spec.fsID == 0) break;  // of some file spaces nothing was ever stored
+            fileSpec_t asked = spec;
+            asked.hl = next.hl;
+            asked.ll = next.ll;
+            list.once_.begins(&next == &questions.back());
+            rc = list.show(asked);
         }
-        // In other folders "x*" means names like these.
-        if (clmHasWildcards(spec.ll) && spec.ll != u"\\*") list.hasFolders_ = hadFolders;
         if (rc.failed() || list.shown_ > before) return rc;
         const std::string name = typedPathOf(named);
         const std::string advice = archived || olderToo ? "" : " -inactive shows deleted files, too.";

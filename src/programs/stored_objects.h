@@ -1,6 +1,8 @@
 // What the server has under the names that a person typed.
 #pragma once
 
+#include <functional>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -9,7 +11,9 @@
 #include "object/file_spec.h"
 #include "programs/command_line.h"
 #include "programs/console.h"
+#include "restore/selection.h"
 #include "system/paths/known_file_spaces.h"
+#include "verbs/backup_answers.h"
 #include "wire/codes.h"
 
 namespace zar {
@@ -30,12 +34,19 @@ struct StoredQuestion {
 };
 Stored storedAs(SessionObject& session, const fileSpec_t& spec, const StoredQuestion& question = {});
 
-// Names of folders in a set that a pattern fits, "\\plans". The pattern itself means the files that do.
-std::vector<std::u16string> foldersOfSetThatFit(SessionObject& session, const fileSpec_t& pattern,
-                                                const ServerCorrTable& set, bool& hasFiles);
+// What is meant of what fits, by names: a folder is "\\d", "\\*", and below it all. Of the files in a folder
+// the last name stays a pattern.
+struct NamedObjects {
+    std::vector<fileSpec_t> folders, files;
+};
+Rc findNamed(SessionObject& session, const fileSpec_t& pattern, const StoredQuestion& question,
+             NamedObjects& found);
 
-// What was typed may hold "*" or "?": an object of exactly that name comes before others that would fit,
-// which are told. A path as pathAtNode has it.
+// In a path as pathAtNode has it, a name with "*" or "?" that `isThere` knows is no pattern.
+using IsThere = std::function<bool(const std::u16string& path)>;
+std::u16string withNamesThatAreThere(std::u16string path, const IsThere& isThere);
+
+// The same for all that is here or was ever stored. What the pattern would fit as well is told.
 std::u16string exactNameFirst(SessionObject& session, Console& console, KnownFileSpaces& server,
                               std::u16string path, const StoredQuestion& question);
 
@@ -48,6 +59,9 @@ std::u16string storedPath(SessionObject& session, Console& console, KnownFileSpa
 bool hasOnlyDeleted(SessionObject& session, const fileSpec_t& spec, const StoredQuestion& question = {});
 // Whether all that a folder held was deleted here before its last backup.
 bool wasEmptied(SessionObject& session, const fileSpec_t& folder, const StoredQuestion& question);
+
+// Files below a folder that were deleted here, and are still kept.
+std::size_t countDeleted(SessionObject& session, const fileSpec_t& folder, const StoredQuestion& question);
 
 // Whether anything lies directly in a folder.
 bool hasStoredIn(SessionObject& session, const fileSpec_t& folder, const StoredQuestion& question);
@@ -62,12 +76,20 @@ std::u16string pathAtNode(const ServerCorrTable& fileSpaces, std::u16string path
 class StoredList {
 public:
     virtual ~StoredList() = default;
-    virtual Rc show(const fileSpec_t& spec) = 0;
+    virtual Rc show(const fileSpec_t& spec) = 0;  // what it asks the store for
 
 protected:
     friend Rc showNamed(SessionObject&, Console&, const CommandLine&, const StoredQuestion&, StoredList&);
+    // False for answers that nobody means, and for those that came before.
+    bool isMeant(const BackupObject& object);
+
     std::size_t shown_ = 0;
     bool hasFolders_ = false;
+
+private:
+    std::optional<Selection> selection_;  // none: all that there is
+    bool leavesOutItself_ = false;
+    AnsweredOnce once_;
 };
 // Shows what the operands name, and the files of a list. abortReason::noMatch when there is nothing of one.
 Rc showNamed(SessionObject& session, Console& console, const CommandLine& line,

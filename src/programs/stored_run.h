@@ -14,6 +14,7 @@
 #include "programs/run_output.h"
 #include "restore/restore_controller.h"
 #include "restore/restore_spec.h"
+#include "restore/selection.h"
 #include "verbs/object_sets.h"
 #include "wire/codes.h"
 
@@ -40,8 +41,10 @@ void refuseUnknownPlace(Console& console, const std::string& typed);
 
 // "-subdir=no": of a folder only what lies directly in it.
 bool leavesOutSubfolders();
-// A pattern means the folders that fit it with all that is in them. `isCut`: nobody wants subfolders.
-void takeWholeFolders(restoreSpec& request, bool isCut, bool hasPreservePath);
+// What the name `path` means, which the request's source was made of: one that ends in "\\" is a folder with
+// its contents. `ofPattern`: those of folders that a pattern fits.
+void chooseNames(restoreSpec& request, std::u16string_view path, const CommandOptions& options,
+                 Selection::Contents contents, Selection::Contents ofPattern);
 
 // What the options of a command say of each request.
 void chooseObjects(const CommandOptions& options, restoreSpec& request);

@@ -31,6 +31,7 @@ inline constexpr Rc onOtherDisk{7160};            // than when the restore began
 inline constexpr Rc notAskedFor{7161};            // and sent all the same
 inline constexpr Rc moreThanAnnounced{7162};      // came as an object's data
 inline constexpr Rc savedMeanwhile{7164};         // a file here: it is newer than the backup now
+inline constexpr Rc placeTaken{7328};             // by another object of the same restore
 inline constexpr Rc digestMismatch{6300};         // the data is not what was sent
 }  // namespace zar::rc
 // clang-format on

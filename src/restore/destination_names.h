@@ -1,5 +1,5 @@
 // Where an object of the server goes: its name below the destination of the request, or its
-// own place. And which directories belong to what was asked for.
+// own place.
 #pragma once
 
 #include <cstdint>
@@ -25,11 +25,10 @@ struct RestoredName {
 Rc rpBuildOneFile(const restoreSpec& spec, std::u16string_view hl, std::u16string_view ll,
                   RestoredName& destination);
 
-// Whether the request means a directory `hl`, `ll` of the server, which would go to `destination`.
-bool rcCheckDirScope(const restoreSpec& spec, std::u16string_view hl, std::u16string_view ll,
-                     const RestoredName& destination);
-
 // The object of that name as fioOpen takes it.
 fileSpec_t destinationSpec(const restoreSpec& spec, std::u16string_view hl, std::u16string_view ll);
+
+// Whether two objects whose names differ in capitals only would be one there.
+bool placesIgnoreCase(const restoreSpec& spec);
 
 }  // namespace zar

@@ -12,6 +12,7 @@
 #include "object/file_names.h"
 #include "restore/image_record.h"
 #include "restore/object_choice.h"
+#include "restore/selection.h"
 #include "system/codes.h"
 #include "system/paths/operands.h"
 #include "system/paths/unc_names.h"
@@ -263,27 +264,26 @@ Rc rpBuildVssXmlFileList(restoreObj& restObj, restoreSpec& spec) {
     return spec.objectsAdded ? rc::success : lists.each(metadata, ObjType::groupMember, add);
 }
 
-Rc rpBuildPlaceList(restoreObj& restObj, restoreSpec& spec,
-                    const std::function<Rc(const BackupQuery&, const RestoreKind::Take&)>& ask) {
+Rc rpBuildPlaceList(restoreObj& restObj, restoreSpec& spec, const AskForPlace& ask) {
     MemberLists lists(restObj, spec);
     for (const RestoredPlace& place : spec.extras.get<GroupRestore>().places) {
         fileSpec_t top;
         if (const Rc rc = parseBackOperand(place.from, top); rc.failed()) return rc;
-        fileSpec_t inside = top, below = top;
-        inside.hl = (top.hl == u"\\" ? u"" : top.hl.str()) + top.ll.str();
-        below.hl = inside.hl.str() + u"\\*";
-        inside.ll = below.ll = u"\\*";
         const std::u16string_view drive = std::u16string_view(place.from).substr(0, 2);
-        bool isFolder = false;
+        bool isFile = false;
         const auto add = [&](BackupObject& object) {
-            isFolder |= object.record.objType == ObjType::directory;
+            isFile |= object.record.objType != ObjType::directory;
             return lists.addToPlace(object, drive);
         };
-        if (const Rc rc = ask({.spec = top}, add); rc.failed()) return rc;
-        for (const fileSpec_t* one : {&inside, &below})
-            if (isFolder)
-                if (const Rc rc = ask({.spec = *one}, add); rc.failed() && rc != Rc(abortReason::noMatch))
-                    return rc;
+        const Selection selection({.named = top});
+        Rc asked = abortReason::noMatch;
+        for (const Selection::Question& question : selection.plainQuestions()) {
+            if (isFile) break;
+            const Rc rc = ask(selection, question, add);
+            if (nothingFoundIsFine(rc).failed()) return rc;
+            if (rc.ok()) asked = rc;
+        }
+        if (asked.failed()) return asked;
     }
     return {};
 }

@@ -11,6 +11,7 @@
 #include "restore/restore_kind.h"
 #include "restore/restore_object.h"
 #include "restore/restore_spec.h"
+#include "restore/selection.h"
 #include "system/codes.h"
 
 namespace zar {
@@ -51,8 +52,9 @@ Rc rpBuildVssXmlFileList(restoreObj& restObj, restoreSpec& spec);
 Rc rpBuildVssComponentFileList(restoreObj& restObj, restoreSpec& spec);
 
 // All that lies in the request's places, of who can be asked for objects by their names.
-Rc rpBuildPlaceList(restoreObj& restObj, restoreSpec& spec,
-                    const std::function<Rc(const BackupQuery&, const RestoreKind::Take&)>& ask);
+using AskForPlace = std::function<Rc(const Selection& place, const Selection::Question& question,
+                                     const RestoreKind::Take& take)>;
+Rc rpBuildPlaceList(restoreObj& restObj, restoreSpec& spec, const AskForPlace& ask);
 
 // Of the last image among the components. rc::pathTooLong for names that the record has no room for.
 Rc GetVSSImageInfo(restoreObj& restObj, const restoreSpec& spec, piImgQueryResp& image);

@@ -11,17 +11,18 @@
 #include "base/codes.h"
 #include "base/files/long_path.h"
 #include "base/text/dates.h"
+#include "base/text/name_tests.h"
 #include "base/trace/trace.h"
 #include "filedata/codes.h"
 #include "filedata/object_access.h"
 #include "filedata/object_names.h"
 #include "object/file_names.h"
 #include "platform/security/changed_security.h"
-#include "restore/asked_names.h"
 #include "restore/codes.h"
 #include "restore/destination_names.h"
 #include "restore/object_choice.h"
 #include "restore/restore_kind.h"
+#include "restore/selection.h"
 #include "verbs/backup_queries.h"
 #include "verbs/directory_tree.h"
 
@@ -44,21 +45,26 @@ public:
         : restObj_(restObj),
           spec_(spec),
           choice_(restObj, spec),
-          useTree_(spec.subdir && !spec.filesOnly),
-          asksBelow_(spec.subdir && !spec.leavesOutFolders),
+          selection_(*spec.selection),
+          useTree_(spec.bringsObjects && !spec.filesOnly),
           tree_(NameOrder(spec.srcFileSpec), spec.srcFileSpec.space->escapeCharacter) {}
 
     Rc build();
     Rc addKnown(BackupObject& object);
-    // Before the list is built: they are requests of their own.
-    Rc findFolders(std::vector<std::shared_ptr<restoreSpec>>& found);
 
 private:
     struct Query {
         std::u16string_view hl, ll;
         ObjType type;
     };
+    Rc askAll(ObjType type);
     Rc ask(const Query& query, bool useTree);
+    bool isAsked(const Query& query, const BackupObject& object) const;
+    bool isSame(const Query& query, const BackupObject& object) const {
+        const NameOrder order(spec_.srcFileSpec);
+        return order.compare(query.ll, object.ll) == 0 &&
+               order.compare(query.hl, object.hl == u"\\" ? std::u16string_view() : object.hl) == 0;
+    }
     Rc takeAnswer(BackupObject& object, bool useTree);
     Rc take(BackupObject& object, bool useTree);
 
@@ -69,18 +75,17 @@ private:
     Rc rpRestoreDirPath() { return addPath(Existing::add); }
     Rc GetTopLevelDir2Restore() { return spec_.filesOnly ? rc::success : addPath(Existing::skip); }
     Rc AddRemainingDirs();
-    Rc findEmptyFolder();
-    Rc tellGoneVersions(const std::u16string& below);
-    bool isInFolders(std::u16string_view path) const;
+    Rc tellGoneVersions();
 
     restoreObj& restObj_;
     restoreSpec& spec_;
     ObjectChoice choice_;
-    const bool useTree_, asksBelow_;
+    const Selection& selection_;
+    const bool useTree_;
     DirTree tree_;
     bool asksDefunct_ = false;
-    bool notesFolders_ = false;
-    std::set<std::u16string, std::less<>> folders_;  // those that come by requests of their own
+    AnsweredOnce once_;
+    std::set<std::u16string> staying_;  // named folders that are here as they are to be
 };
 
 Rc ListBuilder::build() {
@@ -88,75 +93,43 @@ Rc ListBuilder::build() {
     ZAR_TRACE(TR_RESTORE, "Issuing query for node:'%s' owner:'%s'\n", spec_.nodeName, spec_.ownerName);
     ZAR_TRACE(TR_RESTORE, "fsID: %lu\n\tfs:'%s' hl:'%s' ll:'%s'\n", source.fsID, source.fs, source.hl,
               source.ll);
-    const Rc first = ask({source.hl, source.ll, restObj_.objType}, useTree_);
-    if (nothingFoundIsFine(first).failed()) return first;
-
-    std::u16string below = source.hl.str();
-    (below += source.space->dirDelimiter) += u'*';
-    if (asksBelow_) {
-        if (const Rc rc = nothingFoundIsFine(ask({below, source.ll, restObj_.objType}, useTree_));
-            rc.failed())
-            return rc;
-    }
-    if (!spec_.bringsObjects) return spec_.objectsAdded ? rc::success : first;
+    const Rc asked = askAll(restObj_.objType);
+    if (nothingFoundIsFine(asked).failed()) return asked;
+    if (!spec_.bringsObjects) return spec_.objectsAdded ? rc::success : asked;
     if (spec_.pitDate && !spec_.dirsOnly)
-        if (const Rc rc = tellGoneVersions(below); rc.failed()) return rc;
+        if (const Rc rc = tellGoneVersions(); rc.failed()) return rc;
     if (choice_.allExcluded())
         if (const Rc told = choice_.tellRequestFailed(rc::excludedFromBackup); told.failed()) return told;
 
     if (spec_.dirPathEntries && !spec_.filesOnly)
         if (const Rc rc = rpRestoreDirPath(); rc.failed()) return rc;
-    const bool isOfSomeDays = spec_.fromDate || spec_.toDate;  // no folder is one
-    if (useTree_ && !isOfSomeDays && !spec_.objectsAdded && source.ll == u"\\*" && !source.hl.empty())
-        if (const Rc rc = findEmptyFolder(); rc.failed()) return rc;
-    if (spec_.objectsAdded && (useTree_ || !source.hl.empty()))
-        if (const Rc rc = useTree_ ? AddRemainingDirs() : GetTopLevelDir2Restore(); rc.failed()) return rc;
-    return source.fileListEntry ? first : rc::success;
+    if (spec_.objectsAdded && useTree_)
+        if (const Rc rc = AddRemainingDirs(); rc.failed()) return rc;
+    return source.fileListEntry ? asked : rc::success;
 }
 
-Rc ListBuilder::findFolders(std::vector<std::shared_ptr<restoreSpec>>& found) {
-    const fileSpec_t& source = spec_.srcFileSpec;
-    notesFolders_ = true;
-    Rc rc = nothingFoundIsFine(ask({source.hl, source.ll, ObjType::directory}, false));
-    if (rc.ok() && spec_.subdir)
-        rc = nothingFoundIsFine(ask({source.hl.str() + u"\\*", source.ll, ObjType::directory}, false));
-    notesFolders_ = false;
-    std::erase_if(folders_, [&](const std::u16string& folder) {
-        return isInFolders(std::u16string_view(folder).substr(0, folder.rfind(source.space->dirDelimiter)));
-    });
-    for (const std::u16string& folder : folders_) {
-        restoreSpec inside = spec_;
-        inside.srcFileSpec.hl = folder;
-        inside.srcFileSpec.ll = u"\\*";
-        inside.subdir = true;
-        found.push_back(std::make_shared<restoreSpec>(std::move(inside)));
+// abortReason::noMatch when there is no answer to any question.
+Rc ListBuilder::askAll(ObjType type) {
+    const bool knowsPatterns = kindOf(spec_) && kindOf(spec_)->knowsPatterns();
+    const std::vector<Selection::Question> questions =
+        knowsPatterns ? selection_.questions() : selection_.plainQuestions();
+    Rc result = abortReason::noMatch;
+    for (const Selection::Question& question : questions) {
+        once_.begins(!knowsPatterns || &question == &questions.back());
+        const Rc rc = ask({question.hl, question.ll, type}, useTree_ && !asksDefunct_);
+        if (nothingFoundIsFine(rc).failed()) return rc;
+        if (rc.ok()) result = rc;
     }
-    return rc;
-}
-
-bool ListBuilder::isInFolders(std::u16string_view path) const {
-    for (; !path.empty() && !folders_.empty(); path = path.substr(0, path.rfind(u'\\')))
-        if (folders_.contains(path)) return true;
-    return false;
+    once_ = {};
+    return result;
 }
 
 // The rules of the server keep no version for ever: a folder as it was may lack some.
-Rc ListBuilder::tellGoneVersions(const std::u16string& below) {
-    const fileSpec_t& source = spec_.srcFileSpec;
+Rc ListBuilder::tellGoneVersions() {
     asksDefunct_ = true;
-    Rc rc = nothingFoundIsFine(ask({source.hl, source.ll, ObjType::file}, false));
-    if (rc.ok() && asksBelow_) rc = nothingFoundIsFine(ask({below, source.ll, ObjType::file}, false));
+    const Rc rc = nothingFoundIsFine(askAll(ObjType::file));
     asksDefunct_ = false;
     return rc;
-}
-
-// An empty folder is all that there is of itself, and found even if it stays as it is.
-Rc ListBuilder::findEmptyFolder() {
-    const std::u16string_view path = spec_.srcFileSpec.hl;
-    const std::size_t last = std::min(path.rfind(spec_.srcFileSpec.space->dirDelimiter), path.size() - 1);
-    const Rc rc = ask({path.substr(0, last), path.substr(last), ObjType::directory}, true);
-    spec_.objectsAdded |= rc.ok();
-    return nothingFoundIsFine(rc);
 }
 
 Rc ListBuilder::addKnown(BackupObject& object) {
@@ -176,7 +149,7 @@ Rc ListBuilder::ask(const Query& query, bool useTree) {
         .objType = query.type,
         .node = spec_.nodeName,
         .owner = spec_.ownerName,
-        .objState = notesFolders_ ? ObjState::any : restObj_.objState,
+        .objState = restObj_.objState,
         .pitDate = spec_.pitDate.value_or(dsDate()),
         .versionId = spec_.versionId,
         .tocSetToken = spec_.corrTable ? spec_.corrTable->ctGetObjSetId() : 0,
@@ -184,14 +157,10 @@ Rc ListBuilder::ask(const Query& query, bool useTree) {
     };
     RestoreKind* const kind = kindOf(spec_);
     if (!kind) return rc::systemError;
-    const AskedNames asked(pattern);
     const auto takeAsked = [&](BackupObject& object) {
-        // Of all that it has removed a server may not know the names.
-        const bool isNameless = asksDefunct_ && object.isDefunct && object.ll.empty();
-        const bool isRenamed = testFlag(TEST_GETALLVERSIONS);  // each version has a name of its own then
-        return isNameless || isRenamed || asked.have(object.hl, object.ll)
-                   ? takeAnswer(object, useTree)
-                   : choice_.tellFailed(object, rc::notAskedFor);
+        if (!isAsked(query, object))
+            return selection_.hasPatterns() ? Rc() : choice_.tellFailed(object, rc::notAskedFor);
+        return once_.isNew(object.record.objId) ? takeAnswer(object, useTree) : Rc();
     };
     std::size_t unreadable = 0;
     const Rc rc = kind->query(restObj_, spec_, question, takeAsked, unreadable);
@@ -202,11 +171,15 @@ Rc ListBuilder::ask(const Query& query, bool useTree) {
     return {};
 }
 
+bool ListBuilder::isAsked(const Query& query, const BackupObject& object) const {
+    // Of all that it has removed a server may not know the names.
+    if (asksDefunct_ && object.isDefunct && object.ll.empty()) return true;
+    if (testFlag(TEST_GETALLVERSIONS)) return true;  // each version has a name of its own then
+    const bool isOne = !clmHasWildcards(query.hl) && !clmHasWildcards(query.ll);
+    return isOne ? isSame(query, object) : selection_.means(object.hl, object.ll);
+}
+
 Rc ListBuilder::takeAnswer(BackupObject& object, bool useTree) {
-    if (notesFolders_) {
-        if (isDirectory(object.attrib)) folders_.insert(object.hl + object.ll);
-        return {};
-    }
     if (asksDefunct_ && !object.isDefunct) return {};
     if (object.isDefunct)
         return object.ll.empty() ? choice_.tellRequestFailed(rc::versionGone)
@@ -219,15 +192,16 @@ Rc ListBuilder::takeAnswer(BackupObject& object, bool useTree) {
 // Decides about one object. 0 to go on.
 Rc ListBuilder::take(BackupObject& object, bool useTree) {
     Rc told;
-    if (isInFolders(object.hl)) return {};
-    if (spec_.bringsObjects && isDirectory(object.attrib) && folders_.contains(object.hl + object.ll))
-        return {};
-    if (!choice_.wants(object, told)) {
-        if (told.failed() || !isDirectory(object.attrib) || !choice_.isSource(object.hl, object.ll))
-            return told;
+    // No folder is of some days: it comes with what is in it.
+    const bool isFolderItself = choice_.isFolderItself(object);
+    if (isFolderItself && useTree && (spec_.fromDate || spec_.toDate)) return {};
+    spec_.objectsAdded |= isFolderItself;  // an empty one is all that there is
+    if (!choice_.wants(object, told)) return told;
+    if (isFolderItself && choice_.stays(object)) {
+        staying_.insert(object.hl + object.ll);
         restListEntry passed = choice_.entryOf(object);
         passed.ignore = true;
-        return restObj_.list.rpAdd(passed);
+        return spec_.latest ? restObj_.list.rpAdd(passed) : rc::success;
     }
     if (useTree && isDirectory(object.attrib))
         if (const Rc rc = tree_.dtAddDir(object.hl + object.ll, object.attrib); rc.failed()) return rc;
@@ -242,14 +216,10 @@ Rc ListBuilder::take(BackupObject& object, bool useTree) {
 Rc ListBuilder::addDirectory(std::u16string_view hl, std::u16string_view ll, Existing existing) {
     RestoredName place;
     if (rpBuildOneFile(spec_, hl, ll, place).failed()) return rc::finished;
-    const bool isSource = choice_.isSource(hl, ll);
-    if (!isSource && !rcCheckDirScope(spec_, hl, ll, place)) return rc::finished;
-    const fileSpec_t here = destinationSpec(spec_, place.hl, place.ll);
-    const std::u16string name = fmGetFullName(here);
-    const bool isMade = (spec_.fileRun && spec_.fileRun->lacksEntry(name)) ||
-                        isUnfinished(w32AddLongPathPrefix(name));  // by this restore, or one that was killed
-    if (existing == Existing::skip && !isSource && !isMade && fioCheckFileAccess(here) != rc::notFound)
-        return {};
+    if (!choice_.hasPlace(hl, ll, place)) return rc::finished;
+    if (staying_.contains(std::u16string(hl).append(ll))) return {};
+    const bool isItself = selection_.partOf(hl, ll) == Selection::Part::itself;
+    if (existing == Existing::skip && !isItself && choice_.isHere(place)) return {};
     ZAR_TRACE(TR_RESTORE, "GetTopLevelDir2Restore(): issuing backup query for %s%s\n", hl, ll);
     choice_.passDirectories(true);
     Rc rc = ask({hl, ll, ObjType::directory}, false);
@@ -265,7 +235,6 @@ Rc ListBuilder::addNearestVersion(std::u16string_view hl, std::u16string_view ll
     fileSpec_t folder = spec_.srcFileSpec;
     folder.hl = hl;
     folder.ll = ll;
-    const AskedNames asked(folder);
     std::optional<BackupObject> nearest;
     const auto distance = [&](const BackupObject& version) {
         return std::abs(dateToTime(version.record.insDate) - dateToTime(*spec_.pitDate));
@@ -275,7 +244,8 @@ Rc ListBuilder::addNearestVersion(std::u16string_view hl, std::u16string_view ll
                              : version.record.objId > nearest->record.objId;
     };
     const auto choose = [&](BackupObject& version) {
-        if (!asked.have(version.hl, version.ll)) return choice_.tellFailed(version, rc::notAskedFor);
+        if (!isSame({hl, ll, ObjType::directory}, version))
+            return choice_.tellFailed(version, rc::notAskedFor);
         if (!version.isDefunct && (!nearest || isNearer(version))) nearest = version;
         return Rc();
     };
@@ -317,8 +287,6 @@ Rc ListBuilder::addPath(Existing existing) {
 }
 
 Rc ListBuilder::AddRemainingDirs() {
-    if (!spec_.srcFileSpec.hl.empty())
-        if (const Rc rc = tree_.dtAddDir(spec_.srcFileSpec.hl); rc.failed()) return rc;
     DirTreeWalk walk(tree_);
     while (const DirNode* directory = walk.dtGetNextDir()) {
         if (directory->attrib() || directory->name().empty()) continue;
@@ -332,19 +300,7 @@ Rc ListBuilder::AddRemainingDirs() {
 
 Rc rpBuildQueryList(restoreObj& restObj, restoreSpec& spec) {
     restObj.notifyInfo.filesProcessed = 0;
-    ListBuilder builder(restObj, spec);
-    auto* const whole = spec.extras.find<WholeFolders>();
-    if (!whole) return builder.build();
-    std::vector<std::shared_ptr<restoreSpec>> folders;
-    if (const Rc rc = builder.findFolders(folders); rc.failed()) return rc;
-    const Rc result = builder.build();
-    if (nothingFoundIsFine(result).failed()) return result;
-    whole->found = folders;  // the list refers to them
-    for (const std::shared_ptr<restoreSpec>& folder : folders) {
-        if (const Rc rc = nothingFoundIsFine(ListBuilder(restObj, *folder).build()); rc.failed()) return rc;
-        spec.objectsAdded |= folder->objectsAdded;
-    }
-    return spec.objectsAdded ? rc::success : result;
+    return ListBuilder(restObj, spec).build();
 }
 
 Rc rpAddFileEntry(restoreObj& restObj, restoreSpec& spec, BackupObject object) {

@@ -2,21 +2,12 @@
 // decided on: wanted at all, and where it goes.
 #pragma once
 
-#include <memory>
-#include <vector>
-
 #include "base/rc.h"
 #include "restore/restore_object.h"
 #include "restore/restore_spec.h"
 #include "verbs/backup_answers.h"
 
 namespace zar {
-
-// Among a request's extras when its names are a pattern that people typed: the folders that fit mean all that
-// is in them, each as if it had been typed.
-struct WholeFolders {
-    std::vector<std::shared_ptr<restoreSpec>> found;
-};
 
 // abortReason::noMatch when the server has none. `objectsAdded` tells whether something was decided on.
 Rc rpBuildQueryList(restoreObj& restObj, restoreSpec& spec);

@@ -1,6 +1,7 @@
 #include "restore/next_batch.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/codes.h"
 #include "filedata/attributes/attribute_reading.h"
@@ -22,8 +23,9 @@ bool NextBatch::take() {
     restObj_.notifyInfo.attrib = nullptr;
     batch_.clear();
     refused_.clear();
+    if (std::exchange(begins_, false) && refuseTaken()) return true;
     for (; at_ < list_.count() && ids < most; ++at_) {
-        if (list_.isIgnored(at_)) continue;
+        if (list_.isIgnored(at_) || list_.isPlaceTaken(at_)) continue;
         restListEntry& entry = taken_.emplace_back(list_.entry(at_), at_).entry;
         triedAny_ = true;
         if (rcIsExcluded(restObj_, entry.attrib)) {
@@ -47,8 +49,18 @@ bool NextBatch::take() {
     return !taken_.empty();
 }
 
+// Who asked for them hears of that before anything is written.
+bool NextBatch::refuseTaken() {
+    for (std::size_t i = 0; i < list_.count(); ++i) {
+        if (list_.isIgnored(i) || !list_.isPlaceTaken(i)) continue;
+        triedAny_ = true;
+        const restListEntry& entry = taken_.emplace_back(list_.entry(i), i).entry;
+        if (!rcIsExcluded(restObj_, entry.attrib)) refused_.push_back({&entry, rc::placeTaken});
+    }
+    return !refused_.empty();
+}
+
 Rc NextBatch::check(const restListEntry& entry) {
-    if (entry.placeTaken) return rc::alreadyExists;
     if (entry.objType == ObjType::delta && entry.baseId == 0) return rc::baseMissing;  // is no file by itself
     const bool undecodable =
         fioIsDepAttribUnusable(entry.attrib) || (entry.attrib.flags & attribFlag::unknownFormat);

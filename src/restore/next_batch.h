@@ -35,6 +35,7 @@ public:
     const std::vector<std::size_t>& directories();
 
 private:
+    bool refuseTaken();
     static Rc check(const restListEntry& entry);
     bool isInTheWay(const restListEntry& entry);
     void noteDirectories();
@@ -50,7 +51,7 @@ private:
     std::vector<restListEntry*> batch_;
     std::vector<Refused> refused_;
     std::vector<std::size_t> directories_;
-    bool triedAny_ = false;
+    bool begins_ = true, triedAny_ = false;
     TakenPlaces places_;
 };
 

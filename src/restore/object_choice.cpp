@@ -5,17 +5,20 @@
 
 #include "base/answer.h"
 #include "base/codes.h"
+#include "base/files/long_path.h"
 #include "base/messages/global_rc.h"
 #include "base/messages/messages.h"
 #include "base/text/format.h"
-#include "base/text/name_tests.h"
 #include "filedata/attributes/attribute_reading.h"
+#include "filedata/object_access.h"
 #include "filedata/object_names.h"
 #include "object/file_names.h"
 #include "object/stubs.h"
 #include "options/statements/statement_matching.h"
 #include "platform/names/path_map.h"
+#include "platform/security/changed_security.h"
 #include "restore/database_logs.h"
+#include "restore/selection.h"
 #include "restore/stub_access.h"
 #include "settings/client_options.h"
 #include "system/paths/unc_names.h"
@@ -34,43 +37,85 @@ bool OtherDisks::hold(std::u16string_view hl) const {
 }
 
 ObjectChoice::ObjectChoice(restoreObj& restObj, restoreSpec& spec)
-    : restObj_(restObj), spec_(spec), statements_(restObj.options->inclExcl) {}
+    : restObj_(restObj), spec_(spec), statements_(restObj.options->inclExcl) {
+    settleSelection(spec);
+}
 
 bool ObjectChoice::wants(BackupObject& object, Rc& told) {
     if (const auto* const others = spec_.extras.find<OtherDisks>(); others && others->hold(object.hl))
         return false;
+    if (const auto* const known = spec_.extras.find<KnownPlaces>();
+        known && known->taken.contains(object.hl + object.ll))
+        return false;
     if (!passesDirectories_ && !isInWindow(object)) return false;
+    // As of a day a store tells all that there was then.
+    if (spec_.func == RestoreFunc::deleteBackup && spec_.pitDate &&
+        spec_.stateSelector != StateSelector::any &&
+        object.record.isActive() != (spec_.stateSelector == StateSelector::active))
+        return false;
     if (statements_ && statements_->restoreExcludes) rpCheckRestoreExclude(object);
     if (const Rc named = rpBuildOneFile(spec_, object.hl, object.ll, destination_); named.failed()) {
         told = tellFailed(object, named);
         return false;
     }
-    if (spec_.leavesOutFolders && isInSubfolder(object)) return false;
-    if (objectType::isDirectory(object.attrib.type))
-        return isReplacedSource(object.hl, object.ll) || isSourceWithOtherRights(object) ||
-               rcCheckDirScope(spec_, object.hl, object.ll, destination_);
+    if (objectType::isDirectory(object.attrib.type)) return wantsFolder(object);
+    // Who names a folder does not mean the file of its name that there is now, or was before.
+    const Selection& selection = *spec_.selection;
+    const bool isOfFolder = selection.contents() != Selection::Contents::none && !selection.hasPatterns();
+    if (spec_.bringsObjects && isOfFolder &&
+        selection.partOf(object.hl, object.ll) == Selection::Part::itself)
+        return false;
     if (!spec_.bringsObjects || !(staysAsItIs(object, told) || goesToPlaceInUse())) return true;
     spec_.objectsAdded = true;
     return false;
 }
 
-bool ObjectChoice::isSource(std::u16string_view hl, std::u16string_view ll) const {
-    const fileSpec_t& source = spec_.srcFileSpec;
-    return spec_.bringsObjects && spec_.subdir && !spec_.destFileSpec && source.ll == u"\\*" &&
-           source.hl == std::u16string(hl).append(ll);
+bool ObjectChoice::hasPlace(std::u16string_view hl, std::u16string_view ll, const RestoredName& place) const {
+    // The root of a file space goes to a root only.
+    if (hl.size() < 2 && ll.size() < 2 && (place.hl.size() > 1 || place.ll.size() > 1)) return false;
+    if (!spec_.destFileSpec) return true;
+    if (!spec_.destFileSpec->ll.empty()) return spec_.selection->partOf(hl, ll) == Selection::Part::itself;
+    return (spec_.preservePath != PreservePath::none || spec_.dirsOnly) && spec_.selection->kept(hl);
 }
 
-// What is there of the folder itself stays as it is, unless everything is to be replaced.
-bool ObjectChoice::isReplacedSource(std::u16string_view hl, std::u16string_view ll) const {
-    return restObj_.shared.globalData->replaceMode == Replace::all && isSource(hl, ll);
+bool ObjectChoice::isHere(const RestoredName& folder) const {
+    const fileSpec_t place = destinationSpec(spec_, folder.hl, folder.ll);
+    const std::u16string name = fmGetFullName(place);
+    const bool isMade =
+        (spec_.fileRun && spec_.fileRun->lacksEntry(name)) || isUnfinished(w32AddLongPathPrefix(name));
+    return !isMade && fioCheckFileAccess(place) != rc::notFound;
 }
 
-// What comes back into it may be for fewer people than can enter it now.
-bool ObjectChoice::isSourceWithOtherRights(const BackupObject& object) const {
+bool ObjectChoice::wantsFolder(const BackupObject& object) const {
+    using Part = Selection::Part;
+    using Contents = Selection::Contents;
+    const Part part = spec_.selection->partOf(object.hl, object.ll);
+    const Contents contents = spec_.selection->contents();
+    if (contents == Contents::files && (part == Part::inside || !spec_.bringsObjects)) return false;
+    if (!spec_.bringsObjects) return true;
+    if (!hasPlace(object.hl, object.ll, destination_)) return false;
+    if (const auto* const known = spec_.extras.find<KnownPlaces>();
+        part == Part::above && known && known->onTheWay && !known->onTheWay->contains(object.hl + object.ll))
+        return false;
+    return true;
+}
+
+bool ObjectChoice::isFolderItself(const BackupObject& object) const {
+    return spec_.bringsObjects && objectType::isDirectory(object.attrib.type) &&
+           spec_.selection->contents() != Selection::Contents::none &&
+           spec_.selection->partOf(object.hl, object.ll) == Selection::Part::itself;
+}
+
+bool ObjectChoice::stays(const BackupObject& folder) const {
+    return !spec_.restart && restObj_.shared.globalData->replaceMode != Replace::all &&
+           isHere(destination_) && !hasOtherRights(folder);
+}
+
+bool ObjectChoice::hasOtherRights(const BackupObject& folder) const {
     attrib_t local;
-    const depAttrib_t& then = object.attrib.dep;
-    return then.dwSecDescSize != 0 && isSource(object.hl, object.ll) &&
-           fioGetAttrib(destinationSpec(spec_, object.hl, object.ll), local).ok() &&
+    const depAttrib_t& then = folder.attrib.dep;
+    return then.dwSecDescSize != 0 &&
+           fioGetAttrib(destinationSpec(spec_, destination_.hl, destination_.ll), local).ok() &&
            (then.dwSecDescSize != local.dep.dwSecDescSize || then.securityCRC != local.dep.securityCRC);
 }
 
@@ -95,15 +140,6 @@ restListEntry ObjectChoice::entryOf(const BackupObject& object) const {
         entry.objType = ObjType::file;
     }
     return entry;
-}
-
-// Or a subfolder itself.
-bool ObjectChoice::isInSubfolder(const BackupObject& object) const {
-    const auto levels = [&](std::u16string_view path) {
-        return std::ranges::count(path, spec_.srcFileSpec.space->dirDelimiter);
-    };
-    const int own = objectType::isDirectory(object.attrib.type) ? 1 : 0;
-    return levels(object.hl) + own > levels(spec_.srcFileSpec.hl);
 }
 
 bool ObjectChoice::isInWindow(const BackupObject& object) const {
@@ -134,7 +170,10 @@ bool ObjectChoice::goesToPlaceInUse() {
 
     PlacesInUse& places = restObj_.shared.globalData->placesInUse;
     fileSpec_t named = spec_.destFileSpec ? *spec_.destFileSpec : spec_.srcFileSpec;
-    if (clmHasWildcards(named.ll)) named.ll = SharedText();
+    if (!spec_.destFileSpec) {
+        named.hl = spec_.selection->top();
+        named.ll = {};
+    }
     std::string top(LinuxPath(fmGetFullName(named) + u'\\').view());
     while (top.ends_with('/')) top.pop_back();
     const std::u16string object = fmGetFullName(destinationSpec(spec_, destination_.hl, destination_.ll));

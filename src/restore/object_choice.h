@@ -11,6 +11,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <unordered_set>
 #include <vector>
 
 #include "base/rc.h"
@@ -32,6 +33,13 @@ struct OtherDisks {
     bool hold(std::u16string_view hl) const;
 };
 
+// Likewise, of objects that come without a list, as "\\home\\f": those whose place something else has, and of
+// the folders on the way those that something comes back in.
+struct KnownPlaces {
+    std::unordered_set<std::u16string> taken;
+    std::optional<std::unordered_set<std::u16string>> onTheWay;
+};
+
 class ObjectChoice {
 public:
     ObjectChoice(restoreObj& restObj, restoreSpec& spec);
@@ -49,13 +57,18 @@ public:
     Rc tellFailed(const BackupObject& object, Rc why);
     Rc tellRequestFailed(Rc why);
 
-    // The folder that the request names, to its own place.
-    bool isSource(std::u16string_view hl, std::u16string_view ll) const;
-    bool isReplacedSource(std::u16string_view hl, std::u16string_view ll) const;
-    bool isSourceWithOtherRights(const BackupObject& object) const;
+    // Whether a folder of the server comes along with what is in it, to the place that its name leads to.
+    bool hasPlace(std::u16string_view hl, std::u16string_view ll, const RestoredName& place) const;
+    // A folder that is named for what is in it. The last one that is wanted stays as it is, unless everything
+    // is to be replaced, or what comes back into it is for other people than those who can enter it now.
+    bool isFolderItself(const BackupObject& object) const;
+    bool stays(const BackupObject& folder) const;
+    // A folder that neither this restore has made, nor one that was killed.
+    bool isHere(const RestoredName& folder) const;
 
 private:
-    bool isInSubfolder(const BackupObject& object) const;
+    bool wantsFolder(const BackupObject& object) const;
+    bool hasOtherRights(const BackupObject& folder) const;
     bool isInWindow(const BackupObject& object) const;
     bool staysAsItIs(const BackupObject& object, Rc& told);
     bool goesToPlaceInUse();

@@ -21,6 +21,7 @@
 #include "restore/object_choice.h"
 #include "restore/request_steps.h"
 #include "restore/restore_kind.h"
+#include "restore/selection.h"
 #include "session/session_check.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"
@@ -38,6 +39,9 @@ public:
         if (!node.empty()) spec_.nodeName = node;
         spec_.preservePath = what.source.hl.size() > 1 ? PreservePath::noBase : PreservePath::complete;
         spec_.subdir = true;
+        spec_.srcFileSpec.ll = u"\\*";
+        if (spec_.srcFileSpec.hl.size() <= 1) spec_.srcFileSpec.hl = u"";
+        settleSelection(spec_);
         settleDestination(spec_);
         spec_.fileRun = std::make_shared<RestoreRun>(fmGetPathName(what.destination));
     }
@@ -57,8 +61,6 @@ public:
             }
         }
         Rc rc = rpProcessRestList(restObj_, spec_);
-        spec_.srcFileSpec.ll = u"\\*";
-        if (spec_.srcFileSpec.hl.size() <= 1) spec_.srcFileSpec.hl = u"";
         if (!what_.isNow) spec_.pitDate = what_.to;
         // A file of the image may have got one more name since.
         if (rc.ok() && hasLinks_) rc = joinNamesOfRuns(restObj_, spec_);

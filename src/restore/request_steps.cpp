@@ -15,6 +15,7 @@
 #include "restore/list_building.h"
 #include "restore/named_databases.h"
 #include "restore/restore_kind.h"
+#include "restore/selection.h"
 #include "settings/client_options.h"
 #include "system/paths/path_parsing.h"
 #include "wire/codes.h"
@@ -23,17 +24,6 @@ namespace zar {
 namespace {
 
 using Names = RestoreKind::Names;
-
-// How much of the path below which objects come exists already.
-std::size_t findExistingDestPrefix(const fileSpec_t& place) {
-    fileSpec_t directory = place;
-    directory.ll = SharedText();
-    while (!directory.hl.empty() && fioCheckFileAccess(directory).failed()) {
-        const std::u16string_view path = directory.hl;
-        directory.hl = path.substr(0, std::min(path.rfind(directory.space->dirDelimiter), path.size() - 1));
-    }
-    return directory.hl.size();
-}
 
 // This one, or another one that is to stand up again.
 bool bringsMachine(const restoreSpec& spec) {
@@ -44,8 +34,9 @@ bool bringsMachine(const restoreSpec& spec) {
 // Links of others lead away from the old places only, and only who asks for it.
 std::shared_ptr<RestoreRun> runFor(const restoreSpec& spec) {
     if (spec.destFileSpec) return std::make_shared<RestoreRun>(fmGetPathName(*spec.destFileSpec));
-    const fileSpec_t& source = spec.srcFileSpec;
-    const std::u16string top = clmHasWildcards(source.ll) ? fmGetPathName(source) : fmGetFullName(source);
+    fileSpec_t named = spec.srcFileSpec;
+    named.hl = spec.selection->top();
+    const std::u16string top = fmGetPathName(named);
     if (!spec.followSymbolic) return std::make_shared<RestoreRun>(std::u16string(), top);
     struct Following {
         explicit Following(const std::u16string& top) : run({}, top) {}
@@ -64,8 +55,6 @@ void prepareForSpec(restoreObj& restObj, restoreSpec& spec) {
                       : spec.filesOnly ? ObjType::file
                                        : ObjType::filesAndDirs;
     if (!spec.bringsObjects || spec.fileRun) return;  // another session goes on with the first one's
-    const fileSpec_t& place = spec.destFileSpec ? *spec.destFileSpec : spec.srcFileSpec;
-    spec.destExistingLen = findExistingDestPrefix(place);
     spec.fileRun = runFor(spec);
     const Replace mode = restObj.shared.globalData->replaceMode;
     if (bringsMachine(spec)) spec.fileRun->bringsMachine(mode == Replace::yes || mode == Replace::all);
@@ -109,6 +98,7 @@ Rc rpSetupRestSpec(restoreObj& restObj, restoreSpec& spec) {
     spec.latest |= spec.inactive;
     restObj.objState = spec.latest || spec.pitDate ? ObjState::any : ObjState::active;
     if (const Rc rc = kind->setUp(restObj, spec); rc.failed()) return rc;
+    settleSelection(spec);
     if (kind->names() == Names::none) return {};
     if (kind->names() == Names::atServer)
         if (const Rc rc = findFileSpace(restObj, spec); rc.failed()) return rc;
@@ -130,8 +120,7 @@ Rc rpPreRestoreProcessing(restoreObj& restObj, restoreSpec& spec) {
 
     const Rc rc = kind->buildList(restObj, spec);
     if (rc.failed() && rc != Rc(abortReason::noMatch)) return rc;
-    const bool foundFolder = spec.folderItself && spec.folderItself->objectsAdded;
-    if (!spec.objectsAdded && !spec.isFolderItself && !foundFolder) {
+    if (!spec.objectsAdded) {
         restObj.notifyInfo.source = {spec.srcFileSpec.fs.str(), spec.srcFileSpec.hl.str(),
                                      spec.srcFileSpec.ll.str()};
         restObj.notifyInfo.destination = restObj.notifyInfo.source;

@@ -41,6 +41,9 @@ struct RestoreKind {
     virtual Rc query(restoreObj& restObj, const restoreSpec& spec, const BackupQuery& question,
                      const Take& take, std::size_t& unreadable);
 
+    // Else it is asked for all below a folder, and what is not meant stays out here.
+    virtual bool knowsPatterns() const { return true; }
+
     // Fills the restore list. abortReason::noMatch when nothing matches.
     virtual Rc buildList(restoreObj& restObj, restoreSpec& spec);
 

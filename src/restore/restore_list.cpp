@@ -7,13 +7,16 @@
 #include <new>
 #include <set>
 #include <span>
+#include <unordered_map>
 
 #include "base/codes.h"
 #include "base/text/dates.h"
+#include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "filedata/object_names.h"
 #include "restore/database_logs.h"
 #include "restore/destination_names.h"
+#include "restore/selection.h"
 #include "system/paths/path_parsing.h"
 
 namespace zar {
@@ -116,6 +119,44 @@ void traceList(const char* step, Objects entries) {
                   entry->directory->hl, entry->ll, order[0], order[1], order[2], order[3], order[4]);
     }
 }
+
+// What has the places of a restore: a folder has its own with all that comes into it.
+class PlaceOwners {
+public:
+    explicit PlaceOwners(bool ignoresCase) : ignoresCase_(ignoresCase) {}
+
+    // False when something else of the store comes there, or to a folder above.
+    bool take(const Object& object) {
+        const RestoreList::Directory& directory = *object.directory;
+        const auto [known, isNew] = directories_.try_emplace(&directory);
+        if (isNew) known->second = takeFolder(directory, directory.hl, directory.destHl);
+        if (!known->second) return false;
+        const Place to = placeOf(object);
+        return owns(directory, std::u16string(to[1]).append(to[2]),
+                    std::u16string(directory.hl).append(object.ll));
+    }
+
+private:
+    // As far as the store's names are those of the place: above, folders of any names may meet.
+    bool takeFolder(const RestoreList::Directory& of, std::u16string_view from, std::u16string_view to) {
+        const std::size_t top = of.spec->destFileSpec ? of.spec->destFileSpec->hl.size() : 0;
+        const std::size_t ownFrom = from.rfind(u'\\'), ownTo = to.rfind(u'\\');
+        if (to.size() <= top || ownFrom == from.npos || ownTo == to.npos ||
+            from.substr(ownFrom) != to.substr(ownTo))
+            return true;
+        return takeFolder(of, from.substr(0, ownFrom), to.substr(0, ownTo)) &&
+               owns(of, std::u16string(to), std::u16string(from));
+    }
+    bool owns(const RestoreList::Directory& of, std::u16string place, std::u16string from) {
+        if (ignoresCase_) StrUpr(place);
+        const auto [owner, isNew] = owners_.try_emplace(std::u16string(of.destFs) + place, of.fs, from);
+        return isNew || owner->second == std::pair(of.fs, from);
+    }
+
+    const bool ignoresCase_;
+    std::unordered_map<const RestoreList::Directory*, bool> directories_;
+    std::unordered_map<std::u16string, std::pair<std::u16string_view, std::u16string>> owners_;
+};
 
 }  // namespace
 
@@ -247,7 +288,9 @@ void RestoreList::order(const Order& how) {
         if (how.latest) markStaleLogs(how.retrieve);
         traceList("rpSortUnique", objects);
     }
-    if (first->destFileSpec && (overlap || first->preservePath == PreservePath::none)) findTakenPlaces();
+    const bool ignoresCase = first->bringsObjects && placesIgnoreCase(*first);
+    const bool mayMeet = overlap || (first->selection && first->selection->placesMayMeet());
+    if (ignoresCase || (first->destFileSpec && mayMeet)) findTakenPlaces(ignoresCase);
     if (how.systemObjects) {
         SysObjSortRestList(objects);
     } else {
@@ -315,11 +358,13 @@ void RestoreList::markStaleLogs(bool archived) {
     }
 }
 
-// Of several files for one place the first that was asked for gets it.
-void RestoreList::findTakenPlaces() {
-    std::set<Place> places;
-    for (Object& object : stored_)
-        if (!object.ignore && !object.isDirectory) object.placeTaken = !places.insert(placeOf(object)).second;
+// Of several objects for one place the first that was asked for gets it, and what is there today before what
+// was deleted.
+void RestoreList::findTakenPlaces(bool ignoresCase) {
+    PlaceOwners owners(ignoresCase);
+    for (const bool active : {true, false})
+        for (Object& object : stored_)
+            if (!object.ignore && object.active == active) object.placeTaken = !owners.take(object);
 }
 
 void RestoreList::clear() {

@@ -85,6 +85,7 @@ public:
     bool isIgnored(std::size_t place) const { return objects_[place]->ignore; }
     bool isDirectory(std::size_t place) const { return objects_[place]->isDirectory; }
     void leaveOut(std::size_t place) { objects_[place]->ignore = true; }
+    bool isPlaceTaken(std::size_t place) const { return objects_[place]->placeTaken; }
     restListEntry entry(std::size_t place) const;
 
     // Marks older versions, doubles and objects without a place of their own, and sorts. `latest`: of each
@@ -151,7 +152,7 @@ private:
     const Directory& directoryOf(const restListEntry& entry);
     void ignoreBuried();
     void markStaleLogs(bool archived);
-    void findTakenPlaces();
+    void findTakenPlaces(bool ignoresCase);
     std::u16string_view own(std::u16string_view text);
 
     std::unique_ptr<Texts> texts_;

@@ -9,10 +9,10 @@
 #include "filedata/codes.h"
 #include "options/codes.h"
 #include "platform/text/text.h"
-#include "restore/asked_names.h"
 #include "restore/destination_names.h"
 #include "restore/failure_actions.h"
 #include "restore/restart_list.h"
+#include "restore/selection.h"
 #include "status/restore_event.h"
 #include "system/codes.h"
 
@@ -128,70 +128,6 @@ TEST_F(RestoreLists, takesNothingWhileItIsInUse) {
     EXPECT_TRUE(list.empty());
 }
 
-TEST(Destinations, followPreservePath) {
-    struct {
-        const char16_t* source;
-        bool subdir;
-        PreservePath preserve;
-        const char16_t *hl, *ll;
-        const char16_t* expected;  // below \out
-    } const cases[] = {
-        {u"\\a\\b", true, PreservePath::none, u"\\a\\b\\x", u"\\f", u"\\out\\f"},
-        {u"\\a\\b", true, PreservePath::subtree, u"\\a\\b\\x", u"\\f", u"\\out\\b\\x\\f"},
-        {u"\\a\\b", true, PreservePath::complete, u"\\a\\b\\x", u"\\f", u"\\out\\a\\b\\x\\f"},
-        {u"\\a\\b", true, PreservePath::noBase, u"\\a\\b\\x", u"\\f", u"\\out\\x\\f"},
-        {u"\\a\\b", true, PreservePath::noBase, u"\\a\\b", u"\\f", u"\\out\\f"},
-        {u"\\a\\b", true, PreservePath::subtree, u"\\a", u"\\b", u"\\out\\b"},  // the directory itself
-        {u"\\a\\b", true, PreservePath::subtree, u"", u"\\a", u"\\out\\a"},     // above it: shorter
-        {u"", true, PreservePath::subtree, u"\\x", u"\\f", u"\\out\\x\\f"},
-        {u"\\a\\b", false, PreservePath::subtree, u"\\a\\b", u"\\f", u"\\out\\f"},
-        {u"\\a\\b", false, PreservePath::complete, u"\\a\\b", u"\\f", u"\\out\\a\\b\\f"},
-    };
-    for (const auto& c : cases) {
-        restoreSpec spec;
-        spec.srcFileSpec.hl = c.source;
-        spec.srcFileSpec.ll = u"\\*";
-        spec.destFileSpec.emplace().hl = u"\\out";
-        spec.subdir = c.subdir;
-        spec.preservePath = c.preserve;
-        RestoredName name;
-        EXPECT_EQ(rpBuildOneFile(spec, c.hl, c.ll, name), Rc());
-        EXPECT_EQ(name.hl + name.ll, c.expected);
-    }
-}
-
-TEST(AskedNames, areWhatTheServerWasAskedFor) {
-    fileSpec_t pattern;
-    pattern.space.edit().bIsFSCaseSensitive = true;
-    const struct {
-        const char16_t *askedHl, *askedLl, *hl, *ll;
-        bool have, lieIn;
-    } cases[] = {
-        {u"\\a\\b", u"\\f", u"\\a\\b", u"\\f", true, false},
-        {u"\\a\\b", u"\\f", u"\\a\\b", u"\\.profile", false, false},
-        {u"\\a\\b", u"\\f*", u"\\a\\b", u"\\fg", true, false},
-        {u"\\a\\b", u"\\f?", u"\\a\\b", u"\\f\U0001F600", true, false},
-        {u"\\a\\b", u"\\*", u"\\a\\b\\c", u"\\f", false, false},
-        {u"\\a\\b\\*", u"\\*", u"\\a\\b", u"\\f", true, false},
-        {u"\\a\\b\\*", u"\\*", u"\\a\\b\\c\\d", u"\\f", true, false},
-        {u"\\a\\b\\*", u"\\*", u"\\a\\bc", u"\\f", false, false},
-        {u"\\a\\b\\*", u"\\*", u"\\A\\b", u"\\f", false, false},
-        {u"\\a\\b\\*", u"\\*", u"\\a", u"\\b", false, true},
-        {u"\\a\\b\\*", u"\\*", u"", u"\\a", false, true},
-        {u"\\a\\b\\*", u"\\*", u"", u"\\*", false, false},
-        {u"\\a\\b\\*", u"\\*", u"\\a", u"\\c", false, false},
-        {u"\\*", u"\\*", u"", u"\\f", true, false},
-    };
-    for (const auto& c : cases) {
-        pattern.hl = c.askedHl;
-        pattern.ll = c.askedLl;
-        const AskedNames asked(pattern);
-        const std::string what = toUtf8(std::u16string(c.askedHl) + c.askedLl + u' ' + c.hl + c.ll);
-        EXPECT_EQ(asked.have(c.hl, c.ll), c.have) << what;
-        EXPECT_EQ(asked.lieIn(c.hl, c.ll), c.lieIn) << what;
-    }
-}
-
 TEST(Destinations, refuseNamesThatLeadElsewhere) {
     restoreSpec spec;
     spec.destFileSpec.emplace().hl = u"\\out";
@@ -202,6 +138,7 @@ TEST(Destinations, refuseNamesThatLeadElsewhere) {
                                      std::u16string(u"name"), std::u16string(u"\\a/b")})
         EXPECT_EQ(rpBuildOneFile(spec, u"\\x", ll, name), rc::nameInvalid);
     EXPECT_EQ(rpBuildOneFile(spec, u"\\x\\..\\..", u"\\f", name), rc::nameInvalid);
+    settleSelection(spec);
     const std::u16string longest = u"\\" + std::u16string(longestRestorePath - 5, u'x');  // with \out
     EXPECT_EQ(rpBuildOneFile(spec, longest, u"\\f", name), Rc());
     EXPECT_EQ(rpBuildOneFile(spec, longest + u"x", u"\\f", name), rc::pathTooLong);

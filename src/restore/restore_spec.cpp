@@ -15,9 +15,4 @@ void restoreSpec::initSpec(const SessionObject& session, fileSpec_t source,
     ownerName = session.attr.names.owner();
 }
 
-bool restoreSpec::objectsOnly() const {
-    if (!destFileSpec) return !subdir;
-    return !destFileSpec->ll.empty() || (!subdir && preservePath != PreservePath::complete);
-}
-
 }  // namespace zar

@@ -28,6 +28,7 @@
 namespace zar {
 
 class DatabaseLogs;
+class Selection;
 class SessionObject;
 
 enum class RestoreFunc : std::uint32_t {
@@ -70,17 +71,15 @@ struct restoreSpec {
     void initSpec(const SessionObject& session, fileSpec_t source, std::optional<fileSpec_t> destination,
                   RestoreFunc function);
 
-    // The objects that match, each by itself: no tree is rebuilt.
-    bool objectsOnly() const;
-
-    fileSpec_t srcFileSpec;
+    fileSpec_t srcFileSpec;  // as the server is asked, or the first part of it
+    std::shared_ptr<const Selection>
+        selection;  // what of its answers is meant; never null once the request is set up
     std::optional<fileSpec_t> destFileSpec;  // none: each object goes back to its place
     RestoreFunc func = RestoreFunc::restore;
     std::u16string nodeName, ownerName;
 
     bool subdir = false;
-    bool leavesOutFolders = false;  // with subdir: of a folder only itself and the files directly in it
-    bool dirPathEntries = false;    // the directories along the source path, too
+    bool dirPathEntries = false;  // the directories along the source path, too
     bool filesOnly = false, dirsOnly = false;
     bool latest = false;                               // of each object its newest version, active or not
     bool inactive = false;                             // inactive versions, too
@@ -113,12 +112,7 @@ struct restoreSpec {
     bool bringsObjects = true;  // to this machine; a kind that changes them at the server says no
     std::u16string fsNameCopy;  // the file space as the server knows it
     bool useDirTree = false;
-    bool objectsAdded = false;  // to the restore list, or decided otherwise
-    // A folder itself and what is in it are two requests, but one name: only one need find something.
-    bool isFolderItself = false;
-    std::shared_ptr<const restoreSpec> folderItself;
-    bool destinationIsObject = false;            // the destination names the one object itself
-    std::size_t destExistingLen = 0;             // so much of the destination's path exists
+    bool objectsAdded = false;                   // to the restore list, or decided otherwise
     std::shared_ptr<RestoreRun> fileRun;         // for fioOpen; never null once the request is set up
     std::shared_ptr<DatabaseLogs> databaseLogs;  // of the whole run; likewise
 };

@@ -5,7 +5,6 @@
 #include "base/answer.h"
 #include "base/codes.h"
 #include "base/files/log_file.h"
-#include "base/files/long_path.h"
 #include "base/text/format.h"
 #include "base/trace/trace.h"
 #include "filedata/blocks/hard_links.h"
@@ -14,12 +13,12 @@
 #include "object/file_names.h"
 #include "options/codes.h"
 #include "platform/files/restore_notes.h"
-#include "platform/security/changed_security.h"
 #include "restore/codes.h"
 #include "restore/earlier_runs.h"
 #include "restore/failure_actions.h"
 #include "restore/object_place.h"
 #include "restore/restore_controller.h"
+#include "restore/selection.h"
 #include "session/conversation/transaction.h"
 #include "session/session.h"
 #include "session/transport/comm_object.h"
@@ -167,17 +166,13 @@ Rc StreamAnswer::objectBegins(const std::optional<Verb>& verb, NextObject& next)
     return {};
 }
 
-fileSpec_t StreamAnswer::allIn(fileSpec_t folder) {
-    folder.hl = folder.hl.str() + folder.space->dirDelimiter + u'*';
-    return folder;
-}
-
 // Those that stay out were told of, or are nothing to tell of.
 bool StreamAnswer::isWanted(Object& object, Rc& told) {
     const BackupObject& stored = object.stored;
-    const bool isOnTheWay = objectType::isDirectory(stored.attrib.type) && asked_.lieIn(stored.hl, stored.ll);
-    if (!isOnTheWay && !asked_.have(stored.hl, stored.ll)) {
-        told = choice_.tellFailed(stored, rc::notAskedFor);
+    const Selection::Part part = spec_.selection->partOf(stored.hl, stored.ll);
+    const bool isOnTheWay = part == Selection::Part::above && objectType::isDirectory(stored.attrib.type);
+    if (!isOnTheWay && part < Selection::Part::itself) {
+        if (!spec_.selection->hasPatterns() && !set_) told = choice_.tellFailed(stored, rc::notAskedFor);
         return false;
     }
     if (!choice_.wants(object.stored, told)) return false;
@@ -219,17 +214,12 @@ bool StreamAnswer::isWantedFolder(const Object& object, Rc& told) {
         if (found == RestoreNotes::Folder::onOtherDisk) told = rc::onOtherDisk;
         if (found != RestoreNotes::Folder::same) return false;
     }
-    // The source itself and what lies above it are only made where they are missing, or were
-    // when the restore began. Who replaces everything means the source, too.
-    const std::size_t size = object.hl.size() + object.ll.size(), source = spec_.srcFileSpec.hl.size();
-    const bool isMade = size > source || (size == source && spec_.restart) ||
-                        choice_.isReplacedSource(object.stored.hl, object.stored.ll) ||
-                        choice_.isSourceWithOtherRights(object.stored);
-    if (isMade || fioCheckFileAccess(folder) == rc::notFound ||
-        isUnfinished(w32AddLongPathPrefix(fmGetFullName(folder))))
-        return true;
-    if (size == source && object.hasDestination) run_.directories.add(object);  // a copy has its date again
-    return false;
+    if (choice_.isFolderItself(object.stored) && choice_.stays(object.stored)) {
+        if (object.hasDestination) run_.directories.add(object);  // a copy has its date again
+        return false;
+    }
+    // What lies above is only made where it is missing, or was when the restore began.
+    return spec_.selection->means(object.hl, object.ll) || !choice_.isHere(object.place);
 }
 
 void StreamAnswer::takeId(std::uint64_t id) {

@@ -16,7 +16,6 @@
 #include <vector>
 
 #include "base/text/ds_date.h"
-#include "restore/asked_names.h"
 #include "restore/object_choice.h"
 #include "restore/object_questions.h"
 #include "restore/receiving.h"
@@ -56,7 +55,6 @@ public:
           request_(spec.extras.get<StreamedRequest>()),
           run_(*request_.run),
           choice_(restObj, spec),
-          asked_(allIn(spec.srcFileSpec)),
           set_(spec.corrTable ? spec.corrTable->ctGetVolumes() : std::nullopt) {}
 
     // 0 when the server has sent everything; its reason, or what ended the answer.
@@ -81,7 +79,6 @@ private:
     Rc answerEnds(const std::optional<Verb>& verb, NextObject& next);
     template <class Verb>
     Rc take(const Verb& verb, BackupObject& object);
-    static fileSpec_t allIn(fileSpec_t folder);
     bool isWanted(Object& object, Rc& told);
     bool isWantedFolder(const Object& object, Rc& told);
     Rc mediaMount(const VerbView& verb);
@@ -95,7 +92,6 @@ private:
     StreamedRequest& request_;
     StreamedRun& run_;
     ObjectChoice choice_;
-    const AskedNames asked_;
     std::optional<SetVolumes> set_;  // the objects come from a backup set: nothing can be asked for again
 
     std::deque<Object> objects_;

@@ -10,10 +10,12 @@
 #include "filedata/codes.h"
 #include "restore/batches.h"
 #include "restore/codes.h"
+#include "restore/destination_names.h"
 #include "restore/earlier_runs.h"
 #include "restore/object_questions.h"
 #include "restore/restart_list.h"
 #include "restore/restore_controller.h"
+#include "restore/selection.h"
 #include "restore/stream_answer.h"
 #include "session/codes.h"
 #include "session/conversation/server_clock.h"
@@ -50,7 +52,13 @@ Rc sendRequest(restoreObj& restObj, restoreSpec& spec, std::uint8_t phase) {
     const QzcRestoreGlobalData& forAll = *restObj.shared.globalData;
     StreamedRequest& request = streamedRequest(spec);
     fileSpec_t source = spec.srcFileSpec;
-    if (spec.subdir) (source.hl = source.hl.str() + source.space->dirDelimiter + u'*');
+    if (readsBackupSet(spec)) {  // which knows no patterns
+        const Selection::Question all = spec.selection->plainQuestions().back();
+        source.hl = all.hl;
+        source.ll = all.ll;
+    } else if (spec.subdir) {
+        source.hl = source.hl.str() + source.space->dirDelimiter + u'*';
+    }
     std::vector<std::uint8_t> options;
     if (const Rc rc = buildOptionsInfo(spec, forAll.replaceMode, options); rc.failed()) return rc;
     if (readsBackupSet(spec)) {
@@ -109,13 +117,15 @@ bool nqrServes(SessionObject& session, const restoreSpec& spec) {
     const bool wholeFolder = spec.subdir && source.ll == u"\\*" && !clmHasWildcards(source.hl);
     const bool chooses = spec.latest || spec.inactive || spec.pick || spec.filesOnly || spec.dirsOnly ||
                          spec.fromDate || spec.toDate || spec.pitDate || spec.versionId ||
-                         spec.singleObject || spec.objectType || spec.leavesOutFolders;
-    // Without their folders two files may want one place, which only a list shows.
-    const bool mayMeet = spec.destFileSpec && spec.preservePath == PreservePath::none;
-    return spec.func == RestoreFunc::restore && wholeFolder && !chooses && !mayMeet &&
+                         spec.singleObject || spec.objectType;
+    // Only a list shows which files want one place.
+    const Selection& selection = *spec.selection;
+    const bool comesWhole =
+        selection.contents() == Selection::Contents::all && !(spec.destFileSpec && selection.placesMayMeet());
+    return spec.func == RestoreFunc::restore && wholeFolder && !chooses && comesWhole &&
            !source.fileListEntry && source.fsID != 0 &&
            sessTestFuncMap(session, ServerFunction::version4_2) &&
-           sessTestFuncMap(session, ServerFunction::version5_5);
+           sessTestFuncMap(session, ServerFunction::version5_5) && !placesIgnoreCase(spec);
 }
 
 Rc nqrNoQryRestore(restoreObj& restObj, restoreSpec& spec) {

@@ -9,10 +9,9 @@
 #include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
-#include "base/text/strings.h"
+#include "base/text/name_tests.h"
 #include "filedata/codes.h"
 #include "filedata/directory_scan.h"
-#include "filedata/object_names.h"
 #include "localdb/codes.h"
 #include "object/file_names.h"
 #include "platform/files/files.h"
@@ -26,6 +25,7 @@
 #include "restore/next_batch.h"
 #include "restore/object_questions.h"
 #include "restore/restored_directories.h"
+#include "restore/selection.h"
 #include "restore/write_behind.h"
 #include "snapshot/noted_copy.h"
 #include "snapshot/volume_revert.h"
@@ -60,46 +60,42 @@ bool isThere(const fileSpec_t& place) {
 
 class SnapshotQuery {
 public:
-    SnapshotQuery(const restoreSpec& spec, const BackupQuery& question, const RestoreKind::Take& take,
-                  std::size_t& unreadable)
+    SnapshotQuery(const restoreSpec& spec, const Selection& selection, const Selection::Question& question,
+                  ObjType type, const RestoreKind::Take& take, std::size_t& unreadable)
         : spec_(spec),
-          hl_(question.spec.hl),
-          ll_(question.spec.ll),
-          wantsFiles_(question.objType != ObjType::directory),
-          wantsDirectories_(question.objType != ObjType::file),
-          ignoresCase_(!fioFsIsCaseSensitive(question.spec)),
+          selection_(selection),
+          hl_(question.hl),
+          ll_(question.ll),
+          isOne_(!clmHasWildcards(hl_) && !clmHasWildcards(ll_)),
+          wantsFiles_(type != ObjType::directory),
+          wantsDirectories_(type != ObjType::file),
           take_(take),
           unreadable_(unreadable) {}
 
     // 2 when nothing matches.
     Rc run() {
-        const std::size_t wildcard = hl_.find_first_of(u"*?");
-        const std::size_t end = wildcard == hl_.npos ? hl_.size() : hl_.rfind(u'\\', wildcard);
-        const Rc rc = look(hl_.substr(0, end), wildcard != hl_.npos);
+        const Rc rc = look(isOne_ ? hl_ : selection_.top());
         return rc.ok() && !found_ ? Rc(abortReason::noMatch) : rc;
     }
 
 private:
-    Rc look(const std::u16string& directory, bool below);
+    Rc look(const std::u16string& directory);
     Rc answer(const std::u16string& directory, const DirEntry& entry);
     bool holdsBackupsNow(const std::u16string& directory) const;
-    bool matches(std::u16string_view name, std::u16string_view pattern) const {
-        return StrWildMatch(name, pattern, u'*', u'?', ignoresCase_);
-    }
 
     const restoreSpec& spec_;
+    const Selection& selection_;
     const std::u16string hl_, ll_;
-    const bool wantsFiles_, wantsDirectories_, ignoresCase_;
+    const bool isOne_;  // else all of the selection
+    const bool wantsFiles_, wantsDirectories_;
     const RestoreKind::Take& take_;
     std::size_t& unreadable_;
     bool found_ = false;
 };
 
-Rc SnapshotQuery::look(const std::u16string& directory, bool below) {
+Rc SnapshotQuery::look(const std::u16string& directory) {
     DirScanPtr scan;
-    const bool isMeant = matches(directory, hl_);
-    const EntryKinds kinds = isMeant ? EntryKinds::all : EntryKinds::directories;
-    Rc rc = fioScanBegin({.directory = inSnapshot(spec_, directory, u""), .kinds = kinds}, scan);
+    Rc rc = fioScanBegin({.directory = inSnapshot(spec_, directory, u""), .kinds = EntryKinds::all}, scan);
     if (rc == rc::pathNotFound) return {};
     std::vector<std::u16string> directories;
     DirEntry entry;
@@ -109,16 +105,20 @@ Rc SnapshotQuery::look(const std::u16string& directory, bool below) {
             continue;
         }
         if ((entry.attrib.type & objectType::kind) > 2) continue;  // devices, pipes and sockets
-        if (below && entry.isDirectory() &&
+        using Part = Selection::Part;
+        const Part part = !isOne_                    ? selection_.partOf(directory, entry.name)
+                          : entry.name.view() == ll_ ? Part::itself
+                                                     : Part::none;
+        if (!isOne_ && part != Part::none && entry.isDirectory() &&
             !(entry.attrib.dep.dwFileAttributes & FILE_ATTRIBUTE_REPARSE_POINT) &&
             !holdsBackupsNow(directory + entry.name.str()))
             directories.push_back(directory + entry.name.str());
-        if (isMeant && matches(entry.name, ll_) && (entry.isDirectory() ? wantsDirectories_ : wantsFiles_))
+        if (part >= Part::itself && (entry.isDirectory() ? wantsDirectories_ : wantsFiles_))
             if (const Rc taken = answer(directory, entry); taken.failed()) return taken;
     }
     if (rc != rc::finished) return rc;
     for (const std::u16string& one : directories)
-        if (const Rc found = look(one, true); found.failed()) return found;
+        if (const Rc found = look(one); found.failed()) return found;
     return {};
 }
 
@@ -295,17 +295,22 @@ void LocalRestore::join(BackupKinds&, RestoreKinds& restores) {
 
 Rc LocalRestore::query(restoreObj&, const restoreSpec& spec, const BackupQuery& question, const Take& take,
                        std::size_t& unreadable) {
-    return SnapshotQuery(spec, question, take, unreadable).run();
+    return SnapshotQuery(spec, *spec.selection, {question.spec.hl.str(), question.spec.ll.str()},
+                         question.objType, take, unreadable)
+        .run();
 }
 
 // A folder that goes back as a whole, because it is a volume, needs no list.
 Rc LocalRestore::buildList(restoreObj& restObj, restoreSpec& spec) {
     if (const auto* const group = spec.extras.find<GroupRestore>(); group && !group->places.empty())
-        return rpBuildPlaceList(restObj, spec, [&](const BackupQuery& question, const Take& take) {
-            std::size_t unreadable = 0;
-            const Rc rc = query(restObj, spec, question, take, unreadable);
-            return rc.ok() && unreadable > 0 ? rc::readFailed : rc;
-        });
+        return rpBuildPlaceList(
+            restObj, spec,
+            [&](const Selection& place, const Selection::Question& question, const Take& take) {
+                std::size_t unreadable = 0;
+                const Rc rc =
+                    SnapshotQuery(spec, place, question, ObjType::filesAndDirs, take, unreadable).run();
+                return rc.ok() && unreadable > 0 ? rc::readFailed : rc;
+            });
     const std::shared_ptr<VolumeRevert>& revert = spec.extras.find<LocalSource>()->revert;
     const bool isWhole = spec.subdir && !spec.filesOnly && !spec.dirsOnly && !spec.destFileSpec &&
                          spec.srcFileSpec.ll == u"\\*";

@@ -16,6 +16,7 @@ public:
     void join(BackupKinds& backups, RestoreKinds& restores);
 
     Names names() const override { return Names::asTheyAre; }
+    bool knowsPatterns() const override { return false; }
     // Answers as a server would that had backed up the snapshot.
     Rc query(restoreObj& restObj, const restoreSpec& spec, const BackupQuery& question, const Take& take,
              std::size_t& unreadable) override;

@@ -142,6 +142,12 @@ bool StrWildMatch(std::u16string_view name, std::u16string_view pattern, char16_
     const auto same = [&](char16_t wanted, char16_t unit) {
         return wanted == matchOne || wanted == unit || (ignoreCase && fold(wanted) == fold(unit));
     };
+    // One letter may be two units.
+    const auto sizeOfLetter = [&](std::size_t place) -> std::size_t {
+        const bool isPair = place + 1 < name.size() && (name[place] & 0xFC00) == 0xD800 &&
+                            (name[place + 1] & 0xFC00) == 0xDC00;
+        return isPair ? 2 : 1;
+    };
     // When a character fails, only the last match-many can make it good: it takes one more.
     std::size_t at = 0, in = 0, many = npos, taken = 0;
     while (at < name.size()) {
@@ -149,7 +155,7 @@ bool StrWildMatch(std::u16string_view name, std::u16string_view pattern, char16_
             many = ++in;
             taken = at;
         } else if (in < pattern.size() && same(pattern[in], name[at])) {
-            ++in, ++at;
+            at += pattern[in++] == matchOne ? sizeOfLetter(at) : 1;
         } else if (many != npos) {
             in = many;
             at = ++taken;

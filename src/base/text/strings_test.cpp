@@ -58,6 +58,7 @@ TEST(Strings, patterns) {
         {u"abc", u"abc*", true},   {u"abc", u"ab", false},  {u"abc", u"a?", false}, {u"abc", u"*d", false},
         {u"", u"", true},          {u"", u"**", true},      {u"", u"?", false},     {u"a", u"", false},
         {u"aXbXc", u"a*X?", true}, {u"abab", u"*ab", true}, {u"a", u"A", false},
+        {u"\U0001F600", u"?", true},
     };
     for (const auto& c : cases)
         EXPECT_EQ(StrWildMatch(c.name, c.pattern), c.match)

@@ -3,6 +3,7 @@
 #include <charconv>
 
 #include "base/codes.h"
+#include "base/text/name_tests.h"
 #include "filespace/known_names.h"
 #include "platform/files/files.h"
 #include "platform/text/text.h"
@@ -33,15 +34,37 @@ Stored kindOf(SessionObject& session, const fileSpec_t& spec, const std::u16stri
     return isFolder ? Stored::folder : Stored::file;
 }
 
-// The object itself or, of a folder, what is in it and what is below.
-std::vector<fileSpec_t> patternsFor(const fileSpec_t& spec, Stored as) {
-    if (as != Stored::folder) return {spec};
+// Of a folder what is in it and what is below.
+void addFolder(std::vector<fileSpec_t>& meant, fileSpec_t in) {
+    fileSpec_t below = in;
+    below.hl = in.hl.str() + u"\\*";
+    meant.push_back(std::move(in));
+    meant.push_back(std::move(below));
+}
+
+// For the server "*" in a path runs over any number of folders: each that is there has a right of its own.
+Rc findMeant(SessionObject& session, const fileSpec_t& spec, const std::u16string& path,
+             std::vector<fileSpec_t>& meant) {
+    if (clmHasWildcards(spec.hl) || clmHasWildcards(spec.ll)) {
+        NamedObjects found;
+        for (const Repository repository : {Repository::backup, Repository::archive})
+            if (const Rc rc = findNamed(session, spec, {.repository = repository}, found); rc.failed())
+                return rc;
+        for (const fileSpec_t& folder : found.folders) addFolder(meant, folder);
+        meant.insert(meant.end(), found.files.begin(), found.files.end());
+        return meant.empty() ? rc::notFound : rc::success;
+    }
+    const Stored as = kindOf(session, spec, path);
+    if (as == Stored::nothing) return rc::notFound;
+    if (as == Stored::file) {
+        meant.push_back(spec);
+        return {};
+    }
     fileSpec_t in = spec;
     in.hl = spec.hl.str() + spec.ll.str();
     in.ll = u"\\*";
-    fileSpec_t below = in;
-    below.hl = in.hl.str() + u"\\*";
-    return {in, below};
+    addFolder(meant, std::move(in));
+    return {};
 }
 
 // The rights that a node has already.
@@ -108,18 +131,19 @@ Rc grantAccess(Client& client, Console& console, const CommandLine& line) {
     FirstFailure failure;
     std::vector<fileSpec_t> granted;
     for (const std::string& typed : line.operands) {
-        const std::u16string path = changedPath(typed);
+        std::u16string path = exactNameFirst(*session, console, server, changedPath(typed), {});
+        while (path.size() > 3 && path.ends_with(u'\\')) path.pop_back();
         fileSpec_t spec;
         Rc rc = parseRestOperand(path, server, spec);
-        const Stored as = rc.ok() ? kindOf(*session, spec, path) : Stored::nothing;
-        if (rc.ok() && as == Stored::nothing) rc = rc::notFound;
+        std::vector<fileSpec_t> meant;
+        if (rc.ok()) rc = findMeant(*session, spec, path, meant);
         if (rc.ok() && spec.fsID == 0) {
             console.fail("Nothing is backed up there yet: 'zarc incremental " + typed + "' begins.");
             failure.note(rc::notFound);
             continue;
         }
         for (const Repository repository : {Repository::backup, Repository::archive})
-            for (const fileSpec_t& objects : patternsFor(spec, as)) {
+            for (const fileSpec_t& objects : meant) {
                 if (rc.ok()) rc = allow(*session, {0, repository, node, u"*", objects});
                 if (rc.ok()) granted.push_back(objects);
             }

@@ -45,7 +45,8 @@ public:
         BackupAnswers answers(session_);
         BackupObject object;
         Rc rc;
-        while ((rc = cuGetArchQryResp(answers, object)).ok()) show(spec, object);
+        while ((rc = cuGetArchQryResp(answers, object)).ok())
+            if (isMeant(object)) show(spec, object);
         return rc == rc::finished || rc == Rc(abortReason::noMatch) ? Rc() : rc;
     }
     std::size_t shown() const { return shown_; }

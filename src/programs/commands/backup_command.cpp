@@ -29,6 +29,7 @@
 #include "platform/errors.h"
 #include "platform/files/files.h"
 #include "platform/files/home.h"
+#include "platform/files/links.h"
 #include "platform/machine.h"
 #include "platform/names/fences.h"
 #include "platform/names/path_map.h"
@@ -172,13 +173,19 @@ bool wasFolder(SessionObject& session, const std::u16string& operand) {
            storedAs(session, spec, {}) == Stored::folder;
 }
 
-// Who names a link to a folder may take the folder for safe. One that was a folder in the backups still is, for
-// whoever has moved it to another disk. True: the link is followed.
+// Who names a link to a folder may take the folder for safe. One that was a folder in the backups still is,
+// for whoever has moved it to another disk. True: the link is followed.
 bool isFolderStill(Console& console, SessionObject& session, const std::u16string& operand, RunKind kind) {
     const DWORD attributes = GetFileAttributesW(operand.c_str());
-    if (attributes == INVALID_FILE_ATTRIBUTES || !(attributes & FILE_ATTRIBUTE_REPARSE_POINT) ||
-        !leadsToDirectory(operand, attributes))
+    if (attributes == INVALID_FILE_ATTRIBUTES || !(attributes & FILE_ATTRIBUTE_REPARSE_POINT)) return false;
+    if (!leadsToDirectory(operand, attributes)) {
+        const std::u16string file = followLinks(operand);
+        if (kind == RunKind::archive && wantedDetail() != Detail::quiet && file != operand &&
+            psFileExists(file))
+            console.say(typedPathOf(operand) + " is a link, and archived as such. The file is " +
+                        typedPathOf(file) + '.');
         return false;
+    }
     const std::string path = typedPathOf(operand);
     if (kind != RunKind::archive && wasFolder(session, operand) &&
         placeToChange(path, LastName::followed).directory.open())

@@ -48,7 +48,7 @@ public:
         Rc rc;
         while ((rc = cuGetBackQryResp(answers, object)).ok()) {
             const dsDate date = clock_.toOurs(object.record.insDate);
-            if (!isFromThen(date)) continue;
+            if (!isFromThen(date) || !isMeant(object)) continue;
             if (rc = take(spec.fs.str(), object, date); rc.failed()) return rc;
         }
         return rc == rc::finished || rc == Rc(abortReason::noMatch) ? Rc() : rc;

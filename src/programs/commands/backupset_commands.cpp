@@ -106,28 +106,6 @@ bool readSize(const std::string& typed, std::uint64_t& size) {
     return true;
 }
 
-// What a pattern fits: folders come with all that is in them, and the pattern itself means the files.
-Rc findFitting(SessionObject& session, const fileSpec_t& pattern, std::vector<fileSpec_t>& folders,
-               bool& hasFiles) {
-    const SessionLock lock(session);
-    if (const Rc rc = cuBackQryEnh(session, {.spec = pattern, .objState = ObjState::active}); rc.failed())
-        return rc;
-    BackupAnswers answers(session);
-    BackupObject object;
-    Rc rc;
-    while ((rc = cuGetBackQryResp(answers, object)).ok()) {
-        if (!objectType::isDirectory(object.attrib.type)) {
-            hasFiles = true;
-            continue;
-        }
-        fileSpec_t folder = pattern;
-        folder.hl = (object.hl == u"\\" ? u"" : object.hl) + object.ll;
-        folder.ll = u"\\*";
-        folders.push_back(std::move(folder));
-    }
-    return rc == rc::finished || rc == Rc(abortReason::noMatch) ? rc::success : rc;
-}
-
 bool isImage(SessionObject& session, const fileSpec_t& spec) {
     const SessionLock lock(session);
     if (spec.fsID == 0 || cuBackQryEnh(session, {.spec = spec, .objType = ObjType::image}).failed())
@@ -164,17 +142,13 @@ Rc findWanted(SessionObject& session, Console& console, std::span<const std::str
         if (const Rc rc = parseRestOperand(path, server, spec); rc.failed()) return rc;
         const bool isAll = spec.fsID != 0 && path.ends_with(u'\\');
         Stored stored = isAll ? Stored::folder : storedAs(session, spec);
-        if (!isAll && spec.fsID != 0 && clmHasWildcards(spec.ll)) {
-            std::vector<fileSpec_t> folders;
-            bool hasFiles = false;
-            if (const Rc rc = findFitting(session, spec, folders, hasFiles); rc.failed()) return rc;
-            if (!hasFiles && folders.empty()) stored = Stored::nothing;
-            if (stored != Stored::nothing && spec.ll == u"\\*") {
-                add(spec, true);
-                continue;
-            }
-            for (const fileSpec_t& folder : folders) add(folder, true);
-            if (!hasFiles && !folders.empty()) continue;
+        if (!isAll && spec.fsID != 0 && (clmHasWildcards(spec.hl) || clmHasWildcards(spec.ll))) {
+            NamedObjects found;
+            if (const Rc rc = findNamed(session, spec, {}, found); rc.failed()) return rc;
+            for (const fileSpec_t& folder : found.folders) add(folder, true);
+            for (const fileSpec_t& files : found.files) add(files, false);
+            if (!found.folders.empty() || !found.files.empty()) continue;
+            stored = Stored::nothing;
         }
         if (stored == Stored::nothing && isImage(session, spec)) {
             spec.fs = table.ctFindCorrItem(spec.fsID)->fsName;

@@ -421,6 +421,8 @@ constexpr Command table[] = {
     {"delete backup", "PATH...",
      "DELTYPE NOPROMPT FILELIST FILESONLY DIRSONLY PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME",
      "Removes backups from the server: all versions of the files that are named.\n"
+     "  -subdir=yes            a pattern means folders, too, here and in all below\n"
+     "  -todate=2025-12-31     older versions from until then; what is here today stays\n"
      "  -deltype=inactive      only older versions and deleted files\n"
      "  -deltype=active        only the newest version\n"
      "  -wildcardsareliteral   * and ? are letters of a name, and lines of a list are taken as they are\n"

@@ -114,23 +114,25 @@ std::string idleForVersions(const CommandLine& line) {
 }
 
 // What a typed name means in a version: an object, all that is in a folder, or a pattern.
-Rc findInVersion(const VersionFiles& files, const std::string& typed, restoreSpec& request) {
+Rc findInVersion(const VersionFiles& files, const std::string& typed, const CommandOptions& options,
+                 restoreSpec& request) {
     std::u16string path = withoutSlash(changedPath(typed));
     const std::u16string volume = files.volumeOf(path);
     if (volume.empty()) return rc::notFound;
-    // A name that was quoted in the shell comes before others that would fit it.
-    if (const std::u16string exact = withoutPatterns(path); storedIn(files, exact) != Stored::nothing)
-        path = exact;
+    path = withNamesThatAreThere(std::move(path), [&](const std::u16string& name) {
+        return psFileExists(name) || storedIn(files, name) != Stored::nothing;
+    });
     if (!clmHasWildcards(path)) {
         const DWORD attributes = GetFileAttributesW((volume + path.substr(2)).c_str());
         if (attributes == INVALID_FILE_ATTRIBUTES) return rc::notFound;
         const bool isFolder =
             attributes & FILE_ATTRIBUTE_DIRECTORY && !(attributes & FILE_ATTRIBUTE_REPARSE_POINT);
         if (isFolder) path += u'\\';
-        request.subdir = isFolder;  // a name is this file alone
     }
     request.extras.get<LocalSource>().volume = volume;
-    return parseBackOperand(path, request.srcFileSpec, OperandParsing::lite);
+    const Rc rc = parseBackOperand(path, request.srcFileSpec, OperandParsing::lite);
+    chooseNames(request, path, options, Selection::Contents::all, Selection::Contents::all);
+    return rc;
 }
 
 // Whole volumes change places with their snapshot, and what came since is lost.
@@ -347,11 +349,9 @@ Rc bringFromVersion(Client& client, Console& console, const CommandLine& line, c
         auto request = std::make_shared<restoreSpec>();
         request->initSpec(*session, {}, {}, RestoreFunc::restore);
         chooseObjects(line.options, *request);
-        Rc rc = findInVersion(files, typed, *request);
+        Rc rc = findInVersion(files, typed, line.options, *request);
         if (rc.ok() && !destination.empty())
             rc = parseDestOperand(destination, &request->srcFileSpec, request->destFileSpec.emplace());
-        if (clmHasWildcards(fmGetFullName(request->srcFileSpec)))
-            takeWholeFolders(*request, false, line.options.has(u"PRESERVEPATH"));
         failure.note(rc);
         if (rc == rc::notFound) {
             console.failMissing(formatNarrow("%s is not in version %d, which is of %s. Nothing was restored.",

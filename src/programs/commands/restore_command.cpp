@@ -5,12 +5,15 @@
 #include <future>
 #include <memory>
 #include <ranges>
+#include <set>
 #include <utility>
 
 #include "archive/listed_kinds.h"
 #include "base/codes.h"
 #include "base/files/files.h"
 #include "base/text/dates.h"
+#include "base/text/display_numbers.h"
+#include "base/text/format.h"
 #include "base/text/name_tests.h"
 #include "base/text/strings.h"
 #include "base/threads/shutdown.h"
@@ -37,8 +40,12 @@
 #include "programs/stored_days.h"
 #include "programs/stored_objects.h"
 #include "programs/stored_run.h"
-#include "restore/list_building.h"
+#include "restore/codes.h"
+#include "restore/destination_names.h"
+#include "restore/object_choice.h"
+#include "restore/request_steps.h"
 #include "restore/restore_controller.h"
+#include "restore/restore_list.h"
 #include "restore/stream_answer.h"
 #include "restore/streamed_restore.h"
 #include "session/conversation/server_clock.h"
@@ -55,6 +62,8 @@
 #include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"
 #include "verbs/high_level_queries.h"
+#include "verbs/object_sets.h"
+#include "verbs/tables_of_contents.h"
 
 namespace zar {
 namespace {
@@ -148,17 +157,22 @@ bool namesFolder(std::string_view typed) {
     return last.empty() || last == "." || last == "..";
 }
 
-void takeWholeFolders(restoreSpec& request, bool isCut, bool hasPreservePath) {
-    const bool isAll = request.srcFileSpec.ll == u"\\*" && !clmHasWildcards(request.srcFileSpec.hl);
-    if (isCut) {
-        const bool brings = request.func == RestoreFunc::restore || request.func == RestoreFunc::retrieve;
-        request.filesOnly |= !request.dirsOnly && !brings;  // a folder's own entry says who may enter it
-    } else if (!isAll) {
-        request.extras.get<WholeFolders>();
-    } else if (!request.subdir) {
-        request.subdir = true;
-        if (request.destFileSpec && !hasPreservePath) request.preservePath = PreservePath::noBase;
-    }
+void chooseNames(restoreSpec& request, std::u16string_view path, const CommandOptions& options,
+                 Selection::Contents contents, Selection::Contents ofPattern) {
+    const fileSpec_t& source = request.srcFileSpec;
+    const bool isFolder = path.ends_with(u'\\');
+    const bool isPattern = !isFolder && (clmHasWildcards(source.hl) || clmHasWildcards(source.ll));
+    Selection::Words words{
+        .named = source,
+        .contents = isFolder    ? contents
+                    : isPattern ? ofPattern
+                                : Selection::Contents::none,
+        .inSubfolders = isPattern && optGetCurrentOptions()->subdir,  // a name is this alone
+        .preserve = preservePathOf(options.value(u"PRESERVEPATH"))};
+    if (isFolder) words.named.ll = {};
+    if (isPattern && source.ll == u"\\*" && !words.preserve) request.preservePath = PreservePath::noBase;
+    request.subdir = words.contents != Selection::Contents::none;
+    request.selection = std::make_shared<const Selection>(words);
 }
 
 bool isFolderHere(const std::string& typed) {
@@ -252,9 +266,10 @@ public:
         if (command_.set || byDescription_)
             if (const Rc rc = findEverything(); rc.failed()) return rc;
         if (const Rc rc = checkDestination(); rc.failed()) return rc;
-        if (command_.set) takeFoldersOfSet();
         FirstFailure failure;
         if (const Rc rc = makeRequests(failure); rc.failed()) return rc;
+        if (command_.set)
+            if (const Rc rc = lookThroughSet(); rc.failed()) return rc;
         return work(failure);
     }
 
@@ -276,12 +291,17 @@ private:
         return sources_.size() > (list_ || command_.set || byDescription_ ? 0U : 1U);
     }
 
-    // What ends in a slash. Files of another machine have no old place here.
+    // What ends in a slash. Files of another machine have no old place here. Alone behind a set or a
+    // description "d/" may also be what is to come back: findEverything tells.
     void takeDestination() {
-        const bool takes = command_.bringsObjects && hasOtherSource() &&
+        const bool mayBeSource =
+            node_.empty() && !list_ && sources_.size() == 1 && sources_.back().ends_with('/');
+        const bool takes = command_.bringsObjects && hasOtherSource() && !mayBeSource &&
                            (node_.empty() ? namesFolder(sources_.back()) : isFolderHere(sources_.back()));
         if (takes) {
-            destination_ = withoutEnd(changedPath(sources_.back())) + u'\\';
+            std::string folder = sources_.back();
+            if (folder.ends_with("/.")) folder.pop_back();
+            destination_ = withoutEnd(changedPath(folder)) + u'\\';
             sources_.pop_back();
         }
         if (command_.isSingle && sources_.size() > 1) {
@@ -359,8 +379,9 @@ private:
                 destination_ = withoutEnd(changedPath(sources_.front() + '/')) + u'\\';
                 paths_.clear();
             } else {
-                console_.remark("Only " + sources_.front() + " itself comes back. As " + sources_.front() +
-                                "/ it takes all.");
+                const std::string folder =
+                    sources_.front().substr(0, sources_.front().find_last_not_of('/') + 1);
+                console_.remark("Only " + folder + " itself comes back. As " + folder + "/. it takes all.");
             }
         }
         if (!paths_.empty()) return {};
@@ -381,24 +402,6 @@ private:
         console_.failMissing("There is no archive \"" + options_.value(u"DESCRIPTION") +
                              "\"; 'zarc query archive' lists them.");
         return Rc(abortReason::noMatch);
-    }
-
-    // A set is read as it stands, and tells nobody which folders a pattern fits: each is asked for by its
-    // name.
-    void takeFoldersOfSet() {
-        std::vector<std::u16string> paths;
-        for (const std::u16string& path : paths_) {
-            fileSpec_t spec;
-            const bool fitsSome = !path.ends_with(u'\\') && parseRestOperand(path, *server_, spec).ok() &&
-                                  clmHasWildcards(spec.ll) && spec.ll != u"\\*";
-            bool hasFiles = !fitsSome;
-            const std::size_t before = paths.size();
-            if (fitsSome)
-                for (const std::u16string& name : foldersOfSetThatFit(*session_, spec, *table_, hasFiles))
-                    paths.push_back(path.substr(0, path.rfind(u'\\')) + name + u'\\');
-            if (hasFiles || paths.size() == before) paths.push_back(path);
-        }
-        paths_ = std::move(paths);
     }
 
     // A folder that can take nothing is told of once, and not for each file. It may hold some that can be
@@ -467,37 +470,95 @@ private:
                               ": name it as 'zarc query image' does.");
                 return rc::invalidParameter;
             }
-            const bool isCut = !takesEverything_ && leavesOutSubfolders();
-            const bool isWholeFolder = source.path.ends_with(u'\\') && (command_.bringsObjects || !isCut);
-            // A restore makes a folder for what is in it; other commands mean the folder as well.
-            std::shared_ptr<restoreSpec> folder;
-            if (!command_.bringsObjects && source.stored == Stored::folder && isWholeFolder) {
-                folder = requests_.emplace_back(newRequest(source.itself, target));
-                folder->isFolderItself = true;
-            }
-            requests_.push_back(newRequest(source.spec, target));
+            requests_.push_back(newRequest(source.spec, target, source.path));
             if (target) leaveOtherDisksOut(*requests_.back(), destination_, console_);
-            const bool isOfFiles =
-                command_.func != RestoreFunc::image && command_.func != RestoreFunc::deleteImage;
-            if (clmHasWildcards(source.spec.ll) && !source.path.ends_with(u'\\') && isOfFiles)
-                takeWholeFolders(*requests_.back(), isCut, options_.has(u"PRESERVEPATH"));
-            requests_.back()->subdir |= isWholeFolder;
-            // Its files go where they would go with all others.
-            requests_.back()->leavesOutFolders = source.path.ends_with(u'\\') && isCut;
-            requests_.back()->folderItself = std::move(folder);
         }
         return {};
     }
 
-    std::shared_ptr<restoreSpec> newRequest(const fileSpec_t& spec, const std::optional<fileSpec_t>& target) {
+    // A set is read as it stands, and not listed before: its contents tell what would fall onto something
+    // else, and which folders a pattern leads through.
+    Rc lookThroughSet() {
+        const auto mayMeet = [](const auto& request) { return request->selection->placesMayMeet(); };
+        const auto hasPatterns = [](const auto& request) { return request->selection->hasPatterns(); };
+        if (requests_.empty()) return {};
+        for (const auto& request : requests_)
+            if (request->destFileSpec) settleDestination(*request);
+        const bool isPossible = !destination_.empty() && (requests_.size() > 1 || mayMeet(requests_.front()));
+        if (!isPossible && std::ranges::none_of(requests_, hasPatterns) &&
+            !placesIgnoreCase(*requests_.front()))
+            return {};
+
+        const SessionLock lock(*session_);
+        SetVolumes volumes = *command_.set;
+        if (const Rc rc = cuObjectSetContentsQuery(*session_, {.spec = fileSpec_t()}); rc.failed()) return rc;
+        AnswerLoop answers(*session_, answeringVolumes(*session_, volumes));
+        for (const auto& request : requests_) request->extras.get<KnownPlaces>().onTheWay.emplace();
+        std::set<const restoreSpec*> fitting;
+        RestoreList list;
+        TocEntry found;
+        Rc rc;
+        while ((rc = cuGetObjectSetTocResp(answers, *session_, found)).ok())
+            for (const auto& request : requests_) {
+                const ServerCorrEntryPtr fileSpace = table_->ctFindCorrItem(request->srcFileSpec.fsID);
+                if (!fileSpace || fileSpace->fsName != found.fsName ||
+                    !request->selection->means(found.object.hl, found.object.ll))
+                    continue;
+                fitting.insert(request.get());
+                auto& onTheWay = *request->extras.get<KnownPlaces>().onTheWay;
+                for (std::u16string folder = found.object.hl; !folder.empty();
+                     folder.resize(folder.rfind(u'\\')))
+                    if (!onTheWay.insert(folder).second) break;
+                RestoredName place;
+                if (rpBuildOneFile(*request, found.object.hl, found.object.ll, place).failed()) continue;
+                restListEntry entry;
+                entry.spec = request.get();
+                entry.setVersion(found.object);
+                entry.fsID = request->srcFileSpec.fsID;
+                entry.fs = request->srcFileSpec.fs;
+                entry.hl = found.object.hl;
+                entry.ll = found.object.ll;
+                entry.destHl = place.hl;
+                entry.destLl = place.ll;
+                if (const Rc added = list.rpAdd(entry); added.failed()) return added;
+            }
+        if (rc != rc::finished) return rc;
+        const auto isMissing = [&](const auto& request) { return !fitting.contains(request.get()); };
+        if (std::erase_if(requests_, isMissing) > 0) tellNotInSet();
+        if (requests_.empty()) return Rc(abortReason::noMatch);
+        list.order({});
+        for (std::size_t i = 0; i < list.count(); ++i) {
+            if (list.isIgnored(i) || !list.isPlaceTaken(i)) continue;
+            const restListEntry entry = list.entry(i);
+            entry.spec->extras.get<KnownPlaces>().taken.insert(std::u16string(entry.hl).append(entry.ll));
+            console_.fail(rc::placeTaken, std::u16string(entry.fs).append(entry.hl).append(entry.ll));
+        }
+        return {};
+    }
+
+    // Deletions take folders by a pattern only for who says so.
+    bool takesFoldersByPattern() const {
+        const bool isDeletion = command_.func == RestoreFunc::deleteBackup ||
+                                command_.func == RestoreFunc::deleteArchive ||
+                                command_.func == RestoreFunc::expire;
+        return !isDeletion || optGetCurrentOptions()->subdir;
+    }
+
+    std::shared_ptr<restoreSpec> newRequest(const fileSpec_t& spec, const std::optional<fileSpec_t>& target,
+                                            std::u16string_view path) {
         auto request = std::make_shared<restoreSpec>();
         request->initSpec(*session_, spec, target, command_.func);
         if (!node_.empty()) request->nodeName = node_;
         request->corrTable = table_;
         request->extras.get<WantedArchives>().description = toUtf16(options_.value(u"DESCRIPTION"));
         chooseObjects(options_, *request);
-        // "-subdir=yes" looks for a pattern in all subfolders; a name is this object alone.
-        request->subdir &= clmHasWildcards(spec.ll);
+        using Contents = Selection::Contents;
+        const Contents contents =
+            !takesEverything_ && leavesOutSubfolders() ? Contents::files : Contents::all;
+        chooseNames(*request, path, options_, contents, takesFoldersByPattern() ? contents : Contents::none);
+        const bool isPattern = request->selection->hasPatterns() && !command_.bringsObjects;
+        if (isPattern && request->selection->contents() != Contents::all)
+            request->filesOnly |= !request->dirsOnly;
         if (command_.choose) command_.choose(*request);
         return request;
     }
@@ -575,8 +636,7 @@ private:
                 "'zarc query archive' tells which archives there are, and -description=NAME means all of "
                 "one.");
         else if (result == Rc(abortReason::noMatch) && command_.set)
-            console_.failMissing("Nothing of that name is in the set. 'zarc query backupset " +
-                                 forShell(command_.typedSet) + "' lists what is.");
+            tellNotInSet();
         else if (result == Rc(abortReason::noMatch) && command_.func == RestoreFunc::image)
             console_.fail("'zarc query image -inactive' tells which images there are.");
         else if (result == Rc(abortReason::noMatch) && tellFirstBackups())
@@ -609,6 +669,7 @@ private:
         if (!command_.set && result.ok()) tellOfListedFolder();
         if (result.ok() && command_.func == RestoreFunc::restore && !command_.set && !options_.pitDate)
             tellOfOpenRun();
+        if (result.ok()) tellOfDeleted(output.restored());
         if (!caller.empty() && command_.bringsObjects) tellOfOwner(folder, isNew, caller);
         if (command_.bringsObjects && !destination_.empty()) tellWhatIsLeft(console_, destination_, result);
         return result;
@@ -622,6 +683,11 @@ private:
         const std::string text =
             openRunText(*session_, source.spec.fsID, node_, typedPathOf(withoutEnd(paths_.front())));
         if (!text.empty()) console_.say(text);
+    }
+
+    void tellNotInSet() {
+        console_.failMissing("Nothing of that name is in the set. 'zarc query backupset " +
+                             forShell(command_.typedSet) + "' lists what is.");
     }
 
     bool tellOfDatabases(Came came) {
@@ -688,10 +754,7 @@ private:
 
     // Who wants a folder back that a later backup has seen empty would take nothing for all.
     Rc findEmptied() {
-        const bool isOfNow = command_.func == RestoreFunc::restore && !command_.set && !options_.pitDate &&
-                             !options_.fromDate && !options_.toDate && !options_.has(u"LATEST") &&
-                             !options_.has(u"INACTIVE") && !options_.has(u"DIRSONLY");
-        if (!isOfNow || paths_.size() != 1) return {};
+        if (!isOfNow() || paths_.size() != 1) return {};
         std::u16string folder = paths_.front();
         if (folder.ends_with(u"\\*")) folder.pop_back();
         Source source;
@@ -710,10 +773,34 @@ private:
         return rc::notFound;
     }
 
+    bool isOfNow() const {
+        constexpr std::u16string_view others[] = {u"LATEST", u"INACTIVE", u"DIRSONLY"};
+        return command_.func == RestoreFunc::restore && !command_.set && !options_.pitDate &&
+               !options_.fromDate && !options_.toDate &&
+               std::ranges::none_of(others, [&](std::u16string_view name) { return options_.has(name); });
+    }
+
+    // Who wants back what he has deleted takes the rest of its folder for all.
+    void tellOfDeleted(std::uint64_t restored) {
+        constexpr std::uint64_t mostCounted = 50'000;  // of more it takes too long
+        if (!isOfNow() || wantedDetail() == Detail::quiet || restored > mostCounted) return;
+        std::size_t deleted = 0;
+        for (const std::u16string& path : paths_) {
+            Source source;
+            if (find(*session_, *server_, withoutEnd(path), question_, source).ok() &&
+                source.stored == Stored::folder)
+                deleted += countDeleted(*session_, source.itself, question_);
+        }
+        if (deleted > 0)
+            console_.say(
+                formatNarrow("%s that had been deleted there before the last backup stayed out. -latest "
+                             "brings such files, too.",
+                             deleted == 1 ? "1 file" : toUtf8(utFormatUInt64(deleted)) + " files"));
+    }
+
     bool wasDeleted() {
         Source source;
-        return paths_.size() == 1 && command_.bringsObjects && !options_.has(u"LATEST") &&
-               !options_.has(u"DIRSONLY") && !options_.pitDate && !options_.fromDate && !options_.toDate &&
+        return paths_.size() == 1 && isOfNow() &&
                find(*session_, *server_, withoutEnd(paths_.front()), question_, source).ok() &&
                source.itself.ll.str().find_first_of(u"*?") == std::u16string::npos &&
                source.stored != Stored::nothing;
@@ -744,7 +831,7 @@ private:
         if (rc.ok() && !destination_.empty()) rc = parseDestOperand(destination_, &spec, target.emplace());
         spec.fileListEntry = true;
         if (rc.ok())
-            return controller.addRequest(newRequest(spec, target),
+            return controller.addRequest(newRequest(spec, target, path),
                                          list_->count() % listedTogether ? LastOfUnit::no : LastOfUnit::yes);
         console_.fail(rc, entry.text);
         return rc;

@@ -33,10 +33,7 @@ bool isConfirmed(Console& console, const CommandLine& line, std::string_view wha
         hasPattern |= typed.find_first_of("*?") != typed.npos;
     }
     if (hasPattern && what != ofImages && optGetCurrentOptions()->subdir)
-        names += " here and in all subfolders";
-    if (hasPattern && what != ofImages && !optGetCurrentOptions()->wildcardsAreLiteral &&
-        !leavesOutSubfolders())
-        names += ", of folders all that is in them,";
+        names += " here and in all subfolders, of folders all that is in them,";
     if (line.options.has(u"FILELIST"))
         names += (names.empty() ? "" : " and") + std::string(" what the list ") +
                  line.options.value(u"FILELIST") + " names";
@@ -69,16 +66,20 @@ std::optional<StateSelector> stateOf(const std::string& typed) {
 
 Rc deleteVersions(Client& client, Console& console, const CommandLine& line, RestoreFunc func,
                   std::string_view what) {
-    const std::optional<StateSelector> state = stateOf(line.options.value(u"DELTYPE"));
+    std::optional<StateSelector> state = stateOf(line.options.value(u"DELTYPE"));
     if (!state) {
         console.fail("-deltype is all, active or inactive.");
         return rc::invalidParameter;
     }
+    // Of what has not changed since that day the version of today is the only one.
+    const bool isByDate = line.options.toDate || line.options.pitDate;
+    if (isByDate && func == RestoreFunc::deleteBackup && !line.options.has(u"DELTYPE"))
+        state = StateSelector::inactive;
     // What people may take for safe: the one version of a file may be an old one, or that of a deleted file.
     std::string_view how = " from the server for good";
     if (*state == StateSelector::inactive)
         how = " from the server for good, also the last ones of files that are deleted here";
-    else if (line.options.toDate || line.options.pitDate)
+    else if (isByDate)
         how = " from the server for good, also the only ones of what has not changed since then";
     if (!isConfirmed(console, line, what, how)) return rc::abortedByUser;
     const auto choose = [&](restoreSpec& request) { request.stateSelector = *state; };

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/codes.h"
+#include "base/files/files.h"
 #include "base/text/words.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
@@ -44,13 +45,29 @@ void FileList::rewind() {
 }
 
 std::optional<FileList::Entry> FileList::next() {
-    std::optional<std::u16string_view> line = allIsLiteral_ ? file_.nextLineAsItIs() : file_.nextLine();
+    std::optional<std::u16string_view> line = allIsLiteral_ ? file_.nextLineAsItIs() : nextName();
     while (line && line->empty()) line = file_.nextLineAsItIs();
     if (!line) return std::nullopt;
     ++count_;
     Entry entry;
     entry.rc = read(*line, entry);
     return entry;
+}
+
+// Programs that write lists know of no comments.
+std::optional<std::u16string_view> FileList::nextName() {
+    while (auto line = file_.nextLineAsItIs()) {
+        if (line->ends_with(u'\r')) line->remove_suffix(1);
+        const std::size_t begin = line->find_first_not_of(u" \t");
+        if (begin == line->npos) continue;
+        if (line->at(begin) != u'#' && line->at(begin) != u'*') return line;
+        if (!leftOut_.empty()) continue;
+        std::u16string path = toPath_(line->substr(begin));
+        for (char16_t& unit : path)
+            if (unit == u'*' || unit == u'?') unit = static_cast<char16_t>(unit + 0xF000);
+        if (psFileExists(path)) leftOut_ = *line;
+    }
+    return std::nullopt;
 }
 
 Rc FileList::read(std::u16string_view line, Entry& entry) {

@@ -40,17 +40,21 @@ public:
     std::uint32_t count() const { return count_; }
     // Whether a line was refused as a pattern.
     bool hasPatterns() const { return hasPatterns_; }
+    // A file or folder that is here, and whose line was taken for a comment. Empty: there was none.
+    const std::u16string& leftOut() const { return leftOut_; }
     // At its end: there are lines, and none of them names anything.
     bool hasOnlyComments() const { return count_ == 0 && file_.lineNumber() > 0; }
 
 private:
     Rc read(std::u16string_view line, Entry& entry);
+    std::optional<std::u16string_view> nextName();
 
     const ToPath toPath_;
     const bool quotesAreLiteral_, allIsLiteral_;
     ConfigFile file_;
     std::uint32_t count_ = 0;
     bool hasPatterns_ = false;
+    std::u16string leftOut_;
 };
 
 }  // namespace zar
