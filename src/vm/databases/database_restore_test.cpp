@@ -86,7 +86,7 @@ protected:
         contents.vmName = u"web 1 \"; touch x &%";
         contents.date = {2026, 12, 24, 18, 30, 0};
         return restore.rpPreprocessLocalRest(session_, contents,
-                                             {info_, u"sql\\main", std::u16string(database), folder});
+                                             {info_, u"SQL\\MAIN", std::u16string(database), folder});
     }
 
     TestMachine machine_;
