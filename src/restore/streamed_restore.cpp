@@ -118,10 +118,10 @@ bool nqrServes(SessionObject& session, const restoreSpec& spec) {
     const bool chooses = spec.latest || spec.inactive || spec.pick || spec.filesOnly || spec.dirsOnly ||
                          spec.fromDate || spec.toDate || spec.pitDate || spec.versionId ||
                          spec.singleObject || spec.objectType;
-    // Only a list shows which files want one place.
-    const Selection& selection = *spec.selection;
-    const bool comesWhole =
-        selection.contents() == Selection::Contents::all && !(spec.destFileSpec && selection.placesMayMeet());
+    // Only a list shows which files want one place. Who has not chosen names yet means the whole folder.
+    const Selection* const chosen = spec.selection.get();
+    const bool comesWhole = !chosen || (chosen->contents() == Selection::Contents::all &&
+                                        !(spec.destFileSpec && chosen->placesMayMeet()));
     return spec.func == RestoreFunc::restore && wholeFolder && !chooses && comesWhole &&
            !source.fileListEntry && source.fsID != 0 &&
            sessTestFuncMap(session, ServerFunction::version4_2) &&
