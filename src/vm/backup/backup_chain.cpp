@@ -19,11 +19,13 @@ Rc tellIncomplete(vmBackupData_t& backup) {
 // Whether the last backup is whole: one look, which is told with what comes of it.
 Rc look(vmBackupData_t& backup, LastBackupCheck& check) {
     const VmVerifyIfAction action = backup.session->options()->vmVerifyIfAction;
-    const Rc told = vmPostStatusMessage(backup, VmMessageKind::information, 9922, backup.vmName,
-                                        action == VmVerifyIfAction::forceFull ? "FORCEFULL"
-                                        : action == VmVerifyIfAction::preview ? "PREVIEW"
-                                                                              : "FAILBACKUP");
-    return told.failed() ? told : check.VmVerifyStartAllDisks(backup);
+    if (action != VmVerifyIfAction::failBackup)  // somebody has chosen it
+        if (const Rc rc =
+                vmPostStatusMessage(backup, VmMessageKind::information, 9922, backup.vmName,
+                                    action == VmVerifyIfAction::forceFull ? "FORCEFULL" : "PREVIEW");
+            rc.failed())
+            return rc;
+    return check.VmVerifyStartAllDisks(backup);
 }
 
 Rc leavePeriodicBackups(vmBackupData_t& backup) {

@@ -380,7 +380,7 @@ Rc VmSendDisk(vmBackupData_t& backup, const DiskToSend& disk, std::u16string_vie
     if (Rc rc = planDisk(backup, disk, plan); rc.failed()) return rc;
     const Rc rc = DiskJob(backup, disk, folder, plan).send(sent);
     if (rc == rc::controlFileCutShort) {
-        (void)vmPostStatusMessage(backup, VmMessageKind::error, 14169, diskName(disk.number), backup.vmName);
+        (void)vmPostStatusMessage(backup, VmMessageKind::error, 14169, backup.vmName, folder);
         return rc;
     }
     if (rc != rc::diskFull) return rc;

@@ -87,6 +87,7 @@ public:
         if (rc == rc::noMountPoint) (void)tell(VmMessageKind::warning, 1004, rc, backup_.vmName);
         if (rc == rc::abortedByUser) (void)task_.cancelVSphereTask();
         if (!comesAgain) summary.tellEnd(rc, noted_);
+        if (request_.stats) *request_.stats = backup_.stats;
         if (request_.outcome)
             *request_.outcome = {rc, backup_.snapshot.ll(), sent_.capacity, sent_.bytes,
                                  infoTypeOf(backup_.operation) == VmInfoBackupType::ifFull};

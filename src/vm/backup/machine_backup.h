@@ -44,6 +44,7 @@ struct MachineToSave {
     bool takesOverName = false;                  // of another machine, whose backups the server has
     std::u16string fsName = {}, mgmtClass = {};  // empty: its own
     MachineOutcome* outcome = nullptr;
+    VmFinalStats* stats = nullptr;
 };
 
 // Without an earlier backup an incremental one becomes a full one. rc::snapshotLater: somebody else works

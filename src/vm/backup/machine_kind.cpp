@@ -81,6 +81,7 @@ void MachineBackups::join(BackupKinds& backups, RestoreKinds&) {
 
 Rc MachineBackups::send(txnConCtx& ctx, txnSpec& spec) {
     const MachineRequest* const request = spec.funcSpec->request.extras.find<MachineRequest>();
+    VmFinalStats stats;
     Rc rc = request ? utility_.vmStartUtilityThread() : rc::systemError;
     if (rc.ok()) {
         const auto text = [&](VmMessageKind, const std::u16string& words) {
@@ -101,7 +102,8 @@ Rc MachineBackups::send(txnConCtx& ctx, txnSpec& spec) {
                    .takesOverName = request->takesOverName,
                    .fsName = request->fsName,
                    .mgmtClass = request->mgmtClass,
-                   .outcome = request->outcome.get()});
+                   .outcome = request->outcome.get(),
+                   .stats = &stats});
         utility_.vmEndUtilityThread();
     }
     if (rc == rc::snapshotLater || rc == rc::noMountPoint) return rc;  // another try
@@ -109,8 +111,13 @@ Rc MachineBackups::send(txnConCtx& ctx, txnSpec& spec) {
     if (rc.failed()) {
         tlReportFailedObjects(ctx, spec, rc);
     } else {
-        (void)ctx.tasklet->ccBackStatusCallbackRoutine(BackupNews::committed,
-                                                       eventOf(item, spec.funcSpec.get()));
+        BackupEvent event = eventOf(item, spec.funcSpec.get());
+        event.bytesPreCompress = stats.processed;
+        event.bytesPostCompress = stats.transferred;
+        event.lanFree[2] = stats.lanFree;
+        if (stats.dedupUsed)
+            event.dedup = {stats.dedupExamined, stats.afterDedup, stats.afterDedup, stats.afterCompression};
+        (void)ctx.tasklet->ccBackStatusCallbackRoutine(BackupNews::committed, event);
         item.state.finish();
     }
     return {};

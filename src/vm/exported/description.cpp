@@ -39,7 +39,10 @@ std::vector<std::string> textsOf(const ManagementValue& value) {
 void addProperties(const ManagementObject& object, CIM_ManagedElement& settings) {
     for (const auto& [name, value] : object.properties)
         for (const std::string& text : textsOf(value))
-            if (!text.empty()) settings.add(toUtf8(name), text);
+            if (name.ends_with(u"Enabled"))  // numbers here, as all of them
+                settings.add(toUtf8(name), text == "0" ? "false" : "true");
+            else if (!text.empty())
+                settings.add(toUtf8(name), text);
 }
 
 // `folder`: the machine's. The disk comes back as one file in the place of that to which the machine writes:

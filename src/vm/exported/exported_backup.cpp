@@ -78,6 +78,7 @@ public:
         const BackupSummary summary(backup_);
         summary.tellBegin();
         const Rc rc = backUp();
+        if (request_.stats) *request_.stats = backup_.stats;
         summary.tellEnd(rc);
         return rc;
     }

@@ -64,8 +64,6 @@ Rc findHome(VimBinding* binding, visdkVmDeviceOptions& options, MachineOrderKind
     if (!options.alternateLocation) {
         home.pool = visdkFindVmResourcePool(binding, resource, options);
         home.folder = visdkFindVmFolder(binding, options);
-    } else if (!options.resourcePoolPath.empty() || !options.folderPath.empty()) {
-        nlPrintf(2092, options.name);
     }
     if (!home.pool.pool) home.pool = {referenceOf(binding, resource, "resourcePool")};
     if (!home.folder) home.folder = referenceOf(binding, home.datacenter, "vmFolder");

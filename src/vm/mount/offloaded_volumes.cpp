@@ -96,6 +96,8 @@ Rc OffloadedVolumes::vmVddkStartOffloadMount(vmEntry& machine, std::vector<std::
         {.m_strMountPoint = typedPathOf(machine.vmMountpointDirString), .settings = std::move(settings)});
     if (rc.failed()) return rc;
     listVolumes(run_.dataSet(), machine);
+    for (const vmFSEntry& each : machine.extras.get<MountedVolumes>().vmFSListP)
+        nlPrintf(12090, each.fsKrvFS, typedPathOf(each.fsAccess));
     noteMissing(toUtf8(machine.krvNodeName), seen);
     return {};
 }
@@ -131,6 +133,7 @@ Rc OffloadedVolumes::vmVddkEndOffloadMount() {
     if (Machine* const here = current<Machine>())
         for (const std::string& place : missing_) here->mounts().forget(run_.dataSet().MountPoint + place);
     missing_.clear();
+    nlPrintf(12091, run_.dataSet().VMName);
     const Rc rc = run_.startCleanup(run_.dataSet());
     endTurn();
     return rc;
