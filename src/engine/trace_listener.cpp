@@ -5,7 +5,7 @@
 
 #include "base/codes.h"
 #include "base/messages/messages.h"
-#include "base/trace/trace.h"
+#include "base/trace/trace_diagnostics.h"
 #include "base/trace/trace_output.h"
 #include "engine/engine.h"
 #include "engine/trace_verbs.h"
@@ -145,14 +145,16 @@ public:
     Rc run() {
         // Nobody asks a short run, and a pipe would cost it some milliseconds.
         if (psThreadDelay(1s).failed()) return {};
-        if (const Rc rc = inbound_.create(name_); rc.failed()) return rc;
+        ZAR_TRACE(TR_UTIL, "Entering listenForTraceNotification(). pipeNameIn = '%s'\n", name_);
+        if (const Rc rc = inbound_.create(name_); rc.failed()) return failed("NpInitInbound()", rc);
         // A wait for somebody ends at once when somebody comes.
         const std::stop_callback wake(threadStopToken(), [this] { knock(); });
         inbound_.whenSilent(patience, noLonger);
         for (bool goesOn = true; goesOn && !threadStopRequested();) {
             const Rc rc = inbound_.accept(1h);
             if (rc == Rc(ERROR_SEM_TIMEOUT)) continue;
-            if (rc.failed() || threadStopRequested()) return rc;
+            if (threadStopRequested()) return rc;
+            if (rc.failed()) return failed("NpAcceptInbound()", rc);
             goesOn = !inbound_.isPartnerTrusted() || serve();
             inbound_.disconnect();
         }
@@ -160,6 +162,11 @@ public:
     }
 
 private:
+    // Why nobody can switch this trace on is read in the error log.
+    static Rc failed(const char* what, Rc rc) {
+        traceErrorMsg(TR_UTIL, "%s failed, rc = %d.\n", what, rc);
+        return rc;
+    }
     void knock() {
         inbound_.abort();
         const HANDLE pipe = CreateFileW(name_.c_str(), GENERIC_WRITE, 0, nullptr, OPEN_EXISTING, 0, nullptr);
@@ -173,7 +180,10 @@ private:
     bool serve() {
         std::vector<std::uint8_t> room;
         const auto first = receiveTraceVerb(inbound_, room);
-        if (!first) return true;
+        if (!first) {
+            (void)failed("getVerb()", rc::unexpected);
+            return true;
+        }
         if (first->is<verb::ClientTraceShutdown>()) return false;
         const std::u16string name = tracePipeName(TracePipe::out, GetCurrentProcessId());
         PipeTransport answers;
@@ -196,7 +206,7 @@ private:
         verb::ClientTraceCmdResp answer;
         answer.result = outcome.level;
         answer.message = traceBytes(outcome.text).first(std::min(outcome.text.size(), longestField));
-        (void)sendTraceVerb(answers, answer);
+        if (const Rc rc = sendTraceVerb(answers, answer); rc.failed()) (void)failed("NpWrite()", rc);
         return true;
     }
 

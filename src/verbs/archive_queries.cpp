@@ -59,6 +59,8 @@ Rc cuGetArchDescQryResp(AnswerLoop& answers, SessionObject& session, ArchiveDesc
         return rc == rc::finished && answers.confirmRefused() ? rc::waitForVolume : rc;
     }
     description.unicode = sessIsUnicodeEnabled(session) && answer.codePage == unicodeCodePage;
+    ZAR_TRACE(TR_UNICODE, "cuGetArchDescQryResp: fsCSType = %s\n",
+              description.unicode ? "DS_FS_CS_UCS2" : "DS_FS_CS_MB");
     const TextRules rules = session.textRules().with(description.unicode ? Unicode::yes : Unicode::no);
     description.description = answer.descr.text(rules);
     description.fsName = answer.fsName.text(rules);

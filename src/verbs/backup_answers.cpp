@@ -199,6 +199,7 @@ void BackupAnswers::trace(const BackupObject& object, std::u16string_view owner)
     ZAR_TRACE(TR_VERBINFO, "                  insDate: %s, expDate: %s, restOrder: %s, mediaClass: %s\n",
               textOf(record.insDate), textOf(record.expDate), textOf(record.restoreOrder),
               cuMediaClassName(object.mediaClass));
+    if (!object.description.empty()) (void)trMsgPrintfIf(TR_VERBINFO, 20734, object.description);
     for (const GroupMember& member : record.groupMembers)
         ZAR_TRACE(TR_VERBINFO, " group Type %d ID %lu\n", member.groupType, member.objectId);
 }

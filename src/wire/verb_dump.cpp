@@ -7,6 +7,7 @@
 #include "base/text/format.h"
 #include "base/text/hex_text.h"
 #include "base/trace/trace.h"
+#include "platform/text/text.h"
 #include "wire/all_verbs.h"
 #include "wire/catalogue.h"
 
@@ -161,6 +162,11 @@ void VerbDump::print(const TextValue& text) {
     ByteView bytes = text.wire();
     if (hasUnicodeMarker(bytes)) bytes = bytes.first(bytes.size() - sizeof(unicodeMarker));
     out_.append(reinterpret_cast<const char*>(bytes.data()), bytes.size()) += "\n";
+}
+void VerbDump::printWide(ByteView bytes) {
+    std::u16string text;
+    for (ByteReader units(bytes); units.left() > 1;) text += static_cast<char16_t>(units.u16());
+    out_ += toUtf8(text) + "\n";
 }
 void VerbDump::print(ByteView bytes) {
     out_ += "\n" + pkHexFormat(bytes, HexMode::groups) + "\n";

@@ -80,6 +80,11 @@ private:
     void print(char value);
     void print(const dsDate& date);
     void print(const TextValue& text);
+    template <WildcardMode mode, std::size_t most>
+    void print(const Text<VF_WIDE, mode, most>& text) {
+        printWide(text.wire());
+    }
+    void printWide(ByteView bytes);
     void print(ByteView bytes);
     void print(const SecretBytes&) { hidden(); }
     template <FieldKind kind, WildcardMode mode>

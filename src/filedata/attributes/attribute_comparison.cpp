@@ -114,6 +114,8 @@ void traceChanges(const attrib_t& stored, const attrib_t& found, const Changes& 
     line("security", changes.security, a.dwSecDescSize, b.dwSecDescSize);
     line("security CRC", changes.security, a.securityCRC, b.securityCRC);
     line("named streams", changes.namedStreams, a.totalNamedStreamSize, b.totalNamedStreamSize);
+    line("DFS", changes.dfs, a.MSDfsSDBSize, b.MSDfsSDBSize);
+    line("short name", changes.shortName, a.cAlternateFileName[0] != 0, b.cAlternateFileName[0] != 0);
     line("share", changes.share, a.shareCRC, b.shareCRC);
     line("cluster time", changes.clusterTime, a.vorrelChangeTime, b.vorrelChangeTime);
     line("hard links", changes.hardLinks, a.hardLinksHash, b.hardLinksHash);

@@ -39,6 +39,7 @@ Rc injectedFailure(const fileSpec_t& spec) {
     if (!name.empty()) name.remove_prefix(1);
     if (StriCmp(name, pattern) != 0) return {};
     const Rc rc = testFlagNumber(TEST_FAILEDRC);
+    pkWprintf(u"fioGetAttrib(%s): Inject error <%d>\n", spec.ll, rc);
     ZAR_TRACE(TR_FILEOPS, "fioGetAttrib(%s): TESTFLAG FAILEDFILE return error <%d> for pattern <%s>\n",
               spec.ll, rc, pattern);
     return rc;

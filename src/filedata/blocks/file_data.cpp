@@ -5,6 +5,8 @@
 
 #include "base/codes.h"
 #include "base/crc32.h"
+#include "base/files/log_file.h"
+#include "base/text/format.h"
 #include "base/trace/trace.h"
 #include "base/zeros.h"
 #include "filedata/blocks/mechanism.h"
@@ -105,7 +107,11 @@ Rc FileData::put(ByteView bytes) {
     DWORD done = 0;
     if (!WriteFile(object_.file.get(), bytes.data(), static_cast<DWORD>(bytes.size()), &done, &at)) {
         const Rc rc = TransWin32RC(GetLastError(), u"FileWrite(): WriteFile");
-        return rc == rc::ioFailure ? rc::writeFailed : rc;
+        if (rc != rc::ioFailure) return rc;
+        if (traceOn(TR_FILEOPS))
+            static_cast<void>(
+                errorLogWrite(formatNarrow("File IO Error on file '%s' from WriteFile\n", object_.name)));
+        return rc::writeFailed;
     }
     position_ += done;
     if (done == 0) return rc::diskFull;

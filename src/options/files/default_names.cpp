@@ -4,6 +4,7 @@
 #include "base/environment.h"
 #include "base/files/files.h"
 #include "base/messages/languages.h"
+#include "base/messages/messages.h"
 #include "base/trace/trace.h"
 #include "options/table/option_text.h"
 #include "platform/names/path_map.h"
@@ -48,8 +49,8 @@ void optSetDefaultLogNames(clientOptions& options) {
     }
     if (!configDir.empty()) options.configDir = configDir;
     if (!logDir.empty()) options.logDir = logDir;
-    ZAR_TRACE(TR_CONFIG, "configuration directory '%s', log directory '%s'", options.configDir,
-              options.logDir);
+    ZAR_TRACE(TR_CONFIG, "%s\n%s\n%s\n", nlMsgText(21312), nlMsgText(21314, options.configDir),
+              nlMsgText(21315, options.logDir));
     optSetRepositoryPath(options);
 
     if (api) {

@@ -8,6 +8,7 @@
 #include "base/current.h"
 #include "base/environment.h"
 #include "base/files/config_lines.h"
+#include "base/messages/messages.h"
 #include "base/text/strings.h"
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
@@ -146,7 +147,9 @@ Rc openOptionsFile(OptionInput& input, std::u16string_view path, Unlocked unlock
     OptionsFileLock lock;
     const bool locked = lock.take(input.options, path);
     if (!locked && unlocked == Unlocked::leave && input.options.lockOptFile) return rc::optionsFileMissing;
-    return file.open(path).failed() ? rc::optionsFileMissing : rc::success;
+    if (file.open(path).ok()) return {};
+    ZAR_TRACE(TR_CONFIG, "%s\n", nlMsgText(21301, path));
+    return rc::optionsFileMissing;
 }
 
 Rc processLine(OptionInput& input, const FileLine& line, std::u16string_view value) {

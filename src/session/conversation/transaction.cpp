@@ -1,6 +1,9 @@
 #include "session/conversation/transaction.h"
 
 #include "base/codes.h"
+#include "base/files/log_file.h"
+#include "base/text/format.h"
+#include "base/trace/trace.h"
 #include "session/codes.h"
 #include "session/session.h"
 #include "session/session_functions.h"
@@ -89,7 +92,11 @@ Rc cuGetEndTxn(VerbParty& party, ServerVote& answer) {
 
 Rc cuConfirm(VerbParty& party) {
     Received<verb::ConfirmResp> answer;
-    if (Rc rc = ask(party, verb::Confirm(), answer); rc.failed()) return rc;
+    if (Rc rc = ask(party, verb::Confirm(), answer); rc.failed()) {
+        (void)errorLogWrite(formatNarrow("cuConfirm: Received rc: %d for Confirm verb\n", rc));
+        return rc;
+    }
+    ZAR_TRACE(TR_VERBINFO, "cuConfirm: answer %d\n", static_cast<int>(answer->resp));
     return answer->resp == ConfirmAnswer::yes ? rc::success : rc::notConfirmed;
 }
 

@@ -259,6 +259,7 @@ Rc CommObject::receiveFromStream(StreamTransport& stream, BufferLease& buffer) {
 }
 
 Rc CommObject::receiveOne(ReceivedVerb& verb) {
+    ZAR_TRACE(TR_SESSVERB, "%s\n", nlMsgText(20762));
     BufferLease buffer;
     BufferTransport* buffers = transport_->buffers();
     if (Rc rc = buffers ? buffers->take(buffer) : receiveFromStream(*transport_->stream(), buffer);

@@ -125,6 +125,9 @@ void dump(const SystemInfo& info) {
     line("wServicePackMajor", std::uint32_t{info.wServicePackMajor});
     line("wServicePackMinor", std::uint32_t{info.wServicePackMinor});
     line("osLevel", info.osLevel);
+    line("isSystemSupported", true);
+    line("isAfsSupported", false);
+    line("isDfsSupported", false);
     dumpProductType(info);
     line("szSystemDir", info.szSystemDir);
     line("szDllCacheDir", info.szDllCacheDir);

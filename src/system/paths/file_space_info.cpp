@@ -1,6 +1,7 @@
 #include "system/paths/file_space_info.h"
 
 #include <algorithm>
+#include <array>
 
 #include "base/codes.h"
 #include "base/text/bytes.h"
@@ -101,8 +102,11 @@ Rc psSetBaseSnapshotInfo(fsInfo_t& info, const BaseSnapshot& snapshot) {
 }
 
 void psTraceFsInfo(const fsInfo_t& info) {
-    ZAR_TRACE(TR_FS, "fsInfo: lastFSLetter: %d, version: %d, osType: %d, fsType: %d, cliType: %d\n",
-              info.lastFSLetter, info.version, info.osType, info.fsType, info.cliType);
+    const std::array<std::uint8_t, 7>& last = info.lastIncremental;  // or the mark of the versions
+    ZAR_TRACE(TR_FS, "fsInfo: LastIncremental: %02d%02d-%02d-%02d %02d:%02d:%02d, lastFSLetter: %d\n",
+              last[0], last[1], last[2], last[3], last[4], last[5], last[6], info.lastFSLetter);
+    ZAR_TRACE(TR_FS, "\tversion: %d, osType: %d, fsType: %d, cliType: %d, psFSInfoVersion: %d\n",
+              info.version, info.osType, info.fsType, info.cliType, info.snapshotVersion);
     if (const auto snapshot = psGetBaseSnapShotInfo(info))
         ZAR_TRACE(TR_FS, "\tBaseSnapshotName: %s, BaseSnapshotTimeStamp: %s, fsInfoBitMap: %x\n",
                   snapshot->name.empty() ? u"None" : snapshot->name, utFormatUInt64(snapshot->timeStamp),

@@ -7,7 +7,7 @@
 #include "base/files/files.h"
 #include "base/files/long_path.h"
 #include "base/text/bytes.h"
-#include "base/trace/trace.h"
+#include "base/trace/trace_diagnostics.h"
 #include "base/win32_rc.h"
 #include "platform/files/links.h"
 #include "platform/volumes/device_control.h"
@@ -79,6 +79,7 @@ Rc GetReparsePoint(std::u16string_view name, ReparsePoint& point) {
     point.isLink = point.tag == IO_REPARSE_TAG_MOUNT_POINT || point.tag == IO_REPARSE_TAG_SYMLINK;
     point.isPlaceholder = point.tag == placeholder;
     ZAR_TRACE(TR_FILEOPS, "GetReparsePoint(%s): tag %.8x, %d bytes\n", name, point.tag, point.data.size());
+    if (traceOn(TR_FILEOPS)) trHexDump(point.data, HexMode::groups);
     return {};
 }
 

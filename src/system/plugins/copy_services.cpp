@@ -162,6 +162,11 @@ Rc HdwObject::hdwOpen() {
     question.put(12328, backgroundCopyRate);
     question.put(12340, operands[144], 4);
     answer.put(0, std::uint16_t{1});
+    ZAR_TRACE(
+        TR_HCI_DETAIL,
+        "hdwOpen(): INPUT Parameters:\n   Storage Subsystem Type: %d\n   Servers: '%s', '%s', port '%s'\n"
+        "   User Name: '%s'\n   Timeout: %d, Background Copy Rate: %d\n",
+        storageType, primaryServer, secondaryServer, serverPort, userName, serverTimeout, backgroundCopyRate);
     (void)call(*plugin_, open, question, answer);
     openResults[0] = static_cast<std::uint16_t>(answer.number(2, 2));
     openResults[1] = static_cast<std::uint16_t>(answer.number(4, 2));
@@ -205,6 +210,7 @@ Rc HdwObject::hdwPerformAction() {
     if (row != actions().end())
         for (const Field& field : row->operands) question.put(field.at, operands[field.at], field.width);
     answer.put(0, std::uint16_t{1});
+    ZAR_TRACE(TR_HCI, "Invoking HDW plugin to perform action: \nHDW Action Type:  <%d>\n", action);
     const std::int16_t called = call(*plugin_, performAction, question, answer);
     returnCode = static_cast<std::uint32_t>(answer.number(8, 4));
     message = answer.text(12, 8192);
