@@ -191,6 +191,7 @@ Rc QzcLQVirtualServerSessionManager::answer(const ReceivedVerb& verb) {
             return tellObjects<verb::BackActiveQry>(verb);
         case verb::ObjRtrv::code:
         case verb::ObjRtrvEnhanced::code:
+        case verb::PITReconQry::code:
             return endQuestion(Rc(abortReason::notServed));
         case verb::ProxyNodeQry::code:
             return tellProxies(verb);
