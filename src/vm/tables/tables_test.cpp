@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <map>
 #include <random>
+#include <set>
 
 #include "base/files/files.h"
 #include "base/trace/trace_flags.h"
@@ -48,6 +49,9 @@ public:
         std::vector<MblkTrigger> triggers;
         Areas sent;
         const std::uint64_t capacity = disk_.size();
+        std::set<Megablock> touched, all;
+        std::uint64_t before = 0, after = 0, told = 0;
+        for (Megablock each(0); geometry.startOf(each) < capacity; ++each) all.insert(each);
         if (whole) {
             objects_ = {};
             sent = splitAlongMblks(inUse(), geometry, capacity);
@@ -55,6 +59,10 @@ public:
             ASSERT_EQ(tables.copyVolumeControlData(previous_), rc::success);
             ScatterCounts counts;
             const Areas changed = withinDisk(changed_, capacity);
+            for (const vmExtent& extent : changed)
+                for (std::uint64_t at = extent.start; at < extent.end(); ++at)
+                    touched.insert(geometry.megablockOf(at));
+            ASSERT_EQ(tables.covered(touched, lastCapacity_ * diskSectorSize, before), rc::success);
             triggers = VmApplyIncrForeverTriggers(changed, objects_.sorted(), {4, 50}, geometry, counts);
             refreshed += triggers.size();
             sent = VmCreateFinalExtentVector(changed, inUse(), triggers, geometry, capacity);
@@ -73,6 +81,12 @@ public:
             object.insert(object.end(), disk_.begin() + static_cast<std::ptrdiff_t>(extent.start),
                           disk_.begin() + static_cast<std::ptrdiff_t>(extent.end()));
         }
+        // What the tables tell is known from what has changed alone.
+        ASSERT_EQ(tables.covered(touched, capacity * diskSectorSize, after), rc::success);
+        onDisk_ = whole ? lengthOf(sent) * diskSectorSize : onDisk_ + after - before;
+        ASSERT_EQ(tables.covered(all, capacity * diskSectorSize, told), rc::success);
+        ASSERT_EQ(told, onDisk_);
+        lastCapacity_ = capacity;
         ASSERT_EQ(tables.flush(), rc::success);
         ASSERT_EQ(VmFilterOutObsoleteItems(tables, objects_), rc::success);
         for (const Megablock megablock : own) {
@@ -135,6 +149,7 @@ private:
     JobObjects objects_;
     std::vector<Kept> kept_;
     JobNumber previous_;
+    std::uint64_t lastCapacity_ = 0, onDisk_ = 0;  // the second in bytes
     std::uint32_t generation_ = 0, writes_ = 0;
 };
 
