@@ -166,12 +166,14 @@ constexpr CodeRange codeMessages[] = {
     {7164, 7164, 17840, 17840},
     {7320, 7320, 17320, 17320},
     {7321, 7321, 24500, 24500},
+    {7328, 7328, 24535, 24535},
     {7335, 7335, 24571, 24571},
     {7342, 7342, 24605, 24605},
     {7870, 7870, 17870, 17870},
-    {7164, 7164, 17840, 17840}, {7320, 7320, 17320, 17320}, {7328, 7328, 24535, 24535}, {7870, 7870, 17870, 17870},
 };
 // clang-format on
+static_assert(std::ranges::is_sorted(codeMessages, std::ranges::less_equal(), &CodeRange::last),
+              "each code stands once, in the order of their numbers");
 
 }  // namespace
 
