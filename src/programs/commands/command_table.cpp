@@ -429,6 +429,11 @@ constexpr Command table[] = {
      "  -noprompt              without asking\n"
      "  zarc delete backup /home/anna/secret.txt\n",
      deleteBackup},
+    {"delete filespace", "NAME", "NOPROMPT",
+     "Removes everything of a file space from the server: backups, archives and images. 'zarc query\n"
+     "filespace' lists them.\n"
+     "  -noprompt              without asking\n",
+     deleteFileSpace},
     {"delete image", "VOLUME...", "DELTYPE NOPROMPT PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME",
      "Removes images from the server: all of the volume, or those between two dates.\n"
      "  -deltype=inactive      only older ones\n"

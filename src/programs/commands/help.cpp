@@ -23,7 +23,7 @@ const Topic topics[] = {
     {"folders",
      "Files and folders",
      {"incremental", "query backup", "restore", "restart restore", "cancel restore", "check", "selective",
-      "delete backup", "expire", "query restore", "query filespace"}},
+      "delete backup", "delete filespace", "expire", "query restore", "query filespace"}},
     {"archives",
      "Archives, which keep files as they are now",
      {"archive", "query archive", "retrieve", "delete archive", "hold archive", "release archive",

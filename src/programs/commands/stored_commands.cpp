@@ -2,14 +2,20 @@
 #include "archive/listed_kinds.h"
 #include "base/codes.h"
 #include "base/text/strings.h"
+#include "filespace/server_corr_table.h"
+#include "platform/names/path_map.h"
 #include "platform/processes/console.h"
+#include "platform/text/text.h"
 #include "programs/client.h"
 #include "programs/command_line.h"
 #include "programs/console.h"
 #include "programs/stored_run.h"
+#include "session/session.h"
+#include "session/session_lock.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
 #include "verbs/archive_updates.h"
+#include "verbs/file_space_verbs.h"
 
 namespace zar {
 namespace {
@@ -106,6 +112,22 @@ Rc deleteBackup(Client& client, Console& console, const CommandLine& line) {
 
 Rc deleteImage(Client& client, Console& console, const CommandLine& line) {
     return deleteVersions(client, console, line, RestoreFunc::deleteImage, ofImages);
+}
+
+Rc deleteFileSpace(Client& client, Console& console, const CommandLine& line) {
+    std::shared_ptr<SessionObject> session;
+    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    const SessionLock lock(*session);
+    ServerCorrTable table;
+    if (const Rc rc = table.ctGetTable(*session); rc.failed()) return rc;
+    const std::string typed = line.operands.size() == 1 ? line.operands.front() : "";
+    for (const ServerCorrEntryPtr& entry : table.ctGetSortedItems()) {
+        if (typed != typedPathOf(entry->fsName) && typed != toUtf8(entry->fsName)) continue;
+        if (!isConfirmed(console, line, "all backups and archives of")) return rc::abortedByUser;
+        return cuFSDel(*session, entry->fsID, Repository::all);
+    }
+    console.fail("Which file space? 'zarc query filespace' lists them.");
+    return rc::invalidParameter;
 }
 
 Rc expire(Client& client, Console& console, const CommandLine& line) {
