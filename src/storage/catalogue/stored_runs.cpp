@@ -1,5 +1,7 @@
 #include "storage/catalogue/stored_runs.h"
 
+#include <algorithm>
+
 #include "platform/text/text.h"
 #include "storage/catalogue/sqlite.h"
 
@@ -21,13 +23,17 @@ Rc StoredRuns::end(Seconds now) {
 }
 
 Rc StoredRuns::findMoment(Seconds& date) {
+    // What seems to have taken longer has met a clock that jumped, or nobody has gone on with it.
+    constexpr Seconds longest = 30 * 24 * 60 * 60;
     Rc rc;
     const auto first = sql_.value(rc, "SELECT inserted FROM versions ORDER BY id LIMIT 1");
-    for (Seconds moment = date; rc.ok() && moment >= first.value_or(0); date = moment) {
+    for (Seconds moment = date; rc.ok() && moment >= first.value_or(0);) {
+        date = moment;
         const auto began = sql_.value(rc,
                                       "SELECT min(began) FROM runs WHERE fileSpace = ?1 AND (user = ?2 OR ?2 = "
-                                      "'*') AND began <= ?3 AND (ended IS NULL OR ended > ?3)",
-                                      fileSpace_, user_, moment);
+                                      "'*') AND began <= ?3 AND coalesce(ended, ?4) > ?3 AND "
+                                      "coalesce(ended, ?4) - began <= ?5",
+                                      fileSpace_, user_, moment, std::max(secondsNow(), moment + 1), longest);
         if (!began) break;
         moment = *began - 1;  // another one may have been on its way then
     }
