@@ -96,12 +96,18 @@ void DatabaseLogs::isThere(const fileSpec_t& place) {
         if (const auto waiting = waiting_.extract(name)) logs = std::move(waiting.mapped());
     }
     for (Waiting& log : logs) {
-        const bool isOther = psFileExists(log.name) && !fioIsWhatStandsThere(*log.file);
-        if (isOther)
-            tell(nlMsgTextLogW(24570, log.name));
-        else if (!psFileExists(log.name))
+        if (psFileExists(log.name))
+            keepLogOfHere(log.name, *log.file);
+        else
             static_cast<void>(fioClose(log.file));
     }
+}
+
+// It has what was written to the database since the backup. The index of a log can be made anew.
+void DatabaseLogs::keepLogOfHere(const std::u16string& name, fioHandle& ofBackup) {
+    if (name.ends_with(u"-shm") || fioIsWhatStandsThere(ofBackup)) return;
+    tell(nlMsgTextLogW(24570, name));
+    raiseGlobalRC(somethingLeftOut);
 }
 
 std::optional<bool> DatabaseLogs::logStays(const fileSpec_t& place) {
@@ -201,6 +207,17 @@ Rc DatabaseLogs::closeDatabase(const std::u16string& name, const FileHandle& dat
 Rc DatabaseLogs::closeLog(const RestoredFile& restored, const std::u16string& name,
                           const std::u16string& database, fioHandlePtr& file, bool& stands) {
     std::vector<Moved> moved;
+    bool hasOwnLog = false;
+    {
+        const std::lock_guard lock(mutex_);
+        hasOwnLog = same_.contains(keyOf(database)) && psFileExists(name);
+    }
+    if (hasOwnLog) {
+        keepLogOfHere(name, *file);
+        file.reset();
+        stands = true;
+        return {};
+    }
     {
         const std::lock_guard lock(mutex_);
         SqliteFile kind{};

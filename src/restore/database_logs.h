@@ -74,6 +74,7 @@ private:
                      bool& stands);
     Rc closeLog(const RestoredFile& restored, const std::u16string& name, const std::u16string& database,
                 fioHandlePtr& file, bool& stands);
+    void keepLogOfHere(const std::u16string& name, fioHandle& ofBackup);
     Rc putAside(const std::u16string& log, std::vector<Moved>& moved);
     void tell(std::u16string text);
 
