@@ -97,6 +97,14 @@ Rc GoneObjects::read() {
     return {};
 }
 
+// A folder comes behind what is in it, and stays with it: nobody looks for files in a folder that is gone.
+bool GoneObjects::isKept(const fileSpec_t& folder) const {
+    const std::u16string path = folder.hl.str().append(folder.ll);
+    const std::u16string_view kept = kept_.hl;
+    return folder.fsID == kept_.fsID && !path.empty() && kept.starts_with(path) &&
+           (kept.size() == path.size() || kept[path.size()] == u'\\');
+}
+
 Rc GoneObjects::take(std::size_t most, std::vector<TxnItem>& gone, std::vector<fileSpec_t>& back) {
     while (count_ > 0 && gone.size() < most) {
         if (at_ == going_.size())
@@ -120,10 +128,13 @@ Rc GoneObjects::take(std::size_t most, std::vector<TxnItem>& gone, std::vector<f
         item.fileSpec.ll = textOf(name, text_);
         item.attrib = std::move(record.attrib);
         item.mountWait = 2;
-        if (head.place == PlaceNow::nothing && places_.look(item.fileSpec, item.attrib) != PlaceNow::nothing)
+        if (isKept(item.fileSpec) ||
+            (head.place == PlaceNow::nothing && places_.look(item.fileSpec, item.attrib) != PlaceNow::nothing)) {
+            kept_ = item.fileSpec;
             back.push_back(std::move(item.fileSpec));
-        else
+        } else {
             gone.push_back(std::move(item));
+        }
     }
     return {};
 }

@@ -28,6 +28,7 @@ public:
 
 private:
     void append(const fileSpec_t& object, const attrib_t& attrib, PlaceNow place);
+    bool isKept(const fileSpec_t& folder) const;
     Rc write();
     Rc read();
 
@@ -41,6 +42,7 @@ private:
     std::size_t at_ = 0;               // in it
     std::u16string text_;
     PlacesNow places_;
+    fileSpec_t kept_;  // the last one that stayed
 };
 
 }  // namespace zar
