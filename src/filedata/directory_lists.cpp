@@ -106,7 +106,8 @@ bool DirReader::bind(DirEntry& entry) const {
 Rc DirReader::next(DirEntry& entry) {
     if (!scan_) {
         if (const Rc rc = fioScanBegin(request_.scan, scan_); rc.failed()) return rc;
-        if (request_.folder) *request_.folder = folderOf(*scan_);
+        const FolderPtr folder = request_.folder ? folderOf(*scan_) : nullptr;
+        if (folder) *request_.folder = Folder::areMore(12) ? folder->closed() : folder;
     }
     while (true) {
         if (const Rc rc = fioScanDirEntry(*scan_, entry); rc.failed()) return rc;

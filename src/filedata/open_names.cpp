@@ -20,29 +20,34 @@ std::u16string pathOf(const fileSpec_t& spec) {
 
 }  // namespace
 
-std::u16string fioOpenName(const fileSpec_t& spec) {
+std::u16string fioOpenName(fileSpec_t& spec) {
     std::u16string name = fmGetFullName(spec);
     if (!spec.folder) return name;
     const std::u16string whole = w32AddLongPathPrefix(name), &folder = spec.folder->path();
-    if (whole == folder) return spec.folder->nameOf();
     const std::size_t end = whole.rfind(u'\\');
     const bool isIn = end == folder.size() && whole.starts_with(folder);
-    return isIn ? spec.folder->nameOf(std::u16string_view(whole).substr(end + 1)) : name;
+    if (!isIn && whole != folder) return name;
+    const std::u16string own = isIn ? whole.substr(end + 1) : std::u16string();
+    if (FolderPtr open = Folder::opened(spec.folder)) spec.folder = std::move(open);
+    return spec.folder->nameOf(own);
 }
 
 const Folder* fioHeldFolder(const fileSpec_t& spec) {
-    return spec.folder && pathOf(spec) == spec.folder->path() ? spec.folder.get() : nullptr;
+    const bool isHeld = spec.folder && spec.folder->isOpen() && pathOf(spec) == spec.folder->path();
+    return isHeld ? spec.folder.get() : nullptr;
 }
 
 FolderPtr fioOpenFolder(fileSpec_t spec, const Folder::Identity& seen, DWORD& error) {
     error = 0;
     fmResolveVolume(spec);
-    const std::u16string path = pathOf(spec);
-    if (spec.folder && path == spec.folder->path()) return spec.folder;
+    if (!spec.folder) return nullptr;
+    const std::u16string path = pathOf(spec), &above = spec.folder->path();
     const std::size_t end = path.rfind(u'\\');
-    if (spec.folder && end == spec.folder->path().size() && path.starts_with(spec.folder->path()))
-        return spec.folder->enter(std::u16string_view(path).substr(end + 1), seen, error);
-    return nullptr;
+    const bool isIn = end == above.size() && path.starts_with(above);
+    if (!isIn && path != above) return nullptr;
+    const FolderPtr open = Folder::opened(spec.folder);
+    if (!open) error = ERROR_FILE_INVALID;
+    return open && isIn ? open->enter(std::u16string_view(path).substr(end + 1), seen, error) : open;
 }
 
 Rc fioWhyNotOpened(DWORD error) {

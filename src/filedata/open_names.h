@@ -11,8 +11,9 @@
 
 namespace zar {
 
-// The name that opens an object, of a record whose volume is resolved. Without an open folder its full name.
-std::u16string fioOpenName(const fileSpec_t& spec);
+// The name that opens an object, of a record whose volume is resolved: good as long as the record is there,
+// which keeps its folder open. Without one it is the full name.
+std::u16string fioOpenName(fileSpec_t& spec);
 
 // The folder that the record's path names, if it is held open: null for others.
 const Folder* fioHeldFolder(const fileSpec_t& spec);

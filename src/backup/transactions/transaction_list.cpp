@@ -182,7 +182,6 @@ const char* txnList::whyFull(const Addition& addition, const CopyGroup* group, s
         limit = std::min(limit, most);
     if (current_->byteTotal + size > limit && !current_->items.empty()) return "byte limit";
     if (!current_->items.empty() && current_->items.size() + 1 > groupMax_) return "group maximum";
-    if (!current_->items.empty() && Folder::areMore(50)) return "open folders";
     if (addition.onlyCounts) return nullptr;
     if (!addition.plain && of_.mgmtClass != 0 && addition.attrib.mcNum != 0 &&
         of_.mgmtClass != addition.attrib.mcNum)
@@ -222,7 +221,10 @@ Rc txnList::add(const Addition& addition, const Details& details) {
     TxnItem item;
     item.kind = addition.code;
     item.fileSpec = addition.fileSpec;
-    if (!row.hasData) item.fileSpec.folder = nullptr;
+    if (FolderPtr& folder = item.fileSpec.folder; !row.hasData)
+        folder = nullptr;
+    else if (folder && Folder::areMore(25))
+        folder = folder->closed();
     item.attrib = addition.attrib;
     item.mountWait = options_->tapePrompt ? 1 : 2;
     item.dedup = dedup;

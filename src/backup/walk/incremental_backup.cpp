@@ -387,7 +387,7 @@ Rc IncrementalWalk::compareBoth(const fileSpec_t& object, DirEntry& entry, const
     if (!state) return keepVersion(object, attrib, server, updates);
     doubts_.push_back({object, attrib, *server.attrib, server.insDate, server.objId, *state, updates});
     constexpr std::size_t together = 500;
-    return doubts_.size() < together && !Folder::areMore(50) ? Rc() : settleDoubts();
+    return doubts_.size() < together && !Folder::areMore(12) ? Rc() : settleDoubts();
 }
 
 // The last of a file's names still has the mark by which older days join them.

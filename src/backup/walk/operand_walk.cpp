@@ -372,12 +372,12 @@ Rc OperandWalk::unreadable(const fileSpec_t& directory, Rc why, bool isTop) {
     return rc;
 }
 
-Rc OperandWalk::PrivIncrFileSpace(const fileSpec_t& named, bool isTop, const Folder::Identity& seen,
-                                  const ReadingPtr& begun) {
+Rc OperandWalk::PrivIncrFileSpace(fileSpec_t directory, bool isTop, const Folder::Identity& seen,
+                                  ReadingPtr begun) {
     Listing listing;
-    if (const Rc rc = readDirectory(requestFor(named, isTop, seen), listing, begun); rc.failed())
-        return unreadable(named, rc, isTop);
-    fileSpec_t directory = named;
+    if (const Rc rc = readDirectory(requestFor(directory, isTop, seen), listing, std::move(begun));
+        rc.failed())
+        return unreadable(directory, rc, isTop);
     directory.folder = std::move(listing.folder);
 
     // Excluded files, and what is no object of a disk, are as if they were not there.
@@ -439,11 +439,12 @@ Rc OperandWalk::walkBelow(fileSpec_t directory, const DirEntryList& directories)
                 if (isEntered(**next))
                     begun.emplace_back(next->get(), beginReading(inside(**next), (*next)->seen));
 
-        const fileSpec_t below = inside(**entry);
-        if (Folder::areMore(25)) directory.folder = nullptr;  // deep down
+        fileSpec_t below = inside(**entry);
+        if (directory.folder && Folder::areMore(12))
+            directory.folder = directory.folder->closed();  // deep down
         Rc rc;
         if (below.hl.size() <= longestPath) {
-            rc = PrivIncrFileSpace(below, false, (*entry)->seen, reading);
+            rc = PrivIncrFileSpace(std::move(below), false, (*entry)->seen, std::move(reading));
         } else {
             ZAR_TRACE(TR_DIROPS, "PrivIncrFileSpace(): '%s%s' exceeds the maximum path length %d.\n",
                       below.fs, below.hl, static_cast<int>(longestPath));

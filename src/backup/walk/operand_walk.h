@@ -137,8 +137,8 @@ private:
     Rc ProcBase();
     Rc ProcRoot();
     using ReadingPtr = std::shared_ptr<DirectoryReading>;
-    Rc PrivIncrFileSpace(const fileSpec_t& directory, bool isTop, const Folder::Identity& seen = {},
-                         const ReadingPtr& begun = {});
+    Rc PrivIncrFileSpace(fileSpec_t directory, bool isTop, const Folder::Identity& seen = {},
+                         ReadingPtr begun = {});
     Rc readDirectory(DirRequest request, Listing& listing, ReadingPtr reading);
     Rc walkBelow(fileSpec_t directory, const DirEntryList& directories);
     ReadingPtr beginReading(const fileSpec_t& directory, const Folder::Identity& seen);

@@ -26,10 +26,6 @@ std::u16string fullNameOf(fileSpec_t spec) {
     fmResolveVolume(spec);
     return fmGetFullName(spec);
 }
-std::u16string openNameOf(fileSpec_t spec) {
-    fmResolveVolume(spec);
-    return fioOpenName(spec);
-}
 
 // The test flags FAILEDFILE and FAILEDRC make reading the attributes of some files fail.
 Rc injectedFailure(const fileSpec_t& spec) {
@@ -77,7 +73,9 @@ Rc lookupFailure(const fileSpec_t& spec, std::u16string_view name, DWORD error) 
 
 Rc fioGetAttrib(const fileSpec_t& spec, attrib_t& attrib) {
     attrib = {};
-    const std::u16string name = fullNameOf(spec), open = openNameOf(spec);
+    fileSpec_t held = spec;
+    fmResolveVolume(held);
+    const std::u16string name = fmGetFullName(held), open = fioOpenName(held);
     ZAR_TRACE(TR_FILEOPS, "fioGetAttrib(%s): Entry.\n", name);
     if (const Rc rc = injectedFailure(spec); rc.failed()) return rc;
 
@@ -102,7 +100,9 @@ Rc fioGetAttrib(const fileSpec_t& spec, attrib_t& attrib) {
 }
 
 DWORD fioReadEntry(const fileSpec_t& spec, DirectoryEntry& entry) {
-    return readEntry(w32AddLongPathPrefix(openNameOf(spec)), entry);
+    fileSpec_t held = spec;
+    fmResolveVolume(held);
+    return readEntry(w32AddLongPathPrefix(fioOpenName(held)), entry);
 }
 
 bool fioGetAttribByName(std::u16string_view path) {

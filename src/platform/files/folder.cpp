@@ -39,17 +39,39 @@ DWORD whyNotOpened(const LinuxPath& path, int reason) {
 
 }  // namespace
 
-Folder::Folder() {
-    ++openFolders;
+Folder::~Folder() {
+    if (isOpen()) --openFolders;
 }
 
-Folder::~Folder() {
-    --openFolders;
+void Folder::hold(int opened) {
+    directory_ = Descriptor(opened);
+    if (isOpen()) ++openFolders;
 }
 
 bool Folder::areMore(std::size_t percent) {
     static const std::size_t most = openFileLimit();
-    return openFolders > most / 100 * percent;
+    return openFolders > most * percent / 100;
+}
+
+FolderPtr Folder::closed() const {
+    const std::shared_ptr<Folder> same(new Folder);
+    same->facts_ = facts_;
+    same->path_ = path_;
+    same->spelled_ = spelled_;
+    same->volume_ = volume_;
+    same->isLeftToUser_ = isLeftToUser_;
+    if (isLeftToUser_) same->hold(fcntl(number(), F_DUPFD_CLOEXEC, 0));  // no path leads there
+    return same;
+}
+
+FolderPtr Folder::opened(const FolderPtr& folder) {
+    if (!folder || folder->isOpen()) return folder;
+    DWORD error = 0;
+    const struct statx& was = folder->facts_;
+    const Identity seen{
+        makedev(was.stx_dev_major, was.stx_dev_minor), was.stx_ino, {was.stx_uid, was.stx_gid, was.stx_mode}};
+    FolderPtr now = open(folder->path_ + u'\\', Links::follow, error);
+    return now && now->isStill(seen) ? now : nullptr;
 }
 
 FolderPtr Folder::open(std::u16string_view name, Links links, DWORD& error) {
@@ -65,7 +87,7 @@ FolderPtr Folder::open(std::u16string_view name, Links links, DWORD& error) {
         return nullptr;
     }
     const std::shared_ptr<Folder> folder(new Folder);
-    folder->directory_ = Descriptor(opened);
+    folder->hold(opened);
     folder->path_ = name.substr(0, name.find_last_not_of(u'\\') + 1);
     folder->spelled_ = liveSpelling(path);
     folder->volume_ = path.volume();
@@ -91,8 +113,8 @@ FolderPtr Folder::enter(std::u16string_view name, const Identity& seen, DWORD& e
     folder->isLeftToUser_ = areSomeLeftToUsers() && zar::isLeftToUser(number(), own.c_str());
     const Descriptor below = folder->isLeftToUser_ ? withoutMounts(number()) : Descriptor();
     const int above = folder->isLeftToUser_ ? below.number() : number();
-    folder->directory_ = Descriptor(openat(above, own.c_str(), how | O_NOFOLLOW));
-    if (!folder->directory_.open()) {
+    folder->hold(openat(above, own.c_str(), how | O_NOFOLLOW));
+    if (!folder->isOpen()) {
         const int reason = errno;
         error = whyNotOpened(LinuxPath(nameOf(name)), reason);
         return nullptr;

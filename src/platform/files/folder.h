@@ -52,9 +52,13 @@ public:
     // By this name all calls find the object in it, as long as it is open; without one, the folder itself.
     std::u16string nameOf(std::u16string_view name = {}) const;
 
-    // More of them are open than this part of all files that the program may have
-    // open. Who holds one only to spare a look lets it go then.
+    // Who needs many, or one for long, keeps them closed once more are open than this part of all files that
+    // the program may have open.
     static bool areMore(std::size_t percent);
+    FolderPtr closed() const;
+    // The same one, open: by its path where it was closed. Null when another one lies there by now.
+    static FolderPtr opened(const FolderPtr& folder);
+    bool isOpen() const { return directory_.open(); }
 
     // --- For this layer ---
 
@@ -71,7 +75,8 @@ public:
     Folder& operator=(const Folder&) = delete;
 
 private:
-    Folder();
+    Folder() = default;
+    void hold(int opened);
     DWORD look();
 
     Descriptor directory_;  // open for its names alone

@@ -49,6 +49,9 @@ TEST(Folder, staysTheSameWhateverItsNameLeadsTo) {
 
     EXPECT_FALSE(above->enter(u"hers", seen, error));
     EXPECT_EQ(error, ERROR_FILE_INVALID);
+    const FolderPtr closed = hers->closed();
+    EXPECT_FALSE(closed->isOpen() || Folder::opened(closed));
+    EXPECT_EQ(readEntry(closed->nameOf(u"f"), entry), ERROR_PATH_NOT_FOUND);
     // Made anew, with the same rights, it counts as the same.
     std::filesystem::permissions(team / "hers", std::filesystem::status(team / "x").permissions());
     EXPECT_TRUE(above->enter(u"hers", seen, error));
