@@ -125,8 +125,8 @@ Rc DeleteBackups::setUp(restoreObj& restObj, restoreSpec& spec) {
         restObj.objState = spec.stateSelector == StateSelector::active     ? ObjState::active
                            : spec.stateSelector == StateSelector::inactive ? ObjState::inactive
                                                                            : ObjState::any;
-    // The versions that stay need their folders, which say who may see them.
-    spec.filesOnly |= spec.stateSelector != StateSelector::any && !spec.dirsOnly;
+    // The older versions that stay need their folders, which say who may see them.
+    spec.filesOnly |= spec.stateSelector == StateSelector::active && !spec.dirsOnly;
     return {};
 }
 

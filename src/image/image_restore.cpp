@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
+#include "base/answer.h"
 #include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
@@ -16,6 +18,8 @@
 #include "restore/batches.h"
 #include "restore/list_building.h"
 #include "restore/stream_answer.h"
+#include "session/session_check.h"
+#include "settings/client_options.h"
 #include "system/machine/cluster.h"
 
 namespace zar {
@@ -51,6 +55,7 @@ struct FoundImages {
     const PluginTarget* target = nullptr;  // of the image that is on its way
     Rc result;
     bool written = false;  // all of the last one
+    bool goesByNetwork = false;
 };
 
 // A new file takes an image, too. Whoever names a device that is not there means no file.
@@ -152,6 +157,12 @@ Rc imgRestorePick(restoreObj& restObj, restoreSpec& spec, FoundImages& found, co
     if (rc == rc::imageThereAlready) {
         (void)tellOf(restObj, chosen, destination, RestoreNews::restored);
         return {};
+    }
+    if (rc == answer::retry && restObj.options->enableLanFree && !std::exchange(found.goesByNetwork, true)) {
+        (void)image.imgClose();
+        rc = CheckAndSwitchSession(*restObj.sessP, CheckFor::use, false);
+        if (rc.ok()) rc = image.imgOpen();
+        if (rc.ok()) return imgRestorePick(restObj, spec, found, chosen);
     }
     if (rc == rc::destinationTooSmall && image.group != 0) rc = rc::driveOfOtherSize;
     return rc.failed() ? tellOf(restObj, chosen, destination, RestoreNews::failed, rc) : rc::success;

@@ -54,7 +54,6 @@ private:
     Rc waitForVolume(restListEntry& entry);
     void tellBuried() const;
     void setDirectoryTimes();
-    Rc tellStatistics();
 
     restoreObj& restObj_;
     const restoreSpec& spec_;
@@ -80,7 +79,7 @@ Rc ListRun::run() {
     if (result.result().ok()) result.note(restoreAll());
     setDirectoryTimes();
     if (!next_.triedAny()) return rc::nothingTried;
-    if (!isCommFailure(result.result())) result.note(tellStatistics());
+    if (!isCommFailure(result.result())) result.note(rpTellStatistics(restObj_));
     if (result.result() != rc::abortedByUser && !spec_.srcFileSpec.fileListEntry)
         result.note(restObj_.report(RestoreNews::finished, result.result()));
     return result.result();
@@ -237,15 +236,6 @@ void ListRun::setDirectoryTimes() {
     for (const std::size_t place : next_.directories()) setDirectoryDate(restObj_.list.entry(place));
 }
 
-Rc ListRun::tellStatistics() {
-    if (restObj_.sessP->attr.mode != SessionMode::lanFree) return {};
-    AgentTraffic traffic;
-    if (const Rc rc = cuGetStats(*restObj_.sessP, traffic); rc.failed()) return rc;
-    restObj_.notifyInfo.lanFree = {traffic.bytesSent, traffic.bytesReceived, traffic.dataBytesSent,
-                                   traffic.dataBytesReceived};
-    return restObj_.report(RestoreNews::lanFreeStats);
-}
-
 }  // namespace
 
 Rc rpProcessRestList(restoreObj& restObj, const restoreSpec& spec) {
@@ -278,6 +268,15 @@ Rc rpHandleMountWait(restoreObj& restObj, Rc why) {
     }
     restObj.promptCode = answer::askForVolume;
     return rc::waitForVolume;
+}
+
+Rc rpTellStatistics(restoreObj& restObj) {
+    if (restObj.sessP->attr.mode != SessionMode::lanFree) return {};
+    AgentTraffic traffic;
+    if (const Rc rc = cuGetStats(*restObj.sessP, traffic); rc.failed()) return rc;
+    restObj.notifyInfo.lanFree = {traffic.bytesSent, traffic.bytesReceived, traffic.dataBytesSent,
+                                  traffic.dataBytesReceived};
+    return restObj.report(RestoreNews::lanFreeStats);
 }
 
 }  // namespace zar

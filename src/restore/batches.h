@@ -11,6 +11,9 @@ namespace zar {
 // the list is being worked through, rc::nothingTried when not one object was tried.
 Rc rpProcessRestList(restoreObj& restObj, const restoreSpec& spec);
 
+// What came past the network, if anything did.
+Rc rpTellStatistics(restoreObj& restObj);
+
 // The server needs a volume that is not mounted. 907: ask again and wait for it, 144: without
 // this object, or the reason to stop.
 Rc rpHandleMountWait(restoreObj& restObj, Rc why);

@@ -39,7 +39,8 @@ void ObjectSink::begin(const restListEntry& entry, Secret ownKey, Keep keep) {
     entry_ = &entry;
     if (RestoreKind* const kind = kindOf(*entry.spec)) place_ = kind->placeOf(entry);
     if (!place_) place_ = restObj_.bases.placeOf(entry);
-    keeps_ = keep == Keep::inMemory && !place_;
+    keeps_ = keep != Keep::no && !place_;
+    isOnlyCopy_ = keep == Keep::onlyCopy;
     transformer_.begin(entry, std::move(ownKey), keeps_ ? Expansion::later : Expansion::now);
     hasDigest_ = false;
     expected_.reset();
@@ -90,7 +91,7 @@ Rc ObjectSink::write(ByteView bytes) {
 }
 
 Rc ObjectSink::keep(ByteView bytes) {
-    if (stream_.size() + bytes.size() > KeptStream::largest) return comesAlone;
+    if (!isOnlyCopy_ && stream_.size() + bytes.size() > KeptStream::largest) return comesAlone;
     if (stream_.parts.empty()) stream_.parts.emplace_back();
     KeptStream::Part& part = stream_.parts.back();
     if (!part.isChunk) part.compressed = transformer_.isCompressed();

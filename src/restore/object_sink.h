@@ -35,8 +35,9 @@ class ObjectSink {
 public:
     explicit ObjectSink(restoreObj& restObj);
 
-    // With Keep::inMemory, for one of several, the object is not opened before it is complete.
-    enum class Keep : bool { no, inMemory };
+    // With Keep::inMemory, for one of several, the object is not opened before it is complete. One that is
+    // too large for that comes again by itself, unless it comes only once.
+    enum class Keep : std::uint8_t { no, inMemory, onlyCopy };
     void begin(const restListEntry& entry, Secret ownKey = {}, Keep keep = Keep::no);
 
     Rc data(ByteView bytes);
@@ -81,7 +82,7 @@ private:
     const restListEntry* entry_ = nullptr;
     std::unique_ptr<ObjectPlace> place_;  // null: a file, which is not opened yet
     bool open_ = false;
-    bool keeps_ = false;
+    bool keeps_ = false, isOnlyCopy_ = false;
     KeptStream stream_;  // what came before it was opened
     bool failedAtPlace_ = false, userDecided_ = false;
 

@@ -22,6 +22,7 @@ struct NextObject {
     Secret ownKey;                   // that came with it
     ReplaceAnswer replace = ReplaceAnswer::ask;
     bool mayWait = false;             // a small file may be written together with others
+    bool comesOnce = false;           // nobody can be asked for it again
     std::uint64_t most = UINT64_MAX;  // bytes that may be passed over
 };
 

@@ -52,6 +52,8 @@ Rc StreamAnswer::begin(const VerbView& verb, NextObject& next) {
         case verb::ObjectInsNorm::code:
             return objectBegins(readVerb<verb::ObjectInsNorm>(verb), next);
         case verb::ObjectSetInsNorm::code:
+        case verb::ObjectSetTOC::code:
+        case verb::ObjectSetTOCIndex::code:
             return {};
         case verb::GetVolumeInfo::code:
             return set_ ? cuAnswerVolumeQuestion(*restObj_.sessP, verb, *set_) : rc::outOfSequence;
@@ -162,7 +164,8 @@ Rc StreamAnswer::objectBegins(const std::optional<Verb>& verb, NextObject& next)
                 return end(object, {.rc = rc});
     next.entry = &object;
     next.replace = restObj_.replaceAnswer;
-    next.mayWait = !object.isBase && object.baseId == 0 && spec_.func == RestoreFunc::restore;
+    next.mayWait = !object.isBase && object.baseId == 0;
+    next.comesOnce = set_.has_value();
     return {};
 }
 

@@ -140,11 +140,15 @@ Rc nqrNoQryRestore(restoreObj& restObj, restoreSpec& spec) {
             if (const Rc rc = beginNotes(spec, request.timeStamp, begun); rc.failed()) return rc;
     }
 
+    const bool isLanFree = restObj.options->enableLanFree && restObj.sessP->attr.mode == SessionMode::lanFree;
+    if (isFirst && isLanFree && !testFlag(TEST_NQRONESRVSESS)) spec.processLAN = 1;
+
     std::uint8_t phase = spec.restart && isFirst ? restorePhase::goesOn : restorePhase::begins;
     Rc rc;
     for (int tries = 0; tries < mostTries; ++tries) {
         const std::uint64_t before = run.parts;
         rc = sendRequest(restObj, spec, phase);
+        if (rc.ok() && isFirst) rc = restObj.report(RestoreNews::waitForFiles);
         if (rc.ok()) rc = StreamAnswer(restObj, spec).receive();
         if (rc == rc::restartNotPossible &&
             restObj.notify(RestoreNews::restartNotPossible) == answer::retry) {
@@ -170,6 +174,7 @@ Rc nqrNoQryRestore(restoreObj& restObj, restoreSpec& spec) {
         phase = restorePhase::goesOn;
     }
     if (rc.ok()) rc = restoreTheRest(restObj, spec);
+    if (rc.ok()) rc = rpTellStatistics(restObj);
     if (--run.sessions == 0 && rc.failed()) run.directories.setDates(spec);
     return rc;
 }

@@ -13,6 +13,7 @@
 #include "backup/sending/send_object.h"
 #include "backup/transactions/abort_handling.h"
 #include "base/codes.h"
+#include "base/messages/messages.h"
 #include "base/trace/instrumentation.h"
 #include "base/trace/trace.h"
 #include "filedata/attributes/attribute_setting.h"
@@ -25,6 +26,7 @@
 #include "session/session.h"
 #include "session/session_functions.h"
 #include "settings/client_options.h"
+#include "status/return_code_messages.h"
 #include "verbs/backup_updates.h"
 #include "wire/codes.h"
 
@@ -370,6 +372,8 @@ Rc CommitLoop::aborted(const Round& round, std::uint16_t reason) {
     ZAR_TRACE(TR_TXN, "PrivFlush2(): the server aborted the transaction, reason %u.", reason);
     delayForTest(TEST_TXNDELAYABORT);
     if (ctx_.dedup) ctx_.dedup->aborted(reason);
+    if (reason == rc::dedupRefused || reason == rc::dedupInconsistent || reason == rc::dedupOff)
+        (void)tellText(*ctx_.tasklet, nlMsgTextW(QzcRCMap::ccMap(reason)));
     FirstFailure stop;
     for (TxnItem& item : spec_.items) {
         if (!item.state.awaitsVote()) continue;

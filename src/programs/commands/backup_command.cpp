@@ -569,6 +569,16 @@ static bool isOfWholeFolders(const CommandLine& line) {
     return !isCut && std::ranges::none_of(parts, [&](auto name) { return line.options.has(name); });
 }
 
+static Rc backUpTwice(Client& client, Console& console, const CommandLine& line,
+                      const BackupCommand& command) {
+    if (StriCmp(line.options.value(u"BACKUPDESTINATION"), "both") == 0)
+        return runBackupThatStays(client, console, line, command, BackupDest::both);
+    console.fail(
+        "-backupdestination=both keeps what is backed up on this machine, too. "
+        "'zarc backup local' keeps it here alone.");
+    return rc::invalidParameter;
+}
+
 Rc backUp(Client& client, Console& console, const CommandLine& line) {
     const RequestType type =
         line.options.has(u"INCRBYDATE") ? RequestType::incrByDate : RequestType::incremental;
@@ -599,19 +609,13 @@ Rc backUp(Client& client, Console& console, const CommandLine& line) {
             if (isStored && isOfWholeFolders(line)) noteBackup(client.store(), operandsOf(line), begun);
             return rc;
         });
-    if (StriCmp(line.options.value(u"BACKUPDESTINATION"), "both") != 0) {
-        console.fail(
-            "-backupdestination=both keeps what is backed up on this machine, too. "
-            "'zarc backup local' keeps it here alone.");
-        return rc::invalidParameter;
-    }
-    return runBackupThatStays(client, console, line, command, BackupDest::both);
+    return backUpTwice(client, console, line, command);
 }
 
 Rc backUpSelected(Client& client, Console& console, const CommandLine& line) {
-    return withSystemState(client, console, line, [&] {
-        return runBackup(client, console, line, {RequestType::selective, RunKind::selective});
-    });
+    const BackupCommand command{RequestType::selective, RunKind::selective};
+    if (line.options.has(u"BACKUPDESTINATION")) return backUpTwice(client, console, line, command);
+    return withSystemState(client, console, line, [&] { return runBackup(client, console, line, command); });
 }
 
 }  // namespace zar

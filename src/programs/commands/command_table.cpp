@@ -48,16 +48,18 @@ constexpr Command table[] = {
      "                         deletions and to files that only came from elsewhere\n"
      "  zarc incremental /home/anna\n",
      backUp},
-    {"selective", "PATH...", "FILESONLY DIRSONLY FILELIST SNAPSHOTROOT",
+    {"selective", "PATH...", "FILESONLY DIRSONLY FILELIST SNAPSHOTROOT BACKUPDESTINATION",
      "Backs up the named objects whether they changed or not.\n"
      "  -filelist=FILE         those that the file names, one a line; - is standard input\n"
      "  -wildcardsareliteral   * and ? are letters of a name, and lines of a list are taken as they are\n"
+     "  -backupdestination=both   a version stays on this machine, too: 'zarc help backup local'\n"
      "  zarc selective \"/home/anna/letters/*.txt\"\n",
      backUpSelected},
-    {"backup image", "VOLUME...", "DYNAMICIMAGE SNAPSHOTID MODE",
+    {"backup image", "[VOLUME...]", "DYNAMICIMAGE SNAPSHOTID MODE",
      "Saves a whole volume as one object: a device, the folder where it is mounted, or a file\n"
      "that holds what a device would. Only used blocks are read (ext4, xfs, btrfs). One that is\n"
-     "mounted is read from a snapshot, where LVM can take one.\n"
+     "mounted is read from a snapshot, where LVM can take one. Without a name: those that DOMAIN.IMAGE\n"
+     "names in zar.opt.\n"
      "  -dynamicimage          reads a mounted volume as it is, while it changes\n"
      "  -local=NUMBER          as a version on this machine has it, which LVM keeps\n"
      "  -mode=incremental      only the files that have changed since its last image\n"
