@@ -648,6 +648,10 @@ private:
                 if (link.empty()) link = othersLinkText(typed);
             if (!link.empty())
                 console_.say(link);
+            else if (!takesFoldersByPattern() && std::ranges::any_of(paths_, clmHasWildcards))
+                console_.say(
+                    "A pattern means files here. With -subdir=yes it means folders, too, and all below "
+                    "them.");
             else if (isFileTypedAsFolder())
                 console_.say("It is no folder there: leave out the / at its end.");
             else if (tellOfDatabases(Came::nothing)) {
