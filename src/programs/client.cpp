@@ -215,6 +215,9 @@ void tellIdleOptions(Console& console, const std::string& file) {
         std::string_view why = optWhyIdle(name.id);
         if (name.id == OptionId::useDirectory && options->useDirectory && hasNoDirectory(*options))
             why = "No directory tells this computer where its server is.";
+        if ((name.id == OptionId::tcpClientAddress || name.id == OptionId::tcpClientPort) &&
+            !options->enableLanFree)
+            why = "Only a storage agent hears of it (ENABLELANFREE).";
         const std::uint16_t setBy = options->setBy[static_cast<std::size_t>(name.id)];
         if (why.empty() || !(setBy & (optionSource::file | optionSource::application))) continue;
         const std::string line = toUtf8(name.name);
@@ -239,8 +242,8 @@ std::vector<std::string> hardwareAddresses() {
     return addresses;
 }
 
-// What a disk that was copied as a whole does not bring along: the computer's name, and its network cards. One of
-// both changes now and then; with both it is another computer. Adds what is new here to the lines.
+// What a disk that was copied as a whole does not bring along: the computer's name, and its network cards.
+// One of both changes now and then; with both it is another computer. Adds what is new here to the lines.
 bool isOtherHardware(std::string& lines) {
     std::vector<std::string> marks = hardwareAddresses();
     if (marks.empty()) return false;  // nobody can tell
