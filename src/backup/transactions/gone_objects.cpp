@@ -57,6 +57,8 @@ void GoneObjects::append(const fileSpec_t& object, const attrib_t& attrib, Place
         form = forms_.insert(form, object);
         fmSetSpecUseVolAlias(*form, false);  // its snapshot won't be there any more
     }
+    // What a snapshot lacks, no other request of the run finds in it, whatever lies here by now.
+    if (object.volAliasInUse) place = PlaceNow::itself;
     const std::u16string_view path = object.hl, name = object.ll;
     const Head head{static_cast<std::uint32_t>(form - forms_.begin()),
                     static_cast<std::uint16_t>(path.size() * sizeof(char16_t)),
