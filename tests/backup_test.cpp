@@ -1,6 +1,7 @@
 // A folder is backed up to a storage server, changed, and backed up again.
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -620,6 +621,32 @@ TEST_F(Backup, givesUpWhatIsGoneWhenAllThatIsNewIsStored) {
     stored = atServer();
     for (int i = 0; i < files; ++i) EXPECT_EQ(stored.count("/data/new/" + std::to_string(i)), 1U);
     EXPECT_EQ(stored.count("/data/old/"), 0U);
+}
+
+// The first write to a page gives a file its date, and those that follow give it none until the page is on the disk.
+TEST_F(Backup, missesNothingThatIsWrittenThroughMemory) {
+    machine().write("data/mapped", std::string(4096, '0'));
+    const int file = open(machine().linuxPath("data/mapped").c_str(), O_RDWR | O_CLOEXEC);
+    void* const page = mmap(nullptr, 4096, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
+    ASSERT_NE(page, MAP_FAILED);
+    auto* const first = static_cast<volatile char*>(page);
+    *first = '1';
+    fdatasync(file);
+    struct stat before, after;
+    fstat(file, &before);
+    for (after = before; after.st_ctim.tv_nsec == before.st_ctim.tv_nsec && *first < '9'; fstat(file, &after)) {
+        std::this_thread::sleep_for(20ms);  // a clock may be coarse
+        *first = static_cast<char>(*first + 1);
+    }
+    const bool givesDates = after.st_ctim.tv_nsec != before.st_ctim.tv_nsec;
+    EXPECT_EQ(backUp(u"C:\\data\\").failed, 0U);
+    std::this_thread::sleep_for(20ms);
+    *first = 'x';
+    if (givesDates) {  // a file system in memory gives none
+        EXPECT_EQ(backUp(u"C:\\data\\").sent, 1U) << errorLog();
+    }
+    munmap(page, 4096);
+    close(file);
 }
 
 // What can't be read may still be there.
