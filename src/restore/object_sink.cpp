@@ -34,13 +34,13 @@ ObjectSink::ObjectSink(restoreObj& restObj)
       transformer_(restObj, [this](ByteView bytes) { return write(bytes); }),
       md5_(restObj.writers) {}
 
-void ObjectSink::begin(const restListEntry& entry, Secret ownKey, Keep keep) {
+void ObjectSink::begin(const restListEntry& entry, Secret ownKey, Keep keep, Comes comes) {
     abandon();
     entry_ = &entry;
     if (RestoreKind* const kind = kindOf(*entry.spec)) place_ = kind->placeOf(entry);
     if (!place_) place_ = restObj_.bases.placeOf(entry);
-    keeps_ = keep != Keep::no && !place_;
-    isOnlyCopy_ = keep == Keep::onlyCopy;
+    keeps_ = keep == Keep::inMemory && !place_;
+    comesOnce_ = comes == Comes::once;
     transformer_.begin(entry, std::move(ownKey), keeps_ ? Expansion::later : Expansion::now);
     hasDigest_ = false;
     expected_.reset();
@@ -91,7 +91,7 @@ Rc ObjectSink::write(ByteView bytes) {
 }
 
 Rc ObjectSink::keep(ByteView bytes) {
-    if (!isOnlyCopy_ && stream_.size() + bytes.size() > KeptStream::largest) return comesAlone;
+    if (!comesOnce_ && stream_.size() + bytes.size() > KeptStream::largest) return comesAlone;
     if (stream_.parts.empty()) stream_.parts.emplace_back();
     KeptStream::Part& part = stream_.parts.back();
     if (!part.isChunk) part.compressed = transformer_.isCompressed();
@@ -120,9 +120,9 @@ Rc ObjectSink::atPlace(Rc rc) {
     failedAtPlace_ = rc.failed();
     if (rc.ok()) return rc;
     ZAR_TRACE(TR_RESTORE, "'%s' can't be written: rc = %d\n", fmGetFullName(getDestFileSpec(*entry_)), rc);
-    return entry_->isBase
-               ? rc
-               : rcAskAboutPlace(restObj_, *entry_, rc, userDecided_);  // asked when its file fails
+    if (entry_->isBase) return rc;  // asked when its file fails
+    const Rc next = rcAskAboutPlace(restObj_, *entry_, rc, userDecided_);
+    return next == answer::retry && open_ && comesOnce_ ? rc : next;
 }
 
 // --- Chunks and their digests ---

@@ -37,8 +37,10 @@ public:
 
     // With Keep::inMemory, for one of several, the object is not opened before it is complete. One that is
     // too large for that comes again by itself, unless it comes only once.
-    enum class Keep : std::uint8_t { no, inMemory, onlyCopy };
-    void begin(const restListEntry& entry, Secret ownKey = {}, Keep keep = Keep::no);
+    enum class Keep : bool { no, inMemory };
+    enum class Comes : bool { again, once };
+    void begin(const restListEntry& entry, Secret ownKey = {}, Keep keep = Keep::no,
+               Comes comes = Comes::again);
 
     Rc data(ByteView bytes);
     Rc fileData(ByteView bytes);  // a piece of the file without anything in front
@@ -82,7 +84,7 @@ private:
     const restListEntry* entry_ = nullptr;
     std::unique_ptr<ObjectPlace> place_;  // null: a file, which is not opened yet
     bool open_ = false;
-    bool keeps_ = false, isOnlyCopy_ = false;
+    bool keeps_ = false, comesOnce_ = false;
     KeptStream stream_;  // what came before it was opened
     bool failedAtPlace_ = false, userDecided_ = false;
 

@@ -146,8 +146,8 @@ Rc ReceiveLoop::begin(NextObject next) {
         if (const Rc rc = takeWritten(WriteBehind::Wait::yes); rc.failed()) return rc;
     enter(*next.entry, next.replace);
     const bool kept = next.mayWait && mayBeWrittenBehind(*next.entry);
-    using enum ObjectSink::Keep;
-    sink_.begin(*current_, std::move(next.ownKey), !kept ? no : next.comesOnce ? onlyCopy : inMemory);
+    sink_.begin(*current_, std::move(next.ownKey), kept ? ObjectSink::Keep::inMemory : ObjectSink::Keep::no,
+                next.comesOnce ? ObjectSink::Comes::once : ObjectSink::Comes::again);
     left_ = sink_.isFile() ? 2 * mostInStream(current_->attrib) : UINT64_MAX;
     return {};
 }
