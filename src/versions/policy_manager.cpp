@@ -224,6 +224,9 @@ Rc CLocalPolicyManager::cleanUp(RepositoryLock& repository, const ServerVersions
     isNews |= noteCopies(repository.containers, snapshots);
     const LocalState state{repository.containers, std::move(snapshots), server.answers()};
     const LocalPlan plan = planReconcile(state);
+    if (!plan.unknown.empty() || !plan.containers.empty())
+        ZAR_TRACE(TR_GENERAL, "%s(): %s\n", "lpmPerformReconcile",
+                  nlMsgTextW(1622, plan.unknown.size(), plan.containers.size()));
     FirstFailure failure;
     std::vector<std::u16string> stay;
     for (const std::u16string& set : plan.snapshotSets) {
@@ -309,7 +312,7 @@ Rc CLocalPolicyManager::noteObjects(const ServerVersions& server, ObjectNumbers&
 // What the server says is asked before anybody has to wait for the repository. Without its answer versions
 // go all the same that are too many; their objects there go later.
 Rc CLocalPolicyManager::lpmPerformReconcile(SessionObject& session) {
-    if (reconciled_ == &session || testFlag(TEST_VSSNORECONCILE)) return {};
+    if (reconciled_ == &session || testFlag(TEST_VSSNORECONCILE) || testFlag(TEST_SKIPLPM)) return {};
     const SessionLock conversation(session);
     ServerVersions server(session);
     FirstFailure failure;
@@ -350,6 +353,7 @@ Rc CLocalPolicyManager::makeRoom(SessionObject& session, const CDataContainer& w
 // be deleted now, because its disk is away, is told in the log and keeps no new version from being taken.
 Rc CLocalPolicyManager::lpmFindSpace(SessionObject& session, BackupDest destination,
                                      const fileSpec_t& fileSpec) {
+    if (testFlag(TEST_SKIPLPM)) return {};
     (void)lpmPerformReconcile(session);
     CDataContainer wanted;
     identify(wanted, session, fileSpec);
@@ -384,6 +388,7 @@ Rc CLocalPolicyManager::lpmPostRestore() {
 Rc CLocalPolicyManager::lpmRegisterBackup(SessionObject& session, const fileSpec_t& fileSpec,
                                           BackupDest destination, const SnapVolumeList& volumes) {
     if (volumes.empty()) return rc::invalidParameter;
+    if (testFlag(TEST_SKIPLPM)) return {};
     const std::u16string& set = volumes.front().snapshotName;
     const SessionLock conversation(session);
     ServerVersions server(session);
@@ -427,8 +432,7 @@ Rc CLocalPolicyManager::registerVersion(SessionObject& session, const fileSpec_t
     noteCapacity(container);
     const CDataContainer made = container;
     const LocalPolicy policy = localPolicyFor(session, fileSpec);
-    std::vector<std::u16string> tooMany =
-        planExpiry(repository.containers, policy, made, dateGetCurrent());
+    std::vector<std::u16string> tooMany = planExpiry(repository.containers, policy, made, dateGetCurrent());
     if (!tooMany.empty()) {  // each volume that takes its turn in the folder keeps as many
         std::vector<CDataContainer> ofVolume = repository.containers;
         const std::u16string folder = versionFolder(made);

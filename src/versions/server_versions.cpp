@@ -46,6 +46,17 @@ attrib_t attributesOf(SessionObject& session, const CDataContainer& version) {
 
 }  // namespace
 
+Rc noteProtectedVolume(SessionObject& session, fileSpec_t fileSpace, const attrib_t& attrib,
+                       std::uint64_t group, std::u16string_view volume, std::uint64_t bytes) {
+    fileSpace.hl = formatText(u"\\%u\\%u\\%s", static_cast<std::uint32_t>(bytes >> 32),
+                              static_cast<std::uint32_t>(bytes), volume);
+    fileSpace.ll = capacityObjectName;
+    std::uint64_t member = 0;
+    return baCreateGroupLeader(
+        session, {.spec = fileSpace, .attrib = attrib, .type = ObjType::localDataCont, .parent = group},
+        member);
+}
+
 std::u16string ServerVersions::name() const {
     const Options options = session_.options();
     return options->tcpServerAddress.empty() ? options->storage : options->tcpServerAddress;
@@ -114,17 +125,9 @@ Rc ServerVersions::sbrmRegister(const CDataContainer& version, std::uint64_t& ob
     const fileSpec_t spec = objectOf(version, *entry);
     const GroupLeader leader{.spec = spec, .attrib = attrib};
     Rc rc = baCreateGroupLeader(session_, leader, object);
-    if (const std::u16string& volume = version.getProperty(LM_SOURCE_VOLUME); rc.ok() && !volume.empty()) {
-        fileSpec_t capacity = spec;
-        const std::uint64_t bytes = numberIn(version.getProperty(LM_SOURCE_CAPACITY));
-        capacity.hl = formatText(u"\\%u\\%u\\%s", static_cast<std::uint32_t>(bytes >> 32),
-                                 static_cast<std::uint32_t>(bytes), volume);
-        capacity.ll = capacityObjectName;
-        std::uint64_t member = 0;
-        rc = baCreateGroupLeader(
-            session_, {.spec = capacity, .attrib = attrib, .type = ObjType::localDataCont, .parent = object},
-            member);
-    }
+    if (const std::u16string& volume = version.getProperty(LM_SOURCE_VOLUME); rc.ok() && !volume.empty())
+        rc = noteProtectedVolume(session_, spec, attrib, object, volume,
+                                 numberIn(version.getProperty(LM_SOURCE_CAPACITY)));
     return rc.ok() ? baCloseGroupLeader(session_, leader, object) : rc;
 }
 

@@ -14,6 +14,8 @@
 #include <vector>
 
 #include "filespace/server_corr_table.h"
+#include "object/attributes.h"
+#include "object/file_spec.h"
 #include "versions/data_container.h"
 #include "versions/plan.h"
 
@@ -24,6 +26,9 @@ class SessionObject;
 // What the volume of a version can hold stands in the name of an object beside it: "\HIGH\LOW\VOLUME"
 // and this.
 inline constexpr std::u16string_view capacityObjectName = u"\\FM_MANAGEDCAPACITY_DC";
+// How large a volume is that a backup on this machine is of, as a member of the backup's group.
+Rc noteProtectedVolume(SessionObject& session, fileSpec_t fileSpace, const attrib_t& attrib,
+                       std::uint64_t group, std::u16string_view volume, std::uint64_t bytes);
 
 class ServerVersions {
 public:

@@ -1,6 +1,7 @@
 #include "vss/component_backup.h"
 
 #include <algorithm>
+#include <set>
 
 #include "backup/groups/component_files.h"
 #include "backup/groups/lost_files.h"
@@ -29,7 +30,9 @@
 #include "snapshot/request_snapshot.h"
 #include "system/paths/path_parsing.h"
 #include "system/paths/system_state_names.h"
+#include "versions/capacity.h"
 #include "versions/policy_manager.h"
+#include "versions/server_versions.h"
 #include "vss/codes.h"
 #include "vss/drive_images.h"
 #include "vss/setup_checks.h"
@@ -125,6 +128,20 @@ Rc addVolumes(const std::vector<VssFiledesc>& files, std::vector<snapVolEntry>& 
             volume = volumes.end() - 1;
         }
         volume->auxName += (volume->auxName.empty() ? u"" : u"\n") + file.place();
+    }
+    return {};
+}
+
+// Who counts what is protected here asks the server.
+Rc noteVolumes(SessionObject& session, const std::vector<VssFiledesc>& files, const ComponentGroup& group) {
+    std::set<std::u16string> noted;
+    for (const VssFiledesc& file : files) {
+        SourceVolume volume;
+        if (sourceVolumeOf(file.path, volume).failed() || !noted.insert(volume.mountPoint).second) continue;
+        if (const Rc rc = noteProtectedVolume(session, group.names, group.attrib, group.id, volume.mountPoint,
+                                              volume.capacity);
+            rc.failed())
+            return rc;
     }
     return {};
 }
@@ -315,6 +332,8 @@ Rc VssBackup::openGroups(Component& one, const fileSpec_t& fileSpace, ObjEnumReq
         there.backupDest = destination;
         if (destination == BackupDest::local) there.backupType = VssBackupType::full;  // as a snapshot is
         if (const Rc rc = createComponentGroup(*session_, there, staging, group); rc.failed()) return rc;
+        if (isLocal(destination_))
+            if (const Rc rc = noteVolumes(*session_, component.fileList, group); rc.failed()) return rc;
         own.components.push_back({.writerName = component.writerName,
                                   .componentName = u"VSS_METADATA",
                                   .groupId = group.documents,

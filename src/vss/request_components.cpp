@@ -38,6 +38,9 @@ vssCompInfo componentOf(const IVssExamineWriterMetadata& writer, const VSS_COMPO
     component.fileSrvName = getCompServerName(writer.writerName, info.logicalPath);
     component.fileList = filesOf(info);
     component.excludeFileList = writer.excludeFiles;
+    if (testFlag(TEST_NUMBEROFSYSFILES) && writer.writerName != writerName::system)
+        component.fileList.resize(std::min<std::size_t>(
+            component.fileList.size(), static_cast<std::uint32_t>(testFlagNumber(TEST_NUMBEROFSYSFILES))));
     return component;
 }
 

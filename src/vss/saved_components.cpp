@@ -5,6 +5,7 @@
 #include "base/files/files.h"
 #include "base/text/dates.h"
 #include "base/text/strings.h"
+#include "base/trace/trace.h"
 #include "platform/names/path_map.h"
 #include "platform/snapshots/restored_places.h"
 #include "platform/snapshots/their_files.h"
@@ -63,6 +64,10 @@ Rc SavedComponents::find(SessionObject& session) {
             if (isOfOwner && holdsOthersFiles(std::string(LinuxPath(path).view()))) continue;
             if (paths_.insert(path).second) all_.push_back({path, one.component.backupTime});
         }
+    }
+    if (testFlag(TEST_SHOWEXCLUDECACHE)) {
+        for (const std::u16string& path : paths_) ZAR_TRACE(TR_VSS, "%s\n", path);
+        ZAR_TRACE(TR_VSS, "\n*** Number of exclude cache entries = %u ***\n\n", paths_.size());
     }
     return {};
 }

@@ -175,7 +175,10 @@ std::vector<ServiceFile> ServiceDatabase::files(DatabaseFiles which, Rc& rc) con
 }
 
 Rc ServiceDatabase::save(const ServiceFile& file, std::u16string_view to) const {
-    if (file.kind == databaseFile::log || file.kind == databaseFile::patch) waitForLog(file.path);
+    if (testFlag(TEST_ADPREOPENDELAY))
+        std::this_thread::sleep_for(std::chrono::milliseconds(testFlagNumber(TEST_ADPREOPENDELAY)));
+    else if (file.kind == databaseFile::log || file.kind == databaseFile::patch)
+        waitForLog(file.path);
     FileHandle source, target;
     Rc rc = psFileOpen(target, to, GENERIC_WRITE, 0, CREATE_ALWAYS);
     if (rc.failed()) return rc;

@@ -13,7 +13,8 @@ namespace zar {
 namespace {
 
 constexpr std::string_view envelope = "Envelope", machineSection = "VirtualSystem",
-                           clusterElement = "krv:InFailoverCluster", diskSection = "DiskSection";
+                           clusterElement = "krv:InFailoverCluster", diskSection = "DiskSection",
+                           hardwareSection = "VirtualHardwareSection";
 
 // A property as it stands in descriptions; empty ones don't.
 std::vector<std::string> textsOf(const ManagementValue& value) {
@@ -94,6 +95,7 @@ void readDisk(OvfReader& in, DescribedDisk& disk) {
         if (in.tag() == "krv:PhysicalSectorSize") settings.physicalSectorSize = value;
         if (in.tag() == "krv:Blocksize") settings.blockSize = value;
         if (in.tag() == "krv:Page83Data") settings.page83Data = value;
+        if (in.tag() == "krv:Parent") settings.parent = value;
         if (in.tag() == "krv:InstanceID") settings.instanceId = value;
         if (in.tag() == "krv:UserMetadata") settings.userMetadata.push_back({attribute("krv:guid"), value});
     }));
@@ -103,28 +105,37 @@ void readDisk(OvfReader& in, DescribedDisk& disk) {
 
 std::string descriptionText(const MachineDescription& machine) {
     OvfWriter out;
-    out.open(0, envelope);
-    out.open(0, "References");
+    out.storeNextOvfLine(0, ovfDeclaration);
+    out.storeNextOvfLine(0, ovfEnvelope);
+    out.open(2, "References");
     for (const DescribedDisk& disk : machine.disks) {
         std::string file = OVFFile{disk.settings.fileId, disk.settings.href}.toXML();
         file.pop_back();
         out.storeNextOvfLine(0, file);
     }
-    out.close(0, "References");
+    out.close(2, "References");
+    out.open(2, diskSection);
     std::string text = out.take();
-    text += "<" + std::string(diskSection) + ">\n";
     for (const DescribedDisk& disk : machine.disks) text += disk.settings.diskToXML(disk.number);
-    text += "</" + std::string(diskSection) + ">\n";
-    OvfWriter rest;
-    rest.open(0, machineSection);
-    rest.element(0, "krv:Name", ovfXmlEscape(machine.name));
-    rest.element(0, "krv:Uuid", machine.id);
-    rest.element(0, "krv:HostName", ovfXmlEscape(machine.host));
-    rest.element(0, "krv:VmPathName", ovfXmlEscape(machine.configuration));
-    if (machine.isClustered) rest.element(0, clusterElement, "true");
-    text += rest.take();
+    const std::string name = ovfXmlEscape(machine.name);
+    out.close(2, diskSection);
+    out.open(2, "NetworkSection");
+    out.close(2, "NetworkSection");
+    out.storeNextOvfLine(2, '<' + std::string(machineSection) + " ovf:id=\"" + name + "\">");
+    out.element(4, "Info", "A virtual machine");
+    out.element(4, "Name", name);
+    out.element(4, "krv:HostName", ovfXmlEscape(machine.host));
+    out.element(4, "krv:VmPathName", ovfXmlEscape(machine.configuration));
+    out.element(4, "krv:Uuid", machine.id);
+    out.element(4, clusterElement, machine.isClustered);
+    out.open(4, hardwareSection);
+    out.element(6, "Info", "Virtual hardware requirements");
+    text += out.take();
     for (const std::string& device : machine.hardware) text += device + "\n";
-    return text + "</" + std::string(machineSection) + ">\n</" + std::string(envelope) + ">\n";
+    out.close(4, hardwareSection);
+    out.close(2, machineSection);
+    out.close(0, envelope);
+    return text + out.take();
 }
 
 bool readDescription(std::string_view text, MachineDescription& machine) {
@@ -140,7 +151,8 @@ bool readDescription(std::string_view text, MachineDescription& machine) {
             files.emplace_back(ovfXmlUnescape(in.attribute("ovf:id").value_or(std::string_view())),
                                ovfXmlUnescape(in.attribute("ovf:href").value_or(std::string_view())));
         if (in.tag() == "Disk") readDisk(in, machine.disks.emplace_back());
-        read("krv:Name", machine.name);
+        read("Name", machine.name);
+        read("krv:Name", machine.name);  // as older versions wrote it
         read("krv:Uuid", machine.id);
         read("krv:HostName", machine.host);
         read("krv:VmPathName", machine.configuration);
@@ -164,16 +176,27 @@ Rc hypervGetOvfInfo(HyperVApi& host, const WMIVM& machine, MachineDescription& d
     description.isClustered = machine.IsClustered;
     if (!machine.configFilePath.empty())
         description.configuration = toUtf8(machine.configFilePath.substr(machine.ConfigDir.size() + 1));
+    ManagementRef own;
+    if (const Rc rc = host.GetObject(machine.WMISettingsPath, own); rc.failed()) return rc;
+    CIM_VirtualSystemSettingData system("msvm:");
+    addProperties(*own, system);
+    description.hardware.push_back(system.toXML());
     std::vector<ManagementRef> devices;
     if (const Rc rc = host.AssociationQuery(machine.WMISettingsPath,
                                             u"Msvm_VirtualSystemSettingDataComponent", {}, devices);
         rc.failed())
         return rc;
     for (const ManagementRef& device : devices) {
-        if (device->className != u"Msvm_StorageAllocationSettingData") {
-            CIM_ResourceAllocationSettingsData settings("msvm:");
+        const auto describe = [&](CIM_ManagedElement settings) {
             addProperties(*device, settings);
             description.hardware.push_back(settings.toXML());
+        };
+        if (device->className == u"Msvm_EthernetPortAllocationSettingData") {
+            describe(CIM_EthernetPortAllocationSettingData("msvm:"));
+            continue;
+        }
+        if (device->className != u"Msvm_StorageAllocationSettingData") {
+            describe(CIM_ResourceAllocationSettingsData("msvm:"));
             continue;
         }
         DescribedDisk& disk = description.disks.emplace_back();

@@ -19,6 +19,21 @@
 
 namespace zar {
 
+// What a descriptor begins with.
+inline constexpr std::string_view
+    ovfDeclaration = "<?xml version=\"1.0\" encoding=\"UTF-8\"?>",
+    ovfEnvelope =
+        "<Envelope"
+        " xmlns:ovf=\"http://schemas.dmtf.org/ovf/envelope/2\""
+        " xmlns:ofvenv=\"http://schemas.dmtf.org/ovf/environment/1\""
+        " xmlns:rasd=\"http://schemas.dmtf.org/wbem/wscim/1/cim-schema/2/CIM_ResourceAllocationSettingData\""
+        " xmlns:vssd=\"http://schemas.dmtf.org/wbem/wscim/1/cim-schema/2/CIM_VirtualSystemSettingData\""
+        " xmlns:epasd=\"http://schemas.dmtf.org/wbem/wscim/1/cim-schema/2/"
+        "CIM_EthernetPortAllocationSettingData.xsd\""
+        " xmlns:sasd=\"http://schemas.dmtf.org/wbem/wscim/1/cim-schema/2/"
+        "CIM_StorageAllocationSettingData.xsd\""
+        " xmlns:cim=\"http://schemas.dmtf.org/wbem/wscim/1/common.xsd\">";
+
 // Texts of people may hold anything, so a few values travel escaped.
 std::string ovfXmlEscape(std::string_view text);
 std::string ovfXmlUnescape(std::string_view text);

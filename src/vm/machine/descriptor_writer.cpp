@@ -15,20 +15,10 @@ namespace {
 
 using namespace std::string_view_literals;
 
-constexpr std::string_view envelope =
-    "<Envelope"
-    " xmlns:ovf=\"http://schemas.dmtf.org/ovf/envelope/2\""
-    " xmlns:ofvenv=\"http://schemas.dmtf.org/ovf/environment/1\""
-    " xmlns:rasd=\"http://schemas.dmtf.org/wbem/wscim/1/cim-schema/2/CIM_ResourceAllocationSettingData\""
-    " xmlns:vssd=\"http://schemas.dmtf.org/wbem/wscim/1/cim-schema/2/CIM_VirtualSystemSettingData\""
-    " xmlns:epasd=\"http://schemas.dmtf.org/wbem/wscim/1/cim-schema/2/"
-    "CIM_EthernetPortAllocationSettingData.xsd\""
-    " xmlns:sasd=\"http://schemas.dmtf.org/wbem/wscim/1/cim-schema/2/CIM_StorageAllocationSettingData.xsd\""
-    " xmlns:cim=\"http://schemas.dmtf.org/wbem/wscim/1/common.xsd\">";
-
 // Controllers come before what hangs on them, disks last.
-constexpr int deviceOrder[] = {2,  3,  4,  5,  6,  7,  8,  10, 11, 12, 13, 40, 26, 27, 14, 15, 16, 17, 18, 19, 20,
-                               41, 42, 43, 21, 38, 22, 23, 24, 25, 33, 39, 34, 35, 36, 37, 30, 31, 32, 28, 29};
+constexpr int deviceOrder[] = {2,  3,  4,  5,  6,  7,  8,  10, 11, 12, 13, 40, 26, 27,
+                               14, 15, 16, 17, 18, 19, 20, 41, 42, 43, 21, 38, 22, 23,
+                               24, 25, 33, 39, 34, 35, 36, 37, 30, 31, 32, 28, 29};
 
 class Writer {
 public:
@@ -70,7 +60,8 @@ private:
         out_.close(4, tag);
     }
     template <class Record>
-    void list(std::string_view tag, std::string_view itemTag, const std::optional<std::vector<Record>>& records) {
+    void list(std::string_view tag, std::string_view itemTag,
+              const std::optional<std::vector<Record>>& records) {
         if (!records) return;
         out_.open(4, tag);
         for (const Record& record : *records) {
@@ -88,8 +79,8 @@ private:
 };
 
 std::string Writer::write(const visdkVmDeviceOptions& options) {
-    out_.storeNextOvfLine(0, "<?xml version=\"1.0\" encoding=\"UTF-8\"?>");
-    out_.storeNextOvfLine(0, envelope);
+    out_.storeNextOvfLine(0, ovfDeclaration);
+    out_.storeNextOvfLine(0, ovfEnvelope);
     for (const std::string_view section : {"References"sv, "DiskSection"sv, "NetworkSection"sv}) {
         out_.open(2, section);
         out_.close(2, section);
@@ -147,7 +138,8 @@ void Writer::blocks(const visdkVmDeviceOptions& options) {
     block("krv:Flags", options.flags);
     block("krv:DefaultPowerOps", options.defaultPowerOps);
     block("krv:Tools", options.tools);
-    if (options.scheduledHardwareUpgradeInfo) block("back:upgradeInfo", *options.scheduledHardwareUpgradeInfo);
+    if (options.scheduledHardwareUpgradeInfo)
+        block("back:upgradeInfo", *options.scheduledHardwareUpgradeInfo);
     if (options.latencySensitivity) block("back:latencySensitivity", *options.latencySensitivity);
     bootOptions(options.bootOptions);
 }
@@ -205,7 +197,8 @@ void Writer::hardware(const visdkVmDeviceOptions& options) {
     quantity(0, "Number of Virtual CPUs", "virtual CPU(s)", options.numCPUs);
     quantity(1, "Memory Size", "MB of memory", options.memoryMB);
     for (const int kind : deviceOrder)
-        options.devices.each(DeviceKind{kind}, [this](const visdkVirtualDevice& device) { ovfStoreDevice(device); });
+        options.devices.each(DeviceKind{kind},
+                             [this](const visdkVirtualDevice& device) { ovfStoreDevice(device); });
     out_.close(4, "VirtualHardwareSection");
 }
 
@@ -226,8 +219,8 @@ void Writer::ovfStoreDevice(const visdkVirtualDevice& device) {
     if (device.isDisk()) {
         out_.element(8, "back:status", device.diskStatus);
         write("back:fileName", &host::VirtualDeviceFileBackingInfo::fileName);
-        if (const std::string_view datastore = datastoreOf(
-                host::as<host::VirtualDeviceFileBackingInfo>(device.device->backing)->fileName);
+        if (const std::string_view datastore =
+                datastoreOf(host::as<host::VirtualDeviceFileBackingInfo>(device.device->backing)->fileName);
             !datastore.empty())
             out_.element(8, "back:datastoreName", datastore);
         eachPropertyOfDisk(device.kind, write);

@@ -39,8 +39,9 @@ Rc initialise(const clientOptions& options, HostLibrary& library) {
     if (const Rc rc = host.visdkInitDLL(
             toUtf8(psGetZarDir().value_or(u"")), toUtf8(options.languageCode), toUtf8(options.traceFile),
             toUtf8(options.traceFlags), toUtf8(options.errorLogName),
-            static_cast<std::int32_t>(options.errorLogMax), "zarerlog.pru", 0, 'D', 0, &clientUtil(),
-            options.dateFormat, options.timeFormat, options.numberFormat);
+            static_cast<std::int32_t>(options.errorLogMax), "zarerlog.pru", options.errorLogRetention.days,
+            options.errorLogRetention.savePruned ? 'S' : 'D', 0, &clientUtil(), options.dateFormat,
+            options.timeFormat, options.numberFormat);
         rc.failed())
         return rc;
     return host.visdkInitInstance(&library.binding);

@@ -1,13 +1,19 @@
 #include "vm/restore/machine_description.h"
 
+#include "base/files/log_file.h"
+#include "base/files/whole_file.h"
 #include "base/messages/global_rc.h"
 #include "base/messages/messages.h"
+#include "base/text/format.h"
 #include "base/text/strings.h"
+#include "base/trace/trace.h"
 #include "platform/text/text.h"
+#include "settings/current_options.h"
 #include "vm/machine/codes.h"
 #include "vm/machine/descriptor.h"
 #include "vm/machine/disk_selection.h"
 #include "vm/machine/lookups.h"
+#include "vm/machine/work_folders.h"
 
 namespace zar {
 
@@ -37,16 +43,31 @@ Rc chooseDisks(std::u16string_view machine, std::u16string_view words, visdkVmDe
     return {};
 }
 
+// For who looks for the reason of a failure: another description, which lies here.
+void overrideDescription(std::u16string_view machine, std::string& text) {
+    const std::u16string path =
+        vmWorkingFolder(*optGetCurrentOptions()) + u'\\' + std::u16string(machine) + u"_rest_test.ovf";
+    std::string other;
+    if (psReadWholeFile(path, other).failed()) {
+        ZAR_TRACE(TR_VMREST, "vmCreateNewVmMachine(): Couldn't open overide ovf file at path '%s'\n", path);
+        return;
+    }
+    (void)errorLogWrite(
+        formatText(u"WARNING: using a testflag to override VM Configuration file at path '%s' !!!\n", path));
+    text = std::move(other);
+}
+
 }  // namespace
 
 Rc readDescription(vmAPISendData& api, const BackupContents& backup, visdkVmDeviceOptions& description,
                    std::u16string_view wanted) {
-    std::vector<std::uint8_t> text;
-    if (const Rc rc = readObject(api, backup.configuration, text); rc.failed()) return rc;
-    if (const Rc rc =
-            ovfGetConfiguration({reinterpret_cast<const char*>(text.data()), text.size()}, description);
-        rc.failed())
-        return rc;
+    std::vector<std::uint8_t> bytes;
+    if (const Rc rc = readObject(api, backup.configuration, bytes); rc.failed()) return rc;
+    std::string text(bytes.begin(), bytes.end());
+    if (testFlag(TEST_VMRESTORE_OVF_OVERRIDE)) overrideDescription(backup.vmName, text);
+    if (const Rc rc = ovfGetConfiguration(text, description); rc.failed()) return rc;
+    constexpr std::uint8_t snapshotManager = 1;
+    description.jqtVm = backup.info.backupOrigin == snapshotManager;
     description.devices.eachDisk([&](visdkVirtualDevice& disk) {
         if (const DiskRestoreData* const saved =
                 backup.disk(static_cast<std::uint32_t>(diskNumberOf(disk.label()))))

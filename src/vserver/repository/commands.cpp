@@ -23,30 +23,6 @@ namespace {
 constexpr std::uint16_t done = 0, noCommand = 2, badArguments = 3, failed = 4, isThere = 10, isNotThere = 11;
 constexpr std::u16string_view line = u"--------------------------------------\n";
 
-// What an entry holds. Those that only lead from a number to a name add nothing to the others.
-std::u16string textOfEntry(LqEntry type, ByteView record) {
-    switch (type) {
-        case LqEntry::global:
-        case LqEntry::proxyRule:
-            return textOfContent<LqCounters>(record);
-        case LqEntry::fileSpace:
-            return textOfContent<lqDbFSInfo>(record);
-        case LqEntry::domain:
-        case LqEntry::policySet:
-        case LqEntry::mgmtClass:
-        case LqEntry::copyGroup:
-            return textOfContent<PolicyValues>(record);
-        case LqEntry::node:
-            return textOfContent<LqNode>(record);
-        case LqEntry::versions:
-            return textOfContent<lqDbObjVersionInfo>(record);
-        case LqEntry::object:
-            return textOfContent<LqObject>(record);
-        default:
-            return {};
-    }
-}
-
 constexpr std::u16string_view help[] = {
     u"\n************** INTERNAL USE ONLY ! **************\n\n",
     u"   DEFINE DOMAIN domain\n",
@@ -368,27 +344,22 @@ private:
             if (rc.ok())
                 rc = psFileWrite(file, {reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size()});
         };
-        const auto entries = [&](std::u16string_view title, cacheObject& database) {
-            write(formatText(u"\n\nMirrix Manager %s Database Dump\n\n", title));
+        const auto entries = [&](cacheObject& database) {
             lqDbControlRecord control;
             if (!readRecord(database.dbGetUserCtrlData(), control)) return rc::dbCorrupt;
-            write(textOfRecord(control));
+            write(textOfControl(control));
             return database.dbQuery([&](std::u16string_view key, ByteView record) -> Rc {
-                lqDbRecordHeader header;
-                if (!readRecord(record, header)) return rc::dbCorrupt;
-                write(formatText(u"\n%s (type %u)\n", key, static_cast<unsigned>(header.type)) +
-                      textOfEntry(header.type, record));
+                write(textOfEntry(control.type, key, record));
                 return rc;
             });
         };
         // One that can't be opened is passed over.
         const std::vector<std::u16string> all = nodes();
-        const Rc read =
-            withPolicy([&](lqDbNodeProxyDatabase& policy) { return entries(u"Node Proxy", policy); });
+        const Rc read = withPolicy([&](lqDbNodeProxyDatabase& policy) { return entries(policy); });
         for (const std::u16string& name : all)
             (void)context_.withNode(name, [&](vsLqContext::Node& node) {
-                const Rc fileSpaces = entries(u"Filespace", node.fileSpaces);
-                return fileSpaces.ok() ? entries(u"Objects", node.objects) : fileSpaces;
+                const Rc fileSpaces = entries(node.fileSpaces);
+                return fileSpaces.ok() ? entries(node.objects) : fileSpaces;
             });
         return rc.ok() && read.ok() ? done : failed;
     }

@@ -11,15 +11,6 @@ namespace {
 
 constexpr std::u16string_view namePrefix = u"::FILESPACE::", numberPrefix = u"::FSID::";
 
-struct NameOfNumber {
-    WideText<1284> name;
-
-    template <class Visitor>
-    void fields(Visitor&& field) {
-        field("name", name);
-    }
-};
-
 LqKey numberKey(std::uint32_t fsid) {
     return lqKey(numberPrefix, {formatText(u"%08u", fsid)});
 }

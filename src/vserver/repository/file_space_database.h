@@ -48,6 +48,16 @@ struct LqFileSpace {
     lqDbFSInfo info;
 };
 
+// The entry that leads from a file space's number to its name.
+struct NameOfNumber {
+    WideText<1284> name;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("name", name);
+    }
+};
+
 class lqDbFilespaceDatabase final : public LqDatabase {
 public:
     static constexpr std::size_t longestName = 1023;  // 1283 would fit here, but not where objects are

@@ -17,19 +17,6 @@ namespace {
 constexpr std::u16string_view prefix = u"::OBJECT::", idPrefix = u"::OBJID::";
 constexpr std::uint64_t mostShortIds = 99'999'999;
 
-struct NameOfId {
-    std::uint32_t fsid = 0;
-    WideText<1024> hl;
-    WideText<258> ll;
-
-    template <class Visitor>
-    void fields(Visitor&& field) {
-        field("fsid", fsid);
-        field("hl", hl);
-        field("ll", ll);
-    }
-};
-
 // Texts that stand in the order of the numbers, whatever their length.
 std::u16string textOf(std::uint64_t id) {
     return formatText(id <= mostShortIds ? u"0%08llu" : u"9%020llu", id);

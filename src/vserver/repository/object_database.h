@@ -74,6 +74,20 @@ struct LqObject {
     }
 };
 
+// The entry that leads from an object's number to its name.
+struct NameOfId {
+    std::uint32_t fsid = 0;
+    WideText<1024> hl;
+    WideText<258> ll;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("fsid", fsid);
+        field("hl", hl);
+        field("ll", ll);
+    }
+};
+
 struct LqObjectName {
     std::u16string fs, hl, ll;
     // Whether a record and a key can hold it.

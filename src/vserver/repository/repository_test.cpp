@@ -430,8 +430,10 @@ TEST_F(RepositoryDatabases, dumpsWhatItHolds) {
     EXPECT_EQ(say("*JQT* dump all.txt"), 0);
     std::ifstream file(LinuxPath(context_->root() + u"\\all.txt").c_str());
     const std::string text{std::istreambuf_iterator<char>(file), {}};
-    for (const char* part : {"   reclaimInterval = 7\n", "   mgmtClass = 'GOLD'\n", "   versions = 1\n",
-                             "   expired = (not set)\n", "   verDataExists = 2\n"})
+    for (const char* part :
+         {"   reclaim interval  = 7 day(s)\n", "   mc name      = GOLD\n", "(versions=1, active objid=0.1, ",
+          "   Expire Date  = (not set)\n", "verDataExists=2, verDataDeleted=1, ", "   last MC number = 1\n",
+          "(objid=0.1, fsid=1, ", "obj state    = 0x01 (Active)\n"})
         EXPECT_NE(text.find(part), text.npos) << part << text;
 }
 

@@ -7,8 +7,9 @@ namespace {
 
 TEST(CIMElement, isWrittenByLines) {
     const CIMElement value{"ElementName", "a<b&\"c\"\n<Item>", "rasd:", {{"k", "it's"}}};
-    EXPECT_EQ(value.toXML(),
-              "<rasd:ElementName k=\"it&apos;s\">a&lt;b&amp;&quot;c&quot;&#10;&lt;Item&gt;</rasd:ElementName>\n");
+    EXPECT_EQ(
+        value.toXML(),
+        "<rasd:ElementName k=\"it&apos;s\">a&lt;b&amp;&quot;c&quot;&#10;&lt;Item&gt;</rasd:ElementName>\n");
     const CIMElement nested{"A", {}, {}, {}, {CIMElement{"B", {}, {}, {}, {CIMElement{"C"}}}}};
     EXPECT_EQ(nested.toXML(), "<A>\n<B>\n<C></C>\n</B>\n</A>\n");
 }
