@@ -29,7 +29,7 @@ std::optional<Rc> unexposeMachine(Client& client, Console& console, const std::s
 Rc unexposeOldMachines(Client& client, Console& console, const std::string& typed,
                        SessionObject* session = nullptr);
 
-// To tell the server of what ends here, if it is there: the end itself needs none.
+// To tell the server of what has ended here, if it is there: the end itself waits for none.
 std::shared_ptr<SessionObject> sessionForNews(Client& client);
 
 // What was typed leads the mount agent to the same backups. It has its own passwords.

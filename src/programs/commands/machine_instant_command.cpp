@@ -128,10 +128,8 @@ Rc runFromBackup(Client& client, Console& console, const CommandLine& line) {
     }
     std::shared_ptr<SessionObject> session;
     const bool isCleanup = type == VmRestoreType::vmCleanup || type == VmRestoreType::vmFullCleanup;
-    if (isCleanup)
-        session = sessionForNews(client);
-    else if (const Rc rc = client.openSession(session); rc.failed())
-        return rc;
+    if (!isCleanup)
+        if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     if (session) readFromNode(*session, line);
     Interrupts interrupts(console, machine);
     FullVMInstantRestore run(
@@ -156,6 +154,8 @@ Rc runFromBackup(Client& client, Console& console, const CommandLine& line) {
         rc = run.startVMCleanup(toUtf16(machine),
                                 type == VmRestoreType::vmFullCleanup ? Cleanup::full : Cleanup::tidy);
     console.endProgress();
+    if (isCleanup && rc != rc::notRestorable)
+        if (const auto found = sessionForNews(client)) tellCleanup(*found, toUtf16(machine), rc);
     if (rc.failed())
         explain(console, rc, backup, machine);
     else if (type == VmRestoreType::instantAccess)

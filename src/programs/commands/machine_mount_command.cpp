@@ -150,8 +150,13 @@ Rc endOne(Client& client, Console& console, const vmFileLevelRestoreDataSet& dat
 
 Rc endExposed(Client& client, Console& console, const vmFileLevelRestoreDataSet& dataSet,
               SessionObject* session) {
-    return vmVddkFileLevelRestoreVM(session, toUtf16(dataSet.VMName), cleanupEvents,
-                                    [&] { return endOne(client, console, dataSet); });
+    const auto tell = [&](SessionObject* to, const std::function<Rc()>& work) {
+        return vmVddkFileLevelRestoreVM(to, toUtf16(dataSet.VMName), cleanupEvents, work);
+    };
+    if (session) return tell(session, [&] { return endOne(client, console, dataSet); });
+    const Rc rc = endOne(client, console, dataSet);
+    if (const auto found = sessionForNews(client)) (void)tell(found.get(), [rc] { return rc; });
+    return rc;
 }
 
 vmFileLevelRestoreParameter parametersOf(const clientOptions& options, const CommandLine& line,
@@ -403,7 +408,7 @@ std::optional<Rc> unexposeMachine(Client& client, Console& console, const std::s
     if (const Rc rc = readList(console, list); rc.failed()) return rc;
     for (const vmFileLevelRestoreDataSet& dataSet : list.dataSets())
         if (dataSet.MountPoint == place && StriCmp(toUtf16(dataSet.HostName), toUtf16(node)) == 0)
-            return endExposed(client, console, dataSet, sessionForNews(client).get());
+            return endExposed(client, console, dataSet, nullptr);
     return std::nullopt;
 }
 

@@ -328,8 +328,11 @@ Rc FullVMInstantRestore::startInstantRestore(const InstantRequest& request) {
 Rc FullVMInstantRestore::startVMCleanup(const std::u16string& name, Cleanup cleanup) {
     InstantRestoreDataSet record;
     if (const Rc rc = findRecord(name, record); rc.failed()) return rc;
-    return vmVddkFileLevelRestoreVM(session_.get(), name, endEvents,
-                                    [&] { return MachineMove(list_, news_, record).run(cleanup); });
+    return MachineMove(list_, news_, record).run(cleanup);
+}
+
+void tellCleanup(SessionObject& session, const std::u16string& machine, Rc result) {
+    (void)vmVddkFileLevelRestoreVM(&session, machine, endEvents, [result] { return result; });
 }
 
 Rc FullVMInstantRestore::findRecord(const std::u16string& name, InstantRestoreDataSet& record) {

@@ -35,7 +35,7 @@ struct InstantRequest {
 
 class FullVMInstantRestore {
 public:
-    // Who only cleans up needs no session: the server may be gone for good. With one it hears of it.
+    // Who only cleans up needs no session: the server may be gone for good.
     FullVMInstantRestore(std::shared_ptr<SessionObject> session, InstantNews news);
 
     // What fails before the machine has started leaves nothing. Afterwards it lives, whatever happens.
@@ -63,6 +63,9 @@ private:
     InstantRestoreList list_;
     InstantRestoreDataSet record_;
 };
+
+// To the server's log, once it is done.
+void tellCleanup(SessionObject& session, const std::u16string& machine, Rc result);
 
 // After a restart of this computer, or when the mount agent was killed: what they read from is there again.
 Rc showBackupsAgain(const std::function<void(const std::string&)>& say);

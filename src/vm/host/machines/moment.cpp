@@ -215,6 +215,10 @@ std::unique_ptr<Moment> Moment::take(Host& host, virDomain* machine, std::chrono
         if (rc.ok()) rc = moment->begin();
         if (rc.ok() && !moment->isCopied_) rc = moment->complete();
         if (rc.ok()) return moment;
+        if (moment->gaveWay()) {
+            rc = moment->whyGone();
+            return nullptr;
+        }
         if (--tries == 0 || !moment->isHeld_ || !wasEndedForOther(machine)) return nullptr;
     }
 }
@@ -510,7 +514,7 @@ bool Moment::hasLostJob() const {
 }
 // The job of copies ends by itself.
 bool Moment::isCancelled() const {
-    return isComplete_ && hasLostJob();
+    return isComplete_ && hasLostJob() && !gaveWay();
 }
 Rc Moment::whyGone() const {
     if (gaveWay()) return failure(rc::datastoreFull, "the datastore is full");
