@@ -57,17 +57,20 @@ public:
     Rc leaveOut() {
         noteFolders();
         std::map<const Version*, std::vector<std::size_t>> filesOf;
+        std::u16string folder;
+        std::vector<const Versions*> above;  // that had other rights before
         for (std::size_t i = 0; i < list_.count(); ++i) {
             if (list_.isIgnored(i) || list_.isDirectory(i)) continue;
             const restListEntry file = list_.entry(i);
-            for (std::u16string path(file.hl); !path.empty(); path.resize(path.rfind(u'\\'))) {
-                const Version* folder = nullptr;
-                if (const Rc rc = findFolderOfThen(file, path, folder); rc.failed()) return rc;
-                if (folder) filesOf[folder].push_back(i);
+            if (file.hl != folder) {  // neighbours mostly follow each other
+                folder = file.hl;
+                if (const Rc rc = findFolders(file, above); rc.failed()) return rc;
             }
+            for (const Versions* const versions : above)
+                if (const Version* const then = folderOfThen(file, *versions)) filesOf[then].push_back(i);
         }
-        for (const auto& [folder, files] : filesOf)
-            if (const Rc rc = leaveOut(*folder, files); rc.failed()) return rc;
+        for (const auto& [then, files] : filesOf)
+            if (const Rc rc = leaveOut(*then, files); rc.failed()) return rc;
         return {};
     }
 
@@ -99,22 +102,30 @@ private:
     }
     static void sort(Versions& versions) { std::ranges::sort(versions, std::greater(), &Version::id); }
 
+    Rc findFolders(const restListEntry& file, std::vector<const Versions*>& above) {
+        above.clear();
+        for (std::u16string path(file.hl); !path.empty(); path.resize(path.rfind(u'\\'))) {
+            auto known = folders_.find(path);
+            if (known == folders_.end()) {
+                known = folders_.emplace(path, Versions()).first;
+                if (!file.hasDestination)
+                    if (const Rc rc = askFor(file, path, known->second); rc.failed()) return rc;
+            }
+            const Versions& versions = known->second;
+            if (std::ranges::any_of(versions,
+                                    [&](const Version& one) { return !one.hasRightsOf(versions.front()); }))
+                above.push_back(&versions);
+        }
+        return {};
+    }
+
     // The oldest that was still there when the file came; null for one with the rights of the newest, which
     // comes back itself, or is what stands there.
-    Rc findFolderOfThen(const restListEntry& file, const std::u16string& path, const Version*& found) {
-        auto known = folders_.find(path);
-        if (known == folders_.end()) {
-            known = folders_.emplace(path, Versions()).first;
-            if (!file.hasDestination)
-                if (const Rc rc = askFor(file, path, known->second); rc.failed()) return rc;
-        }
-        const Versions& versions = known->second;
-        if (versions.empty()) return {};
+    static const Version* folderOfThen(const restListEntry& file, const Versions& versions) {
         const Version* then = &versions.front();
         for (const Version& older : versions)
             if (older.ended.isZero() || file.insDate < older.ended) then = &older;
-        if (!then->hasRightsOf(versions.front())) found = then;
-        return {};
+        return then->hasRightsOf(versions.front()) ? nullptr : then;
     }
 
     // Of a file that comes alone nobody has listed the folders. Root's own are nobody else's.

@@ -29,9 +29,7 @@ struct ComponentFiles final : RestoreKind {
 
 struct Files final : RestoreKind {
     Rc listed(restoreObj& restObj, const restoreSpec& spec) override {
-        // Otherwise the folders come with their files, and tell by themselves.
-        const bool lacksFolders = spec.latest || !spec.subdir;
-        return lacksFolders && !readsObjects(spec) ? leaveOutOfOthersFolders(restObj) : rc::success;
+        return readsObjects(spec) ? rc::success : leaveOutOfOthersFolders(restObj);
     }
     std::unique_ptr<ObjectPlace> placeOf(const restListEntry& entry) override {
         return readingPlaceOf(entry);
