@@ -52,6 +52,12 @@ function(zar_add_rooms folder)
     endforeach()
 endfunction()
 
+# An installed program leaves behind what only debuggers read, four fifths of it. Crash logs still name functions.
+function(install_small file)
+    install(CODE "execute_process(COMMAND \"${CMAKE_STRIP}\" --strip-debug
+                  \"\$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/${file}\" COMMAND_ERROR_IS_FATAL ANY)")
+endfunction()
+
 function(zar_add_room folder room below inside)
     string(REPLACE "/" "_" name ${room})
     file(GLOB_RECURSE all CONFIGURE_DEPENDS ${folder}/${room}/*.cpp)
@@ -87,6 +93,7 @@ function(zar_add_room folder room below inside)
         target_link_libraries(${program} PRIVATE zar_${name})
         if(program MATCHES "^zar")  # for people; the others build something
             install(TARGETS ${program} RUNTIME)
+            install_small(bin/${program})
             add_dependencies(programs ${program})
         endif()
     endforeach()
@@ -100,6 +107,7 @@ function(zar_add_room folder room below inside)
         target_link_libraries(${library} PRIVATE zar_${name})
         target_link_options(${library} PRIVATE LINKER:--as-needed,--gc-sections)
         install(TARGETS ${library} LIBRARY DESTINATION lib/zar)
+        install_small(lib/zar/${library}.so)
         add_dependencies(programs ${library})
     endforeach()
 
