@@ -282,7 +282,8 @@ std::u16string psGetAccessibleTempName(std::u16string_view directory, std::u16st
         const std::uint64_t milliseconds = (theClock().wall() - unixEpoch) / (stepsPerSecond / 1000);
         std::u16string name =
             formatText(u"%s.%lu.%lu.%.2x", marker, milliseconds / 1000, milliseconds % 1000, call);
-        if (toUtf8(fileName).size() + numbersLength + marker.size() < longestName)
+        // A disk mounted for Windows takes no name that ends in a dot.
+        if (!fileName.empty() && toUtf8(fileName).size() + numbersLength + marker.size() < longestName)
             name.append(1, u'.').append(fileName);
         if (!psFileExists(std::u16string(directory).append(name))) return name;
         ZAR_TRACE(TR_GENERAL, "psGetAccessibleTempName(): File %s exists\n", name);

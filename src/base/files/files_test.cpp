@@ -296,6 +296,7 @@ TEST_F(Files, getTemporaryNamesThatNobodyHas) {
     EXPECT_TRUE(first.starts_with(u"\\$KRV.") && first.ends_with(u".report")) << toUtf8(first);
     EXPECT_TRUE(second.starts_with(u"\\$KRVInUse.")) << toUtf8(second);
     EXPECT_LT(psGetAccessibleTempName(u"C:", std::u16string(250, u'n')).size(), 60u);
+    EXPECT_FALSE(psGetAccessibleTempName(u"C:", {}).ends_with(u'.')) << "disks for Windows refuse that";
 }
 
 }  // namespace
