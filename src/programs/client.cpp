@@ -338,6 +338,7 @@ Rc Client::start(const CommandLine& line, std::vector<std::string> arguments) {
         if (!borrowedHome_ && line.command->words == "incremental" && hasMoved(console_, home_))
             newcomer_.emplace();
     } else if (!engine_.report().messageGiven) {
+        if (const std::string why = fullHomeText(home_); !why.empty()) console_.fail(why);
         console_.conclude(rc);
     }
     return rc;

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/codes.h"
+#include "base/files/log_file.h"
 #include "base/messages/global_rc.h"
 #include "base/messages/print.h"
 #include "base/text/display_names.h"
@@ -114,6 +115,7 @@ void Console::fail(Rc rc, std::u16string_view name) {
 
 void Console::fail(std::string_view text) {
     failed_ = true;
+    (void)errorLogWrite(text);  // who looks there finds each night that failed
     complain(text);
 }
 

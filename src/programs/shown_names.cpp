@@ -109,6 +109,13 @@ std::string strangersHomeText(const std::string& home) {
            forShell(home + "/storage") + " leads to the backups there.";
 }
 
+std::string fullHomeText(const std::string& home) {
+    const std::string why = errorOfKeeping(home);
+    return why.empty() ? why
+                       : "Nothing can be written to " + home + ": " + why +
+                             ". Make room there, or let ZAR_HOME name a folder on another disk.";
+}
+
 std::string forShell(const std::string& text) {
     if (text.find_first_of(" \t\n'\"`\\$&;()<>|*?[{~#!") == text.npos) return text;
     std::string quoted = "'";

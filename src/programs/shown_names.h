@@ -23,6 +23,9 @@ std::string unreadableText(const std::string& path);
 // may.
 std::string strangersHomeText(const std::string& home);
 
+// Why the engine, which has no messages yet, could not start there. Empty when the disk takes files.
+std::string fullHomeText(const std::string& home);
+
 // The message that stands for the code, with the object's name. `logged` also logs it and
 // raises the exit status.
 enum class Issue : bool { shown, logged };

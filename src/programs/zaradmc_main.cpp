@@ -139,7 +139,9 @@ int main(int argc, char** argv) {
     settings.firstOptions = firstOptions;
     settings.parseArguments = [&](OptionInput& input) { return readOptions(state, input, arguments); };
     if (const Rc rc = engine.dsInitProgram(std::move(settings)); rc.failed()) {
-        if (!engine.report().messageGiven)
+        if (const std::string why = fullHomeText(home); !why.empty())
+            std::fprintf(stderr, "%s\n", why.c_str());
+        else if (!engine.report().messageGiven)
             std::fprintf(stderr, "The program could not start in %s: return code %d.\n", home.c_str(),
                          rc.number());
         return failed;

@@ -11,6 +11,7 @@
 #include <ctime>
 #include <filesystem>
 #include <memory>
+#include <system_error>
 #include <utility>
 
 #include "platform/files/lacks_files.h"
@@ -97,6 +98,22 @@ std::string homeDirectory() {
 
 bool canKeepFiles(const std::string& directory) {
     return access((whatIsThere(directory) / ".").c_str(), W_OK | X_OK) == 0;  // a file keeps none
+}
+
+std::string errorOfKeeping(const std::string& directory) {
+    const std::string name = whatIsThere(directory) / unfinishedFileName();
+    const Descriptor made(open(name.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_NOFOLLOW | O_CLOEXEC, 0600));
+    int error = errno;
+    if (made.open()) {
+        const std::string content(64 << 10, '.');  // a full disk may have room for some bytes
+        errno = ENOSPC;                            // in case that only a part is written
+        const bool isKept =
+            write(made.number(), content.data(), content.size()) == static_cast<ssize_t>(content.size()) &&
+            fsync(made.number()) == 0;
+        error = isKept ? 0 : errno;
+        (void)unlink(name.c_str());
+    }
+    return error == 0 ? "" : std::generic_category().message(error);
 }
 
 bool diskAnswers(const std::string& file) {

@@ -20,6 +20,8 @@ std::string homeOfUser();
 
 // Whether files can be made there, also when the folder itself must be made first.
 bool canKeepFiles(const std::string& directory);
+// Why the disk takes no file there, in the system's words; empty when it takes one.
+std::string errorOfKeeping(const std::string& directory);
 // Whether the disk itself still gives this file, and not only the memory of it. One that was
 // taken out does not.
 bool diskAnswers(const std::string& file);
