@@ -13,6 +13,7 @@
 #include "base/files/files.h"
 #include "platform/errors.h"
 #include "platform/files/files.h"
+#include "platform/files/home.h"
 #include "platform/files/links.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
@@ -21,6 +22,9 @@
 #include "platform/volumes/mounts.h"
 #include "platform/volumes/places_of_disks.h"
 #include "programs/shown_names.h"
+#include "session/conversation/own_stores.h"
+#include "settings/client_options.h"
+#include "settings/current_options.h"
 
 namespace zar {
 namespace {
@@ -162,11 +166,20 @@ std::string KnownStores::movedDiskText(const std::string& folder) {
     if (const auto mounts = mountsOf(folder);
         place.empty() && !mounts.empty() && isBelow(folder, mounts.front().directory))
         place = mounts.front().directory;
+    const OwnStores own(homeDirectory());
+    const std::u16string node = optGetCurrentOptions()->nodeName;
+    // Other people's backups may lie in a folder of the same name. Earlier versions have noted nothing.
+    const auto isOwnStore = [&](const std::string& store) {
+        if (!psFileExists(windowsPathOf(own.file())) || own.has("? " + folder)) return true;
+        const std::string mark = OwnStores::markOf(store);
+        return !mark.empty() && (own.has(mark) || own.has(OwnStores::lineOf(mark, node)));
+    };
     for (const MountedFileSystem& mount : mountsOf("")) {
         if (mount.directory.empty() || mount.type == "autofs") continue;  // a look would mount it, or wait
         const std::string seen = mount.directory + folder.substr(place.size());
         // Many disks have a folder "data".
-        if (seen != folder && !mayNotAnswer(seen) && psFileExists(windowsPathOf(seen + "/catalogue.db")))
+        if (seen != folder && !mayNotAnswer(seen) && psFileExists(windowsPathOf(seen + "/catalogue.db")) &&
+            isOwnStore(seen))
             return "\nThere are backups in " + seen +
                    ". If their disk is mounted there now, let STORAGE in zar.opt name that folder.";
     }
