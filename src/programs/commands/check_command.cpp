@@ -1,5 +1,6 @@
 // Whether the backups in a folder of this machine are whole; and their catalogue made anew.
 #include <atomic>
+#include <chrono>
 #include <string>
 #include <utility>
 #include <vector>
@@ -88,10 +89,11 @@ Rc readAll(StorageServer& server, Console& console, const std::string& folder, b
     StoreCheck check;
     check.quick = quick;
     if (!quick) check.keys = knownKeys(server);
-    std::uint64_t shown = 0;
+    std::chrono::steady_clock::time_point shown;
     check.progress = [&](std::uint64_t done, std::uint64_t all) {
-        if (!quick && done - shown >= all / 1000 + 1'000'000) {
-            shown = done;
+        const auto now = std::chrono::steady_clock::now();
+        if (!quick && now - shown >= std::chrono::milliseconds(100)) {
+            shown = now;
             console.progress(describeProgress(done, all));
         }
         return !stopped;
