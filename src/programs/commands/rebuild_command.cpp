@@ -53,6 +53,26 @@ std::string nextCommand(const CommandLine& line, const std::string& place) {
            " -subdir=yes -replace=all" + sameBackups(line);
 }
 
+// The same for the new disks alone: on the others lies what is newer than the backups.
+std::string commandsForNew(const std::vector<LostDisk>& disks, const CommandLine& line, std::string place) {
+    while (place.ends_with('/')) place.pop_back();
+    const std::string machine = line.machine.empty() ? "" : toUtf8(line.machine) + ":";
+    std::string commands;
+    for (const LostDisk& disk : disks)
+        for (const std::string& folder : disk.places) {
+            if (!disk.isNew || !folder.starts_with('/')) continue;
+            commands += (commands.empty() ? "" : "\n") + typedProgram() + " restore " +
+                        forShell(machine + folder) + " " +
+                        forShell(place + folder.substr(0, folder.rfind('/') + 1)) + " -replace=all";
+            for (const LostDisk& other : disks)
+                for (const std::string& inner : other.places)
+                    if (inner != folder && isBelow(inner, folder))
+                        commands += " " + forShell("-exclude.restore=" + inner + "/.../*");
+            commands += sameBackups(line);
+        }
+    return commands;
+}
+
 // What adds another disk of the machine.
 std::string commandFor(const LostDisk& disk, const CommandLine& line, const std::string& place) {
     const std::string machine = line.machine.empty() ? "" : forShell(toUtf8(line.machine) + ":") + " ";
@@ -259,7 +279,8 @@ Rc rebuildDisk(Client& client, Console& console, const CommandLine& line) {
     }
     if (scriptGoesOn()) return console.say("The disk is laid out, and now gets its files."), rc::success;
     console.say("The disk is laid out. This brings its files:");
-    console.say(nextCommand(line, place));
+    const bool isAlone = !hasRoot && !isRebuiltPlace(what.place);
+    console.say(isAlone ? commandsForNew(disks, line, place) : nextCommand(line, place));
     return {};
 }
 
