@@ -11,6 +11,7 @@
 #include "filedata/codes.h"
 #include "platform/files/files.h"
 #include "platform/files/links.h"
+#include "platform/files/mapped_writes.h"
 #include "platform/names/fences.h"
 #include "platform/names/path_map.h"
 #include "platform/security/changed_security.h"
@@ -74,6 +75,7 @@ Rc sendData(CommObject& line, const FileHandle& file, const std::function<Rc()>&
     constexpr std::chrono::seconds often(1);
     auto asked = std::chrono::steady_clock::now();
     FileState before, after;
+    settleDates(file.get());  // else a program may write through its memory, and the file keeps its date
     if (const Rc rc = stateOf(file, before); rc.failed()) return rc;
     SentBytes sent;
     while (true) {
@@ -110,7 +112,9 @@ Rc endData(CommObject& line, const FileHandle& file, Rc sent) {
 class ArrivingFile {
 public:
     Rc begin(std::u16string_view path) {
-        isNew_ = !psFileExists(fileToReplace(path));
+        DWORD ignored = 0;
+        const DWORD there = uc_GetFileAttributes(fileToReplace(path), ignored);
+        isNew_ = there == INVALID_FILE_ATTRIBUTES || there & FILE_ATTRIBUTE_REPARSE_POINT;  // it leads nowhere
         return file_.begin(path,
                            isNew_ ? FileReplacement::Readers::owner : FileReplacement::Readers::asBefore);
     }

@@ -1,6 +1,8 @@
 #include "c2c/file_transfer.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -18,6 +20,7 @@
 #include "localdb/codes.h"
 #include "options/codes.h"
 #include "platform/errors.h"
+#include "platform/files/descriptor.h"
 #include "platform/names/path_map.h"
 #include "platform/security/accounts.h"
 #include "reduction/cipher.h"
@@ -161,6 +164,11 @@ TEST_F(FileTransfer, aNewFileIsNoMoreOpenThanThere) {
     ASSERT_EQ(chmod(there.c_str(), 06755), 0);  // what comes was not given those rights
     ASSERT_EQ(icFileDataPut(line(), u"C:\\sent", "C:\\open\\there"), Rc());
     EXPECT_EQ(modeOf(there), 0755U);
+    std::filesystem::remove(back);
+    std::filesystem::create_symlink("nowhere", back);  // a link that leads nowhere lets nobody read
+    ASSERT_EQ(chmod(there.c_str(), 0600), 0);
+    ASSERT_EQ(icFileDataGet(line(), "C:\\open\\there", u"C:\\back"), Rc());
+    EXPECT_EQ(modeOf(back), 0600U);
     umask(before);
 
     constexpr std::uintmax_t size = 50'000'001;
@@ -176,6 +184,8 @@ TEST_F(FileTransfer, aNewFileIsNoMoreOpenThanThere) {
 // Its first half, or two halves of two days, would look like the file.
 TEST_F(FileTransfer, aFileThatChangesOnItsWayDoesNotArrive) {
     const std::string there = machine().linuxPath("open/big");
+    constexpr std::size_t size = 20'000'000;
+    char* memory = nullptr;  // of a program that has the file in it
     const struct {
         const char* what;
         std::function<void()> change;
@@ -185,6 +195,7 @@ TEST_F(FileTransfer, aFileThatChangesOnItsWayDoesNotArrive) {
         {"written over",
          [&] { std::fstream(there, std::ios::in | std::ios::out).seekp(19'000'000) << "new"; },
          rc::fileChanging},
+        {"written over through memory", [&] { memory[size - 1] = 'n'; }, rc::fileChanging},
         {"written on", [&] { std::ofstream(there, std::ios::app) << "more"; }, rc::success},
         {"written over and on",
          [&] {
@@ -194,7 +205,12 @@ TEST_F(FileTransfer, aFileThatChangesOnItsWayDoesNotArrive) {
          rc::fileChanging},
     };
     for (const auto& c : cases) {
-        machine().write("open/big", std::string(20'000'000, 'x'));
+        machine().write("open/big", std::string(size, 'x'));
+        const Descriptor file(open(there.c_str(), O_RDWR | O_CLOEXEC));
+        memory =
+            static_cast<char*>(mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, file.number(), 0));
+        ASSERT_NE(memory, MAP_FAILED);
+        memory[size - 1] = 'm';
         std::filesystem::last_write_time(
             there, std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
         verb::IcPerformAction action;
@@ -209,6 +225,7 @@ TEST_F(FileTransfer, aFileThatChangesOnItsWayDoesNotArrive) {
         c.change();
         while (received.read(end).failed()) ASSERT_EQ(line().receiveVerb(received), Rc());
         EXPECT_EQ(end.reason, c.result.number()) << c.what;
+        munmap(memory, size);
     }
 }
 

@@ -65,7 +65,10 @@ Rc FileReplacement::begin(std::u16string_view name, Readers readers) {
     const std::u16string_view path = path_;
     const std::size_t end = path.rfind(u'\\');
     const std::u16string_view directory = end == path.npos ? u"." : path.substr(0, end);
-    const bool fresh = readers == Readers::asBefore && !psFileExists(path);
+    // A link that leads nowhere has no readers.
+    const DWORD there = uc_GetFileAttributes(path, ignored);
+    const bool fresh = readers == Readers::asBefore &&
+                       (there == INVALID_FILE_ATTRIBUTES || there & FILE_ATTRIBUTE_REPARSE_POINT);
     const Rc rc =
         psCreateTempFile(file_, beside_, directory, fresh ? TempFileFor::asUsual : TempFileFor::owner);
     if (rc.ok() && !fresh && readers == Readers::asBefore) failure_.note(copyProtection(path, file_));
