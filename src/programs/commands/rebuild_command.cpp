@@ -278,9 +278,10 @@ Rc rebuildDisk(Client& client, Console& console, const CommandLine& line) {
         addToRebuiltPlace(what.place, left);
     }
     if (scriptGoesOn()) return console.say("The disk is laid out, and now gets its files."), rc::success;
-    console.say("The disk is laid out. This brings its files:");
     const bool isAlone = !hasRoot && !isRebuiltPlace(what.place);
-    console.say(isAlone ? commandsForNew(disks, line, place) : nextCommand(line, place));
+    const std::string next = isAlone ? commandsForNew(disks, line, place) : nextCommand(line, place);
+    console.say(next.empty() ? "The disk is laid out."
+                             : "The disk is laid out. This brings its files:\n" + next);
     return {};
 }
 
