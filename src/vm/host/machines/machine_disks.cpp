@@ -11,6 +11,7 @@
 #include <string_view>
 #include <utility>
 
+#include "base/text/format.h"
 #include "platform/processes/service_folder.h"
 #include "vm/host/disks/disk_files.h"
 #include "vm/host/disks/disk_layout.h"
@@ -168,7 +169,18 @@ bool MachineDisk::canTellChanges() const {
 std::string MachineDisk::identity() const {
     struct stat about {};
     if (file.empty() || stat(file.c_str(), &about) < 0) return {};
+    const std::optional<std::vector<std::string>> files = liesUpon();
+    if (!files) return {};
     std::string text = std::to_string(about.st_ino) + ' ' + uuid + ' ' + file;
+    for (const std::string& one : *files) {
+        if (one.starts_with(targetsFolder() + '/')) break;  // a backup, which never changes
+        if (stat(one.c_str(), &about) < 0) return {};
+        text += S_ISREG(about.st_mode)
+                    ? formatNarrow(" < %u %u %u.%u", about.st_ino, static_cast<std::uint64_t>(about.st_size),
+                                   static_cast<std::uint64_t>(about.st_mtim.tv_sec),
+                                   static_cast<std::uint64_t>(about.st_mtim.tv_nsec))
+                    : " < " + one;
+    }
     std::ranges::replace(text, '\n', ' ');
     return text;
 }

@@ -34,7 +34,8 @@ struct MachineDisk {
     // Only then can the host tell what has changed since a backup.
     bool canTellChanges() const;
 
-    // Of its file: another one at the same place in the machine has another. Empty when it can't be told.
+    // Of its file, and of what that lies upon, with its state: another one at the same place in the machine
+    // has another. Empty when it can't be told.
     std::string identity() const;
     // The files below it, also the lowest. Nothing when one of them can't be read.
     std::optional<std::vector<std::string>> liesUpon() const;
