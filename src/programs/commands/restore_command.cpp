@@ -555,6 +555,9 @@ private:
         using Contents = Selection::Contents;
         const Contents contents =
             !takesEverything_ && leavesOutSubfolders() ? Contents::files : Contents::all;
+        // Behind a pattern a slash means what is in the folders that fit, as in a query: no file beside them.
+        if (!command_.bringsObjects && clmHasWildcards(spec.hl) && path.ends_with(u'\\'))
+            path.remove_suffix(1);
         chooseNames(*request, path, options_, contents, takesFoldersByPattern() ? contents : Contents::none);
         const bool isPattern = request->selection->hasPatterns() && !command_.bringsObjects;
         if (isPattern && request->selection->contents() != Contents::all)
