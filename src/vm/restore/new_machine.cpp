@@ -77,6 +77,26 @@ Rc NewMachine::findOld() {
     return disksThatGo(old_, description_, oldDisks_);
 }
 
+// Names of devices are given by the system, and nothing can be made among them.
+void NewMachine::leaveDevices() {
+    std::string& path = description_.vmPathName;
+    const std::string before(datastoreOf(path));
+    if (!description_.datastoreName.empty() || !(before + '/').starts_with("/dev/")) return;
+    const auto target = offered();
+    const host::DatastoreSummary* usual = nullptr;
+    if (target)
+        for (const auto& one : target->datastore) {
+            const host::DatastoreSummary* const place = one->datastore;
+            if (place->type != "dir" || !place->accessible) continue;
+            if (!usual || place->name == "default" ||
+                (usual->name != "default" && place->freeSpace > usual->freeSpace))
+                usual = place;
+        }
+    if (!usual) return;  // the message about the missing place says what to do
+    nlPrintf(24840, name_, usual->name);
+    path.replace(path.find(before), before.size(), usual->name);
+}
+
 // In its old place it is the same machine. Beside the original it is another one.
 Rc NewMachine::chooseIdentity() {
     Reference original = nullptr;
@@ -114,6 +134,7 @@ Rc NewMachine::vmCreateNewVmMachine() {
     // What it writes until its disks are whole.
     if (isOnItsWay_) choose(options_.vmTempDatastore, description_.datastoreName);
     if (const Rc rc = findOld(); rc.failed()) return rc;
+    leaveDevices();
     if (const Rc rc = chooseIdentity(); rc.failed()) return rc;
     if (const Rc rc = unfinished_.begin(options_, toUtf16(description_.uuid)); rc.failed()) return rc;
     CreationWishes wishes;

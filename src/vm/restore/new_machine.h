@@ -43,6 +43,7 @@ public:
 
 private:
     Rc findOld();
+    void leaveDevices();
     Rc chooseIdentity();
     Rc explain(Rc rc) const;
 
