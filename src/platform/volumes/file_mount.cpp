@@ -324,6 +324,22 @@ DWORD mountByProgram(const std::string& place, const std::function<bool(const st
     return error;
 }
 
+DWORD findBelow(const std::string& top, const std::string& path, std::string& found) {
+    const std::filesystem::path typed(path);
+    const Descriptor first(open(top.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    if (!first.open()) return errorFromErrno(errno);
+    const std::string above = typed.parent_path().relative_path().string();
+    const Descriptor folder =
+        openWithin(first.number(), above.empty() ? "." : above, O_PATH | O_DIRECTORY, RESOLVE_IN_ROOT);
+    if (!folder.open()) return errno == ELOOP ? ERROR_PATH_NOT_FOUND : errorFromErrno(errno);
+    std::error_code error;
+    const std::filesystem::path real =
+        std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(folder.number()), error);
+    if (error) return errorFromErrno(error.value());
+    found = (real / typed.filename()).string();
+    return 0;
+}
+
 std::vector<std::string> placesOfFilesIn(const std::string& folder) {
     std::vector<std::string> places;
     if (folder.empty()) return places;  // every device would be below it

@@ -106,6 +106,11 @@ DWORD mountNewFolder(const std::string& name, const std::string& place, const Fo
 // lead to meanwhile. ERROR_GEN_FAILURE when the program has failed.
 DWORD mountByProgram(const std::string& place, const std::function<bool(const std::string& folder)>& mount);
 
+// Where a file lies whose path is read as if `top` were the first folder, as it is for whoever wrote the links
+// on the way: none leads out of it. If the file itself is a link, it stays one. ERROR_PATH_NOT_FOUND when its
+// folder is missing.
+DWORD findBelow(const std::string& top, const std::string& path, std::string& found);
+
 // Where volumes of files in this folder are mounted, those first that lie on others. Also when the files
 // can't be read any more.
 std::vector<std::string> placesOfFilesIn(const std::string& folder);

@@ -162,7 +162,7 @@ constexpr Command table[] = {
      "  zarc restore backupset /mnt/disk/may.set /tmp/all/\n"
      "  zarc restore backupset /mnt/disk/may.set /home/anna/letters /tmp/old/\n",
      restoreBackupSet, true},
-    {"restore vm", "MACHINE [FILE [DESTINATION]]", "PITDATE PITTIME VMMOUNTAGE NODENAME FROMNODE",
+    {"restore vm", "MACHINE [FILE...] [DESTINATION]", "PITDATE PITTIME VMMOUNTAGE NODENAME FROMNODE",
      "Brings a virtual machine back from its backup, as a new one: nothing else is touched, and a\n"
      "restore that fails leaves nothing. Or brings a file or folder of a backup that 'zarc expose vm' shows\n"
      "back into the machine while it runs, to its old place or another: nothing there is overwritten.\n"

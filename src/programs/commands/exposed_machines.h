@@ -9,6 +9,7 @@
 #include "base/rc.h"
 #include "programs/console.h"
 #include "session/sign_on/password_file.h"
+#include "vm/mount/mount_records.h"
 
 namespace zar {
 
@@ -21,6 +22,9 @@ bool loginInMachine(Console& console, const std::string& machine, StoredLogin& l
 
 // Also of a folder that can't be looked into any more.
 std::string absolutePath(const std::string& typed);
+
+// The same of what lies in a backup that is seen here: its links are not followed on this computer.
+std::string pathInShown(const std::vector<vmFileLevelRestoreDataSet>& dataSets, const std::string& typed);
 
 // On this computer, or on the one that is named. Nothing when no machine's backup is seen there.
 std::optional<Rc> unexposeMachine(Client& client, Console& console, const std::string& typed,

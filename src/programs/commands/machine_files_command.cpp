@@ -205,46 +205,37 @@ Rc listFound(Console& console, std::string root) {
     return rc;
 }
 
-}  // namespace
+// A file or folder of a backup, and where it goes.
+struct FileOfMachine {
+    const vmFileLevelRestoreDataSet* dataSet = nullptr;
+    FilesBackRequest request;
+    char drive = 0;  // of a Windows machine
+};
 
-Rc restoreIntoMachine(Client& client, Console& console, const CommandLine& line) {
-    const std::string node = line.options.value(u"NODENAME");
-    std::string machine = line.operands[0];
-    FilesBackRequest request{.source = node.empty() ? absolutePath(line.operands[1]) : line.operands[1]};
-    vmFileLevelRestoreLocalData list;
-    if (const Rc rc = list.ReadData(); rc.failed()) {
-        console.fail(rc, list.path());
-        return rc;
+// Without a destination it is its old place.
+Rc prepare(Console& console, const std::string& machine, const std::string& typed,
+           const std::string& destination, FileOfMachine& file) {
+    FilesBackRequest& request = file.request;
+    if (!isElsewhere(*file.dataSet)) {
+        const Rc rc = followLinksOfMachine(*file.dataSet, request.source);
+        if (rc.failed()) {
+            explain(console, rc, machine, {}, {.source = typed, .destination = typed});
+            return rc;
+        }
     }
-    const vmFileLevelRestoreDataSet* const dataSet = findMountOf(list.dataSets(), request.source, node);
-    if (dataSet && StriCmp(toUtf16(dataSet->VMName), toUtf16(machine)) != 0 &&
-        isKnownAs(client, dataSet->VMName, machine))
-        machine = dataSet->VMName;
-    if (!dataSet || StriCmp(toUtf16(dataSet->VMName), toUtf16(machine)) != 0) {
-        console.fail(line.operands[1] + " is in no backup of " + machine + " that is seen " +
-                     (node.empty() ? "here" : "on " + node) + ". 'zarc expose vm " + forShell(machine) +
-                     " /mnt/then' shows the last one.");
-        return rc::outsideOfMount;
-    }
-    if (optGetCurrentOptions()->vmRestoreType == VmRestoreType::mountSearchFile) {
-        if (!isElsewhere(*dataSet)) return listFound(console, request.source);
-        console.fail("'zarc -agent=" + node + " list " + request.source + "' lists a folder there.");
-        return rc::invalidParameter;
-    }
-    const bool isWindows = std::ranges::any_of(dataSet->Volumes, isDrive);
-    if (line.operands.size() == 3) {
-        request.destination = line.operands[2];
-    } else if (placeInMachine(*dataSet, request.source, request.destination).failed()) {
+    const bool isWindows = std::ranges::any_of(file.dataSet->Volumes, isDrive);
+    if (!destination.empty()) {
+        request.destination = destination;
+    } else if (placeInMachine(*file.dataSet, request.source, request.destination).failed()) {
         console.fail("Nothing tells where " + machine + " has " + request.source +
-                     ". Say where it is to go: zarc restore vm " + forShell(machine) + ' ' +
-                     forShell(line.operands[1]) + " /srv/look/");
+                     ". Say where it is to go: zarc restore vm " + forShell(machine) + ' ' + forShell(typed) +
+                     " /srv/look/");
         return rc::outsideOfMount;
     } else {
-        request.top = dataSet->MountPoint;
+        request.top = file.dataSet->MountPoint;
     }
-    char drive = 0;
     std::string onDrive;
-    if (isWindows && !splitDrivePath(request.destination, drive, onDrive)) {
+    if (isWindows && !splitDrivePath(request.destination, file.drive, onDrive)) {
         console.fail("A place in a Windows machine begins with a drive: 'C:\\look\\'");
         return rc::invalidParameter;
     }
@@ -252,14 +243,80 @@ Rc restoreIntoMachine(Client& client, Console& console, const CommandLine& line)
         console.fail("A place in " + machine + " begins with a slash: /srv/look/");
         return rc::invalidParameter;
     }
+    if (isWindows && !isElsewhere(*file.dataSet)) request.destination = onDrive;
+    return {};
+}
+
+}  // namespace
+
+Rc restoreIntoMachine(Client& client, Console& console, const CommandLine& line) {
+    const std::string node = line.options.value(u"NODENAME");
+    std::string machine = line.operands[0];
+    vmFileLevelRestoreLocalData list;
+    if (const Rc rc = list.ReadData(); rc.failed()) {
+        console.fail(rc, list.path());
+        return rc;
+    }
+    const auto pathOf = [&](const std::string& typed) {
+        return node.empty() ? pathInShown(list.dataSets(), typed) : typed;
+    };
+    std::vector<std::string> names(line.operands.begin() + 1, line.operands.end());
+    std::string destination;
+    char drive = 0;
+    std::string onDrive;
+    if (names.size() > 1 && (splitDrivePath(names.back(), drive, onDrive) ||
+                             !findMountOf(list.dataSets(), pathOf(names.back()), node))) {
+        destination = names.back();
+        names.pop_back();
+    }
+    if (names.size() > 1 && !destination.empty() && !destination.ends_with('/') &&
+        !destination.ends_with('\\')) {
+        console.fail("Several files go into a folder, whose name ends with a slash: " + destination + '/');
+        return rc::invalidParameter;
+    }
+    std::vector<FileOfMachine> files;
+    for (const std::string& name : names) {
+        FileOfMachine& file = files.emplace_back();
+        file.request.source = pathOf(name);
+        file.dataSet = findMountOf(list.dataSets(), file.request.source, node);
+        const auto isOfIt = [&] {
+            return StriCmp(toUtf16(file.dataSet->VMName), toUtf16(machine)) == 0;
+        };
+        if (file.dataSet && !isOfIt() && isKnownAs(client, file.dataSet->VMName, machine))
+            machine = file.dataSet->VMName;
+        if (!file.dataSet || !isOfIt()) {
+            console.fail(name + " is in no backup of " + machine + " that is seen " +
+                         (node.empty() ? "here" : "on " + node) + ". 'zarc expose vm " + forShell(machine) +
+                         " /mnt/then' shows the last one.");
+            return rc::outsideOfMount;
+        }
+    }
+    if (optGetCurrentOptions()->vmRestoreType == VmRestoreType::mountSearchFile) {
+        std::string& root = files.front().request.source;
+        if (!isElsewhere(*files.front().dataSet)) {
+            (void)followLinksOfMachine(*files.front().dataSet, root);  // the search tells what is missing
+            return listFound(console, root);
+        }
+        console.fail("'zarc -agent=" + node + " list " + root + "' lists a folder there.");
+        return rc::invalidParameter;
+    }
+    for (std::size_t i = 0; i < files.size(); ++i)
+        if (const Rc rc = prepare(console, machine, names[i], destination, files[i]); rc.failed()) return rc;
     StoredLogin login;
     if (!loginInMachine(console, machine, login)) return rc::signOnCancelled;
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
-    if (isElsewhere(*dataSet)) return copyElsewhere(console, session, *dataSet, login, request);
-    if (!isWindows) return copyByAgent(console, *session, machine, login, request);
-    request.destination = onDrive;
-    return copyToDrive(console, *session, *dataSet, drive, login, request);
+    FirstFailure failure;
+    for (const FileOfMachine& file : files) {
+        const Rc rc = isElsewhere(*file.dataSet)
+                          ? copyElsewhere(console, session, *file.dataSet, login, file.request)
+                      : file.drive != 0
+                          ? copyToDrive(console, *session, *file.dataSet, file.drive, login, file.request)
+                          : copyByAgent(console, *session, machine, login, file.request);
+        failure.note(rc);
+        if (rc == rc::abortedByUser || rc == rc::guestLoginRefused) break;
+    }
+    return failure.result();
 }
 
 }  // namespace zar

@@ -317,6 +317,26 @@ std::string absolutePath(const std::string& typed) {
     return missing.empty() ? real.string() : (real / missing).string();
 }
 
+std::string pathInShown(const std::vector<vmFileLevelRestoreDataSet>& dataSets, const std::string& typed) {
+    namespace fs = std::filesystem;
+    std::error_code error;
+    fs::path path = fs::absolute(typed, error).lexically_normal();
+    if (!path.has_filename()) path = path.parent_path();
+    fs::path above;
+    for (auto name = path.begin(); name != path.end(); ++name) {
+        above /= *name;
+        if (above == path.root_path()) continue;
+        const std::string real = absolutePath(above.string());
+        if (std::ranges::none_of(dataSets, [&](const vmFileLevelRestoreDataSet& one) {
+                return !isElsewhere(one) && one.MountPoint == real;
+            }))
+            continue;
+        const fs::path rest = path.lexically_relative(above);
+        return rest == "." ? real : (real / rest).string();
+    }
+    return absolutePath(typed);
+}
+
 std::shared_ptr<SessionObject> sessionForNews(Client& client) {
     std::shared_ptr<SessionObject> session;
     const bool isOwn = optGetCurrentOptions()->commMethod == CommMethod::tsMem;
@@ -406,10 +426,15 @@ std::optional<Rc> unexposeMachine(Client& client, Console& console, const std::s
     vmFileLevelRestoreLocalData list;
     const std::string place = node.empty() ? absolutePath(typed) : typed;
     if (const Rc rc = readList(console, list); rc.failed()) return rc;
-    for (const vmFileLevelRestoreDataSet& dataSet : list.dataSets())
-        if (dataSet.MountPoint == place && StriCmp(toUtf16(dataSet.HostName), toUtf16(node)) == 0)
-            return endExposed(client, console, dataSet, nullptr);
-    return std::nullopt;
+    // One that was killed while it was shown there is in the list, too. What lies on top goes first.
+    FirstFailure failure;
+    bool isThere = false;
+    for (const vmFileLevelRestoreDataSet& dataSet : std::views::reverse(list.dataSets())) {
+        if (dataSet.MountPoint != place || StriCmp(toUtf16(dataSet.HostName), toUtf16(node)) != 0) continue;
+        isThere = true;
+        failure.note(endExposed(client, console, dataSet, nullptr));
+    }
+    return isThere ? std::optional(failure.result()) : std::nullopt;
 }
 
 Rc unexposeOldMachines(Client& client, Console& console, const std::string& typed, SessionObject* session) {
@@ -427,7 +452,7 @@ Rc mountByRestore(Client& client, Console& console, const CommandLine& line) {
     const VmRestoreType type = options->vmRestoreType;
     if (type == VmRestoreType::mount) return exposeMachine(client, console, line);
     if (type != VmRestoreType::mountCleanup && type != VmRestoreType::mountCleanupAll) {
-        if (line.operands.size() == 2 || line.operands.size() == 3)
+        if (line.operands.size() >= 2)
             return restoreIntoMachine(client, console, line);
         console.fail("Files of a backup come back by their names: zarc restore vm web /mnt/then/srv/shop");
         return rc::invalidParameter;

@@ -135,7 +135,7 @@ Rc restoreMachine(Client& client, Console& console, const CommandLine& line) {
     if (const Rc rc = askBeforeReplacing(); rc.failed()) return rc;
     if (optGetCurrentOptions()->vmRestoreType >= VmRestoreType::mount)
         return mountByRestore(client, console, line);
-    if (line.operands.size() == 2 || line.operands.size() == 3)
+    if (line.operands.size() >= 2)
         return restoreIntoMachine(client, console, line);
     if (line.operands.size() != 1) {
         console.fail("Which virtual machine? For example: zarc restore vm web");

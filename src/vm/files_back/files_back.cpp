@@ -14,6 +14,7 @@
 #include "base/trace/trace.h"
 #include "platform/snapshots/sqlite_writer.h"
 #include "platform/text/text.h"
+#include "platform/volumes/file_mount.h"
 #include "vm/files_back/codes.h"
 #include "vm/files_back/restored_names.h"
 
@@ -283,6 +284,20 @@ const vmFileLevelRestoreDataSet* findMountOf(const std::vector<vmFileLevelRestor
             (!found || dataSet.MountPoint.size() > found->MountPoint.size()))
             found = &dataSet;
     return found;
+}
+
+Rc followLinksOfMachine(const vmFileLevelRestoreDataSet& dataSet, std::string& source) {
+    std::string top = dataSet.MountPoint;
+    // That of the first folder, or the only one of which is known what its links mean.
+    for (const vmFileLevelRestoreVolumeData& volume : dataSet.Volumes)
+        if (volume.VolumeMountStatus == volumeStatus::mounted && isBelow(source, volume.MountDir) &&
+            (top == dataSet.MountPoint || volume.MountDir.size() < top.size()))
+            top = volume.MountDir;
+    if (source == top) return {};
+    const DWORD error = findBelow(top, source.substr(top.size()), source);
+    return error == 0                     ? rc::success
+           : error == ERROR_ACCESS_DENIED ? rc::accessDenied
+                                          : rc::notFound;
 }
 
 bool isDrive(const vmFileLevelRestoreVolumeData& volume) {

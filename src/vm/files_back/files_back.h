@@ -20,6 +20,9 @@ namespace zar {
 const vmFileLevelRestoreDataSet* findMountOf(const std::vector<vmFileLevelRestoreDataSet>& dataSets,
                                              const std::string& source, std::string_view computer = {});
 
+// What this path means to the machine: links in its backup lead to its own files, never to this computer's.
+Rc followLinksOfMachine(const vmFileLevelRestoreDataSet& dataSet, std::string& source);
+
 // One that a Windows machine has a letter for.
 bool isDrive(const vmFileLevelRestoreVolumeData& volume);
 
