@@ -49,6 +49,29 @@ Rc settlingCode(Rc rc) {
     return isOfCluster || std::ranges::find(known, rc) != std::end(known) ? rc : rc::optionInvalid;
 }
 
+// Reads the options file and the program's own options, and settles them.
+Rc settleOptions(StartUp& startUp) {
+    OptionInput& input = startUp.input;
+    const Rc read = optProcessOptions(input, OptionFileKind::user, input.options.optFile, optionSource::file,
+                                      PrescanOptions::skip);
+    const bool goesOn = read == rc::optionsFileMissing && startsWithoutFile(startUp.settings.program);
+    if (read.failed() && !goesOn) {
+        if (read == rc::optionsFileMissing) input.error.file = startUp.report.optionsFile;
+        clcOptionErrorMessage(input.error);
+        return reported(startUp, read);
+    }
+    if (startUp.settings.parseArguments)
+        if (const Rc rc = startUp.settings.parseArguments(input); rc.failed()) return reported(startUp, rc);
+    if (startUp.settings.program == ProgramType::admin) {
+        optPostProcessAdminOptions(input.options);
+    } else if (const Rc rc = optPostProcessOptions(input); rc.failed()) {
+        clcOptionErrorMessage(input.error);
+        return reported(startUp, settlingCode(rc));
+    }
+    psSysInfoSettle(input.options);
+    return {};
+}
+
 }  // namespace
 
 Rc MachineAnswers::useDirectoryOverrides(clientOptions& options) {
@@ -114,25 +137,22 @@ Rc PrescanMember::start(StartUp& startUp) {
     return {};
 }
 
+void RefreshedOptions::begin(const StartUp& startUp) {
+    settings_ = &startUp.settings;
+    beforeFile_ = startUp.options;
+}
+
+Rc RefreshedOptions::refresh() {
+    EngineReport report;
+    StartUp again{*settings_, report, *beforeFile_};
+    const Rc rc = settleOptions(again);
+    if (rc.ok()) publish(again);
+    return rc;
+}
+
 Rc SettledOptionsMember::start(StartUp& startUp) {
-    OptionInput& input = startUp.input;
-    const Rc read = optProcessOptions(input, OptionFileKind::user, input.options.optFile, optionSource::file,
-                                      PrescanOptions::skip);
-    const bool goesOn = read == rc::optionsFileMissing && startsWithoutFile(startUp.settings.program);
-    if (read.failed() && !goesOn) {
-        if (read == rc::optionsFileMissing) input.error.file = startUp.report.optionsFile;
-        clcOptionErrorMessage(input.error);
-        return reported(startUp, read);
-    }
-    if (startUp.settings.parseArguments)
-        if (const Rc rc = startUp.settings.parseArguments(input); rc.failed()) return reported(startUp, rc);
-    if (startUp.settings.program == ProgramType::admin) {
-        optPostProcessAdminOptions(input.options);
-    } else if (const Rc rc = optPostProcessOptions(input); rc.failed()) {
-        clcOptionErrorMessage(input.error);
-        return reported(startUp, settlingCode(rc));
-    }
-    psSysInfoSettle(input.options);
+    object_.begin(startUp);
+    if (const Rc rc = settleOptions(startUp); rc.failed()) return rc;
     publish(startUp);
 
     // Test flags have come with the options.

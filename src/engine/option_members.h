@@ -3,6 +3,7 @@
 #pragma once
 
 #include "engine/member.h"
+#include "engine/refreshed_options.h"
 #include "options/table/option_processing.h"
 #include "settings/current_options.h"
 
@@ -27,7 +28,7 @@ public:
     Rc start(StartUp& startUp) override;
 };
 
-class SettledOptionsMember : public EngineMember {
+class SettledOptionsMember : public Holds<RefreshedOptions> {
 public:
     Rc start(StartUp& startUp) override;
 };

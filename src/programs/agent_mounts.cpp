@@ -8,6 +8,7 @@
 #include "base/win32_rc.h"
 #include "c2c/codes.h"
 #include "c2c/file_transfer.h"
+#include "engine/refreshed_options.h"
 #include "options/codes.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
@@ -27,6 +28,9 @@
 
 namespace zar {
 namespace {
+
+constexpr char mistakeText[] =
+    "A line in the options of the computer that does this is wrong. Its zaragent has said which one.";
 
 // The backups are the visitor's, whom the server lets this machine act for.
 std::shared_ptr<OptionSet> optionsFor(const std::u16string& node) {
@@ -169,6 +173,10 @@ Rc AgentMounts::connect(const MountRequest& request, MountAnswer& answer) {
     }
     if (request.targets.size() != 1 || isConnected_) return rc::invalidParameter;
     const std::string& target = request.targets.front().name;
+    if (const Rc rc = current<RefreshedOptions>()->refresh(); rc.failed()) {
+        answer.error = mistakeText;
+        return rc;
+    }
     const OwnOptions own(optionsFor(visitor_.asNode));
     BackupContents backup;
     if (const Rc rc = findBackup(target, backup); rc.failed()) {
@@ -287,6 +295,10 @@ Rc AgentMounts::copyIntoMachine(const FileIntoMachine& request, std::string& sai
     });
     const bool isSeen = seen != list.dataSets().end();
     if (!isSeen && visitor_.asNode.empty()) return rc::outOfSequence;
+    if (const Rc rc = current<RefreshedOptions>()->refresh(); rc.failed()) {
+        said = mistakeText;
+        return rc;
+    }
     const OwnOptions own(optionsFor(visitor_.asNode));
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client_.openSession(session); rc.failed()) return rc;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <iostream>
+#include <utility>
 
 #include "base/codes.h"
 #include "base/current.h"
@@ -14,6 +15,7 @@
 #include "c2c/agent.h"
 #include "c2c/line_owner.h"
 #include "c2c/machine_list.h"
+#include "engine/refreshed_options.h"
 #include "options/codes.h"
 #include "options/node_name.h"
 #include "platform/files/home.h"
@@ -174,13 +176,35 @@ bool VisitorConsole::goesOn(const TaskletCounters& total) {
 
 namespace {
 
+// Each request has the options of its moment. With a mistake in them it does not begin, and the visitor
+// reads which one.
 class Serving {
 public:
-    explicit Serving(Console& visitor) { AgentConsole::visitor = &visitor; }
+    explicit Serving(Console& visitor) {
+        AgentConsole::visitor = &visitor;
+        begun_ = current<RefreshedOptions>()->refresh();
+    }
     ~Serving() { AgentConsole::visitor = nullptr; }
     Serving(const Serving&) = delete;
     Serving& operator=(const Serving&) = delete;
+
+    Rc begun() const { return begun_; }
+
+private:
+    Rc begun_;
 };
+
+// For questions that are answered all the same.
+class SilentConsole final : public Console {
+public:
+    void say(std::string_view) override {}
+    void complain(std::string_view) override {}
+    bool isAttended() const override { return false; }
+};
+void refreshSilently() {
+    SilentConsole nobody;
+    const Serving serving(nobody);
+}
 
 }  // namespace
 
@@ -191,9 +215,13 @@ Rc AgentProgram::workFor(const AgentVisitor& who, const std::string& what, Agent
         report.say("It is busy: " + state().doing + ".");
         return rc::busy;
     }
-    tellState(toUtf8(who.name) + " " + what);
     VisitorConsole console(report, stops_);
     const Serving serving(console);
+    if (serving.begun().failed()) return {};  // has been said
+    // The saved keys may be others, too. Who still reads those from before has them until the next request.
+    keysBefore_ = std::exchange(keys_, std::make_unique<KeyRing>());
+    const Present<KeyRing> keysPresent(*keys_);
+    tellState(toUtf8(who.name) + " " + what);
     current<GlobalRC>()->clearAllRC();
     work(console);
     tellState("");
@@ -251,6 +279,7 @@ Rc AgentProgram::query(const AgentQuery& query, AgentReport& report) {
 
     VisitorConsole console(report, stops_);
     const Serving serving(console);
+    if (serving.begun().failed()) return serving.begun();
     const OwnOptions own(optionsFor(query.subfolders));
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client_.openSession(session); rc.failed()) {
@@ -265,6 +294,7 @@ Rc AgentProgram::query(const AgentQuery& query, AgentReport& report) {
 Rc AgentProgram::queryWriters(AgentReport& report, std::vector<FoundComponent>& found) {
     VisitorConsole console(report, stops_);
     const Serving serving(console);
+    if (serving.begun().failed()) return serving.begun();
     return listComponents(console, u"", [&](const FoundComponent& component) {
         found.push_back(component);
         return Rc();
@@ -274,6 +304,7 @@ Rc AgentProgram::queryWriters(AgentReport& report, std::vector<FoundComponent>& 
 Rc AgentProgram::capacity(AgentReport& report, const std::u16string& node, std::vector<FoundVolume>& found) {
     VisitorConsole console(report, stops_);
     const Serving serving(console);
+    if (serving.begun().failed()) return serving.begun();
     std::shared_ptr<SessionObject> session;
     std::vector<VolumeCapacity> volumes;
     Rc rc = client_.openSession(session);
@@ -286,6 +317,7 @@ Rc AgentProgram::capacity(AgentReport& report, const std::u16string& node, std::
 Rc AgentProgram::machines(AgentReport& report, const std::u16string& name, std::vector<FoundMachine>& found) {
     VisitorConsole console(report, stops_);
     const Serving serving(console);
+    if (serving.begun().failed()) return serving.begun();
     return listMachines(console, name.empty() ? u"" : u"vm=" + name, found);
 }
 
@@ -345,6 +377,7 @@ void AgentProgram::tellState(std::string doing) {
 }
 
 AgentState AgentProgram::state() {
+    refreshSilently();
     const std::lock_guard lock(mutex_);
     return {toUtf8(optComputerName()), std::string(productVersion), client_.store(), doing_};
 }
@@ -360,9 +393,16 @@ Rc AgentProgram::writers(const AgentVisitor& who, AgentWriters& writers) {
 // and strangers could make us ask.
 std::u16string AgentProgram::server() {
     constexpr std::chrono::seconds seldom(10), patience(10);
+    refreshSilently();
     const Options options = optGetCurrentOptions();
     const std::lock_guard lock(serverMutex_);
     const auto now = std::chrono::steady_clock::now();
+    if (const std::u16string address = options->tcpServerAddress + u':' + toUtf16(std::to_string(options->tcpPort));
+        address != serverAddress_) {
+        serverAddress_ = address;
+        server_.clear();
+        serverAsked_ = {};
+    }
     if (options->tcpServerAddress.empty() || !server_.empty() ||
         (serverAsked_.time_since_epoch().count() != 0 && now < serverAsked_ + seldom))
         return server_;

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <chrono>
 #include <functional>
+#include <memory>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -11,6 +12,7 @@
 #include "c2c/agent_work.h"
 #include "programs/client.h"
 #include "programs/console.h"
+#include "reduction/key_ring.h"
 
 namespace zar {
 
@@ -100,10 +102,11 @@ private:
     AgentConsole console_;
     Client client_;
     std::atomic<int> stops_{0};
-    std::mutex serverMutex_;  // guards the next two
-    std::u16string server_;
+    std::mutex serverMutex_;  // guards the next three
+    std::u16string serverAddress_, server_;
     std::chrono::steady_clock::time_point serverAsked_;
-    std::mutex running_;
+    std::mutex running_;  // guards the next
+    std::unique_ptr<KeyRing> keys_, keysBefore_;
     std::mutex mutex_;   // guards the next
     std::string doing_;  // "anna@BERTA-PC backs up /srv"
 };
