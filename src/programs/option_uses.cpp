@@ -227,7 +227,8 @@ static std::string_view ownExclude(const Command& command) {
 }
 
 std::string idleOptionText(const CommandLine& line) {
-    if (!line.command) return {};
+    std::string text;
+    if (!line.command) return text;
     for (const CommandLine::Setting& setting : line.settings) {
         const OptionName* const option = optGetOptionName(toUtf16(setting.name));
         if (!option || optionActsIn(option->id, *line.command)) continue;
@@ -235,10 +236,15 @@ std::string idleOptionText(const CommandLine& line) {
         const bool isYes = setting.value.empty() || StriCmp(setting.value, "yes") == 0;
         if (option->id == subdir && isYes && groupOf(*line.command) == versions) continue;
         const std::string_view own = isStatement(option->id) ? ownExclude(*line.command) : std::string_view();
-        return "-" + setting.name + " does nothing in 'zarc " + std::string(line.command->words) + "'. " +
-               std::string(own.empty() ? rowOf(option->id).about : own);
+        if (!text.empty()) text += '\n';
+        text += "-" + setting.name + " does nothing in 'zarc " + std::string(line.command->words) + "'. " +
+                std::string(own.empty() ? rowOf(option->id).about : own);
     }
-    return {};
+    return text;
+}
+
+bool passesIdleOptions(const CommandLine& line) {
+    return line.command && (groupOf(*line.command) & sends) != 0 && !line.options.has(u"DELETEFILES");
 }
 
 std::vector<std::string> optionsOf(const Command& command) {

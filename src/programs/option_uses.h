@@ -20,6 +20,10 @@ bool optionActsIn(OptionId id, const Command& command);
 // Why an option that was typed does nothing there, and what does; empty when all act.
 std::string idleOptionText(const CommandLine& line);
 
+// Whether the command goes on without them: a backup does, since a line of a crontab may have had such an
+// option for years. One that deletes does not.
+bool passesIdleOptions(const CommandLine& line);
+
 // Those that act in this command and not in all, as they are typed.
 std::vector<std::string> optionsOf(const Command& command);
 

@@ -65,7 +65,7 @@ int run(int argc, char** argv) {
     if (const std::string idle = idleOptionText(line); !idle.empty()) {
         std::fprintf(stderr, "%s 'zarc help %s' lists the options that act there.\n", idle.c_str(),
                      std::string(command).c_str());
-        return 12;
+        if (!passesIdleOptions(line)) return 12;
     }
     if (const std::string lacking = lackingMeansText(); !lacking.empty()) {
         std::fprintf(stderr, "%s\n", lacking.c_str());
