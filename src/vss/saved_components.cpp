@@ -38,11 +38,7 @@ bool SavedComponents::contains(std::u16string_view path) {
 }
 
 Rc SavedComponents::find(SessionObject& session) {
-    VssRequestor ofAll;
-    std::vector<WriterMetadataPtr> writers;
-    if (ofAll.initializeForQuery().ok() && ofAll.gatherWriters(writers).ok())
-        for (const WriterMetadataPtr& writer : writers)
-            worthless_.insert(worthless_.end(), writer->excludeFiles.begin(), writer->excludeFiles.end());
+    worthless_ = worthlessFiles();
     constexpr std::int64_t day = 24 * 60 * 60;
     const std::int64_t now = dateToTime(dateGetCurrent());
     std::vector<VssStoredBackup> backups;

@@ -98,8 +98,7 @@ std::unique_ptr<Writer> writerOf(std::string_view id) {
 }
 
 // Some take long, or never answer: they don't wait for each other.
-std::vector<Answer> askAll() {
-    const std::vector<std::unique_ptr<Writer>> writers = machineWriters();
+std::vector<Answer> askAll(const std::vector<std::unique_ptr<Writer>>& writers) {
     std::vector<Answer> answers(writers.size());
     forEachIndex(writers.size(), askedAtOnce, [&](std::size_t i) { answers[i] = ask(*writers[i]); });
     return answers;
@@ -510,7 +509,7 @@ private:
         if (document_.name.empty()) return VSS_E_BAD_STATE;
         answers_ = std::make_shared<Answers>();
         async = std::make_shared<Async>([answers = answers_] {
-            for (Answer& one : askAll()) {
+            for (Answer& one : askAll(machineWriters())) {
                 const std::lock_guard lock(answers->mutex);
                 if (one.status.failure == S_OK) answers->good.push_back(std::move(one.metadata));
                 answers->status.push_back(std::move(one.status));
@@ -618,6 +617,15 @@ HRESULT IVssExamineWriterMetadata::LoadFromXML(std::u16string_view text) {
         }
     }
     return S_OK;
+}
+
+std::vector<VssFiledesc> worthlessFiles() {
+    std::vector<std::unique_ptr<Writer>> writers = machineWriters(true);
+    std::erase_if(writers, [](const auto& writer) { return !writer->mayHaveWorthless(); });
+    std::vector<VssFiledesc> files;
+    for (const Answer& answer : askAll(writers))
+        files.insert(files.end(), answer.metadata->excludeFiles.begin(), answer.metadata->excludeFiles.end());
+    return files;
 }
 
 HRESULT CreateVssBackupComponents(std::shared_ptr<IVssBackupComponents>* components) {

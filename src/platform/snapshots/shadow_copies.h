@@ -199,6 +199,10 @@ public:
     virtual HRESULT ImportSnapshots(VssAsyncPtr& async) = 0;
 };
 
+// What the writers say is worth nothing in a backup. Each ordinary backup wants to know it, so that only those
+// are asked who may have such files.
+std::vector<VssFiledesc> worthlessFiles();
+
 using CreateVssBackupComponentsFunction = HRESULT(std::shared_ptr<IVssBackupComponents>*);
 HRESULT CreateVssBackupComponents(std::shared_ptr<IVssBackupComponents>* components);
 HRESULT CreateVssExamineWriterMetadata(std::u16string_view document,

@@ -55,6 +55,7 @@ public:
     bool isOneProgram() const override { return true; }
     bool startsPrograms() const override { return listsRunning() && !head().get("start").empty(); }
     bool isOfOwners() const override;
+    bool mayHaveWorthless() const override { return helpsSnapshots(); }
     std::unique_ptr<Hold> hold(const Component& component, Deadline until) override;
     DWORD copy(const Component& component, const std::string& directory, Deadline until,
                std::vector<Copied>& copies) override;

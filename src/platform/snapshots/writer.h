@@ -50,6 +50,8 @@ public:
     virtual bool startsPrograms() const { return false; }  // and they are no good without
     // Each belongs to whoever runs its program, and nothing else in its folders does.
     virtual bool isOfOwners() const { return false; }
+    // Whether its components may have files that are worth nothing in a backup.
+    virtual bool mayHaveWorthless() const { return false; }
 
     // Why not all of them could be told; 0 when they could.
     virtual DWORD error() const { return 0; }
