@@ -71,8 +71,13 @@ Rc enactProxies(ObjectCatalogue& catalogue, std::span<const ProxyRight> lines) {
     if (known.empty() && isNew.empty()) return {};
     SqlTransaction transaction(sql);
     if (transaction.begun().failed()) return transaction.begun();
-    for (const Line& gone : known)
-        if (const Rc rc = sql.run("DELETE FROM facts WHERE name = ?", gone.name); rc.failed()) return rc;
+    for (const Line& gone : known) {
+        // Of equal lines the one that stays gives what all of them gave.
+        const std::string first = gone.name.substr(0, gone.name.rfind('\t') + 1) + '1';
+        Rc rc = sql.run("UPDATE facts SET value = max(value, ?) WHERE name = ?", gone.lastNode, first);
+        if (rc.ok()) rc = sql.run("DELETE FROM facts WHERE name = ?", gone.name);
+        if (rc.failed()) return rc;
+    }
     for (const std::string& name : isNew) {
         const Rc rc = sql.run(
             "INSERT OR IGNORE INTO facts SELECT ?, max(ifnull((SELECT max(id) FROM nodes), 0), "
