@@ -621,8 +621,14 @@ Rc Client::signOn(SessionObject& session) {
         if (const Rc rc = startOwnServer(session); rc.failed()) return rc;
     fillStartUpFromOptions(session);
     const Options options = optGetCurrentOptions();
+    // Nightly lines say -quiet; a script that doesn't hears at once that nobody answers.
+    const auto isSet = [&](OptionId id) {
+        return (options->setBy[static_cast<std::size_t>(id)] & optionSource::application) != 0;
+    };
+    const bool isForNight =
+        !options->verbose || isSet(OptionId::commRestartDuration) || isSet(OptionId::commRestartInterval);
     const bool waits = !own && !onlyReads_ && prompts_.registers != SignOnPrompts::Registers::never &&
-                       options->commRestartDuration != 0 && !console_.isAttended();
+                       options->commRestartDuration != 0 && isForNight && !console_.isAttended();
     Rc rc = checkSession(session, CheckFor::options);
     // The server may be starting anew, or being updated, in the minute in which all begin.
     if (isCommFailure(rc) && waits) {

@@ -12,7 +12,9 @@ dsDate storedMoment(SessionObject& session, const ServerCorrTable& fileSpaces, s
                     dsDate moment) {
     const SessionLock lock(session);
     // A run may concern several file spaces, and have begun with one of them long before another.
-    for (dsDate before; !moment.isZero() && moment != before;) {
+    constexpr int mostRuns = 20;  // one before the other, for a server says what it likes
+    dsDate before;
+    for (int runs = 0; runs < mostRuns && !moment.isZero() && moment != before; ++runs) {
         before = moment;
         for (const ServerCorrEntryPtr& fileSpace : fileSpaces.ctGetItems())
             if (splitUncName(fileSpace->fsName) &&

@@ -337,10 +337,11 @@ Rc answerNumber(ClientSession& session, ObjectCatalogue& catalogue, const verb::
         rights.seesFileSpace(question.fsID)) {
         const Asker asker = session.asker();
         StoredRuns runs(sql, question.fsID, asker.isOwnNode(question.node) ? asker.owner : u"*");
-        Seconds its = secondsOf(then);
+        const Seconds asked = secondsOf(then);
+        Seconds its = asked;
         rc = then.isZero() ? runs.findOpen(its) : runs.findMoment(its);
         date = verbDate(its).bytes();
-        if (its != 0) answer.objInfo = date;
+        if (its != 0 && (then.isZero() || its != asked)) answer.objInfo = date;  // else it means itself
     }
     if (rc.failed()) return session.endQuestion(abortReason::of(rc));
     answer.action = reconcileAction::number;
