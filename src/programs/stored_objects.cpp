@@ -324,6 +324,8 @@ Rc showNamed(SessionObject& session, Console& console, const CommandLine& line,
                                                                    : Contents::none,
                                .inSubfolders = subdir && !list.leavesOutItself_};
         if (!namesInside && path.ends_with(u'\\') && !isFolder) words.named.hl = words.named.ll = {};
+        const bool isRoot = words.named.hl.size() + words.named.ll.size() < 2;
+        if (isRoot) list.leavesOutItself_ = false;  // it stands in no other folder's list
         list.selection_.emplace(words);
         list.once_ = {};
         const std::vector<Selection::Question> questions = list.selection_->questions();
