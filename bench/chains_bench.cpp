@@ -54,8 +54,8 @@ public:
     Rc check() {
         BackupContents backup;
         Rc rc = vmGetRestoreDetails(last_->api, u"bench", std::nullopt, backup);
-        return rc.ok() ? vmVerifySnapshot(last_->api, backup, [](std::uint32_t, const std::u16string&) {})
-                       : rc;
+        const SnapshotNews nobody{.isMissing = [](std::uint32_t, const std::u16string&) {}};
+        return rc.ok() ? vmVerifySnapshot(last_->api, backup, nobody) : rc;
     }
     Rc makeFull() {
         bool isNew = false;
