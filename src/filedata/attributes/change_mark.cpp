@@ -4,7 +4,6 @@
 
 #include "object/attributes.h"
 #include "platform/files/file_facts.h"
-#include "platform/files/mapped_writes.h"
 #include "platform/files/open_file.h"
 
 namespace zar {
@@ -26,15 +25,6 @@ bool isMarkOf(std::uint64_t mark, std::uint64_t changed, std::uint64_t number) {
 std::uint64_t fioMarkOfChange(std::uint64_t changeTime, std::uint64_t fileIndex) {
     const std::uint64_t mark = mix(changeTime ^ mix(fileIndex)) >> 16;  // each version has one
     return std::max(mark & ~justChanged, 2 * justChanged);
-}
-
-std::uint64_t fioSettledMark(HANDLE file) {
-    const OpenFile* const open = openFile(file);
-    struct statx facts;
-    settleDates(file);
-    return open && open->object().status(facts) == 0
-               ? fioMarkOfChange(stepsOf(facts.stx_ctime), facts.stx_ino)
-               : 0;
 }
 
 bool fioHasMark(HANDLE file, std::uint64_t mark) {

@@ -10,10 +10,6 @@ namespace zar {
 // But for justChanged. The file has number 0 where its file system keeps none.
 std::uint64_t fioMarkOfChange(std::uint64_t changeTime, std::uint64_t fileIndex);
 
-// The mark of an open file, after which each write gives it another one, also through the memory of a program. Who
-// has read the file, and finds this mark again later, has what is in it.
-std::uint64_t fioSettledMark(HANDLE file);
-
 // An open file is the one that was seen with this mark. While folders take turns, its name may have led to
 // another one of the same size and date.
 bool fioHasMark(HANDLE file, std::uint64_t mark);
