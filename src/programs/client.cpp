@@ -361,6 +361,9 @@ Rc Client::readOptions(const CommandLine& line, OptionInput& input) {
     if (setBy(OptionId::zarTraceListen) == 0) options.zarTraceListen = true;
     if (borrowedHome_ && options.storage.empty()) options.storage = windowsPathOf(home_ + "/storage");
     optChooseStore(options);
+    // Slower once, and afterwards neither way nor room for what has moved or changed in part.
+    if (setBy(OptionId::deduplication) == 0 && !options.subfileBackup && !options.enableLanFree)
+        options.deduplication = true;
     if (options.tcpServerAddress.empty()) {
         // Sessions cost nothing here, and the digest of a large file keeps one processor busy: several go at
         // once.
@@ -369,8 +372,6 @@ Rc Client::readOptions(const CommandLine& line, OptionInput& input) {
                 static_cast<std::int32_t>(std::clamp(std::thread::hardware_concurrency(), 5U, 8U));
         // On a busy machine each verb waits for its turn; larger ones only take memory.
         if (options.diskBuffSize == 0) options.diskBuffSize = 256;
-        // Slower once, and afterwards no room for what has moved or changed in part.
-        if (setBy(OptionId::deduplication) == 0 && !options.subfileBackup) options.deduplication = true;
         return {};
     }
     const bool isOther = !machine_.empty() && !options.nodeNameGiven && machine_ != optComputerName();

@@ -32,21 +32,22 @@ ChunkName nameOf(const ChunkId& chunk) {
     return {chunk.digest, chunk.size, chunk.type == DigestType::sha256};
 }
 
-// All questions are on their way before the first answer is read.
+// Many questions are on their way before the first answer is read.
 Rc askServer(SessionObject& session, std::u16string_view storagePool, std::span<const ChunkId> chunks,
              std::vector<bool>& found) {
-    constexpr std::size_t atOnce = 256;
+    constexpr std::size_t underWay = 512;
     const InstrInterval timed(InstrCategory::queryServerDedup);
     const SessionLock lock(session);
-    for (std::size_t begin = 0; begin < chunks.size(); begin += atOnce) {
-        const std::size_t end = std::min(begin + atOnce, chunks.size());
-        for (std::size_t i = begin; i < end; ++i)
-            if (const Rc rc = cuDedupChunkQry(session, nameOf(chunks[i]), storagePool); rc.failed())
+    for (std::size_t asked = 0, answered = 0; answered < chunks.size();) {
+        for (; asked < std::min(answered + underWay, chunks.size()); ++asked)
+            if (const Rc rc = cuDedupChunkQry(session, nameOf(chunks[asked]), storagePool); rc.failed())
                 return rc;
-        for (std::size_t i = begin; i < end; ++i) {
+        for (const std::size_t half = std::min(answered + underWay / 2, chunks.size()); answered < half;
+             ++answered) {
             bool has = false;
-            if (const Rc rc = cuGetDedupChunkQryResp(session, nameOf(chunks[i]), has); rc.failed()) return rc;
-            found[i] = has;
+            if (const Rc rc = cuGetDedupChunkQryResp(session, nameOf(chunks[answered]), has); rc.failed())
+                return rc;
+            found[answered] = has;
         }
     }
     return {};

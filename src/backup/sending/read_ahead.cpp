@@ -20,7 +20,7 @@ namespace zar {
 namespace {
 
 constexpr std::uint64_t largestFile = 4 << 20;
-constexpr std::size_t mostFiles = 128, filesOfOneJob = 32;
+constexpr std::size_t mostFiles = 1024, filesOfOneJob = 32;
 constexpr std::uint64_t mostBytes = 16 << 20, bytesOfOneJob = 256 << 10;
 
 }  // namespace

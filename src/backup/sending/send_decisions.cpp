@@ -91,6 +91,10 @@ Serialization serializationOf(const TxnItem& item) {
                : serialization;
 }
 
+bool isToBeEnciphered(const clientOptions& options, const fileSpec_t& fileSpec) {
+    return statementFor(options, fileSpec, IeKind::encryption) == IeMode::include;
+}
+
 bool IsIncludedDistDedup(const SessionObject& session, const clientOptions& options,
                          const fileSpec_t& fileSpec, const attrib_t& attrib, const CopyGroup* copyGroup,
                          std::uint64_t size) {
@@ -100,7 +104,7 @@ bool IsIncludedDistDedup(const SessionObject& session, const clientOptions& opti
         return false;
     if (size <= largeObjectSize(session) || size >= session.attr.dedupMaxTxnSize) return false;
     return statementFor(options, fileSpec, IeKind::dedup, dedupTypeOf(fileSpec, attrib)) != IeMode::exclude &&
-           statementFor(options, fileSpec, IeKind::encryption) != IeMode::include;
+           !isToBeEnciphered(options, fileSpec);
 }
 
 bool goesWithoutHoles(const fileSpec_t& fileSpec, const attrib_t& attrib, bool dedup) {
@@ -115,7 +119,7 @@ bool goesWithoutHoles(const fileSpec_t& fileSpec, const attrib_t& attrib, bool d
 Rc FulfillKeyPasswordNeeds(SessionObject& session, const clientOptions& options, QzcTaskletStatus& tasklet,
                            TxnItem& item) {
     item.encryption = {};
-    if (statementFor(options, item.fileSpec, IeKind::encryption) != IeMode::include) return {};
+    if (!isToBeEnciphered(options, item.fileSpec)) return {};
     if (fioAttribIsEncrypted(item.attrib)) return {};  // by its file system
 
     const bool sealed = sealsData(options) && cryptoSupportedTypes() & cipher::aes256;

@@ -28,6 +28,9 @@ std::u16string_view storagePoolOf(const TxnItem& item);
 bool mayCompress(const clientOptions& options, const TxnItem& item, std::uint64_t size);
 Serialization serializationOf(const TxnItem& item);
 
+// Before it leaves, as statements want it.
+bool isToBeEnciphered(const clientOptions& options, const fileSpec_t& fileSpec);
+
 // Includes what the server, the statements and the encryption of the object say to it.
 bool IsIncludedDistDedup(const SessionObject& session, const clientOptions& options,
                          const fileSpec_t& fileSpec, const attrib_t& attrib, const CopyGroup* copyGroup,

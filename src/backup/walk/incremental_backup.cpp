@@ -95,6 +95,7 @@ private:
     enum class Updates : bool { no, yes };  // of its attributes
     Rc keepVersion(const fileSpec_t& object, attrib_t& attrib, const ServerObject& server, Updates updates);
     void noteOtherClass(const attrib_t& stored, const attrib_t& now);
+    void noteSentWhole(const fileSpec_t& object, const attrib_t& attrib);
     Rc rebindFromLostGroup(const fileSpec_t& object, const attrib_t& attrib, const ServerObject& server);
     Rc unchanged(const fileSpec_t& object, const attrib_t& attrib, const ServerObject& server);
 
@@ -130,6 +131,7 @@ private:
     std::optional<ComparedFiles> compared_;
     std::vector<Doubt> doubts_;
     std::uint32_t keptShorter_ = 0;    // objects with another class, which keeps less
+    std::uint64_t sentWhole_ = 0;      // bytes of files that have changed, perhaps hardly
     std::set<std::u16string> linked_;  // folders at the server that are links here, and stay there
     const std::uint64_t lastImage_ = image_ ? image_->firstLater : numberOfLastImage();
 };
@@ -152,6 +154,8 @@ Rc IncrementalWalk::prepare() {
 Rc IncrementalWalk::finish() {
     if (const Rc rc = settleDoubts(); rc.failed()) return rc;
     if (keptShorter_ != 0) nlPrintf(24501, keptShorter_);
+    constexpr std::uint64_t much = 100 << 20;
+    if (sentWhole_ >= much) nlPrintf(24642, sentWhole_ >> 20);
     if (!inventory_.isOnDisk()) return {};
     return inventory_.forEachGone(
         [this](std::u16string_view hl, std::u16string_view ll, const attrib_t& attrib) {
@@ -372,6 +376,7 @@ Rc IncrementalWalk::compareBoth(const fileSpec_t& object, DirEntry& entry, const
     if (isDue && isWanted) {
         attrib.attrOnly = false;
         noteOtherClass(*server.attrib, attrib);
+        if (changed) noteSentWhole(object, attrib);
         return baQueueObject(object, entry);
     }
     if (!isDue && (change != AttribChange::equal || absolute)) {
@@ -426,6 +431,13 @@ void IncrementalWalk::noteOtherClass(const attrib_t& stored, const attrib_t& now
                                                     &CopyGroup::retainExtra, &CopyGroup::retainOnly};
     keptShorter_ += std::ranges::any_of(
         limits, [&](auto limit) { return (*after->backup).*limit < (*before->backup).*limit; });
+}
+
+// What is enciphered has no parts that the server would know again.
+void IncrementalWalk::noteSentWhole(const fileSpec_t& object, const attrib_t& attrib) {
+    constexpr std::uint64_t large = 10 << 20;
+    if (attrib.fileSize >= large && !options_->subfileBackup && isToBeEnciphered(*options_, object))
+        sentWhole_ += attrib.fileSize;
 }
 
 void IncrementalWalk::readWhenAlone(const fileSpec_t& object, DirEntry& entry) {
@@ -516,8 +528,8 @@ Rc IncrementalWalk::gone(const fileSpec_t& object, const DirFile& file) {
     return baNameMatchesOperand(object.ll) ? expire(object, file.attrib) : Rc();
 }
 
-// Of a folder that has become a link the backups stay until what it leads to is backed up, as of a disk that is
-// away. It is told in each run. Nor is the link stored: it could not come back beside them.
+// Of a folder that has become a link the backups stay until what it leads to is backed up, as of a disk that
+// is away. It is told in each run. Nor is the link stored: it could not come back beside them.
 bool IncrementalWalk::keepsFolder(const fileSpec_t& object, Rc& rc) {
     DirectoryEntry entry;
     const std::u16string name = fmGetRealFullName(object);
