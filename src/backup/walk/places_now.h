@@ -7,6 +7,7 @@
 
 #include "object/attributes.h"
 #include "object/file_spec.h"
+#include "platform/files/folder.h"
 
 namespace zar {
 
@@ -30,6 +31,7 @@ private:
 
     std::uint32_t fsID_ = 0;
     std::u16string gone_, there_;  // folders of the last objects
+    FolderPtr folder_;             // the last one, while it is there
 };
 
 }  // namespace zar

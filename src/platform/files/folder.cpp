@@ -127,6 +127,15 @@ FolderPtr Folder::enter(std::u16string_view name, const Identity& seen, DWORD& e
     return error ? nullptr : folder;
 }
 
+// Names in a locked folder are not those that it shows, and a snapshot may have another folder's.
+bool Folder::lacksFile(std::u16string_view name) const {
+    if ((volume_ && volume_->view) || (facts_.stx_attributes & STATX_ATTR_ENCRYPTED)) return false;
+    std::string own;
+    struct stat ignored;
+    return appendLinuxName(own, name) && fstatat(number(), own.c_str(), &ignored, AT_SYMLINK_NOFOLLOW) != 0 &&
+           errno == ENOENT;
+}
+
 DWORD Folder::look() {
     const bool isKnown = statx(number(), "", AT_EMPTY_PATH, STATX_BASIC_STATS | STATX_BTIME, &facts_) == 0;
     return isKnown ? 0 : errorFromErrno(errno);

@@ -44,6 +44,9 @@ public:
     // others may do other things with it.
     FolderPtr enter(std::u16string_view name, const Identity& seen, DWORD& error) const;
 
+    // Whether no file has this name in it, also when many are asked for. In doubt one may have.
+    bool lacksFile(std::u16string_view name) const;
+
     // Whether it is the one that was seen, or nobody can do other things with it.
     bool isStill(const Identity& seen) const;
 
