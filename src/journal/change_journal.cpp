@@ -243,24 +243,26 @@ JnlEventCode ChangeJournal::state(const Folder& folder) {
     return last_.contains(folder) ? JnlEventCode::journalInActive : JnlEventCode::journalInvalidActive;
 }
 
-// What becomes writable after the backup's beginning is for the next one.
-std::vector<WritableFile> ChangeJournal::writableSince(const Folder& folder) const {
-    for (const auto& [moment, running] : std::views::reverse(running_))
-        if (running.folder == folder) return running.writable.get();
-    return writableFiles();
-}
-
 bool ChangeJournal::changes(const Folder& folder, std::vector<ChangedPath>& paths) {
-    const std::lock_guard lock(mutex_);
-    collectLocked();
     WatchedFolder now;
-    const Last* const last = find(folder, now);
-    if (!last) return false;
-    std::vector<const FileChange*> since;
-    for (const auto& [key, seen] : seen_)
-        if (seen.moment > last->moment) since.push_back(&seen.change);
-    paths = changedPaths(now, last->watched, since, writableSince(folder));
-    for (const std::u16string& path : last->left) paths.push_back({path, true});
+    Last last;
+    std::vector<FileChange> since;
+    std::shared_future<std::vector<WritableFile>> writable;
+    {
+        const std::lock_guard lock(mutex_);
+        collectLocked();
+        const Last* const known = find(folder, now);
+        if (!known) return false;
+        last = *known;
+        for (const auto& [key, seen] : seen_)
+            if (seen.moment > last.moment) since.push_back(seen.change);
+        // What becomes writable after the backup's beginning is for the next one.
+        for (const auto& [moment, running] : running_)
+            if (running.folder == folder) writable = running.writable;
+    }
+    // Looking names up takes its time, and others have their own questions.
+    paths = changedPaths(now, last.watched, since, writable.valid() ? writable.get() : writableFiles());
+    for (const std::u16string& path : last.left) paths.push_back({path, true});
     for (ChangedPath& change : paths)
         if (change.path.ends_with(u'\\')) change.path.pop_back();  // the root of a drive
 

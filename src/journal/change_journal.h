@@ -95,7 +95,6 @@ private:
     void keepAll();
     void dropOld();
     const Last* find(const Folder& folder, WatchedFolder& now) const;
-    std::vector<WritableFile> writableSince(const Folder& folder) const;
 
     ChangeWatch& watch_;
     std::mutex mutex_;

@@ -42,7 +42,7 @@ JnlConnection::Responses::~Responses() {
 Rc JnlConnection::Responses::accept() {
     using namespace std::chrono;
     constexpr milliseconds betweenLooks = 100ms;
-    const auto until = steady_clock::now() + PipeTransport::peekTime();
+    const auto until = steady_clock::now() + session_.patience_;
     Rc rc;
     do {
         // Who was asked and is gone will not call back, but may have done so before.
@@ -57,11 +57,12 @@ Rc JnlConnection::Responses::jnlRead(std::vector<std::uint8_t>& verb) {
     constexpr int mostSilences = 10;
     verb.resize(jnlHeader);
     Rc rc;
-    for (int silences = 0; (rc = pipe_.peek(verb, PipeTransport::peekTime())).failed();) {
+    for (int silences = 0; (rc = pipe_.peek(verb, session_.patience_)).failed();) {
         if (rc != rc::pipeTimedOut) {
             log("jnlRead(): Error waiting for response, commReadAvailable: rc=%d .\n", rc);
             return rc::refused;
         }
+        if (session_.patience_ < PipeTransport::peekTime()) return rc;
         if (!session_.jnlPing()) {
             log("jnlRead(): Ping failed, Journal Daemon not responding.\n");
             return rc::refused;
@@ -90,8 +91,8 @@ Rc JnlConnection::Responses::jnlRead(std::vector<std::uint8_t>& verb) {
 
 // --- The session ---
 
-std::unique_ptr<JnlConnection> JnlConnection::jnlSignon() {
-    std::unique_ptr<JnlConnection> connection(new JnlConnection);
+std::unique_ptr<JnlConnection> JnlConnection::jnlSignon(std::chrono::milliseconds patience) {
+    std::unique_ptr<JnlConnection> connection(new JnlConnection(patience));
     return connection->signOn() ? std::move(connection) : nullptr;
 }
 
@@ -179,7 +180,7 @@ bool JnlConnection::jnlPing() {
         return false;
     }
     std::vector<std::uint8_t> verb(jnlHeader);
-    if (const Rc rc = responses.pipe_.peek(verb, PipeTransport::peekTime()); rc.failed()) {
+    if (const Rc rc = responses.pipe_.peek(verb, patience_); rc.failed()) {
         log("jnlPing(): Error waiting for ping verb to arrive: commReadAvailable: rc=%d.\n", rc);
         return false;
     }

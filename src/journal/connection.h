@@ -9,6 +9,7 @@
 // backed up. One thread uses a connection.
 #pragma once
 
+#include <chrono>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -21,8 +22,10 @@ namespace zar {
 
 class JnlConnection {
 public:
-    // Null when no service answers, which is nothing to log.
-    static std::unique_ptr<JnlConnection> jnlSignon();
+    // Null when no service answers, which is nothing to log. `patience`: how long it may take for an answer,
+    // before a question ends with rc::pipeTimedOut.
+    static std::unique_ptr<JnlConnection> jnlSignon(
+        std::chrono::milliseconds patience = PipeTransport::peekTime());
     ~JnlConnection();  // ends the session
     JnlConnection(const JnlConnection&) = delete;
     JnlConnection& operator=(const JnlConnection&) = delete;
@@ -62,9 +65,10 @@ public:
     std::uint32_t generation() const { return generation_; }
 
 private:
-    JnlConnection() = default;
+    explicit JnlConnection(std::chrono::milliseconds patience) : patience_(patience) {}
     bool signOn();
 
+    const std::chrono::milliseconds patience_;
     std::unique_ptr<PipeTransport> pipe_;
     std::u16string sessionPipe_;
     std::uint32_t generation_ = 0;

@@ -1,6 +1,7 @@
 #include "journal/journal_step.h"
 
 #include <algorithm>
+#include <chrono>
 #include <mutex>
 #include <set>
 
@@ -49,9 +50,12 @@ struct JournaledRequest {
 };
 
 struct JournalPart {
-    std::shared_ptr<JournaledRequest> request;
+    std::shared_ptr<JournaledRequest> request;  // null when the service has not answered
     bool isAsked = false;  // else all is looked at, and later backups begin with this one
 };
+
+// A walk over all is quicker than to wait for longer.
+constexpr auto patience = std::chrono::seconds(10);
 
 JournaledRequest* journalOf(const baSpec& spec) {
     const auto* const part = spec.extras.find<JournalPart>();
@@ -105,7 +109,8 @@ Rc JournalStep::queued(baSpec& spec, SessionObject& session) {
     if (!sessTestFuncMap(session, ServerFunction::version7_1) || session.attr.mode == SessionMode::failover)
         return {};
     auto journal = std::make_shared<JournaledRequest>();
-    journal->connection = JnlConnection::jnlSignon();
+    journal->connection =
+        JnlConnection::jnlSignon(std::min<std::chrono::milliseconds>(patience, PipeTransport::peekTime()));
     if (!journal->connection) return {};
     std::u16string path = fmGetRealPathName(spec.fileSpec);
     while (path.ends_with(u'\\')) path.pop_back();
@@ -127,21 +132,25 @@ Rc JournalStep::queued(baSpec& spec, SessionObject& session) {
         rc = jnlContact(*journal->connection, journal->owner, journal->folder, spec.fullFs, journal->state);
     ZAR_TRACE(TR_JOURNAL, "JournalStep: '%s', rc=%d, %s\n", journal->folder, rc,
               jnlEventName(journal->state));
-    if (rc.ok() && journal->state != JnlEventCode::FSNotJournaled)
+    if (rc.failed())
+        spec.extras.get<JournalPart>().isAsked = spec.journaled && !spec.absolute;
+    else if (journal->state != JnlEventCode::FSNotJournaled)
         spec.extras.get<JournalPart>() = {std::move(journal), spec.journaled && !spec.absolute};
     return {};
 }
 
 bool JournalStep::walks(baProducerCtx& ctx, baSpec& spec, Rc& result) {
-    JournaledRequest* const journal = journalOf(spec);
-    if (!journal) return false;
-    journal->hasNewRules = rulesChangedSince(journal->rules, *ctx.session);
+    const auto* const part = spec.extras.find<JournalPart>();
+    if (!part) return false;
     const auto walksAll = [&](MessageNumber why) {
         (void)tellText(*ctx.tasklet, nlMsgTextW(why, folderForPeople(spec)), &spec.fileSpec,
                        StatusChange::To::same);
         return false;
     };
-    if (!spec.extras.find<JournalPart>()->isAsked)
+    JournaledRequest* const journal = part->request.get();
+    if (!journal) return part->isAsked && walksAll(24643);
+    journal->hasNewRules = rulesChangedSince(journal->rules, *ctx.session);
+    if (!part->isAsked)
         return spec.absolute && journal->state == JnlEventCode::journalValid && walksAll(7559);
     if (journal->state == JnlEventCode::journalInvalidActive) return walksAll(7562);
     if (journal->hasNewRules) return walksAll(7561);
@@ -151,10 +160,11 @@ bool JournalStep::walks(baProducerCtx& ctx, baSpec& spec, Rc& result) {
     const auto aborted = [&] {
         return ctx.tasklet->ccMsgTimer({.kind = Transfer::Kind::time}).ok() ? rc::success : rc::abortedByUser;
     };
-    if (journal->state != JnlEventCode::journalValid ||
-        jnlQuery(*journal->connection, journal->owner, journal->folder, true, changes, lastBackup, aborted)
-            .failed())
-        return walksAll(7561);
+    if (journal->state != JnlEventCode::journalValid) return walksAll(7561);
+    if (const Rc rc = jnlQuery(*journal->connection, journal->owner, journal->folder, true, changes,
+                               lastBackup, aborted);
+        rc.failed())
+        return rc == rc::pipeTimedOut ? walksAll(24643) : walksAll(7561);
     if (!serverIsAsLeft(spec, lastBackup)) return walksAll(7563);
     // The folder itself is always looked at: then a run has something to tell.
     if (changes.empty() || changes.front().name != journal->folder)

@@ -133,6 +133,7 @@ Rc jnlQuery(JnlConnection& session, const JnlOwner& owner, const std::u16string&
     for (std::vector<std::uint8_t> verb;;) {
         JnlQueryObjResp response;
         if (const Rc rc = responses.jnlRead(verb); rc.failed()) {
+            if (rc == rc::pipeTimedOut) return rc;
             log("JnlNextQueryResp(): Error reading query response, jnlRead() rc=%d.\n", rc);
             return rc::pipeTransferFailed;
         }

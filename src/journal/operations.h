@@ -35,7 +35,8 @@ struct JnlChange {
 // All changes below a folder, in the order of their names, and what JnlNotify was given as object time of the
 // last backup, of whichever folder that was the latest. `progress` hears of each sign of life; a failure of
 // it ends the query. rc::pipeFailed when the service can't be asked, rc::journalQueryFailed when it gives up,
-// rc::pipeTransferFailed when its answers break off: then some changes may be missing.
+// rc::pipeTransferFailed when its answers break off: then some changes may be missing; rc::pipeTimedOut when
+// they take longer than the connection has patience.
 Rc jnlQuery(JnlConnection& session, const JnlOwner& owner, const std::u16string& folder, bool subdirs,
             std::vector<JnlChange>& changes, std::int64_t& lastBackup, const std::function<Rc()>& progress);
 

@@ -106,13 +106,18 @@ class Search {
 public:
     explicit Search(const WatchedFolder& folder) : folder_(folder) {}
 
-    std::vector<ChangedPath> run(const WatchedFolder& before, std::span<const FileChange* const> changes,
+    std::vector<ChangedPath> run(const WatchedFolder& before, std::span<const FileChange> changes,
                                  std::span<const WritableFile> writable) {
         std::list<Handles> all;
         for (const WatchedFolder::Part& part : folder_.parts) {
             Handles& handles = all.emplace_back(part.directory);
-            for (const FileChange* change : changes)
-                if (change->fileSystem == part.fileSystem) take(*change, handles);
+            const auto take = [&](bool withoutName) {
+                for (const FileChange& change : changes)
+                    if (change.fileSystem == part.fileSystem && change.directory.empty() == withoutName)
+                        this->take(change, handles);
+            };
+            take(true);  // whose names matter
+            take(false);
         }
         for (const WritableFile& file : writable) takeWritable(file, all);
         findOtherNames();
@@ -138,12 +143,16 @@ private:
         if (directory && change.name.empty())
             return add(*directory, true);  // perhaps it can be read only now
         const std::string path = directory ? *directory + '/' + change.name : std::string();
-        if (directory) {
+        struct stat now;
+        if (directory && !isInside(path) && !isInside(*directory)) {
+            // Elsewhere only files matter that have other names.
+            if (change.isDirectory || change.file.empty() || !handles.facts(change.file, now)) return;
+            if (now.st_nlink == 1 && !changed_.contains(idOf(now))) return;
+        } else if (directory) {
             add(path, change.named || change.isDirectory);
             if (change.named) add(*directory, false);  // its own time has changed
         }
         if (change.isDirectory || change.file.empty()) return;
-        struct stat now;
         if (directory && lstat(path.c_str(), &now) == 0 && !S_ISDIR(now.st_mode))
             named_[idOf(now)].insert(nameInFolder(path));
         if (!change.contents || !handles.facts(change.file, now) || S_ISDIR(now.st_mode)) return;
@@ -227,7 +236,7 @@ private:
 }  // namespace
 
 std::vector<ChangedPath> changedPaths(const WatchedFolder& folder, const WatchedFolder& before,
-                                      std::span<const FileChange* const> changes,
+                                      std::span<const FileChange> changes,
                                       std::span<const WritableFile> writable) {
     return Search(folder).run(before, changes, writable);
 }

@@ -49,7 +49,7 @@ struct ChangedPath {
 // them, files that programs may write to without a word, and file systems that were mounted, unmounted
 // or not watched all the time since `before`.
 std::vector<ChangedPath> changedPaths(const WatchedFolder& folder, const WatchedFolder& before,
-                                      std::span<const FileChange* const> changes,
+                                      std::span<const FileChange> changes,
                                       std::span<const WritableFile> writable);
 
 // The same place as other programs of this computer know it, on the drive C: of watchedFolder and
