@@ -18,6 +18,7 @@
 #include "filedata/open_names.h"
 #include "object/file_names.h"
 #include "platform/files/files.h"
+#include "platform/files/links.h"
 #include "platform/files/restore_notes.h"
 #include "platform/files/run_time_files.h"
 #include "platform/files/unfinished_files.h"
@@ -88,12 +89,15 @@ Rc checkFileInTheWay(const DataHandle& object, DWORD attributes) {
     return error ? TransWin32RC(error, u"HlOpen(): CreateFile") : Rc();
 }
 
-// An empty folder gives way to a file where everything is to be replaced: nothing is lost with it.
-bool givesWay(const DataHandle& object, DWORD attributes) {
-    const bool isFolder =
-        (attributes & FILE_ATTRIBUTE_DIRECTORY) && !(attributes & FILE_ATTRIBUTE_REPARSE_POINT);
+// An empty folder gives way to a file where everything is to be replaced, and a link to a folder: nothing is
+// lost with them.
+bool givesWay(const DataHandle& object, DWORD attributes, const RestoreRun& run) {
     DWORD error = 0;
-    return isFolder && !object.isDirectory() && object.isForced() && uc_RemoveDirectory(object.name, error);
+    if (!object.isForced()) return false;
+    if (attributes & FILE_ATTRIBUTE_REPARSE_POINT)
+        return object.isDirectory() && run.mayReplaceLink(object.name) && uc_DeleteFile(object.name, error);
+    return (attributes & FILE_ATTRIBUTE_DIRECTORY) && !object.isDirectory() &&
+           uc_RemoveDirectory(object.name, error);
 }
 
 Rc makeFolders(const DataHandle& object) {
@@ -123,7 +127,8 @@ Rc makeReadyToWrite(DataHandle& object) {
                               GetLastError() == ERROR_ACCESS_DENIED;
         return isClosed ? rc::directoryNotMade : rc::directoryExpected;
     }
-    if (!usedDirectory && run.wouldOverwriteOthers(object.name)) return rc::notDirectory;
+    if (!usedDirectory)
+        if (const Rc rc = run.passLinks(object.name, object.isForced()); rc.failed()) return rc;
 
     // Whether there is one the disk tells again when a new file takes its name. For a small
     // one that is soon enough.
@@ -135,7 +140,12 @@ Rc makeReadyToWrite(DataHandle& object) {
     if (!usedDirectory) run.clearUp(object.name);
     WIN32_FILE_ATTRIBUTE_DATA there;
     DWORD error = uc_GetFileAttributesEx(object.name, there);
-    if (error == ERROR_SUCCESS && givesWay(object, there.dwFileAttributes)) error = ERROR_FILE_NOT_FOUND;
+    if (!error && there.dwFileAttributes & FILE_ATTRIBUTE_REPARSE_POINT && object.isDirectory() &&
+        run.leadsOn(object.name)) {
+        object.name = followTrustedLinks(object.name);
+        error = uc_GetFileAttributesEx(object.name, there);
+    }
+    if (error == ERROR_SUCCESS && givesWay(object, there.dwFileAttributes, run)) error = ERROR_FILE_NOT_FOUND;
     if (error == ERROR_SUCCESS || error == ERROR_FILE_NOT_FOUND) run.writesTo(object.name);
     if (error == ERROR_SUCCESS) {
         const bool directory = there.dwFileAttributes & FILE_ATTRIBUTE_DIRECTORY;
@@ -143,7 +153,7 @@ Rc makeReadyToWrite(DataHandle& object) {
         if (object.isDirectory()) {
             object.stoodBefore =
                 !run.entryCame(object.name) && !isUnfinished(w32AddLongPathPrefix(object.name));
-            return directory ? rc::success : rc::notDirectory;
+            return directory ? rc::success : rc::directoryExpected;
         }
         return directory ? rc::folderInTheWay : checkFileInTheWay(object, there.dwFileAttributes);
     }

@@ -101,7 +101,7 @@ void RestoreRun::makeMoreNames() {
         for (const std::u16string& other : others) {
             const bool isInside =
                 other.starts_with(top) && (top.empty() || other.substr(top.size()).starts_with(u'\\'));
-            if (!isInside || !mayWrite(other) || wouldOverwriteOthers(other)) continue;
+            if (!isInside || !mayWrite(other) || passLinks(other, false).failed()) continue;
             if (const DWORD error = addName(name, other))
                 static_cast<void>(nlMsgTextLogW(1707, other, name, error, psGetErrorText(error)));
         }
@@ -132,7 +132,7 @@ Rc RestoreRun::makeFoldersOf(const fileSpec_t& spec) {
     const Rc rc = fioMkDirPath(spec, nullptr, &folders);
     const std::lock_guard guard(mutex_);
     unknown_.insert(folders.made.begin(), folders.made.end());
-    return rc;
+    return rc == rc::notDirectory ? rc::directoryExpected : rc;
 }
 
 bool RestoreRun::entryCame(std::u16string_view folder) {
@@ -178,8 +178,20 @@ bool RestoreRun::mayWrite(std::u16string_view name) {
     return staysBelow(base, name);
 }
 
-bool RestoreRun::wouldOverwriteOthers(std::u16string_view name) const {
-    return !top_.empty() && leadsElsewhereIn(top_, name);
+Rc RestoreRun::passLinks(std::u16string_view name, bool replaces) const {
+    if (top_.empty()) return {};
+    if (followsLinks_) return leadsElsewhereIn(top_, name) ? rc::directoryExpected : rc::success;
+    for (std::u16string link; !(link = linkBetween(top_, name)).empty();) {
+        if (!replaces || !mayReplaceLink(link)) return rc::directoryExpected;
+        DWORD error = 0;
+        if (!uc_DeleteFile(link, error)) return TransWin32RC(error, u"DeleteFile");
+    }
+    return {};
+}
+
+bool RestoreRun::mayReplaceLink(std::u16string_view link) const {
+    const bool isInTop = !top_.empty() && link.size() > top_.size() && link.starts_with(top_);
+    return isInTop && !followsLinks_ && !bringsMachine_;
 }
 
 bool RestoreRun::leadsAway(std::u16string_view link) const {

@@ -46,8 +46,15 @@ public:
     // its name or through a symbolic link.
     bool mayWrite(std::u16string_view name);
 
-    // A link stands in the place of a folder, and leads to where other objects of this restore belong.
-    bool wouldOverwriteOthers(std::u16string_view name) const;
+    // Below what was asked for a link in the place of a folder leads nowhere: it gives way where everything
+    // is to be replaced, and else the object stays away. A machine needs its links while it comes back.
+    Rc passLinks(std::u16string_view name, bool replaces) const;
+    bool mayReplaceLink(std::u16string_view link) const;
+    // Who asks for it goes through them, but not to where other objects of this restore belong.
+    void followLinks() { followsLinks_ = true; }
+    // What was asked for may be a link of one's own by now, and comes back to where that leads. Where others
+    // lead root, the folder there does not become theirs.
+    bool leadsOn(std::u16string_view folder) const { return folder == top_ && !followsLinks_; }
 
     // A link of backups that a stranger could write leads out of what comes back.
     bool leadsAway(std::u16string_view link) const;
@@ -114,7 +121,8 @@ private:
     DWORD addName(const std::u16string& name, const std::u16string& other);
 
     const std::u16string destination_, top_;
-    std::atomic<bool> notGivenAway_{false}, goesOn_{false}, bringsMachine_{false}, replacesAccounts_{false};
+    std::atomic<bool> notGivenAway_{false}, goesOn_{false}, bringsMachine_{false}, replacesAccounts_{false},
+        followsLinks_{false};
     std::mutex mutex_;
     std::unordered_set<std::u16string> directories_;                 // that were written to lately
     std::unordered_map<std::u16string, std::u16string> firstNames_;  // by every name that was heard of

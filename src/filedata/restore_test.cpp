@@ -369,7 +369,7 @@ TEST_F(Restore, asksBeforeItReplaces) {
     attrib_t directory;
     directory.type = objectType::directory;
     EXPECT_EQ(writeStream(name("directory"), {}, content.all), rc::folderInTheWay);
-    EXPECT_EQ(writeStream(name("file"), directory, {}), rc::notDirectory);
+    EXPECT_EQ(writeStream(name("file"), directory, {}), rc::directoryExpected);
     EXPECT_EQ(writeStream(name("directory"), directory, content.all), rc::invalidParameter);
 }
 

@@ -240,6 +240,7 @@ void RunOutput::tellReason(Rc rc, const std::string& path) {
     constexpr Rc ofFolders[] = {rc::accessDenied,  rc::readOnlyFileSystem,   rc::directoryExpected,
                                 rc::folderNotMade, Rc(abortReason::noMatch), rc::versionGone};
     const bool concernsFolder = std::ranges::find(ofFolders, rc) != std::end(ofFolders);
+    if (rc == rc::directoryExpected) denied_.insert(path);
     if (concernsFolder && !denied_.insert(path.substr(0, path.rfind('/'))).second)
         ++alsoDenied_;
     else

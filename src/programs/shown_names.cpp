@@ -58,7 +58,8 @@ constexpr Advice advices[] = {
     {rc::certificateUnknown, whomToTrust},
     {rc::certificateNamesOther, "Use the name in TCPSERVERADDRESS that the certificate was made for."},
     {Rc(abortReason::noMatch),
-     "'zarc query backup FOLDER -inactive -subdir=yes' lists all versions; with -latest deleted files come back."},
+     "'zarc query backup FOLDER -inactive -subdir=yes' lists all versions; with -latest deleted files come "
+     "back."},
     {rc::crcMismatch, "'zarc check' names all that is damaged in the backups."},
     {rc::volumeInUse,
      "Nothing was read. An image needs a volume that is not mounted, or one on LVM, which is read from a\n"
@@ -137,7 +138,9 @@ std::string failureText(Rc rc, std::string_view path, Issue issue) {
     if (rc == rc::folderNotMade && !canKeepFiles(std::string(path)))
         text += " What is above it belongs to " + ownerOf(std::string(path)) + ".";
     if (rc == rc::directoryExpected)
-        text += " On the way to where a file was, -followsymbolic=yes goes through links of others.";
+        text +=
+            " Move it away, and restore again. Of a link -replace=all makes the folder, and "
+            "-followsymbolic=yes goes to where it leads.";
     if (rc == rc::folderLocked) text += " Somebody must unlock it; what was backed up of it stays.";
     return text;
 }

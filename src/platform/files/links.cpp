@@ -107,6 +107,21 @@ bool staysBelow(std::u16string_view base, std::u16string_view path) {
     return true;
 }
 
+std::u16string linkBetween(std::u16string_view base, std::u16string_view path) {
+    const std::u16string_view name = nameBelow(base, path);
+    if (name.empty()) return {};
+    const std::size_t begin = path.size() - name.size();
+    const LinuxPath parent(path.substr(0, path.rfind(u'\\') + 1));
+    if (!parent.error() && openWithoutLinks(std::string(parent.view())).open()) return {};  // nearly always
+    struct stat facts;
+    for (std::size_t end = path.find(u'\\', begin); end != path.npos; end = path.find(u'\\', end + 1)) {
+        const LinuxPath directory(path.substr(0, end));
+        if (directory.error() || lstat(directory.c_str(), &facts) != 0) break;
+        if (S_ISLNK(facts.st_mode)) return std::u16string(path.substr(0, end));
+    }
+    return {};
+}
+
 bool leadsElsewhereIn(std::u16string_view base, std::u16string_view path) {
     const LinuxPath top(base);
     const std::u16string_view name = nameBelow(base, path);

@@ -22,6 +22,8 @@ namespace zar {
 // Restores ask this before they write where outside names tell them to. The last
 // error tells what kept it from looking.
 bool staysBelow(std::u16string_view base, std::u16string_view path);
+// The first link among the directories between `base` and `path`; nothing when there is none.
+std::u16string linkBetween(std::u16string_view base, std::u16string_view path);
 // True when a link between `base` and `path` leads to another directory in `base`, where something else may
 // have the same name.
 bool leadsElsewhereIn(std::u16string_view base, std::u16string_view path);
