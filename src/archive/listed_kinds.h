@@ -4,6 +4,7 @@
 
 #include <string>
 
+#include "restore/former_folders.h"
 #include "restore/restore_kind.h"
 #include "verbs/archive_updates.h"
 
@@ -21,6 +22,7 @@ public:
     Rc setUp(restoreObj& restObj, restoreSpec& spec) override;
     Rc query(restoreObj& restObj, const restoreSpec& spec, const BackupQuery& question, const Take& take,
              std::size_t& unreadable) override;
+    Rc listed(restoreObj& restObj, const restoreSpec&) override { return leaveOutOfOthersFolders(restObj); }
 };
 
 // --- Changes at the server; nothing comes to this machine ---

@@ -11,6 +11,7 @@
 #include "base/codes.h"
 #include "base/files/long_path.h"
 #include "filedata/attributes/attribute_reading.h"
+#include "filedata/blocks/security_access.h"
 #include "filedata/codes.h"
 #include "object/file_names.h"
 #include "platform/files/directory_reader.h"
@@ -19,36 +20,19 @@
 #include "platform/security/changed_security.h"
 #include "restore/batches.h"
 #include "restore/object_questions.h"
-#include "restore/reading.h"
+#include "restore/restore_kind.h"
 #include "session/session.h"
-#include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"
 
 namespace zar {
 namespace {
 
-using Security = std::vector<std::uint8_t>;
-
-// Takes what a folder's entry says of its rights. No folder is made.
-class RightsPlace final : public ReadPlace {
-public:
-    explicit RightsPlace(Security& security) : ReadPlace(nullptr), security_(security) {}
-
-    Rc open(const restListEntry& entry, OpenMode mode) override {
-        restListEntry file = entry;
-        file.attrib.type = objectType::file;
-        file.attrib.dep.dwFileAttributes &= ~FILE_ATTRIBUTE_DIRECTORY;
-        return ReadPlace::open(file, mode);
-    }
-    Rc close(bool& stands) override {
-        const Rc rc = ReadPlace::close(stands);
-        security_ = fioSecurityOf(*stream_);
-        return rc;
-    }
-
-private:
-    Security& security_;
-};
+FileHandle openFolder(const std::u16string& name) {
+    DWORD error = 0;
+    return FileHandle(uc_CreateFile(name, READ_CONTROL,
+                                    FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, OPEN_EXISTING,
+                                    FILE_FLAG_BACKUP_SEMANTICS, error));
+}
 
 class FormerFolders {
 public:
@@ -80,8 +64,8 @@ private:
         RestoreOrder order;
         attrib_t attrib;
         ObjType objType;
-        dsDate ended;
-        std::u16string place;  // here
+        dsDate came, ended;
+        std::u16string path, place;  // in the store, and here
 
         bool hasRightsOf(const Version& other) const {
             return attrib.dep.dwSecDescSize == other.attrib.dep.dwSecDescSize &&
@@ -94,9 +78,10 @@ private:
         for (std::size_t i = 0; i < list_.count(); ++i) {
             if (!list_.isDirectory(i)) continue;
             const restListEntry folder = list_.entry(i);
-            folders_[std::u16string(folder.hl).append(folder.ll)].push_back(
-                {folder.versId, folder.restoreOrder, folder.attrib, folder.objType, folder.ended,
-                 fmGetFullName(getDestFileSpec(folder))});
+            const std::u16string path = std::u16string(folder.hl).append(folder.ll);
+            folders_[path].push_back({folder.versId, folder.restoreOrder, folder.attrib, folder.objType,
+                                      folder.insDate, folder.ended, path,
+                                      fmGetFullName(getDestFileSpec(folder))});
         }
         for (auto& [path, versions] : folders_) sort(versions);
     }
@@ -119,12 +104,15 @@ private:
         return {};
     }
 
-    // The oldest that was still there when the file came; null for one with the rights of the newest, which
-    // comes back itself, or is what stands there.
-    static const Version* folderOfThen(const restListEntry& file, const Versions& versions) {
+    // The oldest that was still there when the file came, or was archived with it; null for one with the
+    // rights of the newest, which comes back itself, or is what stands there.
+    const Version* folderOfThen(const restListEntry& file, const Versions& versions) const {
         const Version* then = &versions.front();
         for (const Version& older : versions)
-            if (older.ended.isZero() || file.insDate < older.ended) then = &older;
+            if (restObj_.rpType == RestoreMode::retrieve
+                    ? timeBetween(older.came, file.insDate) < timeBetween(then->came, file.insDate)
+                    : older.ended.isZero() || file.insDate < older.ended)
+                then = &older;
         return then->hasRightsOf(versions.front()) ? nullptr : then;
     }
 
@@ -142,33 +130,29 @@ private:
                                    .node = file.spec->nodeName,
                                    .owner = file.spec->ownerName,
                                    .objState = ObjState::any};
-        if (const Rc rc = cuBackQryEnh(*restObj_.sessP, question); rc.failed()) return rc;
-        BackupAnswers answers(*restObj_.sessP);
-        BackupObject object;
-        Rc rc;
-        while ((rc = cuGetBackQryResp(answers, object)).ok())
-            versions.push_back({object.record.objId, object.record.restoreOrder, object.attrib,
-                                object.record.objType,
-                                object.record.isActive() ? dsDate() : object.record.expDate, place});
+        const auto take = [&](const BackupObject& object) {
+            const qryRespObj_t& record = object.record;
+            versions.push_back({record.objId, record.restoreOrder, object.attrib, record.objType,
+                                record.insDate, record.isActive() ? dsDate() : record.expDate, path, place});
+            return Rc();
+        };
+        std::size_t unreadable = 0;
+        const Rc rc = kindOf(*file.spec)->query(restObj_, *file.spec, question, take, unreadable);
         // It may have come since the last backup.
         attrib_t now;
         constexpr std::uint64_t newest = UINT64_MAX;
         if (!versions.empty() && fioGetAttrib(folder, now).ok())
-            versions.push_back({newest, {}, now, ObjType::directory, {}, place});
+            versions.push_back({newest, {}, now, ObjType::directory, {}, {}, path, place});
         sort(versions);
-        return rc == rc::finished || rc == Rc(abortReason::noMatch) ? rc::success : rc;
+        return rc == Rc(abortReason::noMatch) ? rc::success : rc;
     }
 
     Rc leaveOut(const Version& folder, const std::vector<std::size_t>& files) {
-        DWORD error = 0;
-        const FileHandle here(uc_CreateFile(folder.place, READ_CONTROL,
-                                            FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE,
-                                            OPEN_EXISTING, FILE_FLAG_BACKUP_SEMANTICS, error));
-        if (error) return {};  // it comes back with its rights
-        const bool isNamed = list_.entry(files.front()).hasDestination;
-        Security then;
-        if (const Rc rc = readRights(folder, then); rc.failed()) return rc;
-        if (then.empty() || !shutsOutOwner(here.get(), then, isNamed)) return {};
+        if (!psFileExists(folder.place)) return {};  // it comes back with its rights
+        const restListEntry first = list_.entry(files.front());
+        FolderRights then;
+        if (const Rc rc = readRights(first, folder, then); rc.failed()) return rc;
+        if (!wasClosedToOwner(folder.place, then, first.hasDestination)) return {};
         for (const std::size_t file : files) {
             if (list_.isIgnored(file)) continue;
             const restListEntry entry = list_.entry(file);
@@ -179,9 +163,15 @@ private:
         return {};
     }
 
-    Rc readRights(const Version& folder, Security& security) {
-        ReadRequest reading(*restObj_.sessP, list_.entry(0).spec->srcFileSpec,
-                            [&](const restListEntry&) { return std::make_unique<RightsPlace>(security); });
+    Rc readRights(const restListEntry& file, const Version& folder, FolderRights& rights) {
+        if (file.spec->extras.find<LocalSource>()) {
+            const FileHandle source = openFolder(fmGetFullName(inSnapshot(*file.spec, folder.path, u"")));
+            return source.isOpen() && readFileSecurity(source.get(), rights) == 0 ? rc::success
+                                                                                  : rc::readFailed;
+        }
+        ReadRequest reading(*restObj_.sessP, file.spec->srcFileSpec, [&](const restListEntry&) {
+            return std::make_unique<RightsPlace>([&](FolderRights read) { rights = std::move(read); });
+        });
         BackupObject object;
         object.attrib = folder.attrib;
         object.record.objId = folder.id;
@@ -199,11 +189,33 @@ private:
 
 }  // namespace
 
+// Who replaces everything wants the folders as they were, too. Others than root see what they may see.
+bool asksForFormerRights(const restoreObj& restObj) {
+    return restObj.shared.globalData->replaceMode != Replace::all && RunningAsAdministrator();
+}
+
+bool wasClosedToOwner(const std::u16string& folder, const FolderRights& then, bool isNamed) {
+    const FileHandle here = openFolder(folder);
+    return here.isOpen() && !then.empty() && shutsOutOwner(here.get(), then, isNamed);
+}
+
 Rc leaveOutOfOthersFolders(restoreObj& restObj) {
-    // Who replaces everything wants the folders as they were, too. Others than root see what they may see.
-    const bool isAsked = restObj.shared.globalData->replaceMode != Replace::all && RunningAsAdministrator() &&
-                         restObj.rpType == RestoreMode::restore;
-    return isAsked ? FormerFolders(restObj).leaveOut() : rc::success;
+    return asksForFormerRights(restObj) ? FormerFolders(restObj).leaveOut() : rc::success;
+}
+
+// --- What a folder's entry says ---
+
+Rc RightsPlace::open(const restListEntry& entry, OpenMode mode) {
+    restListEntry file = entry;
+    file.attrib.type = objectType::file;
+    file.attrib.dep.dwFileAttributes &= ~FILE_ATTRIBUTE_DIRECTORY;
+    return ReadPlace::open(file, mode);
+}
+
+Rc RightsPlace::close(bool& stands) {
+    const Rc rc = ReadPlace::close(stands);
+    take_(fioSecurityOf(*stream_));
+    return rc;
 }
 
 }  // namespace zar

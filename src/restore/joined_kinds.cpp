@@ -10,6 +10,7 @@
 #include "restore/reading.h"
 #include "restore/restore_kind.h"
 #include "restore/streamed_restore.h"
+#include "system/paths/path_parsing.h"
 #include "verbs/backup_answers.h"
 #include "wire/codes.h"
 
@@ -68,6 +69,15 @@ Rc RestoreKind::process(restoreObj& restObj, std::span<restoreSpec* const> unit)
 }
 
 // --- All kinds ---
+
+fileSpec_t inSnapshot(const restoreSpec& spec, std::u16string_view hl, std::u16string_view ll) {
+    fileSpec_t object = spec.srcFileSpec;
+    object.hl = hl;
+    object.ll = ll;
+    object.space.edit().volAlias = spec.extras.find<LocalSource>()->volume;
+    fmSetSpecUseVolAlias(object, true);
+    return object;
+}
 
 RestoreKinds::RestoreKinds()
     : kinds{{RestoreFunc::restore, &files},

@@ -65,10 +65,11 @@ public:
     bool stays(const BackupObject& folder) const;
     // A folder that neither this restore has made, nor one that was killed.
     bool isHere(const RestoredName& folder) const;
+    bool hasOtherRights(
+        const BackupObject& folder) const;  // than what is here; of the last one that is wanted
 
 private:
     bool wantsFolder(const BackupObject& object) const;
-    bool hasOtherRights(const BackupObject& folder) const;
     bool isInWindow(const BackupObject& object) const;
     bool staysAsItIs(const BackupObject& object, Rc& told);
     bool goesToPlaceInUse();

@@ -15,6 +15,7 @@
 #include <memory>
 #include <span>
 #include <string>
+#include <string_view>
 
 #include "restore/object_place.h"
 #include "restore/restore_object.h"
@@ -66,6 +67,9 @@ struct LocalSource {
     // Whole volumes may go back to its state, with the loss of all that came since.
     std::shared_ptr<VolumeRevert> revert = {};
 };
+
+// An object of such a request, as it was.
+fileSpec_t inSnapshot(const restoreSpec& spec, std::u16string_view hl, std::u16string_view ll);
 
 struct RestoreKinds {
     RestoreKinds();  // files are there from the beginning

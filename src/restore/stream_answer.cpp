@@ -16,6 +16,7 @@
 #include "restore/codes.h"
 #include "restore/earlier_runs.h"
 #include "restore/failure_actions.h"
+#include "restore/former_folders.h"
 #include "restore/object_place.h"
 #include "restore/restore_controller.h"
 #include "restore/selection.h"
@@ -179,7 +180,7 @@ bool StreamAnswer::isWanted(Object& object, Rc& told) {
         return false;
     }
     if (!choice_.wants(object.stored, told)) return false;
-    spec_.objectsAdded = true;
+    spec_.objectsAdded |= !spec_.filesOnly || !objectType::isDirectory(object.stored.attrib.type);
     const bool isBase = object.isBase;
     static_cast<restListEntry&>(object) = choice_.entryOf(object.stored);
     object.place = choice_.destination();
@@ -209,8 +210,30 @@ bool StreamAnswer::isWanted(Object& object, Rc& told) {
     return answer.ok();
 }
 
-bool StreamAnswer::isWantedFolder(const Object& object, Rc& told) {
+// What stays as it is may be another folder, which somebody has made while the name was free. Nothing comes
+// into it that was closed to him.
+bool StreamAnswer::asksForRights(Object& folder) {
+    if (!asksForFormerRights(restObj_) || !choice_.isHere(folder.place) ||
+        !choice_.hasOtherRights(folder.stored))
+        return false;
+    staying_ = fmGetFullName(getDestFileSpec(folder));
+    if (!rights_)
+        rights_.emplace(*restObj_.sessP, spec_.srcFileSpec, [this](const restListEntry&) {
+            return std::make_unique<RightsPlace>([this](const FolderRights& then) {
+                if (wasClosedToOwner(staying_, then, spec_.fileRun->hasDestination()))
+                    spec_.fileRun->folders.know(staying_, nullptr);
+            });
+        });
+    static_cast<restListEntry&>(folder) = rights_->entryOf(folder.stored);
+    folder.isBase = true;  // nobody hears of it
+    return true;
+}
+
+bool StreamAnswer::isWantedFolder(Object& object, Rc& told) {
     if (run_.hasDirectories) return false;
+    const bool stays = spec_.filesOnly || !spec_.selection->means(object.hl, object.ll);
+    if (stays && choice_.isHere(object.place)) return asksForRights(object);
+    if (spec_.filesOnly) return false;
     const fileSpec_t folder = getDestFileSpec(object);
     if (spec_.restart && spec_.fileRun->notes) {
         const RestoreNotes::Folder found = spec_.fileRun->notes->findFolder(fmGetFullName(folder));
@@ -221,8 +244,7 @@ bool StreamAnswer::isWantedFolder(const Object& object, Rc& told) {
         if (object.hasDestination) run_.directories.add(object);  // a copy has its date again
         return false;
     }
-    // What lies above is only made where it is missing, or was when the restore began.
-    return spec_.selection->means(object.hl, object.ll) || !choice_.isHere(object.place);
+    return true;
 }
 
 void StreamAnswer::takeId(std::uint64_t id) {

@@ -18,6 +18,7 @@
 #include "base/text/ds_date.h"
 #include "restore/object_choice.h"
 #include "restore/object_questions.h"
+#include "restore/reading.h"
 #include "restore/receiving.h"
 #include "restore/restored_directories.h"
 
@@ -80,7 +81,8 @@ private:
     template <class Verb>
     Rc take(const Verb& verb, BackupObject& object);
     bool isWanted(Object& object, Rc& told);
-    bool isWantedFolder(const Object& object, Rc& told);
+    bool isWantedFolder(Object& object, Rc& told);
+    bool asksForRights(Object& folder);
     Rc mediaMount(const VerbView& verb);
     Rc offer(const VerbView& verb);
     Rc judge(Object& object, const ObjectResult& result);
@@ -102,7 +104,9 @@ private:
     Rc listed_;  // failed: the list has lost what is to be asked for again
     bool over_ = false;
     TakenPlaces places_;
-    std::u16string skippedVolume_;  // nobody is asked again about it
+    std::optional<ReadRequest> rights_;  // of folders that stay as they are
+    std::u16string staying_;             // the last one of them
+    std::u16string skippedVolume_;       // nobody is asked again about it
 };
 
 }  // namespace zar

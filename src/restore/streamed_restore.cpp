@@ -63,14 +63,11 @@ Rc sendRequest(restoreObj& restObj, restoreSpec& spec, std::uint8_t phase) {
     if (const Rc rc = buildOptionsInfo(spec, forAll.replaceMode, options); rc.failed()) return rc;
     if (readsBackupSet(spec)) {
         source.fs = spec.fsNameCopy;
-        const ObjType wanted = spec.filesOnly  ? ObjType::file
-                               : spec.dirsOnly ? ObjType::directory
-                                               : ObjType::filesAndDirs;
-        return cuObjNoQryRestore(*restObj.sessP,
-                                 {.spec = source,
-                                  .setType = backupSetType,
-                                  .objType = wanted,
-                                  .includeTopDir = static_cast<std::uint8_t>(!spec.filesOnly)});
+        // Of files alone the folders tell whom they are for.
+        const ObjType wanted = spec.dirsOnly ? ObjType::directory : ObjType::filesAndDirs;
+        return cuObjNoQryRestore(
+            *restObj.sessP,
+            {.spec = source, .setType = backupSetType, .objType = wanted, .includeTopDir = 1});
     }
     const bool isNew = phase == restorePhase::begins && request.timeStamp.isZero();
     if (isNew && request.asked != options) {

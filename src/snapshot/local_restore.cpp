@@ -21,6 +21,7 @@
 #include "restore/codes.h"
 #include "restore/earlier_runs.h"
 #include "restore/failure_actions.h"
+#include "restore/former_folders.h"
 #include "restore/group_lists.h"
 #include "restore/next_batch.h"
 #include "restore/object_questions.h"
@@ -35,16 +36,6 @@
 
 namespace zar {
 namespace {
-
-// The object as it was.
-fileSpec_t inSnapshot(const restoreSpec& spec, std::u16string_view hl, std::u16string_view ll) {
-    fileSpec_t object = spec.srcFileSpec;
-    object.hl = hl;
-    object.ll = ll;
-    object.space.edit().volAlias = spec.extras.find<LocalSource>()->volume;
-    fmSetSpecUseVolAlias(object, true);
-    return object;
-}
 
 Rc openSource(const restListEntry& entry, fioHandlePtr& source) {
     return fioOpen(inSnapshot(*entry.spec, entry.hl, entry.ll), &entry.attrib, OpenMode::read, source);
@@ -177,6 +168,7 @@ Rc CopyRun::run() {
     rpSetEntryNotifyInfo(restObj_, restObj_.list.entry(0));
     if (restObj_.notify(RestoreNews::processingStarts) == rc::abortedByUser) return rc::nothingTried;
     restObj_.list.order({});
+    if (const Rc rc = leaveOutOfOthersFolders(restObj_); rc.failed()) return rc;
     std::uint64_t bytes = 0;
     for (std::size_t i = 0; restObj_.listens() && i < restObj_.list.count(); ++i)
         if (!restObj_.list.isIgnored(i)) bytes += restObj_.list.entry(i).attrib.fileSize;
