@@ -56,30 +56,36 @@ public:
             work_.stop();
             return {};
         }
-        if (verb.is<verb::DiBackup>()) return backUp(verb);
         if (verb.is<verb::DiBeginRestore>()) return say(verb::DiBeginRestoreResp());
-        if (verb.is<verb::DiRestore>()) return restore(verb);
-        if (verb.is<verb::DiBackQry>()) return query(verb);
         if (verb.is<verb::DiVSSQryComponents>()) return listComponents();
-        if (verb.is<verb::DiVSSQryManagedCapacity>()) return tellCapacity(verb);
         if (verb.is<verb::DiQueryVMInfo>()) return tellMachines<verb::DiQueryVMInfoResp>({});
-        if (verb.is<verb::DiQueryGuestInfo>()) return tellMachine(verb);
-        if (verb.is<verb::DiQueryVMInstantInfo>()) return tellMachinesOnBackups(verb);
         if (verb.is<verb::DiQueryVappInfo>()) return tellMachineGroups();
-        if (verb.is<verb::DiQueryFileLevelRestore>()) return tellSeenBackups(verb);
-        if (verb.is<verb::IcQryApp>()) return tellState(verb);
-        if (verb.is<verb::IcQryCfg>()) return tellPlaces(verb);
-        if (verb.is<verb::IcInitApp>()) return beginApplication(verb);
         if (verb.is<verb::IcTermApp>()) return end(application_.end());
-        if (verb.is<verb::IcPerformAction>()) return act(verb);
-        if (verb.is<verb::DiFLRGetDirEntries>()) return list(verb);
-        if (verb.is<verb::DiFLRRestoreFile>()) return copyIntoMachine(verb);
-        if (verb.is<verb::IcVMFileLevelRestore>()) return mount(verb);
+        Rc rc;
+        using Own = Conversation;
+        if (takes(verb, &Own::backUp, rc) || takes(verb, &Own::restore, rc) || takes(verb, &Own::query, rc) ||
+            takes(verb, &Own::tellCapacity, rc) || takes(verb, &Own::tellMachine, rc) ||
+            takes(verb, &Own::tellMachinesOnBackups, rc) || takes(verb, &Own::tellSeenBackups, rc) ||
+            takes(verb, &Own::tellState, rc) || takes(verb, &Own::tellPlaces, rc) ||
+            takes(verb, &Own::beginApplication, rc) || takes(verb, &Own::act, rc) ||
+            takes(verb, &Own::list, rc) || takes(verb, &Own::copyIntoMachine, rc) ||
+            takes(verb, &Own::mount, rc))
+            return rc;
         ZAR_TRACE(TR_C2C, "An agent does not answer verb %x\n", verb.code());
         return end(rc::notOffered);
     }
 
 private:
+    // False for another verb than `answer` is for.
+    template <class Verb>
+    bool takes(const ReceivedVerb& received, Rc (Conversation::*answer)(const Verb&), Rc& rc) {
+        if (!received.is<Verb>()) return false;
+        Verb verb;
+        rc = received.read(verb);
+        rc = rc.ok() ? (this->*answer)(verb) : end(rc);
+        return true;
+    }
+
     template <class Verb>
     Rc say(const Verb& verb) {
         if (const Rc rc = send(line_, verb); rc.failed()) return rc;
@@ -89,9 +95,7 @@ private:
     Rc end(Rc result, int exitStatus = 0) { return endRequest(line_, result, exitStatus); }
 
     // One verb for each operand; the run begins with the last.
-    Rc backUp(const ReceivedVerb& received) {
-        verb::DiBackup request;
-        if (const Rc rc = received.read(request); rc.failed()) return end(rc);
+    Rc backUp(const verb::DiBackup& request) {
         if (request.isRemoteNode != 0 && request.fs.empty() && request.finished == 0) {
             takeRules(request);
             return {};
@@ -196,9 +200,7 @@ private:
 
     // Likewise. What others restore may only change folders that are open to them, and bring nothing there
     // that has come from any other place.
-    Rc restore(const ReceivedVerb& received) {
-        verb::DiRestore request;
-        if (const Rc rc = received.read(request); rc.failed()) return end(rc);
+    Rc restore(const verb::DiRestore& request) {
         restore_.operands.push_back(
             {{request.fsName.text({}), request.hl.text({}), request.ll.text({})}, request.procSubDirs != 0});
         if (request.finished == 0) return {};
@@ -244,9 +246,7 @@ private:
         return end(rc);
     }
 
-    Rc tellCapacity(const ReceivedVerb& received) {
-        verb::DiVSSQryManagedCapacity question;
-        if (const Rc rc = received.read(question); rc.failed()) return end(rc);
+    Rc tellCapacity(const verb::DiVSSQryManagedCapacity& question) {
         AgentReport report(line_);
         std::vector<FoundVolume> volumes;
         const Rc rc = work_.capacity(report, question.alternateNodeName.text({}), volumes);
@@ -259,9 +259,7 @@ private:
         return end(rc);
     }
 
-    Rc query(const ReceivedVerb& received) {
-        verb::DiBackQry question;
-        if (const Rc rc = received.read(question); rc.failed()) return end(rc);
+    Rc query(const verb::DiBackQry& question) {
         const auto type = static_cast<ObjType>(question.objType);
         AgentQuery query;
         query.names = {question.fs.text({}), question.hl.text({}), question.ll.text({})};
@@ -277,9 +275,7 @@ private:
     }
 
     // The agent's applications are databases and writers; the backup client is one more.
-    Rc tellState(const ReceivedVerb& received) {
-        verb::IcQryApp question;
-        if (const Rc rc = received.read(question); rc.failed()) return end(rc);
+    Rc tellState(const verb::IcQryApp& question) {
         if (question.appType == verb::IcQryApp::writers)
             return question.queryType == verb::IcQryApp::databases ? tellDatabases() : tellWriters();
         if (question.appType != verb::IcQryApp::backupClient)
@@ -297,11 +293,7 @@ private:
         return end({});
     }
 
-    Rc beginApplication(const ReceivedVerb& received) {
-        verb::IcInitApp request;
-        const Rc rc = received.read(request);
-        return end(rc.ok() ? application_.begin(request, key_) : rc);
-    }
+    Rc beginApplication(const verb::IcInitApp& request) { return end(application_.begin(request, key_)); }
 
     Rc tellWriters() {
         AgentWriters writers;
@@ -340,9 +332,7 @@ private:
     }
 
     // On which file systems one of them lies.
-    Rc tellPlaces(const ReceivedVerb& received) {
-        verb::IcQryCfg question;
-        if (const Rc rc = received.read(question); rc.failed()) return end(rc);
+    Rc tellPlaces(const verb::IcQryCfg& question) {
         if (question.appType != verb::IcQryApp::writers || question.qryType != verb::IcQryCfg::fileSystems ||
             question.qryObjectId == 0 || question.qryObjectId > components_.size())
             return end(rc::unexpected);
@@ -379,16 +369,12 @@ private:
         return end(rc);
     }
 
-    Rc tellMachine(const ReceivedVerb& received) {
-        verb::DiQueryGuestInfo question;
-        if (const Rc rc = received.read(question); rc.failed()) return end(rc);
+    Rc tellMachine(const verb::DiQueryGuestInfo& question) {
         return tellMachines<verb::DiQueryGuestInfoResp>(question.guestName.text({}));
     }
 
     // Of those that the visitor was told of.
-    Rc tellMachinesOnBackups(const ReceivedVerb& received) {
-        verb::DiQueryVMInstantInfo question;
-        if (const Rc rc = received.read(question); rc.failed()) return end(rc);
+    Rc tellMachinesOnBackups(const verb::DiQueryVMInstantInfo& question) {
         const std::string wanted = toUtf8(question.vmName.text({}));
         for (const FoundMachine& machine : machines_) {
             if (machine.backup.empty() || (!wanted.empty() && machine.name != wanted)) continue;
@@ -412,9 +398,7 @@ private:
     }
 
     // All, those of one machine, or the one of this number.
-    Rc tellSeenBackups(const ReceivedVerb& received) {
-        verb::DiQueryFileLevelRestore question;
-        if (const Rc rc = received.read(question); rc.failed()) return end(rc);
+    Rc tellSeenBackups(const verb::DiQueryFileLevelRestore& question) {
         const std::string machine = toUtf8(question.vmName.text({})),
                           center = toUtf8(question.dataCenterNodeName.text({}));
         std::vector<SeenBackup> seen;
@@ -458,9 +442,7 @@ private:
         return end(rc);
     }
 
-    Rc act(const ReceivedVerb& received) {
-        verb::IcPerformAction action;
-        if (const Rc rc = received.read(action); rc.failed()) return end(rc);
+    Rc act(const verb::IcPerformAction& action) {
         // Others speak of databases and storage hardware, in numbers that belong to programs which
         // none here is.
         const bool isFile = action.appType == verb::IcPerformAction::files &&
@@ -470,13 +452,9 @@ private:
         return answerFileAction(line_, action, [this, who = whoLooks()] { return work_.openFolders(who); });
     }
 
-    Rc list(const ReceivedVerb& received) {
-        verb::DiFLRGetDirEntries question;
-        const Rc rc = received.read(question);
+    Rc list(const verb::DiFLRGetDirEntries& question) {
         const bool inMachine = !question.vmHostName.empty();
-        return end(rc.ok()
-                       ? answerListing(line_, key_, question, openFolders(), inMachine ? mounts() : nullptr)
-                       : rc);
+        return end(answerListing(line_, key_, question, openFolders(), inMachine ? mounts() : nullptr));
     }
 
     MachineMounts* mounts() {
@@ -484,16 +462,9 @@ private:
         return mounts_.get();
     }
 
-    Rc mount(const ReceivedVerb& received) {
-        verb::IcVMFileLevelRestore request;
-        const Rc rc = received.read(request);
-        return rc.ok() ? answerMounts(line_, request, mounts()) : end(rc);
-    }
-
-    Rc copyIntoMachine(const ReceivedVerb& received) {
-        verb::DiFLRRestoreFile request;
-        const Rc rc = received.read(request);
-        return rc.ok() ? answerCopyIntoMachine(line_, request, mounts()) : end(rc);
+    Rc mount(const verb::IcVMFileLevelRestore& request) { return answerMounts(line_, request, mounts()); }
+    Rc copyIntoMachine(const verb::DiFLRRestoreFile& request) {
+        return answerCopyIntoMachine(line_, request, mounts());
     }
 
     CommObject& line_;

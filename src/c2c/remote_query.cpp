@@ -16,9 +16,14 @@
 namespace zar {
 namespace {
 
-// Until the agent ends the request. `take` answers whether the verb was one of the answers.
-Rc hearAnswers(CommObject& line, const std::function<bool(const ReceivedVerb&)>& take,
-               const std::function<void(const std::string&)>& say) {
+void silently(const std::string&) {}
+
+// Hears until the agent ends the request. `take` answers whether the verb was one of the answers.
+template <class Question>
+Rc askFor(CommObject& line, const Question& question, const std::function<bool(const ReceivedVerb&)>& take,
+          const std::function<void(const std::string&)>& say = silently) {
+    if (const Rc rc = send(line, verb::DiBeginTxn()); rc.failed()) return rc;
+    if (const Rc rc = send(line, question); rc.failed()) return rc;
     ReceivedVerb received;
     RemoteNews news;
     while (true) {
@@ -34,8 +39,6 @@ Rc askApplication(CommObject& line, std::uint8_t type,
                   const std::function<void(const verb::IcQryAppResp&)>& take) {
     verb::IcQryApp question;
     question.appType = type;
-    if (const Rc rc = send(line, verb::DiBeginTxn()); rc.failed()) return rc;
-    if (const Rc rc = send(line, question); rc.failed()) return rc;
     bool answered = false;
     const auto hear = [&](const ReceivedVerb& received) {
         verb::IcQryAppResp answer;
@@ -43,28 +46,22 @@ Rc askApplication(CommObject& line, std::uint8_t type,
         take(answer);
         return answered = true;
     };
-    const Rc rc = hearAnswers(line, hear, [](const std::string&) {});
+    const Rc rc = askFor(line, question, hear);
     return rc.ok() && !answered ? rc::outOfSequence : rc;
 }
 
 // Which of the components are databases, and on which file systems each lies.
 Rc findPlaces(CommObject& line, std::vector<FoundComponent>& components) {
-    const auto silently = [](const std::string&) {};
     verb::IcQryApp which;
     which.appType = verb::IcQryApp::writers;
     which.queryType = verb::IcQryApp::databases;
     verb::DbPartitions databases;
-    if (const Rc rc = send(line, verb::DiBeginTxn()); rc.failed()) return rc;
-    if (const Rc rc = send(line, which); rc.failed()) return rc;
-    Rc rc = hearAnswers(
-        line,
-        [&](const ReceivedVerb& received) {
-            verb::IcQryRelvexResp answer;
-            if (received.read(answer).ok())
-                return readActionData(answer.dbPartitionList, databases, answer.totalDbPartitions).ok();
-            return received.is<verb::IcQryAppResp>();
-        },
-        silently);
+    Rc rc = askFor(line, which, [&](const ReceivedVerb& received) {
+        verb::IcQryRelvexResp answer;
+        if (received.read(answer).ok())
+            return readActionData(answer.dbPartitionList, databases, answer.totalDbPartitions).ok();
+        return received.is<verb::IcQryAppResp>();
+    });
     for (const verb::DbPartition& database : databases.partitions) {
         if (rc.failed()) return rc;
         if (database.number == 0 || database.number > components.size()) return rc::outOfSequence;
@@ -72,22 +69,17 @@ Rc findPlaces(CommObject& line, std::vector<FoundComponent>& components) {
         where.appType = verb::IcQryApp::writers;
         where.qryType = verb::IcQryCfg::fileSystems;
         where.qryObjectId = database.number;
-        if (rc = send(line, verb::DiBeginTxn()); rc.failed()) return rc;
-        if (rc = send(line, where); rc.failed()) return rc;
-        rc = hearAnswers(
-            line,
-            [&](const ReceivedVerb& received) {
-                verb::IcQryCfgFSResp answer;
-                verb::AppFileSystems places;
-                if (received.read(answer).failed() ||
-                    readActionData(answer.appFsList, places, std::size_t{answer.numRawLV} + answer.numFS)
-                        .failed())
-                    return false;
-                for (const verb::AppFileSystem& place : places.fileSystems)
-                    components[database.number - 1].fileSystems.push_back({toUtf8(place.name), place.size});
-                return true;
-            },
-            silently);
+        rc = askFor(line, where, [&](const ReceivedVerb& received) {
+            verb::IcQryCfgFSResp answer;
+            verb::AppFileSystems places;
+            if (received.read(answer).failed() ||
+                readActionData(answer.appFsList, places, std::size_t{answer.numRawLV} + answer.numFS)
+                    .failed())
+                return false;
+            for (const verb::AppFileSystem& place : places.fileSystems)
+                components[database.number - 1].fileSystems.push_back({toUtf8(place.name), place.size});
+            return true;
+        });
     }
     return rc;
 }
@@ -117,11 +109,8 @@ Rc queryBackups(CommObject& line, const AgentQuery& query,
                                                                   : ObjType::filesAndDirs);
     question.objState = static_cast<std::uint8_t>(query.allVersions ? ObjState::any : ObjState::active);
     question.pitRestDate = utcFromLocal(query.pitDate);
-    if (const Rc rc = send(line, verb::DiBeginTxn()); rc.failed()) return rc;
-    if (const Rc rc = send(line, question); rc.failed()) return rc;
-
-    return hearAnswers(
-        line,
+    return askFor(
+        line, question,
         [&](const ReceivedVerb& received) {
             verb::DiBackQryResp answer;
             if (received.read(answer).failed()) return false;
@@ -136,11 +125,9 @@ Rc queryBackups(CommObject& line, const AgentQuery& query,
 
 Rc queryComponents(CommObject& line, const std::function<void(const FoundComponent&)>& found,
                    const std::function<void(const std::string&)>& say) {
-    if (const Rc rc = send(line, verb::DiBeginTxn()); rc.failed()) return rc;
-    if (const Rc rc = send(line, verb::DiVSSQryComponents()); rc.failed()) return rc;
     std::vector<FoundComponent> components;
-    const Rc rc = hearAnswers(
-        line,
+    const Rc rc = askFor(
+        line, verb::DiVSSQryComponents(),
         [&](const ReceivedVerb& received) {
             verb::DiVSSQryComponentsResp answer;
             if (received.read(answer).failed()) return false;
@@ -166,10 +153,8 @@ Rc queryCapacity(CommObject& line, std::u16string_view asNode,
                  const std::function<void(const std::string&)>& say) {
     verb::DiVSSQryManagedCapacity question;
     question.alternateNodeName = asNode;
-    if (const Rc rc = send(line, verb::DiBeginTxn()); rc.failed()) return rc;
-    if (const Rc rc = send(line, question); rc.failed()) return rc;
-    return hearAnswers(
-        line,
+    return askFor(
+        line, question,
         [&](const ReceivedVerb& received) {
             verb::DiVSSQryManagedCapacityResp answer;
             if (received.read(answer).failed()) return false;
@@ -187,15 +172,11 @@ Rc queryMachines(CommObject& line, std::u16string_view name, std::vector<FoundMa
     };
     verb::DiQueryGuestInfo one;
     one.guestName = name;
-    if (const Rc rc = send(line, verb::DiBeginTxn()); rc.failed()) return rc;
-    if (const Rc rc = name.empty() ? send(line, verb::DiQueryVMInfo()) : send(line, one); rc.failed())
-        return rc;
-    if (const Rc rc = hearAnswers(line, take, say); rc.failed()) return rc;
-
-    if (const Rc rc = send(line, verb::DiBeginTxn()); rc.failed()) return rc;
-    if (const Rc rc = send(line, verb::DiQueryVMInstantInfo()); rc.failed()) return rc;
-    return hearAnswers(
-        line,
+    const Rc rc =
+        name.empty() ? askFor(line, verb::DiQueryVMInfo(), take, say) : askFor(line, one, take, say);
+    if (rc.failed()) return rc;
+    return askFor(
+        line, verb::DiQueryVMInstantInfo(),
         [&](const ReceivedVerb& received) {
             verb::DiQueryVMInstantInfoResp answer;
             if (received.read(answer).failed()) return false;
@@ -210,39 +191,29 @@ Rc queryMachines(CommObject& line, std::u16string_view name, std::vector<FoundMa
 }
 
 Rc queryMachineGroups(CommObject& line, std::vector<std::u16string>& found) {
-    if (const Rc rc = send(line, verb::DiBeginTxn()); rc.failed()) return rc;
-    if (const Rc rc = send(line, verb::DiQueryVappInfo()); rc.failed()) return rc;
-    return hearAnswers(
-        line,
-        [&](const ReceivedVerb& received) {
-            verb::DiQueryVappInfoResp answer;
-            if (received.read(answer).failed()) return false;
-            found.push_back(answer.vappName.text({}));
-            return true;
-        },
-        [](const std::string&) {});
+    return askFor(line, verb::DiQueryVappInfo(), [&](const ReceivedVerb& received) {
+        verb::DiQueryVappInfoResp answer;
+        if (received.read(answer).failed()) return false;
+        found.push_back(answer.vappName.text({}));
+        return true;
+    });
 }
 
 Rc querySeenBackups(CommObject& line, std::vector<SeenBackup>& found) {
-    if (const Rc rc = send(line, verb::DiBeginTxn()); rc.failed()) return rc;
-    if (const Rc rc = send(line, verb::DiQueryFileLevelRestore()); rc.failed()) return rc;
-    return hearAnswers(
-        line,
-        [&](const ReceivedVerb& received) {
-            verb::DiQueryFileLevelRestoreResp backup;
-            verb::DiQueryFLRMountPointResp volume;
-            if (received.read(backup).ok())
-                found.push_back({backup.uiMountID, toUtf8(backup.vmName.text({})),
-                                 toUtf8(backup.dateSnapShot.text({})), toUtf8(backup.dateStart.text({})),
-                                 toUtf8(backup.mountPointInfo.text({}))});
-            else if (received.read(volume).ok() && !found.empty())
-                found.back().volumes.push_back(
-                    {toUtf8(volume.mountPoint.text({})), toUtf8(volume.originalMountPoint.text({}))});
-            else
-                return false;
-            return true;
-        },
-        [](const std::string&) {});
+    return askFor(line, verb::DiQueryFileLevelRestore(), [&](const ReceivedVerb& received) {
+        verb::DiQueryFileLevelRestoreResp backup;
+        verb::DiQueryFLRMountPointResp volume;
+        if (received.read(backup).ok())
+            found.push_back({backup.uiMountID, toUtf8(backup.vmName.text({})),
+                             toUtf8(backup.dateSnapShot.text({})), toUtf8(backup.dateStart.text({})),
+                             toUtf8(backup.mountPointInfo.text({}))});
+        else if (received.read(volume).ok() && !found.empty())
+            found.back().volumes.push_back(
+                {toUtf8(volume.mountPoint.text({})), toUtf8(volume.originalMountPoint.text({}))});
+        else
+            return false;
+        return true;
+    });
 }
 
 AgentState stateOf(const verb::IcQryAppResp& answer) {

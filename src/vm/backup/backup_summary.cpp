@@ -2,10 +2,10 @@
 
 #include <string>
 
-#include "session/conversation/server_events.h"
 #include "session/session.h"
 #include "session/session_functions.h"
 #include "vm/model/codes.h"
+#include "vm/mover/run_summary.h"
 
 namespace zar {
 namespace {
@@ -24,11 +24,6 @@ std::u16string_view activityOf(VmOperation operation) {
     }
 }
 
-template <class... Inserts>
-void tell(SessionObject& session, MessageNumber message, const Inserts&... inserts) {
-    static_cast<void>(cuLogEvent(eventTo::server, &session, message, inserts...));
-}
-
 // Older servers know no others than those of machines of a host.
 bool knowsFolders(SessionObject& session) {
     return sessTestFuncMap(session, ServerFunction::version7_1_1);
@@ -42,9 +37,10 @@ void BackupSummary::tellBegin(std::u16string_view protection, std::u16string_vie
     const std::u16string node = session.attr.names.node(), signedOn = session.attr.names.authorizingNode();
     const std::u16string_view activity = activityOf(backup_.operation);
     if (backup_.isHyperV && knowsFolders(session))
-        tell(session, 14306, backup_.vmName, activity, node, signedOn, protection, applications, u"Hyper-V");
+        tellServer(session, 14306, backup_.vmName, activity, node, signedOn, protection, applications,
+                   u"Hyper-V");
     else
-        tell(session, 14172, backup_.vmName, activity, node, signedOn, protection, applications);
+        tellServer(session, 14172, backup_.vmName, activity, node, signedOn, protection, applications);
 }
 
 void BackupSummary::tellEnd(Rc result, Rc noted) const {
@@ -53,31 +49,17 @@ void BackupSummary::tellEnd(Rc result, Rc noted) const {
     const std::u16string node = session.attr.names.node(), signedOn = session.attr.names.authorizingNode();
     const std::u16string_view activity = activityOf(backup_.operation),
                               product = backup_.isHyperV ? u"Hyper-V" : u"VMware";
-    const auto seconds =
-        std::chrono::duration_cast<std::chrono::seconds>(std::chrono::steady_clock::now() - begin_).count();
     const Rc code = noted.failed() && (result.ok() || result == rc::vmBackupFailed) ? noted : result;
-    if (sessTestFuncMap(session, ServerFunction::version6_3_3)) {
-        tell(session, 14180, backup_.stats.transferred);
-        tell(session, 14183, backup_.vmName);
-        tell(session, 14184, activity);
-        tell(session, 14181, product);
-        tell(session, 14186, signedOn);
-        tell(session, 14182, node);
-        tell(session, 14185, code);
-        tell(session, 14188, 1);
-        tell(session, 14189, result.ok() ? 1 : 0);
-        tell(session, 14190, code.failed() ? 1 : 0);
-        tell(session, 14192, 0, 0, 0, seconds / 3600, seconds / 60 % 60, seconds % 60);
-        tell(session, 14286, session.attr.label);
-    }
+    tellFigures(session, {backup_.vmName, activity, product, begin_, code.number(), backup_.stats.transferred,
+                          1, result.ok(), code.failed()});
     if (backup_.isHyperV && knowsFolders(session) && result.ok())
-        tell(session, 14307, backup_.vmName, activity, node, signedOn, product);
+        tellServer(session, 14307, backup_.vmName, activity, node, signedOn, product);
     else if (backup_.isHyperV && knowsFolders(session))
-        tell(session, 14308, backup_.vmName, code, activity, node, signedOn, product);
+        tellServer(session, 14308, backup_.vmName, code, activity, node, signedOn, product);
     else if (result.ok())
-        tell(session, 14173, backup_.vmName, activity, node, signedOn);
+        tellServer(session, 14173, backup_.vmName, activity, node, signedOn);
     else
-        tell(session, 14174, backup_.vmName, code, activity, node, signedOn);
+        tellServer(session, 14174, backup_.vmName, code, activity, node, signedOn);
 }
 
 }  // namespace zar

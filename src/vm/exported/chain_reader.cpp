@@ -10,38 +10,6 @@ namespace zar {
 
 namespace {
 
-Areas joinedAreas(Areas areas) {
-    std::ranges::sort(areas, {}, &vmExtent::start);
-    Areas joined;
-    for (const vmExtent& area : areas)
-        if (!joined.empty() && area.start <= joined.back().end())
-            joined.back().count = std::max(joined.back().end(), area.end()) - joined.back().start;
-        else
-            joined.push_back(area);
-    return joined;
-}
-
-// What lies in `areas` and not in `others`.
-Areas without(const Areas& areas, const Areas& others) {
-    Areas left;
-    auto other = others.begin();
-    for (vmExtent area : areas) {
-        while (other != others.end() && other->end() <= area.start) ++other;
-        for (auto each = other; area.count && each != others.end() && each->start < area.end(); ++each) {
-            if (each->start > area.start) left.push_back({area.start, each->start - area.start});
-            const std::uint64_t start = std::min(std::max(each->end(), area.start), area.end());
-            area = {start, area.end() - start};
-        }
-        if (area.count) left.push_back(area);
-    }
-    return left;
-}
-
-void add(Areas& areas, const Areas& more) {
-    areas.insert(areas.end(), more.begin(), more.end());
-    areas = joinedAreas(std::move(areas));
-}
-
 // What one file says of its disk: where it has data, and where there are zeros whatever its parent has.
 struct FileAreas {
     Areas data, zeros;
@@ -53,8 +21,8 @@ struct FileAreas {
         for (const VhdxExtent& extent : file.GetPresentExtents())
             (extent.fileOffset ? data : zeros).push_back(sectors(extent));
         for (const VhdxExtent& extent : file.GetUnmappedExtents()) zeros.push_back(sectors(extent));
-        data = joinedAreas(std::move(data));
-        zeros = joinedAreas(std::move(zeros));
+        data = joined(std::move(data));
+        zeros = joined(std::move(zeros));
     }
 };
 
@@ -83,15 +51,15 @@ std::optional<Areas> ChainReader::areas(const std::string& changeId) {
         if (!parts) return {};
         const FileAreas its(*parts);
         if (isBefore) {
-            add(before, its.data);
+            before = joined(std::move(before), its.data);
             continue;
         }
-        add(changed, wantsAll ? without(its.data, zeros) : its.data);
-        add(zeros, wantsAll ? without(its.zeros, changed) : its.zeros);
+        changed = joined(std::move(changed), wantsAll ? without(its.data, zeros) : its.data);
+        zeros = joined(std::move(zeros), wantsAll ? without(its.zeros, changed) : its.zeros);
     }
     if (wantsAll) return changed;
     if (!isBefore) return {};
-    add(changed, without(zeros, without(zeros, before)));
+    changed = joined(std::move(changed), without(zeros, without(zeros, before)));
     return changed;
 }
 

@@ -23,6 +23,9 @@ struct vmExtent {
 };
 // In ascending order; none touches the next.
 using Areas = std::vector<vmExtent>;
+// Both, in any order.
+Areas joined(Areas areas, const Areas& others = {});
+Areas without(const Areas& areas, const Areas& others);  // what of the first the second has not got
 
 class DiskReader {
 public:

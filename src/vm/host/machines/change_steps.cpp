@@ -29,35 +29,6 @@ void putAreas(std::string& text, const Areas& areas) {
 
 }  // namespace
 
-Areas joined(const Areas& a, const Areas& b) {
-    Areas all;
-    all.reserve(a.size() + b.size());
-    std::ranges::merge(a, b, std::back_inserter(all), {}, &vmExtent::start, &vmExtent::start);
-    Areas areas;
-    for (const vmExtent& area : all) {
-        if (!areas.empty() && areas.back().end() >= area.start)
-            areas.back().count = std::max(areas.back().end(), area.end()) - areas.back().start;
-        else
-            areas.push_back(area);
-    }
-    return areas;
-}
-
-Areas without(const Areas& a, const Areas& b) {
-    Areas left;
-    auto other = b.begin();
-    for (vmExtent area : a) {
-        while (other != b.end() && other->end() <= area.start) ++other;
-        for (auto hole = other; hole != b.end() && hole->start < area.end() && area.count > 0; ++hole) {
-            if (hole->start > area.start) left.push_back({area.start, hole->start - area.start});
-            const std::uint64_t next = std::min(hole->end(), area.end());
-            area = {next, area.end() - next};
-        }
-        if (area.count > 0) left.push_back(area);
-    }
-    return left;
-}
-
 void ChangeSteps::add(ChangeId to, std::vector<DiskChange> changes) {
     std::map<std::string, Disk> disks;
     for (DiskChange& change : changes) {

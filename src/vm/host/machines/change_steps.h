@@ -15,9 +15,6 @@ namespace zar {
 
 using ChangeId = std::string;
 
-Areas joined(const Areas& a, const Areas& b);
-Areas without(const Areas& a, const Areas& b);  // what of the first the second has not got
-
 class ChangeSteps {
 public:
     // Those that a file keeps; none when it is missing or damaged, for nobody may guess.
