@@ -250,18 +250,24 @@ Rc AgentProgram::restore(const AgentVisitor& who, const AgentRestore& restore, A
     exitStatus = 12;
     return workFor(who, "restores " + nameOf(restore.operands.front().names), report, [&](Console& console) {
         exitStatus = 0;
-        // Each by itself: a folder behind others would be the place to put them.
-        for (const AgentOperand& operand : restore.operands) {
+        const std::vector<AgentOperand>& all = restore.operands;
+        for (auto next = all.begin(); next != all.end();) {
+            const AgentOperand& first = *next;
             std::vector<std::string> words = {"restore"};
             if (restore.latest) words.push_back("-latest");
             if (restore.ifNewer) words.push_back("-ifnewer");
             if (restore.filesOnly) words.push_back("-filesonly");
             if (restore.dirsOnly) words.push_back("-dirsonly");
-            words.insert(words.end(), {"--", nameOf(operand.names)});
-            if (!restore.destination.empty()) words.push_back(restore.destination);
+            words.push_back("--");
+            // One folder takes them together, so that none falls onto another. To their own places they go
+            // one by one: a folder behind others would be the place to put them.
+            const bool together = !restore.destination.empty();
+            do words.push_back(nameOf(next->names));
+            while (++next != all.end() && together && next->subfolders == first.subfolders);
+            if (together) words.push_back(restore.destination);
             CommandLine line = readCommandLine(words);
             if (!restore.pitDate.isZero()) line.options.pitDate = restore.pitDate;
-            const OwnOptions own(optionsFor(restore, operand));
+            const OwnOptions own(optionsFor(restore, first));
             exitStatus = std::max(exitStatus, carryOut(client_, console, line));
             console.beginAnew();
         }
@@ -397,7 +403,8 @@ std::u16string AgentProgram::server() {
     const Options options = optGetCurrentOptions();
     const std::lock_guard lock(serverMutex_);
     const auto now = std::chrono::steady_clock::now();
-    if (const std::u16string address = options->tcpServerAddress + u':' + toUtf16(std::to_string(options->tcpPort));
+    if (const std::u16string address =
+            options->tcpServerAddress + u':' + toUtf16(std::to_string(options->tcpPort));
         address != serverAddress_) {
         serverAddress_ = address;
         server_.clear();

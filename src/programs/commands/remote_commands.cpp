@@ -141,8 +141,9 @@ Rc backUpThere(Console& console, const CommandLine& line) {
 // What is to take the others stands behind them and ends in a separator: only the other machine knows its
 // folders.
 Rc restoreThere(Console& console, const CommandLine& line) {
-    const std::string problem =
-        line.options.has(u"INACTIVE") ? "-inactive can't be used with -agent." : problemWith(line);
+    const std::string problem = line.options.has(u"INACTIVE")    ? "-inactive can't be used with -agent."
+                                : !subdirOf(line).value_or(true) ? "-subdir=no can't be used with -agent."
+                                                                 : problemWith(line);
     if (!problem.empty()) {
         console.fail(problem);
         return rc::invalidParameter;
