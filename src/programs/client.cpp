@@ -622,10 +622,9 @@ Rc Client::signOn(SessionObject& session) {
         if (const Rc rc = startOwnServer(session); rc.failed()) return rc;
     fillStartUpFromOptions(session);
     const Options options = optGetCurrentOptions();
-    // Nightly lines say -quiet; a script that doesn't hears at once that nobody answers.
-    const auto isSet = [&](OptionId id) {
-        return (options->setBy[static_cast<std::size_t>(id)] & optionSource::application) != 0;
-    };
+    // Nightly lines say -quiet; a script that doesn't hears at once that nobody answers, unless somebody has
+    // written how long to wait.
+    const auto isSet = [&](OptionId id) { return options->setBy[static_cast<std::size_t>(id)] != 0; };
     const bool isForNight =
         !options->verbose || isSet(OptionId::commRestartDuration) || isSet(OptionId::commRestartInterval);
     const bool waits = !own && !onlyReads_ && prompts_.registers != SignOnPrompts::Registers::never &&

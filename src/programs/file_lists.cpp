@@ -1,5 +1,7 @@
 #include "programs/file_lists.h"
 
+#include <algorithm>
+
 #include "base/messages/messages.h"
 #include "filedata/codes.h"
 #include "platform/names/path_map.h"
@@ -37,14 +39,20 @@ Rc openFileList(Console& console, const CommandLine& line, std::shared_ptr<FileL
     return rc;
 }
 
-Rc checkListed(Console& console, const std::shared_ptr<FileList>& list) {
+Rc checkListed(Console& console, const std::shared_ptr<FileList>& list,
+               const std::function<bool(const std::u16string& path)>& isStored) {
     if (list && list->hasPatterns())
         console.complain(
             "A line of a list names one file or folder, and no pattern. With -wildcardsareliteral * and ? "
             "are "
             "letters of its name; a pattern is typed behind the command, in quotes.");
-    if (list && !list->leftOut().empty()) {
-        console.complain("Lines that begin with # or * are comments, so " + toUtf8(list->leftOut()) +
+    std::string leftOut = list ? toUtf8(list->leftOut()) : "";
+    if (list && leftOut.empty() && isStored)
+        if (const auto found = std::ranges::find_if(list->comments(), isStored);
+            found != list->comments().end())
+            leftOut = typedPathOf(*found);
+    if (!leftOut.empty()) {
+        console.complain("Lines that begin with # or * are comments, so " + leftOut +
                          " was left out. -wildcardsareliteral takes all lines as they are.");
         console.noteLeftOut();
     }

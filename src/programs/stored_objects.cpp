@@ -181,9 +181,8 @@ std::u16string exactNameFirst(SessionObject& session, Console& console, KnownFil
     return exact;
 }
 
-// Whether there is something of a name, or of the folder that a pattern lies in.
-static bool isStored(SessionObject& session, KnownFileSpaces& server, std::u16string path,
-                     const StoredQuestion& question) {
+bool isStored(SessionObject& session, KnownFileSpaces& server, std::u16string path,
+              const StoredQuestion& question) {
     if (const std::size_t pattern = path.find_first_of(u"*?"); pattern != path.npos)
         path.resize(path.rfind(u'\\', pattern) + 1);
     path.resize(path.find_last_not_of(u'\\') + 1);
@@ -264,9 +263,11 @@ Stored storedAs(SessionObject& session, const fileSpec_t& spec, const StoredQues
         if (newestOf(session, insideOf(spec), question, question.pitDate) != Stored::nothing)
             return Stored::folder;
     }
-    const Stored now = newestOf(session, spec, question, {});
-    if (now != Stored::nothing) return now;
-    return newestOf(session, insideOf(spec), question, {}) != Stored::nothing ? Stored::folder : now;
+    if (const Stored now = newestOf(session, spec, question, {}); now != Stored::nothing) return now;
+    fileSpec_t below = insideOf(spec);
+    if (newestOf(session, below, question, {}) != Stored::nothing) return Stored::folder;
+    below.hl = below.hl.str() + u"\\*";  // archives of a folder may be held in folders that are gone
+    return newestOf(session, below, question, {}) != Stored::nothing ? Stored::folder : Stored::nothing;
 }
 
 bool hasStoredIn(SessionObject& session, const fileSpec_t& folder, const StoredQuestion& question) {
@@ -370,7 +371,9 @@ Rc showNamed(SessionObject& session, Console& console, const CommandLine& line,
                                                pathAtNode(table, entry->path, question.node), question),
                                 entry->path));
     }
-    failure.note(checkListed(console, files));
+    failure.note(checkListed(console, files, [&](const std::u16string& path) {
+        return isStored(session, server, pathAtNode(table, path, question.node), question);
+    }));
     if (list.hasFolders_ && !subdir) console.remark("-subdir=yes shows what is in the folders, too.");
     return failure.result();
 }

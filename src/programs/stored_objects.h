@@ -34,6 +34,10 @@ struct StoredQuestion {
 };
 Stored storedAs(SessionObject& session, const fileSpec_t& spec, const StoredQuestion& question = {});
 
+// Whether there is something of a name, or of the folder that a pattern lies in.
+bool isStored(SessionObject& session, KnownFileSpaces& server, std::u16string path,
+              const StoredQuestion& question);
+
 // What is meant of what fits, by names: a folder is "\\d", "\\*", and below it all. Of the files in a folder
 // the last name stays a pattern.
 struct NamedObjects {

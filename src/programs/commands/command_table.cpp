@@ -437,15 +437,16 @@ constexpr Command table[] = {
      "  -noprompt              without asking\n",
      deleteFileSpace},
     {"delete image", "VOLUME...", "DELTYPE NOPROMPT PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME",
-     "Removes images from the server: all of the volume, or those between two dates.\n"
+     "Removes images from the server: all of the volume.\n"
+     "  -todate=2025-12-31     older ones until then; the newest stays\n"
      "  -deltype=inactive      only older ones\n"
-     "  zarc delete image /dev/sdb1 -todate=2025-12-31\n",
+     "  zarc delete image /dev/sdb1\n",
      deleteImage},
     {"delete writerbackup", "WRITER [COMPONENT]", "DELTYPE NOPROMPT PITDATE PITTIME BACKUPDESTINATION",
      "Removes what 'backup writer' has saved, from the server and from this machine.\n"
      "  -deltype=inactive      only superseded backups\n"
      "  -deltype=active        only the newest of each type\n"
-     "  -pitdate=DATE -pittime=TIME   only those that had begun by then\n"
+     "  -pitdate=DATE -pittime=TIME   superseded ones that had begun by then\n"
      "  -backupdestination=local      only what is kept on this machine\n"
      "  -noprompt              without asking\n"
      "  zarc delete writerbackup postgresql 15/main\n",

@@ -629,7 +629,9 @@ private:
         failure.note(runRequests(
             output, run, [this](QzcRestoreController& controller) { return addRequests(controller); }));
         if (command_.bringsObjects) failure.note(findLostDisks(disks));
-        failure.note(checkListed(console_, list_));
+        failure.note(checkListed(console_, list_, [this](const std::u16string& path) {
+            return isStored(*session_, *server_, pathAtNode(*table_, path, node_), question_);
+        }));
         const unsigned made = destination_.empty() ? 0 : 1;  // a folder there, for what was in it
         if (failure.result().ok() && output.restored() <= made) failure.note(findEmptied());
         if (command_.bringsObjects && output.restored() <= made && output.lackedKey()) console_.noteMissing();

@@ -78,14 +78,13 @@ Rc deleteVersions(Client& client, Console& console, const CommandLine& line, Res
         return rc::invalidParameter;
     }
     // Of what has not changed since that day the version of today is the only one.
-    const bool isByDate = line.options.toDate || line.options.pitDate;
-    if (isByDate && func == RestoreFunc::deleteBackup && !line.options.has(u"DELTYPE"))
-        state = StateSelector::inactive;
+    const bool isByDate = line.options.fromDate || line.options.toDate || line.options.pitDate;
+    if (isByDate && !line.options.has(u"DELTYPE")) state = StateSelector::inactive;
     // What people may take for safe: the one version of a file may be an old one, or that of a deleted file.
     std::string_view how = " from the server for good";
-    if (*state == StateSelector::inactive)
+    if (*state == StateSelector::inactive && func == RestoreFunc::deleteBackup)
         how = " from the server for good, also the last ones of files that are deleted here";
-    else if (isByDate)
+    else if (*state != StateSelector::inactive && isByDate)
         how = " from the server for good, also the only ones of what has not changed since then";
     if (!isConfirmed(console, line, what, how)) return rc::abortedByUser;
     const auto choose = [&](restoreSpec& request) { request.stateSelector = *state; };

@@ -459,7 +459,8 @@ Rc deleteWriterBackup(Client& client, Console& console, const CommandLine& line)
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     const std::string which = line.options.value(u"DELTYPE");
-    const bool onlyActive = StriCmp(which, "active") == 0, onlyInactive = StriCmp(which, "inactive") == 0;
+    const bool onlyActive = StriCmp(which, "active") == 0,
+               onlyInactive = StriCmp(which, "inactive") == 0 || (which.empty() && line.options.pitDate);
     if (!which.empty() && !onlyActive && !onlyInactive && StriCmp(which, "all") != 0) {
         console.fail("-deltype is all, active or inactive.");
         return rc::invalidParameter;

@@ -1,6 +1,7 @@
 #include "system/paths/file_list.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/codes.h"
 #include "base/files/files.h"
@@ -65,7 +66,11 @@ std::optional<std::u16string_view> FileList::nextName() {
         std::u16string path = toPath_(line->substr(begin));
         for (char16_t& unit : path)
             if (unit == u'*' || unit == u'?') unit = static_cast<char16_t>(unit + 0xF000);
-        if (psFileExists(path)) leftOut_ = *line;
+        constexpr std::size_t enough = 100;
+        if (psFileExists(path))
+            leftOut_ = *line;
+        else if (comments_.size() < enough)
+            comments_.push_back(std::move(path));
     }
     return std::nullopt;
 }

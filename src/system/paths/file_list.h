@@ -12,6 +12,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/files/config_lines.h"
 #include "base/rc.h"
@@ -42,6 +43,8 @@ public:
     bool hasPatterns() const { return hasPatterns_; }
     // A file or folder that is here, and whose line was taken for a comment. Empty: there was none.
     const std::u16string& leftOut() const { return leftOut_; }
+    // Others of such lines, as paths: the first ones. What they name may be elsewhere.
+    const std::vector<std::u16string>& comments() const { return comments_; }
     // At its end: there are lines, and none of them names anything.
     bool hasOnlyComments() const { return count_ == 0 && file_.lineNumber() > 0; }
 
@@ -55,6 +58,7 @@ private:
     std::uint32_t count_ = 0;
     bool hasPatterns_ = false;
     std::u16string leftOut_;
+    std::vector<std::u16string> comments_;
 };
 
 }  // namespace zar
