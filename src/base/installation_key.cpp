@@ -18,20 +18,6 @@ namespace {
 
 using KeyBytes = std::array<std::uint8_t, installationKeySize>;
 
-Rc readKey(std::u16string_view path, Secret& key) {
-    FileHandle file;
-    if (const Rc rc = psFileOpen(file, path, GENERIC_READ, FILE_SHARE_READ, OPEN_EXISTING); rc.failed())
-        return rc;
-    std::array<std::uint8_t, installationKeySize + 1> bytes;
-    std::size_t size = 0;
-    const Rc rc = psFileReadFull(file, bytes, size);
-    if (rc.ok() && size == installationKeySize)
-        key = Secret(std::span<const std::uint8_t>(bytes).first(size));
-    wipe(bytes.data(), bytes.size());
-    if (rc.failed()) return rc;
-    return size == installationKeySize ? rc::success : rc::readFailed;
-}
-
 // Writes beside and renames, so that nobody ever reads half a key. The first one stays.
 Rc makeKey(std::u16string_view path) {
     KeyBytes bytes;
@@ -54,8 +40,22 @@ Rc makeKey(std::u16string_view path) {
 
 }  // namespace
 
+Rc readInstallationKey(std::u16string_view path, Secret& key) {
+    FileHandle file;
+    if (const Rc rc = psFileOpen(file, path, GENERIC_READ, FILE_SHARE_READ, OPEN_EXISTING); rc.failed())
+        return rc;
+    std::array<std::uint8_t, installationKeySize + 1> bytes;
+    std::size_t size = 0;
+    const Rc rc = psFileReadFull(file, bytes, size);
+    if (rc.ok() && size == installationKeySize)
+        key = Secret(std::span<const std::uint8_t>(bytes).first(size));
+    wipe(bytes.data(), bytes.size());
+    if (rc.failed()) return rc;
+    return size == installationKeySize ? rc::success : rc::readFailed;
+}
+
 Rc installationKey(std::u16string_view path, Secret& key) {
-    const Rc rc = readKey(path, key);
+    const Rc rc = readInstallationKey(path, key);
     if (Machine* const machine = current<Machine>(); machine && rc == rc::readFailed)
         machine->noticeOnce(
             toUtf16(typedPathOf(std::u16string(path))) +
@@ -63,7 +63,7 @@ Rc installationKey(std::u16string_view path, Secret& key) {
             u"is made, and passwords that were kept by it have to be given again.");
     if (rc != rc::notFound) return rc;
     if (const Rc made = makeKey(path); made.failed()) return made;
-    return readKey(path, key);
+    return readInstallationKey(path, key);
 }
 
 }  // namespace zar

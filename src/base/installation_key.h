@@ -17,5 +17,7 @@ inline constexpr std::size_t installationKeySize = 32;
 // processes that do so at once get the same key. A file that holds no whole key is
 // a failure, of which people hear, and stays as it is.
 Rc installationKey(std::u16string_view path, Secret& key);
+// rc::notFound where there is no such file.
+Rc readInstallationKey(std::u16string_view path, Secret& key);
 
 }  // namespace zar

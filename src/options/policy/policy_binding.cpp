@@ -22,6 +22,7 @@ using Statements = std::vector<BoundStatement>;
 
 constexpr std::uint32_t serverOrigin = static_cast<std::uint32_t>(StatementOrigin::server);
 constexpr std::uint32_t systemOrigin = static_cast<std::uint32_t>(StatementOrigin::system);
+constexpr std::uint32_t generatedOrigin = static_cast<std::uint32_t>(StatementOrigin::generated);
 
 // Kinds of system objects of older systems; no statement speaks of them.
 constexpr std::uint32_t oldRegistry = 0x20;
@@ -120,6 +121,16 @@ bool isExcludedOtherwise(const BindRules& rules, Statements::const_iterator from
     });
 }
 
+// What the client leaves out by itself, such as its keys, no server asks for.
+bool isLeftOutByItself(const BindRules& rules, Statements::const_iterator from, const MatchName& name,
+                       OperationKind kind) {
+    return std::any_of(from, rules.files.end(), [&](const BoundStatement& statement) {
+        const ieEntry& entry = *statement.entry;
+        return entry.sourceId == generatedOrigin && entry.mode == IeMode::exclude && decides(entry, kind) &&
+               mxMatch(entry.pattern, name);
+    });
+}
+
 Binding IncludeObj(const BindRules& rules, const MatchName& name, OperationKind kind, std::uint16_t type,
                    std::uint32_t systemObject, Excludes excludes) {
     if (isSymbolicLink(type) && kind <= OperationKind::backup)
@@ -137,7 +148,10 @@ Binding IncludeObj(const BindRules& rules, const MatchName& name, OperationKind 
         const ieEntry& entry = *statement->entry;
         if (!decides(entry, kind) || !mxMatch(entry.pattern, name)) continue;
         Binding binding = byStatement(*statement);
-        if (entry.mode == IeMode::include) return binding;
+        if (entry.mode == IeMode::include) {
+            if (mxIsOfServer(entry) && isLeftOutByItself(rules, statement + 1, name, kind)) continue;
+            return binding;
+        }
         const bool fromOutside = (type & objectType::vmFileSystem) == objectType::vmFileSystem &&
                                  entry.sourceId == systemOrigin &&
                                  !isExcludedOtherwise(rules, statement + 1, name);

@@ -107,12 +107,18 @@ void addOwnStatements(OptionInput& input, bool someAreEnciphered, FirstFailure& 
     std::ranges::move(psBuildSnapshotCacheExclList(cache.empty() ? u"*:" : mxQuotePath(followLinks(cache))),
                       std::back_inserter(statements));
     exclude(u"EXCLUDE", optJoinPath(options.configDir, u"stores.seen"));  // each backup changes it
-    // What opens the enciphered files never lies readable beside them. A crashed program's memory holds it.
-    for (const char16_t* option : {u"EXCLUDE", u"EXCLUDE.ARCHIVE"})
-        statements.push_back(std::u16string(option) + u" *\\...\\zarcrash.dmp");
-    if (someAreEnciphered)
-        for (const char16_t* key : {u"krvpswd.key", u"krvlocal.key"})
+    // What opens enciphered files, or will, never lies readable in a backup. A crashed program's memory holds
+    // it. Where a person has a key, these files travel under that one.
+    std::vector<std::u16string_view> secret{u"zarcrash.dmp"};
+    const bool hasKey = someAreEnciphered && options.encryptKey != EncryptKey::generate;
+    for (const char16_t* key : {u"krvpswd.key", u"krvpswd.new", u"krvlocal.key"})
+        if (hasKey)
             statements.push_back(std::u16string(u"INCLUDE.ENCRYPTION *\\...\\") + key);
+        else
+            secret.push_back(key);
+    for (const std::u16string_view file : secret)
+        for (const char16_t* option : {u"EXCLUDE", u"EXCLUDE.ARCHIVE"})
+            statements.push_back(std::u16string(option).append(u" *\\...\\").append(file));
     addStatements(input, StatementOrigin::generated, statements, failure);
 }
 

@@ -38,6 +38,10 @@ constexpr std::u16string_view password = u"Password", pending = u"PasswordPendin
                               keyRecord = u"PasswordKey", userIdValue = u"UserID";
 constexpr std::size_t longestUserId = 64;
 
+constexpr char16_t keyFile[] = u"krvpswd.key", newerKeyFile[] = u"krvpswd.new";
+constexpr std::u16string_view keyReplaced = u"KeyReplaced";
+constexpr DWORD isReplaced = 1;
+
 // The keys before the one for new data, the first of all with 1.
 std::u16string earlierKey(std::size_t number) {
     std::u16string name(encryptOld);
@@ -116,6 +120,11 @@ public:
         DWORD error = 0;
         if (key_) deleteRegValue(key_, name, error);
     }
+    std::vector<RegValueNode> values() {
+        std::vector<RegValueNode> found;
+        if (key_) RegLoadValueNode(key_, found);
+        return found;
+    }
     std::vector<std::u16string> subkeys() {
         std::vector<std::u16string> names;
         if (key_) RegLoadKeyNode(key_, names);
@@ -142,34 +151,79 @@ std::u16string oldOwner(std::u16string_view node) {
 
 // --- Records ---
 
-Rc PasswordFile::useKey() {
-    if (!key_.empty()) return {};
-    return installationKey(directory_ + u"krvpswd.key", key_);
+Rc PasswordFile::keysNow(std::vector<Secret>& keys) const {
+    keys.clear();
+    Secret key;
+    if (readInstallationKey(directory_ + newerKeyFile, key).ok()) keys.push_back(key);
+    const Rc rc = installationKey(directory_ + keyFile, key);
+    if (rc.ok()) keys.push_back(std::move(key));
+    return rc;
 }
 
+// At any moment another process may replace the key: what was tried with the one before is tried again.
 Rc PasswordFile::read(std::u16string_view place, std::u16string_view value, std::u16string_view name,
                       Secret& text) {
-    std::vector<BYTE> record;
-    if (const Rc rc = readValue(place, value, record); rc.failed()) return rc;
-    if (const Rc rc = useKey(); rc.failed())
-        return rc == rc::accessDenied || rc == rc::readFailed ? rc::noPassword : rc;
-    bool oldFormat = false;
-    if (Rc rc = openRecord(key_, std::u16string(place).append(u"\\").append(value), name, record, text,
-                           oldFormat);
-        rc.failed())
-        return rc;
-    if (oldFormat) (void)write(place, value, text);
-    return {};
+    const std::u16string path = std::u16string(place).append(u"\\").append(value);
+    Rc result;
+    for (std::vector<Secret> tried, keys;; tried = keys) {
+        std::vector<BYTE> record;
+        if (const Rc rc = readValue(place, value, record); rc.failed()) return rc;
+        if (const Rc rc = keysNow(keys); rc.failed())
+            return rc == rc::accessDenied || rc == rc::readFailed ? rc::noPassword : rc;
+        if (keys == tried) return result;
+        for (const Secret& key : keys) {
+            bool oldFormat = false;
+            result = openRecord(key, path, name, record, text, oldFormat);
+            if (result.ok() && oldFormat) (void)write(place, value, text);
+            if (result.ok()) return result;
+        }
+    }
 }
 
 Rc PasswordFile::write(std::u16string_view place, std::u16string_view value, const Secret& text) {
     if (place.empty() || text.empty() || text.size() > longestPassword) return rc::refused;
-    if (Rc rc = useKey(); rc.failed()) return rc::refused;
-    const std::vector<std::uint8_t> record =
-        sealRecord(key_, std::u16string(place).append(u"\\").append(value), text);
-    if (record.empty()) return rc::refused;
-    Key key(place, Key::Missing::make);
-    return key.set(value, record.data(), REG_BINARY, record.size()) ? rc::success : rc::refused;
+    const std::u16string path = std::u16string(place).append(u"\\").append(value);
+    std::vector<Secret> keys, used;
+    if (keysNow(keys).failed()) return rc::refused;
+    while (keys != used) {
+        used = keys;
+        const std::vector<std::uint8_t> record = sealRecord(used.front(), path, text);
+        if (record.empty() ||
+            !Key(place, Key::Missing::make).set(value, record.data(), REG_BINARY, record.size()) ||
+            keysNow(keys).failed())
+            return rc::refused;
+    }
+    return {};
+}
+
+Rc PasswordFile::replaceKey() {
+    Secret newer;
+    std::vector<Secret> keys;
+    Rc rc = installationKey(directory_ + newerKeyFile, newer);
+    if (rc.ok()) rc = keysNow(keys);
+    if (rc.failed()) return rc;
+    resealBelow(std::u16string(nodes), keys);
+    const std::u16string from = directory_ + newerKeyFile, to = directory_ + keyFile;
+    const bool isDone = MoveFileExW(from.c_str(), to.c_str(), MOVEFILE_REPLACE_EXISTING);
+    if (!isDone && psFileExists(from)) return rc::refused;  // unless another process has done it
+    Key(nodes, Key::Missing::make).set(keyReplaced, &isReplaced, REG_DWORD, sizeof isReplaced);
+    return {};
+}
+
+void PasswordFile::resealBelow(const std::u16string& place, const std::vector<Secret>& keys) {
+    Key here(place, Key::Missing::leave);
+    for (const RegValueNode& value : here.values()) {
+        const std::u16string path = place + u"\\" + value.name;
+        Secret text;
+        bool oldFormat = false;
+        for (const Secret& key : keys) {
+            if (openRecord(key, path, {}, value.data, text, oldFormat).failed() || oldFormat) continue;
+            const std::vector<std::uint8_t> record = sealRecord(keys.front(), path, text);
+            if (key != keys.front()) here.set(value.name, record.data(), REG_BINARY, record.size());
+            break;
+        }
+    }
+    for (const std::u16string& name : here.subkeys()) resealBelow(place + u"\\" + name, keys);
 }
 
 // Finds a record of the oldest kind, and where it stands.
@@ -314,11 +368,15 @@ Rc PasswordFile::readEncryptKeys(const KeyOwner& owner, bool migrate, std::vecto
     FirstFailure failure;
     for (const std::u16string& server : servers) failure.note(readKeys(owner.node, server, migrate, keys));
     ZAR_TRACE(TR_PASSWORD, "found %d encryption keys\n", keys.size());
+    // Earlier versions have kept them by a key that may lie readable in older backups.
+    std::vector<BYTE> mark;
+    if (!keys.empty() && readValue(nodes, keyReplaced, mark) == rc::noPassword) (void)replaceKey();
     return keys.empty() && failure.result().ok() ? Rc(rc::noPassword) : failure.result();
 }
 
 Rc PasswordFile::writeEncryptKey(const KeyOwner& owner, const Secret& key) {
     const std::lock_guard lock(mutex_);
+    if (const Rc rc = replaceKey(); rc.failed()) return rc;
     return write(placeOf(nodes, owner.node, owner.server), encrypt, key);
 }
 
@@ -329,6 +387,7 @@ Rc PasswordFile::readServersKey(const KeyOwner& owner, Secret& key) {
 
 Rc PasswordFile::writeServersKey(const KeyOwner& owner, const Secret& key) {
     const std::lock_guard lock(mutex_);
+    if (const Rc rc = replaceKey(); rc.failed()) return rc;
     return write(placeOf(nodes, owner.node, owner.server), encryptHere, key);
 }
 
@@ -352,6 +411,7 @@ Rc PasswordFile::readSalt(SealSalt& salt) {
 
 Rc PasswordFile::changeEncryptKey(const KeyOwner& owner, const Secret& key) {
     const std::lock_guard lock(mutex_);
+    if (const Rc rc = replaceKey(); rc.failed()) return rc;
     const std::u16string place = placeOf(nodes, owner.node, owner.server);
     std::vector<Secret> before;
     if (const Rc rc = readKeys(owner.node, owner.server, false, before); rc.failed()) return rc;

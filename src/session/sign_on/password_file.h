@@ -95,15 +95,20 @@ private:
     Rc readKeys(std::u16string_view node, std::u16string_view server, bool migrate,
                 std::vector<Secret>& keys);
     void removeEverywhere(std::u16string_view node, std::u16string_view server, std::u16string_view value);
-    Rc useKey();
+
+    // The installation's key. While it is replaced there are two, the newer one first.
+    Rc keysNow(std::vector<Secret>& keys) const;
+    // Another one, by which all that is kept is sealed anew: who has found the one before, in an old backup of
+    // this folder say, opens nothing that is kept from now on.
+    Rc replaceKey();
+    void resealBelow(const std::u16string& place, const std::vector<Secret>& keys);
 
     bool take();
     bool takeFile();
     void giveBack();
 
     const std::u16string directory_;
-    std::mutex mutex_;  // guards records and key
-    Secret key_;
+    std::mutex mutex_;  // guards records
     std::optional<SealSalt> salt_;
 
     pkMutex lockHolder_;  // the thread that holds the lock file, and guards the next two

@@ -125,6 +125,36 @@ TEST_F(Passwords, areWorthNothingWithoutTheKey) {
     EXPECT_EQ(foreign.getPassword(u"FRIDA", u"S1", found), rc::noPassword);
 }
 
+// Older backups of this folder may have the key that was there before, readable.
+TEST_F(Passwords, getAnotherKeyWhenAPersonChoosesHisOwn) {
+    const KeyOwner owner{u"FRIDA", u"S1"};
+    ASSERT_EQ(store_.setPassword(u"FRIDA", u"S1", Secret("one")), Rc());
+    const std::string before = process_.machine.read("krvpswd.key");
+    ASSERT_EQ(store_.writeEncryptKey(owner, Secret("chosen")), Rc());
+    process_.machine.write("thief/krvpswd.key", before);
+    PasswordFile thief(u"C:\\thief\\");
+    Secret found;
+    std::vector<Secret> keys;
+    EXPECT_EQ(thief.getPassword(u"FRIDA", u"S1", found), rc::noPassword);
+    EXPECT_EQ(thief.readEncryptKeys(owner, false, keys), rc::noPassword);
+
+    // A kill in the midst of it leaves two, and records by each.
+    process_.machine.write("krvpswd.new", std::string(32, 'k'));
+    PasswordFile next(u"C:\\");
+    ASSERT_EQ(next.setPassword(u"FRIDA", u"S2", Secret("two")), Rc());
+    for (const bool isDone : {false, true}) {
+        EXPECT_EQ(next.getPassword(u"FRIDA", u"S1", found), Rc());
+        EXPECT_EQ(found, Secret("one"));
+        EXPECT_EQ(next.getPassword(u"FRIDA", u"S2", found), Rc());
+        ASSERT_EQ(next.readEncryptKeys(owner, false, keys), Rc());
+        EXPECT_EQ(keys.back(), Secret("chosen"));
+        if (!isDone) {
+            EXPECT_EQ(next.changeEncryptKey(owner, Secret("another")), Rc());
+        }
+    }
+    EXPECT_FALSE(process_.machine.exists("krvpswd.new"));
+}
+
 TEST_F(Passwords, oldRecordsAreReadAndWrittenAnew) {
     std::vector<BYTE> former = oldCipher(u"FRIDA", "former");
     former.insert(former.begin(), 3);
