@@ -60,11 +60,7 @@ bool ObjectChoice::wants(BackupObject& object, Rc& told) {
     }
     if (objectType::isDirectory(object.attrib.type)) return wantsFolder(object);
     // Who names a folder does not mean the file of its name that there is now, or was before.
-    const Selection& selection = *spec_.selection;
-    const bool isOfFolder = selection.contents() != Selection::Contents::none && !selection.hasPatterns();
-    if (spec_.bringsObjects && isOfFolder &&
-        selection.partOf(object.hl, object.ll) == Selection::Part::itself)
-        return false;
+    if (spec_.bringsObjects && spec_.selection->leavesOutFile(object.hl, object.ll)) return false;
     if (!spec_.bringsObjects || !(staysAsItIs(object, told) || goesToPlaceInUse())) return true;
     spec_.objectsAdded = true;
     return false;

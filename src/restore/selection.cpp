@@ -26,6 +26,7 @@ Selection::Selection(const Words& words)
     : delimiter_(words.named.space->dirDelimiter),
       ignoreCase_(!NameOrder(words.named).isCaseSensitive()),
       contents_(words.contents),
+      isFolder_(words.isFolder),
       inSubfolders_(words.inSubfolders) {
     const std::u16string path = words.named.hl.str().append(words.named.ll);
     for (View rest = path, name; !(name = takeName(rest, delimiter_)).empty();) names_.emplace_back(name);
@@ -55,6 +56,7 @@ Selection Selection::ofRequest(const restoreSpec& request) {
         words.named.ll = {};
         words.contents = Contents::all;
         words.inSubfolders = false;
+        words.isFolder = true;
     }
     return Selection(words);
 }

@@ -30,6 +30,7 @@ public:
         fileSpec_t named;
         Contents contents = Contents::all;
         bool inSubfolders = false;  // the last name in all folders below, too
+        bool isFolder = false;      // and never a file of that name
         std::optional<PreservePath> preserve = {};
     };
     explicit Selection(const Words& words);
@@ -52,6 +53,9 @@ public:
     bool means(std::u16string_view hl, std::u16string_view ll) const {
         return partOf(hl, ll) >= Part::itself;
     }
+    bool leavesOutFile(std::u16string_view hl, std::u16string_view ll) const {
+        return isFolder_ && partOf(hl, ll) == Part::itself;
+    }
 
     // What of the path to an object comes below a destination: from the first pattern on, or the last name,
     // unless `preserve` says otherwise. None: the object lies above.
@@ -71,6 +75,7 @@ private:
     const char16_t delimiter_;
     const bool ignoreCase_;
     const Contents contents_;
+    const bool isFolder_;
     bool inSubfolders_;
     std::vector<std::u16string> names_;
     std::size_t firstPattern_;  // names_.size(): there is none

@@ -104,7 +104,9 @@ Rc SnapshotQuery::look(const std::u16string& directory) {
             !(entry.attrib.dep.dwFileAttributes & FILE_ATTRIBUTE_REPARSE_POINT) &&
             !holdsBackupsNow(directory + entry.name.str()))
             directories.push_back(directory + entry.name.str());
-        if (part >= Part::itself && (entry.isDirectory() ? wantsDirectories_ : wantsFiles_))
+        const bool isWanted = entry.isDirectory() ? wantsDirectories_
+                                                  : wantsFiles_ && !selection_.leavesOutFile(directory, entry.name);
+        if (part >= Part::itself && isWanted)
             if (const Rc taken = answer(directory, entry); taken.failed()) return taken;
     }
     if (rc != rc::finished) return rc;

@@ -219,6 +219,7 @@ bool isExcludedFromDomain(const clientOptions& options, const std::u16string& op
 
 constexpr std::u16string_view systemState = u"SYSTEMSTATE";
 
+// Links of a domain stand without a "\\" at their end.
 std::vector<std::u16string> operandsOf(const CommandLine& line) {
     std::vector<std::u16string> operands;
     const bool deletes = line.options.has(u"DELETEFILES");
@@ -228,7 +229,11 @@ std::vector<std::u16string> operandsOf(const CommandLine& line) {
     const Options options = optGetCurrentOptions();
     for (std::u16string name : optBackupDomain(*options)) {
         if (name == systemState) continue;
-        if (!name.ends_with(u'\\')) name += u'\\';
+        name.resize(name.find_last_not_of(u'\\') + 1);
+        const DWORD attributes = GetFileAttributesW(name.c_str());
+        const bool isLink =
+            attributes != INVALID_FILE_ATTRIBUTES && (attributes & FILE_ATTRIBUTE_REPARSE_POINT);
+        if (!isLink) name += u'\\';
         if (!isExcludedFromDomain(*options, name)) operands.push_back(std::move(name));
     }
     return operands;
@@ -413,8 +418,13 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
         rc.failed())
         return rc;
     const bool isNamed = !command.requests.empty() || (list && line.operands.empty());
-    const std::vector<std::u16string> operands =
+    std::vector<std::u16string> operands =
         isNamed ? std::vector<std::u16string>() : meantBy(console, operandsOf(line));
+    // Of a domain all is wanted, also behind a link that was never a folder in the backups.
+    if (line.operands.empty())
+        for (std::u16string& operand : operands)
+            if (!operand.ends_with(u'\\') && !wasFolder(*session, operand))
+                operand = enginePath(typedPathOf(operand) + '/');
     if (operands.empty() && !isNamed) {
         console.fail("Which folder? For example: zarc " + std::string(line.command->words) + " ~/documents");
         return rc::invalidParameter;

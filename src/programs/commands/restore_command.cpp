@@ -168,6 +168,7 @@ void chooseNames(restoreSpec& request, std::u16string_view path, const CommandOp
                     : isPattern ? ofPattern
                                 : Selection::Contents::none,
         .inSubfolders = isPattern && optGetCurrentOptions()->subdir,  // a name is this alone
+        .isFolder = isFolder,
         .preserve = preservePathOf(options.value(u"PRESERVEPATH"))};
     if (isFolder) words.named.ll = {};
     if (isPattern && source.ll == u"\\*" && !words.preserve) request.preservePath = PreservePath::noBase;
@@ -460,6 +461,8 @@ private:
             }
             if (rc.ok() && !destination_.empty())
                 rc = parseDestOperand(destination_, &source.spec, target.emplace());
+            if (rc.ok() && !command_.bringsObjects && !clmHasWildcards(path) && isFileTypedAsFolder(path))
+                rc = Rc(abortReason::noMatch);
             if (rc.failed()) {
                 console_.fail(rc, source.path);
                 failure.note(rc);
@@ -502,7 +505,9 @@ private:
             for (const auto& request : requests_) {
                 const ServerCorrEntryPtr fileSpace = table_->ctFindCorrItem(request->srcFileSpec.fsID);
                 if (!fileSpace || fileSpace->fsName != found.fsName ||
-                    !request->selection->means(found.object.hl, found.object.ll))
+                    !request->selection->means(found.object.hl, found.object.ll) ||
+                    (!objectType::isDirectory(found.object.attrib.type) &&
+                     request->selection->leavesOutFile(found.object.hl, found.object.ll)))
                     continue;
                 fitting.insert(request.get());
                 auto& onTheWay = *request->extras.get<KnownPlaces>().onTheWay;
@@ -657,7 +662,7 @@ private:
                 console_.say(
                     "A pattern means files here. With -subdir=yes it means folders, too, and all below "
                     "them.");
-            else if (isFileTypedAsFolder())
+            else if (paths_.size() == 1 && isFileTypedAsFolder(paths_.front()))
                 console_.say("It is no folder there: leave out the / at its end.");
             else if (tellOfDatabases(Came::nothing)) {
                 // An older version among the files would be no help.
@@ -754,10 +759,10 @@ private:
         return told;
     }
 
-    bool isFileTypedAsFolder() {
+    bool isFileTypedAsFolder(const std::u16string& path) {
         Source source;
-        return paths_.size() == 1 && sources_.front().ends_with('/') &&
-               find(*session_, *server_, withoutEnd(paths_.front()), question_, source).ok() &&
+        return path.ends_with(u'\\') &&
+               find(*session_, *server_, withoutEnd(path), question_, source).ok() &&
                source.stored == Stored::file;
     }
 

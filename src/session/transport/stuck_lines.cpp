@@ -11,13 +11,16 @@ constexpr std::uint64_t greeting = 64 * 1024;  // and what belongs to it
 void StuckLines::noteStuck(std::uint64_t confirmed) {
     if (confirmed >= greeting) return;
     const std::lock_guard lock(mutex_);
-    if (since_ == Clock::time_point()) since_ = Clock::now();
+    const Clock::time_point now = Clock::now();
+    // What went for so long was good, however little it was.
+    if (first_ == Clock::time_point() || now - last_ >= std::chrono::hours(1)) first_ = now;
+    last_ = now;
     ++count_;
 }
 
 void StuckLines::noteEnd(std::uint64_t confirmed) {
     const std::lock_guard lock(mutex_);
-    if (confirmed >= greeting) since_ = {};
+    if (confirmed >= greeting) first_ = last_ = {};
 }
 
 int StuckLines::largestSegment() const {
@@ -28,7 +31,7 @@ int StuckLines::largestSegment() const {
 
 std::chrono::steady_clock::duration StuckLines::lasting() const {
     const std::lock_guard lock(mutex_);
-    return since_ == Clock::time_point() ? Clock::duration() : Clock::now() - since_;
+    return last_ - first_;
 }
 
 }  // namespace zar

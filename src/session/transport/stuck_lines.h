@@ -16,7 +16,7 @@ public:
 
     // For the next connection: bytes in a packet, 0 as the system finds best.
     int largestSegment() const;
-    // Since when nothing goes, over several connections.
+    // How long such connections followed each other.
     std::chrono::steady_clock::duration lasting() const;
 
 private:
@@ -24,7 +24,7 @@ private:
 
     mutable std::mutex mutex_;
     unsigned count_ = 0;
-    Clock::time_point since_;
+    Clock::time_point first_, last_;
 };
 
 }  // namespace zar
