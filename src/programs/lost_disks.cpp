@@ -76,9 +76,7 @@ std::vector<LostDisk> readLostDisks(std::string_view text) {
 
 StoredFolders::StoredFolders(SessionObject& session, const std::optional<dsDate>& pitDate)
     : session_(session), isLoaded_(server_.load().ok()) {
-    if (!pitDate) return;
-    const SessionLock lock(session);
-    question_.pitDate = storedMoment(session, table_, {}, ServerClock(session).toTheirs(*pitDate));
+    question_.pitDate = storedMoment(session, {}, pitDate);
 }
 
 bool StoredFolders::hasIn(const std::string& folder) {

@@ -24,6 +24,14 @@ dsDate storedMoment(SessionObject& session, const ServerCorrTable& fileSpaces, s
     return moment;
 }
 
+dsDate storedMoment(SessionObject& session, std::u16string_view node, const std::optional<dsDate>& typed) {
+    if (!typed) return {};
+    const SessionLock lock(session);
+    const dsDate moment = ServerClock(session).toTheirs(*typed);
+    ServerCorrTable fileSpaces{std::u16string(node)};
+    return fileSpaces.ctGetTable(session).ok() ? storedMoment(session, fileSpaces, node, moment) : moment;
+}
+
 std::string openRunText(SessionObject& session, std::uint32_t fsID, std::u16string_view node,
                         const std::string& folder) {
     const SessionLock lock(session);

@@ -8,6 +8,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "programs/commands/commands.h"
@@ -45,6 +46,21 @@ bool leavesOutSubfolders();
 // its contents. `ofPattern`: those of folders that a pattern fits.
 void chooseNames(restoreSpec& request, std::u16string_view path, const CommandOptions& options,
                  Selection::Contents contents, Selection::Contents ofPattern);
+
+// The disks below folders that take what comes back.
+class DisksBelow {
+public:
+    // `areNamed`: they were typed as places for it.
+    DisksBelow(const std::vector<std::u16string>& folders, bool areNamed);
+    // Of one that was taken out nothing has failed: what came later lies in the empty folder below it. `line`
+    // brings all of it again.
+    Rc check(Console& console, const std::string& line) const;
+
+private:
+    std::vector<std::pair<std::string, std::uint64_t>> disks_;  // 0 when it is gone
+};
+// The same once more, over what has come.
+std::string replacingLine(const CommandLine& line, const std::string& typedSet = {});
 
 // What the options of a command say of each request.
 void chooseObjects(const CommandOptions& options, restoreSpec& request);

@@ -131,7 +131,7 @@ Rc grantAccess(Client& client, Console& console, const CommandLine& line) {
     FirstFailure failure;
     std::vector<fileSpec_t> granted;
     for (const std::string& typed : line.operands) {
-        std::u16string path = exactNameFirst(*session, console, server, changedPath(typed), {});
+        std::u16string path = storedPath(*session, console, server, table, typed, {});
         while (path.size() > 3 && path.ends_with(u'\\')) path.pop_back();
         fileSpec_t spec;
         Rc rc = parseRestOperand(path, server, spec);

@@ -27,11 +27,8 @@ public:
           options_(options),
           take_(take),
           node_(upperNode(toUtf16(options.value(u"FROMNODE")))),
-          clock_(session) {
-        ServerCorrTable table(node_);
-        if (!options.pitDate || table.ctGetTable(session).failed()) return;
-        moment_ = storedMoment(session, table, node_, clock_.toTheirs(*options.pitDate));
-    }
+          clock_(session),
+          moment_(storedMoment(session, node_, options.pitDate)) {}
 
     Rc show(const fileSpec_t& spec) override {
         const bool versions = options_.has(u"INACTIVE") || options_.pitDate;
@@ -81,7 +78,7 @@ private:
     const std::function<Rc(const FoundBackup&)>& take_;
     const std::u16string node_;  // whose they are; empty: this machine's
     const ServerClock clock_;
-    dsDate moment_;  // that is asked for
+    const dsDate moment_;  // that is asked for
 };
 
 }  // namespace

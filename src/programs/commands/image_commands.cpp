@@ -27,6 +27,7 @@
 #include "programs/local_versions.h"
 #include "programs/shown_names.h"
 #include "programs/state_run.h"
+#include "programs/stored_days.h"
 #include "programs/stored_objects.h"
 #include "programs/stored_run.h"
 #include "session/conversation/server_clock.h"
@@ -126,7 +127,12 @@ class ImageList : public StoredList {
 public:
     ImageList(SessionObject& session, Console& console, const CommandOptions& options,
               std::u16string_view node)
-        : session_(session), console_(console), options_(options), node_(node), clock_(session) {}
+        : session_(session),
+          console_(console),
+          options_(options),
+          node_(node),
+          clock_(session),
+          moment_(storedMoment(session, node, options.pitDate)) {}
 
     Rc show(const fileSpec_t& spec) override {
         Rc rc;
@@ -135,7 +141,7 @@ public:
         image->source = spec;
         if (!node_.empty()) image->fromNode = node_;
         image->state = options_.has(u"INACTIVE") ? 255 : 1;
-        if (options_.pitDate) image->pitDate = clock_.toTheirs(*options_.pitDate);
+        if (options_.pitDate) image->pitDate = moment_;
         std::vector<piImgQueryResp> images;
         rc = image->imgOpen();
         if (rc.ok()) rc = image->imgQueryImageList(images);
@@ -163,6 +169,7 @@ private:
     const CommandOptions& options_;
     const std::u16string_view node_;  // whose they are; empty: this machine's
     const ServerClock clock_;
+    const dsDate moment_;  // that is asked for
 };
 
 // Files that have changed since a volume's last image, or the first image.

@@ -365,12 +365,21 @@ Rc bringFromVersion(Client& client, Console& console, const CommandLine& line, c
         }
     }
     if (failure.result().failed()) return failure.result();
-    const Rc result = runRequests(output, {.session = session, .noServer = true}, [&](auto& controller) {
+    std::vector<std::u16string> places{destination};
+    if (destination.empty()) {
+        places.clear();
+        for (const std::string& typed : sources) places.push_back(changedPath(typed));
+    }
+    const DisksBelow disks(places, !destination.empty());
+    FirstFailure ended;
+    ended.note(runRequests(output, {.session = session, .noServer = true}, [&](auto& controller) {
         FirstFailure added;
         for (std::shared_ptr<restoreSpec>& request : requests)
             added.note(controller.addRequest(std::move(request), LastOfUnit::no));
         return added.result();
-    });
+    }));
+    if (!revert) ended.note(disks.check(console, replacingLine(line)));
+    const Rc result = ended.result();
     if (revert && (result == rc::volumeLocked || result == rc::notUsable)) console.noteFailure(result, {});
     if (isLeft) *isLeft = noted->isLeft();
     if (noted->isLeft())

@@ -99,6 +99,9 @@ std::vector<std::string> wordsOf(const restartEntry& entry, const CommandLine& l
 Rc goOn(Client& client, Console& console, const std::shared_ptr<SessionObject>& session,
         const restartEntry& entry, const CommandLine& line) {
     const SettingsAgain settings(wordsOf(entry, line));
+    const std::string typed(readText(typedFor(entry.restore.options), {}).front().get("line"));
+    const bool isNamed = !entry.destination.empty();
+    const DisksBelow disks({isNamed ? entry.destination : enginePath(shownSource(entry))}, isNamed);
     RunOutput output(console, client.store(),
                      entry.destination.empty() ? "" : typedPathOf(entry.destination));
     const StopAtInterrupt interrupt([&] { output.stop(); });
@@ -126,7 +129,8 @@ Rc goOn(Client& client, Console& console, const std::shared_ptr<SessionObject>& 
             "Somebody else has gone on with it, or given it up: 'zarc query restore' shows what is left.");
         return {};
     }
-    if (!entry.destination.empty()) tellWhatIsLeft(console, entry.destination, failure.result());
+    failure.note(disks.check(console, typed + " -replace=all"));
+    if (isNamed) tellWhatIsLeft(console, entry.destination, failure.result());
     return failure.result();
 }
 

@@ -203,6 +203,40 @@ void refuseTwoMeanings(Console& console, const CommandLine& line, std::span<cons
         names + options + command + ' ' + forShell(last) + options);
 }
 
+std::string replacingLine(const CommandLine& line, const std::string& typedSet) {
+    std::string text = "zarc " + std::string(line.command->words);
+    if (!typedSet.empty()) text += ' ' + forShell(typedSet);
+    for (const std::string& operand : line.operands) text += ' ' + forShell(operand);
+    return text + line.options.again() + optionsAgain(line, {OptionId::replace}) + " -replace=all";
+}
+
+DisksBelow::DisksBelow(const std::vector<std::u16string>& folders, bool areNamed) {
+    for (const std::u16string& folder : folders) {
+        std::filesystem::path place = typedPathOf(withoutEnd(folder));
+        std::error_code ignored;
+        // Another object may come in the place of a link.
+        const auto stays = [&] {
+            return std::filesystem::exists(place, ignored) &&
+                   (areNamed || !std::filesystem::is_symlink(place, ignored));
+        };
+        while (place.has_relative_path() && !stays()) place = place.parent_path();
+        disks_.emplace_back(place, diskOf(place));
+    }
+}
+
+Rc DisksBelow::check(Console& console, const std::string& line) const {
+    FirstFailure failure;
+    for (const auto& [folder, disk] : disks_) {
+        if (diskOf(folder) == disk) continue;
+        console.fail("The disk at " + folder +
+                     " was taken out while files came back to it, and not all of them are there. "
+                     "Connect it, and type: " +
+                     line);
+        failure.note(rc::fileSystemUnusable);
+    }
+    return failure.result();
+}
+
 namespace {
 
 // A server sends a whole folder without telling how much that is. Who looks on learns it by another session.
@@ -571,45 +605,6 @@ private:
         return request;
     }
 
-    // Folders that take what comes back, and the disk of each: 0 when it is gone.
-    using Disks = std::vector<std::pair<std::string, std::uint64_t>>;
-    Disks disksBelow() const {
-        Disks disks;
-        for (const std::u16string& path : destination_.empty() ? paths_ : std::vector{destination_}) {
-            std::filesystem::path place = typedPathOf(withoutEnd(path));
-            std::error_code ignored;
-            // Another object may come in the place of a link.
-            const auto stays = [&] {
-                return std::filesystem::exists(place, ignored) &&
-                       (!destination_.empty() || !std::filesystem::is_symlink(place, ignored));
-            };
-            while (place.has_relative_path() && !stays()) place = place.parent_path();
-            disks.emplace_back(place, diskOf(place));
-        }
-        return disks;
-    }
-
-    std::string operandsAgain() const {
-        std::string text = command_.typedSet.empty() ? "" : ' ' + forShell(command_.typedSet);
-        for (const std::string& operand : line_.operands) text += ' ' + forShell(operand);
-        return text;
-    }
-
-    // What came later lies in the empty folder below it, and nothing has failed.
-    Rc findLostDisks(const Disks& before) {
-        FirstFailure failure;
-        for (const auto& [folder, disk] : before) {
-            if (diskOf(folder) == disk) continue;
-            console_.fail("The disk at " + folder +
-                          " was taken out while files came back to it, and not all of them are there. "
-                          "Connect it, and type: zarc " +
-                          std::string(line_.command->words) + operandsAgain() + options_.again() +
-                          optionsAgain(line_, {OptionId::replace}) + " -replace=all");
-            failure.note(rc::fileSystemUnusable);
-        }
-        return failure.result();
-    }
-
     // Answers the first failure of all.
     Rc work(FirstFailure& failure) {
         // A whole folder comes without being listed before, and can go on after an interruption.
@@ -629,11 +624,13 @@ private:
         if (!command_.bringsObjects)
             run.kind = command_.func == RestoreFunc::retentionEvent ? RunKind::updateObjects
                                                                     : RunKind::deleteObjects;
-        const Disks disks = disksBelow();
+        const DisksBelow disks(destination_.empty() ? paths_ : std::vector{destination_},
+                               !destination_.empty());
         const SizeAhead size(client_, output, streamed ? requests_.front().get() : nullptr);
         failure.note(runRequests(
             output, run, [this](QzcRestoreController& controller) { return addRequests(controller); }));
-        if (command_.bringsObjects) failure.note(findLostDisks(disks));
+        if (command_.bringsObjects)
+            failure.note(disks.check(console_, replacingLine(line_, command_.typedSet)));
         failure.note(checkListed(console_, list_, [this](const std::u16string& path) {
             return isStored(*session_, *server_, pathAtNode(*table_, path, node_), question_);
         }));
@@ -681,8 +678,9 @@ private:
             console_.say("'zarc restart restore' goes on with it.");
         if (result.ok()) (void)tellOfDatabases(Came::rest);
         if (!command_.set && result.ok()) tellOfListedFolder();
-        if (result.ok() && command_.func == RestoreFunc::restore && !command_.set && !options_.pitDate)
-            tellOfOpenRun();
+        const bool isSome = result.ok() || output.restored() > made;
+        if (isSome && command_.func == RestoreFunc::restore && !command_.set && !options_.pitDate)
+            tellOfOpenRuns();
         if (result.ok()) tellOfDeleted(output.restored());
         if (!caller.empty() && command_.bringsObjects) tellOfOwner(folder, isNew, caller);
         if (command_.bringsObjects && !destination_.empty()) tellWhatIsLeft(console_, destination_, result);
@@ -690,13 +688,18 @@ private:
     }
 
     // What came back is older then than people think.
-    void tellOfOpenRun() {
-        if (wantedDetail() == Detail::quiet || paths_.empty()) return;
-        Source source;
-        if (find(*session_, *server_, paths_.front(), question_, source).failed()) return;
-        const std::string text =
-            openRunText(*session_, source.spec.fsID, node_, typedPathOf(withoutEnd(paths_.front())));
-        if (!text.empty()) console_.say(text);
+    void tellOfOpenRuns() {
+        if (wantedDetail() == Detail::quiet) return;
+        std::set<std::uint32_t> told;
+        for (const std::vector<std::u16string>* const paths : {&paths_, &listed_})
+            for (const std::u16string& path : *paths) {
+                fileSpec_t spec;
+                if (parseRestOperand(path, *server_, spec).failed() || !told.insert(spec.fsID).second)
+                    continue;
+                const std::string text =
+                    openRunText(*session_, spec.fsID, node_, typedPathOf(withoutEnd(path)));
+                if (!text.empty()) console_.say(text);
+            }
     }
 
     void tellNotInSet() {
