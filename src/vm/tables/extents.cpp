@@ -93,7 +93,15 @@ Areas VmCreateFinalExtentVector(const Areas& changed, const Areas& inUse,
                                  [&](const MblkTrigger& trigger) { return trigger.megablock < megablock; });
         return at != triggers.end() && at->megablock == megablock;
     };
-    const Areas sent = cutAtMegablocks(withinDisk(changed, capacity), geometry, everyMegablock);
+    Areas sent;
+    for (const vmExtent& piece : cutAtMegablocks(withinDisk(changed, capacity), geometry, everyMegablock)) {
+        const Megablock megablock = geometry.megablockOf(piece.start);
+        if (!isRefreshed(megablock))
+            sent.push_back(piece);
+        else if (sent.empty() || geometry.megablockOf(sent.back().start) != megablock)
+            sent.push_back(
+                {piece.start, 1});  // each table has data beside it, and nothing else may be in use
+    }
     const Areas used = cutAtMegablocks(withinDisk(inUse, capacity), geometry, isRefreshed);
     Areas both;
     both.reserve(sent.size() + used.size());

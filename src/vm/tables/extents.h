@@ -19,8 +19,8 @@ Areas withinDisk(Areas extents, std::uint64_t capacity);
 // block with another.
 Areas splitAlongMblks(const Areas& changed, const DiskGeometry& geometry, std::uint64_t capacity);
 
-// With the triggered megablocks, of which all that is in use is read. What has changed in them and is in use
-// no longer is read, too: it became zeros.
+// With the triggered megablocks, of which all that is in use is read, and one block at least. Elsewhere what
+// is in use no longer is read, too: it became zeros.
 Areas VmCreateFinalExtentVector(const Areas& changed, const Areas& inUse,
                                 const std::vector<MblkTrigger>& triggers, const DiskGeometry& geometry,
                                 std::uint64_t capacity);

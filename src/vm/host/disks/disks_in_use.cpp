@@ -24,9 +24,11 @@ namespace {
 
 namespace fs = std::filesystem;
 
+// A backup that is seen here has one name, and its server may not answer now.
 std::optional<std::pair<std::uint64_t, std::uint64_t>> inodeOf(const std::string& file) {
     struct stat about {};
-    if (file.empty() || stat(file.c_str(), &about) < 0) return std::nullopt;
+    if (file.empty() || file.starts_with(targetsFolder() + '/') || stat(file.c_str(), &about) < 0)
+        return std::nullopt;
     return std::pair<std::uint64_t, std::uint64_t>(about.st_dev, about.st_ino);
 }
 

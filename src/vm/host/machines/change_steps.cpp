@@ -27,6 +27,10 @@ void putAreas(std::string& text, const Areas& areas) {
         text += std::to_string(area.start) + ' ' + std::to_string(area.count) + '\n';
 }
 
+Areas common(const Areas& a, const Areas& b) {
+    return without(a, without(a, b));
+}
+
 }  // namespace
 
 void ChangeSteps::add(ChangeId to, std::vector<DiskChange> changes) {
@@ -39,8 +43,10 @@ void ChangeSteps::add(ChangeId to, std::vector<DiskChange> changes) {
             const Disk& before = found->second;
             if (before.size < change.size)  // it has grown
                 change.areas = joined(*change.areas, {{before.size, change.size - before.size}});
-            // Of a disk that was shortened and grew again QEMU does not tell that its end is empty now.
-            change.areas = joined(*change.areas, without(before.inUse, change.inUse));
+            // What was empty and still is has not changed, though a guest may have told again that it is
+            // free. Of a disk that was shortened and grew again QEMU does not tell that its end is empty now.
+            const Areas freed = without(before.inUse, change.inUse);
+            change.areas = joined(common(*change.areas, change.inUse), freed);
         }
         disks[change.disk] = {std::move(change.identity), change.size, std::move(change.inUse)};
     }
