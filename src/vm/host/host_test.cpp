@@ -280,9 +280,12 @@ TEST(Host, makesAMachineFromADescription) {
     ASSERT_TRUE(visdkGetServiceContent(binding, u"test:///default").ok()) << visdkGetLastSOAPError();
     const std::string original =
         R"(<domain type='test'><name>web</name><uuid>11111111-2222-3333-4444-555555555555</uuid>
-<memory unit='KiB'>1048576</memory><vcpu>2</vcpu><os><type>hvm</type></os><devices><emulator>/bin/true</emulator>
+<memory unit='KiB'>1048576</memory><vcpu>2</vcpu><os><type>hvm</type></os>
+<sysinfo type='fwcfg'><entry name='opt/a/b' file='secret'/></sysinfo><devices><emulator>/bin/true</emulator>
 <filesystem type='mount'><source dir='/'/><target dir='host'/></filesystem>
 <serial type='file'><source path='/etc/taken'/></serial>
+<serial type='file'><source path='etc/taken' append='on'/></serial>
+<serial type='tcp'><source mode='connect' host='localhost' service='6379'/><protocol type='raw'/></serial>
 <disk type='file' device='disk'><driver name='qemu' type='qcow2'/><source file='/gone/a'/><target dev='vda'/><serial>s1</serial></disk>
 <disk type='file' device='disk'><source file='/gone/b'/><target dev='vdb'/></disk>
 <interface type='network'><mac address='52:54:00:00:00:01'/><source network='gone'/><model type='virtio'/></interface>
@@ -321,11 +324,12 @@ TEST(Host, makesAMachineFromADescription) {
                                    "<memory unit='KiB'>1048576</memory>", ">2</vcpu>", "<serial>s1</serial>",
                                    "web &amp; more-vda.qcow2", "52:54:00:00:00:01", "network='default'"})
         EXPECT_NE(text.find(part), text.npos) << part << " in " << text;
-    for (const char* const part : {"vdb", "/bin/true", "filesystem", "/etc/taken"})
+    for (const char* const part : {"vdb", "/bin/true", "filesystem", "etc/taken", "6379", "secret"})
         EXPECT_EQ(text.find(part), text.npos) << part << " in " << text;
     std::vector<std::string> leftOut;
     EXPECT_TRUE(visdkGetLeftOut(binding, leftOut).ok());
-    EXPECT_EQ(leftOut, (std::vector<std::string>{"emulator /bin/true", "filesystem /"}));
+    EXPECT_EQ(leftOut,
+              (std::vector<std::string>{"sysinfo secret", "emulator /bin/true", "filesystem /", "serial"}));
 
     // Beside the first one it has a UUID and an address of its own.
     wanted.name = store.keep(std::string("other"));

@@ -258,15 +258,17 @@ private:
         if (machine["genid"]) machine["genid"].setText("");
         XmlNode nvram = machine["os"]["nvram"];
         const std::filesystem::path variables = variablesIn(machine);
-        const bool isElsewhere = nvram["source"] && variables.empty();  // on a network
+        const bool isElsewhere = nvram["source"] && variables.empty() && things_.has(nvram);  // on a network
         std::error_code error;
         if (nvram && !isElsewhere &&
             (!things_.has(nvram) || !is_directory(variables.parent_path(), error) ||
              DisksInUse(host_.connection.get()).of(variables).answer != FileUse::onlyOurs)) {
-            if (nvram["source"])
+            if (!variables.empty() && nvram["source"]) {
                 nvram["source"].set("file", newVariables());
-            else
+            } else {
+                nvram.remove("type");
                 nvram.setText(newVariables());
+            }
         }
         if (machine.get("type") == "kvm" && !hasKvm()) {
             machine.set("type", "qemu");
@@ -276,7 +278,7 @@ private:
         for (const XmlNode& port : portsOf(machine["devices"]))
             for (const auto& [element, attribute] : filesOfPorts)
                 if (XmlNode file = port[element];
-                    file.get(attribute).starts_with('/') && (!isFound(port) || file.name() == "log"))
+                    !file.get(attribute).empty() && (!isFound(port) || file.name() == "log"))
                     file.set(attribute, placeOfPort(file.get(attribute), things_.has(file)));
         for (XmlNode screen : machine["devices"].all("graphics"))
             if (others_.screens.contains(screen.get("port"))) screen.set("port", "-1").set("autoport", "yes");
@@ -287,7 +289,7 @@ private:
     // Where the folder is missing here, or the machine never had it, what is said at a port is kept with the
     // disks.
     std::string placeOfPort(const std::string& before, bool isKnown) const {
-        std::filesystem::path place = before;
+        std::filesystem::path place = "/" / std::filesystem::path(before);  // as QEMU would understand it
         std::error_code error;
         if (place == "/dev/null") return before;
         if (!isKnown || !is_directory(place.parent_path(), error)) {

@@ -26,6 +26,15 @@ std::string XmlNode::get(const char* attribute) const {
     return node_ ? taken(xmlGetProp(node_, chars(attribute))) : "";
 }
 
+std::vector<std::pair<std::string_view, std::string>> XmlNode::attributes() const {
+    std::vector<std::pair<std::string_view, std::string>> found;
+    for (xmlAttr* one = node_ ? node_->properties : nullptr; one; one = one->next) {
+        const char* const name = reinterpret_cast<const char*>(one->name);
+        found.emplace_back(name, get(name));
+    }
+    return found;
+}
+
 XmlNode XmlNode::operator[](std::string_view element) const {
     for (xmlNode* child = node_ ? node_->children : nullptr; child; child = child->next)
         if (child->type == XML_ELEMENT_NODE && XmlNode(child).name() == element) return child;

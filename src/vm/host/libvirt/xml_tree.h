@@ -10,6 +10,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "vm/host/libvirt/libvirt.h"
@@ -24,7 +25,8 @@ public:
 
     std::string_view name() const;
     std::string text() const;
-    std::string get(const char* attribute) const;        // empty when it is not there
+    std::string get(const char* attribute) const;  // empty when it is not there
+    std::vector<std::pair<std::string_view, std::string>> attributes() const;
     XmlNode operator[](std::string_view element) const;  // the first one
     std::vector<XmlNode> all(std::string_view element = {}) const;
 

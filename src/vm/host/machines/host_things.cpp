@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <array>
 #include <initializer_list>
+#include <span>
 #include <string_view>
 
 #include "vm/host/machines/machine_text.h"
@@ -18,22 +19,69 @@ bool isOneOf(std::string_view word, std::initializer_list<std::string_view> word
     return std::ranges::find(words, word) != words.end();
 }
 
+// What may come back unasked. All else may have to do with the host, also what a later libvirt brings.
+constexpr std::string_view textsOfMachine[] = {"name",        "uuid",     "genid",    "title",
+                                               "description", "metadata", "resource", "clock"};
+constexpr std::string_view partsOfMachine[] = {
+    "memory",      "currentMemory", "maxMemory",     "memoryBacking",   "memtune",
+    "vcpu",        "vcpus",         "cpu",           "cputune",         "numatune",
+    "iothreads",   "iothreadids",   "blkiotune",     "defaultiothread", "features",
+    "on_poweroff", "on_reboot",     "on_crash",      "on_lockfailure",  "pm",
+    "perf",        "keywrap",       "launchSecurity"};
+constexpr std::string_view partsOfStart[] = {"type", "boot", "bootmenu", "smbios", "bios", "firmware"};
+constexpr std::string_view devices[] = {"controller",
+                                        "video",
+                                        "sound",
+                                        "memballoon",
+                                        "watchdog",
+                                        "panic",
+                                        "vsock",
+                                        "redirfilter",
+                                        "hub",
+                                        "iommu",
+                                        "memory",
+                                        "input tablet",
+                                        "input mouse",
+                                        "input keyboard",
+                                        "graphics vnc",
+                                        "graphics spice",
+                                        "audio none",
+                                        "audio spice",
+                                        "rng random",
+                                        "rng builtin",
+                                        "crypto qemu",
+                                        "tpm emulator",
+                                        "redirdev spicevmc",
+                                        "smartcard spicevmc"};
+constexpr std::string_view cards[] = {"user", "network", "bridge", "direct", "internal", "null"};
+constexpr std::string_view partsOfCard[] = {
+    "mac",    "model",  "link", "boot",  "rom",       "alias",       "address",   "source",
+    "target", "driver", "mtu",  "guest", "bandwidth", "virtualport", "vlan",      "coalesce",
+    "tune",   "port",   "ip",   "route", "acpi",      "teaming",     "filterref", "backend"};
+constexpr std::string_view portsWithoutPlace[] = {"",         "pty",       "null",        "vc",
+                                                  "spicevmc", "spiceport", "qemu-vdagent"};
+
+bool isIn(std::span<const std::string_view> list, std::string_view name) {
+    return std::ranges::find(list, name) != list.end();
+}
+
 // What anybody may have a machine use.
 bool isForAll(std::string_view path) {
     return isOneOf(path, {"/dev/null", "/dev/random", "/dev/urandom", "/dev/hwrng"});
 }
 
-// The first path that it names; empty when there is none.
+// The first path that it names; empty when there is none. QEMU takes them without a slash in front, too.
 std::string pathIn(const XmlNode& thing) {
-    for (const char* const attribute :
-         {"file", "dir", "path", "dev", "socket", "evdev", "xauth", "rendernode"})
-        if (std::string value = thing.get(attribute); value.starts_with('/') && !isForAll(value))
-            return value;
+    const auto isPath = [](std::string_view text) { return text.find('/') != text.npos && !isForAll(text); };
+    for (const char* const attribute : {"file", "dir", "path", "socket", "xauth", "logFile"})
+        if (std::string value = thing.get(attribute); !value.empty() && !isForAll(value)) return value;
+    for (const auto& [name, value] : thing.attributes())
+        if (isPath(value)) return value;
     const std::vector<XmlNode> parts = thing.all();
     for (const XmlNode& part : parts)
         if (std::string path = pathIn(part); !path.empty()) return path;
     std::string text = parts.empty() ? thing.text() : "";
-    return text.starts_with('/') && !isForAll(text) ? text : "";
+    return isPath(text) ? text : "";
 }
 
 // By what it says: not by how that is written, nor by where libvirt has plugged it in. Passwords may be in
@@ -61,10 +109,11 @@ struct Thing {
 };
 
 void findInDisk(const XmlNode& disk, const std::set<std::string>& made, std::vector<Thing>& found) {
-    const XmlNode source = disk["source"];
+    const XmlNode source = disk["source"], reservations = source["reservations"];
+    if (!pathIn(reservations).empty()) found.push_back({reservations, reservations});
     const bool isDrive = isOneOf(disk.get("device"), {"cdrom", "floppy"});
     if (!isDrive && source.get("startupPolicy") != "optional") return;
-    for (const char* const place : {"file", "dev", "dir", "volume"})
+    for (const char* const place : {"file", "dev", "dir", "volume", "protocol", "path"})
         if (const std::string name = source.get(place); !name.empty() && !made.contains(name)) {
             found.push_back({source, isDrive ? source : disk});
             return;
@@ -72,38 +121,55 @@ void findInDisk(const XmlNode& disk, const std::set<std::string>& made, std::vec
 }
 
 void findInCard(const XmlNode& card, std::vector<Thing>& found) {
-    if (isOneOf(card.get("type"), {"hostdev", "vdpa", "vhostuser"})) {
-        found.push_back({card["source"], card});
+    if (!isIn(cards, card.get("type"))) {
+        found.push_back({card["source"] ? card["source"] : card, card});
         return;
     }
     for (const XmlNode& part : card.all())
-        if (isOneOf(part.name(), {"script", "downscript", "backend"}) && !pathIn(part).empty())
-            found.push_back({part, part});
+        if (!isIn(partsOfCard, part.name()) || !pathIn(part).empty()) found.push_back({part, part});
 }
 
 void findInPort(const XmlNode& port, std::vector<Thing>& found) {
     const XmlNode source = port["source"];
-    const bool isThere = isOneOf(port.get("type"), {"dev", "pipe"}) ||
-                         (port.get("type") == "unix" && source.get("mode") == "connect");
-    if (!pathIn(source).empty()) found.push_back({source, isThere ? port : XmlNode()});
+    const std::string type = port.get("type");
+    const bool isMadeAnew = type == "file" || (type == "unix" && source.get("mode") != "connect");
+    if (isMadeAnew || isIn(portsWithoutPlace, type)) {
+        if (!pathIn(source).empty()) found.push_back({source, {}});
+    } else {
+        found.push_back({isOneOf(type, {"dev", "pipe", "unix"}) ? source : port, port});
+    }
     if (port["log"]) found.push_back({port["log"], {}});
+}
+
+// Devices of one name are told apart by what they are made of.
+std::string kindOf(const XmlNode& device) {
+    for (const std::string& kind : {device.get("type"), device["backend"].get("model"),
+                                    device["backend"].get("type"), device.get("mode")})
+        if (!kind.empty()) return std::string(device.name()) + ' ' + kind;
+    return std::string(device.name());
 }
 
 std::vector<Thing> thingsOf(const XmlNode& machine, const std::set<std::string>& made) {
     std::vector<Thing> found;
+    const auto find = [&](const XmlNode& part, bool isPlain) {
+        if (!isPlain || !pathIn(part).empty()) found.push_back({part, part});
+    };
     for (const XmlNode& part : machine.all()) {
         const std::string_view name = part.name();
-        if (isOneOf(name, {"name", "title", "description", "metadata", "resource", "os", "devices"}))
-            continue;
-        if (isOneOf(name, {"commandline", "override"}) ||
-            (name == "seclabel" && part.get("type") != "dynamic") || !pathIn(part).empty())
-            found.push_back({part, part});
+        if (name == "os" || name == "devices" || isIn(textsOfMachine, name)) continue;
+        if (name == "sysinfo") {  // values, or files
+            if (std::ranges::any_of(part.all("entry"),
+                                    [](const XmlNode& e) { return !e.get("file").empty(); }))
+                found.push_back({part, part});
+        } else {
+            find(part, isIn(partsOfMachine, name) || (name == "seclabel" && part.get("type") == "dynamic"));
+        }
     }
     for (const XmlNode& part : machine["os"].all())
         if (part.name() == "nvram")
             found.push_back({part, {}});
-        else if (isOneOf(part.name(), {"kernel", "initrd", "dtb"}) || !pathIn(part).empty())
-            found.push_back({part, part});
+        else if (part.name() != "cmdline")  // which goes with the kernel
+            find(part, isIn(partsOfStart, part.name()) || (part.name() == "loader" && part.text().empty()));
     for (const XmlNode& device : machine["devices"].all()) {
         const std::string_view name = device.name();
         if (name == "disk")
@@ -112,9 +178,8 @@ std::vector<Thing> thingsOf(const XmlNode& machine, const std::set<std::string>&
             findInCard(device, found);
         else if (isOneOf(name, {"serial", "console", "parallel", "channel"}))
             findInPort(device, found);
-        else if (isOneOf(name, {"hostdev", "filesystem", "lease", "shmem"}) ||
-                 device.get("mode").starts_with("host") || !pathIn(device).empty())
-            found.push_back({device, device});
+        else
+            find(device, isIn(devices, name) || isIn(devices, kindOf(device)));
     }
     return found;
 }
