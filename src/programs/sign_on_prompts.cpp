@@ -60,6 +60,14 @@ Rc SignOnPrompts::askNewPassword(SessionObject&, PasswordChange& change) {
 
 Rc SignOnPrompts::askRegistration(SessionObject&, Registration& registration) {
     const std::string node = withoutControls(toUtf8(registration.node));  // strangers may choose it
+    if (registration.hasKnownIt && registers != Registers::always) {
+        console_.fail(
+            "What answers there does not know " + node +
+            ", which the server did before: somebody else may answer in its place. Ask whoever runs "
+            "the server. Where it began anew, 'zaradmc register node " +
+            node + "' there brings this machine back.");
+        return rc::signOnCancelled;
+    }
     const std::string unknown =
         "The server does not know " + node +
         (registration.isElsewhere ? "; if it should, somebody else answers in its place. " : " yet. ");

@@ -25,7 +25,7 @@ Rc SessionPrompts::askMissingPasswords(SessionObject&, PasswordChange& change) {
 }
 
 Rc SessionPrompts::askRegistration(SessionObject&, Registration& registration) {
-    return registration.isElsewhere ? rc::nodeUnknown : rc::success;
+    return registration.isElsewhere || registration.hasKnownIt ? rc::nodeUnknown : rc::success;
 }
 
 Rc SessionPrompts::allowOlderServer(SessionObject&) {

@@ -69,6 +69,7 @@ struct Registration {
     Secret password;
     std::u16string contact;    // at most 255 characters
     bool isElsewhere = false;  // the server: then somebody may pose as the one that knows the node
+    bool hasKnownIt = false;   // as it has proven before
 };
 
 struct SignedOnNotice {

@@ -37,14 +37,6 @@ PasswordFile* storeOf(const SessionObject& session) {
     return keepsPassword(session) && !isHere ? current<PasswordFile>() : nullptr;
 }
 
-bool hasAgreed(const SessionObject& session) {
-    PasswordFile* const store = storeOf(session);
-    Secret record;
-    return store && std::ranges::any_of(placesOf(session), [&](const std::u16string& place) {
-               return store->getKeyRecord(session.attr.names.authorizingNode(), place, record).ok();
-           });
-}
-
 bool hasStoredPassword(const SessionObject& session) {
     PasswordFile* const store = storeOf(session);
     const KeyOwner names = storeNames(session);
@@ -125,6 +117,14 @@ void recogniseServer(const SessionObject& session) {
         store->followServer(session.attr.names.authorizingNode(), name, address);
 }
 
+bool hasKnownNode(const SessionObject& session) {
+    PasswordFile* const store = storeOf(session);
+    Secret record;
+    return store && std::ranges::any_of(placesOf(session), [&](const std::u16string& place) {
+               return store->getKeyRecord(session.attr.names.authorizingNode(), place, record).ok();
+           });
+}
+
 Secret ticketOf(SessionObject& session) {
     return keptKey(session).ticket;
 }
@@ -150,7 +150,7 @@ Rc mayLearnPassword(SessionObject& session) {
 
 Rc checkKeys(SessionObject& session, bool salted) {
     if (salted) return {};
-    return hasAgreed(session) ? rc::serverUnproven : mayLearnPassword(session);
+    return hasKnownNode(session) ? rc::serverUnproven : mayLearnPassword(session);
 }
 
 Rc checkDemand(SessionObject& session) {
@@ -159,7 +159,7 @@ Rc checkDemand(SessionObject& session) {
         demand == noProof || (demand == passwordItself && session.connection().serverIsNew());
     if (takesAny && hasPassword(session)) return rc::serverUnproven;
     if (demand == passwordItself) return checkKeys(session, false);
-    return demand == noProof && hasAgreed(session) ? rc::serverUnproven : rc::success;
+    return demand == noProof && hasKnownNode(session) ? rc::serverUnproven : rc::success;
 }
 
 }  // namespace zar

@@ -22,6 +22,8 @@ Rc ownKeyRecord(SessionObject& session, const Secret& password, Secret& record);
 Rc saltedKeyOf(SessionObject& session, Secret& key);
 // Its owner may have given the server another name: what is kept here stays known. Before the sign-on.
 void recogniseServer(const SessionObject& session);
+// Whether what answers at this address, or by this name, has proven before that it knows the node's password.
+bool hasKnownNode(const SessionObject& session);
 // What this server gave at an earlier sign-on, see Guesser::isKnown.
 Secret ticketOf(SessionObject& session);
 // After the server's proof, with its new ticket.

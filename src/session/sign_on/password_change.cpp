@@ -315,6 +315,7 @@ Rc scRegisterNode(SessionObject& session) {
     Registration registration;
     registration.node = session.options()->nodeName;
     registration.isElsewhere = isElsewhere(session);
+    registration.hasKnownIt = hasKnownNode(session);
     if (registration.isElsewhere && !attr.ssl)
         sessionPrompts().notice(session, SessionNotice::passwordReadable);
     // What is stored is another server's.
