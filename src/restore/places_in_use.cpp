@@ -75,7 +75,10 @@ std::string PlacesInUse::placeOf(const std::string& top, const std::string& file
 
 std::string PlacesInUse::databaseOf(const std::string& top, const std::string& file) {
     const std::lock_guard guard(lock_);
-    if (!databases_) databases_ = foldersOfRunningDatabases();
+    if (!databases_) {
+        ProgramsNow now;
+        databases_ = foldersOfRunningDatabases(now);
+    }
     if (databases_->empty() || file == top) return {};
     const std::string folder = realFolder(file.substr(0, file.rfind('/') + 1));
     const auto found = std::ranges::find_if(

@@ -64,7 +64,8 @@ bool needsSnapshot(const SnapshotRequest& own) {
 }
 
 // A drive whose snapshot would be no different from itself needs none.
-bool BaIsSnapshotFeatureReady(SnapshotProvider provider, const baSpec& spec, Rc& reason) {
+bool BaIsSnapshotFeatureReady(SnapshotProvider provider, const RunSnapshots& run, const baSpec& spec,
+                              Rc& reason) {
     ProviderAnswer answer;
     reason = psQuerySnapshotProviderForFeature(SnapshotFeature::openFiles, provider, answer);
     if (reason.failed() || answer.provider != provider) return false;
@@ -73,6 +74,7 @@ bool BaIsSnapshotFeatureReady(SnapshotProvider provider, const baSpec& spec, Rc&
     if (provider != SnapshotProvider::vss || isThere) return true;
     const std::vector<std::string> places = linuxPathsOf(readPlaces(spec));
     SnapshotSet trial;
+    trial.knows(run.programs);
     if (optGetCurrentOptions()->vssUseSystemProvider) trial.withoutHardware();
     if (isLocal(spec.extras.find<SnapshotRequest>()->destination)) trial.keep(newVersion);
     trial.without(obeysExcludes(spec) ? excludedPaths() : nullptr);
@@ -192,7 +194,7 @@ Rc preProcessFileList(std::shared_ptr<RunSnapshots> run, baSpec& spec, SessionOb
         snapVolEntry& entry = its.volumes.emplace_back();
         entry.volumeName = volume.top.fs.view();
         entry.auxName = placesOf(volume.folders);
-        const bool isAllowed = baAllowSnapshot(part, session);
+        const bool isAllowed = baAllowSnapshot(*run, part, session);
         if (const auto* const open = part.extras.find<OpenDatabases>())
             spec.extras.get<OpenDatabases>() = *open;
         if (!isAllowed) {
@@ -243,7 +245,7 @@ std::u16string snapshotProviderText(SnapshotProvider provider) {
     }
 }
 
-bool baAllowSnapshot(baSpec& spec, SessionObject& session) {
+bool baAllowSnapshot(const RunSnapshots& run, baSpec& spec, SessionObject& session) {
     SnapshotRequest& own = spec.extras.get<SnapshotRequest>();
     if (spec.fileSpec.systemObject || !readsFiles(spec)) return false;
     Choice choice{own.provider, true};
@@ -264,7 +266,7 @@ bool baAllowSnapshot(baSpec& spec, SessionObject& session) {
         spec.extras.get<OpenDatabases>().without(obeysExcludes(spec) ? excludedPaths() : nullptr);
 
     Rc reason;
-    if (own.provider != filerProvider && !BaIsSnapshotFeatureReady(own.provider, spec, reason)) {
+    if (own.provider != filerProvider && !BaIsSnapshotFeatureReady(own.provider, run, spec, reason)) {
         if (reason == rc::systemTooOld) nlPrintf(3013);
         if (!choice.isWish) own.provider = SnapshotProvider::none;  // nobody misses it
         return false;
@@ -294,7 +296,7 @@ Rc baHandleSnapshotPreProcess(std::shared_ptr<RunSnapshots> run, baSpec& spec, S
         return refuseSnapDiff(spec, u"SnapDiff_Not_Supported");
     }
 
-    if (!baAllowSnapshot(spec, session)) {
+    if (!baAllowSnapshot(*run, spec, session)) {
         if (needsSnapshot(own)) return rc::providerMissing;
         tellMissing(spec, std::exchange(own.provider, SnapshotProvider::none));
         return {};

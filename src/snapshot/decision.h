@@ -14,7 +14,7 @@ class SessionObject;
 Rc baHandleSnapshotPreProcess(std::shared_ptr<RunSnapshots> run, baSpec& spec, SessionObject& session);
 
 // Whether the request is to use a snapshot; sets its provider.
-bool baAllowSnapshot(baSpec& spec, SessionObject& session);
+bool baAllowSnapshot(const RunSnapshots& run, baSpec& spec, SessionObject& session);
 
 // Whether it is a kind of request that snapshots are for.
 bool readsFiles(const baSpec& spec);

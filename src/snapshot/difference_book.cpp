@@ -59,7 +59,7 @@ std::vector<DifferenceBase> differenceBases() {
 
 bool canTellDifferences(std::u16string_view drive, const std::string& folder) {
     SnapshotSet trial;
-    return trial.add(drive, {folder}) == 0 && trial.canTellDifferences(folder);
+    return trial.add(drive, {folder}, SnapshotSet::Of::fileSystems) == 0 && trial.canTellDifferences(folder);
 }
 
 bool compareSnapshots(const std::string& earlier, const std::string& later, const std::string& folder,

@@ -10,6 +10,7 @@
 
 #include "backup/backup_spec.h"
 #include "backup/local_snapshots.h"
+#include "platform/snapshots/programs_now.h"
 #include "settings/option_values.h"
 #include "snapshot/snapshot_manager.h"
 
@@ -65,6 +66,7 @@ class ReadingCommands;
 
 struct RunSnapshots {
     QzcPISnapshot manager;
+    const std::shared_ptr<ProgramsNow> programs = std::make_shared<ProgramsNow>();  // when it was asked for
     std::mutex taking;  // one request takes them for all
     SnapRunState state = SnapRunState::none;
     Rc failure;
@@ -72,6 +74,7 @@ struct RunSnapshots {
 
 struct SnapshotRequest {
     std::shared_ptr<RunSnapshots> run;        // null: it reads the live files
+    std::shared_ptr<RunSnapshots> askedWith;  // of all requests of a run the same
     std::shared_ptr<ReadingCommands> around;  // then: people's commands
     SnapshotProvider provider = SnapshotProvider::none;
     std::u16string given;  // the volume of a snapshot that somebody else has made: no other is taken

@@ -57,8 +57,9 @@ void SnapshotStep::readLive(baSpec& spec, const SessionObject& session) {
 Rc SnapshotStep::queued(baSpec& spec, SessionObject& session) {
     const auto* const differences = spec.extras.find<DifferenceRequest>();
     const bool isItsOwn = differences && !differences->existing.empty();  // no other request reads that one
-    const Rc rc =
-        baHandleSnapshotPreProcess(isItsOwn ? std::make_shared<RunSnapshots>() : runOf(spec), spec, session);
+    const auto run = isItsOwn ? std::make_shared<RunSnapshots>() : runOf(spec);
+    spec.extras.get<SnapshotRequest>().askedWith = run;
+    const Rc rc = baHandleSnapshotPreProcess(run, spec, session);
     if (rc.ok() && readsFiles(spec) && !spec.extras.get<SnapshotRequest>().run) readLive(spec, session);
     if (spec.opType != RequestType::snapDiff) return rc;
     spec.opType = RequestType::incremental;  // what stands against it is told when its turn comes

@@ -50,6 +50,27 @@ public:
     }
     bool isOther() const { return !user_.empty() && user_ != std::to_string(geteuid()); }
 
+    // What is there may have been made to harm: it gets no rights but those, and nothing of ours.
+    Words beginningIn(const std::string& container, const std::string& directory) const {
+        return {"sh",
+                "-c",
+                "exec 9<\"$0\" && exec \"$@\"",
+                directory,
+                "setpriv",
+                "--no-new-privs",
+                "nsenter",
+                "--target=" + container,
+                "--mount",
+                "--pid",
+                "--ipc",
+                "--uts",
+                "--net",
+                "--setgid=" + group_,
+                "--setuid=" + user_,
+                "env",
+                "-i"};
+    }
+
     Words beginning() const {
         Words words = {"setpriv",
                        "--reuid=" + user_,
@@ -75,8 +96,9 @@ Program programOf(const TextCommand& command) {
     Words words;
     const auto add = [&](const Words& more) { words.insert(words.end(), more.begin(), more.end()); };
     // Our own directory is not for everybody, and theirs may be one that they can't reach by its path.
+    const bool isHere = command.container.empty();
     if (!command.directory.empty() || user.isOther())
-        add({"env", "-C", command.directory.empty() ? "/" : command.directory});
+        add({"env", "-C", command.directory.empty() || !isHere ? "/" : command.directory});
     // Users can stop what is theirs, but not who measures the time.
     if (command.longest.count() > 0) add({"timeout", "-k", "1", std::to_string(command.longest.count())});
     // What a command has started, and leaves behind, has no part in the lock.
@@ -87,11 +109,14 @@ Program programOf(const TextCommand& command) {
         add({"env", "--ignore-signal=TERM", "flock", "--close", command.lock, "env",
              "--default-signal=TERM"});
     }
-    add(user.isOther() ? user.beginning() : Words{"env"});
+    add(!isHere          ? user.beginningIn(command.container, command.directory)
+        : user.isOther() ? user.beginning()
+                         : Words{"env"});
     // A cron job has a shorter one, which lacks the programs for disks.
-    const char* const path = std::getenv("PATH");
+    const char* const path = isHere ? std::getenv("PATH") : "/usr/local/bin:/usr/bin:/bin:/usr/local/sbin";
     add({"PATH=" + std::string(path ? path : "/usr/bin:/bin") + ":/usr/sbin:/sbin"});
-    if (const Machine* const machine = current<Machine>()) add({"MACHINE=" + machine->directory()});
+    if (const Machine* const machine = current<Machine>(); machine && isHere)
+        add({"MACHINE=" + machine->directory()});
     for (const NamedText& one : command.variables) add({one.word + "=" + one.value});
     add({"sh", "-c", std::string(command.line)});
     std::vector<std::u16string> arguments;

@@ -27,6 +27,9 @@ struct TextCommand {
     std::chrono::seconds longest = {};  // it is ended then, with all that it started; 0: never
     std::string lock = {};              // a file that is locked until it ends, also without this process
     bool isList = false;                // only its standard output counts, unless it fails
+    // A process whose container it runs in, with the programs that are there; the directory is its open file
+    // number 9 then. For an Owner's text alone.
+    std::string container = {};
 };
 
 // Answers 0, ERROR_SEM_TIMEOUT when it took too long, or ERROR_GEN_FAILURE when it failed: what it printed is

@@ -110,7 +110,8 @@ void startWhoWasStopped(std::vector<std::string>& places) {
 }
 
 bool hasRunningDatabase(const std::vector<RestoreRecord::Place>& places) {
-    return std::ranges::any_of(foldersOfRunningDatabases(), [&](const std::string& folder) {
+    ProgramsNow now;
+    return std::ranges::any_of(foldersOfRunningDatabases(now), [&](const std::string& folder) {
         return std::ranges::any_of(places, [&](const auto& place) { return isBelow(folder, place.path); });
     });
 }

@@ -50,32 +50,24 @@ void forEachOpenFile(const std::string& process, Take take) {
 
 }  // namespace
 
-std::vector<std::string> openFiles(const Wanted& wanted) {
+std::vector<std::string> openFiles(const Wanted& wanted, ProgramsNow& programs) {
     std::set<FileId> own;
     forEachOpenFile("self", [&](int files, const char* name, std::string_view) {
         struct stat facts;
         if (fstatat(files, name, &facts, 0) == 0) own.emplace(facts.st_dev, facts.st_ino);
     });
-
-    const std::string self = std::to_string(getpid());
-    std::vector<std::string> found = ofRunningPrograms([&](const std::string& process) {
-        std::vector<std::string> paths;
-        if (process == self) return paths;
-        forEachOpenFile(process, [&](int files, const char* name, std::string_view path) {
-            if (!isBelow(path, wanted.directory) || !wanted.includes(path)) return;
-            // A program in a container may mean another file by that name.
-            const Descriptor found = lookFor(path);
-            struct stat here;
-            struct statx its;
-            if (!found.open() || fstat(found.number(), &here) != 0 || !S_ISREG(here.st_mode) ||
-                statx(files, name, AT_STATX_DONT_SYNC, STATX_INO, &its) != 0 || its.stx_ino != here.st_ino ||
-                makedev(its.stx_dev_major, its.stx_dev_minor) != here.st_dev ||
-                own.contains({here.st_dev, here.st_ino}))
-                return;
-            paths.emplace_back(path);
-        });
-        return paths;
-    });
+    std::vector<std::string> found;
+    for (const auto& [link, path] : programs.openFiles()) {
+        if (!isBelow(path, wanted.directory) || !wanted.includes(path)) continue;
+        const Descriptor there = lookFor(path);
+        struct stat here;
+        struct statx its;
+        if (there.open() && fstat(there.number(), &here) == 0 && S_ISREG(here.st_mode) &&
+            statx(AT_FDCWD, link.c_str(), AT_STATX_DONT_SYNC, STATX_INO, &its) == 0 &&
+            its.stx_ino == here.st_ino && makedev(its.stx_dev_major, its.stx_dev_minor) == here.st_dev &&
+            !own.contains({here.st_dev, here.st_ino}))
+            found.push_back(path);
+    }
     std::ranges::sort(found);
     found.erase(std::ranges::unique(found).begin(), found.end());
     return found;

@@ -30,7 +30,7 @@ bool findItself(const std::string& path, struct stat& facts) {
 
 }  // namespace
 
-std::optional<Owner> Owner::ofProcess(const std::string& number) {
+std::optional<Owner> Owner::whoRuns(const std::string& number) {
     std::string status;
     if (readWholeFile("/proc/" + number + "/status", status) != 0) return {};
     // As whom it was started, acts, may act again, and reaches files.
@@ -44,7 +44,12 @@ std::optional<Owner> Owner::ofProcess(const std::string& number) {
         return isOne ? std::optional(ids[0]) : std::nullopt;
     };
     const auto user = idOf("\nUid:"), group = idOf("\nGid:");
-    return user && group ? whoCanBeAsked({*user, *group}) : std::nullopt;
+    return user && group ? std::optional<Owner>({*user, *group}) : std::nullopt;
+}
+
+std::optional<Owner> Owner::ofProcess(const std::string& number) {
+    const std::optional<Owner> owner = whoRuns(number);
+    return owner ? whoCanBeAsked(*owner) : std::nullopt;
 }
 
 std::optional<Owner> Owner::ofFolder(const Descriptor& folder) {

@@ -15,7 +15,9 @@ struct Owner {
     uid_t user = 0;
     gid_t group = 0;
 
-    // Nothing for programs that act for somebody else, for root's, and where we can't act as their owner.
+    // Nothing for programs that act for somebody else.
+    static std::optional<Owner> whoRuns(const std::string& process);
+    // Nor for root's, and where we can't act as their owner.
     static std::optional<Owner> ofProcess(const std::string& number);
     static std::optional<Owner> ofFolder(const Descriptor& folder);
 

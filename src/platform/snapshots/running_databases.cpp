@@ -5,8 +5,6 @@
 #include <optional>
 #include <string_view>
 
-#include "platform/machine.h"
-#include "platform/processes/each_program.h"
 #include "platform/snapshots/owner.h"
 #include "platform/snapshots/their_files.h"
 #include "platform/volumes/mount_table.h"
@@ -15,28 +13,29 @@ namespace zar {
 namespace {
 
 // They work in the folder of their database.
-constexpr std::string_view programs[] = {"postgres\n", "postmaster\n", "mariadbd\n", "mysqld\n"};
+constexpr std::string_view programs[] = {"postgres", "postmaster", "mariadbd", "mysqld"};
 
-std::vector<std::string> foldersOf(const std::string& process) {
-    std::string name;
-    if (readWholeFile("/proc/" + process + "/comm", name) != 0 ||
-        std::ranges::find(programs, name) == std::end(programs))
-        return {};
-    std::vector<std::string> folders, spaces;
-    if (!linksOf(process, "cwd", folders) || folders.empty() || folders[0] == "/" || mayNotAnswer(folders[0]))
-        return {};
-    const std::optional<Owner> owner = Owner::ofProcess(process);
-    if (!owner || !owner->has(folders[0])) return {};
-    static_cast<void>(linksOf(process, "cwd/pg_tblspc/*", spaces));
-    for (std::string& space : spaces)
-        if (!mayNotAnswer(space) && owner->has(space)) folders.push_back(std::move(space));
-    return folders;
+// Nobody keeps others out of folders that are not his; root may have some anywhere.
+bool mayHave(const std::string& process, const std::string& folder) {
+    const std::optional<Owner> owner = Owner::whoRuns(process);
+    return owner && (owner->user == 0 || owner->has(folder));
 }
 
 }  // namespace
 
-std::vector<std::string> foldersOfRunningDatabases() {
-    return ofRunningPrograms(foldersOf);
+std::vector<std::string> foldersOfRunningDatabases(ProgramsNow& now) {
+    std::vector<std::string> found;
+    for (const auto& [process, name] : now.all()) {
+        if (std::ranges::find(programs, name) == std::end(programs)) continue;
+        std::vector<std::string> folders;
+        for (const std::string place : {"cwd", "cwd/pg_tblspc/*"})
+            static_cast<void>(linksOf(now, process, place, folders));
+        for (std::string& folder : folders)
+            if (folder != "/" && !mayNotAnswer(folder) && std::ranges::find(found, folder) == found.end() &&
+                mayHave(process, folder))
+                found.push_back(std::move(folder));
+    }
+    return found;
 }
 
 }  // namespace zar

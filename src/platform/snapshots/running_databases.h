@@ -5,9 +5,11 @@
 #include <string>
 #include <vector>
 
+#include "platform/snapshots/programs_now.h"
+
 namespace zar {
 
-// Their folders, without links, and those of their table spaces.
-std::vector<std::string> foldersOfRunningDatabases();
+// Their folders as this machine has them, also of those in containers, without links; and their table spaces.
+std::vector<std::string> foldersOfRunningDatabases(ProgramsNow& now);
 
 }  // namespace zar

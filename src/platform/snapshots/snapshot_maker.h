@@ -10,6 +10,7 @@
 
 #include "platform/errors.h"
 #include "platform/snapshots/difference.h"
+#include "platform/snapshots/programs_now.h"
 #include "platform/text/error_texts.h"
 #include "platform/types.h"
 #include "platform/volumes/mount_table.h"
@@ -34,6 +35,7 @@ struct Wanted {
     std::string directory;             // the drive's
     std::vector<std::string> folders;  // nothing else will be read; none: everything
     bool whole = false;                // a version that stays: nothing may be read live
+    std::shared_ptr<ProgramsNow> programs = std::make_shared<ProgramsNow>();  // or those seen before
 
     bool isEverything() const { return directory.empty() && folders.empty(); }
     // Whether a walk of the folders comes through a directory.

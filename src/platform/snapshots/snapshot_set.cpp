@@ -221,8 +221,12 @@ DWORD SnapshotSet::add(std::u16string_view name, std::vector<std::string> folder
     const Volume* const volume = name.empty() ? nullptr : pathMap().drive(name[0]);
     if (!volume || !current<Machine>()) return ERROR_PATH_NOT_FOUND;
     auto drive = std::make_unique<Drive>();
-    drive->wanted = {record_.id, drives_.empty() ? 0 : drives_.back()->wanted.number, volume->directory,
-                     std::move(folders), record_.keptAs == newVersion};
+    drive->wanted = {record_.id,
+                     drives_.empty() ? 0 : drives_.back()->wanted.number,
+                     volume->directory,
+                     std::move(folders),
+                     record_.keptAs == newVersion,
+                     programs_};
     Wanted& wanted = drive->wanted;
 
     std::vector<Piece> pieces;
@@ -247,7 +251,7 @@ DWORD SnapshotSet::add(std::u16string_view name, std::vector<std::string> folder
         const bool isRead = holdsAny(mount, mounts, wanted);  // or it is only on the way
         std::vector<Piece> made;
         for (const auto& maker : makers_)
-            if (made.empty() && isRead && (what == Of::anything || maker->copiesDevices()))
+            if (made.empty() && isRead && (what != Of::devices || maker->copiesDevices()))
                 made = maker->plan(mount, wanted);
         wanted.number += made.size();
         if (made.empty()) {
@@ -271,7 +275,8 @@ DWORD SnapshotSet::add(std::u16string_view name, std::vector<std::string> folder
         return isLeftOut_ && (isLeftOut_(file) || isLeftOut_(databaseOf(file)));
     };
     for (const auto& writer : writers_)
-        for (Component& component : writer->components(wanted))
+        for (Component& component :
+             what == Of::fileSystems ? std::vector<Component>() : writer->components(wanted))
             if (!component.files.empty() && !std::ranges::all_of(component.files, isLeftOut))
                 drive->components.push_back({writer.get(), std::move(component)});
     if (!frozen && (drive->components.empty() || what == Of::devices)) return ERROR_NOT_SUPPORTED;
@@ -506,7 +511,7 @@ Snapshot SnapshotSet::describe(std::size_t index) const {
     snapshot.device = devicePrefix + toUtf16(volume.device);
     const Drive& drive = *drives_[index];
     const std::vector<std::string> inUse =
-        drive.live.empty() ? std::vector<std::string>() : openFiles(drive.wanted);
+        drive.live.empty() ? std::vector<std::string>() : openFiles(drive.wanted, *drive.wanted.programs);
     std::ranges::copy_if(drive.live, std::back_inserter(snapshot.live), [&](const MountedFileSystem& mount) {
         return std::ranges::any_of(inUse, [&](const auto& file) { return isBelow(file, mount.directory); });
     });

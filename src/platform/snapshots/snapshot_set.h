@@ -13,6 +13,7 @@
 #include <sys/types.h>
 
 #include <chrono>
+#include <cstdint>
 #include <functional>
 #include <map>
 #include <memory>
@@ -55,8 +56,9 @@ public:
 
     // Takes a drive into the set, with the Linux folders that will be read; none: all of it. Answers 0
     // or a Win32 code; ERROR_NOT_SUPPORTED when the snapshot would be no different from the drive.
-    // `Of::devices`: only those count that are copies of whole devices.
-    enum class Of : bool { anything, devices };
+    // `Of::devices`: only those count that are copies of whole devices; `Of::fileSystems`: writers are not
+    // asked.
+    enum class Of : std::uint8_t { anything, devices, fileSystems };
     DWORD add(std::u16string_view volume, std::vector<std::string> folders, Of what = Of::anything);
 
     // They outlive this object and its process. Said before the first drive: as a version each is
@@ -74,6 +76,9 @@ public:
     void without(std::function<bool(const std::string& path)> isLeftOut) {
         isLeftOut_ = std::move(isLeftOut);
     }
+
+    // What runs was looked at before. Said before the first drive.
+    void knows(std::shared_ptr<ProgramsNow> programs) { programs_ = std::move(programs); }
 
     // Answers 0 or a Win32 code. Of a set that outlives it all are made or none; else what can't be kept is
     // read as it is, and missing.
@@ -165,6 +170,7 @@ private:
     SnapshotMakers makers_;
     std::vector<std::unique_ptr<Writer>> writers_;
     std::function<bool(const std::string&)> isLeftOut_;
+    std::shared_ptr<ProgramsNow> programs_ = std::make_shared<ProgramsNow>();
     SetRecord record_;
     Descriptor owner_;
     std::vector<std::unique_ptr<Drive>> drives_;  // one for each volume of the record

@@ -300,7 +300,7 @@ std::vector<std::string> SqliteWriter::endsOfCompanions(const std::string& file)
 std::vector<Component> SqliteWriter::components(const Wanted& wanted) {
     std::vector<Component> found;
     std::set<std::string> databases;  // also when only a journal is wanted
-    for (const std::string& file : openFiles(wanted)) databases.insert(databaseOf(file));
+    for (const std::string& file : openFiles(wanted, *wanted.programs)) databases.insert(databaseOf(file));
     for (const std::string& file : databases)
         if (const Journal journal = journalOf(openToRead(file)); journal != Journal::none) {
             const std::filesystem::path path(file);

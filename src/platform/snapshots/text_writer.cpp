@@ -16,7 +16,6 @@
 #include "platform/files/names_in.h"
 #include "platform/machine.h"
 #include "platform/names/fences.h"
-#include "platform/processes/each_program.h"
 #include "platform/processes/handles.h"
 #include "platform/processes/process.h"
 #include "platform/processes/side_by_side.h"
@@ -26,6 +25,7 @@
 #include "platform/snapshots/their_files.h"
 #include "platform/text/letters.h"
 #include "platform/text/text.h"
+#include "platform/volumes/mounts_of_users.h"
 
 namespace zar {
 namespace {
@@ -36,6 +36,8 @@ constexpr auto longestList = 30s;  // unless the text says "within"
 constexpr std::size_t askedAtOnce = 8;
 constexpr std::string_view itsOwner = "its owner";
 constexpr auto longestStop = 600s;
+// Of a component whose program runs in a container: its number, and what it calls the files.
+constexpr std::string_view container = "in container", namesThere = "names there";
 constexpr auto betweenLooks = 1ms;
 // Of files that are held.
 constexpr std::string_view plainCopy = R"(IFS=$(printf '\n_'); IFS=${IFS%_}; set -f
@@ -120,7 +122,7 @@ bool mayMatter(const std::string& process, const std::vector<std::string>& place
     return places.empty() || wanted.isEverything() ||
            std::ranges::any_of(places, [&](const std::string& place) {
                std::vector<std::string> paths;
-               return !linksOf(process, place, paths) ||
+               return !linksOf(*wanted.programs, process, place, paths) ||
                       std::ranges::any_of(paths,
                                           [&](const std::string& path) { return wanted.includes(path); });
            });
@@ -131,13 +133,9 @@ std::vector<std::string> processesOf(std::string_view names, const std::vector<s
                                      const Wanted& wanted) {
     const std::string all = ' ' + std::string(names) + ' ';
     std::vector<std::string> found;
-    for (const std::string& number : runningPrograms()) {
-        std::string name;
-        if (readWholeFile("/proc/" + number + "/comm", name) != 0) continue;
-        name.resize(std::min(name.find('\n'), name.size()));
-        if (!name.empty() && all.find(' ' + name + ' ') != all.npos && mayMatter(number, places, wanted))
-            found.push_back(number);
-    }
+    for (const auto& [process, name] : wanted.programs->all())
+        if (!name.empty() && all.find(' ' + name + ' ') != all.npos && mayMatter(process, places, wanted))
+            found.push_back(process);
     return found;
 }
 
@@ -148,7 +146,7 @@ void tell(const std::string& text) {
 std::vector<NamedText> variablesOf(const Component& component) {
     std::vector<NamedText> variables;
     for (const NamedText& one : component.text.values()) {
-        if (one.word == programLock) continue;
+        if (one.word == programLock || one.word == container || one.word == namesThere) continue;
         const std::string name = asciiUpper(one.word);
         // The component's own stands before that of all.
         const auto known = std::ranges::find(variables, name, &NamedText::word);
@@ -249,13 +247,13 @@ std::vector<TextWriter::Asked> TextWriter::whoToAsk(const Wanted& wanted) const 
 
 // Nobody's programs cost others their time, whatever groups they have. Users without an account, of which
 // each person may have thousands, come after people and have it together.
-std::vector<DWORD> TextWriter::listAll(const std::vector<Asked>& asked,
+std::vector<DWORD> TextWriter::listAll(ProgramsNow& programs, const std::vector<Asked>& asked,
                                        std::vector<std::vector<TextPart>>& lists) const {
     using Clock = std::chrono::steady_clock;
     std::vector<DWORD> errors(asked.size());
     const auto ask = [&](std::size_t i, Clock::time_point until) {
         const auto rest = std::chrono::ceil<std::chrono::seconds>(until - Clock::now());
-        errors[i] = rest > 0s ? list(asked[i], rest, lists[i]) : ERROR_BUSY;
+        errors[i] = rest > 0s ? list(programs, asked[i], rest, lists[i]) : ERROR_BUSY;
         return rest > 0s;
     };
     std::vector<std::size_t> people, others;  // the first of each person's; all others
@@ -284,28 +282,39 @@ std::vector<DWORD> TextWriter::listAll(const std::vector<Asked>& asked,
 
 // Of its owner only what is theirs. Values that no command asks for are left out: a shell, or what it starts,
 // may take them for more than that.
-bool TextWriter::takeListed(const TextPart& listed, const Asked& asked, TextPart& part) const {
+bool TextWriter::takeListed(ProgramsNow& programs, const TextPart& listed, const Asked& asked,
+                            TextPart& part) const {
     constexpr std::string_view known[] = {"component", "files", "without", "touched", "caption", "moment"};
     const std::optional<Owner> owner = isOfOwners() ? Owner::fromText(asked.user) : std::nullopt;
+    const std::string process(listed.get("process"));
+    const bool isTheirs = std::ranges::count(asked.processes, process) > 0;
     if (owner) {
         part.set("as", asked.user);
-        const std::string process(listed.get("process"));
-        const bool isTheirs = std::ranges::count(asked.processes, process) > 0;
         part.set("unit", isTheirs ? serviceOf(process, head().get("service")) : "");
+        if (isTheirs && isInContainer(process)) part.set(container, process);
     }
     std::vector<std::string> files;
-    for (const NamedText& one : listed.values()) {
+    for (NamedText one : listed.values()) {
+        const std::string there = one.value;
+        constexpr std::string_view paths[] = {"files", "without", "touched"};
+        if (owner && isTheirs && std::ranges::count(paths, one.word) > 0) {
+            const std::vector<std::string> here = programs.placesHere(process, there, true);
+            if (here.empty()) continue;
+            one.value = here.front();
+        }
         const std::string name = asciiUpper(one.word);
         const bool isNamed = text_.find('$' + name) != text_.npos || text_.find("${" + name) != text_.npos;
         if (std::ranges::count(known, one.word) == 0 && !isNamed) continue;
         if (owner && one.word == "component") continue;
         if (owner && one.word == "files") {
-            if (owner->has(one.value))
+            if (owner->has(one.value)) {
                 files.push_back(one.value);
-            else if (files.empty())
+                part.set(namesThere, there);
+            } else if (files.empty()) {
                 return false;
-            else
+            } else {
                 continue;
+            }
         }
         const auto holds = [&](const std::string& file) { return isBelow(one.value, file); };
         if (owner && one.word == "without" &&
@@ -326,8 +335,9 @@ std::chrono::seconds TextWriter::timeToList() const {
     return within > 0 ? std::chrono::seconds(within) : longestList;
 }
 
-DWORD TextWriter::list(const Asked& asked, std::chrono::seconds longest, std::vector<TextPart>& found) const {
-    std::string processes, output;
+DWORD TextWriter::list(ProgramsNow& programs, const Asked& asked, std::chrono::seconds longest,
+                       std::vector<TextPart>& found) const {
+    std::string processes;
     for (const std::string& process : asked.processes) processes += process + ' ';
     const TextCommand command{.line = head().get("list"),
                               .variables = {{"PROCESSES", processes}},
@@ -335,14 +345,19 @@ DWORD TextWriter::list(const Asked& asked, std::chrono::seconds longest, std::ve
                               .longest = longest,
                               .isList = true};
     const std::string whose = isOfOwners() ? "of user " + asked.user.substr(0, asked.user.find(':')) : "";
-    if (const DWORD error = run("list", whose, command, output)) return error;
-    for (const TextPart& listed : readList(output, "component")) {
+    const ProgramsNow::Listed answer = programs.listed(text_ + '\0' + asked.user + '\0' + processes, [&] {
+        std::string output;
+        const DWORD error = run("list", whose, command, output);
+        return ProgramsNow::Listed{error, std::move(output)};
+    });
+    if (answer.error) return answer.error;
+    for (const TextPart& listed : readList(answer.output, "component")) {
         TextPart part;
         for (const std::string_view command : {"hold", "copy", "check", "stop", "start"})
             if (!isOfOwners() && !listed.get(command).empty())
                 tell(std::string(name()) + ": what its \"list\" prints is no command, not even as \"" +
                      std::string(command) + "\". Commands stand in the text itself.");
-        if (!takeListed(listed, asked, part)) continue;
+        if (!takeListed(programs, listed, asked, part)) continue;
         for (const NamedText& shared : head().values()) part.set(shared.word, shared.value);
         found.push_back(std::move(part));
     }
@@ -358,7 +373,7 @@ std::vector<Component> TextWriter::components(const Wanted& wanted) {
     std::vector<TextPart> parts(parts_.begin() + 1, parts_.end());
     if (!head().get("list").empty()) {
         std::vector<std::vector<TextPart>> lists(asked.size());
-        const std::vector<DWORD> errors = listAll(asked, lists);
+        const std::vector<DWORD> errors = listAll(*wanted.programs, asked, lists);
         for (std::vector<TextPart>& list : lists) std::ranges::move(list, std::back_inserter(parts));
         // Whose program does not answer spoils nothing for others.
         if (std::ranges::count(errors, 0u) == 0) error_ = errors.front();
@@ -391,9 +406,22 @@ DWORD TextWriter::copy(const Component& component, const std::string& directory,
         if (!held) return std::chrono::steady_clock::now() >= until ? ERROR_BUSY : ERROR_GEN_FAILURE;
         command = plainCopy;
     }
-    // Some programs want a whole path, and their user can't reach the folder by its own.
-    const std::string line = "TO=/proc/$$/cwd/0\nexport TO\n" + std::string(command);
     const Descriptor folder(::open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    std::vector<NamedText> variables = variablesOf(component);
+    // From this one no way leads up into others: who is in a container stays there.
+    Descriptor alone;
+    std::string where = directory, inside;
+    if (!held) inside = component.text.get(container);
+    // Some programs want a whole path, and their user can't reach the folder by its own.
+    const std::string line = std::string(inside.empty() ? "TO=/proc/$$/cwd/0" : "TO=/proc/$$/fd/9/0") +
+                             "\nexport TO\n" + std::string(command);
+    if (!inside.empty()) {
+        alone = withoutMounts(folder.number());
+        if (!alone.open()) return errorFromErrno(errno);
+        where = "/proc/" + std::to_string(getpid()) + "/fd/" + std::to_string(alone.number());
+        for (NamedText& one : variables)
+            if (one.word == "FILES") one.value = linesOf(component.text.all(namesThere));
+    }
     // Who makes the copy owns the folder.
     struct stat facts;
     if (component.files.empty() || stat(component.files.front().c_str(), &facts) != 0 ||
@@ -405,10 +433,11 @@ DWORD TextWriter::copy(const Component& component, const std::string& directory,
     std::string output;
     if (const DWORD error = run("copy", component.text.get("component"),
                                 {.line = line,
-                                 .variables = variablesOf(component),
+                                 .variables = std::move(variables),
                                  .user = userOf(component),
-                                 .directory = directory,
-                                 .longest = std::max(left, 1s) + std::chrono::seconds(size)},
+                                 .directory = where,
+                                 .longest = std::max(left, 1s) + std::chrono::seconds(size),
+                                 .container = inside},
                                 output))
         return error;
     if (held && !held->isStill()) return ERROR_GEN_FAILURE;
@@ -466,6 +495,10 @@ DWORD TextWriter::runFor(const Component& component, std::string_view word,
                    output, stop);
     const std::string_view line = wordOf(component, word);
     if (line.empty()) return 0;
+    if (!component.text.get(container).empty()) {
+        tell(component.files.front() + " is in use in a container: stop that first.");
+        return ERROR_BUSY;
+    }
     return run(word, component.text.get("component"),
                {.line = line,
                 .variables = variablesOf(component),

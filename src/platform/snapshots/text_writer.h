@@ -36,6 +36,10 @@
 // a variable: "files" in FILES, a line each. Of other words that are listed only those reach them whose
 // variable the text names. `copy` runs in an empty folder and makes the copies of the `files` there as "0",
 // "1" and so on; TO is the path of the first.
+//
+// A program in a container has other names for its files: those are listed, with its number as "process". Its
+// `copy` runs in the container, with what is installed and reached there. Only who has started a container
+// can stop it.
 #pragma once
 
 #include "platform/snapshots/commands.h"
@@ -82,10 +86,11 @@ private:
     static uid_t userOfAsked(const Asked& asked);
     std::vector<Asked> whoToAsk(const Wanted& wanted) const;
     std::chrono::seconds timeToList() const;
-    std::vector<DWORD> listAll(const std::vector<Asked>& asked,
+    std::vector<DWORD> listAll(ProgramsNow& programs, const std::vector<Asked>& asked,
                                std::vector<std::vector<TextPart>>& lists) const;
-    DWORD list(const Asked& asked, std::chrono::seconds longest, std::vector<TextPart>& found) const;
-    bool takeListed(const TextPart& listed, const Asked& asked, TextPart& part) const;
+    DWORD list(ProgramsNow& programs, const Asked& asked, std::chrono::seconds longest,
+               std::vector<TextPart>& found) const;
+    bool takeListed(ProgramsNow& programs, const TextPart& listed, const Asked& asked, TextPart& part) const;
     Component componentOf(const TextPart& part) const;
     // What the text itself says for a component.
     std::string_view wordOf(const Component& component, std::string_view word) const;

@@ -46,23 +46,29 @@ service   postgresql
 lies      cwd
 lies      cwd/pg_tblspc/*
 list      for process in $PROCESSES; do
-          said=/proc/$process/cwd/postmaster.pid
+          its=/proc/$process
+          said=$its/cwd/postmaster.pid
           [ -f "$said" ] || continue
-          { read -r id; read -r its; read -r since; read -r port; read -r socket; } <"$said" &&
-              [ "$id" = "$process" ] && folder=$(readlink "/proc/$process/cwd") &&
-              [ "$folder/postmaster.pid" -ef "$said" ] &&
-              [ -f "$folder/PG_VERSION" ] && read -r version <"$folder/PG_VERSION" || continue
+          # In a container it has another number, and other names for its files.
+          number=$(sed -n 's/^NSpid.*[[:blank:]]//p' "$its/status")
+          root=$(readlink "$its/root")
+          { read -r id; read -r its_folder; read -r since; read -r port; read -r socket; } <"$said" &&
+              [ "$id" = "$number" ] && folder=$(readlink "$its/cwd") && folder=${folder#"${root%/}"} &&
+              [ "$its/root$folder/postmaster.pid" -ef "$said" ] &&
+              [ -f "$its/cwd/PG_VERSION" ] && read -r version <"$its/cwd/PG_VERSION" || continue
           printf 'component %s%s\0process %s\0port %s\0socket %s\0caption %s\0files %s\0' "$version" \
               "$folder" "$process" "$port" "$socket" "$folder, PostgreSQL $version" "$folder"
-          find "$folder/pg_tblspc" -type l -printf 'files %l\0'
+          find "$its/cwd/pg_tblspc" -type l -printf 'files %l\0'
+          # So do images call their first user.
+          printf 'login %s\0' "$(tr '\0' '\n' <"$its/environ" | sed -n 's/^POSTGRES_USER=//p')"
           # No snapshot of the folder has a log that lies elsewhere; the copy has.
-          [ ! -L "$folder/pg_wal" ] || printf 'moment never\0'
+          [ ! -L "$its/cwd/pg_wal" ] || printf 'moment never\0'
           printf 'without %s\0without %s\0' "$folder/postmaster.pid" "$folder/postmaster.opts"
           printf 'touched %s\0' "$folder/global/pg_control" "$folder/pg_wal" "$folder/log" "$folder/current_logfiles"
           log=$(readlink "/proc/$process/fd/2")
           [ -f "$log" ] || log=/dev/null
           command=
-          [ ! -f "$folder/postmaster.opts" ] || read -r command <"$folder/postmaster.opts"
+          [ ! -f "$its/cwd/postmaster.opts" ] || read -r command <"$its/cwd/postmaster.opts"
           printf 'programs %s\0log %s\0command %s\0' "$(dirname "$(readlink "/proc/$process/exe")")" "$log" "$command"
           done
 moment    enough
@@ -81,8 +87,11 @@ copy      IFS=$(printf '\n_'); IFS=${IFS%_}; set -f --
               [ $number = 0 ] || set -- "$@" -T "$place=$here/$number"
               number=$((number + 1))
           done
-          export PGCONNECT_TIMEOUT=30
-          pg_basebackup -w -h "$SOCKET" -p "$PORT" -D "$TO" --checkpoint=fast --no-sync "$@" || exit
+          export PGCONNECT_TIMEOUT=30 PGHOST="$SOCKET" PGPORT="$PORT" PATH="$PROGRAMS:$PATH"
+          for login in "$LOGIN" "$(id -un)" postgres; do
+              psql -w -U "$login" -d template1 -c "" && export PGUSER="$login" && break
+          done >/dev/null 2>&1
+          pg_basebackup -w -D "$TO" --checkpoint=fast --no-sync "$@" || exit
           number=0
           for place in $FILES; do
               find "$TO/pg_tblspc" -lname "$here/$number" -exec ln -sfn "$place" {} ';'

@@ -127,28 +127,33 @@ std::string pathOf(const Descriptor& found) {
     return "/proc/self/fd/" + std::to_string(found.number());
 }
 
-bool linksOf(const std::string& process, const std::string& place, std::vector<std::string>& found) {
+bool linksOf(ProgramsNow& programs, const std::string& process, const std::string& place,
+             std::vector<std::string>& found) {
     const std::size_t first = place.find('/'), last = place.rfind('/');
     const std::string start = "/proc/" + process + '/' + place.substr(0, first);
-    std::string path = targetOf(AT_FDCWD, start.c_str());
-    if (path.empty() && errno != EINVAL) return true;  // or it is a folder of the system's, like "fd"
+    const std::string path = targetOf(AT_FDCWD, start.c_str());
+    const bool isOfDisk = !path.empty();  // or it is a folder of the system's, like "fd"
+    if (!isOfDisk && errno != EINVAL) return true;
+    const std::vector<std::string> here =
+        isOfDisk ? programs.placesHere(process, path) : std::vector<std::string>();
     if (first == place.npos) {
-        found.push_back(std::move(path));
+        found.insert(found.end(), here.begin(), here.end());
         return true;
     }
-    const Descriptor top(::open(start.c_str(), O_PATH | O_CLOEXEC));
-    if (!top.open()) return true;  // it has ended
-    struct statx facts {};
-    if ((!path.empty() && mayNotAnswer(path)) || !look(top, facts) || isServedByUser(facts.stx_mnt_id))
-        return false;
-    const Descriptor folder = lookFor(place.substr(first + 1, last - first), &top);
+    if (isOfDisk && here.empty()) return true;
+    if (isOfDisk && mayNotAnswer(here.front())) return false;
+    const std::string within = place.substr(first + 1, last - first);
+    const Descriptor folder = isOfDisk
+                                  ? lookFor(here.front() + '/' + within)
+                                  : Descriptor(::open(start.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     if (!folder.open()) return errno == ENOENT || errno == ENOTDIR;
+    struct statx facts {};
     if (!look(folder, facts) || !S_ISDIR(facts.stx_mode)) return !S_ISLNK(facts.stx_mode);
     std::error_code error;
     for (const std::string& name : namesIn(pathOf(folder), error))
         if (fnmatch(place.c_str() + last + 1, name.c_str(), FNM_PERIOD) == 0)
-            if (std::string link = targetOf(folder.number(), name.c_str()); !link.empty())
-                found.push_back(std::move(link));
+            if (const std::string link = targetOf(folder.number(), name.c_str()); !link.empty())
+                std::ranges::move(programs.placesHere(process, link, isOfDisk), std::back_inserter(found));
     return !error;
 }
 

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "platform/files/descriptor.h"
+#include "platform/snapshots/programs_now.h"
 #include "platform/types.h"
 
 namespace zar {
@@ -19,9 +20,10 @@ Descriptor lookFor(std::string_view path, const Descriptor* folder = nullptr);
 // By which what was found can be read.
 std::string pathOf(const Descriptor& found);
 
-// Where the links lead that are in a program's folder: "cwd", "fd/*" or "cwd/parts/*" below its own in /proc.
-// False when only its owner can tell.
-bool linksOf(const std::string& process, const std::string& place, std::vector<std::string>& found);
+// Where the links lead here that are in a program's folder: "cwd", "fd/*" or "cwd/parts/*" below its own in
+// /proc. False when only its owner can tell.
+bool linksOf(ProgramsNow& programs, const std::string& process, const std::string& place,
+             std::vector<std::string>& found);
 
 // What a copy of a folder, made by the folder's owner, does not stand for: paths in the folder of what
 // belongs to somebody else, or of folders that the copy lacks and that hold such. Answers 0 or a Win32 code.

@@ -24,11 +24,12 @@ int lookWhereNobodyAnswers(const std::string& hers) {
         if (lookFor(hers + name).open() || errno != EHOSTDOWN) return 2;
     const Descriptor folder = lookFor(hers);
     if (lookFor("mnt/x", &folder).open() || errno != EHOSTDOWN) return 3;
+    ProgramsNow programs;
     std::vector<std::string> links;
-    if (chdir(hers.c_str()) != 0 || !linksOf("self", "cwd/links/*", links) ||
+    if (chdir(hers.c_str()) != 0 || !linksOf(programs, "self", "cwd/links/*", links) ||
         links != std::vector<std::string>{"/x"})
         return 4;
-    return linksOf("self", "cwd/led/*", links) ? 5 : 0;  // it leads there
+    return linksOf(programs, "self", "cwd/led/*", links) ? 5 : 0;  // it leads there
 }
 
 TEST(TheirFiles, areFoundWithoutAskingTheirOwnFileSystems) {
@@ -50,8 +51,9 @@ TEST(TheirFiles, areThoseThatAProgramHasOpen) {
     const TestMachine box;
     box.write("file", "");
     const Descriptor file(::open(box.linuxPath("file").c_str(), O_RDONLY | O_CLOEXEC));
+    ProgramsNow programs;
     std::vector<std::string> links;
-    EXPECT_TRUE(linksOf("self", "fd/*", links));
+    EXPECT_TRUE(linksOf(programs, "self", "fd/*", links));
     EXPECT_EQ(std::ranges::count(links, box.linuxPath("file")), 1);
 }
 

@@ -30,7 +30,6 @@ std::string withoutSlash(std::string path) {
 struct Line {
     MountedFileSystem mount;
     std::uint64_t id = 0;
-    std::string device;    // "0:57"
     bool isUsers = false;  // a program of an ordinary user serves it
     bool isForAll = false;
 };
@@ -46,7 +45,7 @@ bool read(std::string_view text, Line& line) {
     const auto dash = std::find(words.begin(), words.end(), "-");
     if (words.size() < 7 || words.end() - dash < 4) return false;
     line.id = std::strtoull(std::string(words[0]).c_str(), nullptr, 10);
-    line.device = words[2];
+    line.mount.device = words[2];
     line.mount.root = withoutSlash(wordOfMounts(words[3]));
     line.mount.directory = withoutSlash(wordOfMounts(words[4]));
     line.mount.type = dash[1];
@@ -69,9 +68,9 @@ std::uint64_t mountIdOf(const std::string& path) {
 
 // Each line of the table that can be read.
 template <class Take>
-void forEachLine(Take take) {
+void forEachLine(Take take, const std::string& process = "self") {
     std::string table;
-    if (readWholeFile("/proc/self/mountinfo", table) != 0) return;
+    if (readWholeFile("/proc/" + process + "/mountinfo", table) != 0) return;
     for (std::string_view rest = table; !rest.empty();) {
         const std::size_t end = std::min(rest.find('\n'), rest.size());
         Line line;
@@ -125,14 +124,26 @@ std::vector<MountedFileSystem> mountsOf(std::string_view directory) {
     return found;
 }
 
+std::vector<MountedFileSystem> mountsOfProcess(const std::string& process) {
+    std::vector<MountedFileSystem> found;
+    forEachLine([&](Line& line) { found.push_back(std::move(line.mount)); }, process);
+    return found;
+}
+
+const MountedFileSystem* holderOf(std::string_view path, const std::vector<MountedFileSystem>& mounts) {
+    const MountedFileSystem* holder = nullptr;  // the last one that is mounted at a place covers the others
+    for (const MountedFileSystem& mount : mounts)
+        if (isBelow(path, mount.directory) && (!holder || mount.directory.size() >= holder->directory.size()))
+            holder = &mount;
+    return holder;
+}
+
 bool mayNotAnswer(std::string_view path) {
     constexpr std::string_view served[] = {"fuse", "nfs", "cifs", "smb", "9p", "ceph", "afs"};
-    MountedFileSystem holder;  // the last one that is mounted at a place covers the others
-    forEachLine([&](Line& line) {
-        if (isBelow(path, line.mount.directory) && line.mount.directory.size() >= holder.directory.size())
-            holder = std::move(line.mount);
-    });
-    return std::ranges::any_of(served, [&](std::string_view type) { return holder.type.starts_with(type); });
+    const std::vector<MountedFileSystem> mounts = mountsOfProcess("self");
+    const MountedFileSystem* const holder = holderOf(path, mounts);
+    return holder &&
+           std::ranges::any_of(served, [&](std::string_view type) { return holder->type.starts_with(type); });
 }
 
 bool isServedByUser(std::uint64_t mount) {
@@ -156,7 +167,8 @@ std::vector<MountOfUser> mountsLeftToUsers() {
     std::vector<MountOfUser> found;
     forEachLine([&](const Line& line) {
         if (isLeft(line))
-            found.push_back({line.mount.directory, line.device.substr(line.device.find(':') + 1)});
+            found.push_back(
+                {line.mount.directory, line.mount.device.substr(line.mount.device.find(':') + 1)});
     });
     return found;
 }

@@ -11,16 +11,24 @@
 namespace zar {
 
 struct MountedFileSystem {
-    std::string directory;  // where it is mounted, without a slash at the end
-    std::string root;       // the part of the file system that is seen there, likewise
-    std::string type;       // "ext4"
-    std::string source;     // "/dev/sda1"
-    bool readOnly = false;  // nobody writes to it, wherever it is mounted
+    std::string directory;    // where it is mounted, without a slash at the end
+    std::string root;         // the part of the file system that is seen there, likewise
+    std::string type;         // "ext4"
+    std::string source;       // "/dev/sda1"
+    bool readOnly = false;    // nobody writes to it, wherever it is mounted
+    std::string device = {};  // "0:57"
 };
 
 // The file system that holds a directory, then those mounted below the directory, each after the
 // one that it is mounted on. What others cover is left out.
 std::vector<MountedFileSystem> mountsOf(std::string_view directory);
+
+// All that a process can reach, in the order of the system's table, covered ones too: in a container others
+// than here, at other places.
+std::vector<MountedFileSystem> mountsOfProcess(const std::string& process);
+
+// The one that holds a path.
+const MountedFileSystem* holderOf(std::string_view path, const std::vector<MountedFileSystem>& mounts);
 
 // Whether a path lies on a file system that a program or another machine serves, which may have stopped: who
 // looks there may wait for ever. The table of mounts alone tells.

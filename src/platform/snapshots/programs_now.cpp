@@ -1,0 +1,101 @@
+#include "platform/snapshots/programs_now.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <system_error>
+
+#include "platform/files/names_in.h"
+#include "platform/machine.h"
+#include "platform/processes/each_program.h"
+
+namespace zar {
+namespace {
+
+std::string targetOf(const std::string& link) {
+    std::error_code failed;
+    return std::filesystem::read_symlink(link, failed);
+}
+
+bool hasSpaceOfItsOwn(const std::string& process, const std::string& kind) {
+    const std::string its = targetOf("/proc/" + process + "/ns/" + kind);
+    return !its.empty() && its != targetOf("/proc/self/ns/" + kind);
+}
+
+}  // namespace
+
+bool isInContainer(const std::string& process) {
+    return hasSpaceOfItsOwn(process, "pid");
+}
+
+const std::vector<ProgramsNow::Program>& ProgramsNow::all() {
+    const std::lock_guard lock(looking_);
+    if (!programs_)
+        programs_ = ofRunningPrograms([](const std::string& process) {
+            std::string name;
+            if (readWholeFile("/proc/" + process + "/comm", name) != 0) return std::vector<Program>();
+            while (name.ends_with('\n')) name.pop_back();
+            return std::vector<Program>{{process, std::move(name)}};
+        });
+    return *programs_;
+}
+
+const std::vector<ProgramsNow::OpenFile>& ProgramsNow::openFiles() {
+    const std::lock_guard lock(looking_);
+    if (files_) return *files_;
+    const std::string self = std::to_string(getpid());
+    files_ = ofRunningPrograms([&](const std::string& process) {
+        std::vector<OpenFile> found;
+        std::error_code error;
+        const std::string folder = "/proc/" + process + "/fd";
+        if (process == self) return found;
+        std::optional<View> view;
+        for (const std::string& number : namesIn(folder, error)) {
+            const std::string link = folder + '/' + number, path = targetOf(link);
+            if (!path.starts_with('/')) continue;
+            if (!view) view = viewOf(process);
+            for (std::string& place : placesHere(*view, path, false))
+                found.push_back({link, std::move(place)});
+        }
+        return found;
+    });
+    return *files_;
+}
+
+ProgramsNow::View ProgramsNow::viewOf(const std::string& process) {
+    std::string root = targetOf("/proc/" + process + "/root");
+    if (root == "/") root.clear();
+    if (!hasSpaceOfItsOwn(process, "mnt")) return {true, std::move(root), &own_};
+    const std::string key = targetOf("/proc/" + process + "/ns/mnt") + root;
+    const std::lock_guard lock(mutex_);
+    const auto [its, isNew] = others_.try_emplace(key);
+    if (isNew) its->second = mountsOfProcess(process);
+    return {false, std::move(root), &its->second};
+}
+
+std::vector<std::string> ProgramsNow::placesHere(const View& view, std::string path, bool isText) const {
+    // The system names files from the top of all mounts on, a table of mounts from the process's root on.
+    if (view.isOwn && isText) path.insert(0, view.root);
+    if (!view.isOwn && !isText) {
+        if (!isBelow(path, view.root)) return {};
+        path.erase(0, view.root.size());
+    }
+    const MountedFileSystem* const holder = holderOf(path, *view.mounts);
+    std::vector<std::string> places;
+    if (view.isOwn) places.push_back(path);
+    if (!holder) return places;
+    const std::string inside = pathInside(*holder, path);
+    for (const MountedFileSystem& mount : own_)
+        if (mount.device == holder->device && isBelow(inside, mount.root))
+            if (std::string place = mount.directory + inside.substr(mount.root.size());
+                std::ranges::find(places, place) == places.end())
+                places.push_back(std::move(place));
+    return places;
+}
+
+std::vector<std::string> ProgramsNow::placesHere(const std::string& process, std::string path, bool isText) {
+    return placesHere(viewOf(process), std::move(path), isText);
+}
+
+}  // namespace zar

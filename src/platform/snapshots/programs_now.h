@@ -1,0 +1,76 @@
+// What runs on this machine, as one look through /proc has found it. Who asks several times in a row, as for
+// each of a hundred names, asks the same one.
+//
+// A program in a container has other names for its files than this machine, and may mean another file by one
+// that is here, too. Paths that come from here are this machine's.
+#pragma once
+
+#include <map>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "platform/types.h"
+#include "platform/volumes/mount_table.h"
+
+namespace zar {
+
+class ProgramsNow {
+public:
+    struct Program {
+        std::string process;  // its number
+        std::string name;
+    };
+    struct OpenFile {
+        std::string link;  // in /proc
+        std::string path;  // where it lies here, unless another one has come there
+    };
+
+    const std::vector<Program>& all();
+    const std::vector<OpenFile>& openFiles();  // but for this process's own
+
+    // Where a file lies here that a process has at this path: on the same device at the same place, as often
+    // as that is mounted here, or nowhere. `isText`: the path stands in a link on a disk, not in /proc.
+    std::vector<std::string> placesHere(const std::string& process, std::string path, bool isText = false);
+
+    // What commands of writers have answered and listed, by what they were asked.
+    struct Listed {
+        DWORD error;
+        std::string output;
+    };
+    template <class Ask>
+    Listed listed(const std::string& question, Ask ask) {
+        {
+            const std::lock_guard lock(mutex_);
+            if (const auto known = listed_.find(question); known != listed_.end()) return known->second;
+        }
+        Listed answer = ask();
+        const std::lock_guard lock(mutex_);
+        return listed_.emplace(question, std::move(answer)).first->second;
+    }
+
+private:
+    struct View {
+        bool isOwn;
+        std::string root;
+        const std::vector<MountedFileSystem>* mounts;
+    };
+    View viewOf(const std::string& process);
+    std::vector<std::string> placesHere(const View& view, std::string path, bool isText) const;
+
+    const std::vector<MountedFileSystem> own_ = mountsOfProcess("self");
+    std::mutex mutex_;
+    std::map<std::string, std::vector<MountedFileSystem>> others_;  // by their name spaces and roots
+    std::map<std::string, Listed> listed_;
+    std::mutex looking_;
+    std::optional<std::vector<Program>> programs_;
+    std::optional<std::vector<OpenFile>> files_;
+};
+
+// Whether processes have other numbers for a program than here: what it has written down about one means none
+// of this machine's.
+bool isInContainer(const std::string& process);
+
+}  // namespace zar
