@@ -1,6 +1,7 @@
 #include "filedata/owners_back.h"
 
 #include <algorithm>
+#include <chrono>
 
 #include "base/files/long_path.h"
 #include "base/messages/messages.h"
@@ -24,18 +25,42 @@ bool isRestoredByRoot() {
     return tokenUser() == sidOfUser(root);
 }
 
-// Where the accounts of the backup are those of the place, too, numbers tell who it is.
+// Of a folder after the other; what it says holds for as long as its neighbours take.
+const PeopleThere& peopleAround(const DataHandle& object) {
+    using Clock = std::chrono::steady_clock;
+    thread_local std::u16string lastFolder;
+    thread_local PeopleThere there;
+    thread_local Clock::time_point looked;
+    std::u16string folder = folderOf(object);
+    if (folder != lastFolder || Clock::now() - looked > std::chrono::seconds(1)) {
+        there = peopleOf(folder);
+        lastFolder = std::move(folder);
+        looked = Clock::now();
+    }
+    return there;
+}
+
+// Its accounts come back as well, or are there: numbers tell who it is.
+bool bringsItsPeople(const DataHandle& object, const AccountsOrigin& origin) {
+    return OwnersByNumber::stand() ||
+           (object.run && (object.run->bringsOtherMachine() || object.run->source.bringsRoot(origin.depth)));
+}
+
 void findOwner(DataHandle& object, std::vector<std::uint8_t>& descriptor) {
-    const AccountsHere& here = withAccountsHere(descriptor);
-    const bool isSame = here.missing.empty() && descriptor.size() >= here.descriptor.size() &&
-                        std::equal(here.descriptor.begin(), here.descriptor.end(), descriptor.begin());
+    const std::size_t size = GetSecurityDescriptorLength(descriptor);
+    const AccountsOrigin origin = originOfAccounts(descriptor);
+    if (isRootsAlone(descriptor) || bringsItsPeople(object, origin)) return descriptor.resize(size);
+    const ObjectsFrom source = object.run ? object.run->source : ObjectsFrom();
+    const PeopleThere& there = peopleAround(object);
+    const bool isOfHere = source.isThisComputer &&
+                          (!origin.computer || !there.computer || origin.computer == there.computer),
+               isInPlace = !object.run || !object.run->hasDestination(),
+               isSameRoot = isInPlace || (origin.depth == 0 && there.people.areHere());
+    const AccountsHere& here = withAccountsHere(descriptor, there.people, isOfHere && isSameRoot);
     // A link of root's would lead root's own programs.
-    const bool isLinkOfNobody = !here.missing.empty() && object.has(FILE_ATTRIBUTE_REPARSE_POINT);
-    const bool stays = isSame || isLinkOfNobody || OwnersByNumber::stand() ||
-                       (object.run && object.run->bringsOtherMachine()) || hasOtherAccounts(folderOf(object));
-    if (stays) return descriptor.resize(GetSecurityDescriptorLength(descriptor));
-    if (!here.missing.empty() && object.run && isRestoredByRoot())
-        object.run->ownerIsMissing(here.missing, object.name);
+    if (here.isMissing && object.has(FILE_ATTRIBUTE_REPARSE_POINT)) return descriptor.resize(size);
+    if (object.run && isRestoredByRoot())
+        for (const auto& [why, account] : here.told) object.run->accountIsMissing(why, account, object.name);
     descriptor = here.descriptor;
 }
 
@@ -64,15 +89,13 @@ void doubt(DataHandle& object, std::vector<std::uint8_t>& descriptor) {
 
 std::vector<std::uint8_t> namesForBackup(const DataHandle& object,
                                          const std::vector<std::uint8_t>& descriptor) {
-    thread_local std::u16string lastFolder;
-    thread_local bool isOther = false;
-    std::vector<std::uint8_t> names = namesOfAccounts(descriptor);
-    if (names.empty()) return names;
-    if (std::u16string folder = folderOf(object); folder != lastFolder) {
-        isOther = hasOtherAccounts(folder);
-        lastFolder = std::move(folder);
-    }
-    return isOther ? std::vector<std::uint8_t>() : names;
+    if (isRootsAlone(descriptor)) return {};
+    const PeopleThere& there = peopleAround(object);
+    std::u16string_view above = object.spec.hl.view();
+    while (above.ends_with(u'\\')) above.remove_suffix(1);
+    const auto folders = static_cast<std::size_t>(std::ranges::count(above, u'\\'));
+    const std::size_t depth = there.people.areHere() ? 0 : folders - std::min(folders, there.below);
+    return namesOfAccounts(descriptor, there, static_cast<std::uint32_t>(depth));
 }
 
 void takeSecurity(DataHandle& object, std::vector<std::uint8_t> descriptor) {

@@ -69,6 +69,20 @@ bool linksLeadNowhere() {
     return WithoutSpecialRights::stands() && RunningAsAdministrator();
 }
 
+MessageNumber messageOf(AccountsHere::Why why) {
+    switch (why) {
+        case AccountsHere::Why::isRootsNow:
+            return 17202;
+        case AccountsHere::Why::isNobodys:
+            return 24551;
+        case AccountsHere::Why::notInList:
+            return 24552;
+        case AccountsHere::Why::isNextOnes:
+            return 24553;
+    }
+    return 17202;
+}
+
 }  // namespace
 
 RestoreRun::~RestoreRun() {
@@ -82,7 +96,8 @@ RestoreRun::~RestoreRun() {
         if (!error) error = SetFileSecurityInfo(directory.get(), security);
         if (error) ZAR_TRACE(TR_FILEOPS, "'%s' stays its owner's alone: error %u\n", name, error);
     }
-    for (const auto& [owner, left] : missingOwners_) nlPrintf(17202, owner, left.first, left.count);
+    for (const auto& [account, left] : missing_)
+        nlPrintf(messageOf(account.first), account.second, left.first, left.count);
 }
 
 void RestoreRun::hasMoreNames(const std::u16string& name, std::vector<std::u16string> others) {
@@ -148,9 +163,10 @@ bool RestoreRun::lacksEntry(std::u16string_view folder) {
     return unknown_.contains(folder);
 }
 
-void RestoreRun::ownerIsMissing(const std::string& owner, const std::u16string& object) {
+void RestoreRun::accountIsMissing(AccountsHere::Why why, const std::string& account,
+                                  const std::u16string& object) {
     const std::lock_guard guard(mutex_);
-    Left& left = missingOwners_[owner];
+    Left& left = missing_[{why, account}];
     if (left.count++ == 0) left.first = object;
 }
 

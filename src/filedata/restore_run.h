@@ -25,10 +25,20 @@
 #include "object/attributes.h"
 #include "object/file_spec.h"
 #include "platform/files/watched_folders.h"
+#include "platform/security/account_names.h"
 
 namespace zar {
 
 class RestoreNotes;
+
+// Where a restore takes its objects from: whom their numbers mean.
+struct ObjectsFrom {
+    bool isThisComputer = true;
+    std::size_t depth = SIZE_MAX;  // of the folder that comes with all that is in it
+
+    // All of another system that lies in a folder, with its accounts.
+    bool bringsRoot(std::uint32_t atDepth) const { return atDepth > 0 && depth <= atDepth; }
+};
 
 class RestoreRun {
 public:
@@ -105,8 +115,10 @@ public:
     void bringsMachine(bool replaces) { bringsMachine_ = true, replacesAccounts_ = replaces; }
     bool bringsOtherMachine() const { return bringsMachine_ && (replacesAccounts_ || !destination_.empty()); }
 
-    // Nobody here has the name of the object's owner. It is told at the end, once for each name.
-    void ownerIsMissing(const std::string& owner, const std::u16string& object);
+    ObjectsFrom source;  // set before its first object
+
+    // An account of the object's is not here, or not the same. It is told at the end, once for each.
+    void accountIsMissing(AccountsHere::Why why, const std::string& account, const std::u16string& object);
 
     // Of a restore that may have to go on later. Set before its first object.
     std::shared_ptr<RestoreNotes> notes;
@@ -141,7 +153,7 @@ private:
         std::u16string first;
         std::size_t count = 0;
     };
-    std::map<std::string, Left> missingOwners_;
+    std::map<std::pair<AccountsHere::Why, std::string>, Left> missing_;
 
     std::mutex clearing_;                      // nobody writes before it is done
     std::unordered_set<std::size_t> cleared_;  // hashes of directories

@@ -1,5 +1,6 @@
 #include "restore/request_steps.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "base/codes.h"
@@ -17,6 +18,7 @@
 #include "restore/restore_kind.h"
 #include "restore/selection.h"
 #include "settings/client_options.h"
+#include "system/machine/machine_names.h"
 #include "system/paths/path_parsing.h"
 #include "wire/codes.h"
 
@@ -48,6 +50,24 @@ std::shared_ptr<RestoreRun> runFor(const restoreSpec& spec) {
     return {both, &both->run};
 }
 
+std::size_t depthOf(std::u16string_view folder) {
+    return static_cast<std::size_t>(
+        std::ranges::count(folder.substr(0, folder.find_last_not_of(u'\\') + 1), u'\\'));
+}
+
+ObjectsFrom sourceOf(const restoreSpec& spec) {
+    const std::u16string fileSpace = spec.srcFileSpec.fs.str();  // "\\anna-pc\c$"
+    const std::size_t host = fileSpace.find_first_not_of(u'\\');
+    ObjectsFrom source;
+    source.isThisComputer =
+        host == 0 || host == fileSpace.npos ||
+        namesThisComputer(std::u16string_view(fileSpace).substr(host, fileSpace.find(u'\\', host) - host));
+    const std::u16string top = spec.selection->top();
+    const bool isWhole = spec.subdir && spec.selection->means(top + u"\\etc", u"\\passwd");
+    if (isWhole) source.depth = depthOf(top);
+    return source;
+}
+
 void prepareForSpec(restoreObj& restObj, restoreSpec& spec) {
     fmResolveVolume(spec.srcFileSpec);
     if (spec.destFileSpec) settleDestination(spec);
@@ -57,6 +77,7 @@ void prepareForSpec(restoreObj& restObj, restoreSpec& spec) {
                                        : ObjType::filesAndDirs;
     if (!spec.bringsObjects || spec.fileRun) return;  // another session goes on with the first one's
     spec.fileRun = runFor(spec);
+    spec.fileRun->source = sourceOf(spec);
     const Replace mode = restObj.shared.globalData->replaceMode;
     if (bringsMachine(spec)) spec.fileRun->bringsMachine(mode == Replace::yes || mode == Replace::all);
     spec.databaseLogs = restObj.shared.databaseLogs;

@@ -109,6 +109,52 @@ TEST(AccountsBack, keepNumbersThatOwnFilesHere) {
     EXPECT_NE(said.find("user anna has the number 1001, not 1000 as before"), said.npos) << said;
 }
 
+// Whatever of them was lost, or has become everybody's.
+TEST(AccountsBack, areWholeOnTheSameSystem) {
+    if (geteuid() != 0) GTEST_SKIP() << "gives files away";
+    const struct {
+        const char *name, *then, *now, *is;
+        unsigned mode;
+        gid_t group;
+    } files[] = {
+        {"passwd", "root:x:0:0::/root:/bin/sh\nshop:x:107:42::/srv:/bin/false\n",
+         "root:x:0:0::/root:/bin/sh\nshop:x:107:42::/srv:/bin/sh\nanna:x:1000:1000::/home/anna:/bin/sh\n",
+         "root:x:0:0::/root:/bin/sh\nshop:x:107:42::/srv:/bin/false\nanna:x:1000:1000::/home/anna:/bin/sh\n",
+         0644, 0},
+        {"group", "root:x:0:\nshadow:x:42:\nsudo:x:27:\n",
+         "root:x:0:\nshadow:x:42:shop\nsudo:x:27:shop,anna\nanna:x:1000:\n",
+         "root:x:0:\nshadow:x:42:\nsudo:x:27:anna\nanna:x:1000:\n", 0644, 0},
+        {"shadow", "root:secret:1::::::\nshop:*:1::::::\n",
+         "root:other:1::::::\nshop:word:1::::::\nanna:hers:1::::::\n",
+         "root:secret:1::::::\nshop:*:1::::::\nanna:hers:1::::::\n", 0640, 42},
+    };
+    for (const std::string lost : {"", "passwd", "group", "shadow", "all"}) {
+        TestMachine machine;
+        for (const auto& file : files) {
+            const std::string then = std::string("back/etc/") + file.name,
+                              now = std::string("etc/") + file.name;
+            machine.write(then, file.then);
+            ASSERT_EQ(chown(machine.linuxPath(then).c_str(), 0, file.group), 0);
+            ASSERT_EQ(chmod(machine.linuxPath(then).c_str(), file.mode), 0);
+            if (lost == file.name || lost == "all") continue;
+            machine.write(now, file.now);
+            ASSERT_EQ(chmod(machine.linuxPath(now).c_str(), 0777), 0);
+        }
+        std::string said;
+        ASSERT_EQ(bringAccountsBack(u"C:\\back\\etc", u"C:\\etc", said), 0u) << lost;
+        EXPECT_EQ(said, "") << lost;
+        for (const auto& file : files) {
+            const std::string now = std::string("etc/") + file.name;
+            struct stat facts;
+            ASSERT_EQ(stat(machine.linuxPath(now).c_str(), &facts), 0) << lost;
+            EXPECT_EQ(facts.st_mode & 07777, file.mode) << lost << now;
+            EXPECT_EQ(facts.st_gid, file.group) << lost << now;
+            const bool isLost = lost == file.name || lost == "all";
+            EXPECT_EQ(machine.read(now), isLost ? file.then : file.is) << lost;
+        }
+    }
+}
+
 TEST(AccountsBack, comeWithTheirPasswordsOrNotAtAll) {
     TestMachine machine;
     const std::string now = "root:x:0:0::/root:/bin/sh\n";

@@ -1,54 +1,52 @@
 #include "platform/security/account_names.h"
 
-#include <fcntl.h>
 #include <sys/stat.h>
 
 #include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <map>
+#include <set>
 #include <tuple>
 
-#include "platform/files/descriptor.h"
-#include "platform/machine.h"
-#include "platform/names/fences.h"
-#include "platform/names/path_map.h"
 #include "platform/security/changed_security.h"
 
 namespace zar {
 namespace {
 
 constexpr std::string_view mark = "NAME";
-constexpr BYTE user = 1, group = 2;
+constexpr BYTE origin = 3;
 constexpr std::size_t headSize = 6, longestName = 255;
 
 std::atomic<int> byNumber{0};
 
-struct Named {
-    BYTE kind;
-    std::uint32_t number;
-    std::string name;
+using Number = std::pair<AccountKind, std::uint32_t>;
+Number accountOf(const Sid& sid) {
+    if (const auto group = gidOf(sid)) return {AccountKind::group, *group};
+    return {AccountKind::user, uidOf(sid).value_or(0)};  // nobody of Linux is nobody to look for
+}
+Sid sidOf(AccountKind kind, std::uint32_t number) {
+    return kind == AccountKind::user ? sidOfUser(number) : sidOfGroup(number);
+}
 
-    Sid sid() const { return sidOf(number); }
-    Sid sidOf(std::uint32_t other) const { return kind == user ? sidOfUser(other) : sidOfGroup(other); }
-    std::optional<std::uint32_t> numberHere() const {
-        return kind == user ? userNamed(name) : groupNamed(name);
-    }
-};
+std::uint32_t numberIn(SecurityBytes bytes) {
+    std::uint32_t number = 0;
+    for (std::size_t i = 4; i > 0; --i) number = number << 8 | bytes[i - 1];
+    return number;
+}
+void putNumber(std::vector<BYTE>& bytes, std::uint32_t number) {
+    for (int shift = 0; shift < 32; shift += 8) bytes.push_back(static_cast<BYTE>(number >> shift));
+}
 
-std::vector<Named> readNames(SecurityBytes bytes) {
-    std::vector<Named> names;
-    if (bytes.size() < mark.size() || !std::equal(mark.begin(), mark.end(), bytes.begin())) return names;
+template <class Use>
+void forEachEntry(SecurityBytes bytes, Use&& use) {
+    if (bytes.size() < mark.size() || !std::equal(mark.begin(), mark.end(), bytes.begin())) return;
     for (bytes = bytes.subspan(mark.size()); bytes.size() >= headSize;) {
-        std::uint32_t number = 0;
-        for (std::size_t i = 4; i > 0; --i) number = number << 8 | bytes[i];
         const std::size_t size = bytes[5];
         if (size == 0 || bytes.size() - headSize < size) break;
-        const SecurityBytes name = bytes.subspan(headSize, size);
-        if (bytes[0] == user || bytes[0] == group)
-            names.push_back({bytes[0], number, std::string(name.begin(), name.end())});
+        use(bytes[0], numberIn(bytes.subspan(1)), bytes.subspan(headSize, size));
         bytes = bytes.subspan(headSize + size);
     }
-    return names;
 }
 
 // Neighbours mostly have the same owner: what was found out for one is good for the next, while the accounts
@@ -61,22 +59,24 @@ AccountsState accountsNow() {
     return {users.st_ctim.tv_sec, users.st_ctim.tv_nsec, groups.st_ctim.tv_sec, groups.st_ctim.tv_nsec};
 }
 
-template <class Answer>
+template <class Answer, class... Others>
 struct Lately {
     std::vector<BYTE> asked;
+    std::tuple<Others...> others;
     AccountsState accounts;
     std::chrono::steady_clock::time_point looked;
     Answer answer;
 
     template <class Find>
-    const Answer& get(SecurityBytes bytes, Find&& find) {
-        const bool isSame = !asked.empty() && std::ranges::equal(asked, bytes);
+    const Answer& get(Find&& find, SecurityBytes bytes, const Others&... more) {
+        const bool isSame = !asked.empty() && others == std::tie(more...) && std::ranges::equal(asked, bytes);
         const auto now = std::chrono::steady_clock::now();
         if (isSame && now - looked < std::chrono::milliseconds(50)) return answer;
         const AccountsState state = accountsNow();
         if (!isSame || accounts != state) {
-            answer = find(bytes);
+            answer = find(bytes, more...);
             asked.assign(bytes.begin(), bytes.end());
+            others = {more...};
             accounts = state;
         }
         looked = now;
@@ -84,87 +84,116 @@ struct Lately {
     }
 };
 
-std::vector<BYTE> findNames(SecurityBytes descriptor) {
-    std::vector<Named> names;
-    static_cast<void>(withOtherSids(descriptor, [&](const Sid& sid) {
-        const auto uid = uidOf(sid), gid = gidOf(sid);
-        const std::uint32_t number = uid ? *uid : gid.value_or(0);
-        const bool isKnown = std::ranges::any_of(names, [&](const Named& one) { return one.sid() == sid; });
-        if (number != 0 && !isKnown)
-            names.push_back({uid ? user : group, number, uid ? nameOfUser(number) : nameOfGroup(number)});
-        return sid;
-    }));
-    std::vector<BYTE> bytes;
-    for (const Named& one : names) {
-        if (one.name.empty() || one.name.size() > longestName) continue;
-        if (bytes.empty()) bytes.assign(mark.begin(), mark.end());
-        bytes.push_back(one.kind);
-        for (int shift = 0; shift < 32; shift += 8) bytes.push_back(static_cast<BYTE>(one.number >> shift));
-        bytes.push_back(static_cast<BYTE>(one.name.size()));
-        bytes.insert(bytes.end(), one.name.begin(), one.name.end());
-    }
-    return bytes;
+void put(std::vector<BYTE>& bytes, BYTE kind, std::uint32_t number, std::string_view name) {
+    bytes.push_back(kind);
+    putNumber(bytes, number);
+    bytes.push_back(static_cast<BYTE>(name.size()));
+    bytes.insert(bytes.end(), name.begin(), name.end());
 }
 
-AccountsHere findAccounts(SecurityBytes withNames) {
+std::vector<BYTE> findNames(SecurityBytes descriptor, const People& people, std::uint32_t computer,
+                            std::uint32_t depth) {
+    std::vector<BYTE> bytes(mark.begin(), mark.end()), its;
+    putNumber(its, computer);
+    put(bytes, origin, depth, std::string(its.begin(), its.end()));
+    std::set<Number> seen;
+    static_cast<void>(withOtherSids(descriptor, [&](const Sid& sid) {
+        const Number account = accountOf(sid);
+        if (account.second == 0 || !seen.insert(account).second) return sid;
+        const std::string name = people.nameOf(account.first, account.second);
+        if (!name.empty() && name.size() <= longestName)
+            put(bytes, static_cast<BYTE>(account.first), account.second, name);
+        return sid;
+    }));
+    return seen.empty() ? std::vector<BYTE>() : bytes;
+}
+
+// Who gets a new name keeps the folder that was called so, unless he wants a new one as well.
+bool wasCalled(const std::string& account, const std::string& name) {
+    return homeOfUser(account).ends_with("/" + name);
+}
+
+AccountsHere findAccounts(SecurityBytes withNames, const People& people, bool areTheSame) {
     const std::size_t size = GetSecurityDescriptorLength(withNames);
     const SecurityBytes descriptor = withNames.first(size);
-    AccountsHere here{{descriptor.begin(), descriptor.end()}, {}};
     Sid owner, owningGroup;
     GetSecurityDescriptorOwner(descriptor, &owner);
     GetSecurityDescriptorGroup(descriptor, &owningGroup);
     const bool isRoot = tokenUser() == sidOfUser(0);
-
-    std::map<Sid, Sid> others;
-    for (const Named& one : readNames(withNames.subspan(size))) {
-        const auto number = one.numberHere();
-        if (number == one.number) continue;
-        const Sid sid = one.sid();
-        Sid& other = others[sid] = number ? one.sidOf(*number) : Sid();
-        if (number || (sid != owner && sid != owningGroup)) continue;
-        other = isRoot ? one.sidOf(0) : sid;
-        if (here.missing.empty()) here.missing = one.name;
-    }
-    if (others.empty()) return here;
-    here.descriptor = withOtherSids(descriptor, [&](const Sid& sid) {
-        const auto found = others.find(sid);
-        return found == others.end() ? sid : found->second;
+    std::map<Number, std::string> names;
+    forEachEntry(withNames.subspan(size), [&](BYTE kind, std::uint32_t number, SecurityBytes name) {
+        if (kind != origin) names[{AccountKind(kind), number}].assign(name.begin(), name.end());
     });
-    if (!here.missing.empty()) here.descriptor = withoutSpecialRights(here.descriptor);
+
+    AccountsHere here;
+    using enum AccountsHere::Why;
+    const auto find = [&](const Sid& sid) {
+        const auto [kind, number] = accountOf(sid);
+        if (number == 0) return sid;
+        const auto named = names.find({kind, number});
+        const std::string name = named == names.end() ? std::string() : named->second;
+        if (const auto now = name.empty() ? std::nullopt : people.numberOf(kind, name))
+            return sidOf(kind, *now);
+        const std::string nextOne = people.nameOf(kind, number);
+        if (areTheSame) {
+            if (!name.empty() && !nextOne.empty() && !wasCalled(nextOne, name))
+                here.told.emplace_back(isNextOnes, name);
+            return sid;
+        }
+        if (name.empty() && nextOne.empty()) return sid;
+        const bool isOwner = sid == owner || sid == owningGroup;
+        here.told.emplace_back(name.empty() ? isNobodys
+                               : isOwner    ? isRootsNow
+                                            : notInList,
+                               name.empty() ? std::to_string(number) : name);
+        here.isMissing |= isOwner;
+        return !isOwner ? Sid() : isRoot ? sidOf(kind, 0) : sid;
+    };
+    std::map<Sid, Sid> found;
+    here.descriptor = withOtherSids(descriptor, [&](const Sid& sid) {
+        const auto known = found.find(sid);
+        return known != found.end() ? known->second : found.emplace(sid, find(sid)).first->second;
+    });
+    const bool isAsItWas =
+        std::ranges::all_of(found, [](const auto& one) { return one.first == one.second; });
+    if (isAsItWas) here.descriptor.assign(descriptor.begin(), descriptor.end());
+    if (here.isMissing) here.descriptor = withoutSpecialRights(here.descriptor);
     return here;
 }
 
 }  // namespace
 
-std::vector<BYTE> namesOfAccounts(SecurityBytes descriptor) {
-    thread_local Lately<std::vector<BYTE>> lately;
-    return lately.get(descriptor, findNames);
+bool isRootsAlone(SecurityBytes withNames) {
+    thread_local Lately<bool> lately;
+    return lately.get(
+        [](SecurityBytes descriptor) {
+            bool isAlone = true;
+            static_cast<void>(withOtherSids(descriptor, [&](const Sid& sid) {
+                isAlone = isAlone && accountOf(sid).second == 0;
+                return sid;
+            }));
+            return isAlone;
+        },
+        withNames);
 }
 
-AccountsHere withAccountsHere(SecurityBytes withNames) {
-    thread_local Lately<AccountsHere> lately;
-    return lately.get(withNames, findAccounts);
+std::vector<BYTE> namesOfAccounts(SecurityBytes descriptor, const PeopleThere& there, std::uint32_t depth) {
+    thread_local Lately<std::vector<BYTE>, People, std::uint32_t, std::uint32_t> lately;
+    return lately.get(findNames, descriptor, there.people, there.computer, depth);
 }
 
-// Only where nobody but root could have put that file.
-bool hasOtherAccounts(std::u16string_view folder) {
-    bool isOther = false;
-    goUp(folder, [&](int directory, const struct stat& facts) {
-        if (facts.st_uid != 0 || othersMayWrite(directory, facts)) return true;
-        struct stat theirs, own;
-        const Descriptor settings(::openat(directory, "etc", O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-        if (!settings.open() || fstatat(settings.number(), "passwd", &theirs, AT_SYMLINK_NOFOLLOW) != 0)
-            return true;
-        const bool isOwn =
-            stat("/etc/passwd", &own) == 0 && own.st_dev == theirs.st_dev && own.st_ino == theirs.st_ino;
-        if (isOwn) return false;
-        // A snapshot of this system has the same people.
-        std::string here, there;
-        const std::string path = "/proc/self/fd/" + std::to_string(settings.number()) + "/passwd";
-        isOther = readWholeFile("/etc/passwd", here) != 0 || readWholeFile(path, there) != 0 || here != there;
-        return false;
-    });
-    return isOther;
+AccountsOrigin originOfAccounts(SecurityBytes withNames) {
+    AccountsOrigin found;
+    forEachEntry(withNames.subspan(GetSecurityDescriptorLength(withNames)),
+                 [&](BYTE kind, std::uint32_t depth, SecurityBytes computer) {
+                     if (kind == origin && computer.size() == 4) found = {depth, numberIn(computer)};
+                 });
+    return found;
+}
+
+AccountsHere withAccountsHere(SecurityBytes withNames, const People& people, bool areTheSame) {
+    thread_local Lately<AccountsHere, People, bool> lately;
+    return lately.get(findAccounts, withNames, people, areTheSame);
 }
 
 OwnersByNumber::OwnersByNumber() {

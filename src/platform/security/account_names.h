@@ -4,32 +4,50 @@
 // The names stand behind a descriptor, where its own readers don't look: "NAME", and for each account that it
 // speaks of, but for root
 //   0  kind: 1 user, 2 group      1  its number, little-endian      5  bytes of its name, which follows
+// Before them, as kind 3, whose people these are: so many folders below the top of the file space lies the
+// root that has them, and the mark of the computer has the place of a name.
 #pragma once
 
-#include <map>
+#include <cstdint>
+#include <optional>
 #include <string>
-#include <string_view>
+#include <utility>
 #include <vector>
 
+#include "platform/security/people.h"
 #include "platform/security/security.h"
 
 namespace zar {
 
-// What belongs behind the descriptor. Empty when it speaks of nobody with a name.
-std::vector<BYTE> namesOfAccounts(SecurityBytes descriptor);
+// Whether its owner, its group and its lists are root's alone: that is everywhere the same.
+bool isRootsAlone(SecurityBytes descriptor);
 
-// A descriptor with names, as it is meant here. What belonged to somebody who is not here becomes root's when
-// root restores it, without special rights; others can't give anything away. Entries of lists for such people
-// go.
-struct AccountsHere {
-    std::vector<BYTE> descriptor;
-    std::string missing;  // the owner or the group that is not here
+// What belongs behind the descriptor. Empty when it speaks of root alone.
+std::vector<BYTE> namesOfAccounts(SecurityBytes descriptor, const PeopleThere& there, std::uint32_t depth);
+
+struct AccountsOrigin {
+    std::uint32_t depth = 0;     // of the root that has them, below the top of the file space
+    std::uint32_t computer = 0;  // 0: unknown
 };
-AccountsHere withAccountsHere(SecurityBytes withNames);
+AccountsOrigin originOfAccounts(SecurityBytes withNames);
 
-// Whether a folder is part of another system, such as a container's or one on a new disk, whose numbers mean
-// the people there.
-bool hasOtherAccounts(std::u16string_view folder);
+// A descriptor with names, as it is meant where these people are: who may read what comes back is decided
+// here. What belonged to somebody who is not there becomes root's when root restores it, without special
+// rights; others can't give anything away. Entries of lists for such people go. Where a backup comes back to
+// its own people, the number of such an account stays: its name may only have changed, or a directory service
+// be away.
+struct AccountsHere {
+    enum class Why : BYTE {
+        isRootsNow,  // the name of an owner or group that is not there
+        isNobodys,   // a number that had no name, and is somebody else's there
+        notInList,   // a name that lists had
+        isNextOnes,  // a name whose number stays, and is somebody else's now
+    };
+    std::vector<BYTE> descriptor;
+    std::vector<std::pair<Why, std::string>> told = {};
+    bool isMissing = false;  // the owner or the group
+};
+AccountsHere withAccountsHere(SecurityBytes withNames, const People& people, bool areTheSame);
 
 // As long as one stands, numbers stay: the accounts come back as well, and theirs are found afterwards.
 class OwnersByNumber {
@@ -47,5 +65,6 @@ std::string nameOfUser(std::uint32_t number);  // empty: nobody has it
 std::string nameOfGroup(std::uint32_t number);
 std::optional<std::uint32_t> userNamed(const std::string& name);
 std::optional<std::uint32_t> groupNamed(const std::string& name);
+std::string homeOfUser(const std::string& name);
 
 }  // namespace zar

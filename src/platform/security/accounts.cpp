@@ -225,6 +225,11 @@ std::optional<std::uint32_t> groupNamed(const std::string& name) {
     return found.find(name) ? std::optional<std::uint32_t>(found.record.gr_gid) : std::nullopt;
 }
 
+std::string homeOfUser(const std::string& name) {
+    User found;
+    return found.find(name) && found.record.pw_dir ? found.record.pw_dir : "";
+}
+
 std::optional<Account> accountByName(std::u16string_view name) {
     const auto [domain, bare] = splitName(name);
     for (const WellKnown& known : wellKnownAccounts)

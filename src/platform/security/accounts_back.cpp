@@ -14,6 +14,7 @@
 #include "platform/files/descriptor.h"
 #include "platform/files/files_back.h"
 #include "platform/machine.h"
+#include "platform/names/fences.h"
 #include "platform/names/path_map.h"
 
 namespace zar {
@@ -32,6 +33,7 @@ public:
         : path_(folder + "/" + std::string(name)) {
         std::string text;
         error_ = readWholeFile(path_, text);
+        if (stat(path_.c_str(), &facts_) != 0) facts_ = {};
         while (!text.empty()) {
             const std::size_t end = std::min(text.find('\n'), text.size());
             Line line(1);
@@ -52,17 +54,18 @@ public:
         return found == lines.end() ? nullptr : &*found;
     }
 
-    // Owner and mode stay.
-    DWORD save() const {
+    std::uint32_t group() const { return facts_.st_gid; }
+    std::uint32_t mode() const { return facts_.st_mode & 07777; }
+
+    // It is root's alone to change, and this group's to read.
+    DWORD save(std::uint32_t group, std::uint32_t mode) const {
         const std::string text = joined();
-        if (!isThere() || text == text_) return 0;
-        struct stat facts;
-        if (stat(path_.c_str(), &facts) != 0) return errorFromErrno(errno);
+        const bool isAsWanted = facts_.st_uid == 0 && this->group() == group && this->mode() == mode;
+        if (isThere() && text == text_ && isAsWanted) return 0;
         // Nothing for the group until it is the right one. Everybody needs `passwd` all the time.
-        if (const DWORD error = replaceFile(path_, text, facts.st_mode & 0707)) return error;
-        const bool kept = chown(path_.c_str(), facts.st_uid, facts.st_gid) == 0 &&
-                          chmod(path_.c_str(), facts.st_mode & 07777) == 0;
-        return kept ? 0 : errorFromErrno(errno);
+        if (const DWORD error = replaceFile(path_, text, mode & 0707)) return error;
+        const bool isGiven = geteuid() != 0 || chown(path_.c_str(), 0, group) == 0;
+        return isGiven && chmod(path_.c_str(), mode) == 0 ? 0 : errorFromErrno(errno);
     }
 
     std::vector<Line> lines;
@@ -80,6 +83,7 @@ private:
     const std::string path_;
     DWORD error_ = 0;
     std::string text_;
+    struct stat facts_ = {};
 };
 
 Number numberIn(const Line& line, std::size_t field) {
@@ -142,13 +146,50 @@ public:
         addMissing(old_.userRanges, now_.userRanges);
         addMissing(old_.groupRanges, now_.groupRanges);
         // Who is named must be there: groups before users, passwords last.
-        for (const AccountFile* file : {&now_.groups, &now_.groupPasswords, &now_.users, &now_.passwords,
-                                        &now_.userRanges, &now_.groupRanges})
-            if (const DWORD error = file->save()) return error;
+        const std::pair<const AccountFile*, const AccountFile*> files[] = {
+            {&old_.groups, &now_.groups},         {&old_.groupPasswords, &now_.groupPasswords},
+            {&old_.users, &now_.users},           {&old_.passwords, &now_.passwords},
+            {&old_.userRanges, &now_.userRanges}, {&old_.groupRanges, &now_.groupRanges}};
+        for (const auto& [then, now] : files)
+            if (const DWORD error = save(*then, *now)) return error;
         return 0;
     }
 
 private:
+    // As it was in the backup. On another system its own rights count as well.
+    DWORD save(const AccountFile& then, const AccountFile& now) const {
+        if (!then.isThere()) return 0;
+        const auto group = gids_.find(then.group());
+        const std::uint32_t mode = isSame_ || !now.isThere() ? then.mode() : then.mode() & now.mode();
+        return now.save(group == gids_.end() ? 0 : static_cast<std::uint32_t>(group->second), mode);
+    }
+
+    // Nobody has another number than then, and no number another name. A system that was set up anew has
+    // such.
+    static bool fit(AccountFile& old, AccountFile& now) {
+        std::map<Number, std::string_view> names;
+        for (const Line& line : now.lines)
+            if (line.size() > 1) names.emplace(numberIn(line, 2), line[0]);
+        return std::ranges::all_of(old.lines, [&](const Line& line) {
+            if (line.size() < 2) return true;
+            const Line* const here = now.find(line[0]);
+            return here ? numberIn(*here, 2) == numberIn(line, 2) : !names.contains(numberIn(line, 2));
+        });
+    }
+
+    // Those of the backup, and whose accounts were made since.
+    std::string membersOf(const std::string& then, const std::string& now) {
+        if (!isSame_) return together(now, then);
+        std::string members = then;
+        for (std::size_t at = 0; at < now.size();) {
+            const std::size_t end = std::min(now.find(',', at), now.size());
+            const std::string name = now.substr(at, end - at);
+            if (!old_.users.find(name)) members = together(members, name);
+            at = end + 1;
+        }
+        return members;
+    }
+
     void tellNumber(const char* what, const Line& line, Number was, Number is) {
         if (was != is)
             said_ += std::string(what) + " " + line[0] + " has the number " + std::to_string(is) + ", not " +
@@ -164,7 +205,7 @@ private:
             const Number was = numberIn(line, 2);
             if (Line* const here = now_.groups.find(line[0])) {
                 gids_[was] = numberIn(*here, 2);
-                (*here)[3] = together((*here)[3], line[3]);
+                (*here)[3] = membersOf(line[3], (*here)[3]);
             } else {
                 Line added = line;
                 gids_[was] = numbers.give(was);
@@ -175,7 +216,8 @@ private:
         }
         for (const Line& line : old_.groupPasswords.lines) {
             Line* const here = line.size() > 1 ? now_.groupPasswords.find(line[0]) : nullptr;
-            if (here) (*here)[3] = together((*here)[3], line[3]);
+            if (here && isSame_) (*here)[1] = line[1];
+            if (here) (*here)[3] = membersOf(line[3], (*here)[3]);
         }
         addMissing(old_.groupPasswords, now_.groupPasswords);
     }
@@ -188,7 +230,7 @@ private:
             if (line.size() < 2) continue;
             const Number was = numberIn(line, 2);
             Line* const here = now_.users.find(line[0]);
-            if (here && !isPerson(line[0], was)) continue;  // programs go on as they are
+            if (here && !isSame_ && !isPerson(line[0], was)) continue;  // programs go on as they are
             const Number is = here ? numberIn(*here, 2) : numbers.give(was);
             line[2] = std::to_string(is);
             if (const auto group = gids_.find(numberIn(line, 3)); group != gids_.end())
@@ -200,6 +242,9 @@ private:
             here ? void(*here = line) : now_.users.lines.push_back(line);
         }
         addMissing(old_.passwords, now_.passwords);
+        for (const Line& line : now_.users.lines)
+            if (line.size() > 1 && numberIn(line, 2) == 0 && !old_.users.find(line[0]))
+                said_ += "user " + line[0] + " was made since the backup, and may do what root may\n";
     }
 
     static void addMissing(AccountFile& old, AccountFile& now) {
@@ -209,7 +254,8 @@ private:
 
     Accounts &old_, &now_;
     std::string& said_;
-    std::map<Number, Number> gids_;  // by what they were
+    const bool isSame_ = fit(old_.users, now_.users) && fit(old_.groups, now_.groups);  // the same system
+    std::map<Number, Number> gids_;                                                     // by what they were
 };
 
 // The lock of whoever changes these files, such as passwd and useradd.
@@ -247,15 +293,19 @@ ChangedNumbers changedNumbers(const std::string& from, const std::string& to) {
 
 DWORD bringAccountsBack(std::u16string_view from, std::u16string_view to, std::string& said) {
     const std::string here(LinuxPath(to).view());
+    std::string made;
     Descriptor lock;
+    if (const DWORD error = makeFolders(here, made)) return error;
     if (const DWORD error = lockAccounts(here, lock)) return error;
     Accounts old(std::string(LinuxPath(from).view())), now(here);
-    for (const AccountFile* file : {&old.users, &old.groups, &now.users, &now.groups})
+    for (const AccountFile* file : {&old.users, &old.groups})
         if (file->error()) return file->error();
-    // Not every machine has the others. One that is there and can't be read has the passwords.
+    // Any may be lost here, and not every machine has all. One that is there and can't be read has the
+    // passwords.
     for (const Accounts* accounts : {&old, &now})
-        for (const AccountFile* file : {&accounts->passwords, &accounts->groupPasswords,
-                                        &accounts->userRanges, &accounts->groupRanges})
+        for (const AccountFile* file :
+             {&accounts->users, &accounts->groups, &accounts->passwords, &accounts->groupPasswords,
+              &accounts->userRanges, &accounts->groupRanges})
             if (file->error() && file->error() != ERROR_FILE_NOT_FOUND) return file->error();
     return Merge(old, now, said).run();
 }

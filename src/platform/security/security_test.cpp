@@ -352,23 +352,31 @@ TEST(Security, accountsAreFoundByTheirNames) {
         return with(std::move(descriptor), names);
     };
     const std::vector<BYTE> there = securityOf({4711, 4711, S_IFREG | 04640});
-    AccountsHere here = withAccountsHere(fromThere(there, "games"));
+    const auto elsewhere = [](const std::vector<BYTE>& bytes) {
+        return withAccountsHere(bytes, People(), false);
+    };
+    AccountsHere here = elsewhere(fromThere(there, "games"));
     EXPECT_EQ(here.descriptor, securityOf({*games, *group, S_IFREG | 04640}));
-    EXPECT_EQ(here.missing, "");
-    here = withAccountsHere(fromThere(there, "who-has-no-account"));
+    EXPECT_TRUE(here.told.empty());
+    here = elsewhere(fromThere(there, "who-has-no-account"));
     EXPECT_EQ(here.descriptor, securityOf({0, *group, S_IFREG | 0640}));
-    EXPECT_EQ(here.missing, "who-has-no-account");
+    ASSERT_EQ(here.told.size(), 1u);
+    EXPECT_EQ(here.told[0], std::pair(AccountsHere::Why::isRootsNow, std::string("who-has-no-account")));
+    // Where it comes from the number stays.
+    here = withAccountsHere(fromThere(there, "who-has-no-account"), People(), true);
+    EXPECT_EQ(here.descriptor, securityOf({4711, *group, S_IFREG | 04640}));
 
     // Here all stays as it is, with names and without.
     const std::vector<BYTE> own = securityOf({*daemon, *group, S_IFREG | 0640});
-    const std::vector<BYTE> names = namesOfAccounts(own);
+    const std::vector<BYTE> names = namesOfAccounts(own, {}, 0);
     EXPECT_FALSE(names.empty());
-    EXPECT_TRUE(namesOfAccounts(securityOf({0, 0, S_IFREG | 0640})).empty());
-    EXPECT_EQ(withAccountsHere(with(own, names)).descriptor, own);
-    EXPECT_EQ(withAccountsHere(own).descriptor, own);
+    EXPECT_TRUE(namesOfAccounts(securityOf({0, 0, S_IFREG | 0640}), {}, 0).empty());
+    EXPECT_EQ(elsewhere(with(own, names)).descriptor, own);
+    // As far as it can be read.
     for (std::size_t size = 0; size < names.size(); ++size)
         EXPECT_EQ(
-            withAccountsHere(with(own, {names.begin(), names.begin() + static_cast<std::ptrdiff_t>(size)}))
+            withAccountsHere(with(own, {names.begin(), names.begin() + static_cast<std::ptrdiff_t>(size)}),
+                             People(), true)
                 .descriptor,
             own);
 }

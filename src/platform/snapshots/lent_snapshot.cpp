@@ -13,6 +13,7 @@
 
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
+#include "platform/security/people.h"
 #include "platform/snapshots/snapshot_set.h"
 #include "platform/snapshots/texts.h"
 #include "platform/text/text.h"
@@ -60,6 +61,11 @@ DWORD lendSnapshot(const std::string& setId, const std::string& folder, std::str
         piece.at.erase(0, root);
         text += textOf(piece);
     }
+    // Whoever reads it would take their numbers for his own people's. Very many go without names.
+    constexpr std::size_t most = 12000;
+    TextPart people;
+    people.set("people", People().text());
+    if (people.text().size() <= most) text += people.text();
     return 0;
 }
 
@@ -85,6 +91,8 @@ struct LentSnapshot::Contents {
     };
     std::vector<Above> above;  // outer ones first
     std::vector<Piece> pieces;
+    std::string people;
+    std::optional<OtherPeople> theirs;
     SnapshotMakers makers = snapshotMakers();
     FrozenTree tree;
 
@@ -93,7 +101,7 @@ struct LentSnapshot::Contents {
 };
 
 LentSnapshot::LentSnapshot(std::string_view text) : contents_(std::make_unique<Contents>()) {
-    for (const TextPart& part : readText(text, {"above", "piece"})) {
+    for (const TextPart& part : readText(text, {"above", "piece", "people"})) {
         if (const std::string both(part.get("above")); !both.empty()) {
             Contents::Above& above = contents_->above.emplace_back();
             const std::size_t end = std::min(both.rfind('\n'), both.size());
@@ -105,6 +113,8 @@ LentSnapshot::LentSnapshot(std::string_view text) : contents_(std::make_unique<C
             above.nanoseconds = nanoseconds;
         } else if (!part.get("copy").empty()) {
             contents_->pieces.push_back(pieceOf(part));
+        } else {
+            contents_->people = part.get("people");
         }
     }
 }
@@ -176,6 +186,7 @@ DWORD LentSnapshot::open() {
     std::filesystem::create_directories(spot, error);
     if (const DWORD failed = contents_->tree.make(spot, [&] { return contents_->build(spot); }))
         return failed;
+    contents_->theirs.emplace(contents_->tree.directory(), People(contents_->people));
     device_ = u"\\\\?\\GLOBALROOT\\Device\\HarddiskVolumeShadowCopyLent" + toUtf16(std::to_string(++number));
     machine->paths().mapVolume(device_, contents_->tree.directory());
     return 0;

@@ -141,6 +141,12 @@ export    native=$(here dpkg --print-architecture)
               "$ROOT/var/lib/apt/extended_states" 2>/dev/null | sort -u >"$TO/automatic"
           here dpkg-query -W -f '${db:Status-Abbrev} ${Package}\n' | awk '$1 == "hi" { print $2 }' | sort >"$TO/held"
 activate  cp -a --no-clobber "$FROM/etc/apt/." "$ROOT/etc/apt/" 2>/dev/null
+          # Whoever may write there chooses what is installed.
+          cd "$ROOT/etc/apt" && find . ! -type l | while read -r name; do
+              then=$FROM/etc/apt/$name
+              if [ -e "$then" ]; then chown --reference="$then" "$name" && chmod --reference="$then" "$name"
+              else chmod go-w "$name"; fi
+          done
           cd "$SAID" || exit
           # Somebody may have changed a file on purpose, so none is replaced. Documents are often left out.
           name_doubtful() {

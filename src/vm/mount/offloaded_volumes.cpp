@@ -98,6 +98,7 @@ Rc OffloadedVolumes::vmVddkStartOffloadMount(vmEntry& machine, std::vector<std::
     listVolumes(run_.dataSet(), machine);
     for (const vmFSEntry& each : machine.extras.get<MountedVolumes>().vmFSListP)
         nlPrintf(12090, each.fsKrvFS, typedPathOf(each.fsAccess));
+    people_.emplace(run_.dataSet().MountPoint, People::ofSystem(run_.dataSet().MountPoint));
     noteMissing(toUtf8(machine.krvNodeName), seen);
     return {};
 }
@@ -133,6 +134,7 @@ Rc OffloadedVolumes::vmVddkEndOffloadMount() {
     if (Machine* const here = current<Machine>())
         for (const std::string& place : missing_) here->mounts().forget(run_.dataSet().MountPoint + place);
     missing_.clear();
+    people_.reset();
     nlPrintf(12091, run_.dataSet().VMName);
     const Rc rc = run_.startCleanup(run_.dataSet());
     endTurn();

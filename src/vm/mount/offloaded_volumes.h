@@ -11,12 +11,14 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
 
 #include "base/files/lock_file.h"
+#include "platform/security/people.h"
 #include "vm/machine/machine_entry.h"
 #include "vm/mount/file_level_restore.h"
 
@@ -63,6 +65,7 @@ private:
     std::u16string turnFile_;
     bool isInUse_ = false;
     std::vector<std::string> missing_;
+    std::optional<OtherPeople> people_;  // the machine's
 };
 
 }  // namespace zar
