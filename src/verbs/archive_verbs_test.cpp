@@ -19,11 +19,6 @@ namespace {
 
 using enum ServerFunction;
 
-std::string wire(const TextValue& text) {
-    const ByteView bytes = text.wire();
-    return {bytes.begin(), bytes.end()};
-}
-
 struct Archives : testing::Test, Conversation {
     Archives() {
         spec.fsID = 7;

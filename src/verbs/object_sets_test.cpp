@@ -17,14 +17,6 @@ namespace zar {
 namespace {
 
 struct Sets : testing::Test, Conversation {
-    // What a question looks like; its answer is only the end.
-    template <class Question>
-    std::string asked(Question question) {
-        EXPECT_EQ(question(), Rc());
-        AnswerLoop answers(session());
-        EXPECT_EQ(answers.next(), rc::finished);
-        return bytes();
-    }
     void asksForVolume(VolumeOrder order) {
         verb::GetVolumeInfo request;
         request.volumeOrder = static_cast<std::uint8_t>(order);

@@ -13,13 +13,6 @@ namespace {
 using enum ServerFunction;
 
 struct RemoteOperations : testing::Test, Conversation {
-    template <class Question>
-    std::string asked(Question question) {
-        EXPECT_EQ(question(), Rc());
-        AnswerLoop answers(session());
-        EXPECT_EQ(answers.next(), rc::finished);
-        return bytes();
-    }
     const OperationToken token = OperationToken(16, 0xAB);
     const std::string tokenBytes = [] {
         std::string text;

@@ -18,11 +18,6 @@ namespace {
 
 using enum ServerFunction;
 
-std::string wire(const TextValue& text) {
-    const ByteView bytes = text.wire();
-    return {bytes.begin(), bytes.end()};
-}
-
 struct Senders : testing::Test, Conversation {
     Senders() {
         spec.fsID = 7;

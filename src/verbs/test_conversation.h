@@ -36,6 +36,11 @@ inline std::string hex(std::string_view fields) {
     return digits;
 }
 
+inline std::string wire(const TextValue& text) {
+    const ByteView bytes = text.wire();
+    return {bytes.begin(), bytes.end()};
+}
+
 class Conversation {
 public:
     Conversation() {
@@ -102,6 +107,14 @@ public:
         std::string text;
         for (const std::uint8_t byte : last_) text += formatNarrow("%02X", byte);
         return text;
+    }
+    // What a question looks like; its answer is only the end.
+    template <class Question>
+    std::string asked(Question question) {
+        EXPECT_EQ(question(), Rc());
+        AnswerLoop answers(session());
+        EXPECT_EQ(answers.next(), rc::finished);
+        return bytes();
     }
     // How many came since this was last asked.
     int count() {
