@@ -19,6 +19,7 @@
 #include "platform/security/accounts.h"
 #include "platform/security/changed_security.h"
 #include "restore/batches.h"
+#include "restore/destination_names.h"
 #include "restore/object_questions.h"
 #include "restore/restore_kind.h"
 #include "session/session.h"
@@ -89,13 +90,16 @@ private:
 
     Rc findFolders(const restListEntry& file, std::vector<const Versions*>& above) {
         above.clear();
+        const std::size_t top = file.spec->destFileSpec ? file.spec->destFileSpec->hl.size() : 0;
+        std::u16string to(file.destHl);
         for (std::u16string path(file.hl); !path.empty(); path.resize(path.rfind(u'\\'))) {
             auto known = folders_.find(path);
             if (known == folders_.end()) {
                 known = folders_.emplace(path, Versions()).first;
-                if (!file.hasDestination)
-                    if (const Rc rc = askFor(file, path, known->second); rc.failed()) return rc;
+                if (to.size() > top)
+                    if (const Rc rc = askFor(file, path, to, known->second); rc.failed()) return rc;
             }
+            if (to.size() > top) to.resize(to.rfind(u'\\'));
             const Versions& versions = known->second;
             if (std::ranges::any_of(versions,
                                     [&](const Version& one) { return !one.hasRightsOf(versions.front()); }))
@@ -117,15 +121,17 @@ private:
     }
 
     // Of a file that comes alone nobody has listed the folders. Root's own are nobody else's.
-    Rc askFor(const restListEntry& file, const std::u16string& path, Versions& versions) {
-        fileSpec_t folder = file.spec->srcFileSpec;
-        const std::size_t last = path.rfind(u'\\');
-        folder.hl = path.substr(0, last);
-        folder.ll = path.substr(last);
+    Rc askFor(const restListEntry& file, const std::u16string& path, const std::u16string& to,
+              Versions& versions) {
+        fileSpec_t stored = file.spec->srcFileSpec;
+        const std::size_t last = path.rfind(u'\\'), lastTo = to.rfind(u'\\');
+        stored.hl = path.substr(0, last);
+        stored.ll = path.substr(last);
+        const fileSpec_t folder = destinationSpec(*file.spec, to.substr(0, lastTo), to.substr(lastTo));
         const std::u16string place = fmGetFullName(folder);
         DirectoryEntry here;
         if (readEntry(w32AddLongPathPrefix(place), here) != 0 || here.posix.owner == 0) return {};
-        const BackupQuery question{.spec = folder,
+        const BackupQuery question{.spec = stored,
                                    .objType = ObjType::directory,
                                    .node = file.spec->nodeName,
                                    .owner = file.spec->ownerName,
