@@ -29,6 +29,11 @@
 #include "verbs/tables_of_contents.h"
 
 namespace zar {
+
+bool isPattern(const fileSpec_t& named) {
+    return clmHasWildcards(named.hl) || clmHasWildcards(named.ll);
+}
+
 namespace {
 
 // A set has no index: it is looked through until `isEnough` of an object in the same folder.
@@ -77,23 +82,41 @@ fileSpec_t insideOf(const fileSpec_t& folder) {
     return inside;
 }
 
+// Each answer that is meant, one that fits two questions twice.
+Rc forEachMeant(SessionObject& session, const fileSpec_t& like, const Selection& selection,
+                const StoredQuestion& question, ObjState state,
+                const std::function<void(const BackupObject&)>& take) {
+    const bool archived = question.repository == Repository::archive;
+    if (like.fsID == 0) return {};
+    const SessionLock lock(session);
+    for (const Selection::Question& asked : selection.questions()) {
+        fileSpec_t spec = like;
+        spec.hl = asked.hl;
+        spec.ll = asked.ll;
+        Rc rc = archived
+                    ? cuArchQry(session,
+                                {.spec = spec, .node = question.node, .description = question.description})
+                    : cuBackQryEnh(session, {.spec = spec, .node = question.node, .objState = state});
+        if (rc.failed()) return rc;
+        BackupAnswers answers(session);
+        BackupObject object;
+        while ((rc = archived ? cuGetArchQryResp(answers, object) : cuGetBackQryResp(answers, object)).ok())
+            if (selection.means(object.hl, object.ll)) take(object);
+        if (rc != rc::finished && rc != Rc(abortReason::noMatch)) return rc;
+    }
+    return {};
+}
+
 // Some of the names that a pattern fits, but for one.
 std::string othersThatFit(SessionObject& session, const fileSpec_t& pattern, std::u16string_view except,
                           const StoredQuestion& question) {
-    const bool archived = question.repository == Repository::archive;
-    const Rc asked =
-        archived ? cuArchQry(session,
-                             {.spec = pattern, .node = question.node, .description = question.description})
-                 : cuBackQryEnh(session, {.spec = pattern, .node = question.node, .objState = ObjState::any});
-    std::set<std::string> names;
-    if (asked.failed()) return {};
     constexpr std::size_t enough = 3;
-    BackupAnswers answers(session);
-    BackupObject object;
+    std::set<std::string> names;
     const Selection selection({.named = pattern, .contents = Selection::Contents::none});
-    while ((archived ? cuGetArchQryResp(answers, object) : cuGetBackQryResp(answers, object)).ok())
-        if (object.ll != except && names.size() <= enough && selection.means(object.hl, object.ll))
+    (void)forEachMeant(session, pattern, selection, question, ObjState::any, [&](const BackupObject& object) {
+        if (object.ll != except && names.size() <= enough)
             names.insert(shownPath({pattern.fs.str(), object.hl, object.ll}));
+    });
     std::string text;
     const bool areMore = names.size() > enough;
     for (const std::string& name : names | std::views::take(enough))
@@ -103,42 +126,29 @@ std::string othersThatFit(SessionObject& session, const fileSpec_t& pattern, std
 
 }  // namespace
 
-Rc findNamed(SessionObject& session, const fileSpec_t& pattern, const StoredQuestion& question,
+Rc findNamed(SessionObject& session, const fileSpec_t& named, const StoredQuestion& question,
              NamedObjects& found) {
-    const bool archived = question.repository == Repository::archive;
-    const Selection selection({.named = pattern,
+    const Selection selection({.named = named,
                                .contents = Selection::Contents::none,
-                               .inSubfolders = optGetCurrentOptions()->subdir});
+                               .inSubfolders = optGetCurrentOptions()->subdir && isPattern(named)});
     std::set<std::u16string> folders, withFiles;
-    const SessionLock lock(session);
-    for (const Selection::Question& asked : selection.questions()) {
-        fileSpec_t spec = pattern;
-        spec.hl = asked.hl;
-        spec.ll = asked.ll;
-        Rc rc = archived ? cuArchQry(session, {.spec = spec})
-                         : cuBackQryEnh(session, {.spec = spec, .objState = ObjState::active});
-        if (rc.failed()) return rc;
-        BackupAnswers answers(session);
-        BackupObject object;
-        while ((rc = archived ? cuGetArchQryResp(answers, object) : cuGetBackQryResp(answers, object)).ok()) {
-            if (!selection.means(object.hl, object.ll)) continue;
-            const std::u16string folder = object.hl == u"\\" ? u"" : object.hl;
-            if (objectType::isDirectory(object.attrib.type))
-                folders.insert(folder + object.ll);
-            else
-                withFiles.insert(folder);
-        }
-        if (rc != rc::finished && rc != Rc(abortReason::noMatch)) return rc;
-    }
+    const ObjState state = isPattern(named) ? ObjState::active : ObjState::any;
+    const Rc rc = forEachMeant(session, named, selection, question, state, [&](const BackupObject& object) {
+        const std::u16string folder = object.hl == u"\\" ? u"" : object.hl;
+        if (objectType::isDirectory(object.attrib.type))
+            folders.insert(folder + object.ll);
+        else
+            withFiles.insert(folder);
+    });
     const auto add = [&](std::vector<fileSpec_t>& to, const std::u16string& folder,
                          std::u16string_view name) {
-        fileSpec_t& spec = to.emplace_back(pattern);
+        fileSpec_t& spec = to.emplace_back(named);
         spec.hl = folder;
         spec.ll = name;
     };
     for (const std::u16string& folder : folders) add(found.folders, folder, u"\\*");
-    for (const std::u16string& folder : withFiles) add(found.files, folder, pattern.ll);
-    return {};
+    for (const std::u16string& folder : withFiles) add(found.files, folder, named.ll);
+    return rc;
 }
 
 std::u16string withNamesThatAreThere(std::u16string path, const IsThere& isThere) {
@@ -216,36 +226,24 @@ bool wasEmptied(SessionObject& session, const fileSpec_t& folder, const StoredQu
 }
 
 std::size_t countDeleted(SessionObject& session, const fileSpec_t& folder, const StoredQuestion& question) {
-    const SessionLock lock(session);
     std::unordered_map<std::u16string, bool> deleted;
-    for (const Selection::Question& asked : Selection({.named = folder}).questions()) {
-        fileSpec_t spec = folder;
-        spec.hl = asked.hl;
-        spec.ll = asked.ll;
-        const BackupQuery query{
-            .spec = spec, .objType = ObjType::file, .node = question.node, .objState = ObjState::any};
-        if (cuBackQryEnh(session, query).failed()) return 0;
-        BackupAnswers answers(session);
-        BackupObject object;
-        while (cuGetBackQryResp(answers, object).ok())
+    const auto take = [&](const BackupObject& object) {
+        if (!objectType::isDirectory(object.attrib.type))
             deleted.try_emplace(object.hl + object.ll, true).first->second &= !object.record.isActive();
-    }
+    };
+    if (forEachMeant(session, folder, Selection({.named = folder}), question, ObjState::any, take).failed())
+        return 0;
     return static_cast<std::size_t>(
         std::ranges::count(deleted, true, [](const auto& one) { return one.second; }));
 }
 
 std::string firstBackupText(SessionObject& session, const fileSpec_t& spec, const StoredQuestion& question) {
     if (question.pitDate.isZero() || spec.fsID == 0 || question.repository == Repository::archive) return {};
-    const SessionLock lock(session);
     dsDate first;
-    for (const fileSpec_t& asked : {spec, insideOf(spec)}) {
-        if (cuBackQryEnh(session, {.spec = asked, .node = question.node, .objState = ObjState::any}).failed())
-            continue;
-        BackupAnswers answers(session);
-        BackupObject object;
-        while (cuGetBackQryResp(answers, object).ok())
-            if (first.isZero() || object.record.insDate < first) first = object.record.insDate;
-    }
+    const Selection selection({.named = spec, .contents = Selection::Contents::files});
+    (void)forEachMeant(session, spec, selection, question, ObjState::any, [&](const BackupObject& object) {
+        if (first.isZero() || object.record.insDate < first) first = object.record.insDate;
+    });
     if (first.isZero() || first <= question.pitDate) return {};
     return "The first backup of it that there is was made on " +
            dateToString(ServerClock(session).toOurs(first)) + ".";
@@ -253,7 +251,7 @@ std::string firstBackupText(SessionObject& session, const fileSpec_t& spec, cons
 
 Stored storedAs(SessionObject& session, const fileSpec_t& spec, const StoredQuestion& question) {
     if (spec.fsID == 0) return Stored::nothing;
-    if (clmHasWildcards(spec.hl) || clmHasWildcards(spec.ll)) return Stored::file;
+    if (isPattern(spec)) return Stored::file;
     const SessionLock lock(session);
     if (question.set) return storedInSet(session, spec, *question.set);
     if (!question.pitDate.isZero()) {

@@ -38,12 +38,14 @@ Stored storedAs(SessionObject& session, const fileSpec_t& spec, const StoredQues
 bool isStored(SessionObject& session, KnownFileSpaces& server, std::u16string path,
               const StoredQuestion& question);
 
-// What is meant of what fits, by names: a folder is "\\d", "\\*", and below it all. Of the files in a folder
-// the last name stays a pattern.
+bool isPattern(const fileSpec_t& named);
+
+// What is meant, by names: a folder is "\\d", "\\*", and below it all. Of the files in a folder the last name
+// stays a pattern.
 struct NamedObjects {
     std::vector<fileSpec_t> folders, files;
 };
-Rc findNamed(SessionObject& session, const fileSpec_t& pattern, const StoredQuestion& question,
+Rc findNamed(SessionObject& session, const fileSpec_t& named, const StoredQuestion& question,
              NamedObjects& found);
 
 // In a path as pathAtNode has it, a name with "*" or "?" that `isThere` knows is no pattern.

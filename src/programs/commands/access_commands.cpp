@@ -23,17 +23,6 @@
 namespace zar {
 namespace {
 
-// What it is at the server, or will be once it is stored.
-Stored kindOf(SessionObject& session, const fileSpec_t& spec, const std::u16string& path) {
-    for (const Repository repository : {Repository::backup, Repository::archive})
-        if (const Stored as = storedAs(session, spec, {.repository = repository}); as != Stored::nothing)
-            return as;
-    const DWORD here = GetFileAttributesW(path.c_str());
-    if (here == INVALID_FILE_ATTRIBUTES) return Stored::nothing;
-    const bool isFolder = here & FILE_ATTRIBUTE_DIRECTORY && !(here & FILE_ATTRIBUTE_REPARSE_POINT);
-    return isFolder ? Stored::folder : Stored::file;
-}
-
 // Of a folder what is in it and what is below.
 void addFolder(std::vector<fileSpec_t>& meant, fileSpec_t in) {
     fileSpec_t below = in;
@@ -45,18 +34,15 @@ void addFolder(std::vector<fileSpec_t>& meant, fileSpec_t in) {
 // For the server "*" in a path runs over any number of folders: each that is there has a right of its own.
 Rc findMeant(SessionObject& session, const fileSpec_t& spec, const std::u16string& path,
              std::vector<fileSpec_t>& meant) {
-    if (clmHasWildcards(spec.hl) || clmHasWildcards(spec.ll)) {
-        NamedObjects found;
-        for (const Repository repository : {Repository::backup, Repository::archive})
-            if (const Rc rc = findNamed(session, spec, {.repository = repository}, found); rc.failed())
-                return rc;
-        for (const fileSpec_t& folder : found.folders) addFolder(meant, folder);
-        meant.insert(meant.end(), found.files.begin(), found.files.end());
-        return meant.empty() ? rc::notFound : rc::success;
-    }
-    const Stored as = kindOf(session, spec, path);
-    if (as == Stored::nothing) return rc::notFound;
-    if (as == Stored::file) {
+    NamedObjects found;
+    for (const Repository repository : {Repository::backup, Repository::archive})
+        if (const Rc rc = findNamed(session, spec, {.repository = repository}, found); rc.failed()) return rc;
+    for (const fileSpec_t& folder : found.folders) addFolder(meant, folder);
+    meant.insert(meant.end(), found.files.begin(), found.files.end());
+    if (!meant.empty()) return {};
+    const DWORD here = GetFileAttributesW(path.c_str());  // it will be stored
+    if (here == INVALID_FILE_ATTRIBUTES || isPattern(spec)) return rc::notFound;
+    if (!(here & FILE_ATTRIBUTE_DIRECTORY) || here & FILE_ATTRIBUTE_REPARSE_POINT) {
         meant.push_back(spec);
         return {};
     }

@@ -1,4 +1,5 @@
 // Backup sets: what a machine has backed up, in a file that is read without any server.
+#include <algorithm>
 #include <atomic>
 #include <charconv>
 #include <span>
@@ -137,37 +138,32 @@ Rc findWanted(SessionObject& session, Console& console, std::span<const std::str
             add(spec, true);
         }
     for (const std::string& name : typed) {
-        std::u16string path = storedPath(session, console, server, table, name, {});
+        const std::u16string path = storedPath(session, console, server, table, name, {});
         fileSpec_t spec;
         if (const Rc rc = parseRestOperand(path, server, spec); rc.failed()) return rc;
-        const bool isAll = spec.fsID != 0 && path.ends_with(u'\\');
-        Stored stored = isAll ? Stored::folder : storedAs(session, spec);
-        if (!isAll && spec.fsID != 0 && (clmHasWildcards(spec.hl) || clmHasWildcards(spec.ll))) {
-            NamedObjects found;
-            if (const Rc rc = findNamed(session, spec, {}, found); rc.failed()) return rc;
-            for (const fileSpec_t& folder : found.folders) add(folder, true);
-            for (const fileSpec_t& files : found.files) add(files, false);
-            if (!found.folders.empty() || !found.files.empty()) continue;
-            stored = Stored::nothing;
-        }
-        if (stored == Stored::nothing && isImage(session, spec)) {
+        NamedObjects found;
+        if (spec.fsID != 0 && path.ends_with(u'\\'))
+            found.folders = {spec};
+        else if (const Rc rc = findNamed(session, spec, {}, found); rc.failed())
+            return rc;
+        if (found.folders.empty() && found.files.empty() && isImage(session, spec)) {
             spec.fs = table.ctFindCorrItem(spec.fsID)->fsName;
             images.push_back(std::move(spec));
             continue;
         }
-        if (stored == Stored::nothing) {
+        if (found.folders.empty() && found.files.empty()) {
             console.failMissing("There is no such backup. (" + name + ")");
             return Rc(abortReason::noMatch);
         }
-        if (stored == Stored::folder)
-            if (const Rc rc = parseRestOperand(path += u'\\', server, spec); rc.failed()) return rc;
-        if (hasOnlyDeleted(session, spec)) {  // an older set may be all that has it
-            console.failMissing(name +
+        const auto isGone = [&](const fileSpec_t& one) { return hasOnlyDeleted(session, one); };
+        if (std::ranges::all_of(found.folders, isGone) && std::ranges::all_of(found.files, isGone)) {
+            console.failMissing(name +  // an older set may be all that has it
                                 " was empty or gone when it was last backed up. No backup set was made. " +
                                 "'zarc restore " + forShell(name) + " -latest' brings back what was there.");
             return Rc(abortReason::noMatch);
         }
-        add(spec, stored == Stored::folder);
+        for (const fileSpec_t& folder : found.folders) add(folder, true);
+        for (const fileSpec_t& files : found.files) add(files, false);
     }
     if (hasMachines) console.say("Virtual machines stay out: backup sets hold files.");
     if (!wanted.empty() || !images.empty()) return {};

@@ -6,6 +6,7 @@
 #include <memory>
 #include <ranges>
 #include <set>
+#include <unordered_map>
 #include <utility>
 
 #include "archive/listed_kinds.h"
@@ -161,17 +162,16 @@ void chooseNames(restoreSpec& request, std::u16string_view path, const CommandOp
                  Selection::Contents contents, Selection::Contents ofPattern) {
     const fileSpec_t& source = request.srcFileSpec;
     const bool isFolder = path.ends_with(u'\\');
-    const bool isPattern = !isFolder && (clmHasWildcards(source.hl) || clmHasWildcards(source.ll));
-    Selection::Words words{
-        .named = source,
-        .contents = isFolder    ? contents
-                    : isPattern ? ofPattern
-                                : Selection::Contents::none,
-        .inSubfolders = isPattern && optGetCurrentOptions()->subdir,  // a name is this alone
-        .isFolder = isFolder,
-        .preserve = preservePathOf(options.value(u"PRESERVEPATH"))};
+    const bool fits = !isFolder && isPattern(source);
+    Selection::Words words{.named = source,
+                           .contents = isFolder ? contents
+                                       : fits   ? ofPattern
+                                                : Selection::Contents::none,
+                           .inSubfolders = fits && optGetCurrentOptions()->subdir,  // a name is this alone
+                           .isFolder = isFolder,
+                           .preserve = preservePathOf(options.value(u"PRESERVEPATH"))};
     if (isFolder) words.named.ll = {};
-    if (isPattern && source.ll == u"\\*" && !words.preserve) request.preservePath = PreservePath::noBase;
+    if (fits && source.ll == u"\\*" && !words.preserve) request.preservePath = PreservePath::noBase;
     request.subdir = words.contents != Selection::Contents::none;
     request.selection = std::make_shared<const Selection>(words);
 }
@@ -764,8 +764,7 @@ private:
 
     bool isFileTypedAsFolder(const std::u16string& path) {
         Source source;
-        return path.ends_with(u'\\') &&
-               find(*session_, *server_, withoutEnd(path), question_, source).ok() &&
+        return path.ends_with(u'\\') && find(*session_, *server_, withoutEnd(path), question_, source).ok() &&
                source.stored == Stored::file;
     }
 
@@ -836,6 +835,22 @@ private:
         return added.result();
     }
 
+    // The parts of a long list know nothing of each other's places.
+    bool takesPlace(restoreSpec& request) {
+        if (destination_.empty() || !command_.bringsObjects) return true;
+        settleDestination(request);
+        const std::u16string named = request.selection->top();
+        const std::size_t last = std::min(named.rfind(u'\\'), named.size());
+        RestoredName place;
+        if (rpBuildOneFile(request, named.substr(0, last), named.substr(last), place).failed()) return true;
+        std::u16string name = place.hl + place.ll;
+        if (!ignoresCase_) ignoresCase_ = placesIgnoreCase(request);
+        if (*ignoresCase_) StrUpr(name);
+        const std::hash<std::u16string> hash;
+        const std::size_t owner = hash(request.srcFileSpec.fs.str() + named);
+        return places_.try_emplace(hash(name), owner).first->second == owner;
+    }
+
     Rc addListed(QzcRestoreController& controller, const FileList::Entry& entry) {
         // A long list is worked through in parts, so that nothing keeps all of it.
         constexpr std::uint32_t listedTogether = 1000;
@@ -847,9 +862,13 @@ private:
         if (rc.ok() && listed_.size() < mostTyped) listed_.push_back(path);
         if (rc.ok() && !destination_.empty()) rc = parseDestOperand(destination_, &spec, target.emplace());
         spec.fileListEntry = true;
-        if (rc.ok())
-            return controller.addRequest(newRequest(spec, target, path),
-                                         list_->count() % listedTogether ? LastOfUnit::no : LastOfUnit::yes);
+        if (rc.ok()) {
+            std::shared_ptr<restoreSpec> request = newRequest(spec, target, path);
+            if (takesPlace(*request))
+                return controller.addRequest(
+                    std::move(request), list_->count() % listedTogether ? LastOfUnit::no : LastOfUnit::yes);
+            rc = rc::placeTaken;
+        }
         console_.fail(rc, entry.text);
         return rc;
     }
@@ -865,6 +884,9 @@ private:
     std::shared_ptr<FileList> list_;
     static constexpr std::size_t mostTyped = 100;
     std::vector<std::u16string> listed_;  // the first ones
+    // Of all that are listed, and whose each is: hashes, for a million names take room.
+    std::unordered_map<std::size_t, std::size_t> places_;
+    std::optional<bool> ignoresCase_;
     bool byDescription_ = false;
     bool takesEverything_ = false;  // no path was named
 
