@@ -12,6 +12,7 @@
 #include "backup/sending/send_context.h"
 #include "backup/sending/send_object.h"
 #include "backup/transactions/abort_handling.h"
+#include "backup/walk/open_databases.h"
 #include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/trace/instrumentation.h"
@@ -241,6 +242,11 @@ Rc CommitLoop::settleSent(Round& round, TxnItem& item, DataAhead ahead, bool& st
     ZAR_TRACE(TR_TXN, "sendIt(): %s%s%s, rc = %d", item.fileSpec.fs, item.fileSpec.hl, item.fileSpec.ll,
               item.status);
     if (item.status == rc::abortedByUser) return item.status;
+    if (item.status == rc::notFound && !item.verbSent && OpenDatabases::isLogThatWent(item)) {
+        item.state.finish();
+        --open_;
+        return {};
+    }
 
     if (item.status == rc::fileChanging) {
         ++item.changeRetries;

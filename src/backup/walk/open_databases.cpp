@@ -1,5 +1,6 @@
 #include "backup/walk/open_databases.h"
 
+#include <algorithm>
 #include <string_view>
 #include <utility>
 
@@ -32,6 +33,16 @@ bool OpenDatabases::isOne(const TxnItem& item, const FileSource* open) {
     if (!isJournal && (!fits || (open && !open->mayBeDatabase()))) return false;
     const LinuxPath path(fmGetFullName(item.fileSpec));
     return path.error() == 0 && isDatabaseInUse(path.c_str());
+}
+
+bool OpenDatabases::isLogThatWent(const TxnItem& item) {
+    const LinuxPath path(fmGetRealFullName(item.fileSpec));
+    constexpr std::string_view ends[] = {"-wal", "-journal", "-shm"};
+    return path.error() == 0 && std::ranges::any_of(ends, [&](std::string_view end) {
+               const std::string_view file = path.view();
+               const std::string database(file.substr(0, file.size() - std::min(file.size(), end.size())));
+               return file.ends_with(end) && sqliteFileAt(database.c_str()) == SqliteFile::database;
+           });
 }
 
 std::uint64_t OpenDatabases::fileTimeNow() {

@@ -26,6 +26,9 @@ public:
     // spares it being opened once more.
     static bool isOne(const TxnItem& item, const FileSource* open = nullptr);
 
+    // What SQLite keeps beside a database comes and goes with each change: nobody misses it.
+    static bool isLogThatWent(const TxnItem& item);
+
     // Of one that was copied for this request: what was read of it before is of another state.
     bool isCopied(const TxnItem& item) const;
 

@@ -8,6 +8,7 @@
 #include <array>
 #include <cerrno>
 #include <cstring>
+#include <ctime>
 #include <filesystem>
 #include <limits>
 #include <set>
@@ -20,6 +21,7 @@
 #include "platform/files/whole_copy.h"
 #include "platform/names/fences.h"
 #include "platform/snapshots/open_files.h"
+#include "platform/snapshots/their_files.h"
 
 namespace zar {
 namespace {
@@ -43,6 +45,11 @@ constexpr off_t checkpoint = 121, aReader = 124, anybody = 128;
 
 Descriptor openToRead(const std::string& file) {
     return Descriptor(openToCopy(file.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+}
+
+bool isFile(const Descriptor& found) {
+    struct stat facts;
+    return found.open() && fstat(found.number(), &facts) == 0 && S_ISREG(facts.st_mode);
 }
 
 enum class Journal { none, rollback, wal };
@@ -136,6 +143,14 @@ std::uint64_t nextData(const Descriptor& file, std::uint64_t at) {
     const off_t data = lseek(file.number(), static_cast<off_t>(at), SEEK_DATA);
     if (data < 0) return errno == ENXIO ? std::numeric_limits<std::uint64_t>::max() : at;
     return static_cast<std::uint64_t>(data);
+}
+
+// Web pages and scripts have one open for a moment, again and again: who looks in between sees nobody.
+bool isWorkedWith(const std::string& database) {
+    constexpr std::time_t hour = 3600;
+    return std::ranges::any_of(std::array{"", "-wal", "-journal"}, [&](const char* end) {
+        return State::of(database + end).written.tv_sec > std::time(nullptr) - hour;
+    });
 }
 
 // The copies of one database in a directory.
@@ -271,8 +286,9 @@ bool mayBeSqlite(SqliteFile kind, const char* file) {
 
 bool isDatabaseInUse(const char* file) {
     // A journal comes and goes with its database, and says little by itself.
-    const Descriptor opened = openToRead(databaseOf(file));
-    return journalOf(opened) != Journal::none && whyNoLease(opened.number()) != 0;
+    const std::string database = databaseOf(file);
+    const Descriptor opened = openToRead(database);
+    return journalOf(opened) != Journal::none && (whyNoLease(opened.number()) != 0 || isWorkedWith(database));
 }
 
 bool isDatabaseOpen(const char* file) {
@@ -301,6 +317,8 @@ std::vector<Component> SqliteWriter::components(const Wanted& wanted) {
     std::vector<Component> found;
     std::set<std::string> databases;  // also when only a journal is wanted
     for (const std::string& file : openFiles(wanted, *wanted.programs)) databases.insert(databaseOf(file));
+    for (const std::string& file : wanted.folders)
+        if (isFile(lookFor(file)) && isDatabaseInUse(file.c_str())) databases.insert(databaseOf(file));
     for (const std::string& file : databases)
         if (const Journal journal = journalOf(openToRead(file)); journal != Journal::none) {
             const std::filesystem::path path(file);

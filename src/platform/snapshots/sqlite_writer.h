@@ -1,6 +1,6 @@
-// The writer for SQLite: databases that programs have open now. One moment is not enough for them:
-// those that are written without waiting for the disk (synchronous=OFF) are torn in one snapshot of
-// ten. A reader's locks keep them still; writers go on in WAL mode and wait otherwise.
+// The writer for SQLite: databases that programs have open now, and those that are named. One moment is not
+// enough for them: those that are written without waiting for the disk (synchronous=OFF) are torn in one
+// snapshot of ten. A reader's locks keep them still; writers go on in WAL mode and wait otherwise.
 #pragma once
 
 #include <cstdint>
@@ -34,8 +34,8 @@ SqliteFile sqliteFileAt(const char* file);  // links are not followed
 // Whether a file is of this kind; also when that can't be told for want of file numbers.
 bool mayBeSqlite(SqliteFile kind, const char* file);
 
-// Whether a file is a database, or a journal of one, that somebody may write to now. The journal itself
-// may be gone.
+// Whether a file is a database, or a journal of one, that somebody may write to now, or has written to within
+// the last hour. The journal itself may be gone.
 bool isDatabaseInUse(const char* file);
 // Whether a file is a database that somebody certainly has open to write.
 bool isDatabaseOpen(const char* file);
