@@ -141,8 +141,11 @@ TEST_F(ReadAheadTest, leavesWhatChangedToTheConsumer) {
 TEST_F(ReadAheadTest, leavesDatabasesInUseToTheConsumer) {
     std::string page = "SQLite format 3";
     page.resize(4096);
-    const TxnItem database = fileItem("d", page), journal = fileItem("d-journal", "text"),
-                  other = fileItem("other", std::string(4096, 'x'));
+    TxnItem database = fileItem("d", page), journal = fileItem("d-journal", "text"),
+            other = fileItem("other", std::string(4096, 'x'));
+    run("touch -d '2 hours ago' d d-journal");  // else somebody may have it open again in a moment
+    database.attrib = attribOf(name("d"));
+    journal.attrib = attribOf(name("d-journal"));
     PackingTools tools;
     for (const bool used : {false, true}) {
         std::ofstream users[2];

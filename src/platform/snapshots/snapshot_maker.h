@@ -30,11 +30,11 @@ struct Piece {
 
 // What one snapshot needs of a file system.
 struct Wanted {
-    std::string id;                    // of the set
-    std::size_t number = 0;            // of its first piece, in the set
-    std::string directory;             // the drive's
-    std::vector<std::string> folders;  // nothing else will be read; none: everything
-    bool whole = false;                // a version that stays: nothing may be read live
+    std::string id = {};                    // of the set
+    std::size_t number = 0;                 // of its first piece, in the set
+    std::string directory = {};             // the drive's
+    std::vector<std::string> folders = {};  // nothing else will be read; none: everything
+    bool whole = false;                     // a version that stays: nothing may be read live
     std::shared_ptr<ProgramsNow> programs = std::make_shared<ProgramsNow>();  // or those seen before
 
     bool isEverything() const { return directory.empty() && folders.empty(); }
