@@ -8,6 +8,7 @@
 #include "programs/commands/commands.h"
 #include "programs/commands/exposed_machines.h"
 #include "programs/commands/machine_runs.h"
+#include "programs/numbered_volumes.h"
 #include "programs/shown_names.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
@@ -100,6 +101,7 @@ Rc backUpFilesOf(Client& client, Console& console, vmEntry& machine) {
             "the line of it from " +
             OffloadedVolumes::fileOfSeen() + ".");
     Rc rc = wantNoSnapshots();
+    if (rc.ok()) rc = renameNumberedVolumes(client, machine.extras.get<MountedVolumes>(), volumes.dataSet());
     if (rc.ok()) rc = backUpVolumes(client, console, machine);
     const Rc ended = volumes.vmVddkEndOffloadMount();
     if (ended.failed())

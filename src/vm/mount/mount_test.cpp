@@ -372,6 +372,7 @@ TEST(OffloadedVolumes, thatCanNotBeShownDoNotLookDeleted) {
             for (const char* const place : {"/", "/srv"}) {
                 vmFileLevelRestoreVolumeData& volume = seen.Volumes.emplace_back();
                 volume.OriginalMountPoint = place;
+                volume.MountDir = seen.MountPoint + (seen.Volumes.size() == 1 ? "" : place);
                 volume.VolumeMountStatus = seen.Volumes.size() == 1 ? volumeStatus::mounted : status;
             }
             return {};
@@ -552,6 +553,34 @@ TEST(VolumeMounting, backsUpNoVolumeThatMayBeACopy) {
     for (const std::size_t copy : {1, 2})
         EXPECT_EQ(records[copy].VolumeMountStatus, volumeStatus::failed) << records[copy].mountErrorText;
     for (const std::string& place : placesOfFilesIn(target)) (void)endMount(place);
+}
+
+// One day the first of two data disks is away.
+TEST(VolumeMounting, namesWhatNoTableNamesByWhatItIs) {
+    const TestMachine machine;
+    const std::string folder = machine.folder() + "/C";
+    const std::string made =
+        "cd '" + folder +
+        "' && mkdir -p root/etc target seen && echo 'LABEL=root / ext4' >root/etc/fstab && "
+        "truncate -s 8M target/disk1 target/disk2 target/disk3 && mke2fs -q -t ext4 -L root -d root "
+        "target/disk1 && "
+        "mke2fs -q -t ext4 target/disk2 && mke2fs -q -t ext4 target/disk3 && "
+        "printf 'disk1\\ndisk2\\ndisk3\\n' >target/volumes && cp target/disk1 whole";
+    if (!maySystemMount() || std::system(("PATH=$PATH:/usr/sbin; " + made).c_str()) != 0)
+        GTEST_SKIP() << "needs root and mke2fs";
+    const std::string target = folder + "/target", seen = folder + "/seen";
+    std::vector<MountableVolume> volumes = readVolumes(target);
+    ASSERT_EQ(volumes.size(), 3u);
+    const std::string last = seen + "/Volume-" + volumes[2].facts.uuid;
+    for (const bool isAway : {false, true}) {
+        if (isAway) volumes.erase(volumes.begin() + 1);
+        // The folders are made in it.
+        std::filesystem::copy_file(folder + "/whole", target + "/disk1",
+                                   std::filesystem::copy_options::overwrite_existing);
+        const auto records = mountVolumes(target, volumes, seen, {}, MountedFor::backup);
+        EXPECT_EQ(records.back().MountDir, last) << isAway;
+        for (const std::string& place : placesOfFilesIn(target)) (void)endMount(place);
+    }
 }
 
 // A Windows disk is made by mounting it, so that a part of it needs root.

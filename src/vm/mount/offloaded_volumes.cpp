@@ -26,7 +26,7 @@ namespace zar {
 namespace {
 
 // A machine with one root is one drive here, as this computer is. Others are known by their letters, or by
-// their order.
+// what the file systems are.
 void listVolumes(const vmFileLevelRestoreDataSet& seen, vmEntry& machine) {
     MountedVolumes& mounted = machine.extras.get<MountedVolumes>();
     const auto add = [&](std::u16string drive, const std::string& place) {
@@ -44,7 +44,10 @@ void listVolumes(const vmFileLevelRestoreDataSet& seen, vmEntry& machine) {
     for (const vmFileLevelRestoreVolumeData& volume : seen.Volumes) {
         const bool hasLetter = volume.OriginalMountPoint.size() == 1;
         if (volume.VolumeMountStatus == volumeStatus::mounted)
-            add(hasLetter ? toUtf16(volume.OriginalMountPoint) : formatText(u"%u", number), volume.MountDir);
+            add(hasLetter                           ? toUtf16(volume.OriginalMountPoint)
+                : volume.VolumeSerialNumber.empty() ? formatText(u"%u", number)
+                                                    : formatText(u"volume-%s", volume.VolumeSerialNumber),
+                volume.MountDir);
         ++number;
     }
 }
@@ -113,12 +116,25 @@ void OffloadedVolumes::noteMissing(std::string_view machine, MountMemory& seen) 
     for (const std::string& left : here->mounts().allBelow(top))
         here->mounts().forget(left);  // by a killed run
     std::vector<std::string> shown;
+    const auto hasPlace = [&](const vmFileLevelRestoreVolumeData& volume) {
+        return volume.VolumeMountStatus == volumeStatus::mounted && volume.MountDir.size() > top.size() &&
+               (volume.OriginalMountPoint.empty() || volume.OriginalMountPoint.starts_with('/'));
+    };
+    // The machine's own table may name a volume by now that it did not name before.
+    const auto isElsewhere = [&](const std::string& place) {
+        return std::ranges::any_of(run_.dataSet().Volumes, [&](const vmFileLevelRestoreVolumeData& volume) {
+            return hasPlace(volume) && !volume.VolumeSerialNumber.empty() &&
+                   place.starts_with(own + "/Volume-" + volume.VolumeSerialNumber);
+        });
+    };
     for (const vmFileLevelRestoreVolumeData& volume : run_.dataSet().Volumes)
-        if (volume.VolumeMountStatus == volumeStatus::mounted && volume.OriginalMountPoint.starts_with('/') &&
-            volume.OriginalMountPoint != "/")
-            shown.push_back(own + volume.OriginalMountPoint);
+        if (hasPlace(volume)) shown.push_back(own + volume.MountDir.substr(top.size()));
     for (const std::string& place : seen.allBelow(own))
-        if (std::ranges::find(shown, place) == shown.end()) {
+        if (std::ranges::find(shown, place) != shown.end()) {
+            continue;
+        } else if (isElsewhere(place)) {
+            seen.forget(place);
+        } else {
             missing_.push_back(place.substr(own.size()));
             here->mounts().remember(top + missing_.back());
         }

@@ -95,13 +95,8 @@ public:
             return std::move(records_);
         }
         // Whatever has no place of its own, in the machine's table or in truth.
-        unsigned number = 0;
         const auto add = [&](std::size_t volume, const std::string& subvolume) {
-            std::string name;
-            do name = formatNarrow("Volume%u", ++number);
-            while (isTaken(name));
-            added_.push_back(name);
-            open({volume, '/' + name, subvolume});
+            open({volume, '/' + addName(volume, subvolume), subvolume});
         };
         for (std::size_t i = 0; i < volumes_.size(); ++i) {
             const auto isOfThis = [&](const Opened& one) { return one.place.volume == i; };
@@ -125,6 +120,20 @@ private:
         GuestPlace place;
         FileMount mount;
     };
+
+    // For people they are numbered. What a backup has of one lies where no other one can come, also while its
+    // disk is away.
+    const std::string& addName(std::size_t volume, const std::string& subvolume) {
+        const std::string& uuid = volumes_[volume].facts.uuid;
+        std::string own;
+        if (whom_ == MountedFor::backup && !uuid.empty())
+            own = "Volume-" + uuid + (subvolume.empty() ? "" : '-' + subvolume);
+        std::ranges::replace(own, '/', '-');
+        std::string name = own;
+        for (unsigned copy = 2; name.empty() || isTaken(name); ++copy)
+            name = own.empty() ? formatNarrow("Volume%u", ++number_) : formatNarrow("%s-%u", own, copy);
+        return added_.emplace_back(std::move(name));
+    }
 
     DWORD mountOf(const GuestPlace& place, FileMount& mount) {
         VolumeFile& file = files_[place.volume];
@@ -267,7 +276,10 @@ private:
 
     bool hasRoot() const { return !opened_.empty() && opened_.front().place.place == "/"; }
 
-    bool isTaken(const std::string& name) const { return hasRoot() && opened_.front().mount.has(name); }
+    bool isTaken(const std::string& name) const {
+        return std::ranges::find(added_, name) != added_.end() ||
+               (hasRoot() && opened_.front().mount.has(name));
+    }
 
     // What the machine lets others do there is not for the users of this computer.
     DWORD makeTop() {
@@ -371,7 +383,7 @@ private:
     std::vector<vmFileLevelRestoreVolumeData> runAsUser() {
         const auto isReadable = [&](const MountableVolume& volume) { return volume.facts.type == "ext4"; };
         const bool isOnly = std::ranges::count_if(volumes_, isReadable) == 1;
-        for (std::size_t i = 0, number = 0; i < volumes_.size(); ++i) {
+        for (std::size_t i = 0; i < volumes_.size(); ++i) {
             if (!records_[i].VolumeMountStatus.empty()) continue;
             GuestPlace place{i, "/", {}};
             if (!isReadable(volumes_[i])) {
@@ -379,8 +391,7 @@ private:
                 continue;
             }
             if (!isOnly) {
-                added_.push_back(formatNarrow("Volume%zu", ++number));
-                place.place += added_.back();
+                place.place += addName(i, {});
                 (void)makeFolder(folder_ + place.place);
             }
             const std::u16string file = toUtf16(records_[i].WindowsPath);
@@ -414,6 +425,7 @@ private:
     const std::vector<vmFileLevelRestoreVolumeData> earlier_;
     const std::vector<MountableVolume> volumes_;
     std::size_t shown_ = 0;
+    unsigned number_ = 0;  // of the last name that was made up
     std::vector<VolumeFile> files_;
     std::set<std::size_t> isOpen_;
     std::vector<vmFileLevelRestoreVolumeData> records_;

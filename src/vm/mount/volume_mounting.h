@@ -1,6 +1,6 @@
 // The volumes of a target in one folder, each where the machine has it: its root is the folder itself. Others
-// are called "Volume1", "Volume2", or by the next name that is free. Nobody but root and the reader enters
-// it.
+// are called "Volume1", "Volume2", or by the next name that is free, and for a backup by their UUIDs. Nobody
+// but root and the reader enters it.
 #pragma once
 
 #include <string>
