@@ -114,9 +114,11 @@ public:
     Rc begin(std::u16string_view path) {
         DWORD ignored = 0;
         const DWORD there = uc_GetFileAttributes(fileToReplace(path), ignored);
-        isNew_ = there == INVALID_FILE_ATTRIBUTES || there & FILE_ATTRIBUTE_REPARSE_POINT;  // it leads nowhere
+        isNew_ =
+            there == INVALID_FILE_ATTRIBUTES || there & FILE_ATTRIBUTE_REPARSE_POINT;  // it leads nowhere
         return file_.begin(path,
-                           isNew_ ? FileReplacement::Readers::owner : FileReplacement::Readers::asBefore);
+                           isNew_ ? FileReplacement::Readers::owner : FileReplacement::Readers::asBefore,
+                           FileReplacement::Folder::anybodys);
     }
     Rc write(ByteView bytes) {
         waiting_.insert(waiting_.end(), bytes.begin(), bytes.end());

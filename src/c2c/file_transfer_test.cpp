@@ -109,6 +109,10 @@ TEST_F(FileTransfer, staysInTheFoldersThatAreOpen) {
 
 TEST_F(FileTransfer, aFailureLeavesBothSidesAsTheyWere) {
     machine().write("mine", "mine");
+    const char left[] = "open/.zar-99999999-1600000000-1";  // by a process that was killed
+    machine().write(left, "half");
+    EXPECT_EQ(icFileDataPut(line(), u"C:\\mine", "C:\\open\\new"), Rc());
+    EXPECT_FALSE(std::filesystem::exists(machine().linuxPath(left)));
     EXPECT_EQ(icFileDataPut(line(), u"C:\\missing", "C:\\open\\here"), Rc(110));
     EXPECT_EQ(icFileDataGet(line(), "C:\\open\\missing", u"C:\\mine"), rc::notFound);
     // A sender that gives up in the middle.

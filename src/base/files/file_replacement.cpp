@@ -8,8 +8,10 @@
 #include "base/win32_rc.h"
 #include "platform/files/files.h"
 #include "platform/files/links.h"
+#include "platform/files/unfinished_files.h"
 #include "platform/security/changed_security.h"
 #include "platform/security/security.h"
+#include "platform/text/text.h"
 
 namespace zar {
 
@@ -52,7 +54,7 @@ void FileReplacement::discard() {
     if (!beside_.empty()) uc_DeleteFile(std::exchange(beside_, {}), ignored);
 }
 
-Rc FileReplacement::begin(std::u16string_view name, Readers readers) {
+Rc FileReplacement::begin(std::u16string_view name, Readers readers, Folder folder) {
     discard();
     failure_ = {};
     // A link stays: what it leads to gets the new content. One that another user has put there goes.
@@ -69,8 +71,14 @@ Rc FileReplacement::begin(std::u16string_view name, Readers readers) {
     const DWORD there = uc_GetFileAttributes(path, ignored);
     const bool fresh = readers == Readers::asBefore &&
                        (there == INVALID_FILE_ATTRIBUTES || there & FILE_ATTRIBUTE_REPARSE_POINT);
+    if (folder == Folder::anybodys) removeUnfinishedFiles(directory);
     const Rc rc =
         psCreateTempFile(file_, beside_, directory, fresh ? TempFileFor::asUsual : TempFileFor::owner);
+    if (rc.ok() && folder == Folder::anybodys) {
+        std::u16string named = std::u16string(directory) + u'\\' + toUtf16(unfinishedFileName());
+        holdUnfinishedFile(file_.get());
+        if (uc_MoveFileEx(beside_, named, 0, ignored)) beside_ = std::move(named);
+    }
     if (rc.ok() && !fresh && readers == Readers::asBefore) failure_.note(copyProtection(path, file_));
     return rc;
 }

@@ -29,7 +29,9 @@ public:
     FileReplacement(const FileReplacement&) = delete;
     FileReplacement& operator=(const FileReplacement&) = delete;
 
-    Rc begin(std::u16string_view path, Readers readers = Readers::asBefore);
+    // In folders that nobody else clears up, what killed processes have left of such files goes first.
+    enum class Folder { ours, anybodys };
+    Rc begin(std::u16string_view path, Readers readers = Readers::asBefore, Folder folder = Folder::ours);
     Rc write(std::span<const std::uint8_t> bytes);
     Rc write(std::string_view text);
     // Fails when any write did.
