@@ -442,6 +442,10 @@ constexpr Command table[] = {
      "  -deltype=inactive      only older ones\n"
      "  zarc delete image /dev/sdb1\n",
      deleteImage},
+    {"delete vm", "MACHINE...", "NOPROMPT",
+     "Removes all backups of virtual machines from the server. The machines themselves stay.\n"
+     "  -noprompt              without asking\n",
+     deleteVm},
     {"delete writerbackup", "WRITER [COMPONENT]", "DELTYPE NOPROMPT PITDATE PITTIME BACKUPDESTINATION",
      "Removes what 'backup writer' has saved, from the server and from this machine.\n"
      "  -deltype=inactive      only superseded backups\n"

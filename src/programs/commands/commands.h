@@ -93,6 +93,7 @@ Rc check(Client& client, Console& console, const CommandLine& line);
 Rc deleteArchive(Client& client, Console& console, const CommandLine& line);
 Rc deleteBackup(Client& client, Console& console, const CommandLine& line);
 Rc deleteImage(Client& client, Console& console, const CommandLine& line);
+Rc deleteVm(Client& client, Console& console, const CommandLine& line);
 Rc deleteFileSpace(Client& client, Console& console, const CommandLine& line);
 Rc expire(Client& client, Console& console, const CommandLine& line);
 Rc holdArchive(Client& client, Console& console, const CommandLine& line);

@@ -42,7 +42,7 @@ const Topic topics[] = {
     {"vms",
      "Virtual machines",
      {"query vm", "backup vm", "query vmbackup", "restore vm", "expose vm", "check vm", "scan vm", "grant vm",
-      "backup vapp", "query vapp", "restore vapp"}},
+      "delete vm", "backup vapp", "query vapp", "restore vapp"}},
     {"versions",
      "Versions on the same disk",
      {"backup local", "query local", "expose local", "expose", "unexpose", "query capacity"}},

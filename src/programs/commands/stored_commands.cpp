@@ -9,6 +9,7 @@
 #include "programs/client.h"
 #include "programs/command_line.h"
 #include "programs/console.h"
+#include "programs/shown_names.h"
 #include "programs/stored_run.h"
 #include "session/session.h"
 #include "session/session_lock.h"
@@ -16,6 +17,7 @@
 #include "settings/current_options.h"
 #include "verbs/archive_updates.h"
 #include "verbs/file_space_verbs.h"
+#include "vm/mover/server_groups.h"
 
 namespace zar {
 namespace {
@@ -106,6 +108,11 @@ Rc deleteArchive(Client& client, Console& console, const CommandLine& line) {
 }
 
 Rc deleteBackup(Client& client, Console& console, const CommandLine& line) {
+    if (line.operands.size() > 1 && line.operands.front() == "vm") {
+        console.fail("Nothing was deleted. 'zarc delete vm " + forShell(line.operands[1]) +
+                     "' means the virtual machine, ./vm a folder.");
+        return rc::invalidParameter;
+    }
     return deleteVersions(client, console, line, RestoreFunc::deleteBackup, "the backups of");
 }
 
@@ -127,6 +134,34 @@ Rc deleteFileSpace(Client& client, Console& console, const CommandLine& line) {
     }
     console.fail("Which file space? 'zarc query filespace' lists them.");
     return rc::invalidParameter;
+}
+
+Rc deleteVm(Client& client, Console& console, const CommandLine& line) {
+    std::shared_ptr<SessionObject> session;
+    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    const SessionLock lock(*session);
+    ServerCorrTable table;
+    if (const Rc rc = table.ctGetTable(*session); rc.failed()) return rc;
+    std::vector<ServerCorrEntryPtr> machines;
+    for (const std::string& typed : line.operands) {
+        machines.push_back(table.ctFindCorrItem(vmFileSpaceOf(toUtf16(typed))));
+        if (machines.back()) continue;
+        console.failMissing("There is no backup of a virtual machine '" + typed +
+                            "'; 'zarc query vmbackup' lists them.");
+        return rc::notFound;
+    }
+    if (!isConfirmed(console, line, "all backups of the virtual machine")) return rc::abortedByUser;
+    FirstFailure failure;
+    for (std::size_t i = 0; i < machines.size(); ++i) {
+        const Rc rc = cuFSDel(*session, machines[i]->fsID, Repository::all);
+        if (rc.ok())
+            console.say("The backups of " + line.operands[i] + " are deleted.");
+        else if (rc == Rc(abortReason::inUse))
+            console.fail("The backups of " + line.operands[i] +
+                         " stay: somebody looks into one, or a machine runs from it.");
+        failure.note(rc);
+    }
+    return failure.result();
 }
 
 Rc expire(Client& client, Console& console, const CommandLine& line) {
