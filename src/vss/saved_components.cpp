@@ -37,8 +37,16 @@ bool SavedComponents::contains(std::u16string_view path) {
            std::ranges::any_of(worthless_, [&](const VssFiledesc& file) { return isMeantBy(file, path); });
 }
 
-Rc SavedComponents::find(SessionObject& session) {
-    worthless_ = worthlessFiles();
+Rc SavedComponents::find(SessionObject& session, const std::vector<std::u16string>& operands) {
+    std::vector<std::string> folders;
+    for (const std::u16string_view operand : operands) {
+        const std::size_t pattern = operand.find_first_of(u"*?");
+        const LinuxPath folder(
+            pattern == operand.npos ? operand : operand.substr(0, operand.rfind(u'\\', pattern) + 1));
+        folders.emplace_back(folder.view());
+        while (folders.back().ends_with('/')) folders.back().pop_back();
+    }
+    worthless_ = worthlessFiles(std::move(folders));
     constexpr std::int64_t day = 24 * 60 * 60;
     const std::int64_t now = dateToTime(dateGetCurrent());
     std::vector<VssStoredBackup> backups;

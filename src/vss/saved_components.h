@@ -2,7 +2,7 @@
 // out meanwhile. Once nobody does that any more it has them again. And what the writers say is worth nothing.
 //
 //     SavedComponents saved;
-//     saved.find(*session);
+//     saved.find(*session, {u"C:\\srv"});
 //     const Present<ExcludeCache> present(saved);
 #pragma once
 
@@ -22,7 +22,8 @@ class SessionObject;
 
 class SavedComponents : public ExcludeCache {
 public:
-    Rc find(SessionObject& session);
+    // For a backup of these files and folders, which may be patterns; none: of everything.
+    Rc find(SessionObject& session, const std::vector<std::u16string>& operands);
     bool contains(std::u16string_view path) override;
     bool isEmpty() const { return all_.empty() && worthless_.empty(); }
 

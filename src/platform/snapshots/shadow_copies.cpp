@@ -70,14 +70,14 @@ struct Answer {
     VssWriterStatus status;
 };
 
-Answer ask(Writer& writer) {
+Answer ask(Writer& writer, const Wanted& wanted) {
     Answer answer;
     IVssExamineWriterMetadata& metadata = *answer.metadata;
     metadata.writerName = toUtf16(writer.name());
     metadata.writerId = idOf("writer", writer.name());
     metadata.instanceId = idOf("instance", writer.name());
     metadata.usage = static_cast<VSS_USAGE_TYPE>(writer.usage());
-    for (const Component& component : writer.components({})) {
+    for (const Component& component : writer.components(wanted)) {
         metadata.components.push_back(describe(component));
         for (const std::string& file : component.text.all("without"))
             metadata.excludeFiles.push_back(describe(file));
@@ -98,9 +98,9 @@ std::unique_ptr<Writer> writerOf(std::string_view id) {
 }
 
 // Some take long, or never answer: they don't wait for each other.
-std::vector<Answer> askAll(const std::vector<std::unique_ptr<Writer>>& writers) {
+std::vector<Answer> askAll(const std::vector<std::unique_ptr<Writer>>& writers, const Wanted& wanted = {}) {
     std::vector<Answer> answers(writers.size());
-    forEachIndex(writers.size(), askedAtOnce, [&](std::size_t i) { answers[i] = ask(*writers[i]); });
+    forEachIndex(writers.size(), askedAtOnce, [&](std::size_t i) { answers[i] = ask(*writers[i], wanted); });
     return answers;
 }
 
@@ -619,11 +619,13 @@ HRESULT IVssExamineWriterMetadata::LoadFromXML(std::u16string_view text) {
     return S_OK;
 }
 
-std::vector<VssFiledesc> worthlessFiles() {
+std::vector<VssFiledesc> worthlessFiles(std::vector<std::string> folders) {
+    Wanted wanted;
+    wanted.folders = std::move(folders);
     std::vector<std::unique_ptr<Writer>> writers = machineWriters(true);
     std::erase_if(writers, [](const auto& writer) { return !writer->mayHaveWorthless(); });
     std::vector<VssFiledesc> files;
-    for (const Answer& answer : askAll(writers))
+    for (const Answer& answer : askAll(writers, wanted))
         files.insert(files.end(), answer.metadata->excludeFiles.begin(), answer.metadata->excludeFiles.end());
     return files;
 }

@@ -199,9 +199,9 @@ public:
     virtual HRESULT ImportSnapshots(VssAsyncPtr& async) = 0;
 };
 
-// What the writers say is worth nothing in a backup. Each ordinary backup wants to know it, so that only those
-// are asked who may have such files.
-std::vector<VssFiledesc> worthlessFiles();
+// What the writers say is worth nothing in a backup. Each ordinary backup wants to know it, so that only
+// those are asked who may have such files.
+std::vector<VssFiledesc> worthlessFiles(std::vector<std::string> folders);
 
 using CreateVssBackupComponentsFunction = HRESULT(std::shared_ptr<IVssBackupComponents>*);
 HRESULT CreateVssBackupComponents(std::shared_ptr<IVssBackupComponents>* components);

@@ -143,7 +143,8 @@ TEST_F(ReadingDatabases, copiesTheJournalOfAKilledProgramAndPlaysNothingBack) {
 // Web pages do so: between two of them nobody has it open.
 TEST_F(ReadingDatabases, findsOneThatSomebodyHasJustClosed) {
     OtherProgram(file_, "CREATE TABLE t(a)", sqlite3_close).finish();
-    const Wanted named{.folders = {file_}};
+    Wanted named;
+    named.folders = {file_};
     EXPECT_EQ(writer_.components(named).size(), 1U);
     std::filesystem::last_write_time(file_, std::filesystem::file_time_type::clock::now() - 2h);
     EXPECT_EQ(writer_.components(named).size(), 0U);

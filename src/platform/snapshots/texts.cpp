@@ -49,11 +49,11 @@ list      for process in $PROCESSES; do
           its=/proc/$process
           said=$its/cwd/postmaster.pid
           [ -f "$said" ] || continue
+          { read -r id; read -r there; read -r since; read -r port; read -r socket; } <"$said" || continue
           # In a container it has another number, and other names for its files.
-          number=$(sed -n 's/^NSpid.*[[:blank:]]//p' "$its/status")
-          root=$(readlink "$its/root")
-          { read -r id; read -r its_folder; read -r since; read -r port; read -r socket; } <"$said" &&
-              [ "$id" = "$number" ] && folder=$(readlink "$its/cwd") && folder=${folder#"${root%/}"} &&
+          while read -r word numbers; do [ "$word" != NSpid: ] || break; done <"$its/status"
+          [ "$id" = "${numbers##*[!0-9]}" ] && root=$(readlink "$its/root") &&
+              folder=$(readlink "$its/cwd") && folder=${folder#"${root%/}"} &&
               [ "$its/root$folder/postmaster.pid" -ef "$said" ] &&
               [ -f "$its/cwd/PG_VERSION" ] && read -r version <"$its/cwd/PG_VERSION" || continue
           printf 'component %s%s\0process %s\0port %s\0socket %s\0caption %s\0files %s\0' "$version" \

@@ -259,9 +259,9 @@ Rc leaveOutSaved(const std::shared_ptr<SessionObject>& session, Console& console
         if (event == RestartEvent::begins) console.say("The connection to the server is lost; trying again.");
         return rc::success;
     };
-    const Rc rc = SessionKeeper(session, tell).run([&] { return saved.find(*session); });
-    if (isCommFailure(rc)) return rc;  // other failures only mean that all is backed up
     const std::vector<std::u16string> operands = operandsOf(line);
+    const Rc rc = SessionKeeper(session, tell).run([&] { return saved.find(*session, operands); });
+    if (isCommFailure(rc)) return rc;  // other failures only mean that all is backed up
     for (const SavedComponents::Saved& one : saved.all())
         for (const std::u16string& operand : operands) {
             const std::u16string folder = operand.ends_with(u'\\') ? operand : operand + u'\\';
