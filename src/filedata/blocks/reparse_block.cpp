@@ -70,7 +70,7 @@ private:
         point.tag = ByteReader(data, ByteOrder::little).u32();
         std::string target;
         if (point.tag == IO_REPARSE_TAG_SYMLINK || psIsParvexStubFile(object_.attrib) ||
-            linkTextOf(data, target) == 0)
+            isWhiteoutBlock(data) || linkTextOf(data, target) == 0)
             return false;
         if (point.tag == deduplicated)
             ZAR_TRACE(TR_SDB, "NTReparseWrite(%s): File is a Windows deduplication reparse point.\n",

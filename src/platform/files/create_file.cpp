@@ -7,6 +7,7 @@
 #include <cerrno>
 
 #include "platform/files/extras.h"
+#include "platform/files/file_facts.h"
 #include "platform/files/files.h"
 #include "platform/files/open_file.h"
 #include "platform/machine.h"
@@ -92,7 +93,9 @@ bool openExisting(const LinuxPath& path, const Wish& wish, Opened& out) {
         if (file >= 0 && wish.reads && !(wish.flags & FILE_FLAG_BACKUP_SEMANTICS)) waitForBytes(file);
         // It leads nowhere, or somebody has just put it there.
         if (file < 0 && errno == ELOOP && !wish.onLink() && path.isHeld()) errno = ENOENT;
-        // A link, or a socket.
+        if (file < 0 && errno == EACCES && wish.onLink())
+            errno = isWhiteout(ObjectRef(path.c_str())) ? ENXIO : EACCES;
+        // A link, a socket or a whiteout.
         if (file >= 0 || ((errno != ELOOP || !wish.onLink()) && errno != ENXIO)) {
             out.file = Descriptor(file);
             return file >= 0;

@@ -25,6 +25,15 @@ timespec timespecOf(std::uint64_t steps) {
     return time;
 }
 
+bool isWhiteout(const struct statx& facts) {
+    return S_ISCHR(facts.stx_mode) && facts.stx_rdev_major == 0 && facts.stx_rdev_minor == 0;
+}
+
+bool isWhiteout(const ObjectRef& object) {
+    struct statx facts;
+    return object.status(facts) == 0 && isWhiteout(facts);
+}
+
 bool isLater(const timespec& one, const timespec& other) {
     return std::pair(one.tv_sec, one.tv_nsec) > std::pair(other.tv_sec, other.tv_nsec);
 }
@@ -58,6 +67,13 @@ void describe(const struct statx& facts, const FileExtras& extras, DirectoryEntr
             if (entry.size >= 4096 && entry.allocated < (entry.size & ~std::uint64_t{4095}))
                 entry.attributes |= FILE_ATTRIBUTE_SPARSE_FILE;
             break;
+        case S_IFCHR:
+            if (isWhiteout(facts)) {
+                entry.attributes |= FILE_ATTRIBUTE_REPARSE_POINT;
+                entry.reparseTag = IO_REPARSE_TAG_LX_CHR;
+                break;
+            }
+            [[fallthrough]];
         default:
             entry.attributes |= FILE_ATTRIBUTE_DEVICE;
     }

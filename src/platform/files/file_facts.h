@@ -13,6 +13,11 @@ std::uint64_t stepsOf(const statx_timestamp& time);  // 100 ns since 1601
 timespec timespecOf(std::uint64_t steps);
 bool isLater(const timespec& one, const timespec& other);
 
+// A character device 0:0, which no program can open: overlay file systems, as containers have them, say by it
+// that a file was deleted. So it is content.
+bool isWhiteout(const struct statx& facts);
+bool isWhiteout(const ObjectRef& object);
+
 // Everything of the entry but its name and what is `plain`.
 void describe(const struct statx& facts, const FileExtras& extras, DirectoryEntry& entry);
 

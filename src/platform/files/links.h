@@ -11,6 +11,7 @@
 
 inline constexpr DWORD IO_REPARSE_TAG_MOUNT_POINT = 0xA0000003;
 inline constexpr DWORD IO_REPARSE_TAG_SYMLINK = 0xA000000C;
+inline constexpr DWORD IO_REPARSE_TAG_LX_CHR = 0x80000025;  // of these only whiteouts are kept
 
 // ERROR_ALREADY_EXISTS when the name exists.
 BOOL CreateHardLinkW(const WCHAR* newName, const WCHAR* existing, const SECURITY_ATTRIBUTES* security);

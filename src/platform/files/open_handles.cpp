@@ -153,6 +153,8 @@ DWORD GetFileType(HANDLE handle) {
     if (!file) return dynamic_cast<StreamObject*>(object) ? FILE_TYPE_PIPE : FILE_TYPE_UNKNOWN;
     switch (file->type()) {
         case S_IFCHR:
+            if (isWhiteout(file->object())) return FILE_TYPE_DISK;
+            [[fallthrough]];
         case S_IFBLK:
             return FILE_TYPE_CHAR;
         case S_IFIFO:

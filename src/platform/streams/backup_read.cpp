@@ -102,7 +102,7 @@ DWORD ReadContext::plan(bool processSecurity) {
         if (const DWORD error = readSecurity(file_->object(), everyPart, descriptor)) return error;
         addBytes(BACKUP_SECURITY_DATA, STREAM_CONTAINS_SECURITY, std::move(descriptor));
     }
-    if (file_->type() == S_IFLNK) {
+    if (entry.attributes & FILE_ATTRIBUTE_REPARSE_POINT) {
         std::vector<BYTE> block;
         if (const DWORD error = readReparseBlock(*file_, block)) return error;
         addBytes(BACKUP_REPARSE_DATA, 0, std::move(block));

@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <cerrno>
 
 #include "platform/errors.h"
@@ -28,6 +29,9 @@ constexpr std::size_t headerSize = 8;
 constexpr std::size_t textStart = 20;
 constexpr std::size_t textStartOfJunction = 16;
 constexpr std::uint32_t relative = 1;
+
+// A whiteout has its device numbers behind the header, u32 each. Blocks from Windows end before them.
+constexpr std::array<BYTE, 16> whiteout = {0x25, 0, 0, 0x80, 8};
 
 void put(std::vector<BYTE>& out, std::uint32_t value, std::size_t size) {
     for (std::size_t i = 0; i < size; ++i) out.push_back(static_cast<BYTE>(value >> 8 * i));
@@ -158,7 +162,15 @@ DWORD linkTextOf(std::span<const BYTE> block, std::string& out) {
     return 0;
 }
 
+bool isWhiteoutBlock(std::span<const BYTE> block) {
+    return std::ranges::equal(block, whiteout);
+}
+
 DWORD readReparseBlock(const OpenFile& file, std::vector<BYTE>& block) {
+    if (file.type() == S_IFCHR && isWhiteout(file.object())) {
+        block.assign(whiteout.begin(), whiteout.end());
+        return 0;
+    }
     if (file.type() != S_IFLNK) return ERROR_NOT_A_REPARSE_POINT;
     char text[PATH_MAX];
     const ssize_t length = readlinkat(file.descriptor(), "", text, sizeof text);
@@ -169,10 +181,19 @@ DWORD readReparseBlock(const OpenFile& file, std::vector<BYTE>& block) {
 
 DWORD makeLink(DiskFile& file, std::span<const BYTE> block) {
     std::string text;
-    if (const DWORD error = linkTextOf(block, text)) return error;
+    const bool isLink = !isWhiteoutBlock(block);
+    if (const DWORD error = isLink ? linkTextOf(block, text) : 0) return error;
     std::uint64_t size = 0;
     // Windows keeps data under a reparse point. A link here has none, and none gets lost.
     if (file.type() == S_IFREG && (!file.size(size) || size > 0)) return ERROR_NOT_SUPPORTED;
+    if (!isLink)
+        return replace(file, S_IFCHR, [](int directory, const char* name) {
+            if (mknodat(directory, name, S_IFCHR, 0) != 0) return Descriptor();
+            Descriptor made(openat(directory, name, O_PATH | O_NOFOLLOW | O_CLOEXEC));
+            if (made.open() && isWhiteout(ObjectRef(made.number(), true))) return made;
+            errno = EBUSY;
+            return Descriptor();
+        });
     return replace(file, S_IFLNK, [&](int directory, const char* name) {
         return symlinkat(text.c_str(), directory, name) == 0 ? openLink(directory, name, text) : Descriptor();
     });
