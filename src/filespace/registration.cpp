@@ -1,10 +1,12 @@
 #include "filespace/registration.h"
 
+#include <algorithm>
 #include <array>
 #include <utility>
 
 #include "base/codes.h"
 #include "base/messages/messages.h"
+#include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "filespace/attribute_updates.h"
 #include "filespace/codes.h"
@@ -123,16 +125,25 @@ Rc bringUpToDate(SessionObject& session, const fsStatInfo_t& info, FileSpaceReco
     return rc;
 }
 
-Rc migrateNames(SessionObject& session, const fileSpec_t& spec, const fsStatInfo_t& info) {
+// `known`: what the server has, unless there is nothing in it.
+Rc migrateNames(SessionObject& session, const fileSpec_t& spec, const fsStatInfo_t& info,
+                const ServerCorrTable& known) {
+    const std::vector<ServerCorrEntryPtr> atServer = known.ctGetItems();
+    const auto mayHave = [&](std::u16string_view name, bool otherCase) {
+        return atServer.empty() || std::ranges::any_of(atServer, [&](const ServerCorrEntryPtr& entry) {
+                   return StriCmp(entry->fsName, name) == 0 && !(otherCase && entry->fsName == name);
+               });
+    };
     const FileSpaceFacts& space = *spec.space;
-    if (space.isUncFs)
+    if (space.isUncFs && mayHave(info.label, false))
         if (Rc rc = fsNameMigrate(session, info); rc.failed()) return rc;
     const bool isSystemState =
         info.fsTypeCode == shadowCopyFsCode && psIsSystemStateFsName(info.fsVolumeName);
     // Elsewhere another case is another volume.
     const bool foldsCase = space.isUncFs && space.useVolumeName && sessIsUnicodeEnabled(session) &&
                            !testFlag(TEST_CASESENSITIVE);
-    return isSystemState || foldsCase ? fsNameMigrateVMP(session, info) : rc::success;
+    return (isSystemState || foldsCase) && mayHave(info.fsVolumeName, true) ? fsNameMigrateVMP(session, info)
+                                                                            : rc::success;
 }
 
 }  // namespace
@@ -151,7 +162,7 @@ Rc fsPrepareFilespace(SessionObject& session, ClientCorrTable& clientTable, Serv
     if (!known) {
         FileSpaceRecord record;
         bool newlyAdded = false;
-        const Rc rc = fsCheckAdd(session, name, spec, record, newlyAdded);
+        const Rc rc = fsCheckAdd(session, name, spec, serverTable, record, newlyAdded);
         // The server does not find what it has just taken.
         if (rc == Rc(abortReason::noMatch)) return rc::fileSystemUnusable;
         if (rc.failed() && rc != rc::fileSpaceWaits) return rc;
@@ -180,8 +191,8 @@ Rc fsPrepareFilespaceForRestore(const ServerCorrTable& serverTable, fileSpec_t& 
     return {};
 }
 
-Rc fsCheckAdd(SessionObject& session, std::u16string_view fsName, fileSpec_t& spec, FileSpaceRecord& record,
-              bool& newlyAdded) {
+Rc fsCheckAdd(SessionObject& session, std::u16string_view fsName, fileSpec_t& spec,
+              const ServerCorrTable& known, FileSpaceRecord& record, bool& newlyAdded) {
     newlyAdded = false;
     if (testFlag(TEST_DISABLEUNICODEFLAG)) return rc::unicodeDisabled;
     fsStatInfo_t info;
@@ -189,7 +200,7 @@ Rc fsCheckAdd(SessionObject& session, std::u16string_view fsName, fileSpec_t& sp
         ZAR_TRACE(TR_FS, "fsCheckAdd: The facts of file space '%s' cannot be read, rc = %d\n", spec.fs, rc);
         return rc;
     }
-    if (Rc rc = migrateNames(session, spec, info); rc.failed()) return rc;
+    if (Rc rc = migrateNames(session, spec, info, known); rc.failed()) return rc;
 
     Rc rc = fsQueryByName(session, fsName, record);
     if (rc == Rc(abortReason::noMatch)) {

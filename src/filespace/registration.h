@@ -28,7 +28,7 @@ Rc fsPrepareFilespaceForRestore(const ServerCorrTable& serverTable, fileSpec_t& 
 // Asks for the file space, adds it when it is missing and brings its facts up to date
 // otherwise. The record is the server's answer. A name that was given to the volume in an
 // older way is changed first.
-Rc fsCheckAdd(SessionObject& session, std::u16string_view fsName, fileSpec_t& spec, FileSpaceRecord& record,
-              bool& newlyAdded);
+Rc fsCheckAdd(SessionObject& session, std::u16string_view fsName, fileSpec_t& spec,
+              const ServerCorrTable& known, FileSpaceRecord& record, bool& newlyAdded);
 
 }  // namespace zar

@@ -10,6 +10,7 @@
 #include "base/trace/trace.h"
 #include "options/table/option_display.h"
 #include "session/session.h"
+#include "session/transport/comm_object.h"
 
 namespace zar {
 namespace {
@@ -42,6 +43,10 @@ void list(std::string& out, const FunctionMap<Function>& functions) {
 }
 
 }  // namespace
+
+bool takesQuestionsAhead(SessionObject& session) {
+    return session.connection().packs;
+}
 
 bool sessTestFuncMap(SessionObject& session, ServerFunction function) {
     const bool agentCounts =

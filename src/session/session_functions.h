@@ -14,6 +14,9 @@ class SessionObject;
 // In LAN-free mode the storage agent must have the function as well. Remembers
 // who lacked it, for sessFuncNotSupportedRc.
 bool sessTestFuncMap(SessionObject& session, ServerFunction function);
+// The server answers several questions one after the other, and asks nothing in between. Few enough to find
+// room on the way: one that waits until its answers are taken reads none.
+bool takesQuestionsAhead(SessionObject& session);
 bool sessTestAgentFuncMap(const SessionObject& session, ServerFunction function);
 bool sessTestClientFuncMap(const SessionObject& session, ClientFunction function);
 bool sessHasAgentFuncMap(const SessionObject& session);

@@ -73,10 +73,17 @@ Rc hlQryNewestBackup(SessionObject& session, const VersionQuery& query, FoundVer
 
 Rc hlQryObjList(SessionObject& session, const VersionQuery& query, GroupCheck group, FoundVersion& newest) {
     newest = {};
+    const Rc rc = hlAskObjList(session, query, group);
+    return rc.ok() ? hlTakeObjList(session, query, group, newest) : rc;
+}
+
+Rc hlAskObjList(SessionObject& session, const VersionQuery& query, GroupCheck group) {
     BackupQuery question = queryOf(query, query.objType);
     if (group.kind == GroupCheck::Kind::member) question.objState = ObjState::any;
-    if (Rc rc = cuBackQry(session, question); rc.failed()) return rc;
+    return cuBackQry(session, question);
+}
 
+Rc hlTakeObjList(SessionObject& session, const VersionQuery& query, GroupCheck group, FoundVersion& newest) {
     bool belongs = group.kind != GroupCheck::Kind::member;
     BackupAnswers answers(session, BackupAnswers::Members::yes);
     const Rc rc = findNewest(

@@ -56,6 +56,9 @@ struct GroupCheck {
     std::uint64_t groupId = 0;
 };
 Rc hlQryObjList(SessionObject& session, const VersionQuery& query, GroupCheck group, FoundVersion& newest);
+// The question and its answer, for who asks several at once (takesQuestionsAhead).
+Rc hlAskObjList(SessionObject& session, const VersionQuery& query, GroupCheck group);
+Rc hlTakeObjList(SessionObject& session, const VersionQuery& query, GroupCheck group, FoundVersion& newest);
 
 // The newest active version that belongs to a group. abortReason::noMatch when there is none.
 Rc hlQryObjectVersion(SessionObject& session, const VersionQuery& query, std::uint64_t groupId,

@@ -67,6 +67,9 @@ private:
         client.functions = signOn->funcMap;
         line_.largeVerbs = session_.functions.has(ServerFunction::extendedData) &&
                            client.functions.has(ClientFunction::extendedData);
+        line_.packs =
+            session_.functions.has(verb::packsVerbs) && client.functions.has(verb::takesPackedVerbs);
+        line_.packsData = line_.packs && client.functions.has(verb::takesPackedData);
         const bool aes = session_.functions.has(ServerFunction::aes) &&
                          session_.functions.has(ServerFunction::version6_3) &&
                          client.functions.has(ClientFunction::aes);

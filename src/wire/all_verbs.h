@@ -71,7 +71,7 @@ using All = VerbList<
     RestoreObjectInfo, ObjectNoQueryRestore, EndObjectNoQueryRestore, RestoreQry, RestoreQryResp,
     RestoreQryEnhResp, CancelRestore,
     // data_verbs.h
-    Data, ExtData, PartialObjData, PartialObjDataEnh, FramedData, EndFramedData, BeginObjData,
+    Data, ExtData, PackedVerbs, PartialObjData, PartialObjDataEnh, FramedData, EndFramedData, BeginObjData,
     BeginObjDataEnhanced, EndObjData, StreamMarker, EndDataStream,
     // dedup_verbs.h
     DedupParmsQry, DedupParmsQryResp, DedupChunkQry, DedupChunkQryResp, DistDedupChunk,

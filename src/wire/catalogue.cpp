@@ -595,9 +595,10 @@ constexpr CatalogueRow verbCatalog[] = {
     {0x67800, "DeletePlatformRelationship"},
     {0x67900, "QryPlatformRelationship"},
     {0x67A00, "QryRespPlatformRelationship"},
+    {0x7A0100, "PackedVerbs"},
 };
 // clang-format on
-static_assert(std::size(verbCatalog) == 580);
+static_assert(std::size(verbCatalog) == 581);
 
 }  // namespace
 

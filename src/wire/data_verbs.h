@@ -34,6 +34,19 @@ struct ExtData {
     }
 };
 
+// Whole verbs, one behind the other, as packBlock makes them smaller.
+struct PackedVerbs {
+    static constexpr std::uint32_t code = 0x7A0100;
+    static constexpr std::size_t fixedPart = 12;
+
+    ByteView verbs;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field.rest("verbs", verbs);
+    }
+};
+
 struct PartialObjData {
     static constexpr std::uint32_t code = 0x52;
     static constexpr std::size_t fixedPart = 4;

@@ -32,6 +32,9 @@ inline constexpr ClientFunction bindsKeys{102};
 // of no use at another.
 inline constexpr ServerFunction ownKeys{102};
 inline constexpr ClientFunction usesOwnKeys{103};
+// Several verbs may come as one, see CommObject::packs. Who wants that also of what objects hold says so.
+inline constexpr ServerFunction packsVerbs{103};
+inline constexpr ClientFunction takesPackedVerbs{104}, takesPackedData{105};
 using KeySalt = std::array<std::uint8_t, 16>;
 
 // Its texts are in the character set that charSet names. The salt stands behind them, where older ends

@@ -120,6 +120,7 @@ constexpr Size sizes[] = {
     {0x64, 26},      // CancelRestore
     {0x7, 4},        // Data
     {0x100, 12},     // ExtData
+    {0x7A0100, 12},  // PackedVerbs
     {0x52, 4},       // PartialObjData
     {0x1B00, 12},    // PartialObjDataEnh
     {0x200, 51},     // FramedData

@@ -10,9 +10,11 @@
 #include "base/codes.h"
 #include "base/trace/instrumentation.h"
 #include "base/trace/trace.h"
+#include "reduction/packing.h"
 #include "session/codes.h"
 #include "session/conversation/chunks.h"
 #include "session/session.h"
+#include "session/transport/comm_object.h"
 #include "settings/client_options.h"
 #include "status/tasklet_status.h"
 #include "verbs/backup_inserts.h"
@@ -62,7 +64,9 @@ std::size_t SentVerbs::capacityFor(const SessionObject& session) {
     const std::size_t wanted = std::size_t{session.options()->diskBuffSize} * 1024;
     const std::size_t most =
         (session.attr.largeVerbs ? longestVerb : longestSmallVerb) - verbHeaderSize(codeFor(session));
-    return wanted == 0 ? most : std::clamp(wanted, smallest, most);
+    const std::size_t fits =
+        session.connection().packsData ? std::min<std::size_t>(most, packedBlock / 2) : most;
+    return wanted == 0 ? fits : std::clamp(wanted, smallest, fits);
 }
 
 Rc SentVerbs::getRoom(std::span<std::uint8_t>& room) {

@@ -75,6 +75,11 @@ std::uint64_t largeObjectSize(const SessionObject& session) {
     return std::max(least, static_cast<std::uint64_t>(std::max(kilobytes, 0)) * 1024);
 }
 
+bool wantsCompression(std::uint8_t serverSays, bool optionsSay) {
+    constexpr std::uint8_t always = 1, never = 2;
+    return serverSays == always || (serverSays != never && optionsSay);
+}
+
 bool mayCompress(const clientOptions& options, const TxnItem& item, std::uint64_t size) {
     if (!rowOf(item.kind).compressible || size < smallestToCompress) return false;
     if ((item.attrib.flags & attribFlag::compressed) != 0) return false;  // by its file system

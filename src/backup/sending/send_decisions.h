@@ -25,6 +25,8 @@ std::uint64_t largeObjectSize(const SessionObject& session);
 // Where the server puts the object.
 std::u16string_view storagePoolOf(const TxnItem& item);
 
+// What the server says goes before the options.
+bool wantsCompression(std::uint8_t serverSays, bool optionsSay);
 bool mayCompress(const clientOptions& options, const TxnItem& item, std::uint64_t size);
 Serialization serializationOf(const TxnItem& item);
 

@@ -10,6 +10,7 @@
 #include "backup/object_news.h"
 #include "backup/sending/read_ahead.h"
 #include "backup/sending/send_context.h"
+#include "backup/sending/send_decisions.h"
 #include "backup/sending/send_object.h"
 #include "backup/transactions/abort_handling.h"
 #include "backup/walk/open_databases.h"
@@ -26,6 +27,7 @@
 #include "session/conversation/transaction.h"
 #include "session/session.h"
 #include "session/session_functions.h"
+#include "session/transport/comm_object.h"
 #include "settings/client_options.h"
 #include "status/return_code_messages.h"
 #include "verbs/backup_updates.h"
@@ -54,6 +56,8 @@ bool mayNotTryAgain(const txnConCtx& ctx, const TxnItem& item) {
 }
 
 PackingRules rulesFor(const txnConCtx& ctx, const txnSpec& spec) {
+    CommObject& line = ctx.session->connection();
+    line.packsData = line.packs && wantsCompression(ctx.session->attr.compression, ctx.options->compression);
     PackingRules rules =
         packingRulesFor(*ctx.session, spec.compressAlways, ctx.dedup ? &ctx.dedup->tiers : nullptr);
     // Groups are whole without objects outside of them.

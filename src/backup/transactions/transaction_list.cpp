@@ -18,6 +18,7 @@
 #include "platform/files/folder.h"
 #include "session/session.h"
 #include "session/session_functions.h"
+#include "session/transport/comm_object.h"
 #include "settings/client_options.h"
 #include "system/paths/unc_names.h"
 
@@ -42,6 +43,7 @@ txnList::txnList(std::shared_ptr<SessionObject> session, std::shared_ptr<QzcTask
         // Who shares the session may be signing on anew.
         const SessionLock lock(*session_);
         serverCompression_ = session_->attr.compression;
+        lineCompresses_ = session_->connection().packs;
         tlSetTxnLimits(options_->txnByteLimit, session_->attr.txnGroupLimit);
     }
 }
@@ -84,7 +86,8 @@ void txnList::tlBegin(const baSpec& spec, ListKind kind) {
     current_.reset();
     of_ = {};
     listKind_ = kind;
-    compress_ = serverCompression_ == 1 || (serverCompression_ != 2 && spec.compression);
+    // What the line makes smaller is stored in the server's own way.
+    compress_ = !lineCompresses_ && wantsCompression(serverCompression_, spec.compression);
     compressAlways_ = spec.compressAlways;
     const ArchiveRequest* const archive = spec.extras.find<ArchiveRequest>();
     withoutDirectories_ = archive && archive->withoutDirectories;

@@ -32,6 +32,8 @@
 
 namespace zar {
 
+struct GroupRequest;
+
 class txnList {
 public:
     // Takes its limits from the session and its options.
@@ -146,7 +148,9 @@ private:
     Rc failList(Rc rc);
     Rc QueueTransaction(txnSpecPtr spec);
     Rc send(txnSpecPtr spec);
-    Rc queueMissingDirectory(const baSpec& spec, fileSpec_t directory);
+    struct DirectoryAbove;
+    Rc askFor(const GroupRequest* group, std::span<DirectoryAbove> directories);
+    Rc queueMissingDirectory(const baSpec& spec, DirectoryAbove& above);
     Rc findArchived(std::u16string_view description, const fileSpec_t& directory, attrib_t& attrib,
                     std::uint64_t& id);
     void addNamesSentBefore(TxnItem& item);
@@ -162,6 +166,7 @@ private:
     std::uint64_t byteLimit_ = 0;
     std::uint32_t groupMax_ = 0;
     std::uint8_t serverCompression_ = 0;  // 1: the server wants it, 2: it forbids it
+    bool lineCompresses_ = false;
     bool compress_ = false, compressAlways_ = false;
     bool withoutDirectories_ = false;
     bool solveSparse_ = false;

@@ -32,6 +32,13 @@ std::u16string keyOf(const fileSpec_t& spec, std::u16string_view path) {
 
 }  // namespace
 
+struct txnList::DirectoryAbove {
+    fileSpec_t spec;
+    attrib_t attrib{};
+    FoundVersion atServer{};
+    Rc answer{};
+};
+
 Rc txnList::SolveSparseTree(const baSpec& spec, const fileSpec_t& fileSpec) {
     const std::u16string path = fileSpec.hl.str();
     if (!solveSparse_ || path.size() < 2) return {};
@@ -39,37 +46,63 @@ Rc txnList::SolveSparseTree(const baSpec& spec, const fileSpec_t& fileSpec) {
     std::unordered_set<std::u16string>& known = knownDirs_[fileSpec.fsID];
     if (known.contains(keyOf(fileSpec, path))) return {};
 
+    const BindRulesPtr rules = session_->policy->rules();
+    const bool archive = listKind_ == ListKind::archive;
     const char16_t delimiter = fileSpec.space->dirDelimiter;
+    std::vector<DirectoryAbove> directories;
     for (std::size_t end = 0; end != std::u16string::npos;) {
         end = path.find(delimiter, end + 1);
         const std::u16string above = path.substr(0, end);
         if (above.size() < 2 || !known.insert(keyOf(fileSpec, above)).second) continue;
-        fileSpec_t directory = fileSpec;
-        directory.hl = above;
-        directory.ll = SharedText();
-        if (const Rc rc = queueMissingDirectory(spec, std::move(directory)); rc.failed()) return rc;
+        DirectoryAbove directory{.spec = fileSpec};
+        directory.spec.hl = above;
+        directory.spec.ll = SharedText();
+        if (fioGetAttrib(directory.spec, directory.attrib).failed()) continue;  // the object will tell
+        pbFileBind(*rules, fmGetRealFullName(directory.spec), directory.attrib,
+                   archive ? OperationKind::archive : OperationKind::incremental);
+        fmSplitLastComponent(directory.spec);
+        directories.push_back(std::move(directory));
+    }
+    if (!archive)
+        if (const Rc rc = askFor(groupToJoin(spec), directories); rc.failed()) return rc;
+    for (DirectoryAbove& directory : directories)
+        if (const Rc rc = queueMissingDirectory(spec, directory); rc.failed()) return rc;
+    return {};
+}
+
+Rc txnList::askFor(const GroupRequest* group, std::span<DirectoryAbove> directories) {
+    const auto waited = tlLockSessionTimed();
+    const auto ask = [&](std::span<DirectoryAbove> together) {
+        for (DirectoryAbove& one : together) {
+            one.answer = hlAskObjList(*session_, {.spec = one.spec}, memberCheck(group));
+            if (isCommFailure(one.answer)) return one.answer;
+        }
+        for (DirectoryAbove& one : together) {
+            one.atServer = {};
+            if (one.answer.failed()) continue;  // its name can't travel
+            one.answer = hlTakeObjList(*session_, {.spec = one.spec}, memberCheck(group), one.atServer);
+            if (isCommFailure(one.answer)) return one.answer;
+        }
+        return Rc();
+    };
+    while (!directories.empty()) {
+        const std::size_t count = takesQuestionsAhead(*session_) ? directories.size() : 1;
+        const Rc rc =
+            SessionKeeper(session_, restartNotify()).run([&] { return ask(directories.first(count)); });
+        if (rc.failed()) return rc;
+        directories = directories.subspan(count);
     }
     return {};
 }
 
-Rc txnList::queueMissingDirectory(const baSpec& spec, fileSpec_t directory) {
-    attrib_t attrib;
-    if (fioGetAttrib(directory, attrib).failed()) return {};  // the object will tell
+Rc txnList::queueMissingDirectory(const baSpec& spec, DirectoryAbove& above) {
+    const fileSpec_t& directory = above.spec;
+    attrib_t& attrib = above.attrib;
     const bool archive = listKind_ == ListKind::archive;
-    const BindRulesPtr rules = session_->policy->rules();
-    pbFileBind(*rules, fmGetRealFullName(directory), attrib,
-               archive ? OperationKind::archive : OperationKind::incremental);
-    fmSplitLastComponent(directory);
-
     if (!archive) {
-        const GroupRequest* const group = groupToJoin(spec);
-        FoundVersion version;
-        const auto waited = tlLockSessionTimed();
-        const Rc rc = SessionKeeper(session_, restartNotify()).run([&] {
-            return hlQryObjList(*session_, {.spec = directory}, memberCheck(group), version);
-        });
-        if (rc == rc::groupMember) {
-            tlAddQueuedId(version.record.objId, group->handle);
+        const FoundVersion& version = above.atServer;
+        if (above.answer == rc::groupMember) {
+            tlAddQueuedId(version.record.objId, groupToJoin(spec)->handle);
             BackupEvent event;
             event.spec = &directory;
             event.objectType = attrib.type;
@@ -78,8 +111,9 @@ Rc txnList::queueMissingDirectory(const baSpec& spec, fileSpec_t directory) {
             return {};
         }
         // A damaged one looks as if it had been shared otherwise, and is sent again.
-        if (rc.ok() && version.found() && version.attrib.dep.shareCRC == attrib.dep.shareCRC) return {};
-        if (rc.failed() && rc != Rc(abortReason::noMatch)) return rc;
+        if (above.answer.ok() && version.found() && version.attrib.dep.shareCRC == attrib.dep.shareCRC)
+            return {};
+        if (above.answer.failed() && above.answer != Rc(abortReason::noMatch)) return above.answer;
     }
 
     std::uint64_t archived = 0;

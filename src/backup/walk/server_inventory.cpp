@@ -25,7 +25,11 @@ namespace {
 
 constexpr std::u16string_view everyName = u"\\*";
 constexpr unsigned answersBetweenNews = 100;
-constexpr std::uint16_t longestKey = 6600;  // path and name
+constexpr std::uint16_t longestKey = 6600;   // path and name
+constexpr std::size_t manyDirectories = 32;  // a session of their own is worth its sign-on then
+// A server that waits until its answers are taken reads no questions: all of them must find room on the way,
+// also those with long paths.
+constexpr std::size_t mostCharacters = 16 * 1024;
 
 // The date of an object takes the place of its value in the database.
 std::uint64_t packed(const dsDate& date) {
@@ -141,7 +145,8 @@ Rc ServerInventory::ask(SessionObject& session, ObjType type, const Place* place
                                .objState = groupToJoin(spec_) ? ObjState::any : ObjState::active});
 }
 
-Rc ServerInventory::takeAnswers(BackupAnswers& answers, ObjType type, const Place* place) {
+Rc ServerInventory::takeAnswers(BackupAnswers& answers, ObjType type, const Place* place,
+                                std::size_t* total) {
     const GroupRequest* const group = groupToJoin(spec_);
     BackupObject object;
     unsigned count = 0;
@@ -154,6 +159,7 @@ Rc ServerInventory::takeAnswers(BackupAnswers& answers, ObjType type, const Plac
         if (group && type == ObjType::file && !object.record.isMemberOf(group->handle)) continue;
         if (const Rc taken = take(type, place, object); taken.failed()) return taken;
     }
+    if (total) *total += count;
     ZAR_TRACE(TR_INCR, "FillDirTree(): %u objects of type %d below '%s'\n", count, static_cast<int>(type),
               place ? place->hl : std::u16string());
     if (rc != rc::finished && rc != Rc(abortReason::noMatch)) return rc;
@@ -191,20 +197,62 @@ Rc ServerInventory::findDirectory(const fileSpec_t& directory, std::u16string_vi
             node = nullptr;
             return {};
         }
+        if (wantsAll && taken_.erase(before) != 0) return node = before, Rc();
         if (before) tree_->dtDropFiles(*before);
         if (!wantsAll || !takeAhead(before, here)) {
             const auto lock = ctx_.list.tlLockSessionTimed();
             SessionKeeper keeper(ctx_.session, ctx_.list.restartNotify());
-            const Rc rc = keeper.run([&] {
-                if (DirNode* const half = tree_->dtFindDir(here.hl)) tree_->dtDropFiles(*half);
-                return FillDirTree(ObjType::file, &here);
-            });
+            const std::vector<Place> places = wantsAll ? fewFrom(before, here) : std::vector{here};
+            const Rc rc = keeper.run([&] { return takeTogether(places); });
             if (rc.failed()) return rc;
         }
         if (before && wantsAll) askAhead(*before);
     }
     node = tree_->dtFindDir(directory.hl);
     return {};
+}
+
+std::vector<ServerInventory::Place> ServerInventory::fewFrom(const DirNode* directory, const Place& here) {
+    std::vector<Place> places = {here};
+    // The walk has passed over these.
+    for (const DirNode* const passed : taken_)
+        if (DirNode* const its = tree_->dtFindDir(DirTree::dtPathOf(*passed))) tree_->dtDropFiles(*its);
+    taken_.clear();
+    if (!directory || tree_->dtCountDirs() >= manyDirectories || !takesQuestionsAhead(*ctx_.session))
+        return places;
+    std::size_t characters = 0;
+    while (places.size() < together_ && characters < mostCharacters) {
+        directory = tree_->dtNextDir(*directory);
+        if (!directory) break;
+        places.push_back({DirTree::dtPathOf(*directory), std::u16string(everyName)});
+        characters += places.back().hl.size();
+    }
+    return places;
+}
+
+Rc ServerInventory::takeTogether(std::span<const Place> places) {
+    constexpr std::size_t few = 10'000;  // files
+    const InstrInterval timed(InstrCategory::queryServerFiles);
+    SessionObject& session = *ctx_.session;
+    taken_.clear();
+    std::size_t asked = 0;
+    Rc rc;
+    for (const Place& place : places) {
+        if (DirNode* const half = tree_->dtFindDir(place.hl)) tree_->dtDropFiles(*half);
+        if (rc = ask(session, ObjType::file, &place); rc.failed()) break;
+        ++asked;
+    }
+    if (asked == 0 || isCommFailure(rc)) return rc;
+    rc = {};
+    std::size_t files = 0;
+    for (const Place& place : places.first(asked)) {
+        BackupAnswers answers(session, membersWanted());
+        if (rc.ok()) rc = takeAnswers(answers, ObjType::file, &place, &files);
+        if (const DirNode* const its = &place != &places.front() ? tree_->dtFindDir(place.hl) : nullptr)
+            taken_.insert(its);
+    }
+    together_ = files < few ? 4 * together_ : 1;
+    return rc;
 }
 
 // False when this was not asked, or the answers did not come: it is to be asked in the usual way.
@@ -234,10 +282,7 @@ bool ServerInventory::takeAhead(const DirNode* directory, const Place& here) {
 }
 
 void ServerInventory::askAhead(const DirNode& directory) {
-    constexpr std::size_t manyDirectories = 32;  // a session is worth its sign-on then
-    // A server that waits until its answers are taken reads no questions: all of them must find
-    // room on the way, also those with long paths.
-    constexpr std::size_t mostAhead = 64, mostCharacters = 16 * 1024;
+    constexpr std::size_t mostAhead = 64;
     if (!std::exchange(asksAhead_, true) && tree_->dtCountDirs() >= manyDirectories) {
         aheadSession_ = ctx_.controller.openQuestionSession();
         if (aheadSession_) aheadSession_->policy = ctx_.session->policy;

@@ -10,8 +10,10 @@
 #include <memory>
 #include <optional>
 #include <set>
+#include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "backup/transactions/producer_context.h"
 #include "base/codes.h"
@@ -82,7 +84,10 @@ private:
     Rc FillDirTree(ObjType type, const Place* place = nullptr);
     BackupAnswers::Members membersWanted() const;
     Rc ask(SessionObject& session, ObjType type, const Place* place) const;
-    Rc takeAnswers(BackupAnswers& answers, ObjType type, const Place* place);
+    Rc takeAnswers(BackupAnswers& answers, ObjType type, const Place* place, std::size_t* total = nullptr);
+    // The files of several directories, of which the first must be had.
+    Rc takeTogether(std::span<const Place> places);
+    std::vector<Place> fewFrom(const DirNode* directory, const Place& here);
     bool takeAhead(const DirNode* directory, const Place& here);
     void askAhead(const DirNode& directory);
     Rc take(ObjType type, const Place* place, const BackupObject& object);
@@ -91,6 +96,11 @@ private:
     baProducerCtx& ctx_;
     baSpec& spec_;
     std::optional<DirTree> tree_;
+
+    // A small tree comes some directories at a time, as long as there is little in them. These wait for
+    // their turn.
+    std::set<const DirNode*> taken_;
+    std::size_t together_ = 8;
 
     // The files of the directories that come next are asked for before their turn, over a
     // session that has no other use. Its answers come in the order of the questions.

@@ -279,7 +279,13 @@ Rc cuSignOn(SessionObject& session) {
     signOn.exactMatchChar = matchChar(attr, attr.exactMatchChar);
     signOn.funcMap = attr.clientFunctions;
     if (!attr.largeVerbs) signOn.funcMap.set(ClientFunction::extendedData, false);
-    return send(session, signOn);
+    // Who stands between two ends passes verbs on as they are.
+    const bool packs = attr.serverFunctions.has(verb::packsVerbs) && attr.mode != SessionMode::lanFree;
+    signOn.funcMap.set(verb::takesPackedVerbs, packs);
+    signOn.funcMap.set(verb::takesPackedData, packs && options->compression);
+    const Rc rc = send(session, signOn);
+    session.connection().packs = packs;
+    return rc;
 }
 
 Rc cuSignOnEnhanced(SessionObject& session) {

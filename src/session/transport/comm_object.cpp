@@ -17,11 +17,13 @@
 #include "base/trace/trace.h"
 #include "options/codes.h"
 #include "platform/network/sockets.h"
+#include "reduction/packing.h"
 #include "session/codes.h"
 #include "session/conversation/refusals.h"
 #include "session/transport/tcp_connect.h"
 #include "system/codes.h"
 #include "wire/catalogue.h"
+#include "wire/data_verbs.h"
 #include "wire/server_verbs.h"
 #include "wire/sign_on_verbs.h"
 #include "wire/verb_dump.h"
@@ -89,6 +91,8 @@ void CommObject::adopt(CommMethod method, std::unique_ptr<Transport> accepted) {
 void CommObject::attach(std::unique_ptr<Transport> transport, std::size_t buffers) {
     BufferTransport* carrier = transport->buffers();
     auto pool = carrier ? carrier->pool() : VerbBufferPool::make(buffers);
+    packs = packsData = false;
+    readSends_ = true;
     const std::lock_guard lock(mutex_);
     pool_ = std::move(pool);
     transport_ = std::move(transport);
@@ -99,6 +103,8 @@ void CommObject::detach() {
     std::unique_ptr<Transport> closed;  // outside the lock
     const std::lock_guard lock(mutex_);
     closed = std::move(transport_);
+    gathered_.clear();
+    unpacked_ = {};
     pool_.reset();
     opening_ = aborted_ = givenUp_ = false;
 }
@@ -110,6 +116,7 @@ Rc CommObject::close(BufferLease lastVerb) {
             traceVerb(verb->bytes(), "commWrite");
             (void)put(std::move(lastVerb), verb->size(), BufferTransport::Urgency::last);
         }
+        (void)sendGathered();
         rc = transport_->close();
     }
     detach();
@@ -186,7 +193,28 @@ Rc CommObject::failure(Rc rc) const {
 Rc CommObject::put(BufferLease verb, std::size_t size, BufferTransport::Urgency urgency) {
     if (BufferTransport* buffers = transport_->buffers())
         return buffers->give(std::move(verb), size, urgency);
-    return transport_->stream()->write(verb.room().first(size));
+    return write(*transport_->stream(), verb.room().first(size));
+}
+
+Rc CommObject::write(StreamTransport& stream, ByteView verb) {
+    const bool gathers = packs && crc == CrcProtocol::none && verb.size() <= packedBlock &&
+                         (packsData || !isDataVerb(VerbView::of(verb)->code()));
+    if (!gathers || gathered_.size() + verb.size() > packedBlock)
+        if (const Rc rc = sendGathered(); rc.failed()) return rc;
+    if (!gathers) return stream.write(verb);
+    gathered_.insert(gathered_.end(), verb.begin(), verb.end());
+    return {};
+}
+
+Rc CommObject::sendGathered() {
+    constexpr std::size_t worthIt = 1024;
+    if (gathered_.empty()) return {};
+    packed_.assign(extendedHeader, 0);
+    const bool isSmaller = gathered_.size() >= worthIt && packBlock(gathered_, packed_) != 0 &&
+                           putVerbHeader(packed_, verb::PackedVerbs::code, packed_.size());
+    const Rc rc = transport_->stream()->write(isSmaller ? packed_ : gathered_);
+    gathered_.clear();
+    return rc;
 }
 
 // Sends the verb that announces this one and its CRC.
@@ -231,10 +259,15 @@ Rc CommObject::sendVerb(BufferLease verb) {
 Rc CommObject::flushVerbs() {
     if (!transport_) return rc::commNotOpen;
     StreamTransport* stream = transport_->stream();
-    return failure(stream ? stream->flush() : transport_->buffers()->flush());
+    if (!stream) return failure(transport_->buffers()->flush());
+    const Rc rc = sendGathered();
+    return failure(rc.ok() ? stream->flush() : rc);
 }
 
 Rc CommObject::receiveFromStream(StreamTransport& stream, BufferLease& buffer) {
+    if (unpacked_.verbs) return takeUnpacked(buffer);
+    if (readSends_)
+        if (const Rc rc = sendGathered(); rc.failed()) return rc;
     const InstrInterval timed(InstrCategory::tcpRead);
     buffer = getBuffer();
     if (!buffer) return noBuffer();
@@ -253,9 +286,33 @@ Rc CommObject::receiveFromStream(StreamTransport& stream, BufferLease& buffer) {
         code = fields.u32();
         size = fields.u32();
     }
-    if (size < header || !isAllowedSize(code, size, largeVerbs))
+    const bool isPacked = packs && code == verb::PackedVerbs::code;
+    if (size < header || !(isPacked ? size <= packedBlock : isAllowedSize(code, size, largeVerbs)))
         return refuseHeader("Verb exceeds allowed length.", room);
-    return stream.read(room.subspan(header, size - header));
+    if (const Rc rc = stream.read(room.subspan(header, size - header)); rc.failed() || !isPacked) return rc;
+    if (const Rc rc = unpack(room.subspan(header, size - header)); rc.failed()) return rc;
+    return takeUnpacked(buffer);
+}
+
+Rc CommObject::unpack(ByteView packed) {
+    unpacked_ = {getBuffer(), 0, sizeOfExpanded(packed)};
+    if (!unpacked_.verbs) return noBuffer();
+    const bool isSound =
+        unpacked_.end != 0 && expandBlock(packed, unpacked_.verbs.room().first(unpacked_.end));
+    return isSound ? rc::success : refuseHeader("Invalid verbs received.", packed);
+}
+
+// Each is as good as if it had come alone.
+Rc CommObject::takeUnpacked(BufferLease& buffer) {
+    const std::span<std::uint8_t> rest =
+        unpacked_.verbs.room().subspan(unpacked_.at, unpacked_.end - unpacked_.at);
+    const std::optional<VerbView> verb = VerbView::of(rest);
+    if (!verb || !isAllowedSize(verb->code(), verb->size(), largeVerbs))
+        return refuseHeader("Invalid verb received.", rest);
+    buffer = unpacked_.verbs.part(unpacked_.at, verb->size());
+    unpacked_.at += verb->size();
+    if (unpacked_.at == unpacked_.end) unpacked_ = {};
+    return {};
 }
 
 Rc CommObject::receiveOne(ReceivedVerb& verb) {

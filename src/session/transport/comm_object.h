@@ -19,6 +19,7 @@
 #include <mutex>
 #include <stop_token>
 #include <string>
+#include <vector>
 
 #include "base/secret.h"
 #include "session/codes.h"
@@ -73,11 +74,15 @@ public:
     // From now on one thread may send while another one receives. Whoever sends also flushes. Both
     // have ended before it is closed.
     void goBothWays() {
+        readSends_ = false;
         if (transport_) transport_->goBothWays();
     }
 
     // What both ends have agreed on.
     bool largeVerbs = false;
+    // Verbs are gathered and made smaller, where they go over a line: lists get a tenth of their size.
+    bool packs = false;
+    bool packsData = false;                            // also what objects hold
     std::atomic<CrcProtocol> crc = CrcProtocol::none;  // of the verbs that this end sends
     TextRules text;
     std::array<std::uint8_t, 16> keySalt{};  // of the server, or the node's own
@@ -122,7 +127,11 @@ private:
     Rc put(BufferLease verb, std::size_t size, BufferTransport::Urgency urgency);
     Rc protect(BufferLease& verb, const VerbView& view);
     Rc receiveOne(ReceivedVerb& verb);
+    Rc write(StreamTransport& stream, ByteView verb);
+    Rc sendGathered();
     Rc receiveFromStream(StreamTransport& stream, BufferLease& buffer);
+    Rc unpack(ByteView packed);
+    Rc takeUnpacked(BufferLease& buffer);
     Rc checkCrc(const verb::CRC& announced, const VerbView& verb) const;
 
     std::mutex mutex_;  // abort meets attach and detach
@@ -132,7 +141,13 @@ private:
     bool opening_ = false, aborted_ = false;
     std::atomic<std::uint64_t> verbs_{0};  // that have passed
     std::atomic<bool> givenUp_{false};     // the other end, which was silent for too long
-    std::u16string toldFailure_;           // why it could not be opened, as people know
+    bool readSends_ = true;
+    std::vector<std::uint8_t> gathered_, packed_;  // on their way
+    struct {
+        BufferLease verbs;
+        std::size_t at = 0, end = 0;
+    } unpacked_;                  // came as one, and are received one after the other
+    std::u16string toldFailure_;  // why it could not be opened, as people know
     CrcFaults crcFaults_;
 };
 

@@ -20,6 +20,7 @@
 #include "session/test_server.h"
 #include "session/transport/pipe_transport.h"
 #include "system/codes.h"
+#include "wire/data_verbs.h"
 #include "wire/server_verbs.h"
 #include "wire/sign_on_verbs.h"
 #include "wire/transaction_verbs.h"
@@ -110,6 +111,44 @@ TEST_P(Connection, keepsTheOrderAndDeliversTheLastVerb) {
     EXPECT_TRUE(signedOff);
     ASSERT_EQ(sizes.size(), verbs);
     for (std::uint32_t i = 0; i < verbs; ++i) ASSERT_EQ(sizes[i], sizeOf(i)) << i;
+}
+
+TEST_P(Connection, packsVerbsOnTheirWay) {
+    const auto pack = [](CommObject& line) { line.packs = line.packsData = true; };
+    std::atomic<int> refused{0};
+    TestServer server(GetParam(), [&](CommObject& client) {
+        pack(client);
+        echo(client);
+        ReceivedVerb verb;
+        if (client.receiveVerb(verb) == rc::outOfSequence) ++refused;
+    });
+    CommObject client;
+    ASSERT_EQ(client.open(server.info()), Rc());
+    pack(client);
+    constexpr std::uint32_t verbs = 2000;
+    const auto sizeOf = [](std::uint32_t i) { return 12 + i * 7919 % (i % 50 == 0 ? 300000 : 2000); };
+    client.goBothWays();
+    std::thread sender([&] {
+        for (std::uint32_t i = 0; i < verbs; ++i)
+            ASSERT_EQ(client.sendVerb(makeVerb(client, dataVerb, sizeOf(i))), Rc());
+        ASSERT_EQ(client.flushVerbs(), Rc());
+    });
+    for (std::uint32_t i = 0; i < verbs; ++i) {
+        ReceivedVerb verb;
+        ASSERT_EQ(client.receiveVerb(verb), Rc()) << i;
+        const BufferLease sent = makeVerb(client, dataVerb, sizeOf(i));
+        ASSERT_TRUE(std::ranges::equal(verb.view().bytes(), sent.room().first(sizeOf(i)))) << i;
+    }
+    sender.join();
+    if (GetParam() == Way::tcp) {  // what is none of them ends the conversation
+        ASSERT_EQ(client.sendVerb(makeVerb(client, verb::SignOff::code, 4)), Rc());
+        ASSERT_EQ(client.sendVerb(makeVerb(client, verb::PackedVerbs::code, 500)), Rc());
+        ASSERT_EQ(client.flushVerbs(), Rc());
+        server.waitUntilServed(1);
+        EXPECT_EQ(refused, 1);
+    }
+    EXPECT_EQ(client.close(), Rc());
+    EXPECT_TRUE(server.acceptor.stop(1h));
 }
 
 // More is on its way than fits between the two ends, so that neither thread can do the other's work.

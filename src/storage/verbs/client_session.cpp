@@ -265,6 +265,7 @@ void ClientSession::identify(verb::IdentifyResp& identity) {
     const bool salted = !line.inProcess() && saltOf(store.vault, identity.salt).ok();
     identity.funcMap.set(verb::saltedKeys, salted);
     identity.funcMap.set(verb::ownKeys, salted);
+    identity.funcMap.set(verb::packsVerbs, !line.inProcess());
 }
 
 bool ClientSession::configure(verb::QueryConfigResp& configuration) {
