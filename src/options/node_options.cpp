@@ -10,6 +10,7 @@
 #include "platform/system_info.h"
 #include "settings/client_options.h"
 #include "settings/codes.h"
+#include "system/machine/users.h"
 
 namespace zar {
 namespace {
@@ -37,6 +38,15 @@ std::u16string optComputerName() {
     std::u16string upper(name.data(), size);
     StrUpr(upper);
     return upper;
+}
+
+std::u16string optOwnNodeName() {
+    constexpr std::size_t longestUser = longestNodeName / 2;
+    std::u16string user;
+    if (psGetOwnerEx(user).failed()) return optComputerName();
+    user = user.substr(user.rfind(u'\\') + 1, longestUser);
+    StrUpr(user);
+    return optComputerName().substr(0, longestNodeName - 1 - user.size()) + u'-' + user;
 }
 
 void optBeOtherNode(clientOptions& options, std::u16string_view name) {

@@ -25,6 +25,7 @@
 #include "platform/files/names_in.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
+#include "platform/security/accounts.h"
 #include "platform/text/text.h"
 #include "platform/volumes/mount_table.h"
 #include "platform/volumes/mounts.h"
@@ -40,6 +41,7 @@
 #include "session/session.h"
 #include "session/session_check.h"
 #include "session/sign_on/connecting.h"
+#include "session/sign_on/password_file.h"
 #include "session/sign_on/password_utilities.h"
 #include "session/sign_on/sign_on.h"
 #include "session/sign_on/user_id.h"
@@ -334,6 +336,7 @@ Rc Client::start(const CommandLine& line, std::vector<std::string> arguments) {
         bringsMachine_ = bringsMachine(line);
         promptsPresent_.emplace(prompts_);
         crashReports_.emplace(windowsPathOf(home_));
+        if (!borrowedHome_) tellSharedNode();
         if (!borrowedHome_) tellIdleOptions(console_, home_ + "/machine/idle-options");
         if (!borrowedHome_ && line.command->words == "incremental" && hasMoved(console_, home_))
             newcomer_.emplace();
@@ -374,9 +377,32 @@ Rc Client::readOptions(const CommandLine& line, OptionInput& input) {
         if (options.diskBuffSize == 0) options.diskBuffSize = 256;
         return {};
     }
-    const bool isOther = !machine_.empty() && !options.nodeNameGiven && machine_ != optComputerName();
-    return isOther ? optSetOptionAnySource(input, u"VIRTUALNODENAME", machine_, optionSource::application)
-                   : rc::success;
+    const bool isGiven = options.nodeNameGiven;
+    if (!isGiven && !options.clusterNode && !RunningAsAdministrator() &&
+        !PasswordFile::hasPassword(optComputerName())) {
+        options.nodeName = optOwnNodeName();
+        options.nodeNameGiven = true;
+    }
+    if (isGiven || machine_.empty() || machine_ == optComputerName() || machine_ == options.nodeName)
+        return {};
+    options.nodeNameGiven = false;
+    return optSetOptionAnySource(input, u"VIRTUALNODENAME", machine_, optionSource::application);
+}
+
+// Earlier versions let all users of a computer be one node.
+void Client::tellSharedNode() const {
+    const Options options = optGetCurrentOptions();
+    const std::string file = home_ + "/machine/shared-node";
+    const bool isShared = options->commMethod != CommMethod::tsMem && !options->nodeNameGiven &&
+                          !options->clusterNode && !RunningAsAdministrator();
+    if (!isShared || !textOf(file).empty() || replaceFile(windowsPathOf(file), "told\n") != 0) return;
+    const std::string own = toUtf8(optOwnNodeName());
+    console_.say(
+        "Whoever knows the password of " + toUtf8(options->nodeName) +
+        " can read and delete what any user of this computer has backed up under that name. With the "
+        "line 'NODENAME " +
+        own + "' in " + typedPathOf(options->optionsFilePath) +
+        " your backups begin anew, and are yours alone.");
 }
 
 std::string Client::store() const {

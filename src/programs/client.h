@@ -80,6 +80,7 @@ private:
     };
 
     Rc readOptions(const CommandLine& line, OptionInput& input);
+    void tellSharedNode() const;
     Rc findKeptSet(const SetVolumes& set, std::shared_ptr<SessionObject>& session);
     Rc checkStore(const std::u16string& storage);
     Rc startOwnServer(SessionObject& session);

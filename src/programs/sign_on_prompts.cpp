@@ -5,6 +5,7 @@
 #include "base/codes.h"
 #include "base/text/display_names.h"
 #include "base/text/format.h"
+#include "options/node_name.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "programs/shown_names.h"
@@ -82,6 +83,10 @@ Rc SignOnPrompts::askRegistration(SessionObject&, Registration& registration) {
                           "found by its name in front of the path: ANNA-PC:/home");
         return rc::signOnCancelled;
     }
+    // The owner of a node of the computer's name reads and deletes everybody's.
+    if (registration.node == optOwnNodeName())
+        console_.say("Your backups on this server are those of " + node +
+                     ", apart from other users' of this computer.");
     const bool byOption = registration.password.empty()
                               ? takesOption(registration.password)
                               : registration.password == optGetCurrentOptions()->password;

@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "base/trace/trace.h"
+#include "filedata/attributes/attribute_record.h"
 #include "object/stubs.h"
 #include "platform/files/files.h"
 #include "settings/client_options.h"
@@ -27,6 +28,7 @@ struct Changes {
     bool hardLinks = false;
     bool otherNames = false;  // it was one name of another file
     bool streamSize = false;
+    bool believed = false;  // whose it is was its writer's word, and is known now
 
     bool data() const { return size || time || encryption || namedStreams || dfs; }
 };
@@ -93,6 +95,7 @@ Changes compare(const attrib_t& stored, const attrib_t& found, bool stubMayBeRec
     changes.shortName = options->enable8dot3NameSupport && a.cAlternateFileName != b.cAlternateFileName;
     changes.clusterTime = a.vorrelChangeTime != b.vorrelChangeTime;
     changes.hardLinks = a.hardLinksHash != b.hardLinksHash;
+    changes.believed = stored.mod < levelOfInodes && found.flags & ownerCounts;
     changes.otherNames = isOfOtherFile(a.hardLinksHash, b.hardLinksHash);
     return changes;
 }
@@ -128,7 +131,7 @@ AttribChange decide(const attrib_t& stored, attrib_t& found, const Changes& chan
     const bool bothStreams = stored.dep.bNTBackupFormat && found.dep.bNTBackupFormat;
     // By their mark earlier days join the names: it stays in the versions that they use.
     const bool backup = changes.time || changes.share || changes.encryption || changes.dfs ||
-                        changes.otherNames ||
+                        changes.otherNames || changes.believed ||
                         (bothStreams ? changes.streamSize
                                      : changes.size || changes.security || changes.namedStreams ||
                                            changes.extendedState || changes.clusterTime);

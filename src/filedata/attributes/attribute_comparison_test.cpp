@@ -76,6 +76,29 @@ TEST_F(Comparison, leavesTheMarkOfNamesInAnOlderVersion) {
     EXPECT_EQ(fioCmpAttribs(before, now), AttribChange::update);
 }
 
+// Records of earlier versions: nobody knows who has said that it is root's, and runs as root.
+TEST_F(Comparison, sendsAgainWhoseOwnerWasNotKnown) {
+    if (geteuid() != 0) GTEST_SKIP() << "gives files away";
+    const struct {
+        const char* command;
+        AttribChange change;
+    } cases[] = {
+        {"echo text > f", AttribChange::equal},
+        {"echo text > f && chown 1234 f", AttribChange::equal},
+        {"echo text > f && chmod 4755 f", AttribChange::backup},
+        {"echo text > f && chmod 2755 f", AttribChange::backup},
+        {"ln -s /tmp f", AttribChange::equal},
+        {"ln -s /tmp f && chown -h 1234 f", AttribChange::backup},
+    };
+    for (const auto& row : cases) {
+        run(std::string("rm -f f && ") + row.command);
+        attrib_t stored = read(u"C:\\f"), now = stored;
+        EXPECT_EQ(fioCmpAttribs(stored, now), AttribChange::equal) << row.command;
+        stored.mod = 0;
+        EXPECT_EQ(fioCmpAttribs(stored, now), row.change) << row.command;
+    }
+}
+
 TEST_F(Comparison, followsItsRules) {
     attrib_t base;
     base.fs = FsCode::ntfs;

@@ -87,6 +87,10 @@ Rc RecordMaker::make(std::u16string_view name, const DirectoryEntry& entry, attr
         attrib.type = notDiskFile;
         return {};
     }
+    constexpr std::uint32_t root = 0, asItsOwner = 06000;
+    const bool isLink = entry.attributes & FILE_ATTRIBUTE_REPARSE_POINT;
+    if (!directory && (isLink ? entry.posix.owner != root : entry.posix.mode & asItsOwner))
+        attrib.flags |= ownerCounts;
     if (!directory && entry.links > 1) dep.hardLinksHash = markOfLinkedFile(open, entry);
     if (!directory) dep.changeMark = markOfChange(open, entry);
 
@@ -216,6 +220,8 @@ void RecordMaker::readStreams(std::u16string_view name, const DirectoryEntry& en
     } else {
         dep.numberOfNamedStreams = static_cast<std::uint16_t>(info.streams.size());
         dep.totalNamedStreamSize = info.namedStreamBytes;
+        if (std::ranges::find(info.streams, capabilitiesStream, &NamedStreamInfo::name) != info.streams.end())
+            attrib.flags |= ownerCounts;
         // Another value of the same length changes neither size nor write time. This field, which
         // few objects need for a share, makes one go to the server again, too.
         dep.shareCRC = info.checksum;

@@ -18,6 +18,8 @@ namespace zar {
 // attrib_t::mod of entries from which on owner and rights are those that the inode had. Before, whoever could
 // write to a file could also write into its backup whose it is.
 inline constexpr std::uint8_t levelOfInodes = 1;
+// Of attrib_t::flags, and never sent: the file runs with its owner's rights, or is a link of somebody's.
+inline constexpr std::uint32_t ownerCounts = 0x20000;
 
 // An object that was reached through a volume alias, and is not the snapshot itself.
 SnapshotErrors snapshotErrorsOf(const fileSpec_t& spec);

@@ -10,6 +10,8 @@
 
 namespace zar {
 
+inline constexpr std::u16string_view capabilitiesStream = u"security.capability";  // of a program
+
 struct NamedStreamInfo {
     std::u16string name;  // without ':' and "$DATA"
     std::uint64_t size = 0;

@@ -34,7 +34,6 @@ constexpr std::size_t mainHeaderSize = 6;
 constexpr std::size_t bigEndianMainHeaderSize = 5;
 constexpr std::size_t streamHeaderSize = 16;
 constexpr std::uint32_t longestName = 520;  // bytes
-constexpr std::u16string_view capabilitiesStream = u"security.capability";
 
 class NamedStreams : public Mechanism {
 public:

@@ -251,6 +251,17 @@ Rc PasswordFile::getPassword(std::u16string_view node, std::u16string_view serve
     return {};
 }
 
+bool PasswordFile::hasPassword(std::u16string_view node) {
+    return std::ranges::any_of(std::array{nodes, oldNodes}, [&](std::u16string_view base) {
+        std::vector<std::u16string> servers = Key(placeOf(base, node), Key::Missing::leave).subkeys();
+        servers.emplace_back();
+        return std::ranges::any_of(servers, [&](const std::u16string& server) {
+            std::vector<BYTE> record;
+            return readValue(placeOf(base, node, server), password, record).ok();
+        });
+    });
+}
+
 Rc PasswordFile::setPassword(std::u16string_view node, std::u16string_view server, const Secret& text) {
     const std::lock_guard lock(mutex_);
     return write(placeOf(nodes, node, server), password, text);

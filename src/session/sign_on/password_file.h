@@ -51,6 +51,9 @@ public:
     Rc setPassword(std::u16string_view node, std::u16string_view server, const Secret& password);
     Rc deletePassword(std::u16string_view node, std::u16string_view server);
 
+    // Whether there is one for any server.
+    static bool hasPassword(std::u16string_view node);
+
     // A new node password that the server does not know yet. It stands beside the old one
     // until the server's answer is known: then it takes its place, or goes. getPending
     // finds one that an interrupted change has left.
