@@ -154,7 +154,8 @@ DWORD StateObject::rebuild(const Rebuild& what, RebuildStep step, std::string& s
                    {"PLACE", linuxPath(what.place)},
                    {"SAID", linuxPath(what.exported)},
                    {"MAP", linuxPath(what.map)},
-                   {"AFTER", what.afterRoot ? "root" : ""}},
+                   {"AFTER", what.afterRoot ? "root" : ""},
+                   {"NEXT", what.next}},
                   said);
 }
 

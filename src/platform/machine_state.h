@@ -54,6 +54,7 @@ public:
         std::u16string place;          // where it is mounted afterwards
         std::u16string exported, map;  // what was saved; the list of what is mounted, which comes into being
         bool afterRoot = false;        // the disk with the root is laid out before it
+        std::string next = {};         // the line that brings the files
     };
     // Only the last one writes to a disk. `said` is a line for each of the machine's disks, then what would
     // be lost. ERROR_BUSY for a disk in use.

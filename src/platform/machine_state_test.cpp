@@ -28,6 +28,15 @@ public:
     }
     ~LostDisk() { setenv("PATH", path_.c_str(), 1); }
 
+    // The machine has its root on the disk that was typed as lost.
+    void isStillInUse() const {
+        program(
+            "lsblk",
+            "case $* in *TYPE*) echo disk ;; *MAJ*) awk '$5 == \"/\" { print $3 }' /proc/self/mountinfo ;;"
+            " *KNAME\\ *) echo \"$3\" ;; *KNAME) echo /dev/old1 ;; esac");
+        program("blkid", "case $* in */dev/old1) echo a ;; esac");
+    }
+
     // What is said of a new disk of this size; "" when nothing stands in the way.
     std::string check(std::uintmax_t size) const {
         machine_.write("disk", "");
@@ -61,6 +70,12 @@ TEST(LostDisk, needsNoMoreThanItsOwnSize) {
     const LostDisk disk;
     EXPECT_EQ(disk.check(2048 * 4096), "");
     EXPECT_NE(disk.check(2047 * 4096).find("Take a larger one"), std::string::npos);
+}
+
+TEST(LostDisk, isNoneThatTheMachineRunsWith) {
+    const LostDisk disk;
+    disk.isStillInUse();
+    EXPECT_NE(disk.check(2048 * 4096).find("This machine runs with /dev/old1 at /,"), std::string::npos);
 }
 
 // It comes from the store, and whoever owns that is not root here.

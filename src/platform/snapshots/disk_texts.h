@@ -88,7 +88,7 @@ caption   partition tables and file systems, as text
 // With STEP=check it writes nothing, says what stands in the way, or what is on the
 // disk that will be lost. With STEP=make it lays out the disk, and the list of what is mounted comes into
 // being. DISK is a disk of the backup, empty for the one with the root; DEVICE the new one; PLACE where it is
-// mounted; AFTER not empty when the root's disk is laid out before it.
+// mounted; AFTER not empty when the root's disk is laid out before it; NEXT the line that brings the files.
 inline constexpr std::string_view diskObjectText = R"text(object    ASR
 title     disks and partitions, as text
 writer    ASR Writer
@@ -215,14 +215,30 @@ rebuild   no() { echo "$*"; exit 1; }
                   no "$DEVICE has sectors of $now_sector bytes, and the disk of the backup had some of $sector. Take one with the same."
               has=$(size_of "$now") needs=$(size_of "$size")
               [ "$has" != "$needs" ] || has="$now bytes" needs=$size
-              [ "$now" -ge "$size" ] || no "$DEVICE has $has, and what was on the disk needs $needs. Take a larger one."
+              [ "$now" -ge "$size" ] || no "$DEVICE has $has, and what was on the disk needs $needs. Take a larger one." \
+                  "Where its files would fit, make partitions and file systems by hand, and mount them below ${PLACE:-/}." \
+                  "This brings the files then, but no loader:
+          $NEXT"
               while read -r name place type id rest; do
-                  case $type in btrfs | LVM2_member) ;; *) continue ;; esac
                   lsblk -nrpo KNAME | while read -r other; do
                       [ "$(blkid -p -o value -s UUID "$other" 2>/dev/null)" != "$id" ] || echo "$own" | grep -qxF "$other" ||
-                          echo "$other is of the old disk, and its $type would be taken for the new one. Unplug it first."
+                          echo "$name $type $other $(lsblk -dnro MAJ:MIN "$other")"
                   done
-              done <"$SAID/made" | sort -u | grep . && exit 1
+              done <"$SAID/made" >"$SAID/twins"
+              # Mounted where the backup has it: the disk is not lost.
+              [ ! -e mounted ] || awk -v device="$DEVICE" 'FILENAME == "mounted" { was[$1, $3]; next }
+                  FILENAME == "/proc/self/mountinfo" { at[$3] = at[$3] " " $5; next }
+                  { count = split(at[$4], all, " ")
+                    for (i = 1; i <= count; i++) if (($1, all[i]) in was) {
+                        print "This machine runs with " $3 " at " all[i] ", and " device " would get the same id: the next" \
+                            " start could take either. To exchange the disk, unplug it and start a rescue system."
+                        exit 1
+                    } }' mounted /proc/self/mountinfo "$SAID/twins" || exit
+              while read -r name type other rest; do
+                  case $type in btrfs | LVM2_member)
+                      echo "$other is of the old disk, and its $type would be taken for the new one. Unplug it first." ;;
+                  esac
+              done <"$SAID/twins" | sort -u | grep . && exit 1
               # This disk is not in use, so they are of another one.
               sed 1d "$DISK.volumes" | while read -r name place rest; do
                   case $place in /*) ;; *) continue ;; esac
@@ -234,8 +250,8 @@ rebuild   no() { echo "$*"; exit 1; }
               done || exit
               [ -n "$typed" ] || grep -q ' /$' "$SAID/places" ||
                   no "The backup does not say what the root was, so it can't be laid out. Take an earlier one with -pitdate."
-              grep -q ' /$' "$SAID/places" || [ -n "$AFTER" ] || mountpoint -q "$PLACE" ||
-                  no "Nothing is mounted at $PLACE: the disk with the root comes first."
+              grep -q ' /$' "$SAID/places" || [ -n "$AFTER" ] || mountpoint -q "${PLACE:-/}" ||
+                  no "Nothing is mounted at ${PLACE:-/}: the disk with the root comes first."
               leads_inside() {  # from PLACE, without a link on its way
                   case $1/ in *//* | */./* | */../*) return 1 ;; esac
                   way=$1
@@ -397,6 +413,10 @@ rebuild   no() { echo "$*"; exit 1; }
           done <"$SAID/places"
           settle
           trap - EXIT HUP INT TERM PIPE
+          read -r _ size _ <"$DISK.volumes"
+          more=$(($(blockdev --getsize64 "$device") - size))
+          [ ! -e "$DISK.partitions" ] || [ $more -lt 1000000000 ] ||
+              echo "$DEVICE is larger than the disk was: $(size_of $more) at its end are free for another partition."
           while read -r name why; do echo "Not made: what was on $name, for $why."; done <"$SAID/left"
 )text";
 

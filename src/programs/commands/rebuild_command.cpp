@@ -211,7 +211,7 @@ Rc rebuildDisk(Client& client, Console& console, const CommandLine& line) {
                               .map = restore.staging() + u"\\vss_staging\\ASR\\krvvolmap.txt"};
     std::string said;
     const auto refuse = [&](Rc why, const std::string& text) {
-        console.fail(text + " Nothing was written.");
+        console.fail(text + (text.find('\n') == text.npos ? " " : "\n") + "Nothing was written.");
         return why;
     };
     // Before anything is written all of it was looked at.
@@ -222,6 +222,8 @@ Rc rebuildDisk(Client& client, Console& console, const CommandLine& line) {
         return refuse(rc::invalidParameter, wrong);
     putInOrder(pairs);
     const bool hasRoot = pairs.front().disk && pairs.front().disk->holds("/");
+    const bool isAlone = !hasRoot && !isRebuiltPlace(what.place);
+    what.next = isAlone ? commandsForNew(disks, line, place) : nextCommand(line, place);
     const auto step = [&](const Pair& pair, StateObject::RebuildStep one) {
         what.disk = toUtf16(pair.name);
         what.device = pair.device;
@@ -278,10 +280,8 @@ Rc rebuildDisk(Client& client, Console& console, const CommandLine& line) {
         addToRebuiltPlace(what.place, left);
     }
     if (scriptGoesOn()) return console.say("The disk is laid out, and now gets its files."), rc::success;
-    const bool isAlone = !hasRoot && !isRebuiltPlace(what.place);
-    const std::string next = isAlone ? commandsForNew(disks, line, place) : nextCommand(line, place);
-    console.say(next.empty() ? "The disk is laid out."
-                             : "The disk is laid out. This brings its files:\n" + next);
+    console.say(what.next.empty() ? "The disk is laid out."
+                                  : "The disk is laid out. This brings its files:\n" + what.next);
     return {};
 }
 
