@@ -122,11 +122,14 @@ Rc SignOnPrompts::allowOlderServer(SessionObject& session) {
 
 Rc SignOnPrompts::meetServer(const ServerMeeting& meeting) {
     if (meeting.hasChanged) {
+        const std::string known = forShell(typedPathOf(keyDatabasePath(*optGetCurrentOptions())));
         console_.say(meeting.server + " shows another certificate than before (" + meeting.fingerprint +
                      "). Somebody else may answer in its place. If its owner knows this one, this forgets "
                      "the other:\nsed -i " +
-                     forShell("/^Met " + meeting.server + "$/,/^-----END/d") + " " +
-                     forShell(typedPathOf(keyDatabasePath(*optGetCurrentOptions()))));
+                     forShell("/^Met " + meeting.server + "$/,/^-----END/d") + " " + known +
+                     "\nOne that is renewed often comes from an authority. With the authority's certificate in "
+                     "that file each new one is accepted:\ncat AUTHORITY.pem >>" +
+                     known);
         return rc::certificateRefused;
     }
     console_.say(meeting.server + " is met for the first time.\nIts certificate is " + meeting.fingerprint +

@@ -1,6 +1,7 @@
 // A disk with backups that can't be read or written is no matter for the log alone.
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <string_view>
 
@@ -16,6 +17,8 @@ public:
 void tellDiskFailure(std::string_view file);
 // File systems that give no locks, as some network disks: backups can't lie there.
 void tellNoLocks(std::string_view folder);
+// The last tenth of the disk is reached: who has brought most since the server began.
+void tellScarceRoom(std::uint64_t left, std::u16string_view node, std::uint64_t bytes);
 // This process may open no more files: it can't get at the backups, though nothing is wrong with them.
 void tellTooManyOpen();
 

@@ -129,7 +129,7 @@ Rc ObjectStore::openCatalogue() {
         if (const Rc rc = containers.list(all); rc.failed()) return rc;
         // Another process may have made both meanwhile, the catalogue first.
         if (!all.empty() && !psFileExists(database)) {
-            (void)errorLogWrite(formatText(u"The storage server's catalogue '%s' is missing.\n", database));
+            (void)errorLogWrite(formatNarrow("The storage server's catalogue '%s' is missing.\n", typedPathOf(database)));
             return rc::dbCorrupt;
         }
         if (const Rc rc = ObjectCatalogue::create(database); rc.failed()) return rc;

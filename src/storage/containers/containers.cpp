@@ -99,8 +99,8 @@ ContainerStore::Room ContainerStore::room() const {
     constexpr std::uint64_t most = 64 << 20;
     ULARGE_INTEGER left{}, all{};
     const bool isKnown = GetDiskFreeSpaceExW(directory_.c_str(), &left, &all, nullptr) && all.QuadPart != 0;
-    if (!isKnown) return {std::numeric_limits<std::int64_t>::max(), most};
-    return {left.QuadPart, std::min(all.QuadPart / 50, most)};
+    if (!isKnown) return {std::numeric_limits<std::int64_t>::max(), most, 0};
+    return {left.QuadPart, std::min(all.QuadPart / 50, most), all.QuadPart};
 }
 
 Rc ContainerStore::openToRead(std::uint32_t id, FileHandle& file, ContainerMark& mark) const {
@@ -302,6 +302,12 @@ void ContainerStore::close() {
 
 void ContainerStore::Writer::close() {
     if (container_) store_->giveBack(std::move(container_));
+    taker_.reset();
+}
+
+void ContainerStore::Writer::writeFor(RoomShares::Taker taker) {
+    taker_ = std::move(taker);
+    counted_ = container_->written;
 }
 
 void ContainerStore::Writer::begin() {
@@ -314,7 +320,11 @@ Rc ContainerStore::Writer::write(ByteView bytes) {
         if (usesReserve_ || container_->leaving != container_->written)
             return false;  // now and then is enough
         const Room room = store_->room();
-        return room.left < room.reserve;
+        if (room.left < room.reserve) return true;
+        const std::uint64_t end = container_->written + bytes.size();
+        if (taker_ && !store_->shares_.take(*taker_, end - counted_, room.left, room.all)) return true;
+        counted_ = end;
+        return false;
     };
     Rc rc;
     do {

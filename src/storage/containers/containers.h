@@ -19,6 +19,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -32,6 +33,7 @@
 #include "storage/catalogue/key_vault.h"
 #include "storage/containers/block_packing.h"
 #include "storage/containers/container_file.h"
+#include "storage/containers/room_shares.h"
 
 namespace zar {
 
@@ -58,7 +60,7 @@ public:
 
     // On the disk. Clients leave the reserve alone: even who removes something needs some room first.
     struct Room {
-        std::uint64_t left, reserve;
+        std::uint64_t left, reserve, all;
     };
     Room room() const;
 
@@ -98,6 +100,8 @@ public:
         StoredStream place() const { return {container_->id, container_->end(), 0, 0}; }
         Rc sync();
         void useReserve() { usesReserve_ = true; }
+        // Until it is closed. Without one nobody's share counts.
+        void writeFor(RoomShares::Taker taker);
         // The catalogue has committed, and counts the description as well. Should that not come
         // to the disk, it is made again later.
         void keep(std::uint64_t number, ByteView facts);
@@ -115,6 +119,8 @@ public:
         std::unique_ptr<Container> container_;
         StoredStream stream_;  // the last one
         bool usesReserve_ = false;
+        std::optional<RoomShares::Taker> taker_;
+        std::uint64_t counted_ = 0;  // so far its share has been asked for
     };
     Rc borrow(ObjectCatalogue& catalogue, Writer& writer);
 
@@ -201,6 +207,7 @@ private:
     const std::u16string directory_;
     const std::uint64_t size_;
     const KeyVault& vault_;
+    RoomShares shares_;
     std::mutex mutex_;
     std::vector<std::unique_ptr<Container>> free_;
     std::vector<const Container*> lent_;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <optional>
 #include <set>
 #include <vector>
 
@@ -76,8 +77,10 @@ private:
         for (std::vector<PlacedStream> versions;; last = versions.back()) {
             if (const Rc rc = streams.behind(last, versions); rc.failed()) return rc;
             if (versions.empty()) break;
+            moment_.emplace(sql_);
             for (const PlacedStream& version : versions)
                 if (const Rc rc = checkStream(version, size); rc.failed()) return rc;
+            moment_.reset();
         }
         return check_.quick || size == 0 ? rc::success : checkDescriptions(container, file, mark);
     }
@@ -90,6 +93,7 @@ private:
         const Rc read = isThere && !check_.quick ? readAll(placed) : rc::success;
         if (read == rc::tooManyOpen) return read;
         const bool sound = isThere && read.ok();
+        if (!sound) moment_.reset();  // it may have moved since
         check_.bytes += stream.length;
         if (check_.progress && !check_.progress(check_.bytes, std::max(all_, check_.bytes)))
             return rc::abortedByUser;
@@ -128,10 +132,16 @@ private:
     // --- Pieces: whoever uses a damaged one is damaged ---
 
     Rc notePiece(const PlacedStream& placed, bool sound) {
-        if (sound)
-            return check_.quick || !sql_.canWrite() ? rc::success : notePieceDamage(sql_, placed.id, false);
+        Rc rc;
+        if (sound) {
+            if (check_.quick || !sql_.canWrite() ||
+                !sql_.value(rc, "SELECT 1 FROM pieces WHERE id = ? AND damaged <> 0", placed.id))
+                return rc;
+            moment_.reset();
+            return notePieceDamage(sql_, placed.id, false);
+        }
         StoredPiece now;
-        const Rc rc = findPiece(sql_, placed.id, now);
+        rc = findPiece(sql_, placed.id, now);
         // Removed or moved meanwhile: then its data was read and found sound.
         if (rc == rc::notFound || now.stream.container != placed.stream.container ||
             now.stream.start != placed.stream.start)
@@ -382,6 +392,7 @@ private:
     ObjectStore& store_;
     ObjectCatalogue& catalogue_;
     SqlDatabase& sql_;
+    std::optional<SqlMoment> moment_;  // of some streams: a question by itself takes a lock each time
     StoreCheck& check_;
     std::uint64_t all_ = 0;
     std::set<std::uint64_t> damaged_;

@@ -140,7 +140,7 @@ void SettingsInForce::follow(std::u16string file, std::u16string copy) {
 
 void SettingsInForce::keepCopy() const {
     if (!copy_.empty() && replaceFile(copy_, known_).failed())
-        (void)errorLogWrite(formatText(u"%s could not be written.\n", copy_));
+        (void)errorLogWrite(formatNarrow("%s could not be written.\n", typedPathOf(copy_)));
 }
 
 void SettingsInForce::lookAtFile() {
@@ -156,8 +156,9 @@ Rc SettingsInForce::takeUp() {
     known_ = seen_;
     // Its disk is away, or was full when somebody changed it: no reason to delete by other rules.
     if (known_.empty()) {
-        (void)errorLogWrite(formatText(
-            u"%s is missing or empty. The settings stay as they are until the server starts anew.\n", file_));
+        (void)errorLogWrite(formatNarrow(
+            "%s is missing or empty. The settings stay as they are until the server starts anew.\n",
+            typedPathOf(file_)));
         return rc::optionInvalid;
     }
     const auto before = current();
@@ -168,8 +169,9 @@ Rc SettingsInForce::takeUp() {
     settings.containerSize = before->containerSize;
     std::u16string problem;
     if (readStorageSettings(file_, settings, problem).failed()) {
-        (void)errorLogWrite(formatText(
-            u"%s was changed, but has a mistake: %s. The settings stay as they are.\n", file_, problem));
+        (void)errorLogWrite(formatNarrow(
+            "%s was changed, but has a mistake: %s. The settings stay as they are.\n", typedPathOf(file_),
+            problem));
         return rc::optionInvalid;
     }
     set(std::move(settings));

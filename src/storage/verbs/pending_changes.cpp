@@ -11,6 +11,7 @@
 #include "reduction/cipher.h"
 #include "restore/codes.h"
 #include "session/codes.h"
+#include "storage/catalogue/new_nodes.h"
 #include "storage/catalogue/packed_bytes.h"
 #include "storage/codes.h"
 #include "storage/disk_failures.h"
@@ -196,8 +197,20 @@ Rc PendingChanges::openWriter() {
         CataloguePool::Lease catalogue;
         rc = context_.store.catalogues.borrow(catalogue);
         if (rc.ok()) rc = containers.borrow(*catalogue, writer_);
+        if (rc.ok() && context_.node != 0) shareRoom(*catalogue);
     } while (rc == rc::diskFull && tries.again());
     return rc;
+}
+
+void PendingChanges::shareRoom(ObjectCatalogue& catalogue) {
+    const ContainerStore::Room room = context_.store.containers.room();
+    const bool isNearlyScarce = room.left < room.all / 8;
+    Rc rc;
+    writer_.writeFor({.node = context_.node,
+                      .name = context_.session.client.node,
+                      .isNew = isNearlyScarce && isNewNode(catalogue, context_.node, secondsNow()),
+                      .isAlone = !catalogue.sql().value(
+                          rc, "SELECT 1 FROM nodes WHERE id NOT IN (0, ?) LIMIT 1", context_.node)});
 }
 
 Rc PendingChanges::data(const VerbView& verb) {

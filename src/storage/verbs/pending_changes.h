@@ -82,6 +82,7 @@ private:
     void giveUp(Rc rc);
     bool takeMemory();
     Rc openWriter();
+    void shareRoom(ObjectCatalogue& catalogue);
     Rc append(const VerbView& verb);
     Rc beginPiece(const verb::DistDedupChunk& chunk);
     void endPiece();

@@ -1,0 +1,31 @@
+#include "storage/containers/room_shares.h"
+
+#include <gtest/gtest.h>
+
+namespace zar {
+namespace {
+
+TEST(RoomShares, theLastTenthIsForAll) {
+    constexpr std::uint64_t all = 1000;
+    RoomShares shares;
+    const RoomShares::Taker greedy{.node = 1, .name = u"GREEDY", .isAlone = false};
+    const RoomShares::Taker other{.node = 2, .name = u"OTHER", .isAlone = false};
+    const RoomShares::Taker newcomer{.node = 3, .name = u"NEW", .isNew = true, .isAlone = false};
+    const RoomShares::Taker another{.node = 4, .name = u"NEWER", .isNew = true, .isAlone = false};
+    const RoomShares::Taker alone{.node = 5, .name = u"ALONE"};
+    EXPECT_TRUE(shares.take(greedy, 800, 900, all)) << "there is room for everybody";
+    EXPECT_TRUE(shares.take(greedy, 50, 99, all));
+    EXPECT_FALSE(shares.take(greedy, 1, 50, all));
+    EXPECT_TRUE(shares.take(other, 30, 50, all)) << "that is what it was left for";
+    EXPECT_TRUE(shares.take(newcomer, 10, 20, all));
+    EXPECT_FALSE(shares.take(newcomer, 1, 10, all));
+    for (std::int64_t node = 10; node < 14; ++node)
+        EXPECT_TRUE(shares.take({.node = node, .isNew = true, .isAlone = false}, 10, 20, all));
+    EXPECT_FALSE(shares.take(another, 1, 10, all)) << "names cost nothing";
+    EXPECT_TRUE(shares.take(alone, 90, 95, all));
+    EXPECT_TRUE(shares.take(greedy, 10, 200, all)) << "somebody has made room";
+    EXPECT_TRUE(shares.take(greedy, 50, 99, all));
+}
+
+}  // namespace
+}  // namespace zar
