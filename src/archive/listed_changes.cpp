@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/trace/trace.h"
+#include "filespace/codes.h"
 #include "session/conversation/transaction.h"
 #include "session/session.h"
 #include "session/transport/comm_object.h"
@@ -39,12 +40,24 @@ private:
         return change.most != 0 ? std::min(allowed, change.most) : allowed;
     }
 
+    // On a full disk a smaller one may have room, and makes some. When not even one object goes, none does.
+    Rc sendInParts(std::span<const restListEntry> objects) {
+        most_ = std::min(most_, objects.size() / 2);
+        while (!objects.empty()) {
+            const std::size_t some = std::min(most_, objects.size());
+            if (const Rc rc = send(objects.first(some)); rc.failed()) return rc;
+            objects = objects.subspan(some);
+        }
+        return {};
+    }
+
     // A whole transaction, then what is left of it one by one.
     Rc send(std::span<const restListEntry> objects) {
         if (objects.empty()) return {};
         Rc rc = commit(objects);
         ZAR_TRACE(TR_RESTORE, "changeListed(): %u objects, rc = %d\n", objects.size(), rc);
         if (rc.ok()) return tellAll(objects);
+        if (rc == rc::noServerSpace) return objects.size() > 1 ? sendInParts(objects) : rc;
         for (const restListEntry& object : objects) {
             if (isCommFailure(rc)) return rc;
             if (objects.size() > 1) rc = commit({&object, 1});
@@ -74,7 +87,7 @@ private:
 
     restoreObj& restObj_;
     const ListedChange& change_;
-    const std::size_t most_;
+    std::size_t most_;
     FirstFailure refused_;
 };
 

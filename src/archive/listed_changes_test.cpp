@@ -8,6 +8,7 @@
 
 #include "archive/listed_kinds.h"
 #include "base/codes.h"
+#include "filespace/codes.h"
 #include "session/session.h"
 #include "verbs/archive_updates.h"
 #include "verbs/test_conversation.h"
@@ -34,8 +35,10 @@ protected:
         });
         line_.peer.on<verb::EndTxn>([this](TestPeer::Client& client, const ReceivedVerb&) {
             const bool refused = std::ranges::find(ids_, refusedId_) != ids_.end();
+            const bool hasRoom = ids_.size() <= room_;
             sizes_.push_back(ids_.size());
             ids_.clear();
+            if (!hasRoom) return TestPeer::endQuery(client, Vote::abort, abortReason::noSpace);
             return refused ? TestPeer::endQuery(client, Vote::abort,
                                                 static_cast<std::uint16_t>(rc::objectHeld.number()))
                            : TestPeer::endQuery(client);
@@ -65,6 +68,7 @@ protected:
     }
 
     std::uint64_t refusedId_ = 0;
+    std::size_t room_ = 100'000;  // for the changes of one transaction
     std::vector<std::string> news_;
 
     // The server's, while it is asked.
@@ -84,6 +88,19 @@ TEST_F(ListedChanges, keepToTheServersMaximum) {
     SignalRetention signal;
     EXPECT_EQ(change(signal, 10'000, 65'000), Rc());
     EXPECT_EQ(sizes_, (std::vector<std::size_t>{8187, 1813}));
+}
+
+TEST_F(ListedChanges, goInSmallPartsOnAFullDisk) {
+    room_ = 3;
+    DeleteArchives deletion;
+    EXPECT_EQ(change(deletion, 13, 8), Rc());
+    EXPECT_EQ(sizes_, (std::vector<std::size_t>{8, 4, 2, 2, 2, 2, 2, 2, 1}));
+    EXPECT_EQ(news_, std::vector<std::string>(13, "done"));
+
+    room_ = 0;
+    news_.clear();
+    EXPECT_EQ(change(deletion, 1000, 2), rc::noServerSpace);
+    EXPECT_EQ(news_, std::vector<std::string>()) << "the result says it for all";
 }
 
 TEST_F(ListedChanges, tellWhichObjectIsRefusedAndWhy) {
