@@ -381,6 +381,39 @@ TEST(Security, accountsAreFoundByTheirNames) {
             own);
 }
 
+TEST(Security, numbersMeanThePeopleOfTheirTree) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root's folders tell whose they are";
+    TestMachine box;
+    const std::string accounts = "root:x:0:0::/:/bin/sh\nguest:x:23451:1::/:/bin/sh\n";
+    for (const char* name : {"ct/etc/passwd", "open/etc/passwd", "led/passwd"}) box.write(name, accounts);
+    for (const char* name : {"ct/home/guest/f", "open/home/f", "led/home/f", "web/home/f", "own/f"})
+        box.write(name, "");
+    ASSERT_EQ(chmod(box.linuxPath("open").c_str(), 0777), 0);
+    ASSERT_EQ(symlink("passwd", box.linuxPath("led/etc").c_str()), 0);
+    const OtherPeople web(box.linuxPath("web"), People("computer 7\nuser 23451 of the web\n"));
+    const struct {
+        const char16_t* folder;
+        const char* name;
+        std::size_t below;
+        std::uint32_t computer;
+    } cases[] = {
+        {u"C:\\ct\\home\\guest\\", "guest", 2, People().computer()},
+        {u"C:\\open\\home\\", "", 0, People().computer()},  // anybody could have put them there
+        {u"C:\\led\\home\\", "", 0, People().computer()},
+        {u"C:\\web\\home\\", "of the web", 1, 7},
+        {u"C:\\own\\", "", 0, People().computer()},
+    };
+    for (const auto& row : cases) {
+        const PeopleThere there = peopleOf(row.folder);
+        EXPECT_EQ(there.people.nameOf(AccountKind::user, 23451), row.name) << toUtf8(row.folder);
+        EXPECT_EQ(there.below, row.below) << toUtf8(row.folder);
+        EXPECT_EQ(there.computer, row.computer) << toUtf8(row.folder);
+    }
+    const People known(People("computer 7\nuser 23451 of the web\ngroup 5 staff\n").text());
+    EXPECT_EQ(known.numberOf(AccountKind::group, "staff"), 5u);
+    EXPECT_EQ(known.computer(), 7u);
+}
+
 TEST(Security, aFolderGivesWhatBothGive) {
     if (geteuid() != 0) GTEST_SKIP() << "gives files away";
     using E = PosixAclEntry;
