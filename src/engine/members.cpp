@@ -4,6 +4,7 @@
 // member of its own where starting can fail.
 #include "archive/archive_kinds.h"
 #include "backup/backup_kind.h"
+#include "backup/sealed_notes.h"
 #include "backup/staging.h"
 #include "base/memory_pool.h"
 #include "base/text/national_formats.h"
@@ -118,6 +119,7 @@ constexpr MemberRow rows[] = {
     {Rank::rooms,    make<Holds<SpaceManager>>},
     {Rank::rooms,    make<Holds<StagingCleanUps>>},
     {Rank::rooms,    make<Holds<AgentClients, OffloadClients>>},
+    {Rank::rooms,    make<Joins<SealedNotes>>},
     {Rank::rooms,    make<Joins<OffloadStep>>},
     {Rank::rooms,    make<Joins<DifferenceStep>>},
     {Rank::rooms,    make<Joins<JournalStep>>},

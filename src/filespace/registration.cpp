@@ -118,6 +118,9 @@ Rc bringUpToDate(SessionObject& session, const fsStatInfo_t& info, FileSpaceReco
                                   static_cast<std::uint8_t>(session.options()->appType), snapshot);
         if (rc.failed()) return rc;
         newInfo.assign(built.begin(), built.end());
+        if (record.fsInfo.size() > built.size())  // a sealed note
+            newInfo.insert(newInfo.end(), record.fsInfo.begin() + static_cast<std::ptrdiff_t>(built.size()),
+                           record.fsInfo.end());
     }
     update.fsInfo = newInfo;
     const Rc rc = cuFSUpdEnhanced(session, update);

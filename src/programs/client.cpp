@@ -37,6 +37,8 @@
 #include "reduction/cipher.h"
 #include "reduction/crypto_library.h"
 #include "reduction/digest.h"
+#include "reduction/key_ring.h"
+#include "reduction/sealing/sealed_note.h"
 #include "session/conversation/own_stores.h"
 #include "session/session.h"
 #include "session/session_check.h"
@@ -516,11 +518,41 @@ static std::string nameOfSeen(std::u16string_view store, const std::string& fold
     return toUtf8(store) + '@' + std::to_string(std::hash<std::string>()(folder));
 }
 
-// Who had the disk meanwhile may have kept a copy of it.
-void Client::tellIfEarlier(const std::string& folder) {
+static std::string nameOfNote(const SealedNote& note, const std::string& folder) {
+    return nameOfSeen(toUtf16(std::to_string(note.number)), folder);
+}
+
+// Those that the keys kept here open: nobody else can have written them.
+std::vector<SealedNote> Client::knownNotes() {
+    std::vector<std::vector<std::uint8_t>> infos;
+    std::vector<SealedNote> notes;
+    std::vector<Secret> keys;
     std::u16string name;
     std::uint64_t next = 0;
-    if (server_->moment(name, next).ok() && SeenStores(home_).isEarlier(nameOfSeen(name, folder), next))
+    EncryptKeyStore* const store = current<EncryptKeyStore>();
+    if (!store || server_->fileSpaceInfos(infos).failed() || std::ranges::none_of(infos, hasNote) ||
+        server_->moment(name, next).failed())
+        return notes;
+    (void)store->readEncryptKeys({optGetCurrentOptions()->nodeName, name}, false, keys);
+    for (const std::vector<std::uint8_t>& info : infos)
+        if (std::optional<SealedNote> note = openNote(info, amongKeys(keys)))
+            notes.push_back(std::move(*note));
+    return notes;
+}
+
+// Who had the disk meanwhile may have kept a copy of it, and can write what he likes but for such notes.
+void Client::tellIfEarlier(const std::string& folder) {
+    constexpr std::uint64_t goneBack = 1ULL << 32;  // more than any note counts: it is told again each time
+    const SeenStores seen(home_);
+    bool isTold = false;
+    for (const SealedNote& note : knownNotes())
+        if (const std::string its = nameOfNote(note, folder); seen.isEarlier(its, note.runs)) {
+            if (!std::exchange(isTold, true)) nlPrintf(24575, folder, forShell(home_ + "/stores.seen"));
+            if (!borrowedHome_) seen.note(its, goneBack);
+        }
+    std::u16string name;
+    std::uint64_t next = 0;
+    if (!isTold && server_->moment(name, next).ok() && seen.isEarlier(nameOfSeen(name, folder), next))
         nlPrintf(17504, folder);
 }
 
@@ -531,6 +563,10 @@ void Client::noteMoment() try {
     std::u16string name;
     std::uint64_t next = 0;
     if (server_->moment(name, next).ok()) SeenStores(home_).note(nameOfSeen(name, folder), next);
+    const SeenStores seen(home_);
+    for (const SealedNote& note : knownNotes())  // an earlier one is told until somebody says that it was he
+        if (const std::string its = nameOfNote(note, folder); !seen.isEarlier(its, note.runs))
+            seen.note(its, note.runs);
 } catch (const std::system_error&) {  // it can't be read now
 }
 
@@ -557,8 +593,16 @@ bool Client::isSomebodyElses(const std::string& folder) {
     const std::string owner = strangerOwning(isNewInHome ? home_ + "/machine" : folder + "/data");
     if (!owner.empty())
         console_.fail("Root's backups don't go to " + folder + ": " + owner +
-                      " could read them there. Let -storage name a folder of root's, or an empty one.");
-    return !owner.empty();
+                      " could read them there. Let -storage name a folder of root's.");
+    if (!owner.empty()) return true;
+    const std::string exposed = KnownStores::exposedText(folder);
+    if (exposed.empty()) return false;
+    const bool begins = KnownStores::look(folder) == rc::notFound;
+    if (begins)
+        console_.fail(exposed + " No backups of root's begin there.");
+    else
+        console_.say(exposed);
+    return begins;
 }
 
 // What begins here is this home's own.

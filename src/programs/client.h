@@ -28,6 +28,7 @@
 namespace zar {
 
 class SessionObject;
+struct SealedNote;
 
 // Such a set has a name, and no path.
 inline bool isKeptByServer(const SetVolumes& set) {
@@ -87,6 +88,7 @@ private:
     void believeAll();
     void tellIfEarlier(const std::string& folder);
     void noteMoment();
+    std::vector<SealedNote> knownNotes();
     Rc findBackups(SessionObject& session);
     std::shared_ptr<SessionObject> kept(std::shared_ptr<SessionObject> session);
     void leaveStore();

@@ -22,6 +22,8 @@
 #include "platform/text/text.h"
 #include "programs/known_stores.h"
 #include "programs/shown_names.h"
+#include "reduction/key_ring.h"
+#include "reduction/key_text.h"
 #include "restore/codes.h"
 #include "session/codes.h"
 #include "settings/client_options.h"
@@ -222,6 +224,22 @@ std::optional<Secret> Console::askSecret(std::string_view question) {
     Secret secret{std::string_view(*line)};
     wipe(line->data(), line->size());
     return secret;
+}
+
+std::optional<Secret> Console::askNewKey(std::string_view question) {
+    while (true) {
+        const std::optional<Secret> typed = askNewSecret(question);
+        if (!typed) return typed;
+        const Secret key = composedKey(*typed);
+        if (lettersOf(key) < shortestNewKey)
+            say(formatNarrow(
+                "A new key needs %zu letters: whoever has the disk tries shorter ones until one fits.",
+                shortestNewKey));
+        else if (key.size() > longestKeyText)
+            say(formatNarrow("A key has at most %zu letters.", longestKeyText));
+        else
+            return key;
+    }
 }
 
 std::optional<Secret> Console::askNewSecret(std::string_view question) {

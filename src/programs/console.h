@@ -58,6 +58,7 @@ public:
     std::optional<std::string> askName(std::string_view question);  // as it is typed
     std::optional<Secret> askSecret(std::string_view question);
     // Until it was typed the same twice.
+    std::optional<Secret> askNewKey(std::string_view question);  // for what is encrypted
     std::optional<Secret> askNewSecret(std::string_view question);
 
 private:

@@ -12,6 +12,7 @@
 #include "platform/text/text.h"
 #include "programs/client.h"
 #include "programs/command_line.h"
+#include "programs/shown_names.h"
 #include "programs/stored_run.h"
 #include "reduction/key_ring.h"
 #include "session/session.h"
@@ -148,7 +149,9 @@ Rc KeyOutput::ccOutputMsg(const QzcStatusBlock& block, QzcTaskletMsg& message) {
     const std::optional<Secret> typed =
         hasNone_ ? std::nullopt : console_.askSecret("Encryption key of " + of_ + ":");
     hasNone_ = !typed || typed->empty();
-    if (!hasNone_) static_cast<QzcTaskletMsgKey&>(message).key = *typed;
+    auto& question = static_cast<QzcTaskletMsgKey&>(message);
+    if (!hasNone_) question.key = *typed;
+    keyTypedFor_ = shownPath(question.names);
     message.answer = hasNone_ ? rc::encryptionKeyMissing : Rc();
     return {};
 }

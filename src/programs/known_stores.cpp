@@ -186,6 +186,13 @@ std::string KnownStores::movedDiskText(const std::string& folder) {
     return {};
 }
 
+std::string KnownStores::exposedText(const std::string& folder) {
+    const std::string exposed = exposedPlaceText(folder);
+    if (exposed.empty()) return {};
+    return "Somebody could exchange root's backups in " + folder + ": " + exposed +
+           ". Give that folder to root alone, or name another one with -storage.";
+}
+
 std::string KnownStores::goneText(const std::string& folder) {
     return "The backups that were in " + folder +
            " are gone: somebody has moved or deleted them, or their disk is not there.";

@@ -42,6 +42,8 @@ public:
     // Why there is nothing in one of them; and how new backups begin there all the same.
     static std::string goneText(const std::string& folder);
     std::string beginAnewText() const;
+    // Somebody could exchange root's backups there; else empty.
+    static std::string exposedText(const std::string& folder);
     // Before backups begin in a folder that holds files of people, which are left out from then on; else
     // empty.
     static std::string sharedText(const std::string& folder);

@@ -338,7 +338,7 @@ Rc RunOutput::answerKey(QzcTaskletMsgKey& question) {
     // A wrong letter in a new key would lock the backup for ever.
     const auto ask = [&] {
         return question.msgID == TaskletMsgId::keyWanted
-                   ? console_.askNewSecret("Choose a key for what is encrypted, and keep it well:")
+                   ? console_.askNewKey("Choose a key for what is encrypted, and keep it well:")
                    : console_.askSecret("Encryption key of " + what + ":");
     };
     std::optional<Secret> typed = ask();
@@ -349,6 +349,7 @@ Rc RunOutput::answerKey(QzcTaskletMsgKey& question) {
     noKey_ = !typed || typed->empty();
     if (noKey_) return rc::encryptionKeyMissing;
     question.key = *typed;
+    keyTypedFor_ = shownPath(question.names);
     return {};
 }
 
@@ -395,7 +396,12 @@ Rc RunOutput::ccOutputMsg(const QzcStatusBlock& block, QzcTaskletMsg& message) {
                 message.answer = answerDenied(static_cast<const QzcTaskletMsgFileError&>(message));
             break;
         case TaskletMsgId::wrongKey:
-            if (!noKey_) console_.say("That key is wrong.");
+            if (noKey_) break;
+            console_.say(
+                shownPath(static_cast<const QzcTaskletMsgName&>(message).names) == keyTypedFor_
+                    ? "That key is wrong."
+                    : "This was encrypted with an earlier key than those that are known here, or another "
+                      "computer's.");
             break;
         case TaskletMsgId::keyWanted:
         case TaskletMsgId::restoreKeyWanted:

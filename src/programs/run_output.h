@@ -36,6 +36,9 @@ public:
     std::uint32_t restored() const { return restored_; }      // or archived, in the end
     bool lackedKey() const { return toldOfKey_; }             // for something that is enciphered
 
+protected:
+    std::string keyTypedFor_;  // a key that doesn't fit there is wrong; any other was not meant for it
+
 private:
     void tellFailure(Rc rc, const ObjectNames& names, RunKind run, std::uint32_t minutes);
     void tellReason(Rc rc, const std::string& path);

@@ -103,8 +103,11 @@ std::string unreadableText(const std::string& path) {
 }
 
 std::string strangersHomeText(const std::string& home) {
-    const std::string owner = strangerOwning(home);
+    const std::string owner = otherOwning(home);
     if (owner.empty()) return {};
+    if (strangerOwning(home).empty())
+        return "The options in " + home + " are not yours: " + owner +
+               " could have zarc run commands by them. Let ZAR_HOME name a folder that you have made.";
     return "Root doesn't work with the options in " + home + ": " + owner +
            " could have it run commands by them. With a ZAR_HOME of root's, -storage=" +
            forShell(home + "/storage") + " leads to the backups there.";

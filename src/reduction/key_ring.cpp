@@ -58,6 +58,16 @@ void KeyRing::purge() {
     std::erase_if(entries_, [=](const Entry& e) { return !e.valid && e.id != newest; });
 }
 
+bool KeyRing::isUnknown(std::uint32_t check) const {
+    const pkMutexGuard hold(mutex_);
+    return unknown_.contains(check);
+}
+
+void KeyRing::noteUnknown(std::uint32_t check) {
+    const pkMutexGuard hold(mutex_);
+    unknown_.insert(check);
+}
+
 bool KeyRing::beginMigration() {
     const pkMutexGuard hold(mutex_);
     return !std::exchange(migrated_, true);

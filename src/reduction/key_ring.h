@@ -10,6 +10,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -72,6 +73,10 @@ public:
     // Drops what was never proven, but for the newest key.
     void purge();
 
+    // Somebody was asked for the key that has this check, and does not know it: nobody asks again.
+    bool isUnknown(std::uint32_t check) const;
+    void noteUnknown(std::uint32_t check);
+
     // For several steps that belong together; it nests.
     pkMutex& mutex() const { return mutex_; }
 
@@ -90,6 +95,7 @@ private:
     };
     mutable pkMutex mutex_;
     std::vector<Entry> entries_;
+    std::set<std::uint32_t> unknown_;
     bool migrated_ = false;
     SealingKeys sealing_;
 };

@@ -5,6 +5,7 @@
 
 #include "base/trace/trace.h"
 #include "reduction/codes.h"
+#include "reduction/key_text.h"
 #include "session/session.h"
 #include "settings/client_options.h"
 #include "verbs/codes.h"
@@ -36,6 +37,8 @@ Rc DecryptionKeys::find(Crypto& cipher, const KeyCheck& check, ByteView data, co
 Rc DecryptionKeys::find(const SealHeader& header, const Secret& ownKey, SealingKey& key) {
     if (!strange_.isWorthATry(header.salt)) return rc::encryptionKeyWrong;
     bool proven = false;
+    KeyRing* const ring = current<KeyRing>();
+    mayAsk_ = !ring || !ring->isUnknown(header.keyCheck);
     const Rc rc = find(
         [&](const Secret& text, Fit& fit) {
             const Rc rc = sealingKeyOf(text, header.salt, key);
@@ -44,6 +47,8 @@ Rc DecryptionKeys::find(const SealHeader& header, const Secret& ownKey, SealingK
         },
         ownKey, proven);
     if (rc == rc::encryptionKeyWrong) strange_.add(header.salt);
+    if (rc == rc::encryptionKeyWrong && ring) ring->noteUnknown(header.keyCheck);
+    mayAsk_ = true;
     return rc;
 }
 
@@ -70,7 +75,7 @@ Rc DecryptionKeys::find(const Try& test, const Secret& ownKey, bool& proven) {
         last_ = std::move(key);
         return {};
     }
-    for (int answers = 0; rc.ok() && answers < mostAnswers; ++answers) {
+    for (int answers = 0; rc.ok() && mayAsk_ && answers < mostAnswers; ++answers) {
         if (tried && restObj_.listens() && ring_->mayPrompt())
             if (const Rc told = restObj_.report(RestoreNews::wrongKey, rc::encryptionKeyWrong); told.failed())
                 return told;
@@ -78,7 +83,12 @@ Rc DecryptionKeys::find(const Try& test, const Secret& ownKey, bool& proven) {
         if (const Rc asked = ask(key); asked.failed())
             return asked == rc::encryptionKeyMissing && tried ? rc::encryptionKeyWrong : asked;
         tried = true;
-        if (!fits(key, rc)) continue;
+        if (!fits(key, rc)) {  // as it is kept since all ways to type a letter count as one?
+            const Secret composed = composedKey(key);
+            if (composed == key || rc.failed() || !fits(composed, rc)) continue;
+            key = composed;
+            if (const Rc added = ring_->keyAddKeyToRing(key); added.failed()) return added;
+        }
         if (proven) ring_->keySetKeyValid();
         last_ = std::move(key);
         return {};

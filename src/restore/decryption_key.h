@@ -57,6 +57,7 @@ private:
     restoreObj& restObj_;
     std::optional<keyRingObj> ring_;  // a walk of its own
     Secret last_;                     // most objects have the key of the one before
+    bool mayAsk_ = true;
     StrangeSalts strange_;
 };
 

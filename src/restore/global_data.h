@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "restore/places_in_use.h"
+#include "restore/readable_files.h"
 #include "settings/option_values.h"
 
 namespace zar {
@@ -25,6 +26,7 @@ struct QzcRestoreGlobalData {
     std::atomic<bool> toldOfReadable{false};  // of a file that should have been enciphered
 
     PlacesInUse placesInUse;
+    ReadableFiles readable;
 
     // The answer that holds when an object begins.
     ReplaceAnswer answerAtStart() const {

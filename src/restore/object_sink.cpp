@@ -176,12 +176,15 @@ Rc ObjectSink::checkDigest() {
 
 Rc ObjectSink::complete() {
     if (const Rc rc = transformer_.finish(); rc.failed()) return rc;
-    if (transformer_.wasReadable() && entry_->attrib.fileSize != 0) tellIfReadable();
+    if (transformer_.wasReadable()) tellIfReadable();
     return checkDigest();
 }
 
 // Who held the backups without their key can't encipher what he puts there.
 void ObjectSink::tellIfReadable() {
+    if (!entry_->isBase && !entry_->isDirectory() && !fioAttribIsEncrypted(entry_->attrib))
+        restObj_.shared.globalData->readable.add(*entry_);
+    if (entry_->attrib.fileSize == 0) return;
     const clientOptions& options = *restObj_.options;
     std::atomic<bool>& told = restObj_.shared.globalData->toldOfReadable;
     const bool wasEnciphered = entry_->attrib.encrAlg != EncrAlg::none;  // as the server says

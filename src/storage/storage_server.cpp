@@ -228,6 +228,15 @@ Rc StorageServer::moment(std::u16string& name, std::uint64_t& next) {
     return rc;
 }
 
+Rc StorageServer::fileSpaceInfos(std::vector<std::vector<std::uint8_t>>& infos) {
+    if (const Rc rc = state_->store.open(); rc.failed()) return rc;
+    CataloguePool::Lease catalogue;
+    if (const Rc rc = state_->store.catalogues.borrow(catalogue); rc.failed()) return rc;
+    SqlRows rows = catalogue->sql().query("SELECT info FROM fileSpaces WHERE node IS NOT NULL");
+    while (rows.next()) infos.emplace_back(rows.bytes(0).begin(), rows.bytes(0).end());
+    return rows.result();
+}
+
 // --- Maintenance ---
 
 Rc StorageServer::check(StoreCheck& check) {

@@ -84,6 +84,8 @@ public:
 
     // The store's own name, and the number of its next version, which only grows.
     Rc moment(std::u16string& name, std::uint64_t& next);
+    // The information records of all file spaces, in which clients have their sealed notes.
+    Rc fileSpaceInfos(std::vector<std::vector<std::uint8_t>>& infos);
 
     // Makes a node. One that exists keeps its password: rc::alreadyExists when this is another one.
     Rc registerNode(std::u16string_view name, const Secret& password);

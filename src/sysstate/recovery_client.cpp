@@ -113,10 +113,14 @@ Rc versionOf(const std::vector<Piece>& pieces, std::string& version) {
     return {};
 }
 
+// Somebody who had the disk may have put other programs there: they are to run as root one day.
 bool isWhole(const std::u16string& folder, const std::vector<Piece>& pieces) {
     return std::ranges::all_of(pieces, [&](const Piece& piece) {
+        const std::u16string copy = folder + u'\\' + piece.name;
         std::uint64_t size = 0;
-        return psFileGetFileSize(folder + u'\\' + piece.name, size).ok() && size == piece.size;
+        FileView own, there;
+        return psFileGetFileSize(copy, size).ok() && size == piece.size && psFileMap(own, piece.from).ok() &&
+               psFileMap(there, copy).ok() && std::ranges::equal(own.bytes(), there.bytes());
     });
 }
 

@@ -8,7 +8,6 @@
 
 #include <cerrno>
 #include <cstdlib>
-#include <ctime>
 #include <filesystem>
 #include <memory>
 #include <system_error>
@@ -69,8 +68,8 @@ bool knowsOwners(const Descriptor& folder) {
         openat(folder.number(), name.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_NOFOLLOW | O_CLOEXEC, 0600));
     if (!made.open()) return true;
     (void)unlinkat(folder.number(), name.c_str(), 0);
-    return fstat(made.number(), &facts) != 0 || fstat(folder.number(), &all) != 0 || facts.st_uid == 0 ||
-           facts.st_uid != all.st_uid;
+    return fstat(made.number(), &facts) != 0 || fstat(folder.number(), &all) != 0 ||
+           facts.st_uid == geteuid() || facts.st_uid != all.st_uid;
 }
 
 // The path, or as much of it as there is.
@@ -170,11 +169,33 @@ bool isOwn(const std::string& path) {
 }
 
 std::string strangerOwning(const std::string& directory) {
+    return geteuid() == 0 ? otherOwning(directory) : std::string();
+}
+
+std::string otherOwning(const std::string& directory) {
     const Descriptor folder = directoryToChange(directory, LastName::followed);
     struct stat facts {};
-    if (geteuid() != 0 || !folder.open() || fstat(folder.number(), &facts) != 0) return {};
+    if (!folder.open() || fstat(folder.number(), &facts) != 0) return {};
     if (isTrusted(facts.st_uid) || !knowsOwners(folder)) return {};
     return nameOf(facts.st_uid);
+}
+
+std::string exposedPlaceText(const std::string& directory) {
+    if (geteuid() != 0) return {};
+    std::error_code failed;
+    fs::path place = fs::canonical(whatIsThere(directory), failed);
+    while (!failed) {
+        struct stat facts {};
+        const Descriptor folder(open(place.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+        if (!folder.open() || fstat(folder.number(), &facts) != 0) return {};
+        if (!isTrusted(facts.st_uid) && knowsOwners(folder))
+            return place.string() + " belongs to " + nameOf(facts.st_uid);
+        if (isTrusted(facts.st_uid) && !(facts.st_mode & S_ISVTX) && othersMayWrite(folder.number(), facts))
+            return "others may write to " + place.string();
+        if (!place.has_relative_path()) break;
+        place = place.parent_path();
+    }
+    return {};
 }
 
 bool isOfStranger(const std::string& path) {
@@ -203,20 +224,15 @@ LeftToOwner::LeftToOwner(const std::string& directory) {
         made_ = there / *missing.begin();
         owner_ = facts.st_uid;
         group_ = facts.st_gid;
-        all_ = true;
         return;
     }
     Descriptor folder = directoryToChange(directory, LastName::followed);
-    if (!folder.open() || fstat(folder.number(), &facts) != 0 || facts.st_uid == 0) return;
+    if (!folder.open() || fstat(folder.number(), &facts) != 0 || facts.st_uid == 0 ||
+        !isTrusted(facts.st_uid))
+        return;
     owner_ = facts.st_uid;
     group_ = facts.st_gid;
-    start_ = time(nullptr);
-    all_ = isTrusted(owner_);
-    bool isTheirs = false, isRoots = false;
-    forEachIn(folder, [&](const char*, const struct statx& entry) {
-        (entry.stx_uid == owner_ ? isTheirs : isRoots) = true;
-    });
-    if (all_ || (isTheirs && !isRoots)) top_ = std::move(folder);
+    top_ = std::move(folder);
 }
 
 LeftToOwner::~LeftToOwner() {
@@ -233,23 +249,17 @@ void LeftToOwner::give(const Descriptor& folder) const {
     forEachIn(folder, [&](const char* name, const struct statx&) {
         const Descriptor object(openat(folder.number(), name, O_PATH | O_NOFOLLOW | O_CLOEXEC));
         struct statx facts {};
-        constexpr unsigned wanted = STATX_BASIC_STATS | STATX_BTIME;
-        if (!object.open() || statx(object.number(), "", AT_EMPTY_PATH, wanted, &facts) != 0 ||
+        if (!object.open() || statx(object.number(), "", AT_EMPTY_PATH, STATX_BASIC_STATS, &facts) != 0 ||
             facts.stx_attributes & STATX_ATTR_MOUNT_ROOT)
             return;
-        if (facts.stx_uid == 0 && isGiven(facts))
+        // A file with another name elsewhere is not only in here.
+        const bool isFolder = S_ISDIR(facts.stx_mode);
+        if (facts.stx_uid == 0 && (isFolder || facts.stx_nlink == 1))
             (void)!fchownat(object.number(), "", owner_, group_, AT_EMPTY_PATH);
-        if (!S_ISDIR(facts.stx_mode) || (!all_ && facts.stx_uid != owner_)) return;
+        if (!isFolder) return;
         const Descriptor inside(openat(object.number(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
         if (inside.open()) give(inside);
     });
-}
-
-// A file with another name elsewhere is not only in here.
-bool LeftToOwner::isGiven(const struct statx& facts) const {
-    if (!S_ISDIR(facts.stx_mode) && facts.stx_nlink > 1) return false;
-    return all_ ||
-           (S_ISREG(facts.stx_mode) && facts.stx_mask & STATX_BTIME && facts.stx_btime.tv_sec >= start_);
 }
 
 BorrowedHome::BorrowedHome(const std::string& original) {

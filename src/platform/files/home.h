@@ -45,6 +45,12 @@ bool isOwn(const std::string& path);
 // Who owns the folder, when root asks and that is neither root nor who called root by "sudo"; else empty.
 // On a disk that knows no owners nobody is a stranger.
 std::string strangerOwning(const std::string& directory);
+// The same for anybody: neither he nor root.
+std::string otherOwning(const std::string& directory);
+
+// What lets somebody else exchange what root makes in this folder, or would make: he owns it or one above it,
+// or all may write there. A few words, or none. On a disk that knows no owners nobody is a stranger.
+std::string exposedPlaceText(const std::string& directory);
 
 // The same of a file, or a folder that may be on any disk: its owner can have written what root finds there,
 // and who has made a link has chosen it.
@@ -55,8 +61,7 @@ bool isOfStranger(const std::string& path);
 std::string callerOwning(const std::string& directory);
 
 // Root works in somebody's folder, and that person goes on with it. What root makes in there becomes who
-// called root by "sudo" when the folder is theirs, or is made in one of theirs. Anybody else
-// gets only files that are made anew where all was theirs, and nothing in a folder that was empty.
+// called root by "sudo" when the folder is theirs, or is made in one of theirs. Anybody else gets nothing.
 class LeftToOwner {
 public:
     explicit LeftToOwner(const std::string& directory);  // before anything is written there
@@ -66,14 +71,11 @@ public:
 
 private:
     void give(const Descriptor& folder) const;
-    bool isGiven(const struct statx& facts) const;
 
     Descriptor top_;    // not open when there is nothing to give
     std::string made_;  // the first folder that is missing as yet, in one of theirs
     uid_t owner_ = 0;
     gid_t group_ = 0;
-    bool all_ = false;
-    std::int64_t start_ = 0;  // seconds since 1970
 };
 
 // A home on a disk that takes no files, for those who only read: a copy of its options, keys and

@@ -98,28 +98,14 @@ TEST_F(FolderOfAnna, becomesALinkMeanwhile) {
 
 TEST_F(FolderOfAnna, getsNothingOfRootsOwn) {
     EXPECT_EQ(strangerOwning(folder_), "user 1234");
-    {
-        const LeftToOwner left(folder_);  // it is empty
-        box_.write("store/backups", "");
-        box_.write("store/planted", "");
-        give(folder_ + "/planted");
-    }
-    EXPECT_EQ(ownerOf("store/backups"), 0u);
+    EXPECT_EQ(exposedPlaceText(folder_ + "/new/backups"), folder_ + " belongs to user 1234");
+    box_.write("store/planted", "");
+    give(folder_ + "/planted");
     {
         const LeftToOwner left(folder_);
         box_.write("store/more", "");
     }
     EXPECT_EQ(ownerOf("store/more"), 0u);
-}
-
-TEST_F(FolderOfAnna, goesOnBeingHersWhenRootReadsThere) {
-    box_.write("store/hers", "");
-    give(folder_ + "/hers");
-    {
-        const LeftToOwner left(folder_);
-        box_.write("store/log", "");
-    }
-    EXPECT_EQ(ownerOf("store/log"), anna);
 }
 
 }  // namespace

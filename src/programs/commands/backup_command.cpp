@@ -346,7 +346,8 @@ void tellOfReadableBackups(Console& console, SessionObject& session,
                 "INCLUDE.ENCRYPT enciphers what files hold, not their names, dates and sizes, and takes "
                 "more room.") +
             (hasEarlier ? " What is there already stays readable until 'zarc incremental FOLDER -absolute' "
-                          "sends it again."
+                          "sends it again, and then as an older version until 'zarc delete backup FOLDER "
+                          "-deltype=inactive -subdir=yes' removes that."
                         : ""));
     }
     if (const std::string part = enciphers ? readablePart(*options, operands) : ""; !part.empty())

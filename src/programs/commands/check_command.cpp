@@ -62,7 +62,8 @@ Rc repair(StorageServer& server, Console& console, const std::string& folder) {
         console.say(formatNarrow("Parts of %s/data/%08x can't be read now.", folder, container));
     if (!repair.taken.unread.empty()) {
         console.say(
-            "Backups in them may be missing, and stay where they are. The disk may be failing: copy the whole "
+            "Backups in them may be missing, and stay where they are. The disk may be failing: copy the "
+            "whole "
             "folder to another one, and type 'zarc check -repair' for the copy.");
         endWithAtLeast(8);
     }
@@ -103,6 +104,7 @@ Rc readAll(StorageServer& server, Console& console, const std::string& folder, b
         active += object.active;
         console.say(describe(object, withNode));
     };
+    check.exposed = [&](const DamagedObject& object) { console.say(describe(object, withNode, "Readable")); };
     const Rc rc = server.check(check);
     console.endProgress();
     if (rc == rc::dbCorrupt) {
@@ -115,9 +117,19 @@ Rc readAll(StorageServer& server, Console& console, const std::string& folder, b
     if (rc.failed()) return rc;
     if (check.damages != 0 || wantedDetail() != Detail::quiet) console.say(describe(check));
     if (check.unopened != 0 && wantedDetail() != Detail::quiet)
-        console.say(formatNarrow("%llu versions were not opened: their key is not known here, or they are "
-                                 "encrypted in the older form.",
-                                 check.unopened));
+        console.say(formatNarrow(
+            "%llu versions were not opened: their key is not known here, or they are "
+            "encrypted in the older form. Whether somebody has exchanged them is told only where "
+            "it is known.",
+            check.unopened));
+    if (check.readable != 0) {
+        console.say(
+            "What is readable should be encrypted: it is from before the line with INCLUDE.ENCRYPT, or "
+            "somebody "
+            "without the key has put it there. 'zarc incremental FOLDER -absolute' sends your own files "
+            "again.");
+        endWithAtLeast(4);
+    }
     if (check.damages == 0) return {};
     if (active > 0) console.say("The next backup sends again what still exists.");
     endWithAtLeast(active > 0 ? 8 : 4);
@@ -156,9 +168,16 @@ Rc check(Client&, Console& console, const CommandLine& line) {
                          KnownStores(homeDirectory()).elsewhereText(shown));
         return rc::notFound;
     }
+    const bool repairs = line.options.has(u"REPAIR");
+    if (const std::string owner = strangerOwning(shown + "/data"); repairs && !owner.empty()) {
+        console.fail("A catalogue that root makes is closed to " + owner +
+                     ", whose backups these are. This repairs them: sudo -u " + forShell(owner) +
+                     " zarc check -repair " + forShell(shown));
+        return rc::accessDenied;
+    }
     StorageServer server(folder);
     console.noteStore(shown);
-    if (line.options.has(u"REPAIR"))
+    if (repairs)
         if (const Rc rc = repair(server, console, shown); rc.failed()) return rc;
     return readAll(server, console, shown, line.options.has(u"QUICK"), !line.operands.empty());
 }

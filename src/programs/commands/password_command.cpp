@@ -62,12 +62,8 @@ Rc setEncryptionKey(Client& client, Console& console) {
         return rc::invalidParameter;
     }
     if (!console.isAttended()) console.fail("Nobody is here to type it: run this in a terminal.");
-    const std::optional<Secret> typed = console.askNewSecret("New key for what is encrypted from now on:");
+    const std::optional<Secret> typed = console.askNewKey("New key for what is encrypted from now on:");
     if (!typed) return rc::abortedByUser;
-    if (typed->size() > longestKeyText) {
-        console.fail(formatNarrow("A key has at most %zu letters.", longestKeyText));
-        return rc::invalidParameter;
-    }
     const SessionAttributes& attr = session->attr;
     const Rc rc = store->changeEncryptKey({attr.names.authorizingNode(), attr.serverName}, *typed);
     if (rc.ok())

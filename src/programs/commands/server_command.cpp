@@ -185,7 +185,12 @@ int serve(const ServerCommand& command) {
         return fail(KnownStores::goneText(folder) + known.beginAnewText());
     if (const std::string strange = strangePartText(windowsPathOf(folder)); !strange.empty())
         return fail(strange);
-    if (KnownStores::look(folder).failed())
+    const bool begins = KnownStores::look(folder).failed();
+    if (const std::string exposed = KnownStores::exposedText(folder); !exposed.empty()) {
+        if (begins) return fail(exposed);
+        std::printf("%s\n", exposed.c_str());
+    }
+    if (begins)
         for (const std::string& text : {KnownStores::sharedText(folder), KnownStores::ownDiskText(folder)})
             if (!text.empty()) std::printf("%s\n", text.c_str());
     Engine engine;

@@ -10,9 +10,12 @@
 #include "base/zeros.h"
 #include "platform/text/text_bytes.h"
 #include "reduction/codes.h"
+#include "reduction/key_text.h"
 #include "reduction/sealing/sealed_names.h"
+#include "reduction/sealing/sealed_note.h"
 #include "reduction/sealing/sealer.h"
 #include "reduction/sealing/strange_salts.h"
+#include "system/paths/file_space_info.h"
 
 namespace zar {
 namespace {
@@ -209,6 +212,48 @@ TEST_F(Sealing, knowsAnObjectByItsNames) {
             << c.name;
         EXPECT_TRUE(isSealedAs({}, c.names)) << c.name;
     }
+}
+
+// Nothing that can be packed.
+std::u16string randomLetters(std::size_t count) {
+    std::u16string text;
+    for (std::uint32_t value = 1; text.size() < count; value = value * 1664525 + 1013904223)
+        text += static_cast<char16_t>(u'a' + (value >> 24) % 26);
+    return text;
+}
+
+TEST(SealedNote, isOpenedByItsKeyAlone) {
+    const std::vector<Secret> own{Secret("another"), Secret("plum tree")}, others{Secret("another")};
+    const SealSalt cheap{costsOfRandomText, {}};
+    std::vector<std::uint8_t> info(fsInfoSize, 7);
+    EXPECT_FALSE(hasNote(info));
+    const SealedNote note{.number = 5, .runs = 3, .lines = u"-\\...\\*.txt\n+C:\\home\\...\\*\n"};
+    ASSERT_EQ(sealNote(note, own.back(), cheap, info), Rc());
+    EXPECT_EQ(info.front(), 7) << "the record itself stays";
+    const auto opened = openNote(info, amongKeys(own));
+    ASSERT_TRUE(opened);
+    EXPECT_EQ(opened->runs, 3u);
+    EXPECT_FALSE(openNote(info, amongKeys(others)));
+    const EncipheredNames names(opened->lines);
+    EXPECT_TRUE(names.has(u"C:\\home\\a\\.bashrc"));
+    EXPECT_FALSE(names.has(u"C:\\home\\a.txt"));
+    EXPECT_FALSE(names.has(u"C:\\srv\\a"));
+    for (std::size_t at = fsInfoSize; at < info.size(); at += 5) {
+        std::vector<std::uint8_t> changed = info;
+        changed[at] ^= 1;
+        EXPECT_FALSE(openNote(changed, amongKeys(own))) << at;
+    }
+    EXPECT_EQ(sealNote({.number = 1, .runs = 1, .lines = std::u16string(1, u'+') + randomLetters(400)},
+                       own.back(), cheap, info),
+              rc::nameTooLong);
+}
+
+TEST(KeyText, isTheSameFromEveryTerminal) {
+    const Secret letter("gr\xC3\xBCn");
+    EXPECT_EQ(composedKey(Secret("gru\xCC\x88n")), letter) << "dots upon a letter";
+    EXPECT_EQ(composedKey(Secret("gr\xFCn")), letter) << "Latin-1";
+    EXPECT_EQ(composedKey(letter), letter);
+    EXPECT_EQ(lettersOf(letter), 4u);
 }
 
 }  // namespace

@@ -319,7 +319,8 @@ Rc ObjectChanges::rebindAll() {
 
 Rc ObjectChanges::rebindNow(std::int64_t directory, ByteView name, ObjType type, std::uint32_t mgmtClass) {
     std::vector<Kept> versions;
-    if (const Rc rc = versionsOf(directory, name, type, versions, 2); rc.failed() || versions.empty()) return rc;
+    if (const Rc rc = versionsOf(directory, name, type, versions, 2); rc.failed() || versions.empty())
+        return rc;
     Kept& newest = versions.front();
     if (const Rc rc = rebindOne(newest, mgmtClass); rc.failed()) return rc;
     changed_.push_back(newest.id);
@@ -348,8 +349,8 @@ Rc ObjectChanges::settleOne(std::size_t& changed, bool& isDone) {
     std::vector<std::uint8_t> name;
     ObjType type{};
     {
-        SqlRows row = sql_.query("SELECT directory, name, type FROM unsettled WHERE due <= ? LIMIT 1",
-                                 time_.now());
+        SqlRows row =
+            sql_.query("SELECT directory, name, type FROM unsettled WHERE due <= ? LIMIT 1", time_.now());
         isDone = !row.next();
         if (isDone) return row.result();
         directory = row.number(0);
@@ -438,8 +439,8 @@ Rc ObjectChanges::isRebound(const Kept& version, bool& lately) {
 }
 
 // All versions of one object, newest first. The newest decides which rules hold. But a file that was deleted
-// lately may have been away for a night, and a class may have been missing in the options: until that is sure,
-// the older versions stay as if there had been nothing.
+// lately may have been away for a night, and a class may have been missing in the options: until that is
+// sure, the older versions stay as if there had been nothing.
 Rc ObjectChanges::thin(std::int64_t directory, std::vector<Kept>& versions, Patience patience) {
     if (versions.size() < 2 && (versions.empty() || versions.front().ended == 0)) return {};
     const Kept& newest = versions.front();
@@ -545,6 +546,13 @@ Rc ObjectChanges::removeAlone(const Kept& version, std::vector<std::uint64_t>& o
     ++removed_;
     if (version.flags & StoredVersion::hasPieces)
         if (const Rc rc = releasePieces(version.id); rc.failed()) return rc;
+    if (tellsRemovals_ && version.length != 0) {
+        Rc rc;
+        const auto start = sql_.value(rc, "SELECT start FROM versions WHERE id = ?", version.id);
+        if (rc.failed()) return rc;
+        if (start)
+            erased_.push_back({version.container, static_cast<std::uint64_t>(*start), version.length, 0});
+    }
     if (Rc rc = sql_.run("DELETE FROM versions WHERE id = ?", version.id); rc.failed()) return rc;
     if (version.container != 0) countOut({version.container, 0, version.length, 0});
     if (tellsRemovals_) description.gone(version.id, version.container);
@@ -649,8 +657,9 @@ Rc ObjectChanges::remove(std::uint64_t id, std::int64_t node) {
     // Without their active one the others are those of a deleted object. The client may be about to name some
     // of them, so they are thinned by the next clean-up.
     Rc rc;
-    const auto leavesOthers = sql_.value(
-        rc, "SELECT 1 FROM versions WHERE id = ? AND ended IS NULL AND flags & ? = 0", id, StoredVersion::isMember);
+    const auto leavesOthers =
+        sql_.value(rc, "SELECT 1 FROM versions WHERE id = ? AND ended IS NULL AND flags & ? = 0", id,
+                   StoredVersion::isMember);
     if (rc.ok() && leavesOthers) rc = settleSoon(id);
     std::optional<Kept> version;
     if (rc.ok()) rc = findVersion(id, version);

@@ -67,8 +67,8 @@ public:
     // These answer rc::notFound when the object has no active version.
     Rc expire(const ObjectKey& name);
     Rc update(const ObjectKey& name, std::optional<ByteView> owner, std::optional<ByteView> info);
-    // The newest version, if there is one. The others follow by settle, after a while: the class may have been
-    // missing for a night.
+    // The newest version, if there is one. The others follow by settle, after a while: the class may have
+    // been missing for a night.
     Rc rebind(const ObjectKey& name, std::uint32_t mgmtClass);
     // rc::alreadyExists when another object has the new name, unless the histories may be merged.
     Rc rename(const ObjectKey& name, ByteView newHl, ByteView newLl, bool merge);
@@ -108,6 +108,8 @@ public:
     // From now on what is removed is gone by somebody's will, and not by rules that would remove
     // it again.
     void tellRemovals() { tellsRemovals_ = true; }
+    // Where the data of that lies. Nobody is to read it there once this is committed.
+    const std::vector<StoredStream>& erased() const { return erased_; }
     // After directories went to another file space.
     void forgetDirectory() { lastDirectory_ = 0; }
 
@@ -208,6 +210,7 @@ private:
     std::uint64_t nextVersion_ = 0, firstNumber_ = 0, number_ = 0, inserted_ = 0;
     std::vector<std::uint64_t> changed_;   // versions to be described as they are in the end
     std::vector<std::uint64_t> released_;  // pieces that nobody may use any more
+    std::vector<StoredStream> erased_;
     std::uint64_t toldHere_ = 0;
     std::uint32_t toldFileSpace_ = 0, toldClass_ = 0;
     std::uint64_t toldClock_ = 0;
@@ -223,7 +226,7 @@ private:
     std::unordered_map<std::uint64_t, unsigned> readTimes_;  // long histories, by their first version
     std::size_t readAgain_ = 0;                              // versions of those, too often
     std::uint32_t backedUp_ = 0;
-    std::size_t moved_ = 0, removed_ = 0;                    // versions, while others wait
+    std::size_t moved_ = 0, removed_ = 0;  // versions, while others wait
 
     std::vector<NewRow> newRows_;  // of versions that the catalogue does not hold yet
     struct {

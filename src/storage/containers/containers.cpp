@@ -9,6 +9,7 @@
 
 #include "base/codes.h"
 #include "base/crc32.h"
+#include "base/files/long_path.h"
 #include "base/text/format.h"
 #include "base/win32_rc.h"
 #include "localdb/codes.h"
@@ -16,6 +17,7 @@
 #include "platform/files/files.h"
 #include "platform/files/write_back.h"
 #include "platform/names/path_map.h"
+#include "platform/security/security.h"
 #include "platform/volumes/volumes.h"
 
 namespace zar {
@@ -26,9 +28,20 @@ constexpr std::size_t gatherSize = 256 * 1024;
 constexpr std::size_t writeBackSize = 2 << 20;
 
 // Somebody may put a link there while the store is in use.
-Rc openItself(FileHandle& file, std::u16string_view path, DWORD access, DWORD disposition = OPEN_EXISTING) {
-    return psFileOpen(file, path, access, FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, disposition,
-                      FILE_FLAG_OPEN_REPARSE_POINT);
+Rc openItself(FileHandle& file, std::u16string_view path, DWORD access) {
+    return psFileOpen(file, path, access, FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE,
+                      OPEN_EXISTING, FILE_FLAG_OPEN_REPARSE_POINT);
+}
+
+// What others may have moved their way is nothing for them to read.
+Rc makeItself(FileHandle& file, std::u16string_view path) {
+    const std::vector<BYTE> ownerOnly = ownerOnlySecurity();
+    const SECURITY_ATTRIBUTES security{ownerOnly};
+    DWORD error = 0;
+    file = FileHandle(uc_CreateFile(path, GENERIC_READ | GENERIC_WRITE,
+                                    FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, CREATE_NEW,
+                                    FILE_FLAG_OPEN_REPARSE_POINT, error, &security));
+    return file.isOpen() ? Rc() : TransWin32RC(error, u"containers");
 }
 
 // Of one that can't be looked at now. It is not empty: what it holds counts as unread, and stays.
@@ -68,7 +81,9 @@ std::u16string ContainerStore::pathOf(std::uint32_t container) const {
 }
 
 Rc ContainerStore::open(std::uint32_t id, DWORD disposition, Container& container) const {
-    const Rc rc = openItself(container.file, pathOf(id), GENERIC_READ | GENERIC_WRITE, disposition);
+    const Rc rc = disposition == CREATE_NEW
+                      ? makeItself(container.file, pathOf(id))
+                      : openItself(container.file, pathOf(id), GENERIC_READ | GENERIC_WRITE);
     if (rc.failed()) return rc;
     if (!LockFile(container.file.get(), 0, writerByteHigh, 1, 0)) {
         const DWORD error = GetLastError();
@@ -110,6 +125,17 @@ Rc ContainerStore::openToRead(std::uint32_t id, FileHandle& file, ContainerMark&
 
 Rc ContainerStore::openToChange(std::uint32_t id, FileHandle& file) const {
     return openItself(file, pathOf(id), GENERIC_READ | GENERIC_WRITE);
+}
+
+void ContainerStore::erase(std::span<const StoredStream> streams) const {
+    FileHandle file;
+    std::uint32_t open = 0;
+    for (const StoredStream& stream : streams) {
+        if (stream.container != open) (void)file.close();
+        if (stream.container != open && openToChange(stream.container, file).failed()) continue;
+        open = stream.container;
+        overwrite(file, stream.start, stream.start + stream.length);
+    }
 }
 
 bool ContainerStore::isInPlace(const Container& container) const {

@@ -8,6 +8,7 @@
 #include "reduction/sealing/sealed_names.h"
 #include "storage/catalogue/packed_bytes.h"
 #include "storage/containers/stored_verbs.h"
+#include "system/paths/unc_names.h"
 #include "verbs/network_attributes.h"
 #include "wire/data_verbs.h"
 #include "wire/header.h"
@@ -22,8 +23,13 @@ Rc SealCheck::check(std::uint64_t id) {
     if (version.stream.length == 0) return {};
     attrib_t attrib;
     wasEnciphered_ = NetToAttrib(version.info, attrib).ok() && attrib.encrAlg != EncrAlg::none;
+    if (texts_.empty()) {
+        unopened_ += wasEnciphered_;
+        return {};
+    }
     mark_ = sealedMarkOf(attrib);
-    if (version.flags & StoredVersion::hasPieces) return wasEnciphered_ ? rc::sealBroken : rc::success;
+    if (version.flags & StoredVersion::hasPieces)
+        return wasEnciphered_ ? rc::sealBroken : noteReadable(version);
     if (reader_.open(containers_, version.stream, ContainerStore::Reader::windowSize).failed())
         return {};  // moved
     verbs_.clear();
@@ -57,8 +63,9 @@ Rc SealCheck::check(std::uint64_t id) {
 }
 
 Rc SealCheck::begin(ByteView data, const StoredVersion& version, bool& isSealed) {
-    const bool isReadable = data.size() > 3 && data[3] == 0;
+    const bool isReadable = data.size() > 3 && data[3] == 0, hasHeader = !data.empty() && data[0] & 0x80;
     if (isReadable && wasEnciphered_) return rc::sealBroken;  // somebody without the key has put it there
+    if (!wasEnciphered_ && (isReadable || !hasHeader)) return noteReadable(version);
     const auto header = SealHeader::read(data);
     SealingKey key;
     if (!header || !findKey(*header, key)) {
@@ -80,6 +87,23 @@ Rc SealCheck::begin(ByteView data, const StoredVersion& version, bool& isSealed)
     const SealedNames& names = header->names;
     return isSealedAs(names, {fs, hl, ll}) && (names.mark == 0 || names.mark == mark_) ? rc::success
                                                                                        : rc::sealedElsewhere;
+}
+
+// Its client's note tells whether that was meant: who can't write one can't take the file out of it.
+Rc SealCheck::noteReadable(const StoredVersion& version) {
+    if (!version.active() || version.name.type != ObjType::file) return {};
+    StoredFileSpace fileSpace;
+    if (const Rc rc = catalogue_.findFileSpace(version.name.fileSpace, fileSpace); rc.failed())
+        return rc == rc::notFound ? rc::success : rc;
+    auto known = notes_.find(fileSpace.id);
+    if (known == notes_.end()) {
+        const std::optional<SealedNote> note = openNote(fileSpace.info, amongKeys(texts_));
+        known = notes_.emplace(fileSpace.id, EncipheredNames(note ? note->lines : std::u16string())).first;
+    }
+    std::u16string name = nameText(fileSpace.name) + nameText(version.name.hl) + nameText(version.name.ll);
+    if (LocalName local; psGetNonUncName(name, local).ok()) name = std::move(local.path);
+    isExposed_ = known->second.has(name);
+    return {};
 }
 
 bool SealCheck::findKey(const SealHeader& header, SealingKey& key) {

@@ -3,10 +3,13 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
+#include <utility>
 #include <vector>
 
 #include "base/rc.h"
 #include "base/secret.h"
+#include "reduction/sealing/sealed_note.h"
 #include "reduction/sealing/sealer.h"
 #include "reduction/sealing/strange_salts.h"
 #include "storage/catalogue/catalogue.h"
@@ -22,11 +25,14 @@ public:
     // Of a version whose stream is sound. 0 also for what is not sealed, or with a key that is not known
     // here.
     Rc check(std::uint64_t version);
+    // Whether the one that was looked at last lies readable, and its client enciphers such files. Once.
+    bool takeExposed() { return std::exchange(isExposed_, false); }
     // So many are enciphered with a key that is not known here, or in the older form.
     std::uint64_t unopened() const { return unopened_; }
 
 private:
     Rc begin(ByteView header, const StoredVersion& version, bool& isSealed);
+    Rc noteReadable(const StoredVersion& version);
     bool findKey(const SealHeader& header, SealingKey& key);
 
     const ContainerStore& containers_;
@@ -37,7 +43,9 @@ private:
     ContainerStore::Reader reader_;
     Unsealer unsealer_;
     std::uint64_t unopened_ = 0;
-    bool wasEnciphered_ = false;  // as the version's attributes tell
+    bool isExposed_ = false;
+    std::map<std::uint32_t, EncipheredNames> notes_;  // by file space
+    bool wasEnciphered_ = false;                      // as the version's attributes tell
     std::uint64_t mark_ = 0;
     std::vector<std::uint8_t> room_, verbs_;
 };

@@ -99,6 +99,8 @@ private:
             return rc::abortedByUser;
         if (placed.isPiece) return notePiece(placed, sound);
         if (!sound) return report(placed);
+        if (seals_.takeExposed())
+            if (const Rc rc = report(placed, Finding::readable); rc.failed()) return rc;
         // It may have been out of reach for a time.
         if (check_.quick || stream.length == 0 || !sql_.canWrite()) return {};
         Rc rc;
@@ -120,7 +122,7 @@ private:
                 return Rc();
             });
             if (rc.ok() && isLost) rc = rc::crcMismatch;
-            return rc.ok() && !check_.keys.empty() ? seals_.check(placed.id) : rc;
+            return rc.ok() ? seals_.check(placed.id) : rc;
         }
         StoredPiece piece;
         rc = findPiece(sql_, placed.id, piece);
@@ -214,8 +216,9 @@ private:
     bool hasStrongPieces(std::uint64_t version, Rc& rc) {
         std::vector<std::uint64_t> pieces;
         return piecesOf(sql_, version, pieces).ok() && std::ranges::all_of(pieces, [&](std::uint64_t piece) {
-                   return sql_.value(rc, "SELECT 1 FROM pieces WHERE id = ? AND digestType = ?", piece,
-                                     DigestType::sha256)
+                   return sql_
+                       .value(rc, "SELECT 1 FROM pieces WHERE id = ? AND digestType = ?", piece,
+                              DigestType::sha256)
                        .has_value();
                });
     }
@@ -344,7 +347,8 @@ private:
         return {};
     }
 
-    Rc report(const PlacedStream& version) {
+    enum class Finding : std::uint8_t { damaged, readable };
+    Rc report(const PlacedStream& version, Finding finding = Finding::damaged) {
         if (sql_.isGone()) return rc::dbCannotOpen;  // with the data, which other backups may have replaced
         DamagedObject object;
         std::uint32_t fileSpaceId = 0;
@@ -363,14 +367,19 @@ private:
             object.stored = dateFromTime(now.inserted);
             fileSpaceId = now.name.fileSpace;
         }
-        ++check_.damages;
-        damaged_.insert(version.id);
         StoredFileSpace fileSpace;
         StoredNode node;
         if (catalogue_.findFileSpace(fileSpaceId, fileSpace).ok()) {
             object.fileSpace = nameText(fileSpace.name);
             if (catalogue_.findNode(fileSpace.node, node).ok()) object.node = toUtf16(node.name);
         }
+        if (finding == Finding::readable) {
+            ++check_.readable;
+            if (check_.exposed) check_.exposed(object);
+            return {};
+        }
+        ++check_.damages;
+        damaged_.insert(version.id);
         if (check_.damaged) check_.damaged(object);
         return sql_.canWrite() ? catalogue_.noteDamage(version.id) : rc::success;
     }
@@ -383,8 +392,7 @@ private:
         if (rc.failed() || !size || !told || !sql_.canWrite()) return rc;
         std::int64_t found = 0;
         DescriptionWalk walk(file, mark, static_cast<std::uint64_t>(*size));
-        while (walk.next())
-            found += static_cast<std::int64_t>(walk.place().end - walk.place().factsStart);
+        while (walk.next()) found += static_cast<std::int64_t>(walk.place().end - walk.place().factsStart);
         if (found >= *told || walk.result().failed()) return {};
         return sql_.run("UPDATE containers SET toldOf = 0 WHERE id = ?", container);
     }
@@ -406,17 +414,18 @@ private:
 
 }  // namespace
 
-std::string describe(const DamagedObject& object, bool withNode) {
+std::string describe(const DamagedObject& object, bool withNode, const char* what) {
     const std::string node = withNode && !object.node.empty() ? toUtf8(object.node) + ": " : "";
     const bool isSet = object.id == 0;
     const std::string path = isSet ? toUtf8(object.name) : typedPathOf(object.fileSpace + object.name);
-    return formatNarrow("Damaged: %s%s, stored %s%s", node, path, dateToString(object.stored),
+    return formatNarrow("%s: %s%s, stored %s%s", what, node, path, dateToString(object.stored),
                         object.active || isSet ? "" : ", an older version");
 }
 
 std::string describe(const StoreCheck& result) {
     const std::string what = formatNarrow("%llu versions, %s", result.versions, amountOf(result.bytes));
     if (result.damages != 0) return formatNarrow("%s: %llu damaged.", what, result.damages);
+    if (result.unopened != 0 || result.readable != 0) return what + ": nothing is damaged.";
     return what + (result.quick ? ": everything is there." : ": everything is as it was stored.");
 }
 

@@ -31,16 +31,18 @@ struct StoreCheck {
     // Hears of bytes read and to be read; false ends the check with rc::abortedByUser.
     std::function<bool(std::uint64_t done, std::uint64_t all)> progress;
     std::function<void(const DamagedObject&)> damaged;
+    std::function<void(const DamagedObject&)> exposed;  // readable, though its client enciphers such files
     // What is enciphered with them is opened, too.
     std::vector<Secret> keys{};
 
     // What was found.
     std::uint64_t versions = 0, bytes = 0, damages = 0;
+    std::uint64_t readable = 0;  // as told by `exposed`
     std::uint64_t unopened = 0;  // enciphered with others, or in the older form
 };
 
 // As people read it.
-std::string describe(const DamagedObject& object, bool withNode);
+std::string describe(const DamagedObject& object, bool withNode, const char* what = "Damaged");
 std::string describe(const StoreCheck& result);
 std::string describeProgress(std::uint64_t done, std::uint64_t all);
 

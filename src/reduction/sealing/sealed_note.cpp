@@ -1,0 +1,122 @@
+#include "reduction/sealing/sealed_note.h"
+
+#include <algorithm>
+#include <array>
+
+#include "base/codes.h"
+#include "options/statements/patterns.h"
+#include "platform/text/text.h"
+#include "reduction/cipher.h"
+#include "reduction/codes.h"
+#include "reduction/digest.h"
+#include "reduction/key_ring.h"
+#include "reduction/sealing/sealer.h"
+#include "system/paths/file_space_info.h"
+
+namespace zar {
+namespace {
+
+constexpr std::size_t mostInfo = 512;  // that servers keep
+constexpr std::size_t firstLine = 12;
+
+std::uint64_t nameOfNotes() {
+    return shortDigestOf("note");
+}
+
+std::optional<SealHeader> headerOf(ByteView info) {
+    if (info.size() < fsInfoSize + SealHeader::size) return std::nullopt;
+    std::optional<SealHeader> header = SealHeader::read(info.subspan(fsInfoSize));
+    if (header && header->names.name != nameOfNotes()) header.reset();
+    return header;
+}
+
+}  // namespace
+
+struct EncipheredNames::Line {
+    bool includes = false;
+    mxCompiledPattern pattern;
+};
+
+FindSealingKey amongKeys(const std::vector<Secret>& texts) {
+    return [&texts](const SealHeader& header, SealingKey& key) -> Rc {
+        const bool isKnown = std::ranges::any_of(texts, [&](const Secret& text) {
+            return sealingKeyOf(text, header.salt, key).ok() && key.check() == header.keyCheck;
+        });
+        return isKnown ? rc::success : rc::encryptionKeyMissing;
+    };
+}
+
+bool hasNote(ByteView info) {
+    return headerOf(info).has_value();
+}
+
+std::optional<SealedNote> openNote(ByteView info, const FindSealingKey& find) {
+    const std::optional<SealHeader> header = headerOf(info);
+    SealingKey key;
+    SealedKey ofNote;
+    if (!header || find(*header, key).failed() ||
+        key.ofObject(info.subspan(fsInfoSize, SealHeader::size), ofNote).failed())
+        return std::nullopt;
+    std::vector<std::uint8_t> plain;
+    Unsealer unsealer;
+    unsealer.begin(ofNote);
+    Rc rc = unsealer.put(info.subspan(fsInfoSize + SealHeader::size), [&](ByteView bytes) {
+        plain.insert(plain.end(), bytes.begin(), bytes.end());
+        return Rc();
+    });
+    if (rc.ok()) rc = unsealer.finish();
+    if (rc.failed() || plain.size() < firstLine) return std::nullopt;
+    ByteReader reader(plain);
+    SealedNote note;
+    note.number = reader.u64();
+    note.runs = reader.u32();
+    const ByteView lines = ByteView(plain).subspan(firstLine);
+    note.lines = toUtf16({reinterpret_cast<const char*>(lines.data()), lines.size()});
+    return note;
+}
+
+Rc sealNote(const SealedNote& note, const Secret& text, const SealSalt& salt,
+            std::vector<std::uint8_t>& info) {
+    SealHeader header{.salt = salt, .names = {nameOfNotes(), 0}};
+    SealingKey key;
+    if (const Rc rc = sealingKeyOf(text, salt, key); rc.failed()) return rc;
+    header.keyCheck = key.check();
+    if (const Rc rc = utRand(header.number); rc.failed()) return rc;
+    std::array<std::uint8_t, SealHeader::size> head;
+    header.write(head);
+    SealedKey ofNote;
+    if (const Rc rc = key.ofObject(head, ofNote); rc.failed()) return rc;
+
+    const std::string lines = toUtf8(note.lines);
+    std::vector<std::uint8_t> plain(firstLine + lines.size()), sealed;
+    ByteWriter writer(plain);
+    writer.u64(note.number);
+    writer.u32(note.runs);
+    writer.put({reinterpret_cast<const std::uint8_t*>(lines.data()), lines.size()});
+    if (const Rc rc = sealPiece(ofNote, 0, Piece::last, plain, sealed); rc.failed()) return rc;
+    if (fsInfoSize + head.size() + sealed.size() > mostInfo) return rc::nameTooLong;
+    info.resize(fsInfoSize);
+    info.insert(info.end(), head.begin(), head.end());
+    info.insert(info.end(), sealed.begin(), sealed.end());
+    return {};
+}
+
+EncipheredNames::EncipheredNames(std::u16string_view lines) {
+    while (!lines.empty()) {
+        const std::u16string_view line = lines.substr(0, lines.find(u'\n'));
+        lines.remove_prefix(std::min(line.size() + 1, lines.size()));
+        Line one{line.starts_with(u'+'), {}};
+        if (!line.empty() && mxCompile(line.substr(1), one.pattern).ok()) lines_.push_back(std::move(one));
+    }
+}
+EncipheredNames::~EncipheredNames() = default;
+EncipheredNames::EncipheredNames(EncipheredNames&&) noexcept = default;
+
+bool EncipheredNames::has(std::u16string_view path) const {
+    const MatchName name(path, matchCase());
+    const auto found =
+        std::ranges::find_if(lines_, [&](const Line& one) { return mxMatch(one.pattern, name); });
+    return found != lines_.end() && found->includes;
+}
+
+}  // namespace zar
