@@ -9,6 +9,7 @@ inline constexpr Rc snapshotLost{650};
 inline constexpr Rc commandBeforeFailed{651};  // PRESNAPSHOTCMD
 inline constexpr Rc commandAfterFailed{652};   // POSTSNAPSHOTCMD
 inline constexpr Rc providerNotReady{671};
+inline constexpr Rc nothingToKeep{673};        // a snapshot would be no different from the drive
 inline constexpr Rc filerLoginRefused{679};
 inline constexpr Rc filerLoginWithoutRights{680};
 inline constexpr Rc filerTooOld{681};          // to compare snapshots; what it answered besides counts

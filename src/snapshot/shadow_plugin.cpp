@@ -9,6 +9,8 @@
 #include <optional>
 #include <set>
 
+#include "base/messages/messages.h"
+#include "base/text/display_numbers.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "disks/snapshot_volumes.h"
@@ -195,16 +197,24 @@ std::u16string remarkOn(const std::vector<MissingSnapshot>& missing) {
 std::u16string remarkOn(const Snapshot& snapshot, bool ofWriters) {
     std::u16string text;
     std::error_code failed;
-    for (const std::string& file : snapshot.restless)
-        text +=
-            ofWriters ? formatText(u"%s could not be kept still or copied by its program.\n", toUtf16(file))
-            : std::filesystem::file_size(file, failed) == 0
-                ? formatText(u"%s could not be copied by its program: its last backup stays the newest.\n",
-                             toUtf16(file))
-                : formatText(
-                      u"%s is in use all the time and could not be kept still; it is read as "
-                      u"it is.\n",
-                      toUtf16(file));
+    for (const std::string& file : snapshot.restless) {
+        const std::u16string name = toUtf16(file);
+        if (const auto size = snapshot.tooLarge.find(file); size != snapshot.tooLarge.end())
+            text += formatText(u"%s was not copied: that takes %s in %s, where there is less room.\n", name,
+                               utFormatByteCount(size->second), toUtf16(snapshot.home));
+        if (SnapshotSet::whyRestless(file) == ERROR_NOT_SUPPORTED)
+            text += nlMsgTextW(24606, name);
+        else if (ofWriters)
+            text += formatText(u"%s could not be kept still or copied by its program.\n", name);
+        else if (std::filesystem::file_size(file, failed) == 0)
+            text += formatText(u"%s could not be copied by its program: its last backup stays the newest.\n",
+                               name);
+        else if (snapshot.tooLarge.contains(file))
+            text += u"It is read as it is.\n";
+        else
+            text += formatText(
+                u"%s is in use all the time and could not be kept still; it is read as it is.\n", name);
+    }
     std::set<std::string> types;
     for (const MountedFileSystem& mount : snapshot.live) types.insert(mount.type);
     std::string live;

@@ -294,7 +294,10 @@ Rc baHandleSnapshot(baProducerCtx& ctx, baSpec& spec) {
     if (!mayGoOn) return rc;
     if (lacksVersion && rc == rc::noFreeDisk) warn(ctx, nlMsgTextW(24487));
     readLiveAgain(spec);
-    if (rc != rc::snapshotLost && !lacksVersion) warn(ctx, nlMsgTextW(1377, readName(spec, *own)));
+    // Whoever had a database open when the run began has closed it.
+    const bool isMissed = rc != rc::nothingToKeep || own->destination != BackupDest::server;
+    if (rc != rc::snapshotLost && !lacksVersion && isMissed)
+        warn(ctx, nlMsgTextW(1377, readName(spec, *own)));
     *own = {};
     return {};
 }

@@ -25,6 +25,7 @@
 #include "platform/security/accounts.h"
 #include "platform/snapshots/btrfs.h"
 #include "platform/snapshots/open_files.h"
+#include "platform/snapshots/running_databases.h"
 #include "platform/snapshots/snapshot_view.h"
 #include "platform/snapshots/sqlite_writer.h"
 #include "platform/text/text.h"
@@ -141,10 +142,26 @@ bool holdsAny(const MountedFileSystem& mount, const std::vector<MountedFileSyste
     return wanted.folders.empty() || std::ranges::any_of(wanted.folders, isIn);
 }
 
-bool hasRoom(const Component& component, const std::string& directory) {
+// Databases that no writer knows: they are sound as they were at one moment, and not otherwise.
+class UnknownDatabases : public Writer {
+public:
+    std::string_view name() const override { return {}; }
+    std::vector<Component> components(const Wanted&) override { return {}; }
+    std::unique_ptr<Hold> hold(const Component&, Deadline) override { return nullptr; }
+    DWORD copy(const Component&, const std::string&, Deadline, std::vector<Copied>&) override {
+        return ERROR_NOT_SUPPORTED;
+    }
+};
+
+// What a copy takes, with something over.
+std::uintmax_t roomFor(const Component& component) {
     const std::uintmax_t size = sizeOfFiles(component, Size::copied);
+    return size + size / 8;
+}
+
+bool hasRoom(std::uintmax_t size, const std::string& directory) {
     struct statvfs facts;
-    return statvfs(directory.c_str(), &facts) == 0 && facts.f_bavail * facts.f_frsize > size + size / 8;
+    return statvfs(directory.c_str(), &facts) == 0 && facts.f_bavail * facts.f_frsize > size;
 }
 
 // Of a snapshot that somebody has removed the names are still known for a while.
@@ -279,10 +296,25 @@ DWORD SnapshotSet::add(std::u16string_view name, std::vector<std::string> folder
              what == Of::fileSystems ? std::vector<Component>() : writer->components(wanted))
             if (!component.files.empty() && !std::ranges::all_of(component.files, isLeftOut))
                 drive->components.push_back({writer.get(), std::move(component)});
+    if (what != Of::fileSystems) addUnkept(*drive, isLeftOut);
     if (!frozen && (drive->components.empty() || what == Of::devices)) return ERROR_NOT_SUPPORTED;
     record_.volumes.push_back({toUtf8(volume->name), "", volume->directory, std::move(pieces), {}});
     drives_.push_back(std::move(drive));
     return 0;
+}
+
+void SnapshotSet::addUnkept(Drive& drive, const std::function<bool(const std::string&)>& isLeftOut) {
+    static UnknownDatabases unknown;
+    for (const std::string& folder : foldersOfRunningDatabases(*programs_)) {
+        const auto isKnown = [&](const InUse& one) {
+            return std::ranges::any_of(one.component.files,
+                                       [&](const std::string& file) { return isBelow(folder, file); });
+        };
+        if (drive.wanted.includes(folder) && isBelow(folder, drive.wanted.directory) && !isLeftOut(folder) &&
+            std::ranges::none_of(drive.components, isKnown))
+            drive.components.push_back(
+                {&unknown, {.name = folder, .files = {folder}, .momentIsEnough = true}});
+    }
 }
 
 bool SnapshotSet::hasRoomFor(const std::string& folder, const std::string& withoutSet) {
@@ -393,7 +425,10 @@ void SnapshotSet::copyComponents(std::size_t index) {
         // person may have thousands, have it together.
         const uid_t user = accountBySid(sidOfUser(facts.st_uid)) ? facts.st_uid : withoutAccount;
         const auto begun = std::chrono::steady_clock::now();
-        if (hasRoom(component, folder) && std::filesystem::create_directory(directory, error))
+        const std::uintmax_t size = writer->name().empty() ? 0 : roomFor(component);
+        if (!hasRoom(size, folder))
+            snapshots_[index].tooLarge[component.files.front()] = size;
+        else if (std::filesystem::create_directory(directory, error))
             failed = writer->copy(component, directory, begun + restlessFiles().leftFor(user) / 2, made);
         if (failed == 0) {
             std::ranges::move(made, std::back_inserter(copies));
@@ -509,6 +544,7 @@ Snapshot SnapshotSet::describe(std::size_t index) const {
     Snapshot snapshot;
     snapshot.volume = toUtf16(volume.volume);
     snapshot.device = devicePrefix + toUtf16(volume.device);
+    snapshot.home = current<Machine>()->directory();
     const Drive& drive = *drives_[index];
     const std::vector<std::string> inUse =
         drive.live.empty() ? std::vector<std::string>() : openFiles(drive.wanted, *drive.wanted.programs);

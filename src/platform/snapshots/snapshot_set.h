@@ -40,6 +40,8 @@ struct Snapshot {
     std::vector<MountedFileSystem> live;  // local ones that are read as they are now, with files in use
     std::size_t copied = 0;               // components that were copied
     std::vector<std::string> restless;    // files of those that could not be kept still
+    std::string home;                     // where copies lie
+    std::map<std::string, std::uint64_t> tooLarge;  // of the restless: what their copies would take there
 };
 
 // A directory whose file system could keep a snapshot, and has none in a set.
@@ -98,7 +100,8 @@ public:
     static bool hasRoomFor(const std::string& folder, const std::string& withoutSet = {});
 
     // Why a file or folder of a component is read as it is, in a set of this process that is not gone yet:
-    // ERROR_BUSY when it was in use all the time, or what went wrong. 0: it is not.
+    // ERROR_BUSY when it was in use all the time, ERROR_NOT_SUPPORTED for a database that nobody can copy, or
+    // what went wrong. 0: it is not.
     static DWORD whyRestless(const std::string& file);
 
     // Whether a taken snapshot is still there: a disk may have run out of room for it.
@@ -156,6 +159,7 @@ private:
         FrozenTree tree;
     };
 
+    void addUnkept(Drive& drive, const std::function<bool(const std::string&)>& isLeftOut);
     enum class Kept { live, inPieces, atOneMoment };
     Kept isKept(std::size_t drive, const Component& component) const;
     DWORD takeAll();

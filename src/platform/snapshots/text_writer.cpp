@@ -439,7 +439,7 @@ DWORD TextWriter::copy(const Component& component, const std::string& directory,
                                  .longest = std::max(left, 1s) + std::chrono::seconds(size),
                                  .container = inside},
                                 output))
-        return error;
+        return inside.empty() ? error : ERROR_NOT_SUPPORTED;
     if (held && !held->isStill()) return ERROR_GEN_FAILURE;
     // Nobody puts anything else there any more, but what is in a copy may still change.
     if (fchown(folder.number(), geteuid(), getegid()) != 0) return errorFromErrno(errno);

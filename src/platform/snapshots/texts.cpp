@@ -60,7 +60,8 @@ list      for process in $PROCESSES; do
               "$folder" "$process" "$port" "$socket" "$folder, PostgreSQL $version" "$folder"
           find "$its/cwd/pg_tblspc" -type l -printf 'files %l\0'
           # So do images call their first user.
-          printf 'login %s\0' "$(tr '\0' '\n' <"$its/environ" | sed -n 's/^POSTGRES_USER=//p')"
+          [ "$id" = "$process" ] ||
+              printf 'login %s\0' "$(tr '\0' '\n' <"$its/environ" | sed -n 's/^POSTGRES_USER=//p')"
           # No snapshot of the folder has a log that lies elsewhere; the copy has.
           [ ! -L "$its/cwd/pg_wal" ] || printf 'moment never\0'
           printf 'without %s\0without %s\0' "$folder/postmaster.pid" "$folder/postmaster.opts"
@@ -69,7 +70,8 @@ list      for process in $PROCESSES; do
           [ -f "$log" ] || log=/dev/null
           command=
           [ ! -f "$its/cwd/postmaster.opts" ] || read -r command <"$its/cwd/postmaster.opts"
-          printf 'programs %s\0log %s\0command %s\0' "$(dirname "$(readlink "/proc/$process/exe")")" "$log" "$command"
+          program=$(readlink "$its/exe")
+          printf 'programs %s\0log %s\0command %s\0' "${program%/*}" "$log" "$command"
           done
 moment    enough
 stop      "$PROGRAMS/pg_ctl" -s -w -t 580 -m fast -D "$(printf '%s\n' "$FILES" | head -n 1)" stop
