@@ -1,6 +1,7 @@
 #include "sysstate/recovery_client.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <system_error>
 #include <vector>
 
@@ -178,6 +179,23 @@ Rc writeRecoveryClient(std::u16string_view store, std::u16string_view node, std:
                          formatNarrow(script, version, loader, version, loader, version));
     if (rc.ok()) removeOthers(folder, version);
     return rc;
+}
+
+bool lacksRecoveryClient(std::u16string_view store, std::u16string_view node) {
+    constexpr unsigned shareOfRoom = 10;
+    std::u16string folder = std::u16string(store) + u"\\rescue\\";
+    appendWindowsName(folder, toUtf8(node));
+    std::vector<Piece> pieces;
+    std::string loader, version;
+    if (findPieces(pieces, loader).failed() || versionOf(pieces, version).failed() ||
+        psFileExists(folder + u'\\' + toUtf16(version)))
+        return false;
+    if (psFileExists(folder + u'\\' + toUtf16(scriptName))) return true;
+    std::uint64_t size = 0;
+    for (const Piece& piece : pieces) size += piece.size;
+    std::error_code failed;
+    const std::filesystem::space_info room = std::filesystem::space(typedPathOf(store), failed);
+    return !failed && room.available / shareOfRoom > size;
 }
 
 }  // namespace zar

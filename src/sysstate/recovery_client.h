@@ -17,4 +17,7 @@ namespace zar {
 // Brings it up to date. `folder` receives where it is. After a failure the former one is as it was.
 Rc writeRecoveryClient(std::u16string_view store, std::u16string_view node, std::u16string& folder);
 
+// Whether it is of another version, or missing where it would take little of the room that backups need.
+bool lacksRecoveryClient(std::u16string_view store, std::u16string_view node);
+
 }  // namespace zar

@@ -218,7 +218,7 @@ rebuild   no() { echo "$*"; exit 1; }
               [ "$now" -ge "$size" ] || no "$DEVICE has $has, and what was on the disk needs $needs. Take a larger one." \
                   "Where its files would fit, make partitions and file systems by hand, and mount them below ${PLACE:-/}." \
                   "This brings the files then, but no loader:
-          $NEXT"
+ $NEXT"
               while read -r name place type id rest; do
                   lsblk -nrpo KNAME | while read -r other; do
                       [ "$(blkid -p -o value -s UUID "$other" 2>/dev/null)" != "$id" ] || echo "$own" | grep -qxF "$other" ||

@@ -52,6 +52,7 @@
 #include "programs/folder_turn.h"
 #include "programs/known_stores.h"
 #include "programs/remote_agent.h"
+#include "programs/shown_names.h"
 #include "programs/state_run.h"
 #include "programs/stored_objects.h"
 #include "programs/stored_run.h"
@@ -62,6 +63,7 @@
 #include "settings/current_options.h"
 #include "snapshot/quiet_time.h"
 #include "snapshot/request_snapshot.h"
+#include "sysstate/recovery_client.h"
 #include "sysstate/system_objects.h"
 #include "system/machine/cluster.h"
 #include "system/paths/directory_listing.h"
@@ -271,6 +273,22 @@ Rc leaveOutSaved(const std::shared_ptr<SessionObject>& session, Console& console
             break;
         }
     return {};
+}
+
+// Whoever has only the disk with the backups has the program, too. They count without it.
+void addRecoveryClient(Console& console) {
+    const Options options = optGetCurrentOptions();
+    const std::string store = typedPathOf(options->storage);
+    if (options->commMethod != CommMethod::tsMem || diskOf(store) == diskOf(homeDirectory()) ||
+        !lacksRecoveryClient(options->storage, options->nodeName))
+        return;
+    std::u16string folder;
+    const Rc rc = writeRecoveryClient(options->storage, options->nodeName, folder);
+    if (wantedDetail() == Detail::quiet || rc == rc::accessDenied) return;  // it is root's
+    console.say(rc.ok() ? "The disk also has the program now, for computers without it: sh " +
+                              forShell(typedPathOf(folder) + "/rebuild") + " restore FOLDER ~/rescued/"
+                        : "The program for computers without it could not be put beside the backups: " +
+                              failureText(rc, typedPathOf(folder), Issue::shown));
 }
 
 }  // namespace
@@ -510,6 +528,7 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     failure.note(controller.bacWaitTillComplete(command.statistics && isOurs));
     failure.note(checkListed(console, list));
     if (command.archived) *command.archived = output.restored();
+    if (failure.result() != rc::abortedByUser) addRecoveryClient(console);
     return failure.result();
 }
 
