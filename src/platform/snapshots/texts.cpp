@@ -158,7 +158,14 @@ activate  cp -a --no-clobber "$FROM/etc/apt/." "$ROOT/etc/apt/" 2>/dev/null
               [ $# = 0 ] || echo "These packages lack files, or have others than they came with. Unless that is" \
                   "on purpose: apt-get install --reinstall $*"
           }
-          trap name_doubtful EXIT
+          name_upgraded() {
+              awk '/^Package: / { name = $2 } /^Status: / { is = $4 == "installed" }
+                  /^Version: / && is { if (NR == FNR) was[name] = $2; else if (name in was && was[name] != $2) print name }' \
+                  "$FROM/var/lib/dpkg/status" "$ROOT/var/lib/dpkg/status" 2>/dev/null >upgraded
+              [ ! -s upgraded ] || echo "The state undoes no upgrade. Packages with another version than then," \
+                  "$(wc -l <upgraded) in all:" $(head -n 30 upgraded)". 'zarc restore / -pitdate=DAY -replace=all' and a restart bring back all files of that day."
+          }
+          trap 'name_doubtful; name_upgraded' EXIT
           here dpkg-query -W -f '${db:Status-Abbrev} ${Package} ${Architecture}\n' | awk \
               -v native="$(here dpkg --print-architecture)" \
               '$1 ~ /^.i$/ { print $3 == native || $3 == "all" ? $2 : $2 ":" $3 }' | sort >present
@@ -175,8 +182,10 @@ activate  cp -a --no-clobber "$FROM/etc/apt/." "$ROOT/etc/apt/" 2>/dev/null
           LC_ALL=C here apt-get -qq update 2>update || { cat update; exit 1; }
           here apt-cache pkgnames | sort >known
           comm -12 missing known >wanted
-          here apt-get -qq -y --no-install-recommends -o Dpkg::Options::=--force-confold install \
+          LC_ALL=C here apt-get -qq -y --no-install-recommends -o Dpkg::Options::=--force-confold install \
               $(cat wanted) </dev/null >log 2>&1 || { tail log; exit 1; }
+          sed -n 's/^Removing \([^ ]*\) .*/\1/p' log >went
+          [ ! -s went ] || echo "These packages did not go with the others, and were removed:" $(cat went)
           comm -12 wanted automatic >marks
           [ ! -s marks ] || here apt-mark -qq auto $(cat marks) >log
           hold
