@@ -18,7 +18,6 @@
 #include "filedata/open_names.h"
 #include "object/file_names.h"
 #include "platform/files/files.h"
-#include "platform/files/links.h"
 #include "platform/files/restore_notes.h"
 #include "platform/files/run_time_files.h"
 #include "platform/files/unfinished_files.h"
@@ -73,17 +72,17 @@ Rc checkFileInTheWay(const DataHandle& object, DWORD attributes) {
     const auto open = [&] {
         const std::lock_guard guard(oneAtATime);
         DWORD error = 0;
-        FileHandle(uc_CreateFile(object.name, GENERIC_READ | GENERIC_WRITE, FILE_SHARE_DELETE, OPEN_EXISTING,
-                                 onObject, error));
+        FileHandle(uc_CreateFile(object.openName, GENERIC_READ | GENERIC_WRITE, FILE_SHARE_DELETE,
+                                 OPEN_EXISTING, onObject, error));
         return error;
     };
     DWORD error = open();
     if (error == ERROR_ACCESS_DENIED && object.isForced()) {
         DWORD failed = 0;
-        if (!uc_SetFileAttributes(object.name, FILE_ATTRIBUTE_NORMAL, failed)) return rc::accessDenied;
+        if (!uc_SetFileAttributes(object.openName, FILE_ATTRIBUTE_NORMAL, failed)) return rc::accessDenied;
         error = open();
         if (error == ERROR_ACCESS_DENIED) error = ERROR_SUCCESS;  // its mode; the directory decides
-        uc_SetFileAttributes(object.name, attributes, failed);
+        uc_SetFileAttributes(object.openName, attributes, failed);
     }
     if (inUse(error)) return object.mode == OpenMode::writeInUse ? rc::success : rc::fileInUse;
     return error ? TransWin32RC(error, u"HlOpen(): CreateFile") : Rc();
@@ -91,17 +90,48 @@ Rc checkFileInTheWay(const DataHandle& object, DWORD attributes) {
 
 // An empty folder gives way to a file where everything is to be replaced, and a link to a folder: nothing is
 // lost with them.
-bool givesWay(const DataHandle& object, DWORD attributes, const RestoreRun& run) {
+bool givesWay(const DataHandle& object, DWORD attributes, const RestoreFolders& folders) {
     DWORD error = 0;
     if (!object.isForced()) return false;
     if (attributes & FILE_ATTRIBUTE_REPARSE_POINT)
-        return object.isDirectory() && run.mayReplaceLink(object.name) && uc_DeleteFile(object.name, error);
+        return object.isDirectory() && folders.mayReplaceLink(object.name) &&
+               uc_DeleteFile(object.openName, error);
     return (attributes & FILE_ATTRIBUTE_DIRECTORY) && !object.isDirectory() &&
-           uc_RemoveDirectory(object.name, error);
+           uc_RemoveDirectory(object.openName, error);
 }
 
-Rc makeFolders(const DataHandle& object) {
-    return object.run ? object.run->makeFoldersOf(object.spec) : fioMkDirPath(object.spec);
+// Kinds of system objects (fileSpec_t::objType) whose directories are their owner's alone.
+DirectoryFor whoseFolders(const fileSpec_t& spec) {
+    constexpr std::uint32_t securedObjects =
+        0x20 | 0x40 | 0x80 | 0x100 | 0x800 | 0x8000 | 0x20000 | 0x40000 | 0x200000;
+    return spec.objType & securedObjects ? DirectoryFor::owner : DirectoryFor::everybody;
+}
+
+// Opens the folder that the object lies in, or for a root the object itself.
+Rc goToFolder(DataHandle& object, RestoreFolders& folders) {
+    const std::u16string_view name = object.name;
+    const std::size_t end = object.isRoot ? name.size() : name.rfind(u'\\');
+    const RestoreFolders::Way way{
+        .makes = true, .replaces = object.isForced(), .whom = whoseFolders(object.spec)};
+    const Rc rc = folders.find(name.substr(0, end), way, object.spec.folder);
+    if (rc.failed()) return rc;
+    object.openName = object.spec.folder->nameOf(name.substr(std::min(end + 1, name.size())));
+    return {};
+}
+
+// Somebody has removed the folder meanwhile.
+Rc goBackToFolder(DataHandle& object) {
+    RestoreFolders anywhere({}, {});
+    RestoreFolders& folders = object.run ? object.run->folders : anywhere;
+    folders.forget(std::u16string_view(object.name).substr(0, object.name.rfind(u'\\')));
+    return goToFolder(object, folders);
+}
+
+// What was asked for may be a link by now.
+Rc goThroughLink(DataHandle& object, RestoreFolders& folders) {
+    const Rc rc = folders.find(object.name, {}, object.spec.folder);
+    if (rc.ok()) object.openName = object.spec.folder->nameOf();
+    return rc;
 }
 
 Rc makeReadyToWrite(DataHandle& object) {
@@ -110,59 +140,43 @@ Rc makeReadyToWrite(DataHandle& object) {
     if (below == u"\\") below.clear();
     below += spec.ll;
     if (below == u"\\") below.clear();  // the top of a file space
-    RestoreRun anywhere;
-    RestoreRun& run = object.run ? *object.run : anywhere;
-    const bool usedDirectory = run.hasWrittenTo(object.name);
-    const bool isPlain = fioIsPlainPath(below);
-    SetLastError(ERROR_SUCCESS);
-    if (!isPlain || !(usedDirectory || run.mayWrite(object.name))) {
-        traceErrorMsg(TR_FILEOPS, "fioOpen(): '%s' does not lie where this restore may write.\n",
-                      object.name);
-        if (!isPlain) return rc::invalidParameter;
-        if (const DWORD error = GetLastError();
-            error == ERROR_TOO_MANY_OPEN_FILES || error == ERROR_NOT_ENOUGH_MEMORY)
-            return TransWin32RC(error, u"mayWrite");  // nobody could look
-        // Where somebody may not even look, nobody can tell what stands there.
-        const bool isClosed = GetFileAttributesW(object.name.c_str()) == INVALID_FILE_ATTRIBUTES &&
-                              GetLastError() == ERROR_ACCESS_DENIED;
-        return isClosed ? rc::directoryNotMade : rc::directoryExpected;
+    if (!fioIsPlainPath(below)) return rc::invalidParameter;
+    RestoreFolders anywhere({}, {});
+    RestoreFolders& folders = object.run ? object.run->folders : anywhere;
+    if (const Rc rc = folders.isInside(object.name) ? goToFolder(object, folders) : rc::directoryExpected;
+        rc.failed()) {
+        traceErrorMsg(TR_FILEOPS, "fioOpen(): '%s' does not lie where this restore may write: rc = %d\n",
+                      object.name, rc);
+        return rc;
     }
-    if (!usedDirectory)
-        if (const Rc rc = run.passLinks(object.name, object.isForced()); rc.failed()) return rc;
 
     // Whether there is one the disk tells again when a new file takes its name. For a small
     // one that is soon enough.
     constexpr std::uint64_t small = 1 << 20;
-    if (usedDirectory && object.mode == OpenMode::writeNew && object.isFile() &&
-        object.attrib.fileSize < small)
-        return {};
+    if (object.mode == OpenMode::writeNew && object.isFile() && object.attrib.fileSize < small) return {};
 
-    if (!usedDirectory) run.clearUp(object.name);
     WIN32_FILE_ATTRIBUTE_DATA there;
-    DWORD error = uc_GetFileAttributesEx(object.name, there);
+    DWORD error = uc_GetFileAttributesEx(object.openName, there);
     if (!error && there.dwFileAttributes & FILE_ATTRIBUTE_REPARSE_POINT && object.isDirectory() &&
-        run.leadsOn(object.name)) {
-        object.name = followTrustedLinks(object.name);
-        error = uc_GetFileAttributesEx(object.name, there);
+        folders.leadsOn(object.name)) {
+        if (const Rc rc = goThroughLink(object, folders); rc.failed()) return rc;
+        error = uc_GetFileAttributesEx(object.openName, there);
     }
-    if (error == ERROR_SUCCESS && givesWay(object, there.dwFileAttributes, run)) error = ERROR_FILE_NOT_FOUND;
-    if (error == ERROR_SUCCESS || error == ERROR_FILE_NOT_FOUND) run.writesTo(object.name);
+    if (error == ERROR_SUCCESS && givesWay(object, there.dwFileAttributes, folders))
+        error = ERROR_FILE_NOT_FOUND;
     if (error == ERROR_SUCCESS) {
         const bool directory = there.dwFileAttributes & FILE_ATTRIBUTE_DIRECTORY;
         object.stoodBefore = true;
         if (object.isDirectory()) {
-            object.stoodBefore =
-                !run.entryCame(object.name) && !isUnfinished(w32AddLongPathPrefix(object.name));
+            object.stoodBefore = !folders.entryCame(object.name) && !isUnfinished(object.openName);
             return directory ? rc::success : rc::directoryExpected;
         }
         return directory ? rc::folderInTheWay : checkFileInTheWay(object, there.dwFileAttributes);
     }
-    if (error != ERROR_FILE_NOT_FOUND && error != ERROR_PATH_NOT_FOUND)
-        return TransWin32RC(error, u"HlOpen(): GetFileAttributes");
-    const Rc made = error == ERROR_PATH_NOT_FOUND ? makeFolders(object) : Rc();
-    if (made.failed() || !object.isDirectory()) return made;
-    if (!object.getsSecurity()) return fioMakeObjectPath(spec, object.attrib);
-    const Rc rc = fioMakeDirectory(object.name, DirectoryFor::restore);
+    if (error != ERROR_FILE_NOT_FOUND) return TransWin32RC(error, u"HlOpen(): GetFileAttributes");
+    if (!object.isDirectory()) return {};
+    const Rc rc = fioMakeDirectory(object.openName,
+                                   object.getsSecurity() ? DirectoryFor::restore : whoseFolders(object.spec));
     return rc == rc::alreadyExists ? Rc() : rc == rc::accessDenied ? Rc(rc::directoryNotMade) : rc;
 }
 
@@ -176,7 +190,6 @@ void setCompression(const DataHandle& object) {
                   GetLastError());
 }
 
-// The file becomes what its reparse data says: a link.
 }  // namespace
 
 std::u16string freeNameBeside(std::u16string_view name) {
@@ -223,21 +236,18 @@ Rc DataHandle::make() {
     const DWORD access = accessToWrite();
     if (!directory) {
         Rc rc = createHidden(access);
-        if (rc == rc::notFound) {
-            rc = makeFolders(*this);
-            if (rc.ok()) rc = createHidden(access);
-        }
+        if (rc == rc::notFound && (rc = goBackToFolder(*this)).ok()) rc = createHidden(access);
         if (rc != rc::accessDenied) return rc;
         if (mode == OpenMode::writeCompared) return rc::alreadyExists;  // nothing could be compared
         // The directory takes nothing new. The file that is there may still be written to.
     }
     DWORD error = 0;
-    if (!directory && isForced()) uc_SetFileAttributes(name, FILE_ATTRIBUTE_NORMAL, error);
+    if (!directory && isForced()) uc_SetFileAttributes(openName, FILE_ATTRIBUTE_NORMAL, error);
     const DWORD disposition = directory                    ? OPEN_EXISTING
                               : mode == OpenMode::writeNew ? CREATE_NEW
                                                            : CREATE_ALWAYS;
     error = 0;
-    file = FileHandle(uc_CreateFile(name, access, 0, disposition, onObject, error));
+    file = FileHandle(uc_CreateFile(openName, access, 0, disposition, onObject, error));
     if (inUse(error)) return rc::fileInUse;
     if (error) return TransWin32RC(error, u"FileOpen(): CreateFile");
     // Somebody may just have put a file there, which would get the folder's owner.
@@ -268,13 +278,12 @@ Rc DataHandle::createBy(const std::function<Rc(const std::u16string& name)>& mak
 Rc DataHandle::createHidden(std::uint32_t access) {
     DWORD error = ERROR_NOT_SUPPORTED;
     if (!has(FILE_ATTRIBUTE_REPARSE_POINT)) {  // what becomes a link needs a name
-        file = FileHandle(
-            createUnnamedFile(w32AddLongPathPrefix(name.substr(0, name.rfind(u'\\') + 1)), access));
+        file = FileHandle(createUnnamedFile(*spec.folder, access));
         unnamed = file.isOpen();
         error = unnamed ? ERROR_SUCCESS : GetLastError();
     }
     if (error == ERROR_NOT_SUPPORTED) {
-        std::u16string beside = freeNameBeside(name);
+        std::u16string beside = freeNameBeside(openName);
         file = FileHandle(uc_CreateFile(beside, access, 0, CREATE_NEW, onObject, error));
         if (!error) {
             holdUnfinishedFile(file.get());
@@ -283,33 +292,27 @@ Rc DataHandle::createHidden(std::uint32_t access) {
         }
     }
     if (error) return TransWin32RC(error, u"FileOpen(): CreateFile");
-    if (run && !run->folders.isRightFor(name, file.get())) {
-        unnamed = false;
-        static_cast<void>(file.close());
-        return rc::folderExchanged;
-    }
     setCompression(*this);
     return {};
 }
 
 const std::u16string& DataHandle::nameNow() {
-    if (!openName.empty()) return openName;
     if (std::exchange(unnamed, false)) {
-        besideIt = freeNameBeside(name);
+        besideIt = freeNameBeside(openName);
         holdUnfinishedFile(file.get());
         willBeCalled(besideIt, name);
-        if (const DWORD error = giveName(file.get(), w32AddLongPathPrefix(besideIt)))
+        if (const DWORD error = giveName(file.get(), besideIt))
             ZAR_TRACE(TR_FILEOPS, "'%s' gets no name: error %u\n", besideIt, error);  // nobody finds it then
     }
-    return besideIt.empty() ? name : besideIt;
+    return besideIt.empty() ? openName : besideIt;
 }
 
 // Who could not read the old file can't read the new one, unless the backup says otherwise.
 void DataHandle::keepOldSecurity() {
     DWORD error = 0;
-    const DWORD attributes = uc_GetFileAttributes(name, error);
+    const DWORD attributes = uc_GetFileAttributes(openName, error);
     if (error || (attributes | attrib.dep.dwFileAttributes) & FILE_ATTRIBUTE_REPARSE_POINT) return;
-    const FileHandle old(uc_CreateFile(name, READ_CONTROL,
+    const FileHandle old(uc_CreateFile(openName, READ_CONTROL,
                                        FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, OPEN_EXISTING,
                                        onObject, error));
     if (!error && readFileSecurity(old.get(), security)) security.clear();
@@ -317,7 +320,11 @@ void DataHandle::keepOldSecurity() {
 
 Rc DataHandle::close() {
     if (unnamed) {
-        const DWORD error = giveName(file.get(), w32AddLongPathPrefix(name));
+        DWORD error = giveName(file.get(), openName);
+        if (error == ERROR_FILE_NOT_FOUND || error == ERROR_PATH_NOT_FOUND) {
+            if (const Rc rc = goBackToFolder(*this); rc.failed()) return rc;
+            error = giveName(file.get(), openName);
+        }
         if (error == ERROR_ALREADY_EXISTS && mode != OpenMode::writeNew) {
             static_cast<void>(nameNow());
         } else if (error) {
@@ -338,16 +345,17 @@ Rc DataHandle::close() {
 Rc DataHandle::takeName() {
     const DWORD flags = mode == OpenMode::writeNew ? 0 : MOVEFILE_REPLACE_EXISTING;
     DWORD error = 0;
-    bool moved = uc_MoveFileEx(besideIt, name, flags, error);
+    bool moved = uc_MoveFileEx(besideIt, openName, flags, error);
     if (!moved && error == ERROR_ACCESS_DENIED && isForced()) {
         DWORD failed = 0;
-        const DWORD attributes = uc_GetFileAttributes(name, failed);
-        uc_SetFileAttributes(name, FILE_ATTRIBUTE_NORMAL, failed);
-        moved = uc_MoveFileEx(besideIt, name, flags, error);
-        if (!moved) uc_SetFileAttributes(name, attributes, failed);
+        const DWORD attributes = uc_GetFileAttributes(openName, failed);
+        uc_SetFileAttributes(openName, FILE_ATTRIBUTE_NORMAL, failed);
+        moved = uc_MoveFileEx(besideIt, openName, flags, error);
+        if (!moved) uc_SetFileAttributes(openName, attributes, failed);
     }
     Rc rc;
-    if (!moved && inUse(error) && mode == OpenMode::writeInUse && moveAtRestart(besideIt, name) == 0)
+    if (!moved && inUse(error) && mode == OpenMode::writeInUse &&
+        moveAtRestart(name.substr(0, name.rfind(u'\\')) + besideIt.substr(besideIt.rfind(u'\\')), name) == 0)
         rc = rc::replacedAtRestart;
     if (!moved && rc.ok())
         return inUse(error) ? rc::fileInUse : TransWin32RC(error, u"HlClose(): MoveFileEx");

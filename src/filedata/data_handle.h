@@ -26,7 +26,7 @@ namespace zar {
 struct DataHandle {
     fileSpec_t spec;
     std::u16string name;
-    std::u16string openName;  // reading: the same by way of its open folder
+    std::u16string openName;  // the same by way of its folder, which `spec` holds open
     // A restored file until it is whole: it has no name yet, or another one in its directory.
     bool unnamed = false;
     std::u16string besideIt;

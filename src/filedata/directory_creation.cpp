@@ -27,9 +27,8 @@ constexpr std::uint32_t securedObjects =
 // Makes what is missing of a path; its first `fixed` characters are never made.
 class PathMaker {
 public:
-    PathMaker(std::u16string_view path, std::size_t fixed, DirectoryFor whom,
-              PrivateFolders* folders = nullptr)
-        : path_(path), fixed_(fixed), whom_(whom), folders_(folders) {}
+    PathMaker(std::u16string_view path, std::size_t fixed, DirectoryFor whom)
+        : path_(path), fixed_(fixed), whom_(whom) {}
 
     Rc make() {
         std::size_t there = path_.size();
@@ -37,9 +36,7 @@ public:
         while (there < path_.size()) {
             there = std::min(path_.find(u'\\', there + 1), path_.size());
             const std::u16string_view directory = path_.substr(0, there);
-            const bool isPrivate = folders_ && directory.size() > folders_->destination.size();
-            const Rc rc = fioMakeDirectory(directory, isPrivate ? DirectoryFor::restore : whom_);
-            if (rc.ok() && isPrivate) folders_->made.emplace_back(directory);
+            const Rc rc = fioMakeDirectory(directory, whom_);
             if (rc.failed() && rc != rc::alreadyExists) {
                 static_cast<void>(trMsgPrintfIf(TR_FILEOPS, 20523, rc, directory));
                 return fail(rc == rc::accessDenied ? rc::directoryNotMade : rc, directory);
@@ -74,7 +71,6 @@ private:
     std::u16string_view path_, failedAt_;
     std::size_t fixed_;
     DirectoryFor whom_;
-    PrivateFolders* folders_;
 };
 
 }  // namespace
@@ -92,7 +88,7 @@ bool fioIsPlainPath(std::u16string_view path) {
     return true;
 }
 
-Rc fioMkDirPath(const fileSpec_t& spec, std::u16string* failedAt, PrivateFolders* folders) {
+Rc fioMkDirPath(const fileSpec_t& spec, std::u16string* failedAt) {
     if (spec.hl.size() < 2) return {};  // the root of the file space
     fileSpec_t resolved = spec;
     fmResolveVolume(resolved);
@@ -107,7 +103,7 @@ Rc fioMkDirPath(const fileSpec_t& spec, std::u16string* failedAt, PrivateFolders
     } else {
         const bool secured = spec.objType & securedObjects;
         PathMaker maker(path, path.size() - spec.hl.size(),
-                        secured ? DirectoryFor::owner : DirectoryFor::everybody, folders);
+                        secured ? DirectoryFor::owner : DirectoryFor::everybody);
         rc = maker.make();
         where = maker.failedAt();
     }

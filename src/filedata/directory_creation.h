@@ -20,14 +20,7 @@ namespace zar {
 // rc::invalidParameter for a path that is not plain, rc::nameTooLong, rc::pathTooLong,
 // rc::notDirectory when something else is in the way, rc::directoryNotMade for a
 // directory that may not be made.
-//
-// What is missing below `destination` is made for its owner alone, and added to `made`.
-struct PrivateFolders {
-    std::u16string_view destination;
-    std::vector<std::u16string> made = {};
-};
-Rc fioMkDirPath(const fileSpec_t& spec, std::u16string* failedAt = nullptr,
-                PrivateFolders* folders = nullptr);
+Rc fioMkDirPath(const fileSpec_t& spec, std::u16string* failedAt = nullptr);
 
 // The path that an object needs, for a directory itself included. Answers for an object
 // that exists what fioCheckFileAccess answers.

@@ -13,13 +13,15 @@
 #include "object/file_names.h"
 #include "platform/files/directory_reader.h"
 #include "platform/files/files.h"
+#include "platform/files/folder.h"
 #include "platform/files/object_ref.h"
+#include "platform/files/open_file.h"
 #include "platform/files/restore_notes.h"
 #include "platform/files/run_time_files.h"
-#include "platform/files/watched_folders.h"
 #include "platform/security/accounts.h"
 #include "platform/security/changed_security.h"
 #include "platform/snapshots/replaced_folders.h"
+#include "platform/text/text.h"
 #include "platform/text/unicode.h"
 #include "platform/time.h"
 #include "platform/volumes/device_control.h"
@@ -36,10 +38,8 @@ Rc setReparsePoint(DataHandle& object) {
     if (object.reparseData.empty() || !object.has(FILE_ATTRIBUTE_REPARSE_POINT)) return {};
     const auto size = static_cast<DWORD>(object.reparseData.size());
     if (DeviceIoControl(object.file.get(), FSCTL_SET_REPARSE_POINT, object.reparseData.data(), size, nullptr,
-                        0, nullptr, nullptr)) {
-        if (object.run) object.run->linkMade();
+                        0, nullptr, nullptr))
         return {};
-    }
     const DWORD error = GetLastError();
     traceErrorMsg(TR_FILEOPS,
                   "HlClose(): Setting reparse point for '%s' failed, DeviceIoControl: Win32 RC=%u .\n",
@@ -71,7 +71,7 @@ constexpr std::uint32_t everyRight = 0777;
 
 std::uint32_t rightsOf(const DataHandle& object) {
     DirectoryEntry entry;
-    return readEntry(w32AddLongPathPrefix(object.name), entry) == 0 ? entry.posix.mode & everyRight : 0;
+    return readEntry(object.openName, entry) == 0 ? entry.posix.mode & everyRight : 0;
 }
 
 // Who may enter a folder now that could not before, or can't any more.
@@ -86,10 +86,21 @@ void tellRights(const DataHandle& object, std::uint32_t before, std::uint32_t wa
         nlPrintf(17204, object.name, text(now), text(wanted));
 }
 
+// False also when nobody can look.
+bool isEmpty(HANDLE folder) {
+    const OpenFile* const opened = openFile(folder);
+    DirectoryReader reader;
+    DirectoryEntry first;
+    return opened &&
+           reader.open(std::u16string(folderByNumber) + toUtf16(std::to_string(opened->descriptor())) +
+                       u'\\') == 0 &&
+           !reader.next(first) && !reader.error();
+}
+
 // Whoever may change names there can have put another folder in the place of the one that was just made, to
 // get that. A new one is empty where its rights don't tell.
 bool wasExchanged(const DataHandle& object) {
-    return !object.stoodBefore && !isUnfinished(object.file.get()) && !isEmptyFolder(object.file.get());
+    return !object.stoodBefore && !isUnfinished(object.file.get()) && !isEmpty(object.file.get());
 }
 
 // A folder that was there keeps its owner, and a restore opens it to nobody unless it is to replace
@@ -124,7 +135,7 @@ Rc giveLinkAway(DataHandle& object) {
     BY_HANDLE_FILE_INFORMATION facts;
     const bool isLink = GetFileInformationByHandle(object.file.get(), &facts) &&
                         (facts.dwFileAttributes & FILE_ATTRIBUTE_REPARSE_POINT) != 0;
-    if (!isLink || !object.run->leadsAway(object.nameNow())) return {};
+    if (!isLink || !object.run->leadsAway(object.name, object.nameNow())) return {};
     const DWORD error = SetFileSecurityInfo(object.file.get(), securityOf(nobodys));
     return error ? TransWin32RC(error, u"HlClose(): SetFileSecurityInfo") : Rc();
 }
@@ -135,7 +146,7 @@ void keepWritable(const DataHandle& object) {
     constexpr std::uint32_t ownerEnters = 0100;
     if (!object.run || object.security.empty()) return;
     const bool isEntered = RunningAsAdministrator() || (modeOfSecurity(object.security) & ownerEnters) != 0;
-    if (isEntered && _waccess(object.name.c_str(), toWrite) == 0) return;
+    if (isEntered && _waccess(object.openName.c_str(), toWrite) == 0) return;
     if (SetFileSecurityInfo(object.file.get(), unfinishedFolderSecurity()) == 0)
         object.run->protectAtEnd(object.name, object.security);
 }
@@ -152,14 +163,13 @@ bool isOfSomebodyShutOut(const DataHandle& object) {
 // What comes into a folder that does not is for nobody else, either.
 bool liesWhereItBelongs(const DataHandle& object) {
     if (!object.run || object.isRoot) return true;
-    if (object.run->folders.isRightFor(object.name, object.file.get()) && !isOfSomebodyShutOut(object))
-        return true;
+    if (!isOfSomebodyShutOut(object)) return true;
     object.run->folders.know(object.name, nullptr);
     return false;
 }
 
 void noteComing(const DataHandle& object, RestoreNotes& notes) {
-    if (object.stoodBefore) notes.replaces(object.name);
+    if (object.stoodBefore) notes.replaces(object.openName);
     if (object.besideIt.empty())
         notes.comes(object.file.get());
     else
@@ -204,7 +214,7 @@ Rc HlClose(DataHandle& object) {
     const Rc missing = described.result();
     if (whole.result().ok() && (missing.ok() || missing == rc::privilegeNotHeld)) linkToOtherName(object);
     if (notes && object.stands && (!object.noted || object.attrib.dep.hardLinksHash != 0))
-        object.isDirectory() ? notes->standsFolder(object.name) : notes->stands(object.name);
+        object.isDirectory() ? notes->standsFolder(object.name) : notes->stands(object.openName);
     whole.note(described.result());
     ZAR_TRACE(TR_SDB, "HlClose(%s): rc = %d\n", object.name, whole.result());
     return whole.result();

@@ -158,6 +158,14 @@ bool fioIsWhatStandsThere(fioHandle& handle) {
     return fioEndStream(handle, data).ok() && isWhatStandsThere(*handle.object_);
 }
 
+bool fioMayStandBeside(const fioHandle& handle, std::initializer_list<std::u16string_view> ends) {
+    const std::u16string& name = handle.object_->openName;
+    const std::u16string own = name.substr(name.rfind(u'\\') + 1);
+    return std::ranges::any_of(ends, [&](std::u16string_view end) {
+        return handle.object_->spec.folder->mayHave(std::u16string(own).append(end));
+    });
+}
+
 std::vector<std::uint8_t> fioSecurityOf(const fioHandle& handle) {
     return handle.object_->security;
 }

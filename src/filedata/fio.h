@@ -20,8 +20,10 @@
 #include <cstddef>
 #include <cstdint>
 #include <functional>
+#include <initializer_list>
 #include <memory>
 #include <span>
+#include <string_view>
 #include <vector>
 
 #include "base/codes.h"
@@ -94,6 +96,9 @@ void fioMakeFileData(fioHandle& handle, std::unique_ptr<FileDataMaker> maker);
 // Whether what has the name of a restored object, all of which has come, is the same already. Sizes and dates
 // are not compared.
 bool fioIsWhatStandsThere(fioHandle& handle);
+
+// False when nothing has the name of a restored object with one of these ends: a quick look, before others.
+bool fioMayStandBeside(const fioHandle& handle, std::initializer_list<std::u16string_view> ends);
 
 // Whose it is and with which rights, as the stream of a restored object has said.
 std::vector<std::uint8_t> fioSecurityOf(const fioHandle& handle);

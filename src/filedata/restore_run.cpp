@@ -25,48 +25,18 @@
 namespace zar {
 namespace {
 
-// "C:\", or "\\host\share\" of such a name.
-std::u16string_view volumeOf(std::u16string_view name) {
-    std::size_t end = name.find(u'\\');
-    if (name.starts_with(u"\\\\"))
-        for (int component = 0; component < 2 && end != name.npos; ++component)
-            end = name.find(u'\\', component == 0 ? 2 : end + 1);
-    return name.substr(0, end == name.npos ? end : end + 1);
-}
-
 std::u16string_view directoryOf(std::u16string_view name) {
     return name.substr(0, name.rfind(u'\\'));
 }
 
 // As the restore has left it. Who may change names there can have put another folder in its place, to get
 // that.
-FileHandle openToProtect(const std::u16string& directory, DWORD& error) {
-    FileHandle opened(uc_CreateFile(directory, READ_CONTROL | WRITE_DAC | WRITE_OWNER,
+FileHandle openToProtect(const Folder& folder, DWORD& error) {
+    FileHandle opened(uc_CreateFile(folder.nameOf(), READ_CONTROL | WRITE_DAC | WRITE_OWNER,
                                     FILE_SHARE_READ | FILE_SHARE_WRITE, OPEN_EXISTING,
                                     FILE_FLAG_BACKUP_SEMANTICS | FILE_FLAG_OPEN_REPARSE_POINT, error));
     if (!error && !isUnfinished(opened.get())) error = ERROR_ACCESS_DENIED;
     return opened;
-}
-
-DWORD giveToOwner(const std::u16string& folder) {
-    constexpr std::uint32_t ownerAlone = 040700;
-    DWORD error = 0;
-    const FileHandle opened = openToProtect(folder, error);
-    if (error) return error;
-    const int number = openFile(opened.get())->descriptor();
-    const std::u16string held = pathMap().toWindows("/proc/self/fd/" + std::to_string(number));
-    DirectoryReader reader;
-    DirectoryEntry inside;
-    if (error = reader.open(w32AddLongPathPrefix(held.empty() ? folder : held)); error) return error;
-    if (!reader.next(inside)) return reader.error();
-    const PosixFacts facts{inside.posix.owner, inside.posix.group, ownerAlone};
-    markUnfinished(opened.get(), true);  // its own entry may come with the next restore
-    return SetFileSecurityInfo(opened.get(), securityOf(facts));
-}
-
-// Of backups that a stranger could write. Only root can give their links away.
-bool linksLeadNowhere() {
-    return WithoutSpecialRights::stands() && RunningAsAdministrator();
 }
 
 MessageNumber messageOf(AccountsHere::Why why) {
@@ -85,17 +55,45 @@ MessageNumber messageOf(AccountsHere::Why why) {
 
 }  // namespace
 
+RestoreRun::RestoreRun(std::u16string destination, std::u16string top)
+    : folders(destination, top.empty() ? destination : top),
+      destination_(std::move(destination)),
+      top_(top.empty() ? destination_ : std::move(top)) {
+    folders.makePrivately();
+}
+
+DWORD RestoreRun::giveToOwner(const std::u16string& path) {
+    constexpr std::uint32_t ownerAlone = 040700;
+    FolderPtr folder;
+    if (folders.find(path, {}, folder).failed()) return ERROR_PATH_NOT_FOUND;
+    DWORD error = 0;
+    const FileHandle opened = openToProtect(*folder, error);
+    if (error) return error;
+    DirectoryReader reader;
+    DirectoryEntry inside;
+    if (error = reader.open(folder->nameOf()); error) return error;
+    if (!reader.next(inside)) return reader.error();
+    const PosixFacts facts{inside.posix.owner, inside.posix.group, ownerAlone};
+    markUnfinished(opened.get(), true);  // its own entry may come with the next restore
+    return SetFileSecurityInfo(opened.get(), securityOf(facts));
+}
+
+DWORD RestoreRun::protect(const std::u16string& path, const std::vector<std::uint8_t>& security) {
+    FolderPtr folder;
+    if (folders.find(path, {}, folder).failed()) return ERROR_PATH_NOT_FOUND;
+    DWORD error = 0;
+    const FileHandle directory = openToProtect(*folder, error);
+    return error ? error : SetFileSecurityInfo(directory.get(), security);
+}
+
 RestoreRun::~RestoreRun() {
     makeMoreNames();
-    for (const std::u16string& folder : unknown_)
+    for (const std::u16string& folder : folders.takeUnknown())
         if (const DWORD error = giveToOwner(folder))
             ZAR_TRACE(TR_FILEOPS, "'%s' stays with who restored it: error %u\n", folder, error);
-    for (const auto& [name, security] : std::views::reverse(unprotected_)) {  // the last one counts
-        DWORD error = 0;
-        const FileHandle directory = openToProtect(name, error);
-        if (!error) error = SetFileSecurityInfo(directory.get(), security);
-        if (error) ZAR_TRACE(TR_FILEOPS, "'%s' stays its owner's alone: error %u\n", name, error);
-    }
+    for (const auto& [name, security] : std::views::reverse(unprotected_))  // the last one counts
+        if (const DWORD error = protect(name, security))
+            ZAR_TRACE(TR_FILEOPS, "'%s' stays its owner's alone: error %u\n", name, error);
     for (const auto& [account, left] : missing_)
         nlPrintf(messageOf(account.first), account.second, left.first, left.count);
 }
@@ -116,7 +114,7 @@ void RestoreRun::makeMoreNames() {
         for (const std::u16string& other : others) {
             const bool isInside =
                 other.starts_with(top) && (top.empty() || other.substr(top.size()).starts_with(u'\\'));
-            if (!isInside || !mayWrite(other) || passLinks(other, false).failed()) continue;
+            if (!isInside || !folders.isInside(other)) continue;
             if (const DWORD error = addName(name, other))
                 static_cast<void>(nlMsgTextLogW(1707, other, name, error, psGetErrorText(error)));
         }
@@ -124,43 +122,19 @@ void RestoreRun::makeMoreNames() {
 
 // A file that stands there may be somebody's own by now.
 DWORD RestoreRun::addName(const std::u16string& name, const std::u16string& other) {
-    const std::u16string there = w32AddLongPathPrefix(other);
+    FolderPtr folder;
+    if (folders.find(directoryOf(other), {.makes = true}, folder).failed()) return ERROR_PATH_NOT_FOUND;
+    const std::u16string there = folder->nameOf(std::u16string_view(other).substr(other.rfind(u'\\') + 1));
     DirectoryEntry mine, theirs;
     if (const DWORD error = readEntry(w32AddLongPathPrefix(name), mine)) return error;
     if (readEntry(there, theirs) == 0)
         return mine.fileIndex == theirs.fileIndex && mine.volume == theirs.volume ? 0 : ERROR_ALREADY_EXISTS;
-    const std::u16string_view volume = volumeOf(other), directory = directoryOf(other);
-    const std::size_t root = volume.size() - 1;
-    if (directory.size() > root)
-        static_cast<void>(makeFoldersOf(
-            fmNewFileSpec(volume.substr(0, root), directory.substr(root), other.substr(directory.size()))));
     return CreateHardLinkW(there.c_str(), w32AddLongPathPrefix(name).c_str(), nullptr) ? 0 : GetLastError();
 }
 
 void RestoreRun::protectAtEnd(std::u16string directory, std::vector<std::uint8_t> security) {
     const std::lock_guard guard(mutex_);
     unprotected_.emplace_back(std::move(directory), std::move(security));
-}
-
-Rc RestoreRun::makeFoldersOf(const fileSpec_t& spec) {
-    PrivateFolders folders{destination_};
-    const Rc rc = fioMkDirPath(spec, nullptr, &folders);
-    const std::lock_guard guard(mutex_);
-    unknown_.insert(folders.made.begin(), folders.made.end());
-    return rc == rc::notDirectory ? rc::directoryExpected : rc;
-}
-
-bool RestoreRun::entryCame(std::u16string_view folder) {
-    const std::lock_guard guard(mutex_);
-    const auto found = unknown_.find(folder);
-    if (found == unknown_.end()) return false;
-    unknown_.erase(found);
-    return true;
-}
-
-bool RestoreRun::lacksEntry(std::u16string_view folder) {
-    const std::lock_guard guard(mutex_);
-    return unknown_.contains(folder);
 }
 
 void RestoreRun::accountIsMissing(AccountsHere::Why why, const std::string& account,
@@ -184,62 +158,11 @@ bool RestoreRun::isOfDoubtfulOwner(std::u16string_view folder) {
     return false;
 }
 
-bool RestoreRun::mayWrite(std::u16string_view name) {
-    // A link that came from backups which a stranger could write seems to be root's own. It leads nowhere.
-    // What comes for a database or the machine has a place apart.
-    const bool staysInTop = linksLeadNowhere() && name.starts_with(top_);
-    const std::u16string_view top = staysInTop ? top_ : destination_;
-    const std::u16string_view base = top.empty() ? volumeOf(name) : top;
-    if (name == base.substr(0, base.find_last_not_of(u'\\') + 1)) return true;  // the destination itself
-    return staysBelow(base, name);
-}
-
-Rc RestoreRun::passLinks(std::u16string_view name, bool replaces) const {
-    if (top_.empty()) return {};
-    if (followsLinks_) return leadsElsewhereIn(top_, name) ? rc::directoryExpected : rc::success;
-    for (std::u16string link; !(link = linkBetween(top_, name)).empty();) {
-        if (!replaces || !mayReplaceLink(link)) return rc::directoryExpected;
-        DWORD error = 0;
-        if (!uc_DeleteFile(link, error)) return TransWin32RC(error, u"DeleteFile");
-    }
-    return {};
-}
-
-bool RestoreRun::mayReplaceLink(std::u16string_view link) const {
-    const bool isInTop = !top_.empty() && link.size() > top_.size() && link.starts_with(top_);
-    return isInTop && !followsLinks_ && !bringsMachine_;
-}
-
-bool RestoreRun::leadsAway(std::u16string_view link) const {
+bool RestoreRun::leadsAway(std::u16string_view link, std::u16string_view now) const {
     if (!linksLeadNowhere() || top_.empty()) return false;
     const std::size_t end = top_.find_last_not_of(u'\\') + 1;
     const bool isInTop = link.starts_with(top_) && link.find(u'\\', end) != link.npos;
-    return leadsOut(isInTop ? top_ : link.substr(0, link.rfind(u'\\') + 1),
-                    link);  // it may be the top itself
-}
-
-void RestoreRun::writesTo(std::u16string_view name) {
-    constexpr std::size_t most = 100;
-    const std::lock_guard guard(mutex_);
-    if (directories_.size() == most) directories_.clear();
-    directories_.emplace(directoryOf(name));
-}
-
-bool RestoreRun::hasWrittenTo(std::u16string_view name) {
-    const std::lock_guard guard(mutex_);
-    return directories_.contains(std::u16string(directoryOf(name)));
-}
-
-void RestoreRun::clearUp(std::u16string_view name) {
-    const std::u16string_view directory = name.substr(0, name.rfind(u'\\') + 1);
-    const std::lock_guard guard(clearing_);
-    if (cleared_.insert(std::hash<std::u16string_view>()(directory)).second)
-        removeUnfinishedFiles(w32AddLongPathPrefix(directory));
-}
-
-void RestoreRun::linkMade() {
-    const std::lock_guard guard(mutex_);
-    directories_.clear();
+    return leadsOut(isInTop ? top_ : now.substr(0, now.rfind(u'\\') + 1), now);  // it may be the top itself
 }
 
 std::optional<std::u16string> RestoreRun::noteLinked(const std::u16string& name,

@@ -17,14 +17,12 @@
 #include <string_view>
 #include <tuple>
 #include <unordered_map>
-#include <unordered_set>
 #include <utility>
 #include <vector>
 
-#include "base/rc.h"
+#include "filedata/restore_folders.h"
 #include "object/attributes.h"
 #include "object/file_spec.h"
-#include "platform/files/watched_folders.h"
 #include "platform/security/account_names.h"
 
 namespace zar {
@@ -44,41 +42,15 @@ class RestoreRun {
 public:
     // Without a destination objects go back to their places, anywhere in their file spaces. `top` is the
     // folder that all of them lie in, where there is one.
-    explicit RestoreRun(std::u16string destination = {}, std::u16string top = {})
-        : destination_(std::move(destination)), top_(top.empty() ? destination_ : std::move(top)) {}
+    explicit RestoreRun(std::u16string destination = {}, std::u16string top = {});
     ~RestoreRun();  // protects the directories that waited for it
     RestoreRun(const RestoreRun&) = delete;
     RestoreRun& operator=(const RestoreRun&) = delete;
 
     bool hasDestination() const { return !destination_.empty(); }
 
-    // True when nothing on the way to the object leads out of the destination, be it by
-    // its name or through a symbolic link.
-    bool mayWrite(std::u16string_view name);
-
-    // Below what was asked for a link in the place of a folder leads nowhere: it gives way where everything
-    // is to be replaced, and else the object stays away. A machine needs its links while it comes back.
-    Rc passLinks(std::u16string_view name, bool replaces) const;
-    bool mayReplaceLink(std::u16string_view link) const;
-    // Who asks for it goes through them, but not to where other objects of this restore belong.
-    void followLinks() { followsLinks_ = true; }
-    // What was asked for may be a link of one's own by now, and comes back to where that leads. Where others
-    // lead root, the folder there does not become theirs.
-    bool leadsOn(std::u16string_view folder) const { return folder == top_ && !followsLinks_; }
-
     // A link of backups that a stranger could write leads out of what comes back.
-    bool leadsAway(std::u16string_view link) const;
-
-    // The object's directory exists, and this restore may write there: no need to ask again.
-    void writesTo(std::u16string_view name);
-    bool hasWrittenTo(std::u16string_view name);
-
-    // The first time that this restore comes to the object's directory: what a killed one has
-    // left there goes.
-    void clearUp(std::u16string_view name);
-
-    // A directory may have become a link: ask again.
-    void linkMade();
+    bool leadsAway(std::u16string_view link, std::u16string_view now) const;  // its names
 
     // For a complete file that has more names than one: the name under which this restore
     // wrote it first; nothing when that is this name. Each file may know only some of the
@@ -101,18 +73,15 @@ public:
     // True the first time: who may not give files away hears it once, not for each file.
     bool notGivenAway() { return !notGivenAway_.exchange(true); }
 
-    // Makes the folders that an object needs. Of those in the destination nobody knows yet who may enter
-    // them: each is for the owner of what came into it alone, unless its own entry comes as well.
-    Rc makeFoldersOf(const fileSpec_t& spec);
-    bool entryCame(std::u16string_view folder);  // whether it is one of them
-    bool lacksEntry(std::u16string_view folder);
-
     // Folders that this restore made, and whose owner is what the backup says, whoever has told it that.
     void ownerIsDoubtful(std::u16string_view folder);
     bool isOfDoubtfulOwner(std::u16string_view folder);
     // All of the machine comes back: nobody knows better whose its folders are. Elsewhere it is another
     // machine, and so it is here when it replaces the accounts that are there.
-    void bringsMachine(bool replaces) { bringsMachine_ = true, replacesAccounts_ = replaces; }
+    void bringsMachine(bool replaces) {
+        bringsMachine_ = true, replacesAccounts_ = replaces;
+        folders.keepLinks();
+    }
     bool bringsOtherMachine() const { return bringsMachine_ && (replacesAccounts_ || !destination_.empty()); }
 
     ObjectsFrom source;  // set before its first object
@@ -123,7 +92,7 @@ public:
     // Of a restore that may have to go on later. Set before its first object.
     std::shared_ptr<RestoreNotes> notes;
 
-    WatchedFolders folders;
+    RestoreFolders folders;
 
     // A directory whose own protection would keep this restore from writing into it.
     void protectAtEnd(std::u16string directory, std::vector<std::uint8_t> security);
@@ -131,12 +100,12 @@ public:
 private:
     void makeMoreNames();
     DWORD addName(const std::u16string& name, const std::u16string& other);
+    DWORD giveToOwner(const std::u16string& folder);
+    DWORD protect(const std::u16string& folder, const std::vector<std::uint8_t>& security);
 
     const std::u16string destination_, top_;
-    std::atomic<bool> notGivenAway_{false}, goesOn_{false}, bringsMachine_{false}, replacesAccounts_{false},
-        followsLinks_{false};
+    std::atomic<bool> notGivenAway_{false}, goesOn_{false}, bringsMachine_{false}, replacesAccounts_{false};
     std::mutex mutex_;
-    std::unordered_set<std::u16string> directories_;                 // that were written to lately
     std::unordered_map<std::u16string, std::u16string> firstNames_;  // by every name that was heard of
     // Names of one file may have been backed up at different times, with other content.
     using Content = std::tuple<std::uint64_t, std::uint64_t, std::uint64_t>;  // mark of names, size, time
@@ -147,16 +116,12 @@ private:
     std::multimap<Content, First> firstOfContent_;
     std::map<std::u16string, std::vector<std::u16string>> moreNames_;
     std::vector<std::pair<std::u16string, std::vector<std::uint8_t>>> unprotected_;
-    std::set<std::u16string, std::greater<>> unknown_;  // folders without an entry, those inside first
     std::set<std::u16string, std::less<>> doubtful_;
     struct Left {
         std::u16string first;
         std::size_t count = 0;
     };
     std::map<std::pair<AccountsHere::Why, std::string>, Left> missing_;
-
-    std::mutex clearing_;                      // nobody writes before it is done
-    std::unordered_set<std::size_t> cleared_;  // hashes of directories
 };
 
 }  // namespace zar

@@ -265,6 +265,9 @@ TEST_F(Restore, goesNowhereByLinksOfOthers) {
     for (RestoreRun* const restore : {&below, &everywhere}) {
         ASSERT_EQ(writeStream(name("place/h/x"), {}, content.all, 100, restore), rc::success);
         run("mv place/h place/moved && ln -s ../outside place/h && chown -h 1234 place/h");
+        EXPECT_EQ(writeStream(name("place") + u"\\h\\y", {}, content.all, 100, restore), rc::success);
+        run("rm place/moved/y");  // the others go with the first
+        restore->folders.forget(name("place") + u"\\h");
         EXPECT_EQ(writeStream(name("place") + u"\\h\\y", {}, content.all, 100, restore),
                   rc::directoryExpected);
         EXPECT_EQ(writeStream(name("place") + u"\\h\\new\\y", {}, content.all, 100, restore),
@@ -278,7 +281,7 @@ TEST_F(Restore, goesNowhereByLinksOfOthers) {
 
     run("rmdir place/h && ln -s ../outside place/h && chown -h 1234 place/h");
     const OthersLinksLead asked;
-    EXPECT_EQ(writeStream(name("place") + u"\\h\\y", {}, content.all, 100, &everywhere), rc::success);
+    EXPECT_EQ(writeStream(name("place") + u"\\h\\y", {}, content.all), rc::success);
     EXPECT_EQ(machine_.read("outside/y"), "content");
 }
 
@@ -295,15 +298,16 @@ TEST_F(Restore, knowsTheFoldersThatItHasMade) {
     attrib_t folder;
     folder.type = objectType::directory;
     folder.mod = levelOfInodes;
-    RestoreRun restore;
+    RestoreRun restore({}, name(""));
     const std::u16string hers = name("hers"), own = name("his");
     ASSERT_EQ(writeStream(hers, folder, folderOf(her, 0700), 100, &restore), rc::success);
     ASSERT_EQ(writeStream(hers + u"\\a", {}, content.all, 100, &restore), rc::success);
     run("mv hers moved && mkdir hers && chown 1235 hers");
+    restore.folders.forget(hers);  // it had other folders to open
     EXPECT_EQ(writeStream(hers + u"\\b", {}, content.all, 100, &restore), rc::folderExchanged);
     EXPECT_TRUE(fs::is_empty(linux("hers")));
     EXPECT_EQ(writeStream(hers + u"\\c", folder, folderOf(her, 0755), 100, &restore), rc::folderExchanged);
-    run("mv hers/c hers/d && mkdir hers/c && chown 1235 hers/c");
+    run("mkdir hers/c && chown 1235 hers/c");
     EXPECT_EQ(writeStream(hers + u"\\c\\x", {}, content.all, 100, &restore), rc::folderExchanged);
     run("chown 1234:1234 hers && chmod 700 hers");  // she has made it anew
     EXPECT_EQ(writeStream(hers + u"\\b", {}, content.all, 100, &restore), rc::success);

@@ -71,18 +71,17 @@ bool hasItsRights(const DataHandle& object, HANDLE there) {
 }  // namespace
 
 bool isWhatStandsThere(DataHandle& object) {
-    const std::u16string name = w32AddLongPathPrefix(object.name);
     if (object.has(FILE_ATTRIBUTE_REPARSE_POINT)) {
         ReparsePoint there;
-        return GetReparsePoint(object.name, there).ok() && there.data == object.reparseData;
+        return GetReparsePoint(object.openName, there).ok() && there.data == object.reparseData;
     }
     DirectoryEntry entry;
-    if (object.create().failed() || readEntry(name, entry) != 0) return false;
+    if (object.create().failed() || readEntry(object.openName, entry) != 0) return false;
     constexpr DWORD ofOtherKind = FILE_ATTRIBUTE_REPARSE_POINT | FILE_ATTRIBUTE_DIRECTORY;
     if (entry.attributes & ofOtherKind) return false;
     const bool hasStreams = object.attrib.dep.numberOfNamedStreams != 0 || !entry.plain;
-    if (hasStreams && !haveSameStreams(object.nameNow(), object.name)) return false;
-    const FileHandle there = openToCompare(object.name);
+    if (hasStreams && !haveSameStreams(object.nameNow(), object.openName)) return false;
+    const FileHandle there = openToCompare(object.openName);
     return there.isOpen() && hasItsRights(object, there.get()) &&
            haveSameData(object.file.get(), there.get());
 }

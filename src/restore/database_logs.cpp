@@ -17,7 +17,6 @@
 #include "object/file_names.h"
 #include "platform/files/files.h"
 #include "platform/files/lacks_files.h"
-#include "platform/files/unnamed_file.h"
 #include "platform/names/path_map.h"
 #include "platform/snapshots/sqlite_writer.h"
 #include "platform/text/text.h"
@@ -168,8 +167,7 @@ Rc DatabaseLogs::closeDatabase(const std::u16string& name, const FileHandle& dat
     const LinuxPath path(name);
     const bool isOpen = isOne && !path.error() && isDatabaseOpen(path.c_str());
     // Also any other file may be a database: an enciphered one.
-    const bool mayHaveLogs = isOne || !data.isOpen() ||
-                             mayStandBeside(data.get(), w32AddLongPathPrefix(name), {"-wal", "-journal"});
+    const bool mayHaveLogs = isOne || !data.isOpen() || fioMayStandBeside(*file, {u"-wal", u"-journal"});
     for (const std::u16string_view end : mayHaveLogs ? std::span(ends) : std::span(ends).first(0)) {
         if (end == u"-shm" && !isOne && moved.empty()) break;  // changes nothing by itself
         const std::u16string log = std::u16string(name).append(end);

@@ -262,11 +262,11 @@ Rc ListBuilder::addNearestVersion(std::u16string_view hl, std::u16string_view ll
 
     const fileSpec_t here = destinationSpec(spec_, place.hl, place.ll);
     if (fioCheckFileAccess(here) != rc::notFound || !spec_.fileRun ||
-        !spec_.fileRun->mayWrite(fmGetFullName(here)))
+        !spec_.fileRun->folders.mayWrite(fmGetFullName(here)))
         return {};
-    fileSpec_t inside = here;
-    inside.hl = here.hl.str().append(here.ll);
-    if (spec_.fileRun->makeFoldersOf(inside).failed()) return {};  // files in it tell why
+    FolderPtr made;
+    if (spec_.fileRun->folders.find(fmGetFullName(here), {.makes = true}, made).failed())
+        return {};  // files in it tell why
     BackupObject unknown;
     unknown.hl = hl;
     unknown.ll = ll;

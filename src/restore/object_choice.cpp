@@ -77,8 +77,8 @@ bool ObjectChoice::hasPlace(std::u16string_view hl, std::u16string_view ll, cons
 bool ObjectChoice::isHere(const RestoredName& folder) const {
     const fileSpec_t place = destinationSpec(spec_, folder.hl, folder.ll);
     const std::u16string name = fmGetFullName(place);
-    const bool isMade =
-        (spec_.fileRun && spec_.fileRun->lacksEntry(name)) || isUnfinished(w32AddLongPathPrefix(name));
+    const bool isMade = (spec_.fileRun && spec_.fileRun->folders.lacksEntry(name)) ||
+                        isUnfinished(w32AddLongPathPrefix(name));
     return !isMade && fioCheckFileAccess(place) != rc::notFound;
 }
 

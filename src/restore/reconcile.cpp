@@ -149,7 +149,7 @@ private:
         RestoredName name;
         if (rpBuildOneFile(spec_, object.hl, object.ll, name).failed()) return false;
         place = destinationSpec(spec_, name.hl, name.ll);
-        return spec_.fileRun->mayWrite(fmGetFullName(place));
+        return spec_.fileRun->folders.mayWrite(fmGetFullName(place));
     }
 
     Rc removeAll() {

@@ -46,7 +46,7 @@ std::shared_ptr<RestoreRun> runFor(const restoreSpec& spec) {
         RestoreRun run;
     };
     const auto both = std::make_shared<Following>(top);
-    both->run.followLinks();
+    both->run.folders.followLinks();
     return {both, &both->run};
 }
 

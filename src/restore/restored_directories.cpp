@@ -10,7 +10,7 @@ namespace zar {
 void setDirectoryDate(const restListEntry& entry) {
     if (entry.attrib.dep.dwFileAttributes & FILE_ATTRIBUTE_REPARSE_POINT) return;
     const fileSpec_t directory = getDestFileSpec(entry);
-    if (!entry.spec->fileRun || !entry.spec->fileRun->mayWrite(fmGetFullName(directory))) return;
+    if (!entry.spec->fileRun || !entry.spec->fileRun->folders.mayWrite(fmGetFullName(directory))) return;
     if (const Rc rc = fioSetDirAttrib(directory, entry.attrib); rc.failed())
         ZAR_TRACE(TR_RESTORE, "The date of '%s' could not be set: rc = %d\n", fmGetFullName(directory), rc);
 }

@@ -6,7 +6,6 @@
 #include "base/codes.h"
 #include "base/trace/trace.h"
 #include "platform/files/files.h"
-#include "platform/files/unnamed_file.h"
 #include "restore/codes.h"
 #include "restore/object_questions.h"
 
@@ -41,7 +40,6 @@ Rc expandTo(Take&& take, ByteView packed, cmExpandObj& expander, std::span<std::
 void writeAll(std::span<WholeObject> objects) try {
     cmExpandObj expander;
     std::vector<std::uint8_t> room(1 << 16);
-    const DirectoryStaysOpen stands;  // nearly all are neighbours
     for (WholeObject& object : objects) write(object, expander, room);
 } catch (const std::bad_alloc&) {
 }

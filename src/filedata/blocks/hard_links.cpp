@@ -98,7 +98,6 @@ void linkWrittenBefore(const fileSpec_t& spec, const attrib_t& attrib, RestoreRu
     object.name = fmGetFullName(object.spec);
     object.attrib = attrib;
     object.run = &run;
-    run.clearUp(object.name);
     if (run.notes) run.notes->replaces(object.name);
     linkToOtherName(object);
     if (run.notes) run.notes->stands(object.name);

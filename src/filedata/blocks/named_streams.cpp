@@ -324,10 +324,10 @@ Rc openNamedStream(DataHandle& object, std::u16string_view stream, DWORD access,
 
 void removeNamedStreams(const DataHandle& object) {
     BackupStreamInfo info;
-    if (GetNamedStreamInfo(object.name, info).failed()) return;
+    if (GetNamedStreamInfo(object.openName, info).failed()) return;
     for (const NamedStreamInfo& stream : info.streams) {
         DWORD error = 0;
-        if (!uc_DeleteFile(object.name + u":" + stream.name, error))
+        if (!uc_DeleteFile(object.openName + u":" + stream.name, error))
             ZAR_TRACE(TR_FILEOPS, "'%s' keeps its stream '%s': error %u\n", object.name, stream.name, error);
     }
 }

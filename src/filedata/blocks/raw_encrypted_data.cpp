@@ -13,6 +13,7 @@
 #include "filedata/data_handle.h"
 #include "object/attributes.h"
 #include "platform/files/files.h"
+#include "platform/files/folder.h"
 #include "platform/files/unnamed_file.h"
 #include "platform/volumes/volumes.h"
 #include "settings/client_options.h"
@@ -70,11 +71,12 @@ private:
     Rc moveToFile() {
         const std::u16string directory =
             w32AddLongPathPrefix(getFileSubsystemInfoHandle().temporaryDirectory);
-        file_ = FileHandle(createUnnamedFile(directory, GENERIC_READ | GENERIC_WRITE | WRITE_DAC));
+        DWORD error = 0;
+        const FolderPtr folder = Folder::open(directory, Folder::Links::trusted, error);
+        if (folder) file_ = FileHandle(createUnnamedFile(*folder, GENERIC_READ | GENERIC_WRITE | WRITE_DAC));
         if (!file_.isOpen()) {
             std::u16string name;
             if (const Rc rc = psCreateTempFile(file_, name); rc.failed()) return rc;
-            DWORD error = 0;
             if (!uc_DeleteFile(name, error)) return TransWin32RC(error, u"RawEfsOpen(): DeleteFile");
         }
         return psFileWrite(file_, std::exchange(memory_, {}));

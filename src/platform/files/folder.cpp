@@ -48,6 +48,13 @@ void Folder::hold(int opened) {
     if (isOpen()) ++openFolders;
 }
 
+bool Folder::mayHave(std::u16string_view name) const {
+    std::string own;
+    struct stat facts;
+    return !appendLinuxName(own, name) || fstatat(number(), own.c_str(), &facts, AT_SYMLINK_NOFOLLOW) == 0 ||
+           errno != ENOENT;
+}
+
 bool Folder::areMore(std::size_t percent) {
     static const std::size_t most = openFileLimit();
     return openFolders > most * percent / 100;
@@ -67,11 +74,14 @@ FolderPtr Folder::closed() const {
 FolderPtr Folder::opened(const FolderPtr& folder) {
     if (!folder || folder->isOpen()) return folder;
     DWORD error = 0;
-    const struct statx& was = folder->facts_;
-    const Identity seen{
-        makedev(was.stx_dev_major, was.stx_dev_minor), was.stx_ino, {was.stx_uid, was.stx_gid, was.stx_mode}};
     FolderPtr now = open(folder->path_ + u'\\', Links::follow, error);
-    return now && now->isStill(seen) ? now : nullptr;
+    return now && now->isStill(folder->identity()) ? now : nullptr;
+}
+
+Folder::Identity Folder::identity() const {
+    return {makedev(facts_.stx_dev_major, facts_.stx_dev_minor),
+            facts_.stx_ino,
+            {facts_.stx_uid, facts_.stx_gid, facts_.stx_mode}};
 }
 
 FolderPtr Folder::open(std::u16string_view name, Links links, DWORD& error) {
@@ -80,6 +90,8 @@ FolderPtr Folder::open(std::u16string_view name, Links links, DWORD& error) {
     int opened = -1;
     if (path.isHeld() || isFenced(path))
         opened = ::open(path.c_str(), how | O_NOFOLLOW);
+    else if (links == Links::trusted)
+        opened = placeToChange(std::string(path.view()) + "/.", LastName::asItIs).directory.release();
     else
         opened = links == Links::follow ? ::open(path.c_str(), how) : openToCopy(path.c_str(), how);
     if (opened < 0) {

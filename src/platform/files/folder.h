@@ -34,8 +34,9 @@ public:
         std::uint64_t volume = 0, number = 0;
         PosixFacts posix{};  // of one that these protect alone
     };
-    // Of its own name. On the way there only trusted ones lead on where it refuses them.
-    enum class Links : std::uint8_t { refuse, follow };
+    // Of its own name: none, one that only this user can have put there, or any. On the way there only
+    // trusted ones lead on, unless it follows all.
+    enum class Links : std::uint8_t { refuse, trusted, follow };
 
     // Null with a Win32 code: ERROR_PATH_NOT_FOUND for one that is missing, ERROR_DIRECTORY for another kind
     // of object.
@@ -49,11 +50,15 @@ public:
 
     // Whether it is the one that was seen, or nobody can do other things with it.
     bool isStill(const Identity& seen) const;
+    Identity identity() const;  // when it was opened
 
     // As it was opened, without a separator at its end: for people, and to compare names with.
     const std::u16string& path() const { return path_; }
     // By this name all calls find the object in it, as long as it is open; without one, the folder itself.
     std::u16string nameOf(std::u16string_view name = {}) const;
+
+    // False when nothing is called so: a quick look, before others.
+    bool mayHave(std::u16string_view name) const;
 
     // Who needs many, or one for long, keeps them closed once more are open than this part of all files that
     // the program may have open.

@@ -8,6 +8,7 @@
 #include <filesystem>
 
 #include "platform/files/descriptor.h"
+#include "platform/files/folder.h"
 #include "platform/files/object_ref.h"
 #include "platform/names/fences.h"
 #include "platform/names/name_errors.h"
@@ -52,13 +53,6 @@ bool isWithin(Descriptor directory, const Descriptor& top) {
     return true;
 }
 
-// The name of a path that lies below the directory; nothing for another one.
-std::u16string_view nameBelow(std::u16string_view base, std::u16string_view path) {
-    while (base.ends_with(u'\\')) base.remove_suffix(1);
-    const bool below = path.size() > base.size() + 1 && path.starts_with(base) && path[base.size()] == u'\\';
-    return below ? path.substr(base.size() + 1) : std::u16string_view();
-}
-
 // What a link names isn't there as yet, and its text tells whether that will be in the directory. Behind a
 // name ".." may lead anywhere.
 bool saysWithin(const std::filesystem::path& link, const Descriptor& top) {
@@ -80,66 +74,8 @@ bool saysWithin(const std::filesystem::path& link, const Descriptor& top) {
 
 }  // namespace
 
-bool staysBelow(std::u16string_view base, std::u16string_view path) {
-    const LinuxPath top(base);
-    if (top.error()) return false;
-    const std::u16string_view name = nameBelow(base, path);
-    if (name.empty()) return false;
-    if (top.view() == "/") return true;  // nothing leads out of the root
-    Fences::Folder folder{std::string(top.view()), openDirectory(top.c_str())};
-    while (folder.path.ends_with('/')) folder.path.pop_back();
-    if (!folder.top.open()) return errno == ENOENT;  // nothing is there yet that could lead away
-    // Directories that are missing will be made; the deepest one that exists decides.
-    const std::size_t baseEnd = path.size() - name.size();
-    for (std::size_t end = path.rfind(u'\\'); end >= baseEnd; end = path.rfind(u'\\', end - 1)) {
-        const LinuxPath parent(path.substr(0, end));
-        if (parent.error() == ERROR_PATH_NOT_FOUND) continue;
-        if (parent.error()) return failWith(parent.error());
-        const std::string inIt = std::string(parent.view()) + "/.";
-        if (!parent.isShortened() && inIt.starts_with(folder.path + '/') &&
-            directoryInFence(folder, inIt).open())
-            return true;  // nearly always
-        if (Descriptor found = openDirectory(parent.c_str()); found.open())
-            return isWithin(std::move(found), folder.top);
-        struct stat link;
-        if (errno != ENOENT || lstat(parent.c_str(), &link) == 0) return false;
-    }
-    return true;
-}
-
-std::u16string linkBetween(std::u16string_view base, std::u16string_view path) {
-    const std::u16string_view name = nameBelow(base, path);
-    if (name.empty()) return {};
-    const std::size_t begin = path.size() - name.size();
-    const LinuxPath parent(path.substr(0, path.rfind(u'\\') + 1));
-    if (!parent.error() && openWithoutLinks(std::string(parent.view())).open()) return {};  // nearly always
-    struct stat facts;
-    for (std::size_t end = path.find(u'\\', begin); end != path.npos; end = path.find(u'\\', end + 1)) {
-        const LinuxPath directory(path.substr(0, end));
-        if (directory.error() || lstat(directory.c_str(), &facts) != 0) break;
-        if (S_ISLNK(facts.st_mode)) return std::u16string(path.substr(0, end));
-    }
-    return {};
-}
-
-bool leadsElsewhereIn(std::u16string_view base, std::u16string_view path) {
-    const LinuxPath top(base);
-    const std::u16string_view name = nameBelow(base, path);
-    const Descriptor directory = top.error() || name.empty() ? Descriptor() : openDirectory(top.c_str());
-    if (!directory.open()) return false;
-    std::string real = ObjectRef(directory.number(), true).currentPath();
-    if (real == "/") real.clear();
-    const std::size_t baseEnd = path.size() - name.size();
-    for (std::size_t end = path.rfind(u'\\'); end >= baseEnd; end = path.rfind(u'\\', end - 1)) {
-        const LinuxPath parent(path.substr(0, end));
-        Descriptor found = parent.error() ? Descriptor() : openDirectory(parent.c_str());
-        if (!found.open()) continue;
-        if (parent.isShortened() || !parent.view().starts_with(top.view())) return false;
-        const std::string is = ObjectRef(found.number(), true).currentPath();
-        const std::string_view below = parent.view().substr(top.view() == "/" ? 0 : top.view().size());
-        return is != real.append(below) && isWithin(std::move(found), directory);
-    }
-    return false;
+bool liesIn(const Folder& folder, const Folder& top) {
+    return isWithin(openDirectory(".", folder.number()), openDirectory(".", top.number()));
 }
 
 bool leadsOut(std::u16string_view base, std::u16string_view link) {

@@ -18,16 +18,10 @@ BOOL CreateHardLinkW(const WCHAR* newName, const WCHAR* existing, const SECURITY
 
 namespace zar {
 
-// True when no directory between `base` and `path` leads out of `base`, through a
-// symbolic link or otherwise. The last component itself may be missing or a link.
-// Restores ask this before they write where outside names tell them to. The last
-// error tells what kept it from looking.
-bool staysBelow(std::u16string_view base, std::u16string_view path);
-// The first link among the directories between `base` and `path`; nothing when there is none.
-std::u16string linkBetween(std::u16string_view base, std::u16string_view path);
-// True when a link between `base` and `path` leads to another directory in `base`, where something else may
-// have the same name.
-bool leadsElsewhereIn(std::u16string_view base, std::u16string_view path);
+class Folder;
+
+// Whether a folder is the other one or lies in it, whatever names lead there.
+bool liesIn(const Folder& folder, const Folder& top);
 
 // Whether a link leads to a folder that is not in `base`, or may come to lead to one. Those of others lead
 // root nowhere, and don't count.

@@ -184,39 +184,5 @@ TEST(SymbolicLinks, areFollowedAsFarAsThePathExists) {
     for (const auto& [typed, real] : cases) EXPECT_EQ(followLinks(typed), real) << toUtf8(typed);
 }
 
-TEST(SymbolicLinks, doNotLeadARestoreAway) {
-    TestMachine box;
-    box.write("dest/real/x", "");
-    ASSERT_EQ(symlink("/etc", box.linuxPath("dest/out").c_str()), 0);
-    ASSERT_EQ(symlink("real", box.linuxPath("dest/in").c_str()), 0);
-    ASSERT_EQ(symlink(box.linuxPath("dest/real").c_str(), box.linuxPath("dest/whole").c_str()), 0);
-    ASSERT_EQ(symlink("nowhere", box.linuxPath("dest/hanging").c_str()), 0);
-    struct {
-        const char16_t* path;
-        bool stays, elsewhere = false;
-    } const cases[] = {
-        {u"C:\\dest\\x", true},
-        {u"C:\\dest\\out", true},  // the link itself
-        {u"C:\\dest\\new\\deep\\x", true},
-        {u"C:\\dest\\real\\x", true},
-        {u"C:\\dest\\in\\x", true, true},
-        {u"C:\\dest\\whole\\new\\x", true, true},
-        {u"C:\\dest\\out\\x", false},
-        {u"C:\\dest\\out\\new\\x", false},
-        {u"C:\\dest\\hanging\\x", false},
-        {u"C:\\dest\\..\\x", false},
-        {u"C:\\destination", false},
-        {u"C:\\dest", false},
-    };
-    for (const auto& row : cases) {
-        EXPECT_EQ(staysBelow(u"C:\\dest", row.path), row.stays) << toUtf8(row.path);
-        EXPECT_EQ(leadsElsewhereIn(u"C:\\dest", row.path), row.elsewhere) << toUtf8(row.path);
-    }
-    EXPECT_TRUE(leadsElsewhereIn(u"C:\\", u"C:\\dest\\in\\x"));
-    EXPECT_FALSE(leadsElsewhereIn(u"C:\\", u"C:\\dest\\real\\x"));
-    EXPECT_TRUE(staysBelow(u"C:\\", u"C:\\dest\\x"));
-    EXPECT_TRUE(staysBelow(u"C:\\missing", u"C:\\missing\\x\\y"));
-}
-
 }  // namespace
 }  // namespace zar

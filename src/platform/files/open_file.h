@@ -74,15 +74,6 @@ public:
 
     void deleteOnClose(const LinuxPath& path);
 
-    // Where a file without a name was made, and will get one.
-    struct Birthplace {
-        std::u16string name;  // ends in a separator
-        Descriptor directory;
-        mutable std::atomic<std::uint64_t> seenAt{0};  // by WatchedFolders
-    };
-    void madeIn(std::shared_ptr<const Birthplace> place) { birthplace_ = std::move(place); }
-    const Birthplace* birthplace() const { return birthplace_.get(); }  // null for all others
-
     // The handle goes on with another object that took this one's place on disk.
     void become(Descriptor other, mode_t type);
 
@@ -103,7 +94,6 @@ private:
     bool pathOnly_;
     mode_t type_;
     Version opened_;
-    std::shared_ptr<const Birthplace> birthplace_;
     Descriptor directory_;  // of the name that goes at the end
     std::string nameToDelete_;
     std::mutex locksMutex_;

@@ -338,7 +338,7 @@ LinuxPath::LinuxPath(std::u16string_view path, For what) {
     }
     const auto fence = fenceAround(view());
     if (!fence) {
-        if (what != For::looking && !device_)
+        if (what != For::looking && !device_ && !held_)
             reach(what);
         else if (size_ >= PATH_MAX)
             shorten();

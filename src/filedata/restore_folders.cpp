@@ -1,0 +1,234 @@
+#include "filedata/restore_folders.h"
+
+#include <functional>
+#include <utility>
+
+#include "base/codes.h"
+#include "base/files/files.h"
+#include "base/files/long_path.h"
+#include "base/trace/trace.h"
+#include "base/win32_rc.h"
+#include "filedata/codes.h"
+#include "localdb/codes.h"
+#include "platform/errors.h"
+#include "platform/files/directory_reader.h"
+#include "platform/files/links.h"
+#include "platform/files/object_ref.h"
+#include "platform/files/open_file.h"
+#include "platform/files/unfinished_files.h"
+#include "platform/names/fences.h"
+#include "platform/names/path_map.h"
+#include "platform/security/accounts.h"
+
+namespace zar {
+namespace {
+
+using View = std::u16string_view;
+
+View withoutEnd(View path) {
+    return path.substr(0, path.find_last_not_of(u'\\') + 1);
+}
+
+View directoryOf(View name) {
+    return name.substr(0, name.rfind(u'\\'));
+}
+
+bool isBelow(View path, View folder) {
+    return path.size() > folder.size() && path.starts_with(folder) && path[folder.size()] == u'\\';
+}
+
+// "C:", or "\\host\share": nobody makes that.
+std::size_t volumeSize(View path) {
+    if (!path.starts_with(u"\\\\")) return std::min(path.find(u'\\'), path.size());
+    const std::size_t share = path.find(u'\\', 2);
+    return share == path.npos ? path.size() : std::min(path.find(u'\\', share + 1), path.size());
+}
+
+std::size_t keyOf(View path) {
+    return std::hash<View>()(path);
+}
+
+Rc whyNotEntered(DWORD error) {
+    switch (error) {
+        case ERROR_PATH_NOT_FOUND:
+            return rc::pathNotFound;
+        case ERROR_DIRECTORY:
+        case ERROR_UNTRUSTED_MOUNT_POINT:
+            return rc::directoryExpected;
+        case ERROR_ACCESS_DENIED:
+            return rc::directoryNotMade;
+        case ERROR_FILE_INVALID:
+            return rc::folderExchanged;
+        default:
+            return TransWin32RC(error, u"Folder");
+    }
+}
+
+}  // namespace
+
+bool linksLeadNowhere() {
+    return WithoutSpecialRights::stands() && RunningAsAdministrator();
+}
+
+RestoreFolders::RestoreFolders(std::u16string destination, std::u16string top)
+    : destination_(withoutEnd(destination)), top_(withoutEnd(top)) {}
+
+bool RestoreFolders::isBelowTop(View path) const {
+    return !top_.empty() && isBelow(path, top_);
+}
+
+bool RestoreFolders::isInside(View name) const {
+    name = withoutEnd(name);
+    return destination_.empty() || name == destination_ || isBelow(name, destination_);
+}
+
+bool RestoreFolders::mayWrite(View name) {
+    FolderPtr folder;
+    const Rc rc = isInside(name) ? find(directoryOf(withoutEnd(name)), {}, folder) : rc::directoryExpected;
+    return rc.ok() || rc == rc::pathNotFound;
+}
+
+// By its path, through trusted links, as far as they stay on its volume.
+FolderPtr RestoreFolders::open(View path, DWORD& error) {
+    const auto at = [&](View folder) {
+        return Folder::open(w32AddLongPathPrefix(std::u16string(folder) + u'\\'), Folder::Links::trusted,
+                            error);
+    };
+    FolderPtr folder = at(path);
+    if (!folder || !folder->volume() || folder->volume()->directory.empty()) return folder;
+    const FolderPtr volume = at(path.substr(0, volumeSize(path)));
+    if (volume && !liesIn(*folder, *volume)) error = ERROR_DIRECTORY;
+    return error ? nullptr : folder;
+}
+
+Rc RestoreFolders::find(View path, const Way& way, FolderPtr& folder) {
+    path = withoutEnd(path);
+    const std::lock_guard guard(mutex_);
+    Rc rc = findOnce(path, way, folder);
+    if (!way.makes) return rc;
+    if (rc == rc::pathNotFound) {
+        open_.clear();  // somebody has removed one
+        rc = findOnce(path, way, folder);
+    }
+    // What a killed restore has left there goes.
+    if (rc.ok() && !std::exchange(known_[keyOf(path)].isClear, true)) removeUnfinishedFiles(folder->nameOf());
+    return rc;
+}
+
+Rc RestoreFolders::findOnce(View path, const Way& way, FolderPtr& folder) {
+    if (const auto known = open_.find(std::u16string(path)); known != open_.end()) {
+        folder = known->second;
+        return {};
+    }
+    // The nearest one that is open, or can be reached by its path.
+    const std::size_t byPath = isBelowTop(path) ? top_.size() : path.size();
+    std::size_t end = path.size();
+    for (folder = nullptr; !folder; end = folder ? end : path.rfind(u'\\', end - 1)) {
+        const View one = path.substr(0, end);
+        const auto known = end < byPath ? open_.end() : open_.find(std::u16string(one));
+        DWORD error = 0;
+        if (known != open_.end())
+            folder = known->second;
+        else if (end <= byPath)
+            folder = open(one, error);
+        if (folder && known == open_.end())
+            if (const Rc rc = keep(one, folder); rc.failed()) return rc;
+        if (error && (error != ERROR_PATH_NOT_FOUND || one.size() <= volumeSize(path)))
+            return whyNotEntered(error);
+    }
+    while (end < path.size()) {
+        end = std::min(path.find(u'\\', end + 1), path.size());
+        const FolderPtr above = std::move(folder);
+        if (const Rc rc = enter(*above, path.substr(0, end), way, folder); rc.failed()) return rc;
+    }
+    return {};
+}
+
+Rc RestoreFolders::enter(const Folder& above, View path, const Way& way, FolderPtr& folder) {
+    const View name = path.substr(path.rfind(u'\\') + 1);
+    const auto known = known_.find(keyOf(path));
+    const Folder::Identity seen = known == known_.end() ? Folder::Identity{} : known->second.seen;
+    DWORD error = 0;
+    folder = above.enter(name, seen, error);
+    if (error == ERROR_DIRECTORY)
+        if (const Rc rc = goThroughLink(above, path, way, error, folder); rc.failed()) return rc;
+    if (error == ERROR_PATH_NOT_FOUND && way.makes) {
+        const bool isPrivate = isPrivate_ && path.size() > destination_.size();
+        const Rc rc = fioMakeDirectory(above.nameOf(name), isPrivate ? DirectoryFor::restore : way.whom);
+        if (rc.failed() && rc != rc::alreadyExists)
+            return rc == rc::accessDenied ? rc::directoryNotMade : rc == rc::notFound ? rc::pathNotFound : rc;
+        if (rc.ok()) {
+            if (isPrivate) unknown_.emplace(path);
+            known_[keyOf(path)] = {.seen = {}, .isRefused = false, .isClear = true};
+        }
+        folder = above.enter(name, {}, error);
+    }
+    return folder ? keep(path, folder) : whyNotEntered(error);
+}
+
+// Another kind of object stands there.
+Rc RestoreFolders::goThroughLink(const Folder& above, View path, const Way& way, DWORD& error,
+                                 FolderPtr& folder) {
+    const std::u16string link = above.nameOf(path.substr(path.rfind(u'\\') + 1));
+    DirectoryEntry there;
+    if (readEntry(link, there) != 0 || !(there.attributes & FILE_ATTRIBUTE_REPARSE_POINT))
+        return rc::directoryExpected;
+    if (followsLinks_ && !linksLeadNowhere()) {
+        DWORD ignored = 0;
+        folder = open(path, error);
+        const FolderPtr top = open(top_, ignored);
+        return folder && top && liesIn(*folder, *top) ? rc::directoryExpected : rc::success;
+    }
+    if (!way.replaces || !mayReplaceLink(path)) return rc::directoryExpected;
+    if (!uc_DeleteFile(link, error)) return TransWin32RC(error, u"DeleteFile");
+    error = ERROR_PATH_NOT_FOUND;
+    return {};
+}
+
+Rc RestoreFolders::keep(View path, const FolderPtr& folder) {
+    constexpr std::size_t most = 100;
+    const auto [found, isFirst] = known_.try_emplace(keyOf(path));
+    Known& known = found->second;
+    if (known.isRefused || (!isFirst && !folder->isStill(known.seen))) return rc::folderExchanged;
+    if (isFirst || known.seen.number == 0) known.seen = folder->identity();
+    if (open_.size() >= most) open_.clear();
+    open_.emplace(path, folder);
+    return {};
+}
+
+void RestoreFolders::forget(View path) {
+    const std::lock_guard guard(mutex_);
+    open_.erase(std::u16string(withoutEnd(path)));
+}
+
+void RestoreFolders::know(View path, HANDLE folder) {
+    path = withoutEnd(path);
+    const OpenFile* const opened = folder ? openFile(folder) : nullptr;
+    struct stat facts {};
+    if (folder && (!opened || fstat(opened->descriptor(), &facts) != 0 || !S_ISDIR(facts.st_mode))) return;
+    const std::lock_guard guard(mutex_);
+    Known& known = known_[keyOf(path)];
+    known.isRefused = !folder;
+    if (!folder || known.seen.number != facts.st_ino) open_.erase(std::u16string(path));
+    if (folder) known.seen = {facts.st_dev, facts.st_ino, {facts.st_uid, facts.st_gid, facts.st_mode}};
+}
+
+bool RestoreFolders::entryCame(View folder) {
+    const std::lock_guard guard(mutex_);
+    const auto found = unknown_.find(std::u16string(folder));
+    if (found == unknown_.end()) return false;
+    unknown_.erase(found);
+    return true;
+}
+
+bool RestoreFolders::lacksEntry(View folder) {
+    const std::lock_guard guard(mutex_);
+    return unknown_.contains(std::u16string(folder));
+}
+
+std::set<std::u16string, std::greater<>> RestoreFolders::takeUnknown() {
+    const std::lock_guard guard(mutex_);
+    return std::exchange(unknown_, {});
+}
+
+}  // namespace zar

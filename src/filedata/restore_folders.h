@@ -1,0 +1,91 @@
+// The folders that a restore writes into: each is opened once, from the one above it, and what comes into it
+// takes its handle and a name. Whoever exchanges names meanwhile changes nothing.
+//
+//     FolderPtr folder;
+//     rc = folders.find(u"C:\\data\\letters", {.makes = true}, folder);
+//     CreateFileW(folder->nameOf(u"may").c_str(), ...);
+//
+// On the way to what was asked for, and for that itself, trusted links lead on; below it none does.
+// Any thread of the restore may use it.
+#pragma once
+
+#include <cstddef>
+#include <mutex>
+#include <set>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+
+#include "base/rc.h"
+#include "filedata/directory_creation.h"
+#include "platform/files/folder.h"
+
+namespace zar {
+
+class RestoreFolders {
+public:
+    // See RestoreRun. Without one what it makes is for everybody.
+    RestoreFolders(std::u16string destination, std::u16string top);
+
+    struct Way {
+        bool makes = false;     // what is missing of it
+        bool replaces = false;  // links that stand in the place of folders
+        DirectoryFor whom = DirectoryFor::everybody;
+    };
+    // rc::directoryExpected: something else is on the way. rc::folderExchanged: another folder is there than
+    // before, and others may do other things with it. rc::pathNotFound without Way::makes.
+    Rc find(std::u16string_view path, const Way& way, FolderPtr& folder);
+    // It was removed meanwhile.
+    void forget(std::u16string_view path);
+
+    // False for what does not lie in the destination.
+    bool isInside(std::u16string_view name) const;
+    // The folder above it is where this restore may write, or missing.
+    bool mayWrite(std::u16string_view name);
+
+    // As the restore has left it. Null: nothing goes there.
+    void know(std::u16string_view path, HANDLE folder);
+
+    // Of those in the destination that it makes nobody knows yet who may enter them: each is for the owner of
+    // what came into it alone, unless its own entry comes as well.
+    void makePrivately() { isPrivate_ = true; }
+    bool entryCame(std::u16string_view folder);  // whether it is one of them
+    bool lacksEntry(std::u16string_view folder);
+    std::set<std::u16string, std::greater<>> takeUnknown();  // those inside first
+
+    // Who asks for it goes through links below, too, but not to where other objects of this restore belong.
+    void followLinks() { followsLinks_ = true; }
+    // A machine needs its links while it comes back.
+    void keepLinks() { keepsLinks_ = true; }
+    // What was asked for may be a link of one's own by now, and comes back to where that leads. Where others
+    // lead root, the folder there does not become theirs.
+    bool leadsOn(std::u16string_view folder) const { return folder == top_ && !followsLinks_; }
+    bool mayReplaceLink(std::u16string_view link) const {
+        return !followsLinks_ && !keepsLinks_ && isBelowTop(link);
+    }
+
+private:
+    struct Known {
+        Folder::Identity seen;
+        bool isRefused = false, isClear = false;
+    };
+    bool isBelowTop(std::u16string_view path) const;
+    FolderPtr open(std::u16string_view path, DWORD& error);
+    Rc enter(const Folder& above, std::u16string_view path, const Way& way, FolderPtr& folder);
+    Rc goThroughLink(const Folder& above, std::u16string_view path, const Way& way, DWORD& error,
+                     FolderPtr& folder);
+    Rc findOnce(std::u16string_view path, const Way& way, FolderPtr& folder);
+    Rc keep(std::u16string_view path, const FolderPtr& folder);
+
+    const std::u16string destination_, top_;
+    bool isPrivate_ = false, followsLinks_ = false, keepsLinks_ = false;
+    std::mutex mutex_;
+    std::unordered_map<std::u16string, FolderPtr> open_;  // that were written to lately
+    std::unordered_map<std::size_t, Known> known_;        // by hashes of their paths
+    std::set<std::u16string, std::greater<>> unknown_;    // folders without an entry
+};
+
+// Of backups that a stranger could write. Only root can give their links away.
+bool linksLeadNowhere();
+
+}  // namespace zar
