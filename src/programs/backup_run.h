@@ -3,6 +3,7 @@
 
 #include <functional>
 #include <memory>
+#include <string>
 #include <vector>
 
 #include "backup/backup_controller.h"
@@ -10,12 +11,18 @@
 #include "backup/local_snapshots.h"
 #include "programs/commands/commands.h"
 #include "programs/run_output.h"
+#include "restore/restore_spec.h"
 #include "status/task_status.h"
 
 namespace zar {
 
-// In one line, when there are any: backups take nothing away from them.
-void tellOfInterruptedRestores(SessionObject& session, Console& console);
+struct InterruptedRestores {
+    std::string text;                    // one line for people; empty: there are none
+    std::vector<std::u16string> places;  // the folders that they go to, as "C:\\docs\\"
+};
+InterruptedRestores interruptedRestores(SessionObject& session);
+// The one that has ended brought what earlier ones of the same had left.
+void endEarlierRestores(SessionObject& session, const restoreSpec& ended);
 
 // Begins a run that tells people of itself.
 Rc beginBackup(QzcBackupController& controller, const std::shared_ptr<SessionObject>& session, RunKind kind,

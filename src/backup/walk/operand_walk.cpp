@@ -1,3 +1,4 @@
+#include "backup/walk/awaited_objects.h"
 #include "backup/walk/operand_walk.h"
 
 #include <algorithm>
@@ -569,7 +570,9 @@ Rc OperandWalk::expireFile(const fileSpec_t& file) {
 Rc OperandWalk::expire(const fileSpec_t& object, const attrib_t& attrib) {
     if (ctx_.controller.bacIsAborted()) return rc::abortedByUser;
     const PlaceNow place = places_.look(object, attrib);
-    if (place == PlaceNow::nothing && current<NewcomersBackup>()) {
+    AwaitedObjects* const awaited = current<AwaitedObjects>();
+    if (place == PlaceNow::nothing &&
+        (current<NewcomersBackup>() || (awaited && awaited->include(object)))) {
         noteLeftOut(ctx_.list.tlGetFuncSpecInfo().get(), object);  // the next backup asks again
         return {};
     }

@@ -6,6 +6,7 @@
 #include <system_error>
 
 #include "backup/backup_controller.h"
+#include "backup/walk/awaited_objects.h"
 #include "backup/walk/backup_walks.h"
 #include "backup/walk/listed_objects.h"
 #include "base/codes.h"
@@ -466,8 +467,10 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
         AgentSession agent;
         if (const Rc rc = meetOffloadAgent(console, *session, agent); rc.failed()) return rc;
     }
+    const InterruptedRestores interrupted = interruptedRestores(*session);
+    AwaitedObjects awaited(interrupted.places);
     if (wantedDetail() != Detail::quiet) {
-        tellOfInterruptedRestores(*session, console);
+        if (!interrupted.text.empty()) console.say(interrupted.text);
         tellOfHalfCopies(console);
         tellOfHalfImages(console);
     }
@@ -527,6 +530,13 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     // Another machine that does the work tells how much it was.
     failure.note(controller.bacWaitTillComplete(command.statistics && isOurs));
     failure.note(checkListed(console, list));
+    if (awaited.count() != 0) {
+        if (wantedDetail() == Detail::quiet) console.complain(interrupted.text);
+        console.complain(formatNarrow(
+            "%s files and folders that it has yet to bring are missing, and don't count as deleted until then.",
+            utFormatUInt32(awaited.count())));
+        console.noteLeftOut();
+    }
     if (command.archived) *command.archived = output.restored();
     if (failure.result() != rc::abortedByUser) addRecoveryClient(console);
     return failure.result();

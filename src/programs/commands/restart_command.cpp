@@ -32,9 +32,27 @@
 namespace zar {
 namespace {
 
+// All that an earlier one of the same folder has left, `last` brings or has brought.
+void dropEarlier(SessionObject& session, std::vector<restartEntry>& entries, const restartEntry& last) {
+    std::erase_if(entries, [&](const restartEntry& entry) {
+        const bool isSame = entry.source == last.source && entry.destination == last.destination &&
+                            entry.preservePath == last.preservePath;
+        const RestoreParameters& restore = entry.restore.parameters;
+        const bool isEarlier = restore.restStartTime < last.restore.parameters.restStartTime;
+        if (!isSame || !isEarlier || !wasAsked(entry.restore.options) ||
+            cuCancelRestore(session, restore).failed())
+            return false;
+        forgetNotes(restore.restStartTime);
+        if (entry.restore.options != last.restore.options) forgetAsked(entry.restore.options);
+        return true;
+    });
+}
+
 Rc findInterrupted(SessionObject& session, std::vector<restartEntry>& entries) {
     const SessionLock lock(session);
     const Rc rc = rpQueryRestartList(session, session.attr.names.node(), session.attr.names.owner(), entries);
+    for (const restartEntry& last : std::vector(entries))  // typed again, perhaps with another option
+        if (entries.size() > 1 && wasAsked(last.restore.options)) dropEarlier(session, entries, last);
     return rc == Rc(abortReason::noMatch) ? rc::success : rc;
 }
 
@@ -52,6 +70,15 @@ std::string shownSource(const restartEntry& entry) {
 std::string shownPlaces(const restartEntry& entry) {
     const std::string from = shownSource(entry);
     return entry.destination.empty() ? from : from + " to " + typedPathOf(entry.destination);
+}
+
+// The folder that it brings.
+std::u16string placeOf(const restartEntry& entry) {
+    std::u16string source = enginePath(shownSource(entry));
+    source.resize(source.find_last_not_of(u'\\') + 1);
+    if (entry.destination.empty()) return source + u'\\';
+    if (entry.preservePath != PreservePath::subtree) return entry.destination;
+    return entry.destination + source.substr(source.rfind(u'\\') + 1) + u'\\';
 }
 
 // Null for a word that is none of them.
@@ -183,16 +210,33 @@ Rc queryRestores(Client& client, Console& console, const CommandLine&) {
     return {};
 }
 
-void tellOfInterruptedRestores(SessionObject& session, Console& console) {
+InterruptedRestores interruptedRestores(SessionObject& session) {
+    InterruptedRestores found;
     std::vector<restartEntry> entries;
-    if (findInterrupted(session, entries).failed()) return;
+    if (findInterrupted(session, entries).failed()) return found;
     std::erase_if(entries, [](const restartEntry& entry) { return !wasAsked(entry.restore.options); });
-    if (entries.empty()) return;
+    if (entries.empty()) return found;
+    for (const restartEntry& entry : entries) found.places.push_back(placeOf(entry));
     const std::string which = entries.size() == 1
                                   ? "The restore of " + shownPlaces(entries.front()) + " is not complete"
                                   : std::to_string(entries.size()) + " restores are not complete";
-    console.say(which + ": 'zarc restart restore' goes on with " + (entries.size() == 1 ? "it" : "them") +
-                ", 'zarc cancel restore' gives up.");
+    found.text = which + ": 'zarc restart restore' goes on with " + (entries.size() == 1 ? "it" : "them") +
+                 ", 'zarc cancel restore' gives up.";
+    return found;
+}
+
+void endEarlierRestores(SessionObject& session, const restoreSpec& ended) {
+    std::vector<restartEntry> entries;
+    RestartableRestore restore;
+    restartEntry last;
+    if (findInterrupted(session, entries).failed() || entries.empty() ||
+        buildOptionsInfo(ended, Replace::all, restore.options).failed() ||
+        createRestartEntry(std::move(restore), last).failed())
+        return;
+    last.restore.options.clear();
+    last.restore.parameters.restStartTime = dsDate(9999, 12, 31);  // it is no longer among them
+    const SessionLock lock(session);
+    dropEarlier(session, entries, last);
 }
 
 Rc restartRestore(Client& client, Console& console, const CommandLine& line) {

@@ -612,7 +612,8 @@ private:
                               nqrServes(*session_, *requests_.front());
         const bool comesWhole = command_.set && command_.func != RestoreFunc::image;
         for (const auto& request : requests_) request->noQryRestore = streamed || comesWhole;
-        if (streamed) requests_.front()->extras.get<StreamedRequest>().typed = typedForLater(line_);
+        const std::shared_ptr<restoreSpec> whole = streamed ? requests_.front() : nullptr;
+        if (whole) whole->extras.get<StreamedRequest>().typed = typedForLater(line_);
 
         const std::string folder = destination_.empty() ? "" : typedPathOf(withoutEnd(destination_));
         const std::string caller = folder.empty() ? "" : callerOwning(folder);
@@ -672,10 +673,12 @@ private:
             console_.say("Does " + toUtf8(node_) +
                          " let this machine read it? There: zarc grant FOLDER -node=" +
                          forShell(toUtf8(session_->attr.names.node())));
-        if (streamed && result == rc::abortedByUser)
-            tellOfInterruptedRestores(*session_, console_);
-        else if (streamed && isCommFailure(result))
+        if (streamed && result == rc::abortedByUser) {
+            if (const std::string text = interruptedRestores(*session_).text; !text.empty()) console_.say(text);
+        } else if (streamed && isCommFailure(result)) {
             console_.say("'zarc restart restore' goes on with it.");
+        }
+        if (whole && result.ok()) endEarlierRestores(*session_, *whole);
         if (result.ok()) (void)tellOfDatabases(Came::rest);
         if (!command_.set && result.ok()) tellOfListedFolder();
         const bool isSome = result.ok() || output.restored() > made;
