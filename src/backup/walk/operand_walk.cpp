@@ -1,4 +1,3 @@
-#include "backup/walk/awaited_objects.h"
 #include "backup/walk/operand_walk.h"
 
 #include <algorithm>
@@ -13,6 +12,7 @@
 #include "backup/groups/group_request.h"
 #include "backup/object_news.h"
 #include "backup/request_preparation.h"
+#include "backup/walk/awaited_objects.h"
 #include "backup/walk/listed_objects.h"
 #include "base/codes.h"
 #include "base/current.h"
