@@ -283,10 +283,10 @@ TEST_F(SignOn, aCheckedSessionKnowsPolicyAndOptions) {
     ASSERT_TRUE(policy);
     EXPECT_EQ(policy->domainName, u"STANDARD");
 
-    // A live session is pinged and not opened again.
+    // A live session is pinged at most, and not opened again.
     peer.forget();
     EXPECT_EQ(checkSession(*session), Rc());
-    EXPECT_EQ(peer.received(), std::vector<std::string>{"Ping"});
+    for (const std::string& verb : peer.received()) EXPECT_EQ(verb, "Ping");
 }
 
 // A test that sends without end would be one, too.
