@@ -546,13 +546,6 @@ Rc ObjectChanges::removeAlone(const Kept& version, std::vector<std::uint64_t>& o
     ++removed_;
     if (version.flags & StoredVersion::hasPieces)
         if (const Rc rc = releasePieces(version.id); rc.failed()) return rc;
-    if (tellsRemovals_ && version.length != 0) {
-        Rc rc;
-        const auto start = sql_.value(rc, "SELECT start FROM versions WHERE id = ?", version.id);
-        if (rc.failed()) return rc;
-        if (start)
-            erased_.push_back({version.container, static_cast<std::uint64_t>(*start), version.length, 0});
-    }
     if (Rc rc = sql_.run("DELETE FROM versions WHERE id = ?", version.id); rc.failed()) return rc;
     if (version.container != 0) countOut({version.container, 0, version.length, 0});
     if (tellsRemovals_) description.gone(version.id, version.container);

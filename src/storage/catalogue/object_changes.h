@@ -108,8 +108,6 @@ public:
     // From now on what is removed is gone by somebody's will, and not by rules that would remove
     // it again.
     void tellRemovals() { tellsRemovals_ = true; }
-    // Where the data of that lies. Nobody is to read it there once this is committed.
-    const std::vector<StoredStream>& erased() const { return erased_; }
     // After directories went to another file space.
     void forgetDirectory() { lastDirectory_ = 0; }
 
@@ -210,7 +208,6 @@ private:
     std::uint64_t nextVersion_ = 0, firstNumber_ = 0, number_ = 0, inserted_ = 0;
     std::vector<std::uint64_t> changed_;   // versions to be described as they are in the end
     std::vector<std::uint64_t> released_;  // pieces that nobody may use any more
-    std::vector<StoredStream> erased_;
     std::uint64_t toldHere_ = 0;
     std::uint32_t toldFileSpace_ = 0, toldClass_ = 0;
     std::uint64_t toldClock_ = 0;

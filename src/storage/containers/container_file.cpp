@@ -87,16 +87,6 @@ bool freePart(const FileHandle& file, std::uint64_t start, std::uint64_t end) {
                            nullptr);
 }
 
-void overwrite(const FileHandle& file, std::uint64_t start, std::uint64_t end) {
-    if (freePart(file, start, end)) return;
-    const std::vector<std::uint8_t> zeros(
-        static_cast<std::size_t>(std::min<std::uint64_t>(end - start, 1 << 20)));
-    for (; start < end; start += zeros.size())
-        if (writeAt(file, start, ByteView(zeros).first(std::min<std::uint64_t>(end - start, zeros.size())))
-                .failed())
-            return;
-}
-
 // --- Descriptions ---
 
 std::vector<std::uint8_t> describedBytes(const ContainerMark& mark, std::uint64_t number,

@@ -34,8 +34,6 @@ Rc cutAt(const FileHandle& file, std::uint64_t size);
 Rc sizeOf(const FileHandle& file, std::uint64_t& size);
 // The disk gets this part back. False where files can't have holes.
 bool freePart(const FileHandle& file, std::uint64_t start, std::uint64_t end);
-// With zeros, or holes where the disk knows them.
-void overwrite(const FileHandle& file, std::uint64_t start, std::uint64_t end);
 
 struct DescriptionPlace {
     std::uint64_t number = 0;

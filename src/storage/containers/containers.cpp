@@ -127,17 +127,6 @@ Rc ContainerStore::openToChange(std::uint32_t id, FileHandle& file) const {
     return openItself(file, pathOf(id), GENERIC_READ | GENERIC_WRITE);
 }
 
-void ContainerStore::erase(std::span<const StoredStream> streams) const {
-    FileHandle file;
-    std::uint32_t open = 0;
-    for (const StoredStream& stream : streams) {
-        if (stream.container != open) (void)file.close();
-        if (stream.container != open && openToChange(stream.container, file).failed()) continue;
-        open = stream.container;
-        overwrite(file, stream.start, stream.start + stream.length);
-    }
-}
-
 bool ContainerStore::isInPlace(const Container& container) const {
     return !container.identity.hasLeft(LinuxPath(pathOf(container.id)).c_str());
 }

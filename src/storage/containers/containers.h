@@ -55,9 +55,6 @@ public:
 
     // What lies on the disk, whatever the catalogue says.
     Rc list(std::vector<ContainerOnDisk>& containers) const;
-    // Nothing is left of these bytes, which belong to nobody any more: small ones would lie there until the
-    // container is emptied. What can't be overwritten now waits for that.
-    void erase(std::span<const StoredStream> streams) const;
     Rc openToRead(std::uint32_t id, FileHandle& file, ContainerMark& mark) const;
     Rc openToChange(std::uint32_t id, FileHandle& file) const;
 

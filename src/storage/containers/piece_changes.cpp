@@ -68,14 +68,9 @@ Rc ObjectChanges::releasePieces(std::uint64_t version) {
 // At the end: a client may have been told that they are known, and uses them in the same transaction.
 Rc ObjectChanges::removeUnusedPieces() {
     for (const std::uint64_t piece : std::exchange(released_, {})) {
-        SqlRows gone = sql_.query(
-            "DELETE FROM pieces WHERE id = ? AND uses <= 0 RETURNING container, start, taken", piece);
-        while (gone.next()) {
-            const StoredStream stream{gone.number<std::uint32_t>(0), gone.number<std::uint64_t>(1),
-                                      gone.number<std::uint64_t>(2), 0};
-            countOut(stream);
-            if (tellsRemovals_) erased_.push_back(stream);
-        }
+        SqlRows gone =
+            sql_.query("DELETE FROM pieces WHERE id = ? AND uses <= 0 RETURNING container, taken", piece);
+        while (gone.next()) countOut({gone.number<std::uint32_t>(0), 0, gone.number<std::uint64_t>(1), 0});
         if (gone.result().failed()) return gone.result();
     }
     return {};

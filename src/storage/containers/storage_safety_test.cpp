@@ -548,17 +548,17 @@ TEST(StorageSafety, aFullDiskGetsTheRoomOfRemovedVersionsBack) {
     const std::string megabyte(900'000, 'm');
     for (int i = 0; i < 15; ++i) ASSERT_EQ(client.store(fs, u"\\", formatText(u"%02d", i), megabyte), 0);
     const std::vector<FoundObject> found = client.find(fs, u"\\", u"*");
+    verb::ObjectDel del;
+    for (std::size_t i = 0; i < found.size(); i += 2) {
+        del.versId = found[i].id;
+        ASSERT_EQ(client.change(del), 0);
+    }
     {
         std::ofstream filler(disk.folder + "/filler");
         while (filler << std::string(4096, 'f') << std::flush) {
         }
     }
     EXPECT_EQ(client.store(fs, u"\\", u"more", megabyte), 11);
-    verb::ObjectDel del;
-    for (std::size_t i = 0; i < found.size(); i += 2) {
-        del.versId = found[i].id;
-        ASSERT_EQ(client.change(del), 0);
-    }
     EXPECT_EQ(server.server().cleanUp(std::chrono::hours(1)), Rc());
     for (int i = 0; i < 5; ++i) EXPECT_EQ(client.store(fs, u"\\", formatText(u"new %d", i), megabyte), 0);
     for (std::size_t i = 1; i < found.size(); i += 2)

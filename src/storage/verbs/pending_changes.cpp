@@ -447,7 +447,6 @@ std::uint16_t PendingChanges::carryOut(std::uint64_t& leader) {
     if (const Rc rc = rememberCommit(catalogue->sql(), mark, run); rc.failed()) return abortReason::of(rc);
     if (const Rc rc = transaction.commit(); rc.failed()) return abortReason::of(rc);
     writer_.keep(run.objects.number(), run.objects.description.facts());
-    context_.store.containers.erase(run.objects.erased());
     leader = run.leader;
     context_.store.changed = true;
     // What is left of it is decided, and waits for others: the clean-up does it, too.
