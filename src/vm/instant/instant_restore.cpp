@@ -343,8 +343,12 @@ Rc FullVMInstantRestore::findRecord(const std::u16string& name, InstantRestoreDa
         known = std::ranges::find(list_.records(), uuidOf(name), &InstantRestoreDataSet::VMUUID);
     if (known == list_.records().end()) return rc::notRestorable;
     record = *known;
-    if (!record.DataMoverNodeName.empty() &&
-        record.DataMoverNodeName != toUtf8(optGetCurrentOptions()->nodeName)) {
+    // On a disk a user works under the computer's name, at a server under his own.
+    const auto isUsual = [](std::u16string_view node) {
+        return node == optComputerName() || node == optOwnNodeName();
+    };
+    const std::u16string starter = toUtf16(record.DataMoverNodeName), ours = optGetCurrentOptions()->nodeName;
+    if (!starter.empty() && starter != ours && !(isUsual(starter) && isUsual(ours))) {
         news_.say(nlMsgText(24748, record.NewVMName, record.DataMoverNodeName, record.DataMoverNodeName));
         return rc::startedByOtherNode;
     }
