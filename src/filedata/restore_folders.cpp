@@ -16,9 +16,11 @@
 #include "platform/files/object_ref.h"
 #include "platform/files/open_file.h"
 #include "platform/files/unfinished_files.h"
+#include "platform/machine.h"
 #include "platform/names/fences.h"
 #include "platform/names/path_map.h"
 #include "platform/security/accounts.h"
+#include "platform/volumes/mounts.h"
 
 namespace zar {
 namespace {
@@ -187,6 +189,10 @@ Rc RestoreFolders::goThroughLink(const Folder& above, View path, const Way& way,
 
 Rc RestoreFolders::keep(View path, const FolderPtr& folder) {
     constexpr std::size_t most = 100;
+    // What came into the folder below a disk that is away would be hidden by it later.
+    if (Machine* const machine = current<Machine>();
+        machine && machine->mounts().isMissing(folder->spelled()))
+        return whyNotEntered(ERROR_NOT_READY);
     const auto [found, isFirst] = known_.try_emplace(keyOf(path));
     Known& known = found->second;
     if (known.isRefused || (!isFirst && !folder->isStill(known.seen))) return rc::folderExchanged;
