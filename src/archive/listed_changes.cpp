@@ -57,7 +57,11 @@ private:
         Rc rc = commit(objects);
         ZAR_TRACE(TR_RESTORE, "changeListed(): %u objects, rc = %d\n", objects.size(), rc);
         if (rc.ok()) return tellAll(objects);
-        if (rc == rc::noServerSpace) return objects.size() > 1 ? sendInParts(objects) : rc;
+        if (rc == rc::noServerSpace) {
+            if (objects.size() > 1) return sendInParts(objects);
+            const Rc told = tell(objects.front(), rc);  // it stands for all that are left
+            return told.failed() ? told : rc;
+        }
         for (const restListEntry& object : objects) {
             if (isCommFailure(rc)) return rc;
             if (objects.size() > 1) rc = commit({&object, 1});

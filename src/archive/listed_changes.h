@@ -1,7 +1,7 @@
 // Changes at the server to the objects of a restore list: deletions, retention events. As many
 // objects as the server allows go in one transaction. When it refuses one, each of its objects
 // is sent again by itself, so that people hear which could not be changed, and why. Without room for the
-// whole, smaller ones are tried, and the pass ends when there is none for a single object.
+// whole, smaller ones are tried, and the pass ends with the first single object that finds none.
 #pragma once
 
 #include <cstddef>

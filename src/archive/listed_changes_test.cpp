@@ -100,7 +100,8 @@ TEST_F(ListedChanges, goInSmallPartsOnAFullDisk) {
     room_ = 0;
     news_.clear();
     EXPECT_EQ(change(deletion, 1000, 2), rc::noServerSpace);
-    EXPECT_EQ(news_, std::vector<std::string>()) << "the result says it for all";
+    EXPECT_EQ(news_, std::vector<std::string>{"refused " + std::to_string(rc::noServerSpace.number())})
+        << "one stands for all";
 }
 
 TEST_F(ListedChanges, tellWhichObjectIsRefusedAndWhy) {
