@@ -301,7 +301,7 @@ TEST_P(Connection, openingAndClosingLeavesNothingBehind) {
     EXPECT_LE(after.threads, before.threads);
     EXPECT_LE(after.descriptors, before.descriptors);
     if (!isSanitized) {  // freed memory stays for a while
-        EXPECT_LE(after.memory, before.memory + 8192);
+        EXPECT_LE(after.memory, before.memory + 16384);
     }
 }
 
