@@ -109,14 +109,18 @@ void DatabaseLogs::keepLogOfHere(const std::u16string& name, fioHandle& ofBackup
     raiseGlobalRC(somethingLeftOut);
 }
 
-std::optional<bool> DatabaseLogs::logStays(const fileSpec_t& place) {
+std::optional<bool> DatabaseLogs::logStays(const fileSpec_t& place, bool allStay) {
     const std::u16string_view end = endOfLog(place.ll);
     if (end.empty()) return std::nullopt;
     const std::u16string name = nameOf(place), database = name.substr(0, name.size() - end.size());
     {
         const std::lock_guard lock(mutex_);
         if (same_.contains(keyOf(database))) return std::nullopt;  // it is a file like others
-        if (staying_.contains(keyOf(database)) && kindAt(database) == SqliteFile::database) return true;
+        const bool isKept = staying_.contains(keyOf(database));
+        // The disk is asked first: what this restore brings is in the list before it is there.
+        if ((isKept || allStay) && kindAt(database) == SqliteFile::database &&
+            (isKept || !coming_.contains(keyOf(database))))
+            return true;
     }
     const SqliteFile there = kindAt(name);
     return there == SqliteFile::log || there == SqliteFile::empty ? std::optional(false) : std::nullopt;
@@ -176,6 +180,10 @@ Rc DatabaseLogs::closeDatabase(const std::u16string& name, const FileHandle& dat
         if (rc.failed() || kind != SqliteFile::log) continue;  // nearly always: nobody waits then
         const std::lock_guard lock(mutex_);
         rc = putAside(log, moved);
+    }
+    if (isOne) {
+        const std::lock_guard lock(mutex_);
+        coming_.insert(keyOf(name));
     }
     if (rc.ok()) rc = fioClose(file, &stands);
     if (!stands) {

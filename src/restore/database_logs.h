@@ -40,7 +40,8 @@ public:
     // What is there is what the backup has, and stays: a database keeps the logs that lie beside it.
     void isThere(const fileSpec_t& place);
     // Nobody is asked about a log: it stays, or gives way, as its database does. Nothing for other files.
-    std::optional<bool> logStays(const fileSpec_t& place);
+    // Where nothing is replaced a database that is there stays, also when its log is looked at first.
+    std::optional<bool> logStays(const fileSpec_t& place, bool allStay = false);
 
     Rc close(const RestoredFile& restored, fioHandlePtr& file, bool& stands);
 
@@ -79,8 +80,8 @@ private:
     void tell(std::u16string text);
 
     std::mutex mutex_;
-    std::unordered_set<std::size_t> come_, staying_, same_;   // hashes of names
-    std::map<std::u16string, std::vector<Waiting>> waiting_;  // by their databases
+    std::unordered_set<std::size_t> coming_, come_, staying_, same_;  // hashes of names
+    std::map<std::u16string, std::vector<Waiting>> waiting_;          // by their databases
     int workers_ = 0;
     std::vector<std::u16string> news_;
 };

@@ -148,7 +148,8 @@ bool ObjectChoice::staysAsItIs(const BackupObject& object, Rc& told) {
     const bool never = restObj_.shared.globalData->replaceMode == Replace::no;
     if (!never && !spec_.restoreIfNewer) return false;
     const fileSpec_t place = destinationSpec(spec_, destination_.hl, destination_.ll);
-    const std::optional<bool> asDatabase = restObj_.shared.databaseLogs->logStays(place);
+    const std::optional<bool> asDatabase =
+        restObj_.shared.databaseLogs->logStays(place, never && !spec_.restart);
     if (asDatabase == false) return false;
     attrib_t local;
     const bool isThere = fioGetAttrib(place, local).ok();
