@@ -17,6 +17,7 @@
 #include "session/session_check.h"
 #include "session/test_peer.h"
 #include "system/codes.h"
+#include "wire/filespace_verbs.h"
 #include "wire/remote_op_verbs.h"
 
 namespace zar {
@@ -55,6 +56,11 @@ protected:
             answer.statusQryDelay = now.askAgainAfter;
             return send(client.connection, answer);
         });
+        const auto hasNone = [](TestPeer::Client& client, const ReceivedVerb&) {
+            return TestPeer::endQuery(client, Vote::commit, abortReason::noMatch);
+        };
+        peer.on<verb::FSQry>(hasNone);
+        peer.on<verb::FSQryEnhanced>(hasNone);
         engine.machine().write("filer/volumes/docs/letter", "of today");
         session = new_SessionObject();
         session->attr.password = Secret("secret");

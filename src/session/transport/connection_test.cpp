@@ -127,6 +127,12 @@ TEST_P(Connection, packsVerbsOnTheirWay) {
     pack(client);
     constexpr std::uint32_t verbs = 2000;
     const auto sizeOf = [](std::uint32_t i) { return 12 + i * 7919 % (i % 50 == 0 ? 300000 : 2000); };
+    // Buffers are few: who waits for one has none himself.
+    std::vector<std::vector<std::uint8_t>> sent;
+    for (std::uint32_t i = 0; i < verbs; ++i) {
+        const BufferLease verb = makeVerb(client, dataVerb, sizeOf(i));
+        sent.emplace_back(verb.room().begin(), verb.room().begin() + sizeOf(i));
+    }
     client.goBothWays();
     std::thread sender([&] {
         for (std::uint32_t i = 0; i < verbs; ++i)
@@ -136,8 +142,7 @@ TEST_P(Connection, packsVerbsOnTheirWay) {
     for (std::uint32_t i = 0; i < verbs; ++i) {
         ReceivedVerb verb;
         ASSERT_EQ(client.receiveVerb(verb), Rc()) << i;
-        const BufferLease sent = makeVerb(client, dataVerb, sizeOf(i));
-        ASSERT_TRUE(std::ranges::equal(verb.view().bytes(), sent.room().first(sizeOf(i)))) << i;
+        ASSERT_TRUE(std::ranges::equal(verb.view().bytes(), sent[i])) << i;
     }
     sender.join();
     if (GetParam() == Way::tcp) {  // what is none of them ends the conversation
