@@ -87,11 +87,14 @@ bool isWhatStandsThere(DataHandle& object) {
 }
 
 bool areAlike(const std::u16string& one, const std::u16string& other) {
+    ReparsePoint link, otherLink;
+    const bool isSameLink = GetReparsePoint(one, link).ok() && GetReparsePoint(other, otherLink).ok() &&
+                            link.data == otherLink.data;
     const FileHandle first = openToCompare(one), second = openToCompare(other);
     std::vector<std::uint8_t> security, otherSecurity;
     return first.isOpen() && second.isOpen() && readFileSecurity(first.get(), security) == 0 &&
            readFileSecurity(second.get(), otherSecurity) == 0 && security == otherSecurity &&
-           haveSameStreams(one, other) && haveSameData(first.get(), second.get());
+           haveSameStreams(one, other) && (isSameLink || haveSameData(first.get(), second.get()));
 }
 
 }  // namespace zar

@@ -80,13 +80,13 @@ bool startAfterHold(virDomain* machine) {
     constexpr auto betweenLooks = std::chrono::milliseconds(50);
     constexpr int looks = 40, starts = 3;
     for (int i = 0; i < starts; ++i) {
-        if (virDomainCreate(machine) < 0) return false;
+        const bool isStarted = virDomainCreate(machine) == 0;
         int look = 0;
-        while (look < looks && !hasEnded(machine, VIR_DOMAIN_SHUTOFF_CRASHED)) {
+        while (look < looks && !(isStarted && hasEnded(machine, VIR_DOMAIN_SHUTOFF_CRASHED))) {
             std::this_thread::sleep_for(betweenLooks);
             ++look;
         }
-        if (look == looks) return true;
+        if (isStarted && look == looks) return true;
     }
     return false;
 }
