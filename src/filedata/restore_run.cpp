@@ -207,7 +207,13 @@ std::optional<std::u16string> RestoreRun::noteLinked(
         firstOfContent_.emplace(content, First{change, name});
     }
     const auto same = std::ranges::find_if(others, isAlike);
-    return same == others.end() ? std::nullopt : std::optional(*same);
+    if (same == others.end()) return std::nullopt;
+    // It is no first name, also when it comes once more.
+    const std::lock_guard guard(mutex_);
+    const auto [first, end] = firstOfContent_.equal_range(content);
+    const auto own = std::find_if(first, end, [&](const auto& each) { return each.second.name == name; });
+    if (own != end) firstOfContent_.erase(own);
+    return *same;
 }
 
 }  // namespace zar
