@@ -154,7 +154,6 @@ Rc prepareForUse(SessionObject& session, CheckFor what) {
 PingAnswer PingSess(SessionObject& session) {
     const SessionLock lock(session, std::try_to_lock);
     if (!lock.held()) return PingAnswer::busy;
-    if (session.isSurelyAlive()) return PingAnswer::alive;
     return session.isSignedOn() && cuPing(session).ok() ? PingAnswer::alive : PingAnswer::dead;
 }
 
