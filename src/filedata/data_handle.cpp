@@ -100,19 +100,12 @@ bool givesWay(const DataHandle& object, DWORD attributes, const RestoreFolders& 
            uc_RemoveDirectory(object.openName, error);
 }
 
-// Kinds of system objects (fileSpec_t::objType) whose directories are their owner's alone.
-DirectoryFor whoseFolders(const fileSpec_t& spec) {
-    constexpr std::uint32_t securedObjects =
-        0x20 | 0x40 | 0x80 | 0x100 | 0x800 | 0x8000 | 0x20000 | 0x40000 | 0x200000;
-    return spec.objType & securedObjects ? DirectoryFor::owner : DirectoryFor::everybody;
-}
-
 // Opens the folder that the object lies in, or for a root the object itself.
 Rc goToFolder(DataHandle& object, RestoreFolders& folders) {
     const std::u16string_view name = object.name;
     const std::size_t end = object.isRoot ? name.size() : name.rfind(u'\\');
     const RestoreFolders::Way way{
-        .makes = true, .replaces = object.isForced(), .whom = whoseFolders(object.spec)};
+        .makes = true, .replaces = object.isForced(), .whom = fioDirectoryFor(object.spec)};
     const Rc rc = folders.find(name.substr(0, end), way, object.spec.folder);
     if (rc.failed()) return rc;
     object.openName = object.spec.folder->nameOf(name.substr(std::min(end + 1, name.size())));
@@ -176,7 +169,7 @@ Rc makeReadyToWrite(DataHandle& object) {
     if (error != ERROR_FILE_NOT_FOUND) return TransWin32RC(error, u"HlOpen(): GetFileAttributes");
     if (!object.isDirectory()) return {};
     const Rc rc = fioMakeDirectory(object.openName,
-                                   object.getsSecurity() ? DirectoryFor::restore : whoseFolders(object.spec));
+                                   object.getsSecurity() ? DirectoryFor::restore : fioDirectoryFor(object.spec));
     return rc == rc::alreadyExists ? Rc() : rc == rc::accessDenied ? Rc(rc::directoryNotMade) : rc;
 }
 

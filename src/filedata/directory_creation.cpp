@@ -20,10 +20,6 @@ namespace {
 constexpr std::size_t longestPath = 6000;
 constexpr std::size_t longestName = 255;
 
-// Kinds of system objects (fileSpec_t::objType) whose directories are their owner's alone.
-constexpr std::uint32_t securedObjects =
-    0x20 | 0x40 | 0x80 | 0x100 | 0x800 | 0x8000 | 0x20000 | 0x40000 | 0x200000;
-
 // Makes what is missing of a path; its first `fixed` characters are never made.
 class PathMaker {
 public:
@@ -88,6 +84,12 @@ bool fioIsPlainPath(std::u16string_view path) {
     return true;
 }
 
+DirectoryFor fioDirectoryFor(const fileSpec_t& spec) {
+    constexpr std::uint32_t securedObjects =
+        0x20 | 0x40 | 0x80 | 0x100 | 0x800 | 0x8000 | 0x20000 | 0x40000 | 0x200000;
+    return spec.objType & securedObjects ? DirectoryFor::owner : DirectoryFor::everybody;
+}
+
 Rc fioMkDirPath(const fileSpec_t& spec, std::u16string* failedAt) {
     if (spec.hl.size() < 2) return {};  // the root of the file space
     fileSpec_t resolved = spec;
@@ -101,9 +103,7 @@ Rc fioMkDirPath(const fileSpec_t& spec, std::u16string* failedAt) {
     } else if (path.size() > longestPath) {
         rc = rc::pathTooLong;
     } else {
-        const bool secured = spec.objType & securedObjects;
-        PathMaker maker(path, path.size() - spec.hl.size(),
-                        secured ? DirectoryFor::owner : DirectoryFor::everybody);
+        PathMaker maker(path, path.size() - spec.hl.size(), fioDirectoryFor(spec));
         rc = maker.make();
         where = maker.failedAt();
     }

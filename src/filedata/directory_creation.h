@@ -29,6 +29,8 @@ Rc fioMakeObjectPath(const fileSpec_t& spec, const attrib_t& attrib);
 // By name: a directory, with its parents or alone. rc::alreadyExists for one that is there.
 // One for a restore is its alone until it gets rights of its own.
 enum class DirectoryFor : std::uint8_t { everybody, owner, restore };
+// Those of some system objects (fileSpec_t::objType) are their owner's alone.
+DirectoryFor fioDirectoryFor(const fileSpec_t& spec);
 Rc fioMakeDirs(std::u16string_view path);
 Rc fioMakeDirectory(std::u16string_view path, DirectoryFor whom = DirectoryFor::everybody);
 

@@ -439,12 +439,6 @@ static std::span<std::uint8_t> bytesOf(const ReceivedVerb& verb) {
     return {const_cast<std::uint8_t*>(bytes.data()), bytes.size()};
 }
 
-bool SessionObject::isSurelyAlive() {
-    constexpr auto aMoment = std::chrono::seconds(3);
-    return isSignedOn() && std::chrono::steady_clock::now() - lastHeard_ < aMoment &&
-           !connection_.partnerIsGone();
-}
-
 Rc SessionObject::receiveVerb(ReceivedVerb& verb) {
     if (Rc rc = enter(Operation::speak, "sessRecvVerb"); rc.failed()) return rc;
     const Waiting waiting(*this);
@@ -455,7 +449,6 @@ Rc SessionObject::receiveVerb(ReceivedVerb& verb) {
     attr.crcProtocol = connection_.crc;  // the server may have ended it
     if (rc.ok() && hasHeardEnough()) return fail(rc::commEnded);
     if (rc.ok()) {
-        lastHeard_ = std::chrono::steady_clock::now();
         // Who answers an identification may be another one than before.
         const bool greets = verb.is<verb::IdentifyResp>() || verb.is<verb::SAIdentifyResp>();
         if (attr.serverFunctions.has(datesInUtc) && !greets) turnDates(bytesOf(verb), localFromUtc);

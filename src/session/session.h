@@ -111,9 +111,6 @@ public:
     void setCommError(bool failed) { commError_ = failed; }
     bool isCounted() const { return counted_; }
 
-    // The other end was there a moment ago, and has not said that it goes.
-    bool isSurelyAlive();
-
     // For other threads that show what the session does: since when it waits
     // for the server, in seconds since 1970, and 0 while it does not.
     std::int64_t waitingSince() const { return waitingSince_; }
@@ -147,7 +144,6 @@ private:
     std::atomic<SessState> state_{sUninit};
     std::atomic<bool> commError_{false};
     std::atomic<std::int64_t> waitingSince_{0};
-    std::chrono::steady_clock::time_point lastHeard_;
     struct CachedEvent {
         std::uint16_t message;
         std::vector<std::uint8_t> verb;

@@ -7,8 +7,8 @@
 //     58  one piece:   0  which note it is, random: 8      8  runs: 4      12  a line for each statement
 //
 // A line is "+" or "-" and a pattern, as INCLUDE.ENCRYPT and EXCLUDE.ENCRYPT have it. The first that fits
-// decides. Each run that ends writes the note anew. Who takes it away takes its protection: a computer that
-// has seen it notices, a new one can't. Records without it are as they always were.
+// decides. Each run that ends writes the note anew. Who takes it away takes its protection, unseen. Records
+// without it are as they always were.
 #pragma once
 
 #include <cstdint>
