@@ -183,10 +183,11 @@ TEST(AgentSession, provesThePasswordInTheWayThatIsHardToGuess) {
         const Secret password(std::string_view("open"));
         EXPECT_NE(session.signOn({{}, 0, {u"anna", true}, password}), Rc());
         ASSERT_FALSE(proof.empty());
-        const bool isGuessed = scPswdDecipher(cipher::aes128, password, CS_ASCII, KeyType::authentication,
-                                              proof.revealBytes(), plain)
-                                   .ok();
-        EXPECT_EQ(isGuessed, isOlder);
+        const Rc rc = scPswdDecipher(cipher::aes128, password, CS_ASCII, KeyType::authentication,
+                                     proof.revealBytes(), plain);
+        // With a wrong key, one of 256 ends like something that was enciphered; none has the size of two keys.
+        constexpr std::size_t twoKeys = 32;
+        EXPECT_EQ(rc.ok() && plain.size() == twoKeys, isOlder);
     }
 }
 
