@@ -2,9 +2,7 @@
 
 #include <fcntl.h>
 #include <limits.h>
-#include <linux/openat2.h>
 #include <sys/stat.h>
-#include <sys/syscall.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 
@@ -18,6 +16,7 @@
 #include <shared_mutex>
 
 #include "platform/errors.h"
+#include "platform/names/guarded_open.h"
 #include "platform/names/path_map.h"
 #include "platform/snapshots/snapshot_view.h"
 #include "platform/volumes/mounts_of_users.h"
@@ -29,17 +28,6 @@ namespace {
 std::atomic<int> standing{0};
 std::shared_mutex mutex;  // guards the next
 std::vector<std::shared_ptr<const Fences::Folder>> all;
-
-Descriptor openDirectory(int from, const std::string& path, std::uint64_t resolve) {
-    open_how how = {};
-    how.flags = O_PATH | O_DIRECTORY | O_CLOEXEC;
-    how.resolve = resolve | RESOLVE_NO_MAGICLINKS;
-    // After a rename on the way the kernel can't tell, and asks for another try.
-    for (int attempt = 0;; ++attempt) {
-        const long found = syscall(SYS_openat2, from, path.c_str(), &how, sizeof how);
-        if (found >= 0 || errno != EAGAIN || attempt == 100) return Descriptor(static_cast<int>(found));
-    }
-}
 
 bool isIn(std::string_view path, std::string_view folder) {
     return path.starts_with(folder) && (path.size() == folder.size() || path[folder.size()] == '/');
@@ -256,24 +244,21 @@ int openToCopy(const char* path, int flags) {
         while (*name == '/') ++name;
         if (*name == 0) name = ".";
     }
-    open_how how = {};
-    how.flags = static_cast<unsigned>(flags) | O_NOFOLLOW;
-    how.resolve = RESOLVE_NO_SYMLINKS | RESOLVE_NO_XDEV;
+    flags |= O_NOFOLLOW;
     // Where no mount is on the way, no program of a user is asked.
-    long file = top == AT_FDCWD ? -1 : syscall(SYS_openat2, top, name, &how, sizeof how);
-    if (file >= 0 || (top != AT_FDCWD && errno != EXDEV && errno != ELOOP)) return static_cast<int>(file);
+    Descriptor file;
+    if (top != AT_FDCWD) file = openGuarded(top, name, flags, RESOLVE_NO_SYMLINKS | RESOLVE_NO_XDEV);
+    if (file.open() || (top != AT_FDCWD && errno != EXDEV && errno != ELOOP)) return file.release();
     if (!(flags & O_DIRECTORY) && areSomeLeftToUsers() && isLeftToUser(AT_FDCWD, path)) {
         const PlaceToChange place = placeToChange(path, LastName::asItIs);
         const Descriptor folder = withoutMounts(place.directory.number());
-        return openat(folder.number(), place.name.c_str(), flags | O_NOFOLLOW);
+        return openat(folder.number(), place.name.c_str(), flags);
     }
-    how.resolve = RESOLVE_NO_SYMLINKS;
-    file = syscall(SYS_openat2, top, name, &how, sizeof how);
-    if (file >= 0 || errno != ELOOP) return static_cast<int>(file);
+    file = openGuarded(top, name, flags, RESOLVE_NO_SYMLINKS);
+    if (file.open() || errno != ELOOP) return file.release();
     // The name itself may be a link, or a trusted one is on the way.
     const PlaceToChange place = placeToChange(path, LastName::asItIs);
-    return place.directory.open() ? openat(place.directory.number(), place.name.c_str(), flags | O_NOFOLLOW)
-                                  : -1;
+    return place.directory.open() ? openat(place.directory.number(), place.name.c_str(), flags) : -1;
 }
 
 DWORD whyNotReached() {
@@ -297,7 +282,7 @@ DWORD makeFolders(const std::string& folder, std::string& outermost) {
 }
 
 Descriptor openWithoutLinks(const std::string& directory) {
-    return openDirectory(AT_FDCWD, directory, RESOLVE_NO_SYMLINKS);
+    return openGuarded(AT_FDCWD, directory, O_PATH | O_DIRECTORY, RESOLVE_NO_SYMLINKS);
 }
 
 Fences::Fences(const std::vector<std::string>& folders) {
@@ -339,8 +324,8 @@ Descriptor directoryInFence(const Fences::Folder& fence, std::string_view path) 
     }
     path.remove_prefix(std::min(fence.path.size() + 1, path.size()));
     const std::size_t slash = path.rfind('/');
-    return openDirectory(fence.top.number(), slash == path.npos ? "." : std::string(path.substr(0, slash)),
-                         RESOLVE_BENEATH);
+    const std::string folder(slash == path.npos ? "." : path.substr(0, slash));
+    return openGuarded(fence.top.number(), folder, O_PATH | O_DIRECTORY, RESOLVE_BENEATH);
 }
 
 }  // namespace zar

@@ -1,11 +1,9 @@
 #include "platform/snapshots/frozen_tree.h"
 
 #include <fcntl.h>
-#include <linux/openat2.h>
 #include <sched.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
-#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -15,6 +13,7 @@
 
 #include "platform/errors.h"
 #include "platform/names/fences.h"
+#include "platform/names/guarded_open.h"
 
 namespace zar {
 namespace {
@@ -168,11 +167,8 @@ DWORD unmountAll(const std::string& at) {
 }
 
 bool isReachedDirectly(const Descriptor& top, const std::string& folder) {
-    open_how how = {};
-    how.flags = O_PATH | O_DIRECTORY | O_CLOEXEC;
-    how.resolve = RESOLVE_NO_SYMLINKS | RESOLVE_BENEATH;
-    const std::string path = folder.empty() ? "." : folder.substr(1);
-    return Descriptor(static_cast<int>(syscall(SYS_openat2, top.number(), path.c_str(), &how, sizeof how)))
+    return openGuarded(top.number(), folder.empty() ? "." : folder.substr(1), O_PATH | O_DIRECTORY,
+                       RESOLVE_NO_SYMLINKS | RESOLVE_BENEATH)
         .open();
 }
 

@@ -2,10 +2,8 @@
 
 #include <dirent.h>
 #include <fcntl.h>
-#include <linux/openat2.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
-#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -19,6 +17,7 @@
 #include "platform/errors.h"
 #include "platform/machine.h"
 #include "platform/names/fences.h"
+#include "platform/names/guarded_open.h"
 #include "platform/processes/process.h"
 #include "platform/snapshots/frozen_tree.h"
 #include "platform/text/text.h"
@@ -31,13 +30,6 @@ namespace {
 
 DWORD failed() {
     return errno == EPERM ? ERROR_PRIVILEGE_NOT_HELD : errorFromErrno(errno);
-}
-
-Descriptor openWithin(int top, const std::string& path, std::uint64_t flags, std::uint64_t resolve) {
-    open_how how = {};
-    how.flags = flags | O_CLOEXEC;
-    how.resolve = resolve | RESOLVE_NO_MAGICLINKS;
-    return Descriptor(static_cast<int>(syscall(SYS_openat2, top, path.c_str(), &how, sizeof how)));
 }
 
 class NewFileSystem {
@@ -120,7 +112,7 @@ DWORD VolumeFile::mount(const How& how, FileMount& mounted) const {
 
 bool FileMount::read(const std::string& path, std::string& content) const {
     constexpr std::size_t largest = 1 << 20;
-    const Descriptor file = openWithin(mount_.number(), path, O_RDONLY | O_NONBLOCK, RESOLVE_IN_ROOT);
+    const Descriptor file = openGuarded(mount_.number(), path, O_RDONLY | O_NONBLOCK, RESOLVE_IN_ROOT);
     content.clear();
     std::array<BYTE, 4096> room;
     DWORD count = 0;
@@ -131,7 +123,7 @@ bool FileMount::read(const std::string& path, std::string& content) const {
 
 std::vector<std::string> FileMount::folders() const {
     std::vector<std::string> found;
-    Descriptor top = openWithin(mount_.number(), ".", O_RDONLY | O_DIRECTORY, RESOLVE_IN_ROOT);
+    Descriptor top = openGuarded(mount_.number(), ".", O_RDONLY | O_DIRECTORY, RESOLVE_IN_ROOT);
     if (!top.open()) return found;
     const std::unique_ptr<DIR, int (*)(DIR*)> list(fdopendir(top.release()), closedir);
     while (const dirent* const entry = list ? readdir(list.get()) : nullptr)
@@ -159,7 +151,7 @@ bool FileMount::holdsOnlySubvolumes(std::vector<std::string>& found) const {
     std::vector<std::string> folders = {"./"};
     found.clear();
     for (std::size_t i = 0; i < folders.size(); ++i) {
-        Descriptor folder = openWithin(mount_.number(), folders[i], O_RDONLY | O_DIRECTORY,
+        Descriptor folder = openGuarded(mount_.number(), folders[i], O_RDONLY | O_DIRECTORY,
                                        RESOLVE_BENEATH | RESOLVE_NO_SYMLINKS);
         if (!folder.open()) return false;
         const std::unique_ptr<DIR, int (*)(DIR*)> list(fdopendir(folder.release()), closedir);
@@ -186,13 +178,13 @@ bool FileMount::isSame(const FileMount& other) const {
 }
 
 bool FileMount::hasFolder(const std::string& path) const {
-    return openWithin(mount_.number(), path.substr(std::min(path.find_first_not_of('/'), path.size())),
+    return openGuarded(mount_.number(), path.substr(std::min(path.find_first_not_of('/'), path.size())),
                       O_PATH | O_DIRECTORY, RESOLVE_BENEATH | RESOLVE_NO_SYMLINKS)
         .open();
 }
 
 bool FileMount::has(const std::string& name) const {
-    return openWithin(mount_.number(), name, O_PATH | O_NOFOLLOW, RESOLVE_BENEATH).open();
+    return openGuarded(mount_.number(), name, O_PATH | O_NOFOLLOW, RESOLVE_BENEATH).open();
 }
 
 // The file system, and this view of it.
@@ -258,7 +250,7 @@ static Descriptor folderWithin(const std::string& place, const std::string& insi
     Descriptor spot = directoryToChange(place, LastName::asItIs);
     const std::size_t name = inside.find_first_not_of('/');
     if (!spot.open() || name == inside.npos) return spot;
-    return openWithin(spot.number(), inside.substr(name), O_PATH | O_DIRECTORY,
+    return openGuarded(spot.number(), inside.substr(name), O_PATH | O_DIRECTORY,
                       RESOLVE_BENEATH | RESOLVE_NO_SYMLINKS);
 }
 
@@ -330,7 +322,7 @@ DWORD findBelow(const std::string& top, const std::string& path, std::string& fo
     if (!first.open()) return errorFromErrno(errno);
     const std::string above = typed.parent_path().relative_path().string();
     const Descriptor folder =
-        openWithin(first.number(), above.empty() ? "." : above, O_PATH | O_DIRECTORY, RESOLVE_IN_ROOT);
+        openGuarded(first.number(), above.empty() ? "." : above, O_PATH | O_DIRECTORY, RESOLVE_IN_ROOT);
     if (!folder.open()) return errno == ELOOP ? ERROR_PATH_NOT_FOUND : errorFromErrno(errno);
     std::error_code error;
     const std::filesystem::path real =

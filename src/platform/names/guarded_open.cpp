@@ -1,0 +1,162 @@
+#include "platform/names/guarded_open.h"
+
+#include <fcntl.h>
+#include <limits.h>
+#include <linux/magic.h>
+#include <sys/statfs.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <fstream>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+namespace zar {
+namespace {
+
+Descriptor byKernel(int from, const std::string& path, int flags, std::uint64_t resolve) {
+    open_how how = {};
+    how.flags = static_cast<unsigned>(flags);
+    how.resolve = resolve;
+    // After a rename on the way the kernel can't tell, and asks for another try.
+    for (int attempt = 0;; ++attempt) {
+        const long file = syscall(SYS_openat2, from, path.c_str(), &how, sizeof how);
+        if (file >= 0 || errno != EAGAIN || attempt == 100) return Descriptor(static_cast<int>(file));
+    }
+}
+
+bool fail(int error) {
+    errno = error;
+    return false;
+}
+
+std::string mountOf(int file) {
+    std::ifstream facts("/proc/self/fdinfo/" + std::to_string(file));
+    for (std::string line; std::getline(facts, line);)
+        if (line.starts_with("mnt_id:")) return line;
+    return {};
+}
+
+class Way {
+public:
+    Way(int from, std::uint64_t resolve) : from_(from), resolve_(resolve) {}
+
+    Descriptor open(std::string_view path, int flags) {
+        return go(path, flags) ? std::move(file_) : Descriptor();
+    }
+
+private:
+    static constexpr int folder = O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC;
+
+    bool go(std::string_view path, int flags) {
+        if (path.empty()) return fail(ENOENT);
+        if (!enter(openat(from_, ".", folder)) || !add(path)) return false;
+        if (resolve_ & RESOLVE_NO_XDEV) mount_ = mountOf(folders_.back().number());
+        for (int links = 0; !names_.empty();) {
+            const std::string name = std::move(names_.back());
+            names_.pop_back();
+            const bool isLast = names_.empty();
+            if (name == "." && !isLast) continue;
+            std::string target(PATH_MAX, 0);
+            const ssize_t size = readlinkat(here(), name.c_str(), target.data(), target.size());
+            if (size >= 0 && !(isLast && flags & O_NOFOLLOW)) {
+                target.resize(static_cast<std::size_t>(size));
+                if (resolve_ & RESOLVE_NO_SYMLINKS || ++links > 40 || isMagic(target)) return fail(ELOOP);
+                if (!add(target)) return false;
+            } else if (name == "..") {
+                if (!leave()) return false;
+                if (isLast) return last(".", flags);
+            } else if (isLast) {
+                return last(name.c_str(), flags);
+            } else if (!enter(openat(here(), name.c_str(), folder))) {
+                return false;
+            }
+        }
+        return last(".", flags);
+    }
+
+    int here() const { return folders_.back().number(); }
+
+    bool isAllowed(int file) {
+        if (file < 0 || mount_.empty() || mountOf(file) == mount_) return file >= 0;
+        close(file);
+        return fail(EXDEV);
+    }
+
+    bool enter(int next) {
+        if (!isAllowed(next)) return false;
+        folders_.emplace_back(next);
+        return true;
+    }
+
+    // What is above the first folder is asked for there; all others are still open.
+    bool leave() {
+        if (folders_.size() > 1) {
+            folders_.pop_back();
+            return true;
+        }
+        if (resolve_ & RESOLVE_IN_ROOT) return true;
+        if (resolve_ & RESOLVE_BENEATH) return fail(EXDEV);
+        if (!enter(openat(here(), "..", folder))) return false;
+        folders_.erase(folders_.begin());
+        return true;
+    }
+
+    // The names of a path, or of a link, come before what is left.
+    bool add(std::string_view path) {
+        if (path.starts_with('/')) {
+            if (resolve_ & RESOLVE_BENEATH) return fail(EXDEV);
+            folders_.resize(1);
+            if (!(resolve_ & RESOLVE_IN_ROOT)) {
+                folders_.clear();
+                if (!enter(::open("/", folder))) return false;
+            }
+        }
+        // A slash at the end, too, asks for a folder.
+        if (path.ends_with('/')) names_.emplace_back(".");
+        while (!path.empty()) {
+            const std::size_t slash = path.rfind('/');
+            const std::string_view name = path.substr(slash == path.npos ? 0 : slash + 1);
+            if (!name.empty()) names_.emplace_back(name);
+            path = path.substr(0, slash == path.npos ? 0 : slash);
+        }
+        return true;
+    }
+
+    // Such a link leads to the open file itself, whatever its text says.
+    bool isMagic(const std::string& target) const {
+        struct statfs facts {};
+        return target.starts_with('/') && fstatfs(here(), &facts) == 0 && facts.f_type == PROC_SUPER_MAGIC;
+    }
+
+    bool last(const char* name, int flags) {
+        const int file = openat(here(), name, flags | O_NOFOLLOW);
+        if (!isAllowed(file)) return false;
+        file_ = Descriptor(file);
+        return true;
+    }
+
+    int from_;
+    std::uint64_t resolve_;
+    std::vector<Descriptor> folders_;  // from where it began to where it is
+    std::vector<std::string> names_;   // the next one is the last
+    std::string mount_;                // the only one that is allowed
+    Descriptor file_;
+};
+
+}  // namespace
+
+Descriptor openNameByName(int from, const std::string& path, int flags, std::uint64_t resolve) {
+    return Way(from, resolve).open(path, flags);
+}
+
+Descriptor openGuarded(int from, const std::string& path, int flags, std::uint64_t resolve) {
+    static const bool isInKernel = byKernel(AT_FDCWD, "/", O_PATH | O_CLOEXEC, 0).open();
+    return (isInKernel ? byKernel : openNameByName)(from, path, flags | O_CLOEXEC,
+                                                    resolve | RESOLVE_NO_MAGICLINKS);
+}
+
+}  // namespace zar
