@@ -390,6 +390,11 @@ TEST_F(WholeBackup, letsThemGoBeforeTheDisksAreCopied) {
                      "ProxyBAClient.exe PostSnapshot", "KrvMSSqlLogTruncation.bat", "rmdir"}));
 }
 
+TEST_F(WholeBackup, knowsAHostThatIsTooOldForAScan) {
+    about.apiVersion = "4.1";
+    EXPECT_EQ(ACM(machine, folder, tools).InitVMScan(nullptr, nullptr), rc::hostTooOld);
+}
+
 TEST_F(WholeBackup, ofATemplateIsMadeOnceForEachStateOfIt) {
     isLost = false;
     machine.isTemplate = 1;

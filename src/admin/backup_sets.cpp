@@ -85,6 +85,7 @@ Rc admMakeBackupSet(admState& state, std::string_view command) {
     }
 
     BackupSetFile set;
+    set.withDisks = folders.empty();
     if (set.begin(path).failed()) {
         say("No file can be made at " + file + ": its folder is missing, or belongs to somebody else.");
         return CommandEnd::refused;

@@ -136,13 +136,13 @@ Rc AgentSession::open(const AgentCall& call) {
 }
 
 Rc AgentSession::find(const AgentCall& call) {
-    const Rc rc = contact(call.host, call.port);
+    Rc rc = contact(call.host, call.port);
+    if (rc.ok()) rc = identify(call);
     (void)line_.close();
     return rc;
 }
 
 Rc AgentSession::signOn(const AgentCall& call) {
-    if (!line_.isPrivate()) return rc::tlsRequired;
     if (const Rc rc = identify(call); rc.failed()) return rc;
     verb::DiSignOn signOn;
     signOn.id = call.who.name;
@@ -155,8 +155,10 @@ Rc AgentSession::signOn(const AgentCall& call) {
 }
 
 Rc AgentSession::identify(const AgentCall& call) {
+    if (!line_.isPrivate()) return rc::tlsRequired;
     verb::DiIdentify question;
     question.nodeName = call.who.name;
+    question.multiNodeName = call.who.asNode;
     Received<verb::DiIdentifyResp> answer;
     if (const Rc rc = ask(line_, question, answer); rc.failed()) return rc;
     if (answer->resultCode != 0) return Rc(answer->resultCode);

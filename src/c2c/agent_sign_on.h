@@ -51,7 +51,7 @@ public:
     // rc::authenticationFailure for a wrong password, rc::tlsRequired where others could read along,
     // rc::agentOfOtherLevel for one that was never met and proves nothing in the way of today.
     Rc open(const AgentCall& call);
-    // Whether there is one to ask for a password for.
+    // Whether there is one to ask for a password for: what else speaks against it is told first.
     Rc find(const AgentCall& call);
     // The same over a line that is open already.
     Rc signOn(const AgentCall& call);

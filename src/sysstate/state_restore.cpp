@@ -117,15 +117,20 @@ Rc SystemStateRestore::checkHives(const std::vector<SystemStateObject>& wanted,
     return rc::notFound;
 }
 
+Rc SystemStateRestore::makeStaging() {
+    staging_ = systemStateStaging() + u"\\back";
+    if (const Rc rc = psFileRemoveDirEx(staging_); rc.failed()) return rc;
+    for (const std::u16string& one : {systemStateStaging(), staging_})
+        if (const Rc rc = psCreatePrivateDir(one); rc.failed()) return rc;
+    return {};
+}
+
 Rc SystemStateRestore::request(const std::optional<std::u16string>& folder, restoreSpec& spec) {
     if (!folder) {
         // A machine that runs has its disks.
         if (objects_.size() > 1)
             std::erase_if(objects_, [](const auto& one) { return one.keyword == u"ASR"; });
-        staging_ = systemStateStaging() + u"\\back";
-        if (const Rc rc = psFileRemoveDirEx(staging_); rc.failed()) return rc;
-        for (const std::u16string& one : {systemStateStaging(), staging_})
-            if (const Rc rc = psCreatePrivateDir(one); rc.failed()) return rc;
+        if (const Rc rc = makeStaging(); rc.failed()) return rc;
         if (std::ranges::find(objects_, u"ACCOUNTS", &SystemStateObject::keyword) != objects_.end())
             byNumber_.emplace();
     }

@@ -47,6 +47,8 @@ public:
     Rc rebuild(StateObject::Rebuild what, StateObject::RebuildStep step, std::string& said) const;
     // Where all that came lies meanwhile.
     const std::u16string& staging() const { return staging_; }
+    // For who brings it there by other means than a request.
+    Rc makeStaging();
     // Where files lie that were replaced.
     const std::u16string& before() const { return before_; }
 

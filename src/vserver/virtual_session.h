@@ -1,6 +1,5 @@
-// The session that every mode of the virtual server works with: the connection, what is
-// known of its client, and what the client's own sign-on said, for modes that repeat it
-// to another server.
+// The session that every mode of the virtual server works with: the connection, and what is
+// known of its client.
 #pragma once
 
 #include <cstdint>
@@ -66,14 +65,6 @@ public:
 
     PolicySetPtr policy;
     const KeptSets* keptSets = nullptr;  // null: a client names files that both can read
-
-    // The rest of what a client says when it signs on.
-    std::uint8_t matchMethod = 0;
-    char anyMatchChar = 0, exactMatchChar = 0;
-    std::uint16_t reqUseridAuths = 0;
-    std::vector<std::uint8_t> ownerMsg, platformMsg;
-    FourPartVersion applicationVersion;
-    Secret verifier;
 };
 
 }  // namespace zar

@@ -263,7 +263,7 @@ Rc VssRestore::vssInitRestSpec(std::u16string_view text, const VssTarget& target
         const Rc rc = refuseSystemVolume(drive);
         return rc.ok() ? readFromImage(backup_, fsID_, drive, requests) : rc;
     }
-    vssLogComponentEvent(ComponentEvent::restore,
+    vssLogComponentEvent(target.folder.empty() ? ComponentEvent::restore : ComponentEvent::flatRestore,
                          {component_.writerName, component_.componentName, component_.componentCaption,
                           component_.backupDest == BackupDest::local ? u"local" : u"KRV", u"", u""});
     requestor_.setLongestWait(longestStop);
@@ -278,6 +278,7 @@ Rc VssRestore::vssInitRestSpec(std::u16string_view text, const VssTarget& target
 Rc VssRestore::vssPreRestore() {
     VssAsyncPtr async;
     if (isDrive_) return {};  // who uses the volume is told by the image's restore
+    if (testFlag(TEST_VSSNOWRITER) && !inPlace_) return {};
     if (inPlace_)
         if (const Rc rc = letClusterAgree(component_, together_, cluster_); rc.failed()) return rc;
     psReportEventText(nlMsgTextW(16360), EventSeverity::information, EventSource::vssPlugin);

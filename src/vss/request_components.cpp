@@ -17,7 +17,10 @@ namespace {
 std::vector<VssFiledesc> filesOf(const VSS_COMPONENTINFO& info) {
     std::vector<VssFiledesc> all;
     for (const auto* const files : {&info.files, &info.databaseFiles, &info.logFiles})
-        all.insert(all.end(), files->begin(), files->end());
+        for (const VssFiledesc& file : *files)
+            if (!testFlag(TEST_ENABLEVSSDUPFILTER) ||
+                std::ranges::find(all, file.fullName(), &VssFiledesc::fullName) == all.end())
+                all.push_back(file);
     return all;
 }
 

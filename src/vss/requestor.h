@@ -154,8 +154,6 @@ public:
     // Whether a writer that takes part is in trouble or still waits: rc::writersBusy when that may be over
     // soon, else rc::writersFailed.
     Rc checkWriterStatus();
-    // Of one writer, by its name; 0 when there is none.
-    Rc GatherWriterStatus(std::string_view when, std::u16string_view writerName, VSS_WRITER_STATE& state);
     // Remembers a writer; with `saveXml` its document goes to the staging directory.
     Rc RegisterWriter(const GUID& writerId, const GUID& instanceId, std::u16string_view name, bool saveXml);
     // Asks them once; what they said stays.

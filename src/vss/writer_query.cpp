@@ -216,7 +216,8 @@ Rc VssQuerySystemWriters(VssRequestor& requestor, VssQueryUsage usage, std::vect
         }
         const WriterQuestion question{
             .pass = WriterPass::excludes, .writer = writer->writerName, .usage = writer->usage};
-        if (writer->usage == wanted && !writer->components.empty() && !bSkipVssWriter(question))
+        if (writer->usage == wanted && !writer->components.empty() && !bSkipVssWriter(question) &&
+            !vssIsFilteredOut(writer->writerName, writer->usage))
             found.push_back(sysObjNameOf(writer->writerName));
     }
     return {};
@@ -243,6 +244,7 @@ Rc VssRequestor::writersInTrouble(std::vector<VssWriterStatus>& found) {
 }
 
 Rc VssRequestor::checkWriterStatus() {
+    if (state_ == RequestorState::writersExamined) return {};
     std::vector<VssWriterStatus> all;
     FirstFailure first;
     first.note(writerStatus(all));
@@ -259,20 +261,9 @@ Rc VssRequestor::checkWriterStatus() {
             nlPrintf(5269, one.writerName, vssWhenItFailed(one.state));
         first.note(again ? rc::writersBusy : rc::writersFailed);
     }
+    if (first.result().ok() && state_ == RequestorState::snapshotTaken)
+        state_ = RequestorState::writersExamined;
     return first.result();
-}
-
-Rc VssRequestor::GatherWriterStatus(std::string_view when, std::u16string_view writerName,
-                                    VSS_WRITER_STATE& state) {
-    state = VSS_WS_UNKNOWN;
-    std::vector<VssWriterStatus> all;
-    if (const Rc rc = writerStatus(all); rc.failed()) return rc;
-    const auto one =
-        std::ranges::find_if(all, [&](const auto& it) { return StriCmp(it.writerName, writerName) == 0; });
-    if (one == all.end()) return {};
-    state = one->state;
-    ZAR_TRACE(TR_VSS, "%s: writer '%s' is %s\n", when, writerName, vssWriterStateName(state));
-    return vssLogFailedHR(one->failure, when, "GatherWriterStatus");
 }
 
 Rc VssRequestor::RegisterWriter(const GUID& writerId, const GUID& instanceId, std::u16string_view name,

@@ -43,20 +43,6 @@ bool isSkippedPart(std::u16string_view writer, const VSS_COMPONENTINFO& componen
            (component.caption == u"Initial Store" || component.caption == u"Host Component");
 }
 
-bool isFilteredOut(std::u16string_view writer, VSS_USAGE_TYPE usage) {
-    if (!testFlag(TEST_VSSFILTERWRITER) || writer.starts_with(u"KRV")) return false;
-    switch (const std::int32_t number = testFlagNumber(TEST_VSSFILTERWRITER)) {
-        case 0:
-            return true;
-        case 1:
-            return usage == VSS_UT_SYSTEMSERVICE;
-        case 2:
-            return usage == VSS_UT_BOOTABLESYSTEMSTATE;
-        default:
-            return number > 0 && (usage == VSS_UT_SYSTEMSERVICE || usage == VSS_UT_BOOTABLESYSTEMSTATE);
-    }
-}
-
 bool isExcludedByOption(std::u16string_view writer) {
     const SystemWriter* const known = clmWriterByName(writer);
     const Options options = optGetCurrentOptions();
@@ -75,6 +61,20 @@ bool isExchangeDatabase(const VSS_COMPONENTINFO& component) {
 
 }  // namespace
 
+bool vssIsFilteredOut(std::u16string_view writer, VSS_USAGE_TYPE usage) {
+    if (!testFlag(TEST_VSSFILTERWRITER) || writer.starts_with(u"KRV")) return false;
+    switch (const std::int32_t number = testFlagNumber(TEST_VSSFILTERWRITER)) {
+        case 0:
+            return true;
+        case 1:
+            return usage == VSS_UT_SYSTEMSERVICE;
+        case 2:
+            return usage == VSS_UT_BOOTABLESYSTEMSTATE;
+        default:
+            return number > 0 && (usage == VSS_UT_SYSTEMSERVICE || usage == VSS_UT_BOOTABLESYSTEMSTATE);
+    }
+}
+
 bool bSkipVssWriter(const WriterQuestion& question) {
     const std::u16string_view writer = question.writer;
     const VSS_COMPONENTINFO* const component = question.component;
@@ -83,7 +83,7 @@ bool bSkipVssWriter(const WriterQuestion& question) {
             const bool keeps =
                 !testFlag(TEST_VSSDISABLEEXCL) && (isExchange(writer) || is(writer, writerName::sqlServer));
             if (question.usage == VSS_UT_USERDATA && !keeps) return true;
-            if (is(writer, writerName::msde) || isFilteredOut(writer, question.usage)) return true;
+            if (is(writer, writerName::msde)) return true;
             return component &&
                    (isSkippedPart(writer, *component) ||
                     bSkipVssWritersComponent(WriterPass::gathering, question.backupType, writer, *component));
@@ -92,7 +92,8 @@ bool bSkipVssWriter(const WriterQuestion& question) {
             if (!question.ignoreExcludeOptions && isExcludedByOption(writer)) return true;
             if (testFlag(TEST_SKIPALLWRITERS) && !is(writer, writerName::system)) return true;
             if (testFlag(TEST_SKIPVSSASR) && is(writer, writerName::asr)) return true;
-            return (component && isSkippedPart(writer, *component)) || isFilteredOut(writer, question.usage);
+            return (component && isSkippedPart(writer, *component)) ||
+                   vssIsFilteredOut(writer, question.usage);
         case WriterPass::restore: {
             const bool rebuilds = testFlag(TEST_WINPE) || psGetSysInfo().bRunningWinPEMode;
             return (is(writer, writerName::asr) && !rebuilds) ||

@@ -39,6 +39,8 @@ struct WriterQuestion {
     bool ignoreExcludeOptions = false;
 };
 bool bSkipVssWriter(const WriterQuestion& question);
+// By a test flag, which leaves our own test writers.
+bool vssIsFilteredOut(std::u16string_view writer, VSS_USAGE_TYPE usage);
 bool bSkipVssWritersComponent(WriterPass pass, VssBackupType type, std::u16string_view writer,
                               const VSS_COMPONENTINFO& component);
 

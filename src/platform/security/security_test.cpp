@@ -9,6 +9,7 @@
 #include "platform/security/account_names.h"
 #include "platform/security/changed_security.h"
 #include "platform/security/posix_acl.h"
+#include "platform/security/security_text.h"
 #include "platform/test_files.h"
 #include "platform/test_machine.h"
 #include "platform/text/text.h"
@@ -462,6 +463,23 @@ TEST(Security, aFolderIsUnfinishedOnlyWhenARestoreSaysSo) {
     EXPECT_TRUE(isUnfinished(u"C:\\d"));
     markUnfinished(opened, false);
     EXPECT_FALSE(isUnfinished(u"C:\\d"));
+}
+
+TEST(Security, listsAreShownAsWindowsWritesThem) {
+    constexpr BYTE allowObject = 5;
+    const std::vector<BYTE> changeOfPassword = {
+        1,    0,    0,    0,    0x7D, 0xDC, 0xC2, 0xCC, 0xAD, 0xA6, 0x7A, 0x4A,
+        0x88, 0x46, 0xC0, 0x4E, 0x3C, 0xC5, 0x35, 0x01,  // its GUID
+        1,    1,    0,    0,    0,    0,    0,    5,    10,   0,    0,    0};
+    const std::vector<BYTE> descriptor =
+        fromWindows({{AccessEntry::allow, 0x13, 0xF01FF, administrators(), {}},
+                     {AccessEntry::deny, 0, 0x10000000, everyone(), {}},
+                     {AccessEntry::allow, 0, 0x1F01FF, foreigner, {}},
+                     {allowObject, 0, 0x100, {}, changeOfPassword}});
+    EXPECT_EQ(accessListText(descriptor),
+              "D:P(A;OICIID;CCDCLCSWRPWPDTLOCRSDRCWDWO;;;BA)(D;;GA;;;WD)(A;;0x001f01ff;;;S-1-5-21-1-2-3-1001)"
+              "(OA;;CR;ccc2dc7d-a6ad-4a7a-8846-c04e3cc53501;;PS)");
+    EXPECT_EQ(accessListText({}), "?");
 }
 
 TEST(Security, damagedDescriptorsAreRefused) {

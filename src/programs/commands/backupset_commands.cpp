@@ -197,6 +197,7 @@ Rc makeBackupSet(Client& client, Console& console, const CommandLine& line) {
         rc.failed())
         return rc;
 
+    set.withDisks = line.operands.size() == 1;
     const SessionLock lock(*session);
     std::atomic<bool> stopped{false};
     const StopAtInterrupt interrupt([&] { stopped = true; });

@@ -213,7 +213,7 @@ constexpr Command table[] = {
      "  zarc restore writer postgresql 15/main /srv/look/\n"
      "  zarc restore writer drives /srv /dev/sdc1\n",
      restoreWriter, true},
-    {"restore systemstate", "[OBJECT...] [FOLDER/]", "NOPROMPT PITDATE PITTIME",
+    {"restore systemstate", "[OBJECT...] [FOLDER/]", "NOPROMPT PITDATE PITTIME BACKUPSETNAME",
      "Makes this machine what it was: accounts, packages, services and configuration. All comes\n"
      "first, and only then anything changes; what is replaced is kept. With a folder, which is\n"
      "typed with a / at its end, the files go there and the machine stays as it is.\n"
@@ -228,6 +228,7 @@ constexpr Command table[] = {
      "  asr DEVICE FOLDER/ -asrmode=yes       asr/sdb for another disk of the machine, or both at once:\n"
      "                         asr DEVICE sdb DEVICE FOLDER/\n"
      "  -replace=all           takes a disk that is not empty, without asking\n"
+     "  -backupsetname=FILE    out of a backup set of the whole machine\n"
      "  zarc restore systemstate asr /dev/sda /mnt/new/ -asrmode=yes \\\n"
      "      -storage=/mnt/disk/backups\n",
      restoreSystemState, true},

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <iterator>
+#include <optional>
 #include <system_error>
 #include <vector>
 
@@ -20,6 +21,7 @@
 #include "programs/rebuilt_place.h"
 #include "programs/shown_names.h"
 #include "programs/state_run.h"
+#include "programs/stored_run.h"
 #include "session/session.h"
 #include "system/paths/file_removal.h"
 #include "vss/requestor.h"
@@ -46,11 +48,17 @@ std::string sameBackups(const CommandLine& line) {
     return options;
 }
 
+// Either from the backups, or out of a backup set.
+std::string restoreOf(const CommandLine& line) {
+    const std::string set = line.options.value(u"BACKUPSETNAME");
+    return typedProgram() + " restore " + (set.empty() ? "" : "backupset " + forShell(set) + " ");
+}
+
 // What brings the files.
 std::string nextCommand(const CommandLine& line, const std::string& place) {
     const std::string root = line.machine.empty() ? "/" : toUtf8(line.machine) + ":/";
-    return typedProgram() + " restore " + forShell(root) + " " + forShell(place) +
-           " -subdir=yes -replace=all" + sameBackups(line);
+    return restoreOf(line) + forShell(root) + " " + forShell(place) + " -subdir=yes -replace=all" +
+           sameBackups(line);
 }
 
 // The same for the new disks alone: on the others lies what is newer than the backups.
@@ -61,8 +69,7 @@ std::string commandsForNew(const std::vector<LostDisk>& disks, const CommandLine
     for (const LostDisk& disk : disks)
         for (const std::string& folder : disk.places) {
             if (!disk.isNew || !folder.starts_with('/')) continue;
-            commands += (commands.empty() ? "" : "\n") + typedProgram() + " restore " +
-                        forShell(machine + folder) + " " +
+            commands += (commands.empty() ? "" : "\n") + restoreOf(line) + forShell(machine + folder) + " " +
                         forShell(place + folder.substr(0, folder.rfind('/') + 1)) + " -replace=all";
             for (const LostDisk& other : disks)
                 for (const std::string& inner : other.places)
@@ -75,9 +82,11 @@ std::string commandsForNew(const std::vector<LostDisk>& disks, const CommandLine
 
 // What adds another disk of the machine.
 std::string commandFor(const LostDisk& disk, const CommandLine& line, const std::string& place) {
-    const std::string machine = line.machine.empty() ? "" : forShell(toUtf8(line.machine) + ":") + " ";
+    const std::string machine = line.machine.empty() ? "" : forShell(toUtf8(line.machine) + ":") + " ",
+                      set = line.options.value(u"BACKUPSETNAME");
     return typedProgram() + " restore systemstate " + machine + "asr/" + disk.name + " DEVICE " +
-           forShell(place) + " -asrmode=yes" + sameBackups(line);
+           forShell(place) + " -asrmode=yes" + (set.empty() ? "" : " " + forShell("-backupsetname=" + set)) +
+           sameBackups(line);
 }
 
 bool mayOverwrite(Console& console, const CommandLine& line, const std::string& lost) {
@@ -166,14 +175,40 @@ void putInOrder(std::vector<Pair>& pairs) {
 }
 
 // Tells what is mounted where, by the list that the rebuilding has left.
-Rc showVolumes(Console& console, const SessionObject& session, const std::u16string& staging) {
+Rc showVolumes(Console& console, const std::u16string& staging) {
     VssRequestor requestor;
-    Rc rc = requestor.resetStagingDir(session.attr.names.node(), session.attr.serverName, staging);
+    Rc rc = requestor.resetStagingDir(u"ASR", u"ASR", staging);  // the list lies above those of nodes
     if (rc.ok()) rc = requestor.CreateAsrVolList();
     if (rc.failed()) return rc;
     for (const VolumeMapping& volume : requestor.asrVolumeList())
         console.say(toUtf8(volume.now) + " is mounted at " + toUtf8(volume.original));
     return {};
+}
+
+Rc bringFromSet(Client& client, Console& console, const CommandLine& line, SystemStateRestore& restore) {
+    StoredCommand command{.typedSet = line.options.value(u"BACKUPSETNAME")};
+    if (const Rc rc = nameBackupSet(client, console, line, command.set.emplace()); rc.failed()) return rc;
+    if (const Rc rc = restore.makeStaging(); rc.failed()) return rc;
+    CommandLine disks = line;
+    disks.operands = {"/velk.sys/ASR/", typedPathOf(restore.staging()) + "/velk.sys/"};
+    return runStored(client, console, disks, command);
+}
+
+Rc bringFromBackups(Client& client, Console& console, const CommandLine& line,
+                    const std::shared_ptr<SessionObject>& session, SystemStateRestore& restore) {
+    std::u16string unknown;
+    if (const Rc rc = restore.find({u"ASR"}, line.options.pitDate, unknown); rc.failed()) {
+        if (rc == rc::notFound)
+            console.failMissing("There is no backup of the system state with the disks" +
+                                noneUntilThen(line.options, "query systemstate"));
+        return rc;
+    }
+    const Rc rc = bringSystemState(client, console, session, std::nullopt, restore, Figures::hidden);
+    if (rc.failed())
+        console.fail(
+            "Nothing was written, for the disks' description did not come back as a whole. If it is damaged, "
+            "-pitdate takes an earlier one.");
+    return rc;
 }
 
 }  // namespace
@@ -186,23 +221,15 @@ Rc rebuildDisk(Client& client, Console& console, const CommandLine& line) {
         console.fail("Each further disk goes with its new device: /dev/sda sdb /dev/sdc");
         return rc::invalidParameter;
     }
+    const bool isInSet = line.options.has(u"BACKUPSETNAME");
     std::shared_ptr<SessionObject> session;
-    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    if (!isInSet)
+        if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     SystemStateRestore restore(session);
-    std::u16string unknown;
-    if (const Rc rc = restore.find({u"ASR"}, line.options.pitDate, unknown); rc.failed()) {
-        if (rc == rc::notFound)
-            console.failMissing("There is no backup of the system state with the disks" +
-                                noneUntilThen(line.options, "query systemstate"));
+    if (const Rc rc = isInSet ? bringFromSet(client, console, line, restore)
+                              : bringFromBackups(client, console, line, session, restore);
+        rc.failed())
         return rc;
-    }
-    if (const Rc rc = bringSystemState(client, console, session, std::nullopt, restore, Figures::hidden);
-        rc.failed()) {
-        console.fail(
-            "Nothing was written, for the disks' description did not come back as a whole. If it is damaged, "
-            "-pitdate takes an earlier one.");
-        return rc;
-    }
 
     StateObject::Rebuild what{.disk = {},
                               .device = {},
@@ -242,8 +269,10 @@ Rc rebuildDisk(Client& client, Console& console, const CommandLine& line) {
         }
         if (!said.empty()) lost += (lost.empty() ? "" : " ") + said;
     }
-    StoredFolders stored(*session, line.options.pitDate);
-    if (const std::string missing = missingForStart(stored, disks); !missing.empty())
+    // A set would have to be read to its end for this.
+    std::optional<StoredFolders> stored;
+    if (session) stored.emplace(*session, line.options.pitDate);
+    if (const std::string missing = stored ? missingForStart(*stored, disks) : ""; !missing.empty())
         return refuse(rc::notFound, "The machine would not start: the backups " +
                                         std::string(line.options.pitDate ? "of that day " : "") +
                                         "have no files of " + missing + ".");
@@ -256,7 +285,7 @@ Rc rebuildDisk(Client& client, Console& console, const CommandLine& line) {
             console.fail(said);
             return rc;
         }
-        if (const Rc rc = showVolumes(console, *session, restore.staging()); rc.failed()) return rc;
+        if (const Rc rc = showVolumes(console, restore.staging()); rc.failed()) return rc;
         if (!said.empty()) console.say(said);
     }
     const std::u16string firmware = restore.staging() + u"\\velk.sys\\ASR\\Layout\\firmware";
@@ -268,7 +297,7 @@ Rc rebuildDisk(Client& client, Console& console, const CommandLine& line) {
         for (const LostDisk& disk : disks) {
             // Also of those that were laid out: not every file system can be made.
             std::ranges::copy_if(disk.places, std::back_inserter(others), [&](const std::string& folder) {
-                return folder != "/" && folder.starts_with('/') && stored.hasIn(folder);
+                return folder != "/" && folder.starts_with('/') && (!stored || stored->hasIn(folder));
             });
             if (!disk.isNew && !disk.isHere && !disk.places.empty())
                 console.say("The machine had another disk, " + disk.text() +

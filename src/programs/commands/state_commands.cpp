@@ -309,6 +309,10 @@ Rc restoreSystemState(Client& client, Console& console, const CommandLine& line)
                 "changes it: mount -o remount,rw /");
         return rc.ok() ? rebuildDisk(client, console, line) : rc;
     }
+    if (line.options.has(u"BACKUPSETNAME")) {
+        console.fail("Of the system state a backup set has the disks alone: asr DEVICE FOLDER/ -asrmode=yes");
+        return rc::invalidParameter;
+    }
     std::vector<std::u16string> keywords;
     for (const std::string& typed : operands) keywords.push_back(toUtf16(typed));
     if (!folder && !isRoot(console, "restore systemstate")) return rc::accessDenied;

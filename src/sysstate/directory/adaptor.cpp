@@ -15,6 +15,7 @@
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "base/trace/trace_flags.h"
+#include "platform/security/security_text.h"
 #include "platform/text/text.h"
 #include "restore/codes.h"
 #include "sysstate/codes.h"
@@ -92,6 +93,8 @@ bool isOfSystem(std::u16string_view dn, const std::u16string& domain) {
         [&](const std::u16string& own) { return isSameDN(dn, own) || isBelowDN(dn, own); });
 }
 
+constexpr const char* securityDescriptor = "nTSecurityDescriptor";
+
 // As people read it: numbers of objects and accounts in their own form, what is no text in hexadecimal
 // digits.
 std::string shownValue(std::string_view name, const std::string& value) {
@@ -99,6 +102,8 @@ std::string shownValue(std::string_view name, const std::string& value) {
     if (name.ends_with("GUID") && value.size() == numberSize) return GUIDToString(value);
     if (name == "objectSid" || name == "sIDHistory") return SIDToString(value);
     if (std::ranges::find(moments, name) != std::end(moments)) return shownMoment(value);
+    if (name == securityDescriptor)
+        return accessListText({reinterpret_cast<const BYTE*>(value.data()), value.size()});
     const bool isText = std::ranges::all_of(value,
                                             [](char c) {
                                                 return static_cast<unsigned char>(c) >= ' ' || c == '\t' ||
@@ -287,9 +292,13 @@ Rc ADAdaptor::EnumerateDeletedObjects(std::u16string_view search, std::vector<AD
 
 Rc ADAdaptor::GetObjectAttributes(std::u16string_view dn, std::vector<Attribute>& attributes) {
     LdapEntry entry;
-    const bool isDeleted = dn.find(deletionTag) != npos;
-    if (const Rc rc = mapRC(client_.read(toUtf8(dn), entry, isDeleted), "GetObjectAttributes"); rc.failed())
-        return rc;
+    const LdapQuestion question{.base = toUtf8(dn),
+                                .scope = LdapScope::object,
+                                .attributes = {"*", securityDescriptor},  // which "all" leaves out
+                                .deletedToo = dn.find(deletionTag) != npos};
+    const auto take = [&](LdapEntry& found) { return entry = std::move(found), true; };
+    if (const Rc rc = mapRC(client_.search(question, take), "GetObjectAttributes"); rc.failed()) return rc;
+    if (entry.dn.empty()) return rc::directoryObjectMissing;
     for (const LdapAttribute& one : entry.attributes) {
         Attribute& shown = attributes.emplace_back(one.name);
         for (const std::string& value : one.values) shown.values.push_back(shownValue(one.name, value));

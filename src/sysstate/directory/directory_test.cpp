@@ -177,6 +177,8 @@ TEST_F(Domain, bringsBackDeletedObjects) {
     };
     EXPECT_EQ(shown("description"), "sells pears");
     EXPECT_TRUE(shown("objectSid").starts_with("S-1-5-21-")) << shown("objectSid");
+    const std::string rights = shown("nTSecurityDescriptor");  // also of single attributes
+    EXPECT_TRUE(rights.starts_with("D:AI(") && rights.find("(OA;;") != rights.npos) << rights;
     std::vector<ADSObject> byNumber;
     EXPECT_EQ(domain.EnumerateAD(toUtf16(shown("objectGUID")), byNumber), Rc()) << shown("objectGUID");
     EXPECT_EQ(byNumber.size(), 1u);

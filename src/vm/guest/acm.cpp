@@ -1,6 +1,7 @@
 #include "vm/guest/acm.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <fstream>
 #include <iostream>
 
@@ -24,6 +25,7 @@
 #include "vm/guest/guest_credentials.h"
 #include "vm/machine/machine_entry.h"
 #include "vm/model/codes.h"
+#include "vm/model/host_functions.h"
 #include "vm/restore/codes.h"
 
 namespace zar {
@@ -50,6 +52,14 @@ Rc loginResult(Rc rc) {
 }
 
 }  // namespace
+
+bool isOldHost() {
+    constexpr int firstNew = 5;
+    const VimBinding* const host = vimP();
+    if (!host || !host->serviceContent || !host->serviceContent->about) return false;
+    const std::string& version = host->serviceContent->about->apiVersion;  // "4.1"
+    return !version.empty() && std::atoi(version.c_str()) < firstNew;
+}
 
 ACM::ACM(const viEntry& machine, const MachineFolder& folder, const AcmTools& tools)
     : machine_(machine),
@@ -237,8 +247,8 @@ Rc ACM::Register() {
         if (rc.failed()) nlPrintf(9411, program + ' ' + parameters, rc);
         return rc;
     };
-    const std::string place = tools_.isOldHost ? remoteDir_ + '\\' : "";
-    if (const Rc rc = step(tools_.isOldHost ? "c:\\windows\\system32\\cscript.exe" : "cscript.exe",
+    const std::string place = isOldHost() ? remoteDir_ + '\\' : "";
+    if (const Rc rc = step(isOldHost() ? "c:\\windows\\system32\\cscript.exe" : "cscript.exe",
                            guestCommand({place + "register_app.vbs", "-register", "XR_VSS",
                                          place + "KrvVmwareDpVSS.dll", "XR_VSS"}));
         rc.failed())
@@ -267,7 +277,7 @@ Rc ACM::CleanUp(bool beforeBackup) {
     (void)guest_->CheckSession();
     if (beforeBackup) {
         std::u16string script = installed(deleteScript);
-        if (tools_.isOldHost)
+        if (isOldHost())
             if (const Rc rc = BuildDeleteScript(script); rc.failed()) return rc;
         if (const Rc rc = put(script, deleteScript); rc.failed()) return rc;
     } else {

@@ -41,8 +41,10 @@ struct AcmTools {
     // The folders "vmkrvvss" and "vmscan" in it have the programs for guests. Empty: where this program is
     // installed.
     std::u16string installation = {};
-    bool isOldHost = false;  // its guests get a script that is written for them
 };
+
+// Whether the machines' host is so old that its guests get a script that is written for them.
+bool isOldHost();
 
 class ACM final : public GuestApplications {
 public:

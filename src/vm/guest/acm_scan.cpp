@@ -88,7 +88,7 @@ Rc ACM::findScanLogin(const CredentialObject* credentials, std::string& user, Se
 Rc ACM::checkScanned() const {
     const std::u16string_view name = machine_.guestFullName.view();
     const auto names = [&](std::u16string_view word) { return name.find(word) != npos; };
-    if (tools_.isOldHost) return rc::hostTooOld;
+    if (isOldHost()) return rc::hostTooOld;
     if (!names(u"Windows") || names(u"Windows XP") || names(u"2003")) return rc::otherPlatform;
     if (machine_.isTemplate) return rc::machineIsTemplate;
     if (machine_.vmPowerState != host::powerState::on) return rc::machineNotRunning;

@@ -58,6 +58,7 @@ void HostLibrary::unload() {
     const TraceScope trace("UnLoadKRVApi");
     const std::lock_guard lock(mutex_);
     if (!users_ || --users_) return;
+    if (binding) (void)table_.visdkLogout(binding);  // a host has only so many sessions
     present_ = nullptr;
     FreeLibrary(std::exchange(library_, nullptr));
 }

@@ -228,7 +228,9 @@ Rc QzcVsLanFreeProtocol::handle(ReceivedVerb& verb) {
             return tellStats();
         case verb::SignOn::code:
             if (verb::SignOn signOn; verb.read(signOn).ok()) {
-                node_ = signOn.id.text(client_.textRules());
+                const TextRules rules = client_.textRules();
+                node_ = signOn.id.text(rules);
+                owner_ = signOn.owner.text(rules);
                 if (!signOn.funcMap.has(verb::usesSaltedKeys)) salt_.reset();
             }
             return forward(Destination::server, verb);
@@ -414,6 +416,7 @@ Rc QzcVsLanFreeProtocol::signOnToAgent() {
     fillStartUpFromOptions(*agent_);
     agent_->attr.password = password_;
     agent_->attr.noPasswordRetry = true;
+    agent_->attr.names.setOwner(owner_);
     Rc rc = OpenSess(*agent_);
     if (rc.ok() && !actsFor_.empty()) {
         rc = cuProxyNodeBegin(*agent_, actsFor_);

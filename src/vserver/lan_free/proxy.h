@@ -84,7 +84,7 @@ private:
     std::mutex toClient_;
     LanFreeOptions options_;
     Secret password_;
-    std::u16string node_, actsFor_, agentName_;
+    std::u16string node_, owner_, actsFor_, agentName_;
     Secret clientKey_;  // of the client's session with the server
     std::uint8_t clientCipher_ = 0;
     std::optional<verb::KeySalt> salt_;  // of the server, when the client uses it, or the client's own

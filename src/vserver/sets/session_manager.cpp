@@ -48,6 +48,12 @@ bool canRead(Unicode asked, const verb::ObjectSetInsNorm& set, const verb::Objec
     return asked == Unicode::yes || set.version < severalSets || entry.codepage != unicodeCodePage;
 }
 
+// How its disks were laid out is no file of the machine: it comes to who names it.
+bool isOfDisks(ByteView hl) {
+    constexpr std::string_view folder = "\\velk.sys\\ASR\\";
+    return hl.size() >= folder.size() && std::ranges::equal(hl.first(folder.size()), folder);
+}
+
 // What a restore asks for.
 class WantedObjects {
 public:
@@ -55,6 +61,7 @@ public:
         : unicode_(request.rules.unicode),
           type_(request->objType),
           fsName_(request->fsName.wire()),
+          ofDisks_(isOfDisks(request->hl.wire())),
           hl_(request->hl.wire()),
           ll_(request->ll.wire()),
           path_(request->includeTopDir != 0 ? request.text(request->hl) : std::u16string()),
@@ -65,7 +72,8 @@ public:
         const ObjType type = object.objType == ObjType::delta ? ObjType::file : object.objType;
         // Images of volumes come only to who asks for them.
         if (type_ == ObjType::filesAndDirs ? type == ObjType::image : type_ != type) return false;
-        if (!fsName_.matches(object.fsName.wire())) return false;
+        if (!fsName_.matches(object.fsName.wire()) || (!ofDisks_ && isOfDisks(object.hl.wire())))
+            return false;
         return hl_.matches(object.hl.wire()) && ll_.matches(object.ll.wire());
     }
     // The directory itself and those above it.
@@ -90,7 +98,9 @@ private:
 
     Unicode unicode_;
     ObjType type_;
-    NamePattern fsName_, hl_, ll_;
+    NamePattern fsName_;
+    bool ofDisks_;
+    NamePattern hl_, ll_;
     std::u16string path_, names_;
 };
 

@@ -14,8 +14,10 @@
 #include "base/files/long_path.h"
 #include "base/text/display_numbers.h"
 #include "base/text/format.h"
+#include "base/text/strings.h"
 #include "base/win32_rc.h"
 #include "object/attributes.h"
+#include "object/file_names.h"
 #include "platform/files/disk_sync.h"
 #include "platform/files/files.h"
 #include "platform/files/links.h"
@@ -156,6 +158,33 @@ std::u16string placeOfSet(std::u16string_view path) {
     return isLink ? fileToReplace(path) : std::u16string(path);
 }
 
+// What tells how the disks of a machine were laid out is a part of its system state. Members of such a group
+// name their drive themselves: "\\\\PC1\\C$|\\velk.sys\\ASR\\Layout".
+constexpr char endOfDrive = '|';
+
+fileSpec_t disksOfMachine() {
+    fileSpec_t disks = fmNewFileSpec(u"*\\SystemState\\NULL\\System State\\SystemState",
+                                     u"\\\\*|\\velk.sys\\ASR\\*", u"\\*");
+    disks.space.edit().fsCSType = 1;
+    return disks;
+}
+
+ByteView behindDrive(const verb::ObjectInsNorm& object) {
+    const ByteView hl = object.hl.wire();
+    const auto end = std::ranges::find(hl, endOfDrive);
+    return end == hl.end() ? ByteView() : ByteView(end + 1, hl.end());
+}
+bool namesDrive(const verb::ObjectInsNorm& object) {
+    return !behindDrive(object).empty();
+}
+
+template <class Field>
+std::u16string upperText(const Field& field) {
+    std::u16string text = field.text(TextRules().with(Unicode::byMarker));
+    StrUpr(text);
+    return text;
+}
+
 }  // namespace
 
 bool isBackupSet(std::u16string_view path) {
@@ -262,7 +291,11 @@ Rc BackupSetFile::takeAll(SessionObject& session, std::span<const fileSpec_t> wa
             const Rc rc = add(session, {.spec = spec, .node = node, .objType = ObjType::filespace});
             if (rc.failed()) return rc;
         }
-    for (const ObjType type : {ObjType::directory, ObjType::file})
+    for (const ObjType type : {ObjType::directory, ObjType::file}) {
+        if (withDisks)
+            if (const Rc rc = add(session, {.spec = disksOfMachine(), .node = node, .objType = type});
+                rc.failed() && rc != Rc(abortReason::noMatch))
+                return rc;
         for (const fileSpec_t& spec : wanted) {
             const bool isLast = type == ObjType::file && &spec == &wanted.back() && images.empty();
             const std::uint64_t before = files_ + leftOut_ + again_;
@@ -277,6 +310,7 @@ Rc BackupSetFile::takeAll(SessionObject& session, std::span<const fileSpec_t> wa
             if (files_ + leftOut_ + again_ > before || (isFolder && folder_.empty()))
                 hasAnyOf_[static_cast<std::size_t>(&spec - wanted.data())] = true;
         }
+    }
     for (const fileSpec_t& image : images) {
         const Rc rc = add(session, {.spec = image,
                                     .node = node,
@@ -351,6 +385,12 @@ Rc BackupSetFile::commit() {
     return rc;
 }
 
+const std::vector<std::uint8_t>* BackupSetFile::driveOf(const verb::ObjectInsNorm& object) const {
+    const std::u16string name = upperText(object.hl);
+    const auto drive = drives_.find(std::u16string_view(name).substr(0, name.find(endOfDrive)));
+    return drive == drives_.end() ? nullptr : &drive->second;
+}
+
 Rc BackupSetFile::put(const VerbView& verb) {
     if (const auto header = readVerb<verb::ObjectSetInsNorm>(verb)) {
         if (!moment_.isZero()) return {};  // it stands at the beginning
@@ -360,9 +400,14 @@ Rc BackupSetFile::put(const VerbView& verb) {
         const bool hasKey = !object->clientEncrKey.bytes.empty();
         const bool isSpace = object->objType == ObjType::filespace;
         const bool hasContent = !isSpace && object->objType != ObjType::directory;
+        if (isSpace) {
+            const ByteView wire = object->fsName.wire();
+            drives_[upperText(object->fsName)].assign(wire.begin(), wire.end());
+        }
+        const bool isNowhere = namesDrive(*object) && !driveOf(*object);
         const bool isAgain = !isSpace && hasAnyOf_.size() > 1 && !taken_.insert(object->objId).second;
-        staysOut_ = isAgain || (hasKey && !keepKey);
-        (isAgain ? again_ : leftOut_) += staysOut_ && hasContent;
+        staysOut_ = isAgain || isNowhere || (hasKey && !keepKey);
+        (isAgain || isNowhere ? again_ : leftOut_) += staysOut_ && hasContent;
         const bool isFile = !staysOut_ && hasContent && object->isGroupLeader == 0;
         files_ += isFile;
         const TextRules rules = TextRules().with(Unicode::byMarker);
@@ -379,6 +424,10 @@ Rc BackupSetFile::put(const VerbView& verb) {
         return write(verb.bytes());  // a reader looks for it at the beginning
     if (auto object = readVerb<verb::ObjectInsNorm>(verb)) {
         object->seqNo = ++entries_;  // so that a reader can tell how many he misses
+        if (namesDrive(*object)) {
+            object->fsName.setWire(*driveOf(*object));
+            object->hl.setWire(behindDrive(*object));
+        }
         std::vector<std::uint8_t> key;
         if (!object->clientEncrKey.bytes.empty()) {
             if (const Rc rc = keepKey(object->clientEncrKey.secret(), key); rc.failed()) return rc;

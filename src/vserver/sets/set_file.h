@@ -13,6 +13,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <span>
 #include <string>
 #include <string_view>
@@ -30,6 +31,9 @@
 namespace zar {
 
 class SessionObject;
+namespace verb {
+struct ObjectInsNorm;
+}
 
 // Whether a set begins in this file.
 bool isBackupSet(std::u16string_view path);
@@ -65,7 +69,9 @@ public:
     std::u16string nextVolume() const { return volumeOfSet(path_, volumes_.size() + 1); }
 
     std::vector<fileSpec_t> images = {};  // of volumes, which takeAll() takes as well
-    std::function<Rc()> written = {};     // now and then; a failure ends the work
+    // takeAll() takes how the machine's disks were laid out as well, as files in "C:\velk.sys\ASR".
+    bool withDisks = false;
+    std::function<Rc()> written = {};  // now and then; a failure ends the work
     // How a server keeps keys of its own in the set. Without it what has such a key stays out.
     std::function<Rc(const Secret& key, std::vector<std::uint8_t>& kept)> keepKey = {};
 
@@ -82,8 +88,11 @@ private:
     Rc write(ByteView bytes);
     Rc flush();
     Rc beginVolume();
+    // As the set calls it; null for one that has no files there.
+    const std::vector<std::uint8_t>* driveOf(const verb::ObjectInsNorm& object) const;
 
     std::vector<FileHandle> volumes_;
+    std::map<std::u16string, std::vector<std::uint8_t>, std::less<>> drives_;
     std::u16string path_;
     bool isPlaced_ = false;                    // some of it: the rest must follow
     std::uint64_t volumeSize_ = 0, room_ = 0;  // in the last one
