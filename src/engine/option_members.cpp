@@ -17,6 +17,7 @@
 #include "platform/errors.h"
 #include "platform/files/files.h"
 #include "platform/machine.h"
+#include "platform/processes/memory_limit.h"
 #include "settings/client_options.h"
 #include "settings/codes.h"
 #include "system/codes.h"
@@ -156,6 +157,8 @@ Rc SettledOptionsMember::start(StartUp& startUp) {
     publish(startUp);
 
     // Test flags have come with the options.
+    if (const std::int32_t kilobytes = testFlagNumber(TEST_THREADSTACKSIZE); kilobytes > 0)
+        setThreadStackSize(static_cast<std::size_t>(kilobytes) << 10);
     if (Machine* machine = current<Machine>()) machine->setCaseSensitive(testFlag(TEST_CASESENSITIVE));
     current<FileSubsystem>()->refresh();
     return {};

@@ -162,6 +162,7 @@ void ChunkReader::digestBlocks() {
 
 Rc ChunkReader::digest(Block& block) {
     const InstrInterval timed(InstrCategory::dedupDigest);
+    const InstrInterval asApi(InstrCategory::apiDedupDigest);
     ByteView left = block.bytes;
     for (ChunkId& chunk : block.chunks) {
         chunk.type = digestType_;
@@ -243,6 +244,7 @@ void ChunkReader::beginPart(Block& block) {
 
 void ChunkReader::cut(Block& block, ByteView bytes, bool isWhole) {
     const InstrInterval timed(InstrCategory::dedupFingerprint);
+    const InstrInterval asApi(InstrCategory::apiDedupFingerprint);
     // Where a part is one chunk, servers leave out its size, and only in the first part they put it back.
     const std::uint64_t tooLarge = behindHole_ ? block.sizeOfPart() : 0;
     ByteView left = bytes;

@@ -37,6 +37,7 @@ Rc askServer(SessionObject& session, std::u16string_view storagePool, std::span<
              std::vector<bool>& found) {
     constexpr std::size_t underWay = 512;
     const InstrInterval timed(InstrCategory::queryServerDedup);
+    const InstrInterval asApi(InstrCategory::apiQueryServerDedup);
     const SessionLock lock(session);
     for (std::size_t asked = 0, answered = 0; answered < chunks.size();) {
         for (; asked < std::min(answered + underWay, chunks.size()); ++asked)

@@ -341,6 +341,7 @@ Rc ServerInventory::BaInitDiskCache() {
 
 Rc ServerInventory::lookUp(const fileSpec_t& object, const attrib_t& attrib, InventoryEntry& entry,
                            bool& found) {
+    const InstrInterval timed(InstrCategory::cacheExamine);
     const Rc rc = cache_->baCacheInspectEntry(object.hl.str().append(object.ll), attrib.type, entry);
     found = rc.ok();
     return rc == rc::notFound ? rc::success : rc;
@@ -354,6 +355,7 @@ bool ServerInventory::isKept(std::u16string_view path) const {
 }
 
 Rc ServerInventory::forEachGone(const Gone& gone) {
+    const InstrInterval timed(InstrCategory::cacheExamine);
     baCache::Query<InventoryEntry> left;
     left.process = [&](std::u16string_view key, const InventoryEntry& entry) {
         if (isKept(key)) return Rc();

@@ -18,6 +18,10 @@ constexpr std::string_view classNames[] = {ZAR_TRACE_CLASSES(ZAR_NAME)};
 constexpr std::string_view testFlagNames[] = {ZAR_TEST_FLAGS(ZAR_NAME)};
 #undef ZAR_NAME
 
+// They choose code pages for consoles, logs and messages, which are all UTF-8 here.
+constexpr std::string_view flagsWithoutEffect[] = {"ANSIINPUT", "ANSINLSREPOS", "OEMDISPLAY", "OEMLOGMSGS",
+                                                   "OEMNLSREPOS"};
+
 struct Aggregate {
     std::string_view name;
     std::string_view classes;
@@ -263,6 +267,7 @@ Rc trSetTestFlags(std::string_view list) {
                 give(static_cast<TestFlag>(i), true, given->value);
             continue;
         }
+        if (std::ranges::find(flagsWithoutEffect, given->name) != std::end(flagsWithoutEffect)) continue;
         const auto flag = find<TestFlag>(testFlagNames, given->name);
         if (!flag) return rc::refused;
         give(*flag, true, std::move(given->value));

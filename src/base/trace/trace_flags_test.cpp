@@ -58,6 +58,7 @@ TEST_F(TraceFlags, testFlagsTakeNumbersAndTexts) {
         {"INSTRUMENT:DETAIL/NOISE", -1, TEST_INSTRUMENT, false, 0, ""},
         {R"(FAILEDFILE:"a ""b"".txt" TIMEOUT)", 0, TEST_FAILEDFILE, true, 0, R"(a "b".txt)"},
         {"FAILEDFILE:\"open", -1, TEST_FAILEDFILE, false, 0, ""},
+        {"OEMDISPLAY ANSINLSREPOS:1252 TIMEOUT:7", 0, TEST_TIMEOUT, true, 7, ""},
         {"NOSUCHFLAG", -1, TEST_TIMEOUT, false, 0, ""},
         {"DISABLECONSISTENTRC SHOWALLCONSISTENTRC", 0, TEST_SHOWALLCONSISTENTRC, false, 0, ""},
         {"DISABLECONSISTENTRC", 0, TEST_IGNOREPRESCHEDULECMD, true, 0, ""},

@@ -1,5 +1,7 @@
 // The two blocks that carry an object's security descriptor. One is written, whole or in
 // the four parts of old backups; either is taken back.
+#include "base/text/format.h"
+#include "base/trace/failed_step.h"
 #include "base/trace/trace_flags.h"
 #include "base/win32_rc.h"
 #include "filedata/attributes/change_mark.h"
@@ -41,7 +43,9 @@ private:
                           ? TransWin32RC(readFileSecurity(object_.file.get(), block),
                                          u"NTSecurityReadV2(): GetSecurityInfo", object_.snapshotErrors())
                           : Rc();
-        if (rc.failed()) return rc;
+        if (rc.failed())
+            return failedStep(TR_ACL, "GetFileSecurityInfo",
+                              formatText(u"the rights of '%s' can't be read", object_.name), rc);
         const std::vector<std::uint8_t> names = namesForBackup(object_, block);
         block.insert(block.end(), names.begin(), names.end());
         return rc;

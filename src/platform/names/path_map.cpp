@@ -7,7 +7,9 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdlib>
 #include <cstring>
+#include <memory>
 
 #include "platform/errors.h"
 #include "platform/files/folder.h"
@@ -252,9 +254,10 @@ std::u16string windowsPathOf(std::string_view typed) {
 
     std::string path(typed);
     if (path.front() != '/') {
-        char here[PATH_MAX];
-        if (!getcwd(here, sizeof here)) return toUtf16(typed);
-        path = std::string(here) + "/" + path;
+        // It may lie deeper than a path for the system reaches.
+        const std::unique_ptr<char, void (*)(void*)> here(getcwd(nullptr, 0), std::free);
+        if (!here) return toUtf16(typed);
+        path = std::string(here.get()) + "/" + path;
     }
     // "." and ".." go by their spelling, as Windows takes them.
     std::vector<std::string_view> names;

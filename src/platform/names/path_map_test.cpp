@@ -1,6 +1,7 @@
 #include "platform/names/path_map.h"
 
 #include <gtest/gtest.h>
+#include <limits.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -213,6 +214,22 @@ TEST(PathMap, turnsTypedPathsIntoWindowsPaths) {
     EXPECT_EQ(windowsPathOf("C:\\a"), u"C:\\a");
     EXPECT_EQ(LinuxPath(windowsPathOf("some file")).view(),
               (std::filesystem::current_path() / "some file").string());
+}
+
+TEST(PathMap, namesInAFolderDeeperThanASystemPathAreFound) {
+    TestMachine box;
+    box.machine().paths().mapDrive(u'C', "/");
+    const std::filesystem::path before = std::filesystem::current_path();
+    const std::string name(200, 'd');
+    ASSERT_EQ(chdir(box.folder().c_str()), 0);
+    for (std::size_t i = 0; i < PATH_MAX / name.size() + 1; ++i) {
+        ASSERT_EQ(mkdir(name.c_str(), 0700), 0);
+        ASSERT_EQ(chdir(name.c_str()), 0);
+    }
+    const std::u16string found = windowsPathOf("f");
+    std::filesystem::current_path(before);
+    EXPECT_GT(found.size(), std::size_t{PATH_MAX});
+    EXPECT_TRUE(found.ends_with(toUtf16("\\" + name + "\\f")));
 }
 
 TEST(PathMap, showsPathsAsPeopleTypeThem) {

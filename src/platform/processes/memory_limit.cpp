@@ -13,6 +13,8 @@
 
 namespace zar {
 
+static constexpr std::size_t smallStack = 2 << 20;
+
 std::uint64_t memoryLimit() {
     std::uint64_t least = RLIM_INFINITY;
     for (const auto kind : {RLIMIT_AS, RLIMIT_DATA})
@@ -32,15 +34,19 @@ std::uint64_t memoryLeft() {
     return (kilobytes("MemAvailable:") + kilobytes("SwapFree:")) << 10;
 }
 
+void setThreadStackSize(std::size_t bytes) {
+    pthread_attr_t attributes;
+    if (pthread_attr_init(&attributes) != 0) return;
+    if (pthread_attr_setstacksize(&attributes, std::max(bytes, smallStack)) == 0)
+        pthread_setattr_default_np(&attributes);
+    pthread_attr_destroy(&attributes);
+}
+
 bool saveMemoryUnderLimit() {
     constexpr std::uint64_t plenty = 4'000'000'000;
-    constexpr std::size_t smallStack = 2 << 20;
     if (memoryLimit() >= plenty) return false;
     mallopt(M_ARENA_MAX, 1);
-    pthread_attr_t attributes;
-    if (pthread_attr_init(&attributes) != 0) return true;
-    if (pthread_attr_setstacksize(&attributes, smallStack) == 0) pthread_setattr_default_np(&attributes);
-    pthread_attr_destroy(&attributes);
+    setThreadStackSize(smallStack);
     return true;
 }
 

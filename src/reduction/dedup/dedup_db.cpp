@@ -115,6 +115,7 @@ void DedupDB::Close() {
 
 bool DedupDB::QueryEntry(std::u16string_view storagePool, const ChunkId& chunk) {
     const InstrInterval timed(InstrCategory::queryDedupCache);
+    const InstrInterval asApi(InstrCategory::apiQueryDedupCache);
     return database_.dbEntryExists(keyOf(storagePool, chunk)) == rc::alreadyExists;
 }
 

@@ -6,6 +6,7 @@
 
 #include "base/codes.h"
 #include "base/messages/messages.h"
+#include "base/trace/instrumentation.h"
 #include "base/trace/trace.h"
 #include "reduction/codes.h"
 #include "reduction/subfile/cache_files.h"
@@ -110,6 +111,7 @@ Rc dcObj::ccAddFile(const SubfileCandidate& file, SentSubfile& sent) {
 }
 
 Rc dcObj::makeDelta(const SubfileCandidate& file, SentSubfile& sent) {
+    const InstrInterval timed(InstrCategory::delta);
     CachedBase::Type type{};
     {
         const std::lock_guard lock(mutex_);

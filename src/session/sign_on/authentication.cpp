@@ -77,7 +77,11 @@ Rc Authenticate(SessionObject& session) {
     if (message.empty()) return notAuthenticated(session);
     auth.authMsg = message;
     if (Rc rc = send(session, auth); rc.failed()) return rc;
-    if (!exchange.serverIsKnown()) return notAuthenticated(session);
+    if (!exchange.serverIsKnown()) {
+        ReceivedVerb verdict;  // the server has judged our proof, too, and waits until somebody takes that
+        (void)session.receiveVerb(verdict);
+        return notAuthenticated(session);
+    }
     takeSessionKey(session.attr, exchange);
     return {};
 }

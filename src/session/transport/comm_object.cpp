@@ -22,8 +22,11 @@
 #include "session/conversation/refusals.h"
 #include "session/transport/tcp_connect.h"
 #include "system/codes.h"
+#include "wire/authentication_verbs.h"
+#include "wire/backup_verbs.h"
 #include "wire/catalogue.h"
 #include "wire/data_verbs.h"
+#include "wire/restore_verbs.h"
 #include "wire/server_verbs.h"
 #include "wire/sign_on_verbs.h"
 #include "wire/verb_dump.h"
@@ -38,8 +41,21 @@ void traceMessage(TraceClass traceClass, MessageNumber number, const Args&... in
         traceLine(nlMsgText(number, inserts...));
 }
 
+// How a session begins, and what is asked once. Of the many others their senders tell what matters.
+bool isSingle(ByteView verb) {
+    constexpr std::uint32_t codes[] = {
+        verb::Identify::code,     verb::IdentifyResp::code,    verb::SAIdentifyResp::code,
+        verb::SignOn::code,       verb::SignOnEnhanced::code,  verb::SignOnEnhanced2::code,
+        verb::SignOnResp::code,   verb::SignOnEResp::code,     verb::SignOnAuth::code,
+        verb::SignOnAuthEx::code, verb::AuthResult::code,      verb::AuthResultEx::code,
+        verb::OpenReg::code,      verb::ObjRtrv::code,         verb::ObjRtrvEnhanced::code,
+        verb::ObjectDel::code,    verb::SignOnSimpleAuth::code};
+    const auto view = VerbView::of(verb);
+    return view && std::ranges::find(codes, view->code()) != std::end(codes);
+}
+
 void traceVerb(ByteView verb, const char* direction) {
-    if (traceOn(TR_VERBDETAIL)) [[unlikely]]
+    if (traceOn(TR_VERBDETAIL) || (traceOn(TR_VERBINFO) && isSingle(verb))) [[unlikely]]
         trPrintVerb(verb);
     if (traceOn(TR_COMMDETAIL) || traceOn(TR_COMMFULL)) [[unlikely]] {
         constexpr std::size_t end = 96;

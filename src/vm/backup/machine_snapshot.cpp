@@ -6,6 +6,7 @@
 
 #include "base/text/dates.h"
 #include "base/threads/threads.h"
+#include "base/trace/instrumentation.h"
 #include "base/trace/trace.h"
 #include "base/trace/trace_flags.h"
 #include "filedata/codes.h"
@@ -125,6 +126,7 @@ Rc MachineSnapshot::take(std::int32_t seconds) {
     const visdkFunctionTable& host = *visdk();
     name_ = std::string(nameBegins) + ' ' + dateToString(dateGetCurrent());
     ZAR_TRACE(TR_VMBACK, "vmVddkFullVMPrePareToOpenVMDKs: Taking snapshot '%s'\n", name_);
+    const InstrInterval timed(InstrCategory::vmSnapshot);
     if (const Rc rc = host.visdkCreateUniqueVmSnapshotMoRef(vimP(), name_, name_, machine_.vmMoRefP,
                                                             snapshot_, seconds, true);
         rc.failed())
@@ -185,6 +187,7 @@ Rc MachineSnapshot::vmVddkFullVMCloseVMDKs() {
             return visdk()->vddksdkCleanup(std::exchange(connection_, nullptr));
         });
     if (!snapshot_) return rc::success;
+    const InstrInterval timed(InstrCategory::vmSnapshot);
     return visdk()->visdkRemoveVmSnapshot(vimP(), std::exchange(snapshot_, nullptr), true);
 }
 

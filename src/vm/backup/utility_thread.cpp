@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/files/log_file.h"
+#include "base/trace/instrumentation.h"
 #include "base/trace/trace_flags.h"
 
 namespace zar {
@@ -34,6 +35,7 @@ void DiskUtilityThread::vmEndUtilityThread() {
 }
 
 Rc DiskUtilityThread::HandleVddkUtilityCmd(std::function<Rc()> command) {
+    const InstrInterval timed(InstrCategory::vmVcmLock);
     std::unique_lock lock(mutex_);
     if (!runs_ || ends_) return rc::systemError;
     const auto request = std::make_shared<Request>(Request{std::move(command)});

@@ -104,6 +104,22 @@ std::string messageOf(std::uint32_t handle, Rc rc) {
     return text;
 }
 
+// What the library itself was asked for; who measures its class alone sees no more.
+InstrCategory inApiClass(InstrCategory category) {
+    switch (category) {
+        case InstrCategory::vmSendData:
+            return InstrCategory::apiSendData;
+        case InstrCategory::vmGetData:
+            return InstrCategory::apiGetData;
+        case InstrCategory::vmQuery:
+            return InstrCategory::apiQuery;
+        case InstrCategory::vmTransaction:
+            return InstrCategory::apiEndTxn;
+        default:
+            return InstrCategory::apiMisc;
+    }
+}
+
 // Calls a function of the library, and traces it. `good` are answers that are none of its failures.
 template <class Work>
 Rc callApi(std::uint32_t handle, const char* name, InstrCategory category, Work&& work,
@@ -113,7 +129,7 @@ Rc callApi(std::uint32_t handle, const char* name, InstrCategory category, Work&
     if (!api) return rc::libraryMissing;
     std::int16_t answer = 0;
     {
-        const InstrInterval interval(category);
+        const InstrInterval interval(category), inApi(inApiClass(category));
         answer = work(*api);
     }
     const Rc rc(answer);

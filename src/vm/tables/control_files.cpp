@@ -5,6 +5,7 @@
 
 #include "base/files/files.h"
 #include "base/files/log_file.h"
+#include "base/trace/instrumentation.h"
 #include "base/trace/trace.h"
 #include "base/trace/trace_flags.h"
 #include "platform/files/files.h"
@@ -209,6 +210,7 @@ Rc restoreFile(vmAPISendData& api, std::uint64_t objectId, std::u16string_view p
         std::uint32_t count = 0;
         rc = api.getData(buffer, count);
         if (rc != moreFollows) failure.note(rc);
+        const InstrInterval timed(InstrCategory::vmControlFileIo);
         if (failure.result().ok() && psFileWrite(file, std::span(buffer).first(count)).failed())
             failure.note(rc::controlFileCutShort);
     } while (rc == moreFollows && failure.result().ok());

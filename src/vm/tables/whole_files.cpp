@@ -2,6 +2,7 @@
 
 #include "base/files/files.h"
 #include "base/files/whole_file.h"
+#include "base/trace/instrumentation.h"
 #include "localdb/codes.h"
 #include "platform/files/files.h"
 #include "vm/tables/codes.h"
@@ -15,6 +16,7 @@ Rc readWholeFile(std::u16string_view path, std::size_t limit, std::vector<std::u
 }
 
 Rc writeWholeFile(std::u16string_view path, std::initializer_list<std::span<const std::uint8_t>> parts) {
+    const InstrInterval timed(InstrCategory::vmControlFileIo);
     FileHandle file;
     if (Rc rc = psFileOpen(file, path, GENERIC_WRITE, 0, CREATE_ALWAYS); rc.failed()) return rc;
     for (const auto& part : parts)
