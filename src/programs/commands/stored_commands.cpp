@@ -137,6 +137,10 @@ Rc deleteFileSpace(Client& client, Console& console, const CommandLine& line) {
 }
 
 Rc deleteVm(Client& client, Console& console, const CommandLine& line) {
+    if (line.operands.empty()) {
+        console.fail("Which virtual machine? For example: zarc delete vm web");
+        return rc::invalidParameter;
+    }
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     const SessionLock lock(*session);

@@ -456,6 +456,10 @@ Rc queryWriterBackup(Client& client, Console& console, const CommandLine& line) 
 
 // All versions, or those that -deltype and the date choose.
 Rc deleteWriterBackup(Client& client, Console& console, const CommandLine& line) {
+    if (line.operands.empty()) {
+        console.fail("Which writer? 'zarc query writerbackup' lists what there is.");
+        return rc::invalidParameter;
+    }
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     const std::string which = line.options.value(u"DELTYPE");

@@ -313,8 +313,10 @@ private:
                                        : applications_ && quiesce                   ? inGuest
                                                                                     : byTools;
             }
-            if (rc.ok() && snapshot_.isQuiesced())
+            if (rc.ok() && snapshot_.isQuiesced()) {
+                backup_.toolsRunning = true;  // in a machine that was just started only now
                 return tell(VmMessageKind::information, 2270, rc, backup_.vmName, held);
+            }
             const bool isHeld = rc == rc::freezeFailed || rc == rc::thawFailed;
             // What hangs once will hang again.
             if (std::chrono::steady_clock::now() - begun >= std::chrono::seconds(options_->vmTimeout))
@@ -471,7 +473,7 @@ private:
     const MachineFolder folder_;  // for the tables of its disks on their way
     bool hasTurn_ = false;        // nobody else works there
     vmVSphereTaskStatus task_;
-    std::chrono::steady_clock::time_point asked_{};  // whether it is cancelled
+    std::chrono::steady_clock::time_point asked_{};      // whether it is cancelled
     std::string onItsWay_;                               // to the server
     std::pair<std::uint64_t, std::uint64_t> ofIt_ = {};  // what has gone, of how many bytes
     std::unique_ptr<GuestApplications> applications_;

@@ -82,7 +82,7 @@ public:
         api_.reopensBy([this] {
             return VmRestartAPISession(api_, restObj_.sessP, libraryReady_,
                                        vmNameOf(spec_.srcFileSpec.fs.str()),
-                                       {.application = hyperVApplication});
+                                       {.disableDedup = true, .application = hyperVApplication});
         });
     }
     ~Run() {
@@ -135,13 +135,16 @@ private:
 
 Rc Run::begin(bool& isOurs) {
     isOurs = false;
-    const auto start = [this] { return VmStartAPISession(restObj_.sessP, api_, libraryReady_); };
+    const auto start = [this] {
+        return VmStartAPISession(restObj_.sessP, api_, libraryReady_, {.disableDedup = true});
+    };
     if (const Rc rc = api_.despiteLostLines(start); rc.failed()) return rc;
     if (const Rc rc = vmLiesInFolder(api_, std::u16string(spec_.srcFileSpec.fs.str()), isOurs);
         rc.failed() || !isOurs)
         return rc;
     static_cast<void>(api_.endSession());  // the server takes it for another product's
-    return VmStartAPISession(restObj_.sessP, api_, libraryReady_, {.application = hyperVApplication});
+    return VmStartAPISession(restObj_.sessP, api_, libraryReady_,
+                             {.disableDedup = true, .application = hyperVApplication});
 }
 
 // Configuration and tables are there before anything is touched.

@@ -129,9 +129,11 @@ Rc vmVddkQueryVMInit(const std::shared_ptr<SessionObject>& session, std::unique_
     if (!as.fromNode.empty() && !as.fromOwner.empty()) options += formatText(u" -fromowner=%s", as.fromOwner);
     api = std::make_unique<vmAPISendData>();
     bool libraryReady = false;
-    const Rc rc = VmStartAPISession(
-        session, *api, libraryReady,
-        {.application = applicationOf(*session), .options = options, .blankAsNode = !as.fromNode.empty()});
+    const Rc rc = VmStartAPISession(session, *api, libraryReady,
+                                    {.disableDedup = true,
+                                     .application = applicationOf(*session),
+                                     .options = options,
+                                     .blankAsNode = !as.fromNode.empty()});
     if (rc.ok()) return rc;
     api.reset();
     if (libraryReady) (void)vmAPISendData::termDataMoverAPI();

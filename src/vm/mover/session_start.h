@@ -13,7 +13,7 @@ namespace zar {
 class SessionObject;
 
 struct ApiSessionWishes {
-    bool disableDedup = false;
+    bool disableDedup = false;  // also where nothing is sent: one run at a time has the cache for that
     std::u16string_view application = vmwareApplication;
     std::u16string_view options = {};  // "-ASNODE=NAME", "-enablelanfree=NO"
     bool blankAsNode = false;

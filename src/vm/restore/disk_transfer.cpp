@@ -181,7 +181,7 @@ private:
     void help() {
         vmAPISendData api;
         bool libraryReady = true;
-        if (VmStartAPISession(session_, api, libraryReady).ok()) (void)bringAll(api);
+        if (VmStartAPISession(session_, api, libraryReady, {.disableDedup = true}).ok()) (void)bringAll(api);
     }
 
     Rc bringAll(vmAPISendData& api) {

@@ -80,7 +80,7 @@ public:
         : restObj_(restObj), spec_(spec), options_(restObj.options) {
         api_.reopensBy([this] {
             return VmRestartAPISession(api_, restObj_.sessP, libraryReady_,
-                                       vmNameOf(spec_.srcFileSpec.fs.str()));
+                                       vmNameOf(spec_.srcFileSpec.fs.str()), {.disableDedup = true});
         });
     }
     ~Run() {
@@ -127,7 +127,9 @@ private:
 Rc Run::begin() {
     if (const Rc rc = hosts_.vmBackupInit(restObj_.sessP->optionSet, MachineTask::restore); rc.failed())
         return rc;
-    const auto start = [this] { return VmStartAPISession(restObj_.sessP, api_, libraryReady_); };
+    const auto start = [this] {
+        return VmStartAPISession(restObj_.sessP, api_, libraryReady_, {.disableDedup = true});
+    };
     if (const Rc rc = api_.despiteLostLines(start); rc.failed()) return rc;
     const std::u16string name = vmNameOf(spec_.srcFileSpec.fs.str());
     if (const Rc rc = vmGetRestoreDetails(api_, name, spec_.pitDate, backup_, spec_.srcFileSpec.fs.str());
