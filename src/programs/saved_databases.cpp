@@ -5,10 +5,12 @@
 
 #include "base/current.h"
 #include "base/messages/global_rc.h"
+#include "filespace/server_corr_table.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "programs/shown_names.h"
 #include "session/session.h"
+#include "vm/mover/server_groups.h"
 #include "vss/backup_catalogue.h"
 #include "vss/component_restore.h"
 #include "vss/writer_selection.h"
@@ -29,6 +31,19 @@ std::vector<VssStoredBackup> savedDatabases(const std::shared_ptr<SessionObject>
 }
 
 }  // namespace
+
+std::string shownFileSpace(const ServerCorrEntry& fileSpace, const std::string& machine) {
+    const std::u16string& name = fileSpace.fsName;
+    vssCompInfo component;
+    if (isVmFileSpace(name))
+        return (name.starts_with(vappPrefix)         ? "virtual machines of "
+                : name.starts_with(vappMemberPrefix) ? "... with virtual machine "
+                                                     : "virtual machine ") +
+               toUtf8(vmNameOf(name));
+    if (fileSpace.fsType == u"VSS" && vssParseFSName(name, component).ok())
+        return toUtf8(vssTitleOf(component));
+    return machine + typedPathOf(name);
+}
 
 std::string titleOf(std::u16string_view writer, std::u16string_view component) {
     if (writer == writerName::fileSystem)

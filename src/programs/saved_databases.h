@@ -11,11 +11,14 @@
 namespace zar {
 
 class SessionObject;
+struct ServerCorrEntry;
 struct VssStoredBackup;
 
 // "PostgreSQL 15/srv/data", as people know a component; "Drive /srv" for all that is on one.
 std::string titleOf(std::u16string_view writer, std::u16string_view component);
 std::string titleOf(const VssStoredBackup& backup);
+// "/", "virtual machine web", or what component it is of. `machine` ("PC1:") stands before folders.
+std::string shownFileSpace(const ServerCorrEntry& fileSpace, const std::string& machine = {});
 
 // All that there are. Whether there are any.
 bool tellSavedDatabases(const std::shared_ptr<SessionObject>& session, Console& console);

@@ -21,14 +21,13 @@
 #include "programs/commands/backup_list.h"
 #include "programs/commands/commands.h"
 #include "programs/other_machines.h"
+#include "programs/saved_databases.h"
 #include "session/conversation/server_clock.h"
 #include "session/session.h"
 #include "session/session_functions.h"
 #include "session/sign_on/sign_on.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
-#include "vm/mover/server_groups.h"
-#include "vss/component_record.h"
 #include "vss/requestor.h"
 
 namespace zar {
@@ -107,20 +106,9 @@ Rc queryFileSpaces(Client& client, Console& console, const CommandLine& line) {
     const ServerClock clock(session);
     const std::string machine = client.whose().empty() ? "" : toUtf8(client.whose()) + ":";
     console.say("Last backup          Files below");
-    for (const ServerCorrEntryPtr& entry : table.ctGetSortedItems()) {
-        vssCompInfo component;
-        const std::string below =
-            isVmFileSpace(entry->fsName)
-                ? (entry->fsName.starts_with(vappPrefix)         ? "virtual machines of "
-                   : entry->fsName.starts_with(vappMemberPrefix) ? "... with virtual machine "
-                                                                 : "virtual machine ") +
-                      toUtf8(vmNameOf(entry->fsName))
-            : entry->fsType == u"VSS" && vssParseFSName(entry->fsName, component).ok()
-                ? toUtf8(vssTitleOf(component))
-                : machine + typedPathOf(entry->fsName);
-        console.say(
-            formatNarrow("%-19s  %s", shownDate(clock, lastBackupOf(*entry)), withoutControls(below)));
-    }
+    for (const ServerCorrEntryPtr& entry : table.ctGetSortedItems())
+        console.say(formatNarrow("%-19s  %s", shownDate(clock, lastBackupOf(*entry)),
+                                 withoutControls(shownFileSpace(*entry, machine))));
     const std::vector<FolderDate> folders =
         machine.empty() && node.empty() ? backupDates(client.store()) : std::vector<FolderDate>();
     if (!folders.empty()) console.say("\nLast backup          Folders as a whole, from here");

@@ -9,6 +9,7 @@
 #include "programs/client.h"
 #include "programs/command_line.h"
 #include "programs/console.h"
+#include "programs/saved_databases.h"
 #include "programs/shown_names.h"
 #include "programs/stored_run.h"
 #include "session/session.h"
@@ -18,6 +19,7 @@
 #include "verbs/archive_updates.h"
 #include "verbs/file_space_verbs.h"
 #include "vm/mover/server_groups.h"
+#include "vss/backup_catalogue.h"
 
 namespace zar {
 namespace {
@@ -120,6 +122,17 @@ Rc deleteImage(Client& client, Console& console, const CommandLine& line) {
     return deleteVersions(client, console, line, RestoreFunc::deleteImage, ofImages);
 }
 
+// What this machine keeps of a writer's backups would only take room without them.
+static Rc deleteKeptHere(SessionObject& session, const ServerCorrEntry& fileSpace) {
+    if (fileSpace.fsType != u"VSS") return {};
+    std::vector<VssStoredBackup> backups;
+    if (const Rc rc = vssQueryBackup(session, {.inactive = true}, backups); rc.failed()) return rc;
+    std::erase_if(backups, [&](const VssStoredBackup& one) {
+        return one.fsName != fileSpace.fsName || one.component.backupDest != BackupDest::local;
+    });
+    return vssDeleteBackups(session, backups);
+}
+
 Rc deleteFileSpace(Client& client, Console& console, const CommandLine& line) {
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
@@ -127,13 +140,18 @@ Rc deleteFileSpace(Client& client, Console& console, const CommandLine& line) {
     ServerCorrTable table;
     if (const Rc rc = table.ctGetTable(*session); rc.failed()) return rc;
     const std::string typed = line.operands.size() == 1 ? line.operands.front() : "";
-    for (const ServerCorrEntryPtr& entry : table.ctGetSortedItems()) {
-        if (typed != typedPathOf(entry->fsName) && typed != toUtf8(entry->fsName)) continue;
-        if (!isConfirmed(console, line, "all backups and archives of")) return rc::abortedByUser;
-        return cuFSDel(*session, entry->fsID, Repository::all);
+    std::vector<ServerCorrEntryPtr> meant;
+    for (const ServerCorrEntryPtr& entry : table.ctGetSortedItems())
+        if (typed == shownFileSpace(*entry) || typed == toUtf8(entry->fsName)) meant.push_back(entry);
+    if (meant.size() != 1) {
+        std::string text = "Which file space? 'zarc query filespace' lists them.";
+        for (const ServerCorrEntryPtr& entry : meant) text += "\n  " + forShell(toUtf8(entry->fsName));
+        console.fail(text);
+        return rc::invalidParameter;
     }
-    console.fail("Which file space? 'zarc query filespace' lists them.");
-    return rc::invalidParameter;
+    if (!isConfirmed(console, line, "all backups and archives of")) return rc::abortedByUser;
+    const Rc rc = deleteKeptHere(*session, *meant.front());
+    return rc.ok() ? cuFSDel(*session, meant.front()->fsID, Repository::all) : rc;
 }
 
 Rc deleteVm(Client& client, Console& console, const CommandLine& line) {
