@@ -249,7 +249,8 @@ public:
         if (rc.ok() && (options->verifyVapp || options->verifyVappExt))
             rc = check(options->verifyVappExt);
         else if (rc.ok())
-            rc = bringBack();
+            rc = testFlag(TEST_VERIFYVAPPRE) ? check(true) : rc::success;
+        if (rc.ok() && !options->verifyVapp && !options->verifyVappExt) rc = bringBack();
         if (api_) static_cast<void>(vmVddkQueryVMTerm(std::move(api_)));
         return rc;
     }

@@ -85,7 +85,7 @@ std::u16string machinesNamedIn(const CommandLine& line) {
 Rc runMachineBackups(Client& client, Console& console, const std::shared_ptr<SessionObject>& session,
                      VmList& machines, RequestType type, const ChooseMachine& choose) {
     const Options options = optGetCurrentOptions();
-    MachineLimits limits(*options);
+    MachineLimits limits(*options, session->attr.maxMountPoints);
     RunOutput output(console, client.store());
     const StopAtInterrupt interrupt([&] { output.stop(); });
     QzcBackupController controller;

@@ -6,13 +6,18 @@
 #include <cmath>
 #include <optional>
 #include <set>
+#include <utility>
 #include <vector>
 
+#include "backup/codes.h"
+#include "base/files/log_file.h"
 #include "base/text/display_numbers.h"
+#include "base/text/format.h"
 #include "base/threads/thread_manager.h"
 #include "base/trace/trace.h"
 #include "base/trace/trace_flags.h"
 #include "object/file_names.h"
+#include "platform/files/files.h"
 #include "platform/text/text.h"
 #include "session/session.h"
 #include "settings/client_options.h"
@@ -63,6 +68,13 @@ std::optional<MessageNumber> whyWhole(const VmDiskInfo& last, const DiskToSend& 
     return std::nullopt;
 }
 
+// With 0 a disk whose changes are unknown ends the backup, where it would be read whole.
+bool endsForTest(TestFlag flag) {
+    if (!testFlag(flag) || testFlagNumber(flag) != 0) return false;
+    (void)errorLogWrite(formatNarrow("Testflag %s set to false so failing backup.\n", testFlagName(flag)));
+    return true;
+}
+
 Rc planDisk(vmBackupData_t& backup, const DiskToSend& disk, DiskPlan& plan) {
     plan.capacity = disk.reader->size() / diskSectorSize;
     if (isIncremental(backup)) {
@@ -76,6 +88,7 @@ Rc planDisk(vmBackupData_t& backup, const DiskToSend& disk, DiskPlan& plan) {
                                             backup.vmName);
                 rc.failed())
                 return rc;
+            if (endsForTest(TEST_VMCBTINCRFAILOVER)) return rc::vmBackupFailed;
         }
     }
     plan.geometry = geometryOfNewDisk(disk.reader->size());
@@ -86,6 +99,7 @@ Rc planDisk(vmBackupData_t& backup, const DiskToSend& disk, DiskPlan& plan) {
                                         backup.vmName);
             rc.failed())
             return rc;
+    if (!inUse && endsForTest(TEST_VMCBTFULLFAILOVER)) return rc::vmBackupFailed;
     plan.changed = inUse.value_or(Areas{{0, plan.capacity}});
     return rc::success;
 }
@@ -115,10 +129,14 @@ public:
                     const std::atomic<bool>& ends)
         : backup_(backup), api_(api), reader_(reader), ends_(ends) {}
 
-    Rc send(const vmAPISendData::NewObject& object, const Areas& extents) {
+    // `copy`: where its bytes stay, too.
+    Rc send(const vmAPISendData::NewObject& object, const Areas& extents, const std::u16string& copy) {
+        if (!copy.empty())
+            if (Rc rc = psFileOpen(copy_, copy, GENERIC_WRITE, 0, CREATE_ALWAYS); rc.failed()) return rc;
         if (Rc rc = api_.initSendData(object); rc.failed()) return rc;
         FirstFailure failure;
         failure.note(sendAll(extents));
+        if (copy_.isOpen() && copy_.close().failed()) failure.note(rc::controlFileCutShort);
         vmAPISendData::Sent sent;
         failure.note(api_.termSendData(&sent));
         if (failure.result().ok()) VmUpdateFinalStats(backup_, sent);
@@ -127,14 +145,20 @@ public:
 
 private:
     // Hosts fetch the parts of one large request side by side.
-    static constexpr std::uint64_t readSize = std::uint64_t{2} << 20;
+    static std::uint64_t readSize() {
+        constexpr std::uint64_t usual = std::uint64_t{2} << 20, step = std::uint64_t{256} << 10;
+        if (!testFlag(TEST_VMBACKUP_READ_IO_SIZE)) return usual;
+        const auto sectors =
+            static_cast<std::uint64_t>(std::max(testFlagNumber(TEST_VMBACKUP_READ_IO_SIZE), 1));
+        return (sectors * diskSectorSize + step - 1) / step * step;
+    }
 
     Rc sendAll(const Areas& extents) {
         for (const vmExtent& extent : extents)
             for (std::uint64_t at = extent.start * diskSectorSize, end = extent.end() * diskSectorSize;
                  at < end;) {
                 if (ends_) return rc::abortedByUser;
-                const std::uint64_t size = std::min(readSize, end - at);
+                const std::uint64_t size = std::min(readSize_, end - at);
                 block_.resize(std::max(block_.size(), size));
                 const std::span<std::uint8_t> bytes = std::span(block_).first(size);
                 if (Rc rc = reader_.read(at, std::as_writable_bytes(bytes)); rc.failed()) return rc;
@@ -145,6 +169,8 @@ private:
     }
 
     Rc travel(ByteView bytes) {
+        if (testFlag(TEST_VMBACKUP_DAT_TXN_FORCE_TIMEOUT)) delayOnce(bytes.size());
+        if (copy_.isOpen() && psFileWrite(copy_, bytes).failed()) return rc::controlFileCutShort;
         const auto begin = std::chrono::steady_clock::now();
         if (Rc rc = api_.sendData(bytes); rc.failed()) return rc;
         const std::chrono::duration<double> time = std::chrono::steady_clock::now() - begin;
@@ -152,10 +178,21 @@ private:
         return backup_.host.objectGoesOn(bytes.size(), time.count());
     }
 
+    void delayOnce(std::uint64_t bytes) {
+        constexpr std::int32_t usual = 10;  // MB
+        const std::int32_t wanted = testFlagNumber(TEST_VMBACKUP_DAT_TXN_TIMEOUT_THRESHOLD);
+        const auto limit = static_cast<std::uint64_t>(wanted > 0 ? wanted : usual) << 20;
+        const std::uint64_t before = std::exchange(sent_, sent_ + bytes);
+        if (before <= limit && sent_ > limit) vmDelayForTest(TEST_VMBACKUP_DAT_TXN_FORCE_TIMEOUT);
+    }
+
     vmBackupData_t& backup_;
     vmAPISendData& api_;
     DiskReader& reader_;
     const std::atomic<bool>& ends_;
+    const std::uint64_t readSize_ = readSize();
+    std::uint64_t sent_ = 0;
+    FileHandle copy_;
     std::vector<std::uint8_t> block_;
 };
 
@@ -164,7 +201,7 @@ class MegablockMovers {
 public:
     MegablockMovers(vmBackupData_t& backup, const DiskToSend& disk, const VolumeControl& tables,
                     const std::vector<MegablockToSend>& megablocks)
-        : backup_(backup), disk_(disk), names_(tables.job().names), megablocks_(megablocks) {}
+        : backup_(backup), disk_(disk), job_(tables.job()), megablocks_(megablocks) {}
 
     Rc run() {
         std::vector<ManagedThread> helpers(std::min(wanted(), std::max<std::size_t>(megablocks_.size(), 1)) -
@@ -209,9 +246,10 @@ private:
             const MegablockToSend& megablock = megablocks_[index];
             if (Rc joined = joinJob(backup_, api, disk_.number); joined.failed()) return joined;
             bytes = lengthOf(megablock.extents) * diskSectorSize;
-            const VmObjectName name = inJob(backup_, disk_.number, dataName(megablock.number, names_));
-            return sender.send({.name = name, .mgmtClass = backup_.dataMgmtClass, .size = bytes},
-                               megablock.extents);
+            const std::u16string ll = dataName(megablock.number, job_.names);
+            return sender.send(
+                {.name = inJob(backup_, disk_.number, ll), .mgmtClass = backup_.dataMgmtClass, .size = bytes},
+                megablock.extents, testFlag(TEST_VMBACKUP_SAVE_LOCAL) ? job_.file(job_.job, ll) : u"");
         });
         if (rc.ok() || ends_.exchange(true)) return;  // the first failure is the one that counts
         failure_ = rc;
@@ -219,7 +257,7 @@ private:
 
     vmBackupData_t& backup_;
     const DiskToSend& disk_;
-    const MegablockNames names_;
+    const vmVolCtlHandle& job_;
     const std::vector<MegablockToSend>& megablocks_;
     std::atomic<std::size_t> next_{0};
     std::atomic<bool> ends_{false};
@@ -254,6 +292,7 @@ public:
             return rc;
         if (Rc rc = backup_.host.objectBegins(object, bytes); rc.failed()) return rc;
         if (Rc rc = MegablockMovers(backup_, disk_, tables_, megablocks).run(); rc.failed()) return rc;
+        if (std::exchange(backup_.losesChunkForTest, false)) return rc::dedupRefused;
         if (Rc rc = backup_.host.objectIsDone(object); rc.failed()) return rc;
         if (Rc rc = tables_.flush(); rc.failed()) return rc;
         if (Rc rc = VmBackupControlFiles(backup_, disk_.number, tables_, earlier_.objects); rc.failed())

@@ -37,6 +37,7 @@
 #include "vm/mover/session_start.h"
 #include "vm/mover/storage_policy.h"
 #include "vm/tables/object_names.h"
+#include "vm/tables/whole_files.h"
 
 namespace zar {
 namespace {
@@ -103,6 +104,8 @@ private:
             rc = tell(VmMessageKind::error, 24485, rc::vmBackupFailed, backup_.vmName);
         if (rc.ok()) rc = noteCompletion();
         if (applications_) completeApplications(rc.ok());
+        (void)task_.vmAddVSphereTaskEventMsg(TaskMessage::info, nlMsgTextW(2081, backup_.vmName));
+        (void)snapshot_.vmVddkFullVMCloseVMDKs();
         return rc;
     }
 
@@ -152,6 +155,8 @@ private:
         std::string text;
         const Rc rc = zar::ovfPutConfiguration(options, text);
         document.assign(text.begin(), text.end());
+        if (testFlag(TEST_VMBACKUP_SAVE_LOCAL) && folder_.make().ok())
+            (void)writeWholeFile(folder_.below(machineFileName(backup_.vmName) + u".ovf"), {document});
         return rc;
     }
     Rc VmSendNvram(vmBackupData_t& backup, std::uint64_t& size) override {
@@ -395,6 +400,7 @@ private:
         Rc rc = isStillWanted();
         if (rc.ok()) rc = beginGroup();
         if (rc.ok()) rc = tell(VmMessageKind::information, 12101, rc, backup_.vmName);
+        if (rc.ok() && failsForTest()) rc = rc::notUsable;
         if (rc.ok()) rc = VmSendOVF(backup_);
         if (rc.ok()) rc = sendDisks();
         if (rc.ok()) rc = snapshot_.vmVddkConfirmWorkingSnapshotExists();
@@ -405,6 +411,14 @@ private:
                 ZAR_TRACE(TR_VMBACK,
                           "vmVddkBackupVM(): Error %d rollbin back the backup on the KRV server.\n", undone);
         return rc;
+    }
+
+    // "web;db", or "*" for all.
+    bool failsForTest() const {
+        if (!testFlag(TEST_VAPPBACKUPFAILVMS)) return false;
+        const std::string names = testFlagText(TEST_VAPPBACKUPFAILVMS);
+        return names == "*" ||
+               (';' + names + ';').find(';' + toUtf8(backup_.displayName) + ';') != names.npos;
     }
 
     Rc beginGroup() {
@@ -490,8 +504,13 @@ private:
 }  // namespace
 
 Rc vmVddkBackupVM(const MachineToSave& request) {
+    const std::u16string_view name = request.machine.vmName.view();
+    if (vmOnlyTidiesSnapshots()) {
+        const Rc rc = vmTidySnapshots(request.machine);
+        return rc.ok() ? request.news.text(VmMessageKind::warning, nlMsgTextW(24607, name)) : rc;
+    }
     const Rc rc = MachineBackup(request).run();
-    ZAR_TRACE(TR_VMBACK, "vmVddkBackupVM(): %s ended, rc = %d\n", request.machine.vmName.view(), rc);
+    ZAR_TRACE(TR_VMBACK, "vmVddkBackupVM(): %s ended, rc = %d\n", name, rc);
     return rc;
 }
 

@@ -44,7 +44,8 @@ baSpec machineRequest(std::shared_ptr<const viEntry> machine, RequestType type) 
 
 // --- How many at a time ---
 
-MachineLimits::MachineLimits(const clientOptions& options) {
+MachineLimits::MachineLimits(const clientOptions& options, std::size_t mountPoints)
+    : mountPoints_(mountPoints) {
     limits_.atOnce = static_cast<std::size_t>(std::max(options.vmMaxParallel, 1));
     limits_.onHost = static_cast<std::size_t>(std::max(options.vmLimitPerHost, 0));
     limits_.onStore = static_cast<std::size_t>(std::max(options.vmLimitPerDatastore, 0));
@@ -52,6 +53,10 @@ MachineLimits::MachineLimits(const clientOptions& options) {
 
 bool MachineLimits::mayBegin(const baSpec& next, Running running) {
     const MachineRequest* const request = next.extras.find<MachineRequest>();
+    if (request && ends_) {
+        request->tries->refused = rc::nothingAtOnce;
+        return true;
+    }
     if (request && std::chrono::steady_clock::now() < request->tries->next) return false;
     return running.empty() || limits_.mayBegin(next, running);
 }
@@ -64,11 +69,13 @@ Rc MachineLimits::putsBack(const baSpec& spec, Rc why, const DispatchCounts& cou
         return rc::success;
     }
     // The server has no mount point left for another session: fewer may do.
-    if (limits_.atOnce > 1)
+    if (mountPoints_ != 0 && mountPoints_ < limits_.atOnce)
+        limits_.atOnce = mountPoints_;
+    else if (limits_.atOnce > 1)
         --limits_.atOnce;
-    else if (counts.waiting + counts.running + counts.completed < counts.putBack)
-        return rc::nothingAtOnce;
-    return rc::success;
+    else
+        ends_ = ends_ || counts.waiting + counts.running + counts.completed < counts.putBack;
+    return ends_ ? rc::nothingAtOnce : rc::success;
 }
 
 // --- The kind ---
@@ -82,7 +89,8 @@ void MachineBackups::join(BackupKinds& backups, RestoreKinds&) {
 Rc MachineBackups::send(txnConCtx& ctx, txnSpec& spec) {
     const MachineRequest* const request = spec.funcSpec->request.extras.find<MachineRequest>();
     VmFinalStats stats;
-    Rc rc = request ? utility_.vmStartUtilityThread() : rc::systemError;
+    Rc rc = request ? request->tries->refused : rc::systemError;
+    if (rc.ok()) rc = utility_.vmStartUtilityThread();
     if (rc.ok()) {
         const auto text = [&](VmMessageKind, const std::u16string& words) {
             return tellText(*ctx.tasklet, words);

@@ -30,6 +30,7 @@ struct MachineRequest {
     struct Tries {
         int failed = 0;  // because somebody else worked with the machine
         std::chrono::steady_clock::time_point next{};
+        Rc refused;  // it is not worth another one
     };
     std::shared_ptr<Tries> tries = std::make_shared<Tries>();
 };
@@ -37,13 +38,16 @@ baSpec machineRequest(std::shared_ptr<const viEntry> machine, RequestType type);
 
 class MachineLimits final : public DispatchRules {
 public:
-    explicit MachineLimits(const clientOptions& options);
+    // The server has so many mount points for the node, as far as it says.
+    explicit MachineLimits(const clientOptions& options, std::size_t mountPoints = 0);
 
     bool mayBegin(const baSpec& next, Running running) override;
     Rc putsBack(const baSpec& request, Rc why, const DispatchCounts& counts) override;
 
 private:
     DispatchLimits limits_;
+    const std::size_t mountPoints_;
+    bool ends_ = false;  // not even one machine gets a mount point
 };
 
 class MachineBackups : public BackupKind {

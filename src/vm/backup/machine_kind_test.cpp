@@ -31,13 +31,15 @@ TEST(MachineLimits, spareDatastores) {
 
 TEST(MachineLimits, endWhereNothingGoesAtOnce) {
     clientOptions options;
-    options.vmMaxParallel = 2;
-    MachineLimits limits(options);
+    options.vmMaxParallel = 8;
+    MachineLimits limits(options, 3);
     const baSpec request = requestOn({});
     DispatchCounts counts{.waiting = 1, .running = 1};
     while (limits.putsBack(request, rc::noMountPoint, counts).ok()) ASSERT_LT(++counts.putBack, 10u);
     EXPECT_EQ(limits.putsBack(request, rc::noMountPoint, counts), rc::nothingAtOnce);
-    EXPECT_TRUE(limits.mayBegin(request, {}));
+    const baSpec other = requestOn({}), *const running[] = {&request, &request, &request};
+    EXPECT_TRUE(limits.mayBegin(other, running));  // to fail as well
+    EXPECT_EQ(other.extras.find<MachineRequest>()->tries->refused, rc::nothingAtOnce);
 }
 
 TEST(MachineLimits, tryMachinesAgainThatAreInUse) {

@@ -48,6 +48,13 @@ public:
 
     std::uint64_t size() const override { return device_.capacity * diskSectorSize; }
 
+    Rc open() {
+        const std::lock_guard lock(opening_);
+        if (disk_) return rc::success;
+        return utility_.HandleVddkUtilityCmd(
+            [this] { return visdk()->vddksdkOpen(connection_, device_.path, readOnly, transport_, disk_); });
+    }
+
     Rc read(std::uint64_t at, std::span<std::byte> bytes) override {
         if (Rc rc = open(); rc.failed()) return rc;
         const auto end = std::chrono::steady_clock::now() + timeForTries();
@@ -73,12 +80,6 @@ public:
     }
 
 private:
-    Rc open() {
-        const std::lock_guard lock(opening_);
-        if (disk_) return rc::success;
-        return utility_.HandleVddkUtilityCmd(
-            [this] { return visdk()->vddksdkOpen(connection_, device_.path, readOnly, transport_, disk_); });
-    }
     static std::chrono::seconds timeForTries() {
         const std::int32_t wanted = testFlagNumber(TEST_VMBACKUP_VDDK_READRETRY);
         return std::chrono::seconds(testFlag(TEST_VMBACKUP_VDDK_READRETRY) && wanted > 0 ? wanted : 120);
@@ -168,10 +169,27 @@ Rc MachineSnapshot::listDisks() {
             for (const VmDisk& chosen : *machine_.vmDiskListP)
                 if (chosen.normalizedLabel == label || chosen.label == disk.device.label)
                     disk.excluded = chosen.status;
-        disk.reader =
+        auto reader =
             std::make_unique<HostDisk>(connection_, snapshot_, disk.device, transportOf(options_), utility_);
+        if (testFlag(TEST_VMBACKUP_OPEN_ALL_VMDKS) && !disk.excluded)
+            if (Rc rc = reader->open(); rc.failed()) return rc;
+        disk.reader = std::move(reader);
     }
     return rc::success;
+}
+
+bool vmOnlyTidiesSnapshots() {
+    return testFlag(TEST_VM_SNAPSHOT_CLEANUP_ONLY) || testFlag(TEST_VM_SNAPSHOT_CONSOLIDATE_ONLY);
+}
+
+Rc vmTidySnapshots(const viEntry& machine) {
+    const visdkFunctionTable& host = *visdk();
+    if (testFlag(TEST_VM_SNAPSHOT_CLEANUP_ONLY))
+        if (Rc rc = host.visdkRemoveAllSnapshots(vimP(), nameBegins, machine.vmMoRefP, true); rc.failed())
+            return rc;
+    return testFlag(TEST_VM_SNAPSHOT_CONSOLIDATE_ONLY)
+               ? host.visdkConsolidateVmDisks(vimP(), machine.vmMoRefP)
+               : Rc();
 }
 
 Rc MachineSnapshot::vmVddkConfirmWorkingSnapshotExists() const {

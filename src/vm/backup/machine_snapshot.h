@@ -71,4 +71,8 @@ private:
     std::vector<SnapshotDisk> disks_;
 };
 
+// What VM_SNAPSHOT_CLEANUP_ONLY and VM_SNAPSHOT_CONSOLIDATE_ONLY want in place of a backup.
+bool vmOnlyTidiesSnapshots();
+Rc vmTidySnapshots(const viEntry& machine);
+
 }  // namespace zar

@@ -100,6 +100,7 @@ Rc vmStartOffloadMount(const clientOptions& options, vmEntry& entry, VmBackupTyp
     };
     Rc rc = mount(wayOf(options.vmBackVcbTransport));
     if (rc.failed() && options.vmBackVcbTransport == VmTransport::retry) {
+        nlPrintf(24608);
         static_cast<void>(vmEndOffloadMount(options, entry));
         rc = mount(u"nbd");
     }

@@ -36,6 +36,7 @@ void DiskUtilityThread::vmEndUtilityThread() {
 
 Rc DiskUtilityThread::HandleVddkUtilityCmd(std::function<Rc()> command) {
     const InstrInterval timed(InstrCategory::vmVcmLock);
+    if (testFlag(TEST_VMBACKUP_NO_OPEN_CLOSE_THREAD)) return command();
     std::unique_lock lock(mutex_);
     if (!runs_ || ends_) return rc::systemError;
     const auto request = std::make_shared<Request>(Request{std::move(command)});

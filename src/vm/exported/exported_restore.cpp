@@ -62,9 +62,10 @@ public:
         return disk_.AttachHypervVhd(disk_.m_vhdDiskHandle, false);
     }
     Rc write(std::uint64_t sector, std::span<const std::uint8_t> bytes) override {
-        const Rc rc = disk_.WriteHypervVhd(disk_.m_vhdDiskHandle, sector, bytes);
-        return rc.ok() || rc == rc::diskFull ? rc
-                                             : disk_.WriteHypervVhd(disk_.m_vhdDiskHandle, sector, bytes);
+        Rc rc = disk_.WriteHypervVhd(disk_.m_vhdDiskHandle, sector, bytes);
+        if (rc.failed() && rc != rc::diskFull)
+            rc = disk_.WriteHypervVhd(disk_.m_vhdDiskHandle, sector, bytes);
+        return testFlag(TEST_VMRESTORE_CONTINUE_ON_WRITE_FAILURE) ? Rc() : rc;
     }
     Rc close() override {
         return disk_.m_vhdDiskHandle == INVALID_HANDLE_VALUE ? rc::success
@@ -299,8 +300,12 @@ Rc Run::restoreDisks(const NewFolder& folder) {
             restored_ += bytes;
             return restObj_.report(RestoreNews::progress, {}, bytes, time, 1);
         };
-        if (const Rc rc = restoreDisk(api_, restObj_.sessP, plan.objects(), file, progress); rc.failed())
+        std::uint64_t& lanFree = restObj_.notifyInfo.lanFree[3];
+        if (const Rc rc = restoreDisk(api_, restObj_.sessP, plan.objects(), file, progress, lanFree);
+            rc.failed())
             return rc;
+        if (lanFree != 0)
+            if (const Rc rc = restObj_.report(RestoreNews::lanFreeStats); rc.failed()) return rc;
         if (const Rc rc = restObj_.report(RestoreNews::restored, {}, plan.bytes()); rc.failed()) return rc;
     }
     return {};

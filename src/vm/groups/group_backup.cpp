@@ -7,6 +7,7 @@
 #include "base/messages/messages.h"
 #include "base/text/case_map.h"
 #include "base/trace/trace.h"
+#include "base/trace/trace_flags.h"
 #include "options/codes.h"
 #include "options/policy/policy_object.h"
 #include "options/statements/include_exclude.h"
@@ -16,14 +17,22 @@
 #include "session/conversation/server_events.h"
 #include "session/session.h"
 #include "settings/client_options.h"
+#include "system/paths/file_removal.h"
 #include "vm/backup/codes.h"
 #include "vm/backup/side_objects.h"
+#include "vm/chains/backup_check.h"
 #include "vm/groups/codes.h"
+#include "vm/groups/group_contents.h"
+#include "vm/machine/work_folders.h"
 #include "vm/model/codes.h"
+#include "vm/model/machine_folder.h"
+#include "vm/mover/backup_queries.h"
 #include "vm/mover/codes.h"
 #include "vm/mover/session_start.h"
 #include "vm/mover/storage_policy.h"
 #include "vm/mover/vapp_info.h"
+#include "vm/tables/object_names.h"
+#include "vm/tables/whole_files.h"
 
 namespace zar {
 namespace {
@@ -144,6 +153,9 @@ Rc GroupBackup::createVAppTopLevelObjects() {
 Rc GroupBackup::BackupVAppInfoProperties() {
     const std::string text = group_.CreateXML();
     const ByteView bytes(reinterpret_cast<const std::uint8_t*>(text.data()), text.size());
+    if (const std::u16string folder = vmWorkingFolder(*session_->options());
+        testFlag(TEST_VMBACKUP_SAVE_LOCAL) && psFileCreateDirOK(folder))
+        static_cast<void>(writeWholeFile(folder + u'\\' + machineFileName(group_.name()) + u".xml", {bytes}));
     const VmObjectName name{group_.fileSpace(), u'\\' + time_, u'\\' + group_.name() + u".xml"};
     const VmObjectName leader = leaderName();
     return api_.inTransaction([&] {
@@ -172,12 +184,31 @@ Rc GroupBackup::noteMember(const VappMachine& member) {
     return rc;
 }
 
+// VERIFYVAPPBB: whether it could come back, before it counts. VERIFYVAPPBE: with each part of its disks.
+Rc GroupBackup::verifyForTest() {
+    const bool disks = testFlag(TEST_VERIFYVAPPBE);
+    if (!disks && !testFlag(TEST_VERIFYVAPPBB)) return {};
+    vmVAppDescription description;
+    const GroupVersion version{group_.fileSpace(),    group_.name(), vmReadTimeStamp(time_), leader_, true,
+                               CVAppObjInfo(record())};
+    if (vmVddkVerifyRestoreVApp(api_, version, description).failed()) return rc::groupIncomplete;
+    const auto isWhole = [&](const vmVAppVmRecord& machine) {
+        BackupContents backup;
+        const SnapshotNews news{.isMissing = [](std::uint32_t, std::u16string_view) {}};
+        return !machine.date ||
+               (vmGetRestoreDetails(api_, machine.name, machine.date, backup, machine.fileSpace).ok() &&
+                vmVerifySnapshot(api_, backup, news).ok());
+    };
+    return !disks || std::ranges::all_of(description.machines, isWhole) ? Rc() : Rc(rc::disksIncomplete);
+}
+
 std::vector<std::uint8_t> GroupBackup::record() const {
     CVAppObjInfo info;
     constexpr std::uint8_t full = 2, incremental = 3;
     info.setBackupType(allFull_ ? full : incremental);
     info.setTotalSize(totalSize_);
     static_cast<void>(info.setFirstText(time_));
+    static_cast<void>(info.setSecondText(group_.path()));
     info.setVmCount(static_cast<std::uint16_t>(members_.size()));
     info.setVmBackedUpCount(static_cast<std::uint16_t>(completed_));
     const ByteView bytes = info.record();
@@ -205,7 +236,8 @@ Rc GroupBackup::PerformVAppCompletion() {
     FirstFailure failure;
     for (const VappMachine& member : members_) failure.note(noteMember(member));
     // The last good one stays.
-    Rc rc = completed_ == 0 ? failure.result() : updateAndCloseVApp();
+    Rc rc = completed_ == 0 ? failure.result() : verifyForTest();
+    if (completed_ != 0 && rc.ok()) rc = updateAndCloseVApp();
     if (completed_ == 0 && rc.ok()) rc = rc::vmBackupFailed;
     if (group_.DisableMaintenance().failed()) nlPrintf(2246, group_.name());
     SessionObject* const session = session_.get();

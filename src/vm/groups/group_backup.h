@@ -57,6 +57,7 @@ private:
     Rc createMember(const VmObjectName& name, ByteView info);
     Rc BackupVAppInfoProperties();
     Rc noteMember(const VappMachine& member);
+    Rc verifyForTest();
     Rc updateAndCloseVApp();
     std::vector<std::uint8_t> record() const;
     VmObjectName leaderName() const;

@@ -26,7 +26,12 @@ baSpec machineScanRequest(MachineScan scan) {
 bool ScanLimits::mayBegin(const baSpec&, Running running) {
     constexpr std::size_t usual = 5;
     const auto wanted = testFlagNumber(TEST_VMSCAN_MAX_PARALLEL);
-    return running.size() < (wanted > 0 ? static_cast<std::size_t>(wanted) : usual);
+    if (running.size() >= (wanted > 0 ? static_cast<std::size_t>(wanted) : usual)) return false;
+    if (!testFlag(TEST_VMSCAN_STAGGER_DISPATCH)) return true;
+    // One after the other, so many seconds apart.
+    const auto now = std::chrono::steady_clock::now();
+    const std::int32_t seconds = testFlagNumber(TEST_VMSCAN_STAGGER_DISPATCH);
+    return now >= next_ && (next_ = now + std::chrono::seconds(seconds > 0 ? seconds : 5), true);
 }
 
 std::u16string vmScanRcMsg(Rc rc) {

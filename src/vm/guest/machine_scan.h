@@ -4,6 +4,7 @@
 //     baSpec request = machineScanRequest({.machine = machine, .center = u"vc", .credentials = ring});
 #pragma once
 
+#include <chrono>
 #include <memory>
 #include <string>
 
@@ -36,6 +37,9 @@ baSpec machineScanRequest(MachineScan scan);
 class ScanLimits final : public DispatchRules {
 public:
     bool mayBegin(const baSpec& next, Running running) override;
+
+private:
+    std::chrono::steady_clock::time_point next_{};
 };
 
 // The scan's own code, whether or not the server has heard of it.

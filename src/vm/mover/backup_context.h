@@ -126,6 +126,7 @@ struct vmBackupData_t {
 
     std::mutex statsMutex;
     VmFinalStats stats;
+    bool losesChunkForTest = false;  // the next disk
 
     Extras extras;
 };

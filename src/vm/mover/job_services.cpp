@@ -166,7 +166,6 @@ Rc VmCreateGroup(vmBackupData_t& backup, VmObjInfo& info) {
     info.toolsRunning = backup.toolsRunning;
     info.poweredOn = backup.poweredOn;
     info.snapshotType = backup.snapshotType;
-    info.sectorBackup = testFlag(TEST_VMBACKUP_NUM_SECTORS);
     info.mblkNameLength = backup.mblkNameLength;
     backup.snapshot.vmName = backup.vmName;
     backup.snapshot.number = vmNextSnapshotNumber(backup.operation, backup.previous);

@@ -12,6 +12,7 @@ namespace zar {
 Rc VmDespiteLostChunks(vmBackupData_t& backup, const std::function<Rc()>& attempt) {
     const std::int32_t limit =
         testFlag(TEST_VMBACKUP_DEDUP_RETRIES) ? testFlagNumber(TEST_VMBACKUP_DEDUP_RETRIES) : 1;
+    backup.losesChunkForTest = testFlag(TEST_VMBACKUP_FORCE_INVALID_CHUNK_REF);
     Rc rc = attempt();
     for (std::int32_t tries = 1; rc == rc::dedupRefused && tries <= limit; ++tries) {
         const bool isLast = tries == limit;

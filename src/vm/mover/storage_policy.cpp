@@ -35,7 +35,7 @@ Rc checkClass(vmBackupData_t& backup, const PolicySetPtr& policy, const std::u16
               found ? "No backup CG found for MC" : "there is no MC", name);
     if (const Rc rc = vmPostStatusMessage(backup, VmMessageKind::error, 9388, name, source); rc.failed())
         return rc;
-    return found ? rc::classWithoutGroup : rc::classUnusable;
+    return found && source != u"INCLUDE.VM" ? rc::classWithoutGroup : rc::classUnusable;
 }
 
 }  // namespace

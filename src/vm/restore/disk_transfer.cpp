@@ -1,6 +1,7 @@
 #include "vm/restore/disk_transfer.h"
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <mutex>
 #include <new>
@@ -75,7 +76,8 @@ private:
 // Brings objects by one session.
 class Bringer {
 public:
-    Bringer(vmAPISendData& api, Writer& writer) : api_(api), writer_(writer) {}
+    Bringer(vmAPISendData& api, Writer& writer, std::atomic<std::uint64_t>& lanFree)
+        : api_(api), writer_(writer), lanFree_(lanFree) {}
 
     Rc bring(const DataObject& object) {
         std::uint16_t most = 0;
@@ -111,7 +113,10 @@ private:
                 return rc;
             }
         }
-        return api_.termGetData();
+        std::uint64_t bytes = 0;
+        const Rc rc = api_.termGetData(&bytes);
+        lanFree_ += bytes;
+        return rc;
     }
 
     Rc bring(const vmDatExtent& extent) {
@@ -140,6 +145,7 @@ private:
 
     vmAPISendData& api_;
     Writer& writer_;
+    std::atomic<std::uint64_t>& lanFree_;
     const std::size_t size_ = vmGetWriteBufferSize();
     Piece piece_;
     unsigned empty_ = 0;  // answers without a byte, one after the other
@@ -168,6 +174,7 @@ public:
         }
         return rc.ok() ? bringAll(api) : rc;  // what they gave back at last
     }
+    std::uint64_t lanFree() const { return lanFree_; }
 
 private:
     // A server with tapes has no more drives than that for us.
@@ -185,7 +192,7 @@ private:
     }
 
     Rc bringAll(vmAPISendData& api) {
-        Bringer bringer(api, writer_);
+        Bringer bringer(api, writer_, lanFree_);
         while (const DataObject* const object = take())
             if (const Rc rc = bring(bringer, *object); rc.failed()) {
                 const std::lock_guard lock(mutex_);
@@ -210,6 +217,7 @@ private:
 
     const std::shared_ptr<SessionObject>& session_;
     Writer& writer_;
+    std::atomic<std::uint64_t> lanFree_ = 0;
     std::mutex mutex_;
     std::vector<const DataObject*> left_;  // the next one last: to give it back takes no memory
 };
@@ -224,9 +232,12 @@ std::size_t vmGetWriteBufferSize() {
 }
 
 Rc restoreDisk(vmAPISendData& api, const std::shared_ptr<SessionObject>& session,
-               std::span<const DataObject> objects, DiskPlace& place, const DiskProgress& progress) {
+               std::span<const DataObject> objects, DiskPlace& place, const DiskProgress& progress,
+               std::uint64_t& lanFree) {
     Writer writer(place, progress);
-    Rc rc = Transfer(session, objects, writer).run(api);
+    Transfer transfer(session, objects, writer);
+    Rc rc = transfer.run(api);
+    lanFree = transfer.lanFree();
     const Rc written = writer.end();  // why reading ended, if it did not end by itself
     if (rc.ok()) rc = written;
     const Rc closed = place.close();

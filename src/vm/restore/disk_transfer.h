@@ -28,9 +28,11 @@ public:
 // Hears of each piece that was written, on whatever thread; a failure ends the restore.
 using DiskProgress = std::function<Rc(std::uint64_t bytes, double microseconds)>;
 
-// `objects`: none has a sector of another. `session`: beside which more are opened like `api`.
+// `objects`: none has a sector of another. `session`: beside which more are opened like `api`. `lanFree`:
+// bytes that came by way of a storage agent.
 Rc restoreDisk(vmAPISendData& api, const std::shared_ptr<SessionObject>& session,
-               std::span<const DataObject> objects, DiskPlace& place, const DiskProgress& progress);
+               std::span<const DataObject> objects, DiskPlace& place, const DiskProgress& progress,
+               std::uint64_t& lanFree);
 
 std::size_t vmGetWriteBufferSize();  // of a piece, in bytes
 

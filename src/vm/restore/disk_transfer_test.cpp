@@ -121,10 +121,12 @@ protected:
         const Secret none;
         EXPECT_EQ(api.startSession({{}, {}, none, {}, none, {}, {}}), Rc());
         session_->attr.maxMountPoints = 999;
-        const Rc rc = restoreDisk(api, session_, objects_, disk_, [this](std::uint64_t bytes, double) {
+        const DiskProgress progress = [this](std::uint64_t bytes, double) {
             told_ += bytes;
             return Rc();
-        });
+        };
+        std::uint64_t lanFree = 0;
+        const Rc rc = restoreDisk(api, session_, objects_, disk_, progress, lanFree);
         EXPECT_EQ(disk_.closed, 1);
         return rc;
     }

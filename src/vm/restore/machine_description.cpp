@@ -9,11 +9,14 @@
 #include "base/trace/trace.h"
 #include "platform/text/text.h"
 #include "settings/current_options.h"
+#include "system/paths/file_removal.h"
 #include "vm/machine/codes.h"
 #include "vm/machine/descriptor.h"
 #include "vm/machine/disk_selection.h"
 #include "vm/machine/lookups.h"
 #include "vm/machine/work_folders.h"
+#include "vm/model/machine_folder.h"
+#include "vm/tables/whole_files.h"
 
 namespace zar {
 
@@ -43,10 +46,17 @@ Rc chooseDisks(std::u16string_view machine, std::u16string_view words, visdkVmDe
     return {};
 }
 
-// For who looks for the reason of a failure: another description, which lies here.
+// For who looks for the reason of a failure: the description stays here, and another one may lie beside it.
+std::u16string fileForTest(std::u16string_view machine, std::u16string_view ending) {
+    return vmWorkingFolder(*optGetCurrentOptions()) + u'\\' + machineFileName(machine) +
+           std::u16string(ending);
+}
+void keepDescription(std::u16string_view machine, std::span<const std::uint8_t> bytes) {
+    const std::u16string path = fileForTest(machine, u"_rest.ovf");
+    if (psFileCreateDirOK(vmWorkingFolder(*optGetCurrentOptions()))) (void)writeWholeFile(path, {bytes});
+}
 void overrideDescription(std::u16string_view machine, std::string& text) {
-    const std::u16string path =
-        vmWorkingFolder(*optGetCurrentOptions()) + u'\\' + std::u16string(machine) + u"_rest_test.ovf";
+    const std::u16string path = fileForTest(machine, u"_rest_test.ovf");
     std::string other;
     if (psReadWholeFile(path, other).failed()) {
         ZAR_TRACE(TR_VMREST, "vmCreateNewVmMachine(): Couldn't open overide ovf file at path '%s'\n", path);
@@ -64,6 +74,8 @@ Rc readDescription(vmAPISendData& api, const BackupContents& backup, visdkVmDevi
     std::vector<std::uint8_t> bytes;
     if (const Rc rc = readObject(api, backup.configuration, bytes); rc.failed()) return rc;
     std::string text(bytes.begin(), bytes.end());
+    if (testFlag(TEST_VMBACKUP_SAVE_LOCAL) || testFlag(TEST_VMRESTORE_OVF_OVERRIDE))
+        keepDescription(backup.vmName, bytes);
     if (testFlag(TEST_VMRESTORE_OVF_OVERRIDE)) overrideDescription(backup.vmName, text);
     if (const Rc rc = ovfGetConfiguration(text, description); rc.failed()) return rc;
     constexpr std::uint8_t snapshotManager = 1;

@@ -140,8 +140,10 @@ Rc retrieve(vmBackupData_t& backup, std::uint32_t disk, const std::set<Megablock
     }
     if (Rc rc = fetch(backup, tables.job(), bitmap->object); rc.failed()) return rc;
     if (Rc rc = tables.copyVolumeControlData(previous); rc.failed()) return rc;
-    if (Rc rc = VerifyAllBitmapCtlAreInJobGroup(tables.controlFiles(), earlier.objects.all()); rc.failed())
-        return rc;
+    if (!testFlag(TEST_VMVERIFYIFDISK_DISABLE_BITMAP_LOOKUP))
+        if (Rc rc = VerifyAllBitmapCtlAreInJobGroup(tables.controlFiles(), earlier.objects.all());
+            rc.failed())
+            return rc;
     for (const Fetch& next : objects.fetches()) {
         if (next.object.kind == JobObject::Kind::bitmap ||
             next.object.job != tables.getJobIdForMegablock(next.object.megablock))
@@ -188,11 +190,13 @@ Rc sendFiles(vmBackupData_t& backup, std::uint32_t disk, const VolumeControl& ta
     leaveOutForTest(names);
     return inTransactions(backup, names.size(), [&](std::size_t index, std::uint64_t& bytes) {
         if (Rc rc = joinJob(backup, backup.api, disk); rc.failed()) return rc;
-        return VmSendViaFileAndUpdateFinalStats(backup,
-                                                {.name = inJob(backup, disk, names[index]),
-                                                 .mgmtClass = backup.ctlMgmtClass,
-                                                 .localPath = job.file(job.job, names[index])},
-                                                bytes);
+        const Rc rc = VmSendViaFileAndUpdateFinalStats(backup,
+                                                       {.name = inJob(backup, disk, names[index]),
+                                                        .mgmtClass = backup.ctlMgmtClass,
+                                                        .localPath = job.file(job.job, names[index])},
+                                                       bytes);
+        if (index == 0) vmDelayForTest(TEST_VMBACKUP_CTL_TXN_FORCE_TIMEOUT);
+        return rc;
     });
 }
 

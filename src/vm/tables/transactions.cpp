@@ -1,9 +1,11 @@
 #include "vm/tables/transactions.h"
 
+#include <chrono>
 #include <vector>
 
 #include "base/codes.h"
 #include "base/files/log_file.h"
+#include "base/threads/threads.h"
 #include "base/trace/trace.h"
 #include "restore/codes.h"
 #include "session/session.h"
@@ -78,6 +80,13 @@ private:
 
 Rc inTransactions(vmBackupData_t& backup, vmAPISendData& api, const TakeObject& take, const PutObject& put) {
     return Transactions(backup, api, take, put).run();
+}
+
+void vmDelayForTest(TestFlag flag) {
+    if (!testFlag(flag)) return;
+    constexpr std::int32_t usual = 75;
+    const std::int32_t wanted = testFlagNumber(flag);
+    (void)psThreadDelay(std::chrono::seconds(wanted > 0 ? wanted : usual));
 }
 
 Rc inTransactions(vmBackupData_t& backup, std::size_t count, const PutObject& put) {

@@ -23,4 +23,7 @@ Rc inTransactions(vmBackupData_t& backup, std::size_t count, const PutObject& pu
 using TakeObject = std::function<std::optional<std::size_t>()>;
 Rc inTransactions(vmBackupData_t& backup, vmAPISendData& api, const TakeObject& take, const PutObject& put);
 
+// Seconds that the flag names, or 75: a server ends a transaction that has waited too long.
+void vmDelayForTest(TestFlag flag);
+
 }  // namespace zar
