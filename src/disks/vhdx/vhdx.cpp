@@ -21,12 +21,6 @@ std::unique_ptr<Vhdx> OpenVhdxFile(std::u16string_view path) {
     return file->Init().ok() ? std::move(file) : nullptr;
 }
 
-Rc Vhdx::ReadSystemMetadata() {
-    const Rc rc = file_.open(path_);
-    ZAR_TRACE(TR_VMBACK, "Vhdx::ReadSystemMetadata(): %s, rc = %d\n", path_, rc);
-    return rc;
-}
-
 Rc Vhdx::Init() {
     const TraceScope scope("Vhdx::Init()");
     if (const Rc rc = file_.open(path_); rc.failed()) return rc;

@@ -32,8 +32,7 @@ class Vhdx {
 public:
     explicit Vhdx(std::u16string_view path) : path_(path) {}
 
-    Rc Init();                // all of it
-    Rc ReadSystemMetadata();  // without the extents
+    Rc Init();  // all of it
 
     const std::u16string& GetFileName() const { return path_; }
     const VhdxGuid& GetPage83Data() const { return file_.facts().page83; }

@@ -64,10 +64,6 @@ void FolderHost::addHost() {
     host.properties = {
         {u"Name", computerName()}, {u"ElementName", computerName()}, {u"EnabledState", running}};
     service_ = addNamed(u"Msvm_VirtualSystemManagementService", u"vmms").path;
-    const std::vector<std::u16string> folders = machineFolders();
-    const std::u16string folder = folders.empty() ? std::u16string() : folders.front();
-    addNamed(u"Msvm_VirtualSystemManagementServiceSettingData", u"vmms").properties = {
-        {u"DefaultExternalDataRoot", folder}, {u"DefaultVirtualHardDiskPath", folder}};
 
     // What this computer could give a machine.
     SYSTEM_INFO system;

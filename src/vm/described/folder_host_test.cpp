@@ -4,6 +4,7 @@
 #include "base/text/dates.h"
 #include "disks/vhdx/codes.h"
 #include "disks/vhdx/test_disks.h"
+#include "localdb/codes.h"
 #include "platform/management/object_table.h"
 #include "platform/security/access_list.h"
 #include "platform/text/text.h"
@@ -241,7 +242,7 @@ TEST(Shares, areForOneAccount) {
     ASSERT_TRUE(there && entries && entries->size() == 1);
     EXPECT_EQ(entries->front().sid, accountByName(u"root")->sid);
     EXPECT_TRUE(shares.DeleteShare("back").ok());
-    EXPECT_EQ(shares.DeleteShare("back"), rc::notFound);
+    EXPECT_EQ(shares.DeleteShare("back"), rc::pathNotFound);
 }
 
 TEST(ManagementTime, isReadAtUtc) {

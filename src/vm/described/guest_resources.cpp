@@ -4,6 +4,7 @@
 
 #include "base/codes.h"
 #include "base/text/format.h"
+#include "system/codes.h"
 #include "vm/described/codes.h"
 #include "vm/described/hyperv_api.h"
 
@@ -27,7 +28,7 @@ Rc HyperVApi::settingsOfGuest(std::u16string_view className, const WMIVM& machin
     const Rc rc =
         AssociationQuery(snapshotPath.empty() ? machine.WMISettingsPath : snapshotPath, {}, className, found);
     if (rc.failed()) return rc;
-    if (found.empty()) return rc::managedObjectMissing;
+    if (found.empty()) return rc::notUsable;
     settings = found.front();
     return {};
 }
@@ -76,7 +77,7 @@ Rc HyperVApi::GetResourceMinMaxIncrement(Resource resource, Range& range) {
     rc = AssociationQuery(pools.front()->path, u"Msvm_ElementCapabilities", u"Msvm_AllocationCapabilities",
                           capabilities);
     if (rc.failed()) return rc;
-    if (capabilities.empty()) return rc::managedObjectMissing;
+    if (capabilities.empty()) return rc::notUsable;
     rc = ReferenceQuery(capabilities.front()->path, u"Msvm_SettingsDefineCapabilities", limits);
     for (const ManagementRef& limit : limits) {
         std::uint64_t* const values[] = {&range.minimum, &range.maximum, &range.increment};
@@ -136,20 +137,6 @@ Rc HyperVApi::ModifyMemoryIfNeeded(const WMIVM& machine, Fitted& memory) {
     if (has.dynamic) memory.now = std::max(memory.now, minimum ? minimum : has.minimum);
     if (memory.now == memory.before && !minimum && !maximum) return {};
     return SetMemorySettingsOfGuest(machine, memory.now, minimum, maximum);
-}
-
-Rc HyperVApi::GetDefaultValue(Default which, std::u16string& value) {
-    constexpr const char16_t* names[] = {u"DefaultExternalDataRoot", u"DefaultVirtualHardDiskPath",
-                                         u"MinimumMacAddress",       u"MaximumMacAddress",
-                                         u"MinimumWWPNAddress",      u"MaximumWWPNAddress",
-                                         u"CurrentWWNNAddress",      u"PrimaryOwnerName",
-                                         u"PrimaryOwnerContact",     u"BiosLockString"};
-    std::vector<ManagementRef> settings;
-    const Rc rc = EnumerateObjectsOfClass(u"Msvm_VirtualSystemManagementServiceSettingData", settings);
-    if (rc.failed()) return rc;
-    return settings.empty()
-               ? rc::managedObjectMissing
-               : WMIProperty::GetProperty(*settings.front(), names[static_cast<int>(which)], value);
 }
 
 }  // namespace zar

@@ -199,30 +199,6 @@ Rc psCreateHyperVWMIObject(std::unique_ptr<HyperVApi>& host, std::u16string_view
     return rc;
 }
 
-Rc psSetHyperVIncremental(HyperVApi& host, WMIVM& machine, bool on) {
-    machine.IncrementalOn = on;
-    const Rc rc = host.ModifyVirtualMachine(machine);
-    ZAR_TRACE(TR_WMI, "incremental backups of '%s' set to %d, rc = %d\n", machine.vssCaption, on, rc);
-    return rc;
-}
-
-Rc psSetHyperVIncremental(HyperVApi& host, const std::vector<HyperVComponentInfo>& chosen,
-                          MachineRecords& machines, bool on) {
-    FirstFailure failure;
-    for (const HyperVComponentInfo& component : chosen) {
-        if (!component.selected) continue;
-        const auto found = std::ranges::find_if(
-            machines, [&](const auto& machine) { return StriCmp(machine->guidName, component.guid) == 0; });
-        if (found == machines.end())
-            failure.note(rc::machineNotListed);
-        else if (failure.result() == rc::machineNotListed)
-            (*found)->IncrementalOn = on;
-        else
-            failure.note(psSetHyperVIncremental(host, **found, on));
-    }
-    return failure.result();
-}
-
 Rc wmiChangeHyperVName(HyperVApi& host, std::u16string_view name, WMIVM& machine) {
     if (name.empty() || name.size() > longestName) return rc::invalidParameter;
     const std::u16string old = std::exchange(machine.vssCaption, std::u16string(name));
@@ -230,12 +206,6 @@ Rc wmiChangeHyperVName(HyperVApi& host, std::u16string_view name, WMIVM& machine
     ZAR_TRACE(TR_WMI, "'%s' renamed to '%s', rc = %d\n", old, name, rc);
     if (rc.failed()) machine.vssCaption = old;
     return rc;
-}
-
-Rc wmiRefreshVirtualMachine(HyperVApi& host, MachineRecords& machines, const QueryFlags& flags) {
-    FirstFailure failure;
-    for (const auto& machine : machines) failure.note(host.RefreshVirtualMachine(*machine, flags));
-    return failure.result();
 }
 
 }  // namespace zar

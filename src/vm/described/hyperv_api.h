@@ -77,7 +77,6 @@ public:
     static bool IsRecoverySnapshotCurrentSettings(const WMIVM& machine, const ManagementObject& snapshot);
     // Somebody has taken the machine back to an older state.
     bool IsCurrentSettingsOffBackupBranch(const WMIVM& machine);
-    Rc RenameRecoverySnapshot(const WMIVM& machine);
 
     // --- What machines have, and could have ---
 
@@ -108,19 +107,6 @@ public:
     };
     Rc ModifyCPUsIfNeeded(const WMIVM& machine, Fitted& processors);
     Rc ModifyMemoryIfNeeded(const WMIVM& machine, Fitted& memory);
-    enum class Default {
-        externalDataRoot,
-        virtualHardDiskPath,
-        minimumMacAddress,
-        maximumMacAddress,
-        minimumWWPNAddress,
-        maximumWWPNAddress,
-        currentWWNNAddress,
-        primaryOwnerName,
-        primaryOwnerContact,
-        biosLockString
-    };
-    Rc GetDefaultValue(Default which, std::u16string& value);
 
 private:
     using ClusterPlaces = std::vector<bool>;  // of the machine's files
@@ -148,14 +134,6 @@ private:
 // --- For those who hold the connection only as a pointer ---
 
 Rc psCreateHyperVWMIObject(std::unique_ptr<HyperVApi>& host, std::u16string_view computer = {});
-// Change tracking; rc::cannotTrackChanges when the host is too old.
-Rc psSetHyperVIncremental(HyperVApi& host, WMIVM& machine, bool on);
-// Of all that are selected. rc::machineNotListed for one that the host does not know: nothing is changed from
-// there on.
-Rc psSetHyperVIncremental(HyperVApi& host, const std::vector<HyperVComponentInfo>& chosen,
-                          MachineRecords& machines, bool on);
 Rc wmiChangeHyperVName(HyperVApi& host, std::u16string_view name, WMIVM& machine);
-// All of them; the first failure is the result.
-Rc wmiRefreshVirtualMachine(HyperVApi& host, MachineRecords& machines, const QueryFlags& flags = {});
 
 }  // namespace zar

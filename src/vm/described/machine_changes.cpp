@@ -205,15 +205,4 @@ bool HyperVApi::IsCurrentSettingsOffBackupBranch(const WMIVM& machine) {
     return true;
 }
 
-Rc HyperVApi::RenameRecoverySnapshot(const WMIVM& machine) {
-    ManagementRef snapshot;
-    std::u16string name;
-    if (const Rc rc = GetMostRecentRecoverySnapshot(machine, snapshot); rc.failed()) return rc;
-    if (!isRecovery(*snapshot)) return {};
-    if (const Rc rc = WMIProperty::GetProperty(*snapshot, u"ElementName", name); rc.failed()) return rc;
-    if (const Rc rc = WMIProperty::PutProperty(*snapshot, u"ElementName", u"zarc - " + name); rc.failed())
-        return rc;
-    return changeSettings(snapshot);
-}
-
 }  // namespace zar

@@ -32,8 +32,7 @@ struct WMIVM {
     std::u16string guidName;                        // its identifier
     std::u16string vssCaption;                      // its name
     std::u16string ConfigDir, configFilePath, ConfigVMRSFilePath;
-    std::u16string QueryKeyword;  // by which it was selected
-    dsDate LastBackupTime;        // as the host knows it
+    dsDate LastBackupTime;  // as the host knows it
     bool IncrementalOn = false;
     std::int32_t OpStatus = 1, SnapsStatus = 0;
     std::int32_t State = 1;  // 2 running, 3 off, 6 saved, 9 paused
@@ -47,14 +46,5 @@ using MachineRecords = std::vector<std::unique_ptr<WMIVM>>;
 struct WMIVol {
     std::u16string DriveLetter, Name, Label;
 };
-
-// A machine that was chosen by its identifier.
-struct HyperVComponentInfo {
-    std::u16string guid, caption;
-    bool selected = false;
-};
-// Takes back the selection of machines that the host does not know, and adds their names to `rejected`.
-void wmiVerifySelectedVMList(std::vector<HyperVComponentInfo>& chosen, const MachineRecords& known,
-                             std::vector<std::u16string>& rejected);
 
 }  // namespace zar

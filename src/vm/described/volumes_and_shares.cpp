@@ -6,6 +6,7 @@
 #include "base/text/bytes.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
+#include "localdb/codes.h"
 #include "platform/errors.h"
 #include "platform/names/path_map.h"
 #include "platform/network/network.h"
@@ -13,6 +14,7 @@
 #include "platform/system_info.h"
 #include "platform/text/text.h"
 #include "platform/volumes/volumes.h"
+#include "system/codes.h"
 #include "vm/described/codes.h"
 
 namespace zar {
@@ -29,9 +31,12 @@ Rc resultOf(std::string_view step, std::u16string_view share, DWORD error) {
         case ERROR_INVALID_PARAMETER:
             return rc::invalidParameter;
         case NERR_NetNameNotFound:
-            return rc::notFound;
-        default:
+            return rc::pathNotFound;
+        case NERR_DuplicateShare:
+        case ERROR_INVALID_NAME:
             return rc::refused;
+        default:
+            return rc::notUsable;
     }
 }
 
