@@ -6,6 +6,7 @@
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
 #include "options/files/option_lines.h"
+#include "options/table/option_messages.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "settings/client_options.h"
@@ -77,6 +78,7 @@ Rc dsInitOptions(OptionInput& input, const std::vector<std::string>& arguments, 
             continue;
         if (const Rc rc = set(input, argument); rc.failed()) {
             nlPrintf(1107, argument.name);
+            (void)optTellAllowedValues(*argument.option);
             return rc;
         }
         mark(input.options, argument.option->id);

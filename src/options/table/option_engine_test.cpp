@@ -9,6 +9,7 @@
 #include "options/table/option_callbacks.h"
 #include "options/table/option_defaults.h"
 #include "options/table/option_display.h"
+#include "options/table/option_messages.h"
 #include "platform/test_machine.h"
 #include "platform/text/text.h"
 #include "settings/client_options.h"
@@ -107,6 +108,23 @@ TEST_F(OptionEngine, readsWhatHasNoEffect) {
     EXPECT_EQ(options_.tcpPort, 1500);
     options_.appType = ProgramType::api;
     EXPECT_EQ(set(u"SCHEDMODE", u"weekly"), rc::optionInvalid);
+}
+
+TEST_F(OptionEngine, takesTheBoundsThatPeopleAreTold) {
+    input_.anyProgram = true;
+    input_.from = optionFrom::anywhere;
+    std::size_t tried = 0;
+    for (const OptionName& name : optAllNames()) {
+        const std::string told = optAllowedValues(name);
+        const std::size_t from = told.find(" from "), to = told.rfind(" to ");
+        if (from == told.npos || to == told.npos) continue;
+        ++tried;
+        for (const std::size_t at : {from + 6, to + 4}) {
+            const std::string number = told.substr(at, told.find(' ', at) - at);
+            EXPECT_EQ(set(name.name, toUtf16(number)), rc::success) << toUtf8(name.name) << ' ' << number;
+        }
+    }
+    EXPECT_GT(tried, 50u);
 }
 
 TEST_F(OptionEngine, readsEveryFormOfValue) {

@@ -60,13 +60,25 @@ constexpr std::pair<std::u16string_view, std::u16string_view> otherNames[] = {
     {u"Q", u"QUIET"},
 };
 
+// What those take that are read in a way of their own.
+constexpr std::pair<OptionId, std::string_view> valuesOfOwnKind[] = {
+    {OptionId::commMethod, "is tcpip, v6tcpip, namedpipes, sharedmem or tsmem"},
+    {OptionId::lanFreeCommMethod, "is tcpip, v6tcpip, namedpipes or sharedmem"},
+    {OptionId::tcpBuffSize, "is a number of kilobytes from 1 to 512"},
+    {OptionId::tcpSendBuffSize, "is a number of kilobytes from 0 to 2048"},
+    {OptionId::tcpWindowSize, "is a number of kilobytes from 0 to 2048"},
+    {OptionId::dateFormat, "is a number from 1 to 7"},
+    {OptionId::timeFormat, "is a number from 1 to 5"},
+    {OptionId::numberFormat, "is a number from 1 to 6"},
+    {OptionId::errorLogRetention, "is a number of days or n; with 7,s older lines go to zarerlog.pru"},
+    {OptionId::schedLogRetention, "is a number of days or n; with 7,s older lines go to zarsched.pru"},
+    {OptionId::memoryEfficientBackup, "is yes, no or diskcachemethod"},
+    {OptionId::snapshotFsIdleWait, "is a time up to 999, such as 2s or 500ms"},
+};
+
 // False when that can't be told.
 bool tellWhatFits(const OptionError& error) {
-    if (const OptionName* const known = optGetOptionName(error.option)) {
-        const std::string values = optAllowedValues(*known);
-        if (values.starts_with("is ")) nlPrintf(15649, known->name, values);
-        return values.starts_with("is ");
-    }
+    if (const OptionName* const known = optGetOptionName(error.option)) return optTellAllowedValues(*known);
     auto [meant, value] = optGuessLine(error.line);
     // Which files: who says "ENCRYPTION YES" means all.
     if (meant && meant->id == OptionId::includeEncryption && !optIsLinuxPath(value)) value = u"/.../*";
@@ -131,14 +143,25 @@ std::string optAllowedValues(const OptionName& option) {
         return "is " + words;
     }
     if (reading.form == OptionForm::yesNo) return "is yes or no";
-    if (reading.form == OptionForm::optionalYesNo) return "is given without a value";
+    if (reading.form == OptionForm::optionalYesNo || reading.form == OptionForm::given)
+        return "is given without a value";
+    // Some bounds are those of what is stored.
+    const std::int64_t most = reading.maximum / reading.unit;
     if (reading.form == OptionForm::number)
         return formatNarrow(reading.unit == 1 << 20 ? "is a number of megabytes from %lld to %lld"
                                                     : "is a number from %lld to %lld",
-                            reading.minimum, reading.maximum);
+                            reading.minimum, reading.maximum > 1 << 20 ? most : reading.maximum);
     if (reading.form == OptionForm::size)
-        return formatNarrow("is a size from %lld KB to %lld KB", reading.minimum, reading.maximum);
-    return "needs another value";
+        return formatNarrow("is a size from %lld KB to %lld KB", reading.minimum / reading.unit, most);
+    const auto* const own =
+        std::ranges::find(valuesOfOwnKind, option.id, &std::pair<OptionId, std::string_view>::first);
+    return own == std::end(valuesOfOwnKind) ? "needs another value" : std::string(own->second);
+}
+
+bool optTellAllowedValues(const OptionName& option) {
+    const std::string values = optAllowedValues(option);
+    if (values.starts_with("is ")) nlPrintf(15649, option.name, values);
+    return values.starts_with("is ");
 }
 
 }  // namespace zar

@@ -23,5 +23,7 @@ GuessedOption optGuessLine(std::u16string_view line);
 
 // What it takes, to stand behind its name: "is yes or no".
 std::string optAllowedValues(const OptionName& option);
+// As a message of its own; false when there is nothing that helps.
+bool optTellAllowedValues(const OptionName& option);
 
 }  // namespace zar
