@@ -58,14 +58,22 @@ bool haveSameStreams(const std::u16string& one, const std::u16string& other) {
 }
 
 // Only root can give a file the owner and all the bits that it had.
-bool hasItsRights(const DataHandle& object, HANDLE there) {
+bool areSameRights(const std::vector<std::uint8_t>& one, const std::vector<std::uint8_t>& other) {
     constexpr std::uint32_t everyRight = 0777;
-    if (object.security.empty()) return true;
-    std::vector<std::uint8_t> security;
-    if (readFileSecurity(there, security)) return false;
     return RunningAsAdministrator() && !WithoutSpecialRights::stands()
-               ? security == object.security
-               : ((modeOfSecurity(security) ^ modeOfSecurity(object.security)) & everyRight) == 0;
+               ? one == other
+               : ((modeOfSecurity(one) ^ modeOfSecurity(other)) & everyRight) == 0;
+}
+
+bool hasItsRights(const DataHandle& object, HANDLE there) {
+    std::vector<std::uint8_t> security, kept;
+    if (object.security.empty()) return true;
+    if (readFileSecurity(there, security)) return false;
+    if (areSameRights(security, object.security)) return true;
+    // Some disks keep no rights, or others than were asked for: ours gets the same there.
+    (void)SetFileSecurityInfo(object.file.get(), object.security);
+    return readFileSecurity(object.file.get(), kept) == 0 && !areSameRights(kept, object.security) &&
+           areSameRights(kept, security);
 }
 
 }  // namespace
@@ -82,8 +90,8 @@ bool isWhatStandsThere(DataHandle& object) {
     const bool hasStreams = object.attrib.dep.numberOfNamedStreams != 0 || !entry.plain;
     if (hasStreams && !haveSameStreams(object.nameNow(), object.openName)) return false;
     const FileHandle there = openToCompare(object.openName);
-    return there.isOpen() && hasItsRights(object, there.get()) &&
-           haveSameData(object.file.get(), there.get());
+    return there.isOpen() && haveSameData(object.file.get(), there.get()) &&
+           hasItsRights(object, there.get());
 }
 
 bool areAlike(const std::u16string& one, const std::u16string& other) {

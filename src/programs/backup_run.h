@@ -16,11 +16,8 @@
 
 namespace zar {
 
-struct InterruptedRestores {
-    std::string text;                    // one line for people; empty: there are none
-    std::vector<std::u16string> places;  // the folders that they go to, as "C:\\docs\\"
-};
-InterruptedRestores interruptedRestores(SessionObject& session);
+// Of those that the server can go on with, one line for people. Empty: there are none.
+std::string interruptedRestoresText(SessionObject& session);
 // The one that has ended brought what earlier ones of the same had left.
 void endEarlierRestores(SessionObject& session, const restoreSpec& ended);
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <filesystem>
 
 #include "base/messages/print.h"
 #include "base/text/dates.h"
@@ -254,12 +255,18 @@ std::string CommandOptions::value(std::u16string_view name) const {
     return found == given_.end() ? std::string() : found->second;
 }
 
-std::string CommandOptions::again() const {
-    std::string text;
+std::vector<std::string> CommandOptions::words() const {
+    std::vector<std::string> words;
     for (const auto& [name, value] : given_) {
         const std::string typed = name == u"SNAPSHOTID" ? "local" : asciiLower(toUtf8(name));
-        text += " " + forShell("-" + typed + (value.empty() ? "" : "=" + value));
+        words.push_back("-" + typed + (value.empty() ? "" : "=" + value));
     }
+    return words;
+}
+
+std::string CommandOptions::again() const {
+    std::string text;
+    for (const std::string& word : words()) text += ' ' + forShell(word);
     return text;
 }
 
@@ -450,14 +457,30 @@ std::string optionsAgain(const CommandLine& line, std::initializer_list<OptionId
     return text;
 }
 
-std::string typedForLater(const CommandLine& line) {
+std::string typedForLater(const CommandLine& line, const std::string& first) {
+    std::vector<std::string> operands = line.operands;
+    if (!line.machine.empty() && !operands.empty()) operands.front().insert(0, toUtf8(line.machine) + ':');
+    if (!first.empty()) operands.insert(operands.begin(), first);
     std::string shown = "zarc " + std::string(line.command->words);
-    for (const std::string& operand : line.operands) shown += ' ' + forShell(operand);
+    for (const std::string& operand : operands) shown += ' ' + forShell(operand);
     TextPart text;
     text.set("line", shown + line.options.again() + optionsAgain(line));
-    text.set("word", line.command->words);
+    std::error_code ignored;
+    text.set("folder", std::filesystem::current_path(ignored).native());
+    for (const std::string_view word : wordsOf(line.command->words)) text.set("word", word);
+    for (const std::string& word : line.options.words()) text.set("word", word);
     for (const std::string& word : settingsAgain(line, {})) text.set("word", word);
+    text.set("word", "--");
+    for (const std::string& operand : operands) text.set("word", operand);
     return text.text();
+}
+
+std::vector<std::string> wordsAgain(const std::string& typed, const std::vector<CommandLine::Setting>& now) {
+    std::vector<std::string> words = readText(typed, {}).front().all("word"), added;
+    if (words.empty()) words.emplace_back("restore");
+    for (const auto& [name, value] : now) added.push_back('-' + name + (value.empty() ? "" : '=' + value));
+    words.insert(std::ranges::find(words, "--"), added.begin(), added.end());
+    return words;
 }
 
 SettingsAgain::SettingsAgain(const std::vector<std::string>& words) : before_(optGetCurrentOptions()) {

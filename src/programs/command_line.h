@@ -30,7 +30,8 @@ public:
     // By whole names in capitals.
     bool has(std::u16string_view name) const { return given_.contains(name); }
     std::string value(std::u16string_view name) const;  // as it was typed
-    std::string again() const;                          // all of them, each with a blank in front
+    std::vector<std::string> words() const;             // all of them
+    std::string again() const;                          // ... each with a blank in front
 
 private:
     friend class CommandOptionReader;
@@ -73,9 +74,11 @@ std::string optionsAgain(const CommandLine& line, std::initializer_list<OptionId
 // Gives the settings to the engine while it starts. Tells about one that is wrong.
 Rc applySettings(const std::vector<CommandLine::Setting>& settings, OptionInput& input);
 
-// What was typed for a restore, for who goes on with it later: "line" for people, and its settings as words.
-// Passwords are asked for anew.
-std::string typedForLater(const CommandLine& line);
+// What was typed for a restore, for who goes on with it later: "line" for people, all of it as words, and the
+// folder that names in it are counted from. Passwords are asked for anew. `first` stood before the operands.
+std::string typedForLater(const CommandLine& line, const std::string& first = {});
+// Those words, with the settings that are typed now.
+std::vector<std::string> wordsAgain(const std::string& typed, const std::vector<CommandLine::Setting>& now);
 
 // The settings of such a line, until the end.
 class SettingsAgain {

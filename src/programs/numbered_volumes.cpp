@@ -86,7 +86,7 @@ bool isNumber(std::u16string_view text) {
 }
 
 Rc renameFolders(SessionObject& session, const ServerCorrTable& table, const vmFSEntry& drive,
-                 std::vector<std::u16string> names) {
+                 std::vector<std::u16string> names, std::vector<std::string>& left) {
     const ServerCorrEntryPtr fileSpace = table.ctFindCorrItem(drive.fsKrvFS);
     if (!fileSpace) return {};
     fileSpec_t folder = fmNewFileSpec(fileSpace->fsName, u"", u"\\Volume*");
@@ -108,7 +108,10 @@ Rc renameFolders(SessionObject& session, const ServerCorrTable& table, const vmF
                 numbered[std::stoul(toUtf8(number))] = object.ll;
         }
     }
-    if (numbered.size() != names.size()) return {};
+    if (numbered.size() != names.size()) {
+        for (const auto& [number, ll] : numbered) left.push_back('/' + toUtf8(ll.substr(1)));
+        return {};
+    }
     auto name = names.begin();
     for (const auto& [number, ll] : numbered) {
         folder.ll = ll;
@@ -142,19 +145,18 @@ Rc renameDrives(SessionObject& session, const ServerCorrTable& table, const std:
 
 }  // namespace
 
-Rc renameNumberedVolumes(Client& client, const MountedVolumes& volumes,
-                         const vmFileLevelRestoreDataSet& seen) {
+Rc renameNumberedVolumes(Client& client, const MountedVolumes& volumes, const vmFileLevelRestoreDataSet& seen,
+                         std::vector<std::string>& left) {
     const std::vector<vmFSEntry>& drives = volumes.vmFSListP;
     if (drives.empty()) return {};
     const bool hasRoot = drives.front().fsAccess == windowsPathOf(seen.MountPoint);
     std::vector<std::u16string> names = namesOfNow(seen);
-    if (hasRoot && names.empty()) return {};
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     const SessionLock lock(*session);
     ServerCorrTable table;
     if (const Rc rc = table.ctGetTable(*session); rc.failed()) return rc;
-    return hasRoot ? renameFolders(*session, table, drives.front(), std::move(names))
+    return hasRoot ? renameFolders(*session, table, drives.front(), std::move(names), left)
                    : renameDrives(*session, table, drives, seen);
 }
 

@@ -13,6 +13,7 @@
 
 #include "programs/commands/commands.h"
 #include "programs/run_output.h"
+#include "programs/stored_objects.h"
 #include "restore/restore_controller.h"
 #include "restore/restore_spec.h"
 #include "restore/selection.h"
@@ -37,8 +38,11 @@ bool isFolderHere(const std::string& typed);
 // The last name takes the others, or comes back as they do: the lines that say which.
 void refuseTwoMeanings(Console& console, const CommandLine& line, std::span<const std::string> others,
                        const std::string& typedSet = {});
-// The last name can be neither.
-void refuseUnknownPlace(Console& console, const std::string& typed);
+// The last of several names takes the others when it ends in a slash, or is a folder here that was never
+// backed up: it is `place` then, and no source any more. `storedAs` looks among what could come back.
+Rc takePlace(Console& console, const CommandLine& line, std::vector<std::string>& sources,
+             const std::function<Stored(const std::string& typed)>& storedAs, std::u16string& place,
+             const std::string& typedSet = {});
 
 // "-subdir=no": of a folder only what lies directly in it.
 bool leavesOutSubfolders();

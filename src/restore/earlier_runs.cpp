@@ -1,5 +1,8 @@
 #include "restore/earlier_runs.h"
 
+#include <algorithm>
+#include <string_view>
+
 #include "base/text/dates.h"
 #include "base/text/format.h"
 #include "filedata/attributes/attribute_reading.h"
@@ -23,9 +26,11 @@ std::string notesOf(const dsDate& restore) {
     return restore.isZero() ? std::string() : std::to_string(dateToTime(restore));
 }
 
+constexpr std::string_view asked = "asked-";
+
 std::string nameOfAsked(ByteView options) {
     Sha256Value value;
-    std::string name = "asked-";
+    std::string name(asked);
     if (options.empty() || digestOf(DigestType::sha256, options, value).failed()) return {};
     for (const std::uint8_t byte : value) name += formatNarrow("%2.2x", byte);
     return name;
@@ -71,6 +76,12 @@ std::string typedFor(ByteView options) {
 bool wasAsked(ByteView options) {
     const std::string name = nameOfAsked(options);
     return !name.empty() && RestoreNotes::has(name);
+}
+
+bool wasTypedFor(const std::string& typed) {
+    return std::ranges::any_of(RestoreNotes::names(), [&](const std::string& name) {
+        return name.starts_with(asked) && RestoreNotes::textOf(name) == typed;
+    });
 }
 
 void forgetAsked(ByteView options) {

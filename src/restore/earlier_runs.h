@@ -25,6 +25,7 @@ void noteAsked(ByteView options, const std::string& typed = {});
 bool wasAsked(ByteView options);
 std::string typedFor(ByteView options);
 void forgetAsked(ByteView options);
+bool wasTypedFor(const std::string& typed);  // for any of them
 
 // What stands in the place of a file, by the notes of its restore.
 enum class Standing {

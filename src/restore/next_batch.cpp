@@ -25,6 +25,7 @@ bool NextBatch::take() {
     refused_.clear();
     if (std::exchange(begins_, false) && refuseTaken()) return true;
     for (; at_ < list_.count() && ids < most; ++at_) {
+        if (list_.isOnlyDated(at_)) directories_.push_back(at_);
         if (list_.isIgnored(at_) || list_.isPlaceTaken(at_)) continue;
         restListEntry& entry = taken_.emplace_back(list_.entry(at_), at_).entry;
         triedAny_ = true;

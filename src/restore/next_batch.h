@@ -31,7 +31,7 @@ public:
 
     // Of the whole list: something was wanted, if only to find it excluded.
     bool triedAny() const { return triedAny_; }
-    // Places in the list of the directories that were restored. There is no batch afterwards.
+    // Places in the list of the directories that get their dates now. There is no batch afterwards.
     const std::vector<std::size_t>& directories();
 
 private:

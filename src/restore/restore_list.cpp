@@ -234,6 +234,7 @@ Rc RestoreList::rpAdd(const restListEntry& entry) {
             .ignore = entry.ignore,
             .ended = entry.ended,
             .comesAlong = entry.comesAlong,
+            .onlyDated = entry.onlyDated,
         }));
         ZAR_TRACE(TR_RESTORE, "MakeRestList: added entry for '%s' '%s' '%s'\n", entry.destFs, entry.destHl,
                   entry.destLl);

@@ -52,6 +52,7 @@ struct restListEntry {
     dsDate ended;                 // until then the server had no newer one; none: it still has not
     bool comesAlong = false;      // as a log of a database that was asked for, see database_logs.h
     bool isStaleLog = false;      // of an earlier state of its database than the one that comes
+    bool onlyDated = false;       // a folder that is here: it stays, and gets its date at the end
 
     // Nothing (more) is to be done: a duplicate, restored, skipped, or reported as failed.
     bool ignore = false;
@@ -86,6 +87,7 @@ public:
     bool isDirectory(std::size_t place) const { return objects_[place]->isDirectory; }
     void leaveOut(std::size_t place) { objects_[place]->ignore = true; }
     bool isPlaceTaken(std::size_t place) const { return objects_[place]->placeTaken; }
+    bool isOnlyDated(std::size_t place) const { return objects_[place]->onlyDated; }
     restListEntry entry(std::size_t place) const;
 
     // Marks older versions, doubles and objects without a place of their own, and sorts. `latest`: of each
@@ -141,7 +143,7 @@ public:
         bool isDirectory, active, mountWait, ignore;
         bool placeTaken = false;
         dsDate ended = {};
-        bool comesAlong = false, isStaleLog = false;
+        bool comesAlong = false, isStaleLog = false, onlyDated = false;
     };
 
 private:

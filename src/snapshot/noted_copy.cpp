@@ -13,8 +13,6 @@
 namespace zar {
 namespace {
 
-constexpr std::string_view copies = "copies";
-
 // Begins with the moment, in nanoseconds since 1970, should it be killed before there are notes.
 std::string newName() {
     const auto now = std::chrono::system_clock::now().time_since_epoch();
@@ -33,7 +31,7 @@ NotedCopy::NotedCopy(std::string text, std::string notes)
 Rc NotedCopy::begin(std::span<restoreSpec* const> requests) {
     isLeft_ = true;
     // Without a place for it the files come all the same.
-    if (!goesOn_) (void)debt_.begin(copies, notes_ + '\n' + text_);
+    if (!goesOn_) (void)debt_.begin(notedCopies, notes_ + '\n' + text_);
     // Of several names that were typed each has its own folders: one set of notes knows them all.
     const std::uint64_t begun = goesOn_ ? std::strtoull(notes_.c_str(), nullptr, 10) : 0;
     const auto notes = std::make_shared<RestoreNotes>(notes_, begun);
@@ -51,12 +49,12 @@ void NotedCopy::end() {
 }
 
 void payNotedCopies(const std::function<bool(const std::string& text, const std::string& notes)>& pay) {
-    payDebts(copies, [&](const std::string& all) {
+    payDebts(notedCopies, [&](const std::string& all) {
         const std::size_t end = all.find('\n');
         if (end == all.npos) return true;
         const std::string notes = all.substr(0, end);
         if (!pay(all.substr(end + 1), notes)) return false;
-        RestoreNotes::remove(notes);
+        if (!notes.empty()) RestoreNotes::remove(notes);
         return true;
     });
 }

@@ -10,6 +10,7 @@
 #include <functional>
 #include <span>
 #include <string>
+#include <string_view>
 
 #include "base/rc.h"
 #include "platform/files/debts.h"
@@ -38,6 +39,8 @@ private:
 };
 
 // Those of processes that have ended. `pay` answers whether nothing is left to do.
+// Others are noted there, too, behind an empty line: they have no notes.
+inline constexpr std::string_view notedCopies = "copies";
 void payNotedCopies(const std::function<bool(const std::string& text, const std::string& notes)>& pay);
 
 }  // namespace zar

@@ -1,4 +1,5 @@
-// What interrupted restores have yet to bring. It is missing here, and nobody has deleted it.
+// What restores have yet to bring, those on their way and interrupted ones. It is missing here, and nobody
+// has deleted it.
 #pragma once
 
 #include <algorithm>

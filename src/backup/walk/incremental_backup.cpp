@@ -113,7 +113,7 @@ private:
     Rc settleDoubts();
 
     // --- What is known to have changed ---
-    Rc visitChanged(const fileSpec_t& object, bool withAllBelow);
+    Rc visitChanged(fileSpec_t object, bool withAllBelow);
     Rc expireDirectory(const fileSpec_t& directory);
 
     // --- What is gone from the client ---
@@ -186,7 +186,7 @@ Rc IncrementalWalk::walkObjects() {
 
 // --- What is known to have changed ---
 
-Rc IncrementalWalk::visitChanged(const fileSpec_t& object, bool withAllBelow) {
+Rc IncrementalWalk::visitChanged(fileSpec_t object, bool withAllBelow) {
     DirEntry entry;
     Rc rc = readAlone(object, entry);
     if (liesInExcluded()) return {};  // the server never had it

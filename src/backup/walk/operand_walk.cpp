@@ -199,19 +199,22 @@ Rc OperandWalk::walkListed() {
     return rc;
 }
 
-Rc OperandWalk::visitListed(const fileSpec_t& object) {
+Rc OperandWalk::visitListed(fileSpec_t object) {
     DirEntry entry;
     if (const Rc rc = readAlone(object, entry); rc.failed()) return listed_->fail(object, rc);
     return compareAlone(object, entry);
 }
 
-Rc OperandWalk::readAlone(const fileSpec_t& object, DirEntry& entry) {
+// By the way on which the objects of a folder are read: nobody exchanges it meanwhile.
+Rc OperandWalk::readAlone(fileSpec_t& object, DirEntry& entry) {
     const BindRulesPtr rules = ctx_.session->policy->rules();
     if (pathOfLast_ != object.hl.view()) {
         pathOfLast_ = object.hl.str();
         lastIsExcluded_ = isBelowExcluded(*rules, fmGetRealPathName(object));
+        folderOfLast_ = lastIsExcluded_ ? nullptr : openFolderOf(object);
     }
     if (lastIsExcluded_) return rc::excludedFromBackup;
+    object.folder = folderOfLast_;
 
     entry.name = object.ll;
     if (const Rc rc = fioGetAttrib(object, entry.attrib); rc.failed()) return rc;
@@ -241,7 +244,7 @@ Rc OperandWalk::walkMigrated() {
         fileSpec_t named;
         if (const Rc rc = parseBackOperand(name, named); rc.failed()) return rc;
         if (named.fs != top_.fs) return Rc();
-        const fileSpec_t stub = objectAt(named.hl, named.ll);
+        fileSpec_t stub = objectAt(named.hl, named.ll);
         isAlone_ = true;
         DirEntry entry;
         if (const Rc rc = readAlone(stub, entry); rc.failed())
@@ -263,19 +266,18 @@ Rc OperandWalk::sendDirectoriesAbove() {
 }
 
 // Its record and what lies in it are to be of one folder. Null for a link.
-FolderPtr OperandWalk::openTop() const {
-    fileSpec_t top = top_;
-    if (top.volAliasInUse) return nullptr;
-    fmResolveVolume(top);
+FolderPtr OperandWalk::openFolderOf(fileSpec_t object) const {
+    if (object.volAliasInUse) return nullptr;
+    fmResolveVolume(object);
     DWORD ignored = 0;
-    return Folder::open(w32AddLongPathPrefix(fmGetPathName(top)), Folder::Links::refuse, ignored);
+    return Folder::open(w32AddLongPathPrefix(fmGetPathName(object)), Folder::Links::refuse, ignored);
 }
 
 // The directory that the operand lies in.
 Rc OperandWalk::ProcBase() {
     fileSpec_t directory = top_;
     fmSplitLastComponent(directory);
-    directory.folder = top_.folder = openTop();
+    directory.folder = top_.folder = openFolderOf(top_);
     DirEntry base;
     base.name = directory.ll;
     Rc rc = fioGetAttrib(directory, base.attrib);
@@ -571,8 +573,7 @@ Rc OperandWalk::expire(const fileSpec_t& object, const attrib_t& attrib) {
     if (ctx_.controller.bacIsAborted()) return rc::abortedByUser;
     const PlaceNow place = places_.look(object, attrib);
     AwaitedObjects* const awaited = current<AwaitedObjects>();
-    if (place == PlaceNow::nothing &&
-        (current<NewcomersBackup>() || (awaited && awaited->include(object)))) {
+    if (place == PlaceNow::nothing && (current<NewcomersBackup>() || (awaited && awaited->include(object)))) {
         noteLeftOut(ctx_.list.tlGetFuncSpecInfo().get(), object);  // the next backup asks again
         return {};
     }

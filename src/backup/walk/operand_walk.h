@@ -72,7 +72,7 @@ protected:
     Rc compareEach(const fileSpec_t& directory, const DirEntryList& entries);
     // Reads and binds an object that is none of a listing. An exclusion is a failure, rc::notDiskFile what is
     // no object of a disk.
-    Rc readAlone(const fileSpec_t& object, DirEntry& entry);
+    Rc readAlone(fileSpec_t& object, DirEntry& entry);
     bool isBelowExcluded(const BindRules& rules, std::u16string path) const;
     // It was below an excluded directory.
     bool liesInExcluded() const { return lastIsExcluded_; }
@@ -130,10 +130,10 @@ private:
     Rc checkExcluded();
     Rc walkOperand();
     Rc walkListed();
-    Rc visitListed(const fileSpec_t& object);
+    Rc visitListed(fileSpec_t object);
     Rc walkMigrated();
     Rc sendDirectoriesAbove();
-    FolderPtr openTop() const;
+    FolderPtr openFolderOf(fileSpec_t object) const;
     Rc ProcBase();
     Rc ProcRoot();
     using ReadingPtr = std::shared_ptr<DirectoryReading>;
@@ -152,6 +152,7 @@ private:
     bool foundMatch_ = false;
     ListedObjects* const listed_;
     std::u16string pathOfLast_;  // of the last listed object
+    FolderPtr folderOfLast_;
     bool lastIsExcluded_ = false;
     bool sendsMissingParents_ = false;
     EntriesAhead entriesAhead_{0};

@@ -100,4 +100,20 @@ void payDebts(std::string_view folder, const std::function<bool(const std::strin
     }
 }
 
+std::vector<std::string> debtsOf(std::string_view folder) {
+    const std::string place = folderFor(folder);
+    std::error_code error;
+    std::vector<std::string> texts;
+    if (place.empty()) return texts;
+    for (const std::string& name : namesIn(place, error)) {
+        const Descriptor file(
+            ::open((place + '/' + name).c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+        std::string text;
+        if (!name.starts_with('.') && file.open() && isOwn(file) &&
+            readWholeFile("/proc/self/fd/" + std::to_string(file.number()), text) == 0)
+            texts.push_back(std::move(text));
+    }
+    return texts;
+}
+
 }  // namespace zar

@@ -12,6 +12,7 @@
 #include <functional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "platform/files/descriptor.h"
 #include "platform/types.h"
@@ -30,5 +31,8 @@ private:
 
 // `pay` answers whether that is settled: what waits for people is met again by the next command.
 void payDebts(std::string_view folder, const std::function<bool(const std::string& text)>& pay);
+
+// The texts of all, also of processes that live.
+std::vector<std::string> debtsOf(std::string_view folder);
 
 }  // namespace zar

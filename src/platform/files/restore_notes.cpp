@@ -18,6 +18,7 @@
 
 #include "platform/current.h"
 #include "platform/files/disk_sync.h"
+#include "platform/files/names_in.h"
 #include "platform/files/open_file.h"
 #include "platform/machine.h"
 #include "platform/machine_run.h"
@@ -156,6 +157,11 @@ std::string RestoreNotes::textOf(const std::string& name) {
     (void)file.read({reinterpret_cast<BYTE*>(text.data()), text.size()}, count);
     text.resize(count);
     return text;
+}
+
+std::vector<std::string> RestoreNotes::names() {
+    std::error_code ignored;
+    return namesIn(folderOfNotes(), ignored);
 }
 
 bool RestoreNotes::has(const std::string& name) {

@@ -45,6 +45,7 @@ public:
     static void keep(const std::string& name, const std::string& text);
     static bool has(const std::string& name);
     static std::string textOf(const std::string& name);
+    static std::vector<std::string> names();
 
     // Where it goes: false when an earlier run has begun on another disk there.
     bool isSameDisk(std::u16string_view place);

@@ -47,7 +47,7 @@
 #include "programs/backup_run.h"
 #include "programs/client.h"
 #include "programs/commands/commands.h"
-#include "programs/commands/half_copied_versions.h"
+#include "programs/commands/half_restores.h"
 #include "programs/earlier_key.h"
 #include "programs/file_lists.h"
 #include "programs/folder_turn.h"
@@ -467,11 +467,10 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
         AgentSession agent;
         if (const Rc rc = meetOffloadAgent(console, *session, agent); rc.failed()) return rc;
     }
-    const InterruptedRestores interrupted = interruptedRestores(*session);
-    AwaitedObjects awaited(interrupted.places);
+    AwaitedObjects awaited(placesOfBegunRestores());
     if (wantedDetail() != Detail::quiet) {
-        if (!interrupted.text.empty()) console.say(interrupted.text);
-        tellOfHalfCopies(console);
+        if (const std::string text = interruptedRestoresText(*session); !text.empty()) console.say(text);
+        tellOfHalfRestores(console);
         tellOfHalfImages(console);
     }
     if (command.prepare)
@@ -531,9 +530,10 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     failure.note(controller.bacWaitTillComplete(command.statistics && isOurs));
     failure.note(checkListed(console, list));
     if (awaited.count() != 0) {
-        if (wantedDetail() == Detail::quiet) console.complain(interrupted.text);
         console.complain(formatNarrow(
-            "%s files and folders that it has yet to bring are missing, and don't count as deleted until then.",
+            "%s files and folders are missing that a restore has yet to bring. They don't count as deleted "
+            "before its end: 'zarc restart restore' goes on with one that was interrupted, 'zarc cancel "
+            "restore' gives up.",
             utFormatUInt32(awaited.count())));
         console.noteLeftOut();
     }

@@ -22,7 +22,7 @@
 #include "programs/command_line.h"
 #include "programs/commands/commands.h"
 #include "programs/commands/exposed_machines.h"
-#include "programs/commands/half_copied_versions.h"
+#include "programs/commands/half_restores.h"
 #include "programs/console.h"
 #include "programs/local_versions.h"
 #include "programs/stored_objects.h"
@@ -78,30 +78,6 @@ Stored storedIn(const VersionFiles& files, const std::u16string& path) {
     return attributes == INVALID_FILE_ATTRIBUTES   ? Stored::nothing
            : attributes & FILE_ATTRIBUTE_DIRECTORY ? Stored::folder
                                                    : Stored::file;
-}
-
-// As for restores from a server: the last of several names takes the others when it ends in a slash, or is a
-// folder here that the version does not have.
-Rc takePlace(Console& console, const CommandLine& line, const VersionFiles& files,
-             std::vector<std::string>& sources, std::u16string& place) {
-    if (sources.size() < 2) return {};
-    const std::string& last = sources.back();
-    if (!namesFolder(last)) {
-        const Stored stored = storedIn(files, withoutSlash(changedPath(last)));
-        if (stored == Stored::file) return {};
-        if (stored == Stored::folder) {
-            refuseTwoMeanings(console, line, std::span(sources).first(sources.size() - 1));
-            return rc::invalidParameter;
-        }
-        if (!isFolderHere(last)) {
-            console.noteMissing();
-            refuseUnknownPlace(console, last);
-            return rc::notFound;
-        }
-    }
-    place = withoutSlash(changedPath(last)) + u'\\';
-    sources.pop_back();
-    return {};
 }
 
 // A version has one state of each file, and whole folders.
@@ -328,7 +304,12 @@ Rc bringFromVersion(Client& client, Console& console, const CommandLine& line, c
         return rc;
     }
     std::u16string destination;
-    if (const Rc rc = takePlace(console, line, files, sources, destination); rc.failed()) return rc;
+    const auto storedAsLast = [&](const std::string& typed) {
+        return storedIn(files, withoutSlash(changedPath(typed)));
+    };
+    if (sources.size() > 1)
+        if (const Rc rc = takePlace(console, line, sources, storedAsLast, destination); rc.failed())
+            return rc;
     std::shared_ptr<VolumeRevert> revert;
     if (line.options.has(u"INSTANTRESTORE")) {
         if (const Rc rc = askBeforeReplacing(); rc.failed()) return rc;

@@ -101,7 +101,17 @@ Rc backUpFilesOf(Client& client, Console& console, vmEntry& machine) {
             "the line of it from " +
             OffloadedVolumes::fileOfSeen() + ".");
     Rc rc = wantNoSnapshots();
-    if (rc.ok()) rc = renameNumberedVolumes(client, machine.extras.get<MountedVolumes>(), volumes.dataSet());
+    std::vector<std::string> left;
+    const MountedVolumes& mounted = machine.extras.get<MountedVolumes>();
+    if (rc.ok()) rc = renameNumberedVolumes(client, mounted, volumes.dataSet(), left);
+    for (const std::string& place : left) {
+        volumes.keep(place);
+        console.complain(place + " of " + name +
+                         " stays as it was backed up: a disk is away, and nobody can tell whose files these "
+                         "are. If it is gone for good, this removes them: zarc delete backup " +
+                         forShell("{" + toUtf8(mounted.vmFSListP.front().fsKrvFS) + "}" + place + "/"));
+        console.noteLeftOut();
+    }
     if (rc.ok()) rc = backUpVolumes(client, console, machine);
     const Rc ended = volumes.vmVddkEndOffloadMount();
     if (ended.failed())

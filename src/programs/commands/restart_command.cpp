@@ -15,7 +15,7 @@
 #include "programs/backup_run.h"
 #include "programs/client.h"
 #include "programs/commands/commands.h"
-#include "programs/commands/half_copied_versions.h"
+#include "programs/commands/half_restores.h"
 #include "programs/rebuilt_place.h"
 #include "programs/shown_names.h"
 #include "programs/state_run.h"
@@ -72,15 +72,6 @@ std::string shownPlaces(const restartEntry& entry) {
     return entry.destination.empty() ? from : from + " to " + typedPathOf(entry.destination);
 }
 
-// The folder that it brings.
-std::u16string placeOf(const restartEntry& entry) {
-    std::u16string source = enginePath(shownSource(entry));
-    source.resize(source.find_last_not_of(u'\\') + 1);
-    if (entry.destination.empty()) return source + u'\\';
-    if (entry.preservePath != PreservePath::subtree) return entry.destination;
-    return entry.destination + source.substr(source.rfind(u'\\') + 1) + u'\\';
-}
-
 // Null for a word that is none of them.
 const restartEntry* findTyped(const std::vector<restartEntry>& entries, const std::string& typed) {
     std::size_t number = 0;
@@ -114,18 +105,9 @@ Rc choose(Client& client, Console& console, const CommandLine& line, std::shared
     return {};
 }
 
-// As it was typed, with what is typed now besides.
-std::vector<std::string> wordsOf(const restartEntry& entry, const CommandLine& line) {
-    std::vector<std::string> words = readText(typedFor(entry.restore.options), {}).front().all("word");
-    if (words.empty()) words.emplace_back("restore");
-    for (const auto& [name, value] : line.settings)
-        words.push_back('-' + name + (value.empty() ? "" : '=' + value));
-    return words;
-}
-
 Rc goOn(Client& client, Console& console, const std::shared_ptr<SessionObject>& session,
         const restartEntry& entry, const CommandLine& line) {
-    const SettingsAgain settings(wordsOf(entry, line));
+    const SettingsAgain settings(wordsAgain(typedFor(entry.restore.options), line.settings));
     const std::string typed(readText(typedFor(entry.restore.options), {}).front().get("line"));
     const bool isNamed = !entry.destination.empty();
     const DisksBelow disks({isNamed ? entry.destination : enginePath(shownSource(entry))}, isNamed);
@@ -190,7 +172,7 @@ Rc queryRestores(Client& client, Console& console, const CommandLine&) {
     std::shared_ptr<SessionObject> session;
     std::vector<restartEntry> entries;
     const bool wasKilled = endKilledRestores(console);
-    const bool hasCopies = tellOfHalfCopies(console), isHalf = tellOfHalfImages(console) || hasCopies;
+    const bool hasCopies = tellOfHalfRestores(console), isHalf = tellOfHalfImages(console) || hasCopies;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     if (const Rc rc = findInterrupted(*session, entries); rc.failed()) return rc;
     if (entries.empty()) {
@@ -210,19 +192,15 @@ Rc queryRestores(Client& client, Console& console, const CommandLine&) {
     return {};
 }
 
-InterruptedRestores interruptedRestores(SessionObject& session) {
-    InterruptedRestores found;
+std::string interruptedRestoresText(SessionObject& session) {
     std::vector<restartEntry> entries;
-    if (findInterrupted(session, entries).failed()) return found;
+    if (findInterrupted(session, entries).failed()) return {};
     std::erase_if(entries, [](const restartEntry& entry) { return !wasAsked(entry.restore.options); });
-    if (entries.empty()) return found;
-    for (const restartEntry& entry : entries) found.places.push_back(placeOf(entry));
-    const std::string which = entries.size() == 1
-                                  ? "The restore of " + shownPlaces(entries.front()) + " is not complete"
-                                  : std::to_string(entries.size()) + " restores are not complete";
-    found.text = which + ": 'zarc restart restore' goes on with " + (entries.size() == 1 ? "it" : "them") +
-                 ", 'zarc cancel restore' gives up.";
-    return found;
+    if (entries.empty()) return {};
+    return (entries.size() == 1 ? "The restore of " + shownPlaces(entries.front()) + " is not complete"
+                                : std::to_string(entries.size()) + " restores are not complete") +
+           ": 'zarc restart restore' goes on with " + (entries.size() == 1 ? "it" : "them") +
+           ", 'zarc cancel restore' gives up.";
 }
 
 void endEarlierRestores(SessionObject& session, const restoreSpec& ended) {
@@ -244,7 +222,7 @@ Rc restartRestore(Client& client, Console& console, const CommandLine& line) {
     std::vector<restartEntry> entries;
     std::vector<const restartEntry*> chosen;
     FirstFailure failure;
-    bool isSaid = line.operands.empty() && goOnWithHalfCopies(client, console, failure);
+    bool isSaid = line.operands.empty() && goOnWithHalfRestores(client, console, failure);
     isSaid |= tellOfHalfImages(console);
     if (failure.result() == rc::abortedByUser) return failure.result();
     if (const Rc rc = choose(client, console, line, session, entries, chosen, isSaid); rc.failed()) return rc;
@@ -279,7 +257,7 @@ void clearUpAfter(SessionObject& session, const restartEntry& entry) {
 
 Rc cancelRestore(Client& client, Console& console, const CommandLine& line) {
     bool isSaid = line.operands.empty() && giveUpHalfStates(console);
-    isSaid |= line.operands.empty() && giveUpHalfCopies(console);
+    isSaid |= line.operands.empty() && giveUpHalfRestores(console);
     isSaid |= line.operands.empty() && giveUpHalfImages(console);
     std::shared_ptr<SessionObject> session;
     std::vector<restartEntry> entries;

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <cstdint>
 #include <filesystem>
@@ -33,6 +34,7 @@
 #include "programs/backup_run.h"
 #include "programs/client.h"
 #include "programs/commands/commands.h"
+#include "programs/commands/half_restores.h"
 #include "programs/file_lists.h"
 #include "programs/other_machines.h"
 #include "programs/rebuilt_place.h"
@@ -51,7 +53,9 @@
 #include "restore/streamed_restore.h"
 #include "session/conversation/server_clock.h"
 #include "session/session.h"
+#include "session/session_check.h"
 #include "session/session_functions.h"
+#include "session/sign_on/sign_on.h"
 #include "session/transport/comm_object.h"
 #include "settings/client_options.h"
 #include "settings/current_options.h"
@@ -182,7 +186,7 @@ bool isFolderHere(const std::string& typed) {
     return attributes != INVALID_FILE_ATTRIBUTES && (attributes & FILE_ATTRIBUTE_DIRECTORY);
 }
 
-void refuseUnknownPlace(Console& console, const std::string& typed) {
+static void refuseUnknownPlace(Console& console, const std::string& typed) {
     console.fail("\"" + typed + "\" is no folder here, and not in the backup. Nothing was restored.\n" +
                  "A new folder to restore into is typed with a / at its end: " + typed + "/");
 }
@@ -201,6 +205,29 @@ void refuseTwoMeanings(Console& console, const CommandLine& line, std::span<cons
         "them into it:" +
         command + names + ' ' + forShell(last + '/') + options + "\nThis brings all of them back:" + command +
         names + options + command + ' ' + forShell(last) + options);
+}
+
+Rc takePlace(Console& console, const CommandLine& line, std::vector<std::string>& sources,
+             const std::function<Stored(const std::string& typed)>& storedAs, std::u16string& place,
+             const std::string& typedSet) {
+    std::string last = sources.back();
+    if (!namesFolder(last)) {
+        const Stored stored = storedAs(last);
+        if (stored == Stored::file) return {};
+        if (stored == Stored::folder) {
+            refuseTwoMeanings(console, line, std::span(sources).first(sources.size() - 1), typedSet);
+            return rc::invalidParameter;
+        }
+        if (!isFolderHere(last)) {
+            console.noteMissing();
+            refuseUnknownPlace(console, last);
+            return rc::notFound;
+        }
+    }
+    if (last.ends_with("/.")) last.pop_back();
+    place = withoutEnd(changedPath(last + '/')) + u'\\';
+    sources.pop_back();
+    return {};
 }
 
 std::string replacingLine(const CommandLine& line, const std::string& typedSet) {
@@ -239,28 +266,65 @@ Rc DisksBelow::check(Console& console, const std::string& line) const {
 
 namespace {
 
-// A server sends a whole folder without telling how much that is. Who looks on learns it by another session.
+// What comes without a list comes without telling how much that is. Who looks on learns it by another
+// session.
 class SizeAhead {
 public:
-    SizeAhead(Client& client, RunOutput& output, const restoreSpec* request) {
-        if (!request || !outputTakesCodes() || wantedDetail() == Detail::quiet) return;
-        asked_ = std::async(std::launch::async, [&, folder = request->srcFileSpec, node = request->nodeName] {
-            std::shared_ptr<SessionObject> session;
-            if (client.openSession(session).failed()) return;
-            const SessionLock lock(*session);
-            std::uint64_t bytes = 0;
-            fileSpec_t below = folder;
-            below.hl = folder.hl.str() + u"\\*";
-            for (const fileSpec_t& part : {folder, below})
-                if (!add(*session, {.spec = part, .objType = ObjType::file, .node = node}, bytes)) return;
-            output.expectBytes(bytes);
-        });
-    }
+    SizeAhead(Client& client, RunOutput& output) : client_(client), output_(output) {}
     ~SizeAhead() { isOver_ = true; }
     SizeAhead(const SizeAhead&) = delete;
     SizeAhead& operator=(const SizeAhead&) = delete;
 
+    void ofFolder(const restoreSpec& request) {
+        ask([this, folder = request.srcFileSpec, node = request.nodeName](std::uint64_t& bytes) {
+            std::shared_ptr<SessionObject> session;
+            if (client_.openSession(session).failed()) return false;
+            const SessionLock lock(*session);
+            fileSpec_t below = folder;
+            below.hl = folder.hl.str() + u"\\*";
+            return std::ranges::all_of(std::array{folder, below}, [&](const fileSpec_t& part) {
+                return add(*session, {.spec = part, .objType = ObjType::file, .node = node}, bytes);
+            });
+        });
+    }
+    void ofSet(const SetVolumes& set, std::span<const std::shared_ptr<restoreSpec>> requests,
+               const ServerCorrTable& table) {
+        std::vector<std::pair<std::u16string, std::shared_ptr<const Selection>>> wanted;
+        for (const auto& request : requests)
+            if (const ServerCorrEntryPtr fileSpace = table.ctFindCorrItem(request->srcFileSpec.fsID))
+                wanted.emplace_back(fileSpace->fsName, request->selection);
+        ask([this, volumes = set, wanted = std::move(wanted)](std::uint64_t& bytes) mutable {
+            volumes.next = {};  // the restore asks for the next one
+            const std::shared_ptr<SessionObject> beside = client_.newSession();
+            const auto session = beside ? scNewObjectSetSession(*beside) : nullptr;
+            if (!session || checkSession(*session).failed()) return false;
+            const std::unique_ptr<SessionObject, void (*)(SessionObject*)> closed(
+                session.get(), [](SessionObject* ended) { CloseSess(*ended); });
+            const SessionLock lock(*session);
+            if (cuObjectSetContentsQuery(*session, {.spec = fileSpec_t()}).failed()) return false;
+            AnswerLoop answers(*session, answeringVolumes(*session, volumes));
+            TocEntry found;
+            Rc rc;
+            while (!isOver_ && (rc = cuGetObjectSetTocResp(answers, *session, found)).ok())
+                if (std::ranges::any_of(wanted, [&](const auto& one) {
+                        return one.first == found.fsName &&
+                               one.second->means(found.object.hl, found.object.ll);
+                    }))
+                    bytes += found.object.attrib.fileSize;
+            if (isOver_) session->breakOff();
+            return rc == rc::finished;
+        });
+    }
+
 private:
+    template <class Sum>
+    void ask(Sum sum) {
+        if (!outputTakesCodes() || wantedDetail() == Detail::quiet) return;
+        asked_ = std::async(std::launch::async, [this, sum = std::move(sum)]() mutable {
+            std::uint64_t bytes = 0;
+            if (sum(bytes)) output_.expectBytes(bytes);
+        });
+    }
     bool add(SessionObject& session, const BackupQuery& query, std::uint64_t& bytes) {
         if (cuBackQryEnh(session, query).failed()) return false;
         BackupAnswers answers(session);
@@ -271,6 +335,8 @@ private:
         return rc == rc::finished || rc == Rc(abortReason::noMatch);
     }
 
+    Client& client_;
+    RunOutput& output_;
     std::atomic<bool> isOver_{false};
     std::future<void> asked_;  // waits for it at the end
 };
@@ -290,14 +356,11 @@ public:
         if (const Rc rc = openFileList(console_, line_, list_); rc.failed()) return rc;
         byDescription_ = !list_ && options_.has(u"DESCRIPTION");
         if (const Rc rc = checkWords(); rc.failed()) return rc;
-        takeDestination();
-        if (!node_.empty() && destination_.empty()) {
-            console_.fail(
-                "The files are another machine's: name a folder here to put them into, after the others.");
-            return rc::invalidParameter;
+        if (command_.isSingle && sources_.size() > 1) {
+            destination_ = changedPath(sources_.back());
+            sources_.pop_back();
         }
         if (const Rc rc = open(); rc.failed()) return rc;
-        if (const Rc rc = takeFolderHere(); rc.failed()) return rc;
         if (command_.set || byDescription_)
             if (const Rc rc = findEverything(); rc.failed()) return rc;
         if (const Rc rc = checkDestination(); rc.failed()) return rc;
@@ -321,50 +384,30 @@ private:
         return {};
     }
 
-    // Whether something else says what comes back, so that the last name may be the place for it.
-    bool hasOtherSource() const {
-        return sources_.size() > (list_ || command_.set || byDescription_ ? 0U : 1U);
-    }
-
-    // What ends in a slash. Files of another machine have no old place here. Alone behind a set or a
-    // description "d/" may also be what is to come back: findEverything tells.
-    void takeDestination() {
-        const bool mayBeSource =
-            node_.empty() && !list_ && sources_.size() == 1 && sources_.back().ends_with('/');
-        const bool takes = command_.bringsObjects && hasOtherSource() && !mayBeSource &&
-                           (node_.empty() ? namesFolder(sources_.back()) : isFolderHere(sources_.back()));
-        if (takes) {
-            std::string folder = sources_.back();
-            if (folder.ends_with("/.")) folder.pop_back();
-            destination_ = withoutEnd(changedPath(folder)) + u'\\';
-            sources_.pop_back();
+    // Files of another machine have no old place here. Alone behind a set or a description a name may also be
+    // what is to come back: findEverything tells.
+    Rc takeDestination() {
+        const std::size_t others = list_ || command_.set || byDescription_ ? 0 : 1;
+        const bool mayBeSource = node_.empty() && !list_ && sources_.size() == 1 &&
+                                 (sources_.back().ends_with('/') || !namesFolder(sources_.back()));
+        if (command_.bringsObjects && !command_.isSingle && sources_.size() > others && !mayBeSource) {
+            StoredQuestion everything = question_;
+            everything.pitDate = {};
+            const auto storedAsLast = [&](const std::string& typed) {
+                Source last;
+                const std::u16string path =
+                    storedPath(*session_, console_, *server_, *table_, typed, everything);
+                return find(*session_, *server_, path, everything, last).ok() ? last.stored : Stored::nothing;
+            };
+            if (const Rc rc =
+                    takePlace(console_, line_, sources_, storedAsLast, destination_, command_.typedSet);
+                rc.failed())
+                return rc;
         }
-        if (command_.isSingle && sources_.size() > 1) {
-            destination_ = changedPath(sources_.back());
-            sources_.pop_back();
-        }
-    }
-
-    // Without a slash the last of several names is the place for the others when it is a folder here that was
-    // never backed up.
-    Rc takeFolderHere() {
-        const bool isAmongOthers = sources_.size() + (list_ ? 1 : 0) > 1;
-        if (!command_.bringsObjects || command_.isSingle || !destination_.empty() || !isAmongOthers)
-            return {};
-        StoredQuestion everything = question_;
-        everything.pitDate = {};
-        Source last;
-        if (find(*session_, *server_, paths_.back(), everything, last).failed()) return {};
-        if (last.stored == Stored::folder) {
-            refuseTwoMeanings(console_, line_, std::span(sources_).first(sources_.size() - 1),
-                              command_.typedSet);
-            return rc::invalidParameter;
-        }
-        if (last.stored != Stored::nothing || !isFolderHere(sources_.back())) return {};
-        destination_ = withoutEnd(changedPath(sources_.back() + '/')) + u'\\';
-        sources_.pop_back();
-        paths_.pop_back();
-        return {};
+        if (node_.empty() || !destination_.empty()) return {};
+        console_.fail(
+            "The files are another machine's: name a folder here to put them into, after the others.");
+        return rc::invalidParameter;
     }
 
     // All names are looked up before the first request runs over the same session.
@@ -383,6 +426,7 @@ private:
                      .pitDate = options_.pitDate.value_or(dsDate()),
                      .description = toUtf16(options_.value(u"DESCRIPTION")),
                      .allVersions = !command_.bringsObjects};
+        if (const Rc rc = takeDestination(); rc.failed()) return rc;
         for (const std::string& typed : sources_)
             paths_.push_back(storedPath(*session_, console_, *server_, *table_, typed, question_));
         return {};
@@ -489,7 +533,7 @@ private:
             Rc rc = find(*session_, *server_, path, question_, source);
             const bool isLast = &path == &paths_.back();
             if (command_.bringsObjects && rc.ok() && source.stored == Stored::nothing && isLast &&
-                destination_.empty() && (sources_.size() > 1 || (command_.set && !psFileExists(path)))) {
+                destination_.empty() && command_.set && !psFileExists(path)) {
                 refuseUnknownPlace(console_, sources_.back());
                 return rc::notFound;
             }
@@ -605,6 +649,40 @@ private:
         return request;
     }
 
+    // What comes back, and to where. Of a list only the folder that all of it lies in.
+    std::vector<HalfRestore::Source> placesOfAll() {
+        std::vector<HalfRestore::Source> all;
+        const auto add = [&](std::u16string_view fileSpace, std::u16string top, bool isWhole) {
+            const std::string path = typedPathOf(fileSpace, top, {});
+            const std::size_t name = isWhole ? std::min(top.rfind(u'\\'), top.size()) : top.size();
+            const std::u16string to = withoutEnd(destination_) + top.substr(name);
+            all.push_back({path, destination_.empty() ? path : typedPathOf(to)});
+        };
+        for (const auto& request : requests_)
+            add(request->srcFileSpec.fs, request->selection->top(),
+                !request->selection->hasPatterns() && !options_.has(u"PRESERVEPATH"));
+        if (list_) add({}, folderOfList(), false);
+        return all;
+    }
+
+    std::u16string folderOfList() {
+        constexpr std::uint32_t most = 10'000;  // to look through more takes too long
+        std::u16string folder;
+        const auto isBelow = [&](const std::u16string& path) {
+            return (path + u'\\').starts_with(folder + u'\\');
+        };
+        for (auto entry = list_->next(); entry && list_->count() <= most; entry = list_->next()) {
+            if (entry->rc.failed()) continue;
+            if (folder.empty()) folder = entry->path;
+            while (!folder.empty() && !isBelow(entry->path))
+                folder.resize(folder.find(u'\\') == folder.npos ? 0 : folder.rfind(u'\\'));
+            if (folder.empty()) break;
+        }
+        const bool isAll = list_->count() <= most && !folder.empty();
+        list_->rewind();
+        return isAll ? folder : u"C:";
+    }
+
     // Answers the first failure of all.
     Rc work(FirstFailure& failure) {
         // A whole folder comes without being listed before, and can go on after an interruption.
@@ -613,7 +691,12 @@ private:
         const bool comesWhole = command_.set && command_.func != RestoreFunc::image;
         for (const auto& request : requests_) request->noQryRestore = streamed || comesWhole;
         const std::shared_ptr<restoreSpec> whole = streamed ? requests_.front() : nullptr;
-        if (whole) whole->extras.get<StreamedRequest>().typed = typedForLater(line_);
+        HalfRestore half;
+        if (command_.bringsObjects && command_.func != RestoreFunc::image)
+            half.begin(typedForLater(line_, command_.typedSet), placesOfAll(),
+                       destination_.empty() ? "" : typedPathOf(destination_),
+                       streamed ? HalfRestore::By::server : HalfRestore::By::line);
+        if (whole) whole->extras.get<StreamedRequest>().typed = half.text();
 
         const std::string folder = destination_.empty() ? "" : typedPathOf(withoutEnd(destination_));
         const std::string caller = folder.empty() ? "" : callerOwning(folder);
@@ -627,11 +710,14 @@ private:
                                                                     : RunKind::deleteObjects;
         const DisksBelow disks(destination_.empty() ? paths_ : std::vector{destination_},
                                !destination_.empty());
-        const SizeAhead size(client_, output, streamed ? requests_.front().get() : nullptr);
+        SizeAhead size(client_, output);
+        if (streamed) size.ofFolder(*requests_.front());
+        if (comesWhole) size.ofSet(*command_.set, requests_, *table_);
         failure.note(runRequests(
             output, run, [this](QzcRestoreController& controller) { return addRequests(controller); }));
         if (command_.bringsObjects)
             failure.note(disks.check(console_, replacingLine(line_, command_.typedSet)));
+        half.end(failure.result(), console_);
         failure.note(checkListed(console_, list_, [this](const std::u16string& path) {
             return isStored(*session_, *server_, pathAtNode(*table_, path, node_), question_);
         }));
@@ -674,7 +760,8 @@ private:
                          " let this machine read it? There: zarc grant FOLDER -node=" +
                          forShell(toUtf8(session_->attr.names.node())));
         if (streamed && result == rc::abortedByUser) {
-            if (const std::string text = interruptedRestores(*session_).text; !text.empty()) console_.say(text);
+            if (const std::string text = interruptedRestoresText(*session_); !text.empty())
+                console_.say(text);
         } else if (streamed && isCommFailure(result)) {
             console_.say("'zarc restart restore' goes on with it.");
         }

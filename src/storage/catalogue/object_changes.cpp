@@ -31,12 +31,13 @@ bool isBefore(ByteView a, ByteView b) {
 
 }  // namespace
 
+static const CopyGroup keepAll = [] {
+    CopyGroup group;
+    group.versionsExists = group.versionsDeleted = group.retainExtra = group.retainOnly = noLimit;
+    return group;
+}();
+
 const CopyGroup& ObjectChanges::rulesOf(std::uint32_t mgmtClass) const {
-    static const CopyGroup keepAll = [] {
-        CopyGroup group;
-        group.versionsExists = group.versionsDeleted = group.retainExtra = group.retainOnly = noLimit;
-        return group;
-    }();
     // A class that is gone from the settings may come back.
     const MgmtClass* const found = psqGetMCByNumber(&policy_, mgmtClass);
     return found && found->backup ? *found->backup : keepAll;
@@ -456,7 +457,12 @@ Rc ObjectChanges::thin(std::int64_t directory, std::vector<Kept>& versions, Pati
     if (hadOther) {
         longer = *rules;
         rules = &longer;
-        const CopyGroup& before = rulesOf(other->mgmtClass);
+        // The other class may have kept more before the settings changed.
+        Rc rc;
+        const auto changed = sql_.value(rc, "SELECT value FROM facts WHERE name = 'policyActivation'");
+        if (rc.failed()) return rc;
+        const bool isAsItWas = !changed || *changed + daysOfPatience * day <= time_.now();
+        const CopyGroup& before = isAsItWas ? rulesOf(other->mgmtClass) : keepAll;
         for (std::uint16_t CopyGroup::*limit : {&CopyGroup::versionsExists, &CopyGroup::versionsDeleted,
                                                 &CopyGroup::retainExtra, &CopyGroup::retainOnly})
             longer.*limit = std::max(longer.*limit, before.*limit);

@@ -43,6 +43,8 @@ void FileList::rewind() {
     file_.rewind();
     count_ = 0;
     hasPatterns_ = false;
+    leftOut_.clear();
+    comments_.clear();
 }
 
 std::optional<FileList::Entry> FileList::next() {

@@ -135,10 +135,14 @@ void OffloadedVolumes::noteMissing(std::string_view machine, MountMemory& seen) 
         } else if (isElsewhere(place)) {
             seen.forget(place);
         } else {
-            missing_.push_back(place.substr(own.size()));
-            here->mounts().remember(top + missing_.back());
+            keep(place.substr(own.size()));
         }
     for (const std::string& place : shown) seen.remember(place);
+}
+
+void OffloadedVolumes::keep(const std::string& place) {
+    missing_.push_back(place);
+    if (Machine* const here = current<Machine>()) here->mounts().remember(run_.dataSet().MountPoint + place);
 }
 
 std::string OffloadedVolumes::fileOfSeen() {

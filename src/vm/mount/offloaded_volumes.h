@@ -51,6 +51,8 @@ public:
     // either. The file has a line for each volume that was seen.
     const std::vector<std::string>& missing() const { return missing_; }
     static std::string fileOfSeen();
+    // What lies in another one of its folders can't be seen either, until the end: "/Volume1".
+    void keep(const std::string& place);
 
 private:
     static const std::string inUse;
