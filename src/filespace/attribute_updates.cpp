@@ -7,6 +7,7 @@
 #include "base/codes.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
+#include "base/trace/trace_diagnostics.h"
 #include "filespace/codes.h"
 #include "session/session.h"
 #include "session/session_functions.h"
@@ -51,8 +52,10 @@ Rc findForUpdate(SessionObject& session, std::u16string_view fsName, FileSpaceRe
 
 Rc update(SessionObject& session, const FileSpaceUpdate& change, const char* function) {
     const Rc rc = cuFSUpdEnhanced(session, change);
-    if (rc.failed())
-        ZAR_TRACE(TR_FS, "%s(): file space %u could not be changed, rc = %d\n", function, change.fsID, rc);
+    if (rc.failed()) {
+        ZAR_TRACE(TR_FS, "%s(): file space %u\n", function, change.fsID);
+        traceMsg(TR_FS, 21623, rc);
+    }
     return rc;
 }
 
@@ -63,7 +66,10 @@ Rc fsQueryByName(SessionObject& session, std::u16string_view fsName, FileSpaceRe
     if (hasPlainForm(session, fsName)) rc = queryInForm(session, fsName, false, record);
     if (rc == Rc(abortReason::noMatch) && sessIsUnicodeEnabled(session))
         rc = queryInForm(session, fsName, true, record);
-    if (rc.failed()) ZAR_TRACE(TR_FS, "fsQueryByName(): '%s', rc = %d\n", fsName, rc);
+    if (rc.failed()) {
+        ZAR_TRACE(TR_FS, "fsQueryByName(): '%s'\n", fsName);
+        traceMsg(TR_FS, 21612, rc);
+    }
     return rc;
 }
 

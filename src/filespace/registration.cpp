@@ -8,6 +8,7 @@
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
+#include "base/trace/trace_diagnostics.h"
 #include "filespace/attribute_updates.h"
 #include "filespace/codes.h"
 #include "filespace/name_migration.h"
@@ -200,7 +201,7 @@ Rc fsCheckAdd(SessionObject& session, std::u16string_view fsName, fileSpec_t& sp
     if (testFlag(TEST_DISABLEUNICODEFLAG)) return rc::unicodeDisabled;
     fsStatInfo_t info;
     if (Rc rc = fsStatFileSpace(spec, info); rc.failed() && !info.valid) {
-        ZAR_TRACE(TR_FS, "fsCheckAdd: The facts of file space '%s' cannot be read, rc = %d\n", spec.fs, rc);
+        traceMsg(TR_FS, 21600, spec.fs);
         return rc;
     }
     if (Rc rc = migrateNames(session, spec, info, known); rc.failed()) return rc;

@@ -8,6 +8,7 @@
 #include "base/text/dates.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
+#include "base/trace/trace_diagnostics.h"
 #include "filespace/codes.h"
 #include "object/file_names.h"
 #include "options/policy/policy_object.h"
@@ -67,9 +68,9 @@ ServerCorrEntryPtr makeEntry(const SessionObject& session, FileSpaceRecord recor
         entry->spaceManagedState =
             cuCompareFSQryRespTimes(session, *entry, DataType::spaceManaged, entry->lastSpMgOpDate);
     }
-    ZAR_TRACE(TR_FS, "file space '%s', fsID %u, started %s, completed %s, drive %c\n", entry->fsName,
-              entry->fsID, dateToString(entry->backStartDate), dateToString(entry->backCompleteDate),
-              letter ? letter : u'-');
+    if (traceOn(TR_FS))
+        traceMsg(TR_FS, 20622, entry->fsName, entry->fsID, dateToString(entry->backStartDate),
+                 dateToString(entry->backCompleteDate), std::u16string(1, letter ? letter : u'-'));
     return entry;
 }
 
@@ -157,9 +158,17 @@ Rc ServerCorrTable::ctGetTable(SessionObject& session) {
     query.fsName = u"*";
 
     std::vector<ServerCorrEntryPtr> entries;
-    Rc rc = volumes             ? cuFSObjSetQry(session, {.fsName = query.fsName, .unicode = Unicode::yes})
+    const auto askSet = [&] {
+        return cuFSObjSetQry(session, {.node = query.node,
+                                       .fsName = query.fsName,
+                                       .setName = volumes->setName(),
+                                       .volumeType = static_cast<std::uint8_t>(volumes->media),
+                                       .unicode = Unicode::yes});
+    };
+    Rc rc = volumes             ? askSet()
             : query.tocSetToken ? cuFSQryEnhanced(session, query)
                                 : cuFSQry(session, query);
+    if (rc.failed()) traceMsg(TR_FS, 20617, rc);
     if (rc.ok())
         rc = readFileSpaces(session, caseSensitive,
                             volumes ? answeringVolumes(session, *volumes) : ConfirmPolicy(), entries);

@@ -3,6 +3,7 @@
 #include "base/answer.h"
 #include "base/text/format.h"
 #include "base/trace/trace.h"
+#include "base/trace/trace_diagnostics.h"
 #include "object/file_names.h"
 #include "session/session.h"
 #include "session/session_functions.h"
@@ -38,7 +39,7 @@ Rc fsUpdFsRenameState(SessionObject& session, std::uint64_t actions, std::uint32
     if (fsID == 0 || !sessIsUnicodeEnabled(session)) return {};
     const Rc rc =
         cuFSUpdEnhanced(session, {.fsID = fsID, .actions = actions, .unicode = false, .fsName = name});
-    ZAR_TRACE(TR_FS, "fsUpdFsRenameState: fsID = %u, rc = %d\n", fsID, rc);
+    if (rc.failed()) traceMsg(TR_FS, 21620, rc);
     return rc;
 }
 

@@ -172,6 +172,8 @@ bool JournalStep::walks(baProducerCtx& ctx, baSpec& spec, Rc& result) {
     if (changes.front().isDirectory) return walksAll(7561);
     (void)tellText(*ctx.tasklet, nlMsgTextW(7560, folderForPeople(spec), changes.size()), &spec.fileSpec,
                    StatusChange::To::journalBackup);
+    for (std::size_t i = 0; i < changes.size(); ++i)
+        (void)ctx.tasklet->ccBackStatusCallbackRoutine(BackupNews::journaled, {});
     spec.requestDone = true;
     result = baIncrementalOf(ctx, spec, objectsOf(changes, *journal));
     return true;

@@ -1,11 +1,14 @@
 #include "localdb/migration_cache.h"
 
 #include "base/codes.h"
+#include "base/trace/trace.h"
 
 namespace zar {
 
 Rc baCacheMigr::baCacheMigrInit(std::u16string_view fsName, std::u16string_view cacheDirLoc) {
-    return begin(fsName, cacheDirLoc);
+    const Rc rc = begin(fsName, cacheDirLoc);
+    ZAR_TRACE(TR_BACACHEMIGR, "baCacheMigrInit(): '%s' in '%s', rc = %d\n", fsName, cacheDirLoc, rc);
+    return rc;
 }
 
 std::uint64_t baCacheMigr::keep(std::u16string_view name) {
@@ -33,7 +36,9 @@ Rc baCacheMigr::baCacheRetrieveQueryEntry(std::u16string_view key, std::u16strin
 
 Rc baCacheMigr::baCacheMigrAddEntry(std::u16string_view name, MigrationEntry entry, std::u16string_view key) {
     entry.nameIndex = keep(name);
-    return mapDBResult(dbPut(key, entry));
+    const Rc rc = mapDBResult(dbPut(key, entry));
+    ZAR_TRACE(TR_BACACHEMIGR, "baCacheMigrAddEntry(): '%s' as '%s', rc = %d\n", name, key, rc);
+    return rc;
 }
 
 Rc baCacheMigr::baCacheMigrQueryEntry(std::u16string_view key, MigrationEntry& entry) {

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "base/trace/trace.h"
 #include "reduction/lzw.h"
 #include "reduction/lzw_format.h"
 
@@ -210,6 +211,7 @@ void cmCompressObj::State::endOfWidth() {
         writer.writeAll(width.bits(), CodeWriter::LastGroup::filled);
         width.reset();
         clearStrings();
+        ZAR_TRACE(TR_COMPRESS_DETAIL, "cmCompressData: the table is full and begins anew.\n");
     }
 }
 

@@ -150,7 +150,14 @@ Rc StreamAnswer::objectBegins(const std::optional<Verb>& verb, NextObject& next)
         return choice_.tellFailed(object.stored, rc);
     }
     next.most = 2 * mostInStream(object.stored.attrib);
-    if constexpr (requires { verb->isGroupLeader; }) object.isBase = verb->isGroupLeader != 0;
+    if constexpr (requires { verb->isGroupLeader; }) {
+        object.isBase = verb->isGroupLeader != 0;
+        // Sets that others have made may have older versions, too.
+        if (!object.isBase && verb->objState == ObjState::inactive) {
+            forget(object);
+            return {};
+        }
+    }
     rcResetReplaceAnswer(restObj_);
     if (!isWanted(object, told)) {
         forget(object);
@@ -317,7 +324,9 @@ Rc StreamAnswer::offer(const VerbView& verb) {
     return controller->signalMonitor({.spec = std::make_shared<restoreSpec>(spec_),
                                       .addSessionsA = info->lanFreeSessions,
                                       .addSessionsB = info->lanSessions,
-                                      .retCode = {}});
+                                      .retCode = {},
+                                      .endRequest = false,
+                                      .additional = restObj_.sessP->attr.mode == SessionMode::lanFree});
 }
 
 Rc StreamAnswer::mediaMount(const VerbView& verb) {

@@ -65,9 +65,17 @@ Rc sendRequest(restoreObj& restObj, restoreSpec& spec, std::uint8_t phase) {
         source.fs = spec.fsNameCopy;
         // Of files alone the folders tell whom they are for.
         const ObjType wanted = spec.dirsOnly ? ObjType::directory : ObjType::filesAndDirs;
-        return cuObjNoQryRestore(
-            *restObj.sessP,
-            {.spec = source, .setType = backupSetType, .objType = wanted, .includeTopDir = 1});
+        const std::optional<SetVolumes> set = spec.corrTable->ctGetVolumes();
+        return cuObjNoQryRestore(*restObj.sessP, {.spec = source,
+                                                  .setNode = spec.nodeName,
+                                                  .setName = set->setName(),
+                                                  .setType = backupSetType,
+                                                  .node = spec.nodeName,
+                                                  .objType = wanted,
+                                                  .includeTopDir = 1,
+                                                  .lastRequested = 1,
+                                                  .minFileSize = asksFrom,
+                                                  .byteLimit = restObj.options->txnByteLimit});
     }
     const bool isNew = phase == restorePhase::begins && request.timeStamp.isZero();
     if (isNew && request.asked != options) {

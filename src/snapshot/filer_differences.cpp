@@ -175,7 +175,8 @@ Action FilerBackup::choose() {
 }
 
 Rc FilerBackup::act(SnapControl& record, Action action) {
-    const std::u16string fileList = u"snapdiff.filelist";
+    const std::string named = testFlagText(TEST_SNAPDIFFGENFILELIST);
+    const std::u16string fileList = named.empty() ? u"snapdiff.filelist" : toUtf16(named);
     SnapDiffRequest request = {};
     request.filerHandle = filer_.filerHandle;
     request.mountPoint = record.volume.sourceName.c_str();

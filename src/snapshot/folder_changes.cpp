@@ -4,6 +4,8 @@
 
 #include "backup/walk/earlier_backups.h"
 #include "base/current.h"
+#include "base/trace/trace_flags.h"
+#include "filespace/snapshot_report.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
@@ -86,10 +88,15 @@ bool FolderChanges::fillLog(const std::string& snapshot) {
 
 bool FolderChanges::find(const std::string& snapshot, std::vector<ChangedObject>& changes) {
     if (!fillLog(snapshot)) return false;
+    std::optional<SnapdiffReport> report;
+    if (testFlag(TEST_SNAPDIFFCHANGELOG) && report.emplace().SnapdiffDumpDB(*log_, directory_).failed())
+        report.reset();
     const Rc rc = log_->SnapdiffDBQuery([&](std::u16string_view path, const SnapdiffChange& entry) -> Rc {
         changes.push_back(objectOf(path, entry));
+        if (report) (void)report->SnapdiffPrintHeader(path, entry);
         return {};
     });
+    if (report) (void)report->SnapdiffPrintStats();
     std::ranges::sort(changes, comesBefore);
     return rc.ok();
 }

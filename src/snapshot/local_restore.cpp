@@ -104,8 +104,9 @@ Rc SnapshotQuery::look(const std::u16string& directory) {
             !(entry.attrib.dep.dwFileAttributes & FILE_ATTRIBUTE_REPARSE_POINT) &&
             !holdsBackupsNow(directory + entry.name.str()))
             directories.push_back(directory + entry.name.str());
-        const bool isWanted = entry.isDirectory() ? wantsDirectories_
-                                                  : wantsFiles_ && !selection_.leavesOutFile(directory, entry.name);
+        const bool isWanted = entry.isDirectory()
+                                  ? wantsDirectories_
+                                  : wantsFiles_ && !selection_.leavesOutFile(directory, entry.name);
         if (part >= Part::itself && isWanted)
             if (const Rc taken = answer(directory, entry); taken.failed()) return taken;
     }
@@ -339,6 +340,8 @@ Rc LocalRestore::process(restoreObj& restObj, std::span<restoreSpec* const> unit
     }
     const RestoreList::Use use(restObj.list);
     const Rc rc = CopyRun(restObj, unit).run();
+    if (rc.failed() && rc != rc::abortedByUser && rc != rc::nothingTried)
+        (void)errorLogWrite(nlMsgTextW(5266, typedPathOf(fmGetRealPathName(unit.back()->srcFileSpec))));
     restObj.notifyInfo.attrib = nullptr;  // the list goes
     return rc;
 }

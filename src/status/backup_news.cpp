@@ -6,6 +6,7 @@
 #include "base/messages/global_rc.h"
 #include "base/messages/messages.h"
 #include "base/text/display_names.h"
+#include "base/threads/thread_manager.h"
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
 #include "session/conversation/server_events.h"
@@ -207,7 +208,7 @@ void QzcTaskletStatus::SetStatusMsg(StatusKind kind, std::uint32_t type, std::ui
     const auto row = std::ranges::find_if(
         kindTexts, [&](const KindText& each) { return each.kind == kind && each.subKind == subKind; });
     if (traceOn(TR_THREAD))
-        text = formatText(u" (TID:%d)", psThreadSelf());
+        text = formatText(u" (TID:%d) %s", psThreadSelf(), thrdmgrGetThreadName());
     else if (kind == StatusKind::systemObject)
         text = nlMsgTextW(11568, systemObjectTypeName(type));
     else if (kind == StatusKind::none || subKind == QzcTaskletMsgReopen::ended)
@@ -374,9 +375,8 @@ void QzcTaskletStatus::inspected(BackupNews news, const BackupEvent& event) {
         case BackupNews::inspectedSnapDiff:
             ++counters_.snapDiffObjects;
             break;
-        default:  // journaled
+        default:  // journaled: it is looked at later
             ++counters_.journalObjects;
-            ++counters_.objectsInspected;
             return;
     }
     SetStatusMsg(StatusKind::inspecting);

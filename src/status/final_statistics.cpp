@@ -1,4 +1,5 @@
 // What a run publishes when it has ended.
+#include <algorithm>
 #include <optional>
 
 #include "base/current.h"
@@ -95,10 +96,19 @@ void QzcTaskStatus::ccFinalStats() {
             if (shows_.console) nlOutputMsg(Severity::Z, text);
             if (shows_.scheduleLog) schedLogWrite(text);
             ZAR_TRACE(TR_STATS, "%s", text);
+            constexpr std::uint32_t ofChunks[] = {14198, 14981, 14982, 14984};
+            const bool isOfChunks = std::ranges::find(ofChunks, line.message.number()) != std::end(ofChunks);
+            if (isOfChunks && testFlag(TEST_DEDUPSTATISTICS)) {
+                (void)errorLogWrite(text);
+                psReportEventText(text, EventSeverity::information, EventSource::client);
+            }
             if (instrObj* const report = current<instrObj>()) report->instrAddComment(toUtf8(text));
             (void)cuLogEvent(eventTo::server, session.server(), line.message, line.value);
         }
     }
+    ZAR_TRACE(TR_STATS, "Total number of journal objects:   %8u\n", block_.total.journalObjects);
+    ZAR_TRACE(TR_STATS, "Total number of bytes pre-compress:  %8llu\n", block_.total.bytesPreCompress);
+    ZAR_TRACE(TR_STATS, "Total number of bytes post-compress: %8llu\n", block_.total.bytesPostCompress);
     if (wantsReport(block_, *options)) writeStatusReport(block_, options->errorLogName);
     if (shows_.scheduleLog) schedLogWrite(nlMsgTextW(11435));
     if (options->eventLogging) recordInEventLog(lines, block_);

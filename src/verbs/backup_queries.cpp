@@ -128,13 +128,15 @@ Rc cuPitReconQry(SessionObject& session, const PitReconQuery& query) {
 
 Rc cuQryNumber(SessionObject& session, std::uint64_t& number, const dsDate& then) {
     number = 0;
-    if (const Rc rc = cuPitReconQry(session, {.action = reconcileAction::number, .toDate = then}); rc.failed())
+    if (const Rc rc = cuPitReconQry(session, {.action = reconcileAction::number, .toDate = then});
+        rc.failed())
         return rc;
     AnswerLoop answers(session);
     verb::PITReconQryRespEnh answer;
     const Rc rc = answers.next(answer);
     if (rc.ok()) number = then.isZero() ? answer.objId : answer.groupObjId;
-    return rc == rc::finished || rc == Rc(abortReason::noMatch) ? rc::success : rc;
+    const bool hasNone = rc == Rc(abortReason::noMatch) || rc == Rc(abortReason::notServed);
+    return rc == rc::finished || hasNone ? rc::success : rc;
 }
 
 }  // namespace zar

@@ -7,6 +7,7 @@
 
 #include "base/codes.h"
 #include "base/trace/trace.h"
+#include "base/trace/trace_diagnostics.h"
 #include "object/file_names.h"
 
 namespace zar {
@@ -23,6 +24,11 @@ void* memoryFor(std::u16string_view name) {
 template <class T>
 std::u16string_view nameBehind(const T* object, std::size_t size) {
     return {reinterpret_cast<const char16_t*>(object + 1), size};
+}
+
+Rc withoutMemory() {
+    (void)trMsgPrintfIf(TR_ERROR, 20480);
+    return rc::noMemory;
 }
 
 }  // namespace
@@ -63,7 +69,9 @@ std::span<const DirFilePtr> DirNode::files() const {
 }
 
 DirTree::DirTree(const NameOrder& order, char16_t escape)
-    : order_(order), escape_(escape), root_(makeNode({}, nullptr)) {}
+    : order_(order), escape_(escape), root_(makeNode({}, nullptr)) {
+    traceMsg(TR_DIRDETAIL, 20464);
+}
 
 DirTree::~DirTree() = default;
 
@@ -135,7 +143,7 @@ Rc DirTree::dtAddDir(std::u16string_view path) try {
     find(path, Missing::create);
     return {};
 } catch (const std::bad_alloc&) {
-    return rc::noMemory;
+    return withoutMemory();
 }
 
 Rc DirTree::dtAddDir(std::u16string_view path, const attrib_t& attrib, const qryRespObj_t* record,
@@ -148,7 +156,7 @@ Rc DirTree::dtAddDir(std::u16string_view path, const attrib_t& attrib, const qry
     node.value_ = value;
     return {};
 } catch (const std::bad_alloc&) {
-    return rc::noMemory;
+    return withoutMemory();
 }
 
 Rc DirTree::dtAddEntry(std::u16string_view directory, std::u16string_view name, const attrib_t& attrib,
@@ -169,7 +177,7 @@ Rc DirTree::dtAddEntry(std::u16string_view directory, std::u16string_view name, 
     if (toLast < 0) node.filesInOrder_ = false;
     return {};
 } catch (const std::bad_alloc&) {
-    return rc::noMemory;
+    return withoutMemory();
 }
 
 void DirTree::dtDropFiles(DirNode& directory) {
@@ -213,6 +221,8 @@ std::optional<std::u16string> DirTree::dtFindMissingdir(std::u16string_view path
         if (name.size() == 1) continue;
         bool found;
         const std::size_t place = childPlace(*node, name, found);
+        traceMsg(TR_DIRDETAIL, 22140, name,
+                 found ? node->directories_[place]->name() : std::u16string_view());
         if (!found || !node->directories_[place]->attrib_) return std::u16string(path.substr(0, end));
         node = node->directories_[place].get();
     }

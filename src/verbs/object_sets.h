@@ -36,6 +36,11 @@ struct SetVolumes {
     // Asked for every volume but the first one; may change name and media. With nobody to ask
     // the question ends with rc::systemError.
     std::function<Rc(VolumeOrder order, SetVolumes& volumes)> next = {};
+
+    // Of one that the server keeps, which may have several. Others are named by their volumes alone.
+    std::u16string_view setName() const {
+        return name.find(u'\\') == name.npos ? std::u16string_view(name) : std::u16string_view();
+    }
 };
 Rc cuAnswerVolumeQuestion(SessionObject& session, const VerbView& question, SetVolumes& volumes);
 // For the AnswerLoop of a question about sets.

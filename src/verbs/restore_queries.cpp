@@ -6,6 +6,7 @@
 #include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/text/format.h"
+#include "base/trace/instrumentation.h"
 #include "base/trace/trace_diagnostics.h"
 #include "session/conversation/transaction.h"
 #include "session/session.h"
@@ -114,6 +115,7 @@ void take(SessionObject& session, const Verb& answer, RestartableRestore& restor
 }  // namespace
 
 Rc cuNoQryRestore(SessionObject& session, const NoQueryRestoreRequest& request) {
+    const InstrInterval timed(InstrCategory::dataVerb);
     if (sessTestFuncMap(session, ServerFunction::version5_5))
         return sendRestore<verb::NoQueryRestoreEnh>(session, request, true);
     return sendRestore<verb::NoQueryRestore>(session, request,
@@ -121,6 +123,7 @@ Rc cuNoQryRestore(SessionObject& session, const NoQueryRestoreRequest& request) 
 }
 
 Rc cuObjNoQryRestore(SessionObject& session, const ObjectSetRestoreRequest& request) {
+    const InstrInterval timed(InstrCategory::dataVerb);
     const Pattern pattern(session, request.spec, false);
     const std::u16string setNode = upperNode(request.setNode), node = upperNode(request.node);
     std::u16string setName(request.setName);

@@ -165,7 +165,8 @@ Rc VssRequestor::VssBackupComplete() {
         static_cast<void>(backupComponents_->AbortBackup());
         return {};
     }
-    constexpr auto longestEnd = std::chrono::minutes(10);  // of a program that clears up its logs
+    if (const Rc rc = saveBackupDocument(); rc.failed()) return rc;  // with the marks
+    constexpr auto longestEnd = std::chrono::minutes(10);            // of a program that clears up its logs
     setLongestWait(longestEnd);
     VssAsyncPtr async;
     psReportEventText(nlMsgTextW(16357), EventSeverity::information, EventSource::vssPlugin);

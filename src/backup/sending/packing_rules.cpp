@@ -32,6 +32,8 @@ void putDataHeader(std::span<std::uint8_t> room, bool compressed, const Crypto* 
     header.u8(modification);
     header.u32(cipher ? cipher->getVerifyLen() : 0);
     header.u8(inChunks);
+    ZAR_TRACE(TR_FDB, "fdb: vers: %d, comp: %d, encr: %#2.2x, in chunks: %d\n", version, compressed,
+              cipher ? cipher->getAlgorithm() : std::uint8_t{0}, inChunks);
 }
 
 }  // namespace zar

@@ -18,6 +18,7 @@
 #include "base/messages/messages.h"
 #include "base/trace/instrumentation.h"
 #include "base/trace/trace.h"
+#include "base/trace/trace_diagnostics.h"
 #include "filedata/attributes/attribute_setting.h"
 #include "filedata/codes.h"
 #include "filedata/object_access.h"
@@ -161,8 +162,7 @@ void CommitLoop::takeUpAgain() {
 Rc CommitLoop::PrivFlush2() {
     open_ = static_cast<std::size_t>(
         std::ranges::count_if(spec_.items, [](const TxnItem& item) { return !item.state.isDone(); }));
-    ZAR_TRACE(TR_TXN, "PrivFlush2(): %u objects, %u left to complete, %llu bytes.", spec_.items.size(), open_,
-              spec_.byteTotal);
+    traceMsg(TR_TXN, 20244, std::to_string(spec_.byteTotal), open_);
     while (open_ > 0) {
         const std::size_t before = open_;
         for (TxnItem& item : spec_.items)  // what was not committed is to be sent anew
@@ -178,6 +178,7 @@ Rc CommitLoop::PrivFlush2() {
             return rc::systemError;
         }
     }
+    traceMsg(TR_TXN, 20264);
     return {};
 }
 
@@ -218,16 +219,20 @@ Rc CommitLoop::PFtxnListLoop(Round& round) {
             if (const Rc rc = giveUp(item); rc.failed()) return rc;
         if (stopHere || (item.state.awaitsVote() && item.state.isAlone())) break;
     }
+    traceMsg(TR_TXN, 20255);
     return {};
 }
 
 Rc CommitLoop::begin(Round& round) {
     const InstrInterval timed(InstrCategory::beginTxnVerb);
+    traceMsg(TR_TXN, 20245);
     const bool enhanced = sessTestFuncMap(session_, ServerFunction::version3);
     if (const Rc rc = enhanced ? round.transaction.begin(spec_.byteTotal, spec_.withoutDirectories)
                                : round.transaction.begin();
-        rc.failed())
+        rc.failed()) {
+        traceMsg(TR_TXN, 20248, rc);
         return rc;
+    }
     if (spec_.firstCg.set && session_.attr.mode == SessionMode::lanFree)
         if (const Rc rc = cuSendVsTxnMcSetting(session_, spec_.firstCg.mgmtClass, spec_.firstCg.copyGroup,
                                                spec_.firstCg.archive);
@@ -242,9 +247,9 @@ Rc CommitLoop::begin(Round& round) {
 Rc CommitLoop::settleSent(Round& round, TxnItem& item, DataAhead ahead, bool& stopHere) {
     item.verbSent = item.changedWhileRead = false;
     item.bytesSent = item.bytesRead = 0;
+    traceMsg(TR_TXN, 20246, item.fileSpec.fs, item.fileSpec.hl, item.fileSpec.ll);
     item.status = sendIt(round, item, std::move(ahead));
-    ZAR_TRACE(TR_TXN, "sendIt(): %s%s%s, rc = %d", item.fileSpec.fs, item.fileSpec.hl, item.fileSpec.ll,
-              item.status);
+    if (item.status.failed()) traceMsg(TR_TXN, 20251, item.status);
     if (item.status == rc::abortedByUser) return item.status;
     if (item.status == rc::notFound && !item.verbSent && OpenDatabases::isLogThatWent(item)) {
         item.state.finish();
@@ -287,7 +292,9 @@ Rc CommitLoop::settleSent(Round& round, TxnItem& item, DataAhead ahead, bool& st
     }
     // What the server has of the object can only be taken back with the whole transaction.
     stopHere = round.clientAborts = item.verbSent;
-    return findSendFailState(item);
+    const Rc rc = findSendFailState(item);
+    if (rc.failed()) traceMsg(TR_TXN, 20252, rc);
+    return rc;
 }
 
 Rc CommitLoop::sendIt(Round& round, TxnItem& item, DataAhead ahead) {
@@ -300,6 +307,7 @@ Rc CommitLoop::sendIt(Round& round, TxnItem& item, DataAhead ahead) {
 
 // Reports an object that failed. The object is done with that.
 Rc CommitLoop::giveUp(TxnItem& item) {
+    traceMsg(TR_TXN, 20254);
     const Rc answer = tell(BackupNews::failed, item);
     item.state.finish();
     --open_;
@@ -332,7 +340,10 @@ Rc CommitLoop::end(Round& round) {
     ZAR_TRACE(TR_TXN, "PrivFlush2(): cuEndTxn(): rc=%d, %u objects, %llu bytes, %u confirms.", rc,
               round.objects, round.bytes, ctx_.confirm->txnCount());
     spec_.vote = round.transaction.answer();
-    if (!abortsForTest && rc != voteResult(spec_.vote.vote, spec_.vote.reason)) return rc;  // no vote came
+    if (!abortsForTest && rc != voteResult(spec_.vote.vote, spec_.vote.reason)) {  // no vote came
+        traceMsg(TR_TXN, 20257, rc);
+        return rc;
+    }
     delayForTest(TEST_TXNDELAY);
     if (!abortsForTest && rc.ok()) {
         committed(round);
@@ -343,6 +354,7 @@ Rc CommitLoop::end(Round& round) {
 }
 
 void CommitLoop::committed(const Round&) {
+    traceMsg(TR_TXN, 20258);
     delayForTest(TEST_TXNDELAYCOMMIT);
     if (ctx_.dedup) ctx_.dedup->committed();
     for (ObjectFollower* follower : backupKinds().followers) follower->afterCommit(ctx_, spec_);
@@ -360,6 +372,8 @@ void CommitLoop::objectCommitted(TxnItem& item) {
     if (spec_.items.size() == 1 || item.state.isAlone()) (void)tell(BackupNews::sent, item);
     item.state.finish();
     --open_;
+    traceMsg(TR_TXN, 20261, static_cast<std::uint32_t>(&item - spec_.items.data()), item.fileSpec.fs,
+             item.fileSpec.hl, item.fileSpec.ll);
 
     const AddCodeRow& row = rowOf(item.kind);
     BackupEvent event = eventOf(item, &funcSpec_);
@@ -397,7 +411,9 @@ Rc CommitLoop::aborted(const Round& round, std::uint16_t reason) {
             (void)tell(BackupNews::sent, item);
         }
         item.status = {};
-        stop.note(findAbortState(ctx_, spec_, item, reason, round.objects));
+        const Rc rc = findAbortState(ctx_, spec_, item, reason, round.objects);
+        if (rc.failed()) traceMsg(TR_TXN, 20263, static_cast<std::uint32_t>(&item - spec_.items.data()), rc);
+        stop.note(rc);
     }
     return stop.result();
 }
@@ -406,7 +422,9 @@ Rc CommitLoop::aborted(const Round& round, std::uint16_t reason) {
 
 Rc tlFlushTxnSpec(txnConCtx& ctx, txnSpec& spec) try {
     if (spec.items.empty()) return spec.result = Rc();
-    return spec.result = CommitLoop(ctx, spec).PrivFlush();
+    spec.result = CommitLoop(ctx, spec).PrivFlush();
+    traceMsg(TR_TXN, 20265, spec.result);
+    return spec.result;
 } catch (const std::bad_alloc&) {
     return spec.result = rc::noMemory;
 }

@@ -10,6 +10,7 @@
 #include "backup/sending/subfile_stage.h"
 #include "base/codes.h"
 #include "base/trace/trace.h"
+#include "base/trace/trace_diagnostics.h"
 #include "filedata/attributes/attribute_setting.h"
 #include "filedata/object_names.h"
 #include "object/file_names.h"
@@ -49,8 +50,10 @@ txnList::txnList(std::shared_ptr<SessionObject> session, std::shared_ptr<QzcTask
 }
 
 txnList::~txnList() {
+    traceMsg(TR_TXN, 20222);
     tlDiscardList();
     if (funcSpec_) (void)tlEndFuncSpec(false);
+    traceMsg(TR_TXN, 20223);
 }
 
 // --- The request ---
@@ -91,6 +94,7 @@ void txnList::tlBegin(const baSpec& spec, ListKind kind) {
     compressAlways_ = spec.compressAlways;
     const ArchiveRequest* const archive = spec.extras.find<ArchiveRequest>();
     withoutDirectories_ = archive && archive->withoutDirectories;
+    traceMsg(TR_TXN, 20220, solveSparse_);
 }
 
 Rc txnList::tlEnd(bool bigTxn) {
@@ -113,7 +117,9 @@ void txnList::tlDiscardList(Rc why) {
 }
 
 Rc txnList::tlQueueCurrent() {
+    traceMsg(TR_TXN, 20233);
     const Rc rc = QueueTransaction(std::move(current_));
+    traceMsg(TR_TXN, rc.ok() ? MessageNumber(20234) : MessageNumber(20224), rc);
     return rc.ok() ? rc : failList(rc);
 }
 
@@ -157,7 +163,7 @@ Rc txnList::send(txnSpecPtr spec) {
 }
 
 Rc txnList::failList(Rc rc) {
-    ZAR_TRACE(TR_TXN, "The list of objects is discarded: rc = %d", rc);
+    traceMsg(TR_TXN, 20225, rc);
     tlDiscardList();
     return rc;
 }
@@ -281,6 +287,8 @@ void txnList::addNamesSentBefore(TxnItem& item) {
 // Reports an object that can't be sent. The walk goes on without it unless the answer is another.
 Rc txnList::refuse(TxnItem& item, Rc status) {
     item.status = status;
+    if (status == rc::noBackupGroup || status == rc::noArchiveGroup)
+        traceMsg(TR_TXN, 20228, fmGetFullName(item.fileSpec));
     const Rc answer = reportFailed(*tasklet_, funcSpec_.get(), item);
     return answer.ok() ? Rc() : failList(answer);
 }

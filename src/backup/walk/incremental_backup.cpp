@@ -26,6 +26,7 @@
 #include "base/text/dates.h"
 #include "base/trace/instrumentation.h"
 #include "base/trace/trace.h"
+#include "base/trace/trace_diagnostics.h"
 #include "filedata/attributes/attribute_comparison.h"
 #include "filedata/attributes/attribute_reading.h"
 #include "filedata/attributes/attribute_record.h"
@@ -189,8 +190,12 @@ Rc IncrementalWalk::walkObjects() {
 Rc IncrementalWalk::visitChanged(fileSpec_t object, bool withAllBelow) {
     DirEntry entry;
     Rc rc = readAlone(object, entry);
+    traceMsg(TR_INCR, 21808, rc, object.hl, object.ll);
     if (liesInExcluded()) return {};  // the server never had it
-    if (rc.ok() && isExcluded(pbDecision(entry.attrib))) rc = rc::excludedFromBackup;
+    if (rc.ok() && isExcluded(pbDecision(entry.attrib))) {
+        rc = rc::excludedFromBackup;
+        if (testFlag(TEST_JNLREPORTEXCLUDEDOBJS)) (void)fail(object, rc, &entry.attrib);
+    }
     const bool isAbsent =
         rc == rc::notFound || rc == rc::pathNotFound || rc == rc::excludedFromBackup || rc == rc::notDiskFile;
     if (rc == rc::accessDenied && testFlag(TEST_SNAPDIFFDONTFAILNFADRCS)) {  // for the next backup
@@ -322,7 +327,11 @@ Rc IncrementalWalk::CompareIncr(const fileSpec_t& object, DirEntry& entry, const
         above.ll = SharedText();
         ctx_.list.tlAddKnownDir(above);
     }
-    if (!baNameMatchesOperand(entry.name) || migrated_.leavesOut(object, entry.attrib)) return {};
+    if (!baNameMatchesOperand(entry.name)) {
+        traceMsg(TR_INCR, 21812);
+        return {};
+    }
+    if (migrated_.leavesOut(object, entry.attrib)) return {};
     if (!server.attrib) return isInImage(object, entry) ? Rc() : queueNew(object, entry);
     const CopyGroup* const group = copyGroupOf(entry.attrib, AddCodeRow::Group::backup);
     if (!group) return rebindFromLostGroup(object, entry.attrib, server);
@@ -525,6 +534,7 @@ Rc IncrementalWalk::rebindFromLostGroup(const fileSpec_t& object, const attrib_t
 // --- What is gone from the client ---
 
 Rc IncrementalWalk::gone(const fileSpec_t& object, const DirFile& file) {
+    traceMsg(TR_INCR, 21811, "FILE", object.fs, object.hl, object.ll);
     return baNameMatchesOperand(object.ll) ? expire(object, file.attrib) : Rc();
 }
 
@@ -569,6 +579,7 @@ bool IncrementalWalk::isStoredElsewhere(std::u16string_view folder) {
 }
 
 Rc IncrementalWalk::gone(const fileSpec_t& object, const DirNode& directory) {
+    traceMsg(TR_INCR, 21811, "DIR", object.fs, object.hl, object.ll);
     if (Rc rc; directory.attrib() && keepsFolder(object, rc)) return rc;
     const fileSpec_t inside = directoryIn(object, object.ll);
     if (!spec_.subdirs) {

@@ -21,6 +21,7 @@
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
+#include "base/trace/trace_diagnostics.h"
 #include "filedata/attributes/attribute_reading.h"
 #include "filedata/codes.h"
 #include "filedata/object_names.h"
@@ -158,10 +159,13 @@ Rc OperandWalk::run(ListKind kind) {
     if (!isListed())
         if (const Rc rc = checkExcluded(); rc.failed()) return rc;
     list.tlBegin(spec_, kind);
+    traceMsg(TR_INCR, 21800);
     Rc rc = prepare();
+    traceMsg(TR_INCR, 21801);
     if (rc.ok()) rc = walkObjects();
     if (rc.ok()) rc = finish();
     if (rc.ok()) rc = walkMigrated();
+    traceMsg(TR_INCR, 21802);
     sendMissingParents(false);
     if (rc.ok()) return list.tlEnd();
     list.tlDiscardList(ctx_.controller.bacGetRunRc() == rc::noServerSpace ? rc::noServerSpace : Rc());
@@ -548,8 +552,7 @@ Rc OperandWalk::queueHeld(const fileSpec_t& object, const attrib_t& attrib) {
     };
     const AddCode code = codeOf();
     if (code == AddCode::none) {
-        ZAR_TRACE(TR_INCR, "baQueueObject(): '%s%s%s' of type %d is not sent\n", object.fs, object.hl,
-                  object.ll, static_cast<int>(attrib.type));
+        traceMsg(TR_INCR, 21809, object.fs, object.hl, object.ll);
         return {};
     }
     if (const Rc rc = ctx_.list.tlBackObj(code, spec_, attrib, object); rc.failed()) return rc;

@@ -9,6 +9,7 @@
 #include "base/codes.h"
 #include "base/trace/instrumentation.h"
 #include "base/trace/trace.h"
+#include "base/trace/trace_diagnostics.h"
 #include "filedata/attributes/attribute_reading.h"
 #include "filedata/object_names.h"
 #include "object/file_names.h"
@@ -122,12 +123,14 @@ Rc txnList::queueMissingDirectory(const baSpec& spec, DirectoryAbove& above) {
             return rc;
     if (archived != 0) return tlArchObj(AddCode::updateArchivedDirectory, spec, attrib, directory, archived);
 
-    ZAR_TRACE(TR_TXN, "SolveSparseTree: queueing directory %s%s", directory.hl, directory.ll);
+    traceMsg(TR_TXN, 20276, directory.ll);
+    traceMsg(TR_TXN, 20277, directory.hl);
     reportInspected(*tasklet_, directory, attrib);
     const bool before = std::exchange(solveSparse_, false);
     const Rc rc = archive ? tlArchObj(AddCode::archiveDirectory, spec, attrib, directory)
                           : tlBackObj(AddCode::backupDirectory, spec, attrib, directory);
     solveSparse_ = before;
+    if (rc.ok()) traceMsg(TR_TXN, 20278);
     return rc;
 }
 

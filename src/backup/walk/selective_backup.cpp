@@ -5,6 +5,7 @@
 #include "backup/walk/backup_walks.h"
 #include "backup/walk/known_objects.h"
 #include "backup/walk/operand_walk.h"
+#include "base/trace/trace_diagnostics.h"
 #include "filedata/attributes/attribute_comparison.h"
 
 namespace zar {
@@ -44,8 +45,10 @@ private:
         if (isUnusable(object, entry, rc)) return rc;
         if (rc = inspect(object, entry.attrib); rc.failed()) return rc;
         const bool isWanted = spec_.opType != RequestType::incrByDate || isNew(entry);
-        if (!isWanted || !baNameMatchesOperand(entry.name) || migrated_.leavesOut(object, entry.attrib))
+        if (!isWanted || !baNameMatchesOperand(entry.name) || migrated_.leavesOut(object, entry.attrib)) {
+            traceMsg(TR_INCR, 21964, entry.name, entry.attrib.type);
             return {};
+        }
         if (psIsParvexStubFile(entry.attrib))
             if (rc = migrated_.psParvexTor(object); rc.failed()) return putOff(object, rc);
         return baQueueObject(object, entry);

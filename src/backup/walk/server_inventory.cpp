@@ -11,6 +11,7 @@
 #include "base/messages/warning.h"
 #include "base/trace/instrumentation.h"
 #include "base/trace/trace.h"
+#include "base/trace/trace_diagnostics.h"
 #include "filedata/object_names.h"
 #include "localdb/codes.h"
 #include "localdb/fs_statistics.h"
@@ -122,7 +123,10 @@ Rc ServerInventory::loadTree(const fileSpec_t& directory, DirNode*& node) {
 Rc ServerInventory::FillDirTree(ObjType type, const Place* place) {
     const InstrInterval timed(type == ObjType::directory ? InstrCategory::queryServerDirs
                                                          : InstrCategory::queryServerFiles);
-    if (const Rc rc = ask(*ctx_.session, type, place); rc.failed()) return rc;
+    if (const Rc rc = ask(*ctx_.session, type, place); rc.failed()) {
+        traceMsg(TR_INCR, place ? MessageNumber(21804) : MessageNumber(21815), rc);
+        return rc;
+    }
     BackupAnswers answers(*ctx_.session, membersWanted());
     return takeAnswers(answers, type, place);
 }
@@ -154,14 +158,20 @@ Rc ServerInventory::takeAnswers(BackupAnswers& answers, ObjType type, const Plac
     while ((rc = cuGetBackQryResp(answers, object)).ok()) {
         if (++count % answersBetweenNews == 0) {
             const Rc answer = ctx_.tasklet->ccMsgTimer({.kind = Transfer::Kind::time});
-            if (answer.failed()) return answer;
+            if (answer.failed()) {
+                traceMsg(TR_ERROR, 21805, answer);
+                return answer;
+            }
         }
         if (group && type == ObjType::file && !object.record.isMemberOf(group->handle)) continue;
         if (const Rc taken = take(type, place, object); taken.failed()) return taken;
     }
     if (total) *total += count;
-    ZAR_TRACE(TR_INCR, "FillDirTree(): %u objects of type %d below '%s'\n", count, static_cast<int>(type),
-              place ? place->hl : std::u16string());
+    const char* const kind = type == ObjType::directory ? "sub-directory" : "file";
+    if (place)
+        traceMsg(TR_INCR, 21806, count, kind);
+    else
+        traceMsg(TR_INCR, 21817, count);
     if (rc != rc::finished && rc != Rc(abortReason::noMatch)) return rc;
     if (spec_.fsStats)
         (type == ObjType::directory ? spec_.fsStats->totalServerDirs : spec_.fsStats->totalServerFiles) +=
@@ -308,6 +318,7 @@ void ServerInventory::askAhead(const DirNode& directory) {
 
 ServerInventory::~ServerInventory() {
     if (!askedAhead_.empty()) aheadSession_->breakOff();  // nobody wants the answers
+    if (cache_) (void)cache_->baCacheClose(!testFlag(TEST_PRESERVECACHEDB));
 }
 
 void ServerInventory::leaveDirectory(DirNode& node) {

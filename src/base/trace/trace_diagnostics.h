@@ -35,12 +35,20 @@ void traceErrorMsg(TraceAt at, std::string_view format, const Args&... args) {
 }
 
 // Issues a message to the trace instead of the console: it raises the return
-// code and is logged by its severity. The trace gets it when ERROR or the class is on. Answers the error log's failure.
+// code and is logged by its severity. The trace gets it when ERROR or the class is on. Answers the error
+// log's failure.
 Rc trVMsgPrintfIf(TraceAt at, MessageNumber number, FormatArgs inserts);
 template <class... Args>
 Rc trMsgPrintfIf(TraceAt at, MessageNumber number, const Args&... inserts) {
     const KeepErrors keep;
     return trVMsgPrintfIf(at, number, Inserts<Args...>(inserts...));
+}
+
+// For what people have no use for: one test where the class is off.
+template <class... Args>
+void traceMsg(TraceAt at, MessageNumber number, const Args&... inserts) {
+    if (traceOn(at.traceClass)) [[unlikely]]
+        (void)trMsgPrintfIf(at, number, inserts...);
 }
 
 // The same for a trace that is active, whatever classes are on.

@@ -194,6 +194,8 @@ Rc qjBackupInit(QjRequest& request) {
     QuenbyLogin login;
     if (psQuenbyHlpr::getQuenbyCredentials(options->qjServer, login).failed()) {
         nlPrintf(7919, options->qjServer);
+        (void)errorLogWrite(
+            formatText(u"'zarc set password %s USER -type=quenby' stores one.\n", options->qjServer));
         return rc::invalidParameter;
     }
     rc = parseDependent(options->qjPolicyName, u"QJPolicyName", request.policies, 1, u"");

@@ -1,5 +1,7 @@
 #include "reduction/dedup/dedup.h"
 
+#include "base/trace/trace.h"
+
 namespace zar {
 
 Rc Dedup::SearchFor(std::u16string_view storagePool, std::span<const ChunkId> chunks,
@@ -15,6 +17,8 @@ Rc Dedup::SearchFor(std::u16string_view storagePool, std::span<const ChunkId> ch
     for (const std::size_t place : places) asked.push_back(chunks[place]);
     std::vector<bool> has(asked.size());
     const Rc rc = askServer_(storagePool, asked, has);
+    ZAR_TRACE(TR_DEDUPDETAIL, "Dedup::SearchFor(): %u of %u chunks asked for, the server has %u, rc = %d\n",
+              asked.size(), chunks.size(), std::ranges::count(has, true), rc);
     for (std::size_t i = 0; i < has.size(); ++i) {
         if (rc.failed()) {
             transaction_.giveBack(storagePool, asked[i]);
