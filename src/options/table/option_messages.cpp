@@ -72,6 +72,7 @@ constexpr std::pair<OptionId, std::string_view> valuesOfOwnKind[] = {
     {OptionId::numberFormat, "is a number from 1 to 6"},
     {OptionId::errorLogRetention, "is a number of days or n; with 7,s older lines go to zarerlog.pru"},
     {OptionId::schedLogRetention, "is a number of days or n; with 7,s older lines go to zarsched.pru"},
+    {OptionId::language, "is enu: messages are in English alone"},
     {OptionId::memoryEfficientBackup, "is yes, no or diskcachemethod"},
     {OptionId::snapshotFsIdleWait, "is a time up to 999, such as 2s or 500ms"},
 };

@@ -130,6 +130,22 @@ bool showStatements(Console& console, const clientOptions& options, const Option
     return !statements.empty();
 }
 
+std::u16string_view typedMethod(CommMethod method) {
+    switch (method) {
+        case CommMethod::tcpip:
+            return u"tcpip";
+        case CommMethod::v6Tcpip:
+            return u"v6tcpip";
+        case CommMethod::namedPipes:
+            return u"namedpipes";
+        case CommMethod::sharedMem:
+            return u"sharedmem";
+        case CommMethod::tsMem:
+            break;
+    }
+    return u"tsmem";
+}
+
 // As a line of zar.opt has it. The engine keeps bytes where people write kilobytes or megabytes.
 std::u16string typedValue(const clientOptions& options, OptionId id) {
     const auto days = [](const LogRetention& kept) {
@@ -137,6 +153,12 @@ std::u16string typedValue(const clientOptions& options, OptionId id) {
         return std::to_string(kept.days) + (kept.savePruned ? ",s" : "");
     };
     switch (id) {
+        case OptionId::commMethod:
+            return std::u16string(typedMethod(options.commMethod));
+        case OptionId::lanFreeCommMethod:
+            return std::u16string(typedMethod(options.lanFreeCommMethod));
+        case OptionId::language:
+            return options.languageCode.empty() ? u"ENU" : options.languageCode;
         case OptionId::errorLogRetention:
             return toUtf16(days(options.errorLogRetention));
         case OptionId::schedLogRetention:
